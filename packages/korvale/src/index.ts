@@ -1,0 +1,17 @@
+// The public names of the engine. Each room exports its own; look for a class in the folder of its kind.
+
+export * from "./animations/index.ts";
+export * from "./cameras/index.ts";
+export * from "./engine/index.ts";
+export * from "./gizmos/index.ts";
+export * from "./instrumentation/index.ts";
+export * from "./layers/index.ts";
+export * from "./lights/index.ts";
+export * from "./loading/index.ts";
+export * from "./materials/index.ts";
+export * from "./maths/index.ts";
+export * from "./meshes/index.ts";
+export * from "./misc/index.ts";
+export * from "./picking/index.ts";
+export * from "./scene/index.ts";
+export * from "./textures/index.ts";

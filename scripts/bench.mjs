@@ -1,0 +1,25 @@
+// `npm run bench [-- name …]`: runs the benches (bench/*.bench.mjs) and prints one line a figure.
+// A figure is a ratio against a reference measured in the same run: name, ratio, limit, "ok" or "over".
+import { existsSync, readdirSync } from "node:fs";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { installMissing } from "./install.mjs";
+
+await installMissing({ browser: true });
+const wanted = process.argv.slice(2);
+const files = existsSync("bench") ? readdirSync("bench").filter((file) => file.endsWith(".bench.mjs")) : [];
+for (const file of files.sort()) {
+	const name = file.replace(".bench.mjs", "");
+	if (wanted.length > 0 && !wanted.some((text) => name.includes(text))) {
+		continue;
+	}
+	const { default: bench } = await import(pathToFileURL(join(process.cwd(), "bench", file)).href);
+	try {
+		await bench((figure, ratio, limit) =>
+			console.log(`${name}: ${figure}  ${ratio.toFixed(2)}  limit ${limit}  ${ratio <= limit ? "ok" : "over"}`),
+		);
+	} catch (error) {
+		console.log(`${name}: failed: ${error instanceof Error ? error.message : error}`);
+	}
+}
+process.exit(0);

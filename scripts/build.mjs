@@ -1,0 +1,1 @@
+// Builds the application into build/. Filled by the rooms as they come.

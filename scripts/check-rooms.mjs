@@ -1,0 +1,122 @@
+// Who may import whom. Fails with the file, the import and the rooms that are allowed there.
+import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join, posix, relative, sep } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const top = join(dirname(fileURLToPath(import.meta.url)), "..");
+
+const siblings = [
+	"korvale-gui",
+	"korvale-loaders",
+	"korvale-materials",
+	"korvale-post-process",
+	"korvale-procedural-textures",
+	"korvale-addons",
+];
+const packages = ["korvale", ...siblings, "korvale-editor-tools", "korvale-editor-cli", "desktop-shell"];
+const helpers = [...packages, "src/tools", "src/ui"];
+const pages = ["src/editor", "src/dashboard", "src/splash"];
+
+/** Room → rooms that it may import, beside itself. */
+const allowed = {
+	korvale: [],
+	...Object.fromEntries(siblings.map((room) => [room, ["korvale"]])),
+	"korvale-editor-tools": ["korvale", ...siblings],
+	"korvale-editor-cli": ["korvale", ...siblings, "korvale-editor-tools"],
+	"desktop-shell": [],
+	"src/tools": [...packages, "src/ui"],
+	"src/ui": [...packages, "src/tools"],
+	"src/project": [...helpers, "src/loader"],
+	"src/loader": [...helpers, "src/project"],
+	...Object.fromEntries(pages.map((room) => [room, [...helpers, "src/project", "src/loader"]])),
+	"src/main-process": ["desktop-shell", "src/tools"],
+};
+
+const panelFolder = "src/editor/layout/";
+/** Modules of a panel that other panels may use; everything else of a panel is its own. */
+const sharedPanelModules = [`${panelFolder}inspector/fields`];
+
+function roomOf(file) {
+	const parts = file.split("/");
+	if (parts[0] === "packages") {
+		return parts[1];
+	}
+	if (file === "src/index.ts") {
+		return "src/main-process";
+	}
+	return parts[0] === "src" && parts.length > 2 ? `src/${parts[1]}` : undefined;
+}
+
+function panelOf(file) {
+	const rest = file.startsWith(panelFolder) ? file.slice(panelFolder.length) : "";
+	return rest.includes("/") ? rest.slice(0, rest.indexOf("/")) : undefined;
+}
+
+/** The repository file or package that an import leads to, or nothing for an outside package. */
+function targetOf(file, request) {
+	if (request.startsWith(".")) {
+		return posix.normalize(posix.join(posix.dirname(file), request));
+	}
+	const name = request.split("/")[0];
+	return packages.includes(name) ? `packages/${name}/src/index.ts` : undefined;
+}
+
+const importPattern =
+	/(?:^|\n)\s*(?:import|export)\s+(type\s+)?(?:[^"';]*?\sfrom\s+)?"([^"]+)"|\bimport\(\s*(?:\/\*.*?\*\/\s*)?"([^"]+)"\s*\)/g;
+
+export function findForbiddenImports(file, text) {
+	const room = roomOf(file);
+	if (!room || /\.(test|bench|page)\.tsx?$/.test(file)) {
+		return [];
+	}
+	const faults = [];
+	for (const [, typeOnly, plain, dynamic] of text.matchAll(importPattern)) {
+		const request = plain ?? dynamic;
+		const target = targetOf(file, request);
+		const targetRoom = target && roomOf(target);
+		if (!targetRoom || (typeOnly && room.startsWith("src/") && /\/editor\/main$/.test(target.replace(/\.tsx?$/, "")))) {
+			continue;
+		}
+		if (targetRoom !== room && !allowed[room]?.includes(targetRoom)) {
+			faults.push(
+				`${file}: "${request}" is not allowed here. ${room} may import: ${allowed[room]?.join(", ") || "nothing of this repository"}.`,
+			);
+			continue;
+		}
+		const panel = panelOf(target);
+		if (!typeOnly && panelOf(file) && panel && panel !== panelOf(file) && !sharedPanelModules.some((shared) => target.startsWith(shared))) {
+			faults.push(
+				`${file}: "${request}" lies inside another panel. Panels may import: editor.layout, the shared modules ${sharedPanelModules.join(", ")}, and the rooms ${allowed[room].join(", ")}.`,
+			);
+		}
+	}
+	return faults;
+}
+
+function* sourceFiles(folder) {
+	for (const entry of readdirSync(folder, { withFileTypes: true })) {
+		if (entry.name === "node_modules" || entry.name === "fixtures") {
+			continue;
+		}
+		const path = join(folder, entry.name);
+		if (entry.isDirectory()) {
+			yield* sourceFiles(path);
+		} else if (/\.tsx?$/.test(entry.name)) {
+			yield path;
+		}
+	}
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+	const faults = [];
+	for (const folder of ["packages", "src"]) {
+		for (const path of sourceFiles(join(top, folder))) {
+			const file = relative(top, path).split(sep).join("/");
+			faults.push(...findForbiddenImports(file, readFileSync(path, "utf8")));
+		}
+	}
+	for (const fault of faults) {
+		console.error(fault);
+	}
+	process.exitCode = faults.length > 0 ? 1 : 0;
+}

@@ -1,0 +1,67 @@
+// What a fresh machine lacks: the npm packages, and the system's browser and dialog program.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const top = join(dirname(fileURLToPath(import.meta.url)), "..");
+const browsers = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "microsoft-edge"];
+
+export function onPath(names) {
+	return names
+		.flatMap((name) => (process.env.PATH ?? "").split(delimiter).map((folder) => join(folder, name)))
+		.find((file) => {
+			try {
+				accessSync(file, constants.X_OK);
+				return true;
+			} catch {
+				return false;
+			}
+		});
+}
+
+function installPackages() {
+	// The lock file's digest tells whether the installed packages are those of this version.
+	const stamp = join(top, "node_modules", ".korvale-installed");
+	const digest = createHash("sha256")
+		.update(readFileSync(join(top, "package-lock.json")))
+		.digest("hex");
+	if (existsSync(stamp) && readFileSync(stamp, "utf8") === digest) {
+		return;
+	}
+	console.log("Installing packages…");
+	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+	const { status } = spawnSync(npm, ["ci", "--no-audit", "--no-fund"], { cwd: top, stdio: "inherit", shell: process.platform === "win32" });
+	if (status !== 0) {
+		throw new Error("The packages could not be installed. The lines above say why.");
+	}
+	writeFileSync(stamp, digest);
+}
+
+function installSystemPrograms(wanted) {
+	if (process.platform !== "linux" || wanted.length === 0) {
+		return;
+	}
+	const command = `apt-get install -y ${wanted.join(" ")}`;
+	if (process.getuid?.() !== 0 || !onPath(["apt-get"])) {
+		console.log(`Missing on this machine: ${wanted.join(", ")}. Install with: sudo ${command}`);
+		return;
+	}
+	console.log(`Installing ${wanted.join(", ")}…`);
+	const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
+	spawnSync("apt-get", ["update", "-qq"], { stdio: "inherit", env });
+	spawnSync("apt-get", ["install", "-y", "-qq", ...wanted], { stdio: ["ignore", "ignore", "inherit"], env });
+}
+
+export async function installMissing({ browser = true } = {}) {
+	installPackages();
+	const wanted = [];
+	if (browser && !process.env.KORVALE_CHROMIUM && !onPath(browsers)) {
+		wanted.push("chromium");
+	}
+	if (!onPath(["zenity", "kdialog"])) {
+		wanted.push("zenity");
+	}
+	installSystemPrograms(wanted);
+}

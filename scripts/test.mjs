@@ -1,0 +1,49 @@
+// `npm test`: type check, lint, then every test. Extra arguments go to the test runner.
+// The last line is always "N passed, N failed"; a failed check counts as one failed test.
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { installMissing } from "./install.mjs";
+
+await installMissing({ browser: true });
+
+const bin = (name) => join("node_modules", ".bin", name);
+const run = (program, args) => spawnSync(program, args, { stdio: "inherit", shell: process.platform === "win32" }).status === 0;
+
+let passed = 0;
+let failed = 0;
+function check(name, program, args) {
+	const ok = run(program, args);
+	console.log(`${ok ? "ok" : "FAILED"}: ${name}`);
+	ok ? passed++ : failed++;
+}
+
+const extra = process.argv.slice(2);
+if (extra.length === 0) {
+	check("type check", bin("tsc"), ["--noEmit"]);
+	check("lint", bin("biome"), ["ci", "."]);
+	check("rooms", process.execPath, ["scripts/check-rooms.mjs"]);
+	check("build", process.execPath, ["scripts/build.mjs"]);
+}
+
+const results = mkdtempSync(join(tmpdir(), "korvale-tests-"));
+const report = join(results, "report.json");
+const ok = run(bin("vitest"), ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...extra]);
+try {
+	const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(report, "utf8"));
+	const brokenFiles = testResults.filter(
+		(file) => file.status === "failed" && file.assertionResults.every((test) => test.status !== "failed"),
+	);
+	passed += numPassedTests;
+	failed += numFailedTests + brokenFiles.length;
+} catch {
+	failed++;
+}
+if (!ok && failed === 0) {
+	failed = 1;
+}
+rmSync(results, { recursive: true, force: true });
+
+console.log(`${passed} passed, ${failed} failed`);
+process.exitCode = failed > 0 ? 1 : 0;

@@ -1,0 +1,41 @@
+import { defineConfig } from "vitest/config";
+
+// Three kinds of test, told apart by where they stand and how they are named:
+// "unit" runs in Node beside the code, "page" needs a real browser page (*.page.test.ts),
+// "app" starts the whole application (tests/).
+export default defineConfig({
+	test: {
+		projects: [
+			{
+				extends: true,
+				test: {
+					name: "unit",
+					include: ["packages/*/src/**/*.test.{ts,tsx}", "src/**/*.test.{ts,tsx}", "scripts/**/*.test.ts"],
+					exclude: ["**/*.page.test.{ts,tsx}", "**/node_modules/**"],
+					testTimeout: 20_000,
+				},
+			},
+			{
+				extends: true,
+				test: {
+					name: "page",
+					include: ["packages/*/src/**/*.page.test.{ts,tsx}", "src/**/*.page.test.{ts,tsx}"],
+					globalSetup: ["tests/support/page-server.ts"],
+					testTimeout: 60_000,
+					hookTimeout: 60_000,
+					maxWorkers: 3,
+				},
+			},
+			{
+				extends: true,
+				test: {
+					name: "app",
+					include: ["tests/**/*.test.ts"],
+					testTimeout: 120_000,
+					hookTimeout: 120_000,
+					maxWorkers: 3,
+				},
+			},
+		],
+	},
+});
