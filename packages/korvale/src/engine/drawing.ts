@@ -1,0 +1,23 @@
+import type { Camera } from "../cameras/index.ts";
+import type { Scene } from "../scene/index.ts";
+
+/**
+ * What the engine asks of its drawing side. The model never calls it about changes: at `render` the drawing side
+ * compares what it uses with what it uploaded last.
+ */
+export interface Drawing {
+	/** Sizes the drawing buffer, in pixels. */
+	setSize(width: number, height: number): void;
+	/** Draws one scene as one camera sees it, over what this frame already shows unless the scene clears. */
+	render(scene: Scene, camera: Camera): void;
+	/** Copies the last picture into a visible canvas. */
+	copyTo(target: HTMLCanvasElement): void;
+	/** Largest texture side, and compressed-texture suffixes in order of preference. */
+	readonly capabilities: { maxTextureSize: number; textureFormats: string[] };
+	readonly drawCalls: number;
+	/** Frees everything that was made for a scene. */
+	forgetScene(scene: Scene): void;
+	/** Frees all that is cached; the next render builds it again. */
+	wipeCaches(): void;
+	dispose(): void;
+}
