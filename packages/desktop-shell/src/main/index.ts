@@ -1,0 +1,19 @@
+/**
+ * The main side of the desktop shell: one Node.js process that drives the user's Chromium.
+ *
+ *     const shell = await createShell({ name: "korvale-editor", … });
+ *     if (!shell) process.exit(0);                          // another instance runs, and was told of this start
+ *     const window = await shell.createWindow({ kind: "dashboard", page: "/…/build/pages/dashboard.html", visible: false });
+ *     await window.once("ready");
+ *     await window.show();
+ */
+import type { Shell, ShellOptions } from "./types.ts";
+
+export type { Accelerator, Menu, MenuItem, MenuRole } from "./menu.ts";
+export type { MessageBoxOptions } from "./message-box.ts";
+export type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowEvents, WindowOptions } from "./types.ts";
+
+/** Null when the profile is in use: the running instance got this start's command line through `onSecondStart`. */
+export async function createShell(_options: ShellOptions): Promise<Shell | null> {
+	throw new Error("The shell is still being built.");
+}
