@@ -1,1 +1,5 @@
-export {};
+export * from "./animatable.ts";
+export * from "./animation.ts";
+export * from "./animationGroup.ts";
+export * from "./animatorAvatar.ts";
+export * from "./easing.ts";

@@ -1,1 +1,11 @@
-export {};
+export * from "./arcRotateCamera.ts";
+export * from "./camera.ts";
+export * from "./freeCamera.ts";
+export * from "./frustum.ts";
+export * from "./inputs/cameraInput.ts";
+export * from "./inputs/cameraInputsManager.ts";
+export * from "./inputs/keyboardInput.ts";
+export * from "./inputs/mouseInput.ts";
+export * from "./inputs/mouseWheelInput.ts";
+export * from "./inputs/orbitInput.ts";
+export * from "./targetCamera.ts";

@@ -1,1 +1,9 @@
-export {};
+export * from "./constants.ts";
+export * from "./fieldSerializer.ts";
+export * from "./observable.ts";
+export * from "./plainRecord.ts";
+export * from "./propertyPath.ts";
+export * from "./registries.ts";
+export * from "./tools.ts";
+export * from "./uniqueId.ts";
+export * from "./webRequest.ts";

@@ -1,0 +1,154 @@
+import { Observable } from "../misc/observable.ts";
+import type { Animation } from "./animation.ts";
+import { Mixer } from "./mixer.ts";
+import { RunningAnimation } from "./runningAnimation.ts";
+
+export interface AnimatableOptions {
+	from: number;
+	to: number;
+	loop?: boolean;
+	speedRatio?: number;
+	onEnd?: () => void;
+}
+
+/** Animations running on one object. Made by `Scene.beginAnimation` and its like. */
+export class Animatable {
+	target: object;
+	loopAnimation: boolean;
+	/** Negative: backwards, from the end. */
+	speedRatio: number;
+	fromFrame: number;
+	toFrame: number;
+	readonly onAnimationEndObservable = new Observable<Animatable>();
+
+	private _running: RunningAnimation[];
+	private _weight: number | null = null;
+	private _isPaused = false;
+	private _hasEnded = false;
+	/** The first frame shows the start itself. */
+	private _isFresh = true;
+	private _onEnd?: () => void;
+	private _remove: (animatable: Animatable) => void;
+
+	constructor(target: object, animations: Animation[], options: AnimatableOptions, remove: (animatable: Animatable) => void) {
+		this.target = target;
+		this.fromFrame = options.from;
+		this.toFrame = options.to;
+		this.loopAnimation = options.loop ?? false;
+		this.speedRatio = options.speedRatio ?? 1;
+		this._onEnd = options.onEnd;
+		this._remove = remove;
+		this._running = animations.map((animation) => new RunningAnimation(animation, target));
+		this._placeAtStart();
+	}
+
+	/** Share in the value when several animations work on one property; 1 when never set. */
+	get weight(): number {
+		return this._weight ?? 1;
+	}
+
+	set weight(weight: number) {
+		this._weight = weight;
+	}
+
+	get isPaused(): boolean {
+		return this._isPaused;
+	}
+
+	get hasEnded(): boolean {
+		return this._hasEnded;
+	}
+
+	get animations(): Animation[] {
+		return this._running.map(({ animation }) => animation);
+	}
+
+	/** The frame that the first animation shows. */
+	get masterFrame(): number {
+		const passed = this._running[0]?.passed ?? 0;
+		return this.fromFrame + (this.toFrame >= this.fromFrame ? passed : -passed);
+	}
+
+	private get _span(): number {
+		return Math.abs(this.toFrame - this.fromFrame);
+	}
+
+	private _placeAtStart(): void {
+		for (const running of this._running) {
+			running.place(this.speedRatio < 0 ? this._span : 0);
+		}
+		this._isFresh = true;
+	}
+
+	pause(): void {
+		this._isPaused = true;
+	}
+
+	/** Goes on after a pause. */
+	restart(): void {
+		this._isPaused = false;
+	}
+
+	/** Back to the first frame, at once. */
+	reset(): void {
+		this._placeAtStart();
+		this._show(this.speedRatio < 0 ? this.toFrame : this.fromFrame);
+	}
+
+	/** Writes the values of a frame at once; a playing animation goes on from there. */
+	goToFrame(frame: number): void {
+		const passed = this.toFrame >= this.fromFrame ? frame - this.fromFrame : this.fromFrame - frame;
+		for (const running of this._running) {
+			running.place(passed);
+		}
+		this._isFresh = true;
+		this._show(frame);
+	}
+
+	private _show(frame: number): void {
+		const mixer = new Mixer();
+		for (const running of this._running) {
+			running.show(frame, mixer, this._weight);
+		}
+		mixer.write();
+	}
+
+	/** Ends it where it is. The end is reported once, however it comes. */
+	stop(): void {
+		if (this._hasEnded) {
+			return;
+		}
+		this._hasEnded = true;
+		this._remove(this);
+		this._onEnd?.();
+		this.onAnimationEndObservable.notify(this);
+		this.onAnimationEndObservable.clear();
+	}
+
+	waitAsync(): Promise<Animatable> {
+		return new Promise((resolve) => {
+			if (this._hasEnded) {
+				resolve(this);
+			} else {
+				this.onAnimationEndObservable.addOnce(resolve);
+			}
+		});
+	}
+
+	/** Called by the scene once a frame. True when the end is reached; the caller then stops it. */
+	advance(milliseconds: number, mixer: Mixer): boolean {
+		if (this._isPaused || this._hasEnded) {
+			return false;
+		}
+		const seconds = this._isFresh ? 0 : (milliseconds / 1000) * this.speedRatio;
+		this._isFresh = false;
+		let isOver = true;
+		for (const running of this._running) {
+			const frames = seconds * (running.animation.framePerSecond || 60);
+			const { fromFrame, toFrame, loopAnimation, _weight } = this;
+			const isDone = running.advance(frames, fromFrame, toFrame, loopAnimation, this.speedRatio < 0, mixer, _weight);
+			isOver = isOver && isDone;
+		}
+		return isOver;
+	}
+}

@@ -1,0 +1,181 @@
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
+import { type EasingFunction, parseEasing, serializeEasing } from "./easing.ts";
+import { hermite, kindOf, matrixInterpolation, ValueType } from "./valueTypes.ts";
+
+export interface AnimationKey {
+	frame: number;
+	value: unknown;
+	/** Of the value's type, in value units per frame. */
+	inTangent?: unknown;
+	outTangent?: unknown;
+	/** `KEY_STEP`: the value holds until the next key. */
+	interpolation?: number;
+}
+
+/** The way of one property through a list of keys. */
+export class Animation {
+	static readonly ANIMATIONTYPE_FLOAT = ValueType.Float;
+	static readonly ANIMATIONTYPE_VECTOR3 = ValueType.Vector3;
+	static readonly ANIMATIONTYPE_QUATERNION = ValueType.Quaternion;
+	static readonly ANIMATIONTYPE_MATRIX = ValueType.Matrix;
+	static readonly ANIMATIONTYPE_COLOR3 = ValueType.Color3;
+	static readonly ANIMATIONTYPE_VECTOR2 = ValueType.Vector2;
+	static readonly ANIMATIONTYPE_COLOR4 = ValueType.Color4;
+
+	/** Each repetition starts where the last one ended. */
+	static readonly ANIMATIONLOOPMODE_RELATIVE = 0;
+	static readonly ANIMATIONLOOPMODE_CYCLE = 1;
+	/** Plays once and holds the end. */
+	static readonly ANIMATIONLOOPMODE_CONSTANT = 2;
+
+	static readonly KEY_STEP = 1;
+
+	static get AllowMatricesInterpolation(): boolean {
+		return matrixInterpolation.isOn;
+	}
+
+	static set AllowMatricesInterpolation(value: boolean) {
+		matrixInterpolation.isOn = value;
+	}
+
+	name: string;
+	targetProperty: string;
+	framePerSecond: number;
+	dataType: number;
+	loopMode: number;
+	/** Glides from the value found at the start into the animation. */
+	enableBlending = false;
+	/** Share of the way that a frame of 1/60 s adds while it glides in. */
+	blendingSpeed = 0.01;
+
+	private _keys: AnimationKey[] = [];
+	private _easingFunction: EasingFunction | null = null;
+
+	constructor(
+		name: string,
+		targetProperty: string,
+		framePerSecond: number,
+		dataType: number,
+		loopMode: number = Animation.ANIMATIONLOOPMODE_CYCLE,
+	) {
+		this.name = name;
+		this.targetProperty = targetProperty;
+		this.framePerSecond = framePerSecond;
+		this.dataType = dataType;
+		this.loopMode = loopMode;
+	}
+
+	getClassName(): string {
+		return "Animation";
+	}
+
+	get targetPropertyPath(): string[] {
+		return this.targetProperty.split(".");
+	}
+
+	/** The live list: callers push to it, cut and sort it, and the next frame follows. */
+	getKeys(): AnimationKey[] {
+		return this._keys;
+	}
+
+	setKeys(keys: AnimationKey[]): void {
+		this._keys = keys;
+	}
+
+	getHighestFrame(): number {
+		return this._keys.reduce((highest, key) => Math.max(highest, key.frame), 0);
+	}
+
+	getEasingFunction(): EasingFunction | null {
+		return this._easingFunction;
+	}
+
+	setEasingFunction(easing: EasingFunction | null): void {
+		this._easingFunction = easing;
+	}
+
+	/** The value at a frame; undefined without keys. May be a key's own value: copy it before keeping it. */
+	evaluate(frame: number): unknown {
+		// Editors may leave the list unsorted for a while, or with two keys on one frame, so look at all of them.
+		let before: AnimationKey | undefined;
+		let after: AnimationKey | undefined;
+		for (const key of this._keys) {
+			if (key.frame <= frame) {
+				if (!before || key.frame >= before.frame) {
+					before = key;
+				}
+			} else if (!after || key.frame < after.frame) {
+				after = key;
+			}
+		}
+		if (!before || !after || before.interpolation === Animation.KEY_STEP) {
+			return (before ?? after)?.value;
+		}
+		const span = after.frame - before.frame;
+		const gradient = (frame - before.frame) / span;
+		const { outTangent } = before;
+		const { inTangent } = after;
+		if ((outTangent ?? inTangent ?? null) !== null) {
+			return hermite(this.dataType, before.value, outTangent, after.value, inTangent, span, gradient);
+		}
+		return kindOf(this.dataType).lerp(before.value, after.value, this._easingFunction?.ease(gradient) ?? gradient);
+	}
+
+	clone(): Animation {
+		const clone = new Animation(this.name, this.targetProperty, this.framePerSecond, this.dataType, this.loopMode);
+		const copy = (value: unknown) => (value === null || value === undefined ? value : kindOf(this.dataType).clone(value));
+		clone.enableBlending = this.enableBlending;
+		clone.blendingSpeed = this.blendingSpeed;
+		clone._easingFunction = this._easingFunction;
+		clone._keys = this._keys.map((key) => mapKey(key, copy));
+		return clone;
+	}
+
+	serialize(): PlainRecord {
+		const write = (value: unknown) => (value === null || value === undefined ? value : kindOf(this.dataType).toData(value));
+		const record: PlainRecord = {
+			name: this.name,
+			targetProperty: this.targetProperty,
+			framePerSecond: this.framePerSecond,
+			dataType: this.dataType,
+			loopMode: this.loopMode,
+			keys: this._keys.map((key) => mapKey(key, write)),
+		};
+		if (this.enableBlending) {
+			record.enableBlending = true;
+			record.blendingSpeed = this.blendingSpeed;
+		}
+		if (this._easingFunction) {
+			record.easing = serializeEasing(this._easingFunction);
+		}
+		return record;
+	}
+
+	static Parse(record: PlainRecord): Animation {
+		const animation = new Animation(record.name, record.targetProperty, record.framePerSecond, record.dataType, record.loopMode);
+		const read = (data: unknown) => (data === null || data === undefined ? data : kindOf(record.dataType).fromData(data as never));
+		animation.enableBlending = record.enableBlending ?? false;
+		animation.blendingSpeed = record.blendingSpeed ?? animation.blendingSpeed;
+		animation._keys = record.keys.map((key: AnimationKey) => mapKey(key, read));
+		animation._easingFunction = record.easing ? parseEasing(record.easing) : null;
+		return animation;
+	}
+}
+
+/** A copy of the key with its values changed; tangents that are absent stay absent. */
+function mapKey(key: AnimationKey, change: (value: unknown) => unknown): AnimationKey {
+	const copy: AnimationKey = { frame: key.frame, value: change(key.value) };
+	if (key.inTangent !== undefined) {
+		copy.inTangent = change(key.inTangent);
+	}
+	if (key.outTangent !== undefined) {
+		copy.outTangent = change(key.outTangent);
+	}
+	if (key.interpolation !== undefined) {
+		copy.interpolation = key.interpolation;
+	}
+	return copy;
+}
+
+RegisterClass("KORVALE.Animation", Animation);

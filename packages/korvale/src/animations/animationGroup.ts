@@ -1,0 +1,331 @@
+import { Observable } from "../misc/observable.ts";
+import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { Tools } from "../misc/tools.ts";
+import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { Scene } from "../scene/index.ts";
+import type { ObjectLists } from "../scene/objectLists.ts";
+import type { Animatable } from "./animatable.ts";
+import { Animation } from "./animation.ts";
+
+export interface TargetedAnimation {
+	animation: Animation;
+	target: object;
+}
+
+const groupScene = Symbol("scene");
+
+/** Animations of several objects that play together. */
+export class AnimationGroup {
+	name: string;
+	id = Tools.RandomId();
+	uniqueId = NextUniqueId();
+	metadata: PlainRecord | null = null;
+	doNotSerialize = false;
+	/** Follow from the keys when an animation is added; when written, they bound what plays. */
+	from = 0;
+	to = 0;
+	targetedAnimations: TargetedAnimation[] = [];
+	readonly onAnimationGroupEndObservable = new Observable<AnimationGroup>();
+
+	private _speedRatio = 1;
+	private _weight: number | null = null;
+	private _loopAnimation = false;
+	private _animatables: Animatable[] = [];
+	private _isPaused = false;
+	[groupScene]: Scene;
+
+	constructor(name: string, scene: Scene) {
+		this.name = name;
+		this[groupScene] = scene;
+		scene.addAnimationGroup(this);
+	}
+
+	getClassName(): string {
+		return "AnimationGroup";
+	}
+
+	getScene(): Scene {
+		return this[groupScene];
+	}
+
+	get isStarted(): boolean {
+		return this._animatables.length > 0;
+	}
+
+	get isPlaying(): boolean {
+		return this.isStarted && !this._isPaused;
+	}
+
+	/** Negative: backwards. */
+	get speedRatio(): number {
+		return this._speedRatio;
+	}
+
+	set speedRatio(value: number) {
+		this._speedRatio = value;
+		for (const animatable of this._animatables) {
+			animatable.speedRatio = value;
+		}
+	}
+
+	/** Share in the pose when several groups play on the same objects. */
+	get weight(): number {
+		return this._weight ?? 1;
+	}
+
+	set weight(value: number) {
+		this._weight = value;
+		for (const animatable of this._animatables) {
+			animatable.weight = value;
+		}
+	}
+
+	get loopAnimation(): boolean {
+		return this._loopAnimation;
+	}
+
+	set loopAnimation(value: boolean) {
+		this._loopAnimation = value;
+		for (const animatable of this._animatables) {
+			animatable.loopAnimation = value;
+		}
+	}
+
+	addTargetedAnimation(animation: Animation, target: object): TargetedAnimation {
+		const frames = animation.getKeys().map((key) => key.frame);
+		if (frames.length > 0) {
+			const [first, last] = [frames.reduce((a, b) => Math.min(a, b)), frames.reduce((a, b) => Math.max(a, b))];
+			const isFirst = this.targetedAnimations.length === 0;
+			this.from = isFirst ? first : Math.min(this.from, first);
+			this.to = isFirst ? last : Math.max(this.to, last);
+		}
+		const targeted = { animation, target };
+		this.targetedAnimations.push(targeted);
+		return targeted;
+	}
+
+	removeTargetedAnimation(animation: Animation): void {
+		const index = this.targetedAnimations.findIndex((targeted) => targeted.animation === animation);
+		if (index >= 0) {
+			this.targetedAnimations.splice(index, 1);
+		}
+	}
+
+	/** Makes every animation start at `from` and end at `to`, holding its outer values. */
+	normalize(from = this.from, to = this.to): this {
+		for (const { animation } of this.targetedAnimations) {
+			const keys = animation.getKeys();
+			if (keys.length === 0) {
+				continue;
+			}
+			// From a copy of the animation, so that the new key has a value of its own.
+			const valueAt = (frame: number) => animation.clone().evaluate(frame);
+			keys.sort((a, b) => a.frame - b.frame);
+			if (keys[0]!.frame > from) {
+				keys.unshift({ frame: from, value: valueAt(from) });
+			}
+			if (keys.at(-1)!.frame < to) {
+				keys.push({ frame: to, value: valueAt(to) });
+			}
+		}
+		this.from = from;
+		this.to = to;
+		return this;
+	}
+
+	start(loop = false, speedRatio = 1, from = this.from, to = this.to): this {
+		this._end();
+		this._speedRatio = speedRatio;
+		this._loopAnimation = loop;
+		this._isPaused = false;
+		const scene = this.getScene();
+		this._animatables = [...groupByTarget(this.targetedAnimations)].map(([target, targeted]) => {
+			const animations = targeted.map(({ animation }) => animation);
+			const animatable = scene.beginDirectAnimation(target, animations, from, to, loop, speedRatio);
+			if (this._weight !== null) {
+				animatable.weight = this._weight;
+			}
+			animatable.onAnimationEndObservable.addOnce((ended) => this._animatableEnded(ended));
+			return animatable;
+		});
+		return this;
+	}
+
+	private _animatableEnded(ended: Animatable): void {
+		if (!this._animatables.includes(ended)) {
+			return;
+		}
+		this._animatables = this._animatables.filter((animatable) => animatable !== ended);
+		if (this._animatables.length === 0) {
+			this.onAnimationGroupEndObservable.notify(this);
+		}
+	}
+
+	/** Goes on after a pause, or starts. */
+	play(loop = this._loopAnimation): this {
+		if (!this.isStarted) {
+			return this.start(loop, this._speedRatio);
+		}
+		this.loopAnimation = loop;
+		this._isPaused = false;
+		for (const animatable of this._animatables) {
+			animatable.restart();
+		}
+		return this;
+	}
+
+	pause(): this {
+		this._isPaused = this.isStarted;
+		for (const animatable of this._animatables) {
+			animatable.pause();
+		}
+		return this;
+	}
+
+	/** Writes the pose of a frame at once; a playing group goes on from there. */
+	goToFrame(frame: number): this {
+		if (this.isStarted) {
+			for (const animatable of this._animatables) {
+				animatable.goToFrame(frame);
+			}
+			return this;
+		}
+		this.start().goToFrame(frame);
+		this._end();
+		return this;
+	}
+
+	/** Back to the first frame. */
+	reset(): this {
+		for (const animatable of this._animatables) {
+			animatable.reset();
+		}
+		return this;
+	}
+
+	/** Ends it; the pose stays. */
+	stop(): this {
+		if (this.isStarted) {
+			this._end();
+			this.onAnimationGroupEndObservable.notify(this);
+		}
+		return this;
+	}
+
+	private _end(): void {
+		const animatables = this._animatables;
+		this._animatables = [];
+		this._isPaused = false;
+		for (const animatable of animatables) {
+			animatable.stop();
+		}
+	}
+
+	/** The same keys for other objects: `targetConverter` gives each target's counterpart. */
+	clone(
+		name: string,
+		targetConverter: (target: object) => object | null | undefined = (target) => target,
+		scene = this.getScene(),
+	): AnimationGroup {
+		const clone = new AnimationGroup(name, scene);
+		for (const { animation, target } of this.targetedAnimations) {
+			const newTarget = targetConverter(target);
+			if (newTarget) {
+				clone.addTargetedAnimation(animation.clone(), newTarget);
+			}
+		}
+		clone.from = this.from;
+		clone.to = this.to;
+		clone._speedRatio = this._speedRatio;
+		clone._weight = this._weight;
+		clone._loopAnimation = this._loopAnimation;
+		clone.metadata = CopyRecord(this.metadata);
+		return clone;
+	}
+
+	serialize(): PlainRecord {
+		const record: PlainRecord = {
+			name: this.name,
+			id: this.id,
+			uniqueId: this.uniqueId,
+			from: this.from,
+			to: this.to,
+			speedRatio: this._speedRatio,
+			loopAnimation: this._loopAnimation,
+			targetedAnimations: this.targetedAnimations.map(({ animation, target }) => ({
+				targetId: (target as { id?: string }).id, // a target without an id can't be found again
+				animation: animation.serialize(),
+			})),
+		};
+		if (this._weight !== null) {
+			record.weight = this._weight;
+		}
+		if (this.metadata) {
+			record.metadata = CopyRecord(this.metadata);
+		}
+		return record;
+	}
+
+	dispose(): void {
+		this._end();
+		this.onAnimationGroupEndObservable.clear();
+		this.getScene().removeAnimationGroup(this);
+	}
+
+	/** Finds the targets by id among what is loaded, in `lists` before the scene, and drops what it can't find. */
+	static Parse(record: PlainRecord, scene: Scene, lists: ObjectLists = scene): AnimationGroup {
+		const group = new AnimationGroup(record.name, scene);
+		const targets = new Map<string, object>();
+		for (const object of [...possibleTargets(lists), ...(lists === scene ? [] : possibleTargets(scene))]) {
+			if (object.id !== undefined && !targets.has(object.id)) {
+				targets.set(object.id, object);
+			}
+		}
+		for (const { targetId, animation } of record.targetedAnimations) {
+			const target = targets.get(targetId);
+			if (target) {
+				group.addTargetedAnimation(Animation.Parse(animation), target);
+			}
+		}
+		group.id = record.id ?? group.id;
+		group.uniqueId = record.uniqueId ?? group.uniqueId;
+		group.from = record.from ?? group.from;
+		group.to = record.to ?? group.to;
+		group._speedRatio = record.speedRatio ?? 1;
+		group._loopAnimation = record.loopAnimation ?? false;
+		group._weight = record.weight ?? null;
+		group.metadata = CopyRecord(record.metadata ?? null);
+		return group;
+	}
+}
+
+function groupByTarget(all: TargetedAnimation[]): Map<object, TargetedAnimation[]> {
+	const groups = new Map<object, TargetedAnimation[]>();
+	for (const targeted of all) {
+		const group = groups.get(targeted.target);
+		if (group) {
+			group.push(targeted);
+		} else {
+			groups.set(targeted.target, [targeted]);
+		}
+	}
+	return groups;
+}
+
+function* possibleTargets(lists: ObjectLists): Generator<{ id?: string }> {
+	yield* lists.meshes;
+	yield* lists.transformNodes;
+	yield* lists.lights;
+	yield* lists.cameras;
+	for (const skeleton of lists.skeletons) {
+		yield* skeleton.bones;
+	}
+	for (const manager of lists.morphTargetManagers) {
+		for (let index = 0; index < manager.numTargets; index++) {
+			yield manager.getTarget(index);
+		}
+	}
+	yield* lists.materials;
+	yield* lists.multiMaterials;
+	yield* lists.particleSystems;
+}

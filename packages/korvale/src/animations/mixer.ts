@@ -1,0 +1,44 @@
+import type { RunningAnimation } from "./runningAnimation.ts";
+import { kindOf } from "./valueTypes.ts";
+
+interface Share {
+	running: RunningAnimation;
+	values: unknown[];
+	weights: number[];
+}
+
+/** Gathers the values that weighted animations have for one property in one frame, and writes their mean. */
+export class Mixer {
+	private _targets = new Map<object, Map<string, Share>>();
+
+	add(running: RunningAnimation, value: unknown, weight: number): void {
+		const properties = this._targets.get(running.target) ?? new Map<string, Share>();
+		this._targets.set(running.target, properties);
+		const share = properties.get(running.animation.targetProperty) ?? { running, values: [], weights: [] };
+		properties.set(running.animation.targetProperty, share);
+		share.values.push(value);
+		share.weights.push(weight);
+	}
+
+	/** Where the weights don't reach 1, the value from before the animations fills the rest. */
+	write(): void {
+		for (const properties of this._targets.values()) {
+			for (const { running, values, weights } of properties.values()) {
+				const sum = weights.reduce((sum, weight) => sum + weight, 0);
+				const { original } = running;
+				if (sum < 1 && original !== null && original !== undefined) {
+					values.push(original);
+					weights.push(1 - sum);
+				}
+				const total = Math.max(1, sum);
+				running.writeValue(
+					kindOf(running.animation.dataType).combine(
+						values,
+						weights.map((weight) => weight / total),
+					),
+				);
+			}
+		}
+		this._targets.clear();
+	}
+}

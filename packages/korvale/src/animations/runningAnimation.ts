@@ -1,0 +1,151 @@
+import type { Quaternion } from "../maths/quaternion.ts";
+import { Animation } from "./animation.ts";
+import type { Mixer } from "./mixer.ts";
+import { kindOf, ValueType } from "./valueTypes.ts";
+
+const refusedNames = new Set(["__proto__", "prototype", "constructor"]);
+
+interface Copyable {
+	copyFrom?(other: unknown): unknown;
+	clone?(): unknown;
+	constructor: unknown;
+}
+
+/** One animation on its way through one property of one object. */
+export class RunningAnimation {
+	/** Frames gone since the start, in playing direction. */
+	private _passed = 0;
+	/** What earlier repetitions have added, in relative mode. */
+	private _base: unknown = null;
+	private _original: unknown;
+	private _glide = 0;
+	private _path = "";
+	private _names: string[] = [];
+
+	constructor(
+		readonly animation: Animation,
+		readonly target: object,
+	) {
+		this._original = this.copy(this.readValue());
+	}
+
+	get passed(): number {
+		return this._passed;
+	}
+
+	/** The object and the name that the value is written to; the path is followed anew, since materials and the like may be exchanged. */
+	private _findOwner(): { owner: Record<string, unknown>; name: string } | null {
+		if (this.animation.targetProperty !== this._path) {
+			this._path = this.animation.targetProperty;
+			this._names = this._path.split(".");
+		}
+		const last = this._names.length - 1;
+		let owner: unknown = this._names.some((name) => refusedNames.has(name)) ? null : this.target;
+		for (let index = 0; index < last; index++) {
+			owner = (owner as Record<string, unknown> | null | undefined)?.[this._names[index]!];
+		}
+		return owner && typeof owner === "object" ? { owner: owner as Record<string, unknown>, name: this._names[last]! } : null;
+	}
+
+	readValue(): unknown {
+		const found = this._findOwner();
+		return found?.owner[found.name];
+	}
+
+	/** The value found when the animation began; weights blend with it. */
+	get original(): unknown {
+		return this._original;
+	}
+
+	copy(value: unknown): unknown {
+		return (value as Copyable | null | undefined)?.clone?.() ?? value;
+	}
+
+	writeValue(value: unknown): void {
+		const found = this._findOwner();
+		if (!found || value === undefined) {
+			return;
+		}
+		const { owner, name } = found;
+		const present = owner[name] as Copyable | null | undefined;
+		// Inspectors hold on to vectors and colours, so keep the present object; accessors want to be told.
+		if (present?.copyFrom && Object.hasOwn(owner, name) && present.constructor === (value as Copyable).constructor) {
+			present.copyFrom(value);
+		} else {
+			owner[name] = this.copy(value);
+		}
+	}
+
+	/** Starts over at `passed` frames from the start. */
+	place(passed: number): void {
+		this._passed = passed;
+		this._base = null;
+	}
+
+	/** Goes on by some frames (back, when negative) and writes the value. True when the end is reached. */
+	advance(frames: number, from: number, to: number, loop: boolean, isBackwards: boolean, mixer: Mixer, weight: number | null): boolean {
+		const span = Math.abs(to - from);
+		this._passed += frames;
+		const isOver = isBackwards ? this._passed <= 0 : this._passed >= span;
+		const holdsEnd = !loop || span === 0 || this.animation.loopMode === Animation.ANIMATIONLOOPMODE_CONSTANT;
+		if (holdsEnd) {
+			this._passed = Math.min(span, Math.max(0, this._passed));
+		} else {
+			const turns = Math.floor(this._passed / span);
+			this._passed -= turns * span;
+			if (turns !== 0 && this.animation.loopMode === Animation.ANIMATIONLOOPMODE_RELATIVE) {
+				this._addTurns(turns, from, to);
+			}
+		}
+		this._write(from + (to >= from ? this._passed : -this._passed), mixer, weight, Math.abs(frames));
+		return !loop && isOver;
+	}
+
+	/** Writes the value of a frame at once. */
+	show(frame: number, mixer: Mixer, weight: number | null): void {
+		this._write(frame, mixer, weight, 0);
+	}
+
+	private _write(frame: number, mixer: Mixer, weight: number | null, passed: number): void {
+		const { animation } = this;
+		let value = animation.evaluate(frame);
+		if (value === undefined || value === null) {
+			return;
+		}
+		const kind = kindOf(animation.dataType);
+		if (this._base !== null) {
+			value =
+				animation.dataType === ValueType.Quaternion
+					? (this._base as Quaternion).multiply(value as Quaternion)
+					: kind.combine([value, this._base], [1, 1]);
+		}
+		if (animation.enableBlending && this._glide < 1 && this._original !== null && this._original !== undefined) {
+			this._glide = Math.min(1, this._glide + (animation.blendingSpeed * passed * 60) / (animation.framePerSecond || 60));
+			value = kind.lerp(this._original, value, this._glide);
+		}
+		if (weight === null) {
+			this.writeValue(value);
+		} else {
+			mixer.add(this, value, weight);
+		}
+	}
+
+	private _addTurns(turns: number, from: number, to: number): void {
+		const { animation } = this;
+		const [start, end] = [animation.evaluate(from), animation.evaluate(to)];
+		if (start === undefined || end === undefined || animation.dataType === ValueType.Matrix) {
+			return;
+		}
+		if (animation.dataType === ValueType.Quaternion) {
+			const forward = (end as Quaternion).multiply((start as Quaternion).inverse());
+			const step = turns > 0 ? forward : forward.inverse();
+			for (let turn = Math.min(1000, Math.abs(turns)); turn > 0; turn--) {
+				this._base = this._base ? step.multiply(this._base as Quaternion).normalize() : step;
+			}
+			return;
+		}
+		const kind = kindOf(animation.dataType);
+		const added = kind.combine([end, start], [turns, -turns]);
+		this._base = this._base === null ? added : kind.combine([this._base, added], [1, 1]);
+	}
+}

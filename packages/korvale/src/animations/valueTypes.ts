@@ -1,0 +1,127 @@
+// What differs between the types of animated values. Files hold these numbers: never change one.
+
+import { Color3, Color4 } from "../maths/color.ts";
+import { Matrix } from "../maths/matrix.ts";
+import { Quaternion } from "../maths/quaternion.ts";
+import { Vector2 } from "../maths/vector2.ts";
+import { Vector3 } from "../maths/vector3.ts";
+
+export const ValueType = { Float: 0, Vector3: 1, Quaternion: 2, Matrix: 3, Color3: 4, Vector2: 5, Color4: 7 } as const;
+
+/** Whether matrices move smoothly, by decomposition; else they jump from key to key. */
+export const matrixInterpolation = { isOn: true };
+
+interface ValueKind<T> {
+	lerp(a: T, b: T, t: number): T;
+	/** Σ factor × value */
+	combine(values: readonly T[], factors: readonly number[]): T;
+	clone(value: T): T;
+	toData(value: T): unknown;
+	fromData(data: never): T;
+}
+
+interface Combinable<T> {
+	scale(factor: number): T;
+	addInPlace(other: T): T;
+	clone(): T;
+	asArray(): number[];
+}
+
+function vectorKind<T extends Combinable<T>>(type: {
+	Lerp?(a: T, b: T, t: number): T;
+	FromArray(array: ArrayLike<number>): T;
+}): ValueKind<T> {
+	return {
+		lerp: (a, b, t) => type.Lerp!(a, b, t),
+		combine: (values, factors) => {
+			const sum = values[0]!.scale(factors[0]!);
+			for (let index = 1; index < values.length; index++) {
+				sum.addInPlace(values[index]!.scale(factors[index]!));
+			}
+			return sum;
+		},
+		clone: (value) => value.clone(),
+		toData: (value) => value.asArray(),
+		fromData: (data) => type.FromArray(data),
+	};
+}
+
+const float: ValueKind<number> = {
+	lerp: (a, b, t) => a + (b - a) * t,
+	combine: (values, factors) => values.reduce((sum, value, index) => sum + value * factors[index]!, 0),
+	clone: (value) => value,
+	toData: (value) => value,
+	fromData: (data) => data,
+};
+
+const quaternionBase = vectorKind<Quaternion>(Quaternion);
+const quaternion: ValueKind<Quaternion> = {
+	...quaternionBase,
+	lerp: Quaternion.Slerp,
+	combine: (values, factors) => {
+		// A quaternion and its negative are the same turn: add only those of one side.
+		const near = factors.map((factor, index) => (values[index]!.dot(values[0]!) < 0 ? -factor : factor));
+		return quaternionBase.combine(values, near).normalize();
+	},
+};
+
+const matrix: ValueKind<Matrix> = {
+	lerp: (a, b, t) => (matrixInterpolation.isOn ? Matrix.Lerp(a, b, t) : a.clone()),
+	combine: (values, factors) => {
+		const sum = Matrix.FromArray(new Float64Array(16));
+		for (const [index, value] of values.entries()) {
+			for (let at = 0; at < 16; at++) {
+				sum.m[at] = sum.m[at]! + value.m[at]! * factors[index]!;
+			}
+		}
+		return sum;
+	},
+	clone: (value) => value.clone(),
+	toData: (value) => value.asArray(),
+	fromData: (data) => Matrix.FromArray(data),
+};
+
+const kinds: Record<number, unknown> = {
+	[ValueType.Float]: float,
+	[ValueType.Vector3]: vectorKind<Vector3>(Vector3),
+	[ValueType.Quaternion]: quaternion,
+	[ValueType.Matrix]: matrix,
+	[ValueType.Color3]: vectorKind<Color3>(Color3),
+	[ValueType.Vector2]: vectorKind<Vector2>(Vector2),
+	[ValueType.Color4]: vectorKind<Color4>(Color4),
+};
+
+/** Values of one animation are all of one type, so callers need not know which. */
+export function kindOf(dataType: number): ValueKind<unknown> {
+	return (kinds[dataType] ?? float) as ValueKind<unknown>;
+}
+
+/**
+ * The Hermite curve between two keys. Quaternion tangents are no turns, so their parts are added as they are.
+ */
+export function hermite(
+	dataType: number,
+	from: unknown,
+	outTangent: unknown,
+	to: unknown,
+	inTangent: unknown,
+	span: number,
+	t: number,
+): unknown {
+	const [t2, t3] = [t * t, t * t * t];
+	const values = [from, to];
+	const factors = [2 * t3 - 3 * t2 + 1, 3 * t2 - 2 * t3];
+	// A missing tangent counts as flat.
+	if (outTangent !== null && outTangent !== undefined) {
+		values.push(outTangent);
+		factors.push((t3 - 2 * t2 + t) * span);
+	}
+	if (inTangent !== null && inTangent !== undefined) {
+		values.push(inTangent);
+		factors.push((t3 - t2) * span);
+	}
+	if (dataType === ValueType.Quaternion) {
+		return (quaternionBase.combine(values as Quaternion[], factors) as Quaternion).normalize();
+	}
+	return kindOf(dataType).combine(values, factors);
+}

@@ -1,0 +1,188 @@
+import type { Matrix } from "../maths/matrix.ts";
+import type { Vector2 } from "../maths/vector2.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterNodeType } from "../misc/registries.ts";
+import type { Scene } from "../scene/index.ts";
+import { OrbitPointersInput, OrbitWheelInput } from "./inputs/orbitInput.ts";
+import { TargetCamera } from "./targetCamera.ts";
+
+const orbit = Symbol("orbit");
+
+const savedValues = [
+	"alpha",
+	"beta",
+	"radius",
+	"lowerRadiusLimit",
+	"upperRadiusLimit",
+	"lowerBetaLimit",
+	"upperBetaLimit",
+	"angularSensibilityX",
+	"angularSensibilityY",
+	"panningSensibility",
+	"wheelDeltaPercentage",
+] as const;
+
+/**
+ * Circles round a target: `alpha` is the horizontal angle, `beta` the angle from straight above, `radius` the distance.
+ * Angles and radius move the camera; a new position or target changes angles and radius. Any single number may be
+ * written: before the camera is used, it looks which ones differ from those it last agreed on.
+ */
+export class ArcRotateCamera extends TargetCamera {
+	alpha: number;
+	beta: number;
+	radius: number;
+	lowerRadiusLimit: number | null = null;
+	upperRadiusLimit: number | null = null;
+	/** Dragging stops just before the poles; written angles may go anywhere. */
+	lowerBetaLimit: number | null = 0.01;
+	upperBetaLimit: number | null = Math.PI - 0.01;
+	/** Pixels of dragging for four radians. */
+	angularSensibilityX = 1000;
+	angularSensibilityY = 1000;
+	/** 100: the picture follows the pointer; higher is slower. */
+	panningSensibility = 100;
+	/** Share of the radius that one notch of the wheel changes. */
+	wheelDeltaPercentage = 0.1;
+
+	[orbit]: { target: Vector3; seenTarget: Vector3; seenPosition: Vector3; alpha: number; beta: number; radius: number };
+
+	constructor(name: string, alpha: number, beta: number, radius: number, target: Vector3, scene: Scene, setActiveIfNone = true) {
+		super(name, Vector3.Zero(), scene, setActiveIfNone);
+		this.alpha = alpha;
+		this.beta = beta;
+		this.radius = radius;
+		const none = Number.NaN;
+		this[orbit] = {
+			target: target.clone(),
+			seenTarget: target.clone(),
+			seenPosition: Vector3.Zero(),
+			alpha: none,
+			beta: none,
+			radius: none,
+		};
+		this._agree();
+		this.inputs.add(new OrbitPointersInput());
+		this.inputs.add(new OrbitWheelInput());
+	}
+
+	override getClassName(): string {
+		return "ArcRotateCamera";
+	}
+
+	/** The point it circles round, in the space of its parent. */
+	override get target(): Vector3 {
+		return this[orbit].target;
+	}
+
+	override set target(target: Vector3) {
+		this.setTarget(target);
+	}
+
+	override setTarget(target: Vector3): void {
+		this._agree();
+		this[orbit].target.copyFrom(target);
+		this._agree();
+	}
+
+	setPosition(position: Vector3): void {
+		this._agree();
+		this.position.copyFrom(position);
+		this._agree();
+	}
+
+	/** Moves camera and target so that the picture follows the pointer by these page pixels. */
+	pan(dx: number, dy: number): void {
+		const engine = this.getEngine();
+		const pageHeight = engine.getRenderHeight() * engine.hardwareScalingLevel;
+		const perPixel = ((2 * Math.tan(this.fov / 2) * this.radius) / pageHeight) * (100 / Math.max(1, this.panningSensibility));
+		const way = this.toParentSpace(new Vector3(-dx * perPixel, dy * perPixel, 0));
+		this._agree();
+		this[orbit].target.addInPlace(way);
+		this.position.addInPlace(way);
+		this._agree();
+	}
+
+	/** Makes position, rotation, angles, radius and target fit together again. */
+	private _agree(): void {
+		const own = this[orbit];
+		if (!own) {
+			return; // the base class is still building
+		}
+		const isTurned = this.alpha !== own.alpha || this.beta !== own.beta || this.radius !== own.radius;
+		const isMoved = !this.position.equals(own.seenPosition) || !own.target.equals(own.seenTarget);
+		if (!isTurned && !isMoved) {
+			return;
+		}
+		if (!isTurned) {
+			this._readAngles();
+		}
+		this.radius = Math.min(this.upperRadiusLimit ?? Number.POSITIVE_INFINITY, Math.max(this.lowerRadiusLimit ?? 0, this.radius));
+		const { alpha, beta, radius } = this;
+		const flat = radius * Math.sin(beta);
+		const { x, y, z } = own.target;
+		this.position.set(x + flat * Math.cos(alpha), y + radius * Math.cos(beta), z + flat * Math.sin(alpha));
+		// From the angles rather than from the way to the target, which has no sides straight above it.
+		this.rotation.set(Math.PI / 2 - beta, -Math.PI / 2 - alpha, 0);
+		own.seenPosition.copyFrom(this.position);
+		own.seenTarget.copyFrom(own.target);
+		Object.assign(own, { alpha, beta, radius });
+	}
+
+	private _readAngles(): void {
+		const way = this.position.subtract(this[orbit].target);
+		this.radius = way.length();
+		if (this.radius === 0) {
+			return;
+		}
+		this.beta = Math.acos(way.y / this.radius);
+		if (Math.hypot(way.x, way.z) > this.radius * 1e-9) {
+			this.alpha = Math.atan2(way.z, way.x);
+		}
+	}
+
+	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
+		this._agree();
+		super._composeWorld(result, parentWorld);
+	}
+
+	protected override applyInputs(way: Vector3, turn: Vector2): void {
+		this._agree();
+		this[orbit].target.addInPlace(way);
+		this.position.addInPlace(way);
+		this._agree();
+		this.alpha += turn.y;
+		const lowest = this.lowerBetaLimit ?? Number.NEGATIVE_INFINITY;
+		const highest = this.upperBetaLimit ?? Number.POSITIVE_INFINITY;
+		if (turn.x !== 0) {
+			this.beta = Math.min(highest, Math.max(lowest, this.beta + turn.x));
+		}
+		this._agree();
+	}
+
+	override serialize(record: PlainRecord = {}): PlainRecord {
+		this._agree();
+		super.serialize(record);
+		record.target = this.target.asArray();
+		for (const name of savedValues) {
+			record[name] = this[name];
+		}
+		return record;
+	}
+
+	protected override readRecord(record: PlainRecord): void {
+		super.readRecord(record);
+		if (record.target) {
+			this[orbit].target.copyFrom(Vector3.FromArray(record.target));
+		}
+		for (const name of savedValues) {
+			if (record[name] !== undefined) {
+				this[name] = record[name] as never; // each value goes back into the field it came from
+			}
+		}
+		this[orbit].alpha = Number.NaN; // the stored angles count, not the position
+		this._agree();
+	}
+}
+
+RegisterNodeType("ArcRotateCamera", (name, scene) => new ArcRotateCamera(name, 0, Math.PI / 2, 1, Vector3.Zero(), scene, false));

@@ -1,0 +1,266 @@
+import { Matrix } from "../maths/matrix.ts";
+import { Quaternion } from "../maths/quaternion.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import { Viewport } from "../maths/viewport.ts";
+import type { AbstractMesh } from "../meshes/index.ts";
+import { Observable } from "../misc/observable.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { BuildNodeOfType } from "../misc/registries.ts";
+import type { Ray } from "../picking/index.ts";
+import type { Scene } from "../scene/index.ts";
+import { links, Node } from "../scene/node.ts";
+import { readNodeRecord } from "../scene/nodeRecord.ts";
+import { service } from "../scene/services.ts";
+import { Frustum } from "./frustum.ts";
+import { CameraInputsManager } from "./inputs/cameraInputsManager.ts";
+
+/** Machinery, off the enumerable fields. */
+const inner = Symbol("inner");
+
+interface CameraInner {
+	inputs: CameraInputsManager;
+	isAttached: boolean;
+	frustum: Frustum;
+	/** Version of the world matrix that observers know of. */
+	notifiedVersion: number;
+	onViewMatrixChanged: Observable<Camera>;
+}
+
+/** Fields that travel through files under their own names. */
+const savedValues = ["fov", "minZ", "maxZ", "mode", "orthoLeft", "orthoRight", "orthoTop", "orthoBottom", "inertia", "layerMask"] as const;
+
+export class Camera extends Node {
+	static readonly PERSPECTIVE_CAMERA = 0;
+	static readonly ORTHOGRAPHIC_CAMERA = 1;
+
+	position: Vector3;
+	/** Vertical field of view in radians. */
+	fov = 0.8;
+	minZ = 1;
+	maxZ = 10000;
+	mode: number = Camera.PERSPECTIVE_CAMERA;
+	/** Null: half the size of the picture in pixels. */
+	orthoLeft: number | null = null;
+	orthoRight: number | null = null;
+	orthoTop: number | null = null;
+	orthoBottom: number | null = null;
+	/** 0: stops at once. Near 1: glides for long. */
+	inertia = 0.9;
+	layerMask = 0x0fffffff;
+	viewport = new Viewport(0, 0, 1, 1);
+	upVector = new Vector3(0, 1, 0);
+	postProcesses: PlainRecord[] = [];
+
+	[inner]: CameraInner;
+
+	constructor(name: string, position: Vector3, scene: Scene, setActiveIfNone = true) {
+		super(name, scene);
+		this.position = position.clone();
+		this[inner] = {
+			inputs: new CameraInputsManager(this),
+			isAttached: false,
+			frustum: new Frustum(),
+			notifiedVersion: 0,
+			onViewMatrixChanged: new Observable(),
+		};
+		if (setActiveIfNone && !scene.activeCamera && this[links].isListed) {
+			scene.activeCamera = this;
+		}
+	}
+
+	protected override _joinScene(scene: Scene): void {
+		scene.addCamera(this);
+	}
+
+	override getClassName(): string {
+		return "Camera";
+	}
+
+	// ── Place ──
+
+	protected override _composeLocal(result: Matrix): void {
+		Matrix.Compose(Vector3.One(), this.getLocalRotation(), this.position, result);
+	}
+
+	protected getLocalRotation(): Quaternion {
+		return Quaternion.Identity();
+	}
+
+	/** A parent's scaling moves the camera, but neither stretches nor mirrors its picture. */
+	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
+		super._composeWorld(result, parentWorld);
+		if (!parentWorld) {
+			return;
+		}
+		const eye = result.getTranslation();
+		const forward = Vector3.TransformDirection(Vector3.Forward(), result);
+		const up = Vector3.TransformDirection(Vector3.Up(), result);
+		result.copyFrom(Matrix.LookAt(eye, eye.add(forward.normalize()), up).inverse());
+	}
+
+	get globalPosition(): Vector3 {
+		return this.getWorldMatrix().getTranslation();
+	}
+
+	get absoluteRotation(): Quaternion {
+		return Quaternion.FromRotationMatrix(this.getWorldMatrix());
+	}
+
+	/** World direction of one of the camera's own axes; (0, 0, 1) is ahead. */
+	getDirection(localAxis: Vector3): Vector3 {
+		return Vector3.TransformDirection(localAxis, this.getWorldMatrix());
+	}
+
+	getForwardRay(length = 100): Ray {
+		return service("createRay")(this.globalPosition, this.getDirection(Vector3.Forward()), length);
+	}
+
+	// ── Picture ──
+
+	getViewMatrix(_force?: boolean): Matrix {
+		return this.getWorldMatrix().inverse();
+	}
+
+	getProjectionMatrix(_force?: boolean): Matrix {
+		const engine = this.getEngine();
+		if (this.mode === Camera.PERSPECTIVE_CAMERA) {
+			return Matrix.Perspective(this.fov, engine.getAspectRatio(this), this.minZ, this.maxZ);
+		}
+		const [halfWidth, halfHeight] = [engine.getRenderWidth() / 2, engine.getRenderHeight() / 2];
+		return Matrix.Orthographic(
+			this.orthoLeft ?? -halfWidth,
+			this.orthoRight ?? halfWidth,
+			this.orthoBottom ?? -halfHeight,
+			this.orthoTop ?? halfHeight,
+			this.minZ,
+			this.maxZ,
+		);
+	}
+
+	/** View × projection. */
+	getTransformationMatrix(): Matrix {
+		return this.getViewMatrix().multiply(this.getProjectionMatrix());
+	}
+
+	isInFrustum(mesh: AbstractMesh): boolean {
+		return this[inner].frustum.update(this.getTransformationMatrix()).touchesMesh(mesh);
+	}
+
+	/** Millimetres, as on a real lens; `sensorSize` is the height of the film. */
+	setFocalLength(focalLength: number, sensorSize: number): void {
+		this.fov = 2 * Math.atan(sensorSize / (2 * focalLength));
+	}
+
+	get onViewMatrixChangedObservable(): Observable<Camera> {
+		return this[inner].onViewMatrixChanged;
+	}
+
+	/** Called by the scene in each frame. */
+	notifyViewChange(): void {
+		const own = this[inner];
+		if (own.notifiedVersion !== this.worldVersion) {
+			own.notifiedVersion = this.worldVersion;
+			own.onViewMatrixChanged.notify(this);
+		}
+	}
+
+	attachPostProcess(postProcess: PlainRecord, index = this.postProcesses.length): number {
+		const present = this.postProcesses.indexOf(postProcess);
+		if (present >= 0) {
+			return present;
+		}
+		this.postProcesses.splice(index, 0, postProcess);
+		return this.postProcesses.indexOf(postProcess);
+	}
+
+	detachPostProcess(postProcess: PlainRecord): void {
+		const index = this.postProcesses.indexOf(postProcess);
+		if (index >= 0) {
+			this.postProcesses.splice(index, 1);
+		}
+	}
+
+	// ── Controls ──
+
+	get inputs(): CameraInputsManager {
+		return this[inner].inputs;
+	}
+
+	get isAttached(): boolean {
+		return this[inner].isAttached;
+	}
+
+	/** Lets the user steer. With `noPreventDefault` the page goes on reacting to the same events. */
+	attachControl(noPreventDefault = false): void {
+		this[inner].isAttached = true;
+		this.inputs.attachElement(noPreventDefault);
+	}
+
+	detachControl(): void {
+		this[inner].isAttached = false;
+		this.inputs.detachElement();
+	}
+
+	/** Called by the scene once a frame. */
+	checkInputs(): void {
+		this.inputs.checkInputs();
+	}
+
+	// ── Copies and files ──
+
+	clone(name: string, parent: Node | null = null): Camera {
+		const { id: _id, uniqueId: _uniqueId, parentId: _parentId, ...record } = this.serialize();
+		const clone = Camera.Parse({ ...record, name }, this.getScene());
+		if (!clone) {
+			throw new Error(`A camera of type "${this.getClassName()}" can't be cloned: the type is not registered.`);
+		}
+		clone.parent = parent;
+		return clone;
+	}
+
+	override serialize(record: PlainRecord = {}): PlainRecord {
+		super.serialize(record);
+		record.position = this.position.asArray();
+		for (const name of savedValues) {
+			record[name] = this[name];
+		}
+		const { x, y, width, height } = this.viewport;
+		record.viewport = [x, y, width, height];
+		return record;
+	}
+
+	/** Takes over what the record holds. */
+	protected readRecord(record: PlainRecord): void {
+		readNodeRecord(this, record);
+		if (record.position) {
+			this.position = Vector3.FromArray(record.position);
+		}
+		for (const name of savedValues) {
+			if (record[name] !== undefined) {
+				this[name] = record[name];
+			}
+		}
+		if (record.viewport) {
+			const [x, y, width, height] = record.viewport;
+			this.viewport = new Viewport(x, y, width, height);
+		}
+	}
+
+	/** Builds the camera kind registered under the record's `type`; null when there is none. */
+	static Parse(record: PlainRecord, scene: Scene): Camera | null {
+		const node = BuildNodeOfType(record.type, record.name ?? "", scene);
+		if (!(node instanceof Camera)) {
+			node?.dispose();
+			return null;
+		}
+		node.readRecord(record);
+		return node;
+	}
+
+	override dispose(doNotRecurse?: boolean, disposeMaterialAndTextures?: boolean): void {
+		this.detachControl();
+		this.inputs.clear();
+		super.dispose(doNotRecurse, disposeMaterialAndTextures);
+		this[inner].onViewMatrixChanged.clear();
+	}
+}

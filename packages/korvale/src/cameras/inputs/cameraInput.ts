@@ -1,0 +1,76 @@
+import type { Camera } from "../camera.ts";
+
+/** One way to steer a camera. */
+export interface CameraInput {
+	/** Set when the input is added to a camera. */
+	camera: Camera | null;
+	getClassName(): string;
+	/** The name under which the camera finds it. */
+	getSimpleName(): string;
+	attachControl(noPreventDefault?: boolean): void;
+	detachControl(): void;
+	/** Called every frame while the camera is attached. */
+	checkInputs?(): void;
+}
+
+/** Base of the built-in inputs: listens on the engine's input element, whichever that is at the time. */
+export abstract class ElementInput implements CameraInput {
+	private _camera: { current: Camera | null } = { current: null };
+	private _listening: AbortController | null = null;
+	private _noPreventDefault = false;
+	private readonly _follow = () => this._listen();
+
+	get camera(): Camera | null {
+		return this._camera.current;
+	}
+
+	set camera(camera: Camera | null) {
+		this._camera = { current: camera };
+	}
+
+	abstract getClassName(): string;
+	abstract getSimpleName(): string;
+
+	/** Adds the listeners, each with `signal`, which ends them. */
+	protected abstract listen(element: HTMLElement, signal: AbortSignal): void;
+
+	/** The listeners have ended; forgets whatever was pressed. */
+	protected release(): void {}
+
+	/** Takes the flag alone, or after an element. */
+	attachControl(...args: unknown[]): void {
+		this.detachControl();
+		this._noPreventDefault = args.find((arg) => typeof arg === "boolean") === true;
+		this.camera?.getEngine().onInputElementChangedObservable.add(this._follow);
+		this._listen();
+	}
+
+	detachControl(): void {
+		this.camera?.getEngine().onInputElementChangedObservable.remove(this._follow);
+		this._stopListening();
+	}
+
+	private _listen(): void {
+		this._stopListening();
+		const element = this.camera?.getEngine().inputElement;
+		if (element) {
+			this._listening = new AbortController();
+			this.listen(element, this._listening.signal);
+		}
+	}
+
+	private _stopListening(): void {
+		if (this._listening) {
+			this._listening.abort();
+			this._listening = null;
+			this.release();
+		}
+	}
+
+	/** Keeps the page from scrolling and the like, when the camera was attached so. */
+	protected consume(event: Event): void {
+		if (!this._noPreventDefault && event.cancelable) {
+			event.preventDefault();
+		}
+	}
+}

@@ -1,0 +1,85 @@
+import { Vector3 } from "../../maths/vector3.ts";
+import type { FreeCamera } from "../freeCamera.ts";
+import { ElementInput } from "./cameraInput.ts";
+
+/** Steady units per second at speed 1. */
+export const unitsPerSpeed = 5;
+
+/** The character code of the upper-case key, or the legacy code of keys without a character. */
+function readKeyCode(event: KeyboardEvent): number {
+	return event.keyCode || (event.key?.length === 1 ? event.key.toUpperCase().charCodeAt(0) : 0);
+}
+
+/** Moves a free camera with six lists of keys. */
+export class KeyboardInput extends ElementInput {
+	private readonly _pressed = new Set<number>();
+
+	override getClassName(): string {
+		return "KeyboardInput";
+	}
+
+	override getSimpleName(): string {
+		return "keyboard";
+	}
+
+	protected override listen(element: HTMLElement, signal: AbortSignal): void {
+		makeFocusable(element, signal);
+		element.addEventListener("keydown", (event) => this._keyDown(event), { signal });
+		// A key may be let go after the focus has moved elsewhere.
+		window.addEventListener("keyup", (event) => this._pressed.delete(readKeyCode(event)), { signal, capture: true });
+		window.addEventListener("blur", () => this._pressed.clear(), { signal });
+		element.addEventListener("blur", () => this._pressed.clear(), { signal });
+	}
+
+	protected override release(): void {
+		this._pressed.clear();
+	}
+
+	private _keyDown(event: KeyboardEvent): void {
+		const code = readKeyCode(event);
+		if (event.ctrlKey || event.metaKey || !this._directions().some(([keys]) => keys.includes(code))) {
+			return;
+		}
+		this._pressed.add(code);
+		this.consume(event);
+	}
+
+	private _directions(): [keys: number[], x: number, y: number, z: number][] {
+		const camera = this.camera as FreeCamera; // only free cameras have this input
+		return [
+			[camera.keysUp, 0, 0, 1],
+			[camera.keysDown, 0, 0, -1],
+			[camera.keysLeft, -1, 0, 0],
+			[camera.keysRight, 1, 0, 0],
+			[camera.keysUpward, 0, 1, 0],
+			[camera.keysDownward, 0, -1, 0],
+		];
+	}
+
+	checkInputs(): void {
+		if (this._pressed.size === 0) {
+			return;
+		}
+		const camera = this.camera as FreeCamera;
+		const way = new Vector3();
+		for (const [keys, x, y, z] of this._directions()) {
+			if (keys.some((key) => this._pressed.has(key))) {
+				way.addInPlace(new Vector3(x, y, z));
+			}
+		}
+		const distance = (camera.speed * unitsPerSpeed * camera.getScene().deltaTime) / 1000;
+		camera.cameraDirection.addInPlace(camera.toParentSpace(way.normalize()).scaleInPlace(distance));
+	}
+}
+
+/** An element gets keys only while it has the focus: take it with a press, and at once when nothing else has it. */
+function makeFocusable(element: HTMLElement, signal: AbortSignal): void {
+	if (element.tabIndex < 0) {
+		element.tabIndex = 0;
+		element.style.outline = "none";
+	}
+	element.addEventListener("pointerdown", () => element.focus({ preventScroll: true }), { signal });
+	if (!document.activeElement || document.activeElement === document.body) {
+		element.focus({ preventScroll: true });
+	}
+}

@@ -1,0 +1,33 @@
+import { Vector3 } from "../../maths/vector3.ts";
+import type { TargetCamera } from "../targetCamera.ts";
+import { ElementInput } from "./cameraInput.ts";
+import { unitsPerSpeed } from "./keyboardInput.ts";
+
+/** Pixels of scrolling that one notch of a wheel stands for. */
+const pixelsPerNotch = 100;
+const pixelsPerLine = 33;
+
+export function readNotches(event: WheelEvent): number {
+	return (event.deltaY * (event.deltaMode === WheelEvent.DOM_DELTA_LINE ? pixelsPerLine : 1)) / pixelsPerNotch;
+}
+
+/** Moves a camera ahead and back; one notch is worth a tenth of a second of walking. */
+export class MouseWheelInput extends ElementInput {
+	override getClassName(): string {
+		return "MouseWheelInput";
+	}
+
+	override getSimpleName(): string {
+		return "mousewheel";
+	}
+
+	protected override listen(element: HTMLElement, signal: AbortSignal): void {
+		const camera = this.camera as TargetCamera; // cameras that can't be aimed don't take this input
+		const move = (event: WheelEvent) => {
+			const distance = -readNotches(event) * camera.speed * unitsPerSpeed * 0.1;
+			camera.cameraDirection.addInPlace(camera.toParentSpace(Vector3.Forward()).scaleInPlace(distance));
+			this.consume(event);
+		};
+		element.addEventListener("wheel", move, { signal, passive: false });
+	}
+}

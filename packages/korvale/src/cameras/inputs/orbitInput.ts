@@ -1,0 +1,71 @@
+import type { ArcRotateCamera } from "../arcRotateCamera.ts";
+import { ElementInput } from "./cameraInput.ts";
+import { type DragMove, DragTracker, turnPerPixel } from "./drag.ts";
+import { readNotches } from "./mouseWheelInput.ts";
+
+/** Orbits by dragging; pans with the right button or Ctrl; two fingers pinch. */
+export class OrbitPointersInput extends ElementInput {
+	private _drag: DragTracker | null = null;
+
+	override getClassName(): string {
+		return "OrbitPointersInput";
+	}
+
+	override getSimpleName(): string {
+		return "pointers";
+	}
+
+	protected override listen(element: HTMLElement, signal: AbortSignal): void {
+		const engine = this.camera!.getEngine();
+		this._drag = new DragTracker(engine, (move) => this._move(move));
+		this._drag.listen(element, signal);
+		element.addEventListener("contextmenu", (event) => engine.leaveContextMenuAlone || this.consume(event), { signal });
+	}
+
+	protected override release(): void {
+		this._drag?.pressed.clear();
+	}
+
+	private _move({ dx, dy, button, event }: DragMove): void {
+		const camera = this.camera as ArcRotateCamera; // only orbiting cameras have this input
+		this.consume(event);
+		if (this._drag!.pressed.size === 2) {
+			this._pinch(camera, event);
+		} else if (button === 2 || event.ctrlKey) {
+			camera.pan(dx, dy);
+		} else {
+			camera.cameraRotation.x -= (dy * turnPerPixel) / Math.max(1, camera.angularSensibilityY);
+			camera.cameraRotation.y -= (dx * turnPerPixel) / Math.max(1, camera.angularSensibilityX);
+		}
+	}
+
+	private _pinch(camera: ArcRotateCamera, event: PointerEvent): void {
+		const own = this._drag!.pressed.get(event.pointerId)!;
+		const other = [...this._drag!.pressed.values()].find((pointer) => pointer !== own)!;
+		const before = Math.hypot(own.x - other.x, own.y - other.y);
+		const after = Math.hypot(event.clientX - other.x, event.clientY - other.y);
+		if (before > 0 && after > 0) {
+			camera.radius *= before / after;
+		}
+	}
+}
+
+/** Brings an orbiting camera nearer or farther. */
+export class OrbitWheelInput extends ElementInput {
+	override getClassName(): string {
+		return "OrbitWheelInput";
+	}
+
+	override getSimpleName(): string {
+		return "mousewheel";
+	}
+
+	protected override listen(element: HTMLElement, signal: AbortSignal): void {
+		const camera = this.camera as ArcRotateCamera; // only orbiting cameras have this input
+		const zoom = (event: WheelEvent) => {
+			camera.radius *= (1 + camera.wheelDeltaPercentage) ** readNotches(event);
+			this.consume(event);
+		};
+		element.addEventListener("wheel", zoom, { signal, passive: false });
+	}
+}

@@ -1,0 +1,158 @@
+import type { Matrix } from "../maths/matrix.ts";
+import { Quaternion } from "../maths/quaternion.ts";
+import { Vector2 } from "../maths/vector2.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterNodeType } from "../misc/registries.ts";
+import { Camera } from "./camera.ts";
+
+/** How far from straight up and down a camera stays while it is turned by hand. */
+const poleDistance = 0.01;
+
+const aim = Symbol("aim");
+
+/** A camera that can be aimed. */
+export class TargetCamera extends Camera {
+	/** Euler angles. Out of use while `rotationQuaternion` is set. */
+	rotation = new Vector3(0, 0, 0);
+	rotationQuaternion: Quaternion | null = null;
+	/** How fast inputs move it. */
+	speed = 200;
+	/** Lets inputs turn it over the top. */
+	noRotationConstraint = false;
+	/** Way and turn (x: up and down, y: sideways) that inputs have asked for and that are still to be done. */
+	cameraDirection = new Vector3(0, 0, 0);
+	cameraRotation = new Vector2(0, 0);
+
+	private _target = new Vector3(0, 0, 1);
+	/** What `_target` was set to last, and its distance from the camera. */
+	[aim] = { shown: new Vector3(0, 0, 1), distance: 1 };
+
+	override getClassName(): string {
+		return "TargetCamera";
+	}
+
+	/**
+	 * A point of the world straight ahead, as far away as the point that the camera was aimed at last. It moves and
+	 * turns along with the camera. Assigning it, or one of its numbers, turns the camera.
+	 */
+	get target(): Vector3 {
+		this._followTarget();
+		const ahead = this.globalPosition.addInPlace(this.getDirection(Vector3.Forward()).scaleInPlace(this[aim].distance));
+		this[aim].shown.copyFrom(this._target.copyFrom(ahead));
+		return this._target;
+	}
+
+	set target(target: Vector3) {
+		this.setTarget(target);
+	}
+
+	getTarget(): Vector3 {
+		return this.target;
+	}
+
+	/** Turns the camera to a point of the world, upright. Straight above or below it, the present side stays. */
+	setTarget(target: Vector3): void {
+		const { parent } = this;
+		const local = parent ? Vector3.TransformPoint(target, parent.getWorldMatrix().inverse()) : target;
+		const way = local.subtract(this.position);
+		const distance = way.length();
+		this[aim].shown.copyFrom(this._target.copyFrom(target));
+		if (distance === 0) {
+			return;
+		}
+		this[aim].distance = parent
+			? Vector3.Distance(target, parent ? Vector3.TransformPoint(this.position, parent.getWorldMatrix()) : this.position)
+			: distance;
+		const flat = Math.hypot(way.x, way.z);
+		const angles = this.rotationQuaternion?.toEulerAngles() ?? this.rotation;
+		const yaw = flat > distance * 1e-9 ? Math.atan2(way.x, way.z) : angles.y;
+		angles.set(Math.atan2(-way.y, flat), yaw, 0);
+		this.rotationQuaternion?.copyFrom(angles.toQuaternion());
+	}
+
+	lookAt(target: Vector3): void {
+		this.setTarget(target);
+	}
+
+	/** Someone may have written a single number of `target`. */
+	private _followTarget(): void {
+		if (!this._target.equals(this[aim].shown)) {
+			this.setTarget(this._target.clone());
+		}
+	}
+
+	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
+		this._followTarget();
+		super._composeWorld(result, parentWorld);
+	}
+
+	protected override getLocalRotation(): Quaternion {
+		return this.rotationQuaternion ?? this.rotation.toQuaternion();
+	}
+
+	/** One of the camera's own directions, as its parent sees it: what to add to `position`. */
+	toParentSpace(direction: Vector3): Vector3 {
+		return Vector3.TransformDirection(direction, this.getLocalRotation().toRotationMatrix());
+	}
+
+	override checkInputs(): void {
+		super.checkInputs();
+		const { cameraDirection, cameraRotation } = this;
+		if (cameraDirection.lengthSquared() === 0 && cameraRotation.lengthSquared() === 0) {
+			return;
+		}
+		// Spread over the next frames, the same whatever the frame rate.
+		const left = Math.min(0.99, Math.max(0, this.inertia)) ** this.getScene().getAnimationRatio();
+		this.applyInputs(cameraDirection.scale(1 - left), cameraRotation.scale(1 - left));
+		cameraDirection.scaleInPlace(left);
+		cameraRotation.scaleInPlace(left);
+		if (cameraDirection.length() < 1e-4 * Math.max(1, this.speed)) {
+			cameraDirection.set(0, 0, 0);
+		}
+		if (cameraRotation.length() < 1e-4) {
+			cameraRotation.set(0, 0);
+		}
+	}
+
+	protected applyInputs(way: Vector3, turn: Vector2): void {
+		this.position.addInPlace(way);
+		if (turn.x === 0 && turn.y === 0) {
+			return;
+		}
+		const angles = this.rotationQuaternion?.toEulerAngles() ?? this.rotation;
+		angles.x += turn.x;
+		angles.y += turn.y;
+		if (!this.noRotationConstraint) {
+			const limit = Math.PI / 2 - poleDistance;
+			// A camera that was aimed beyond the limit is let back, not thrown back.
+			angles.x =
+				turn.x > 0 ? Math.min(angles.x, Math.max(limit, angles.x - turn.x)) : Math.max(angles.x, Math.min(-limit, angles.x - turn.x));
+		}
+		this.rotationQuaternion?.copyFrom(angles.toQuaternion());
+	}
+
+	override serialize(record: PlainRecord = {}): PlainRecord {
+		super.serialize(record);
+		record.rotation = this.rotation.asArray();
+		if (this.rotationQuaternion) {
+			record.rotationQuaternion = this.rotationQuaternion.asArray();
+		}
+		record.speed = this.speed;
+		return record;
+	}
+
+	protected override readRecord(record: PlainRecord): void {
+		super.readRecord(record);
+		if (record.rotation) {
+			this.rotation = Vector3.FromArray(record.rotation);
+		}
+		if (record.rotationQuaternion) {
+			this.rotationQuaternion = Quaternion.FromArray(record.rotationQuaternion);
+		}
+		this.speed = record.speed ?? this.speed;
+	}
+}
+
+RegisterNodeType("TargetCamera", (name, scene) => new TargetCamera(name, Vector3.Zero(), scene, false));
+RegisterNodeType("Camera", (name, scene) => new Camera(name, Vector3.Zero(), scene, false));

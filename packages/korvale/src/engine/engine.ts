@@ -1,0 +1,432 @@
+// The engine owns the canvas, the frame loop and the views. What it draws lies in draw/, which `initialize` loads:
+// without it everything works but the picture, in Node and in workers too.
+
+import type { Camera } from "../cameras/index.ts";
+import { Observable } from "../misc/observable.ts";
+import type { Scene } from "../scene/index.ts";
+import type { TextureLoadOptions } from "../textures/index.ts";
+import type { InternalTexture } from "../textures/internalTexture.ts";
+import type { Drawing } from "./drawing.ts";
+import { FrameClock } from "./frameClock.ts";
+import { LoadingScreen } from "./loadingScreen.ts";
+import { PerformanceMonitor } from "./performanceMonitor.ts";
+import { textureLoading } from "./textureLoading.ts";
+
+export interface EngineOptions {
+	antialias?: boolean;
+	audioEngine?: boolean;
+	/** Draw as many pixels as the screen has, not as the page counts. */
+	adaptToDeviceRatio?: boolean;
+	limitDeviceRatio?: number;
+	powerPreference?: "high-performance" | "default";
+	failIfMajorPerformanceCaveat?: boolean;
+	useHighPrecisionMatrix?: boolean;
+	useHighPrecisionFloats?: boolean;
+	useExactSrgbConversions?: boolean;
+	/** Draw with WebGPU; otherwise WebGL 2. */
+	webgpu?: boolean;
+}
+
+export interface EngineView {
+	target: HTMLCanvasElement;
+	/** None: the scene's active camera. */
+	camera?: Camera;
+	enabled: boolean;
+	/** Called each time this view is drawn, before it; sets the render size. */
+	customResize?: (canvas: HTMLCanvasElement) => void;
+}
+
+/** A pause longer than this (a hidden page, a breakpoint) doesn't make animations jump. */
+const longestFrame = 1000;
+
+export class Engine {
+	readonly options: EngineOptions;
+	readonly scenes: Scene[] = [];
+	readonly performanceMonitor = new PerformanceMonitor();
+	readonly onResizeObservable = new Observable<Engine>();
+	readonly onDisposeObservable = new Observable<Engine>();
+	readonly onBeginFrameObservable = new Observable<Engine>();
+	readonly onEndFrameObservable = new Observable<Engine>();
+	/** The pointer and key events now come from another element. */
+	readonly onInputElementChangedObservable = new Observable<Engine>();
+
+	views: EngineView[] = [];
+	/** Render pixels × this = page pixels. A change shows after the next `resize`. */
+	hardwareScalingLevel: number;
+	/** Frames a second at most; undefined: as many as the screen shows. */
+	maxFPS: number | undefined;
+	renderEvenInBackground = true;
+	/** Lets the page's own context menu open over the canvas while a camera uses the right button. */
+	leaveContextMenuAlone = false;
+
+	/** The drawing side; null until `initialize` has loaded it. */
+	drawing: Drawing | null = null;
+
+	private _canvas: HTMLCanvasElement | OffscreenCanvas | null;
+	private _inputElement: HTMLElement | null;
+	private _width = 1;
+	private _height = 1;
+	private _loops: (() => void)[] = [];
+	private _clock = new FrameClock(
+		() => this._runFrame(),
+		() => this.renderEvenInBackground,
+	);
+	private _frameId = 0;
+	private _isInFrame = false;
+	private _frameStart = 0;
+	private _deltaTime = 0;
+	private _activeView: EngineView | null = null;
+	private _isViewPrepared = false;
+	private _initialization: Promise<void> | null = null;
+	private _isDisposed = false;
+	private _loadingScreen = new LoadingScreen();
+
+	constructor(canvas: HTMLCanvasElement | OffscreenCanvas | null, options: EngineOptions = {}) {
+		this.options = options;
+		this._canvas = canvas;
+		this._inputElement = canvas && "addEventListener" in canvas && "style" in canvas ? canvas : null;
+		const deviceRatio = options.adaptToDeviceRatio ? (globalThis.devicePixelRatio ?? 1) : 1;
+		this.hardwareScalingLevel = 1 / Math.min(deviceRatio, options.limitDeviceRatio ?? Number.POSITIVE_INFINITY);
+		this.resize();
+	}
+
+	static async IsWebGPUSupported(): Promise<boolean> {
+		// The type of `navigator.gpu` comes only with extra declarations.
+		const gpu = (globalThis.navigator as { gpu?: { requestAdapter(): Promise<unknown> } } | undefined)?.gpu;
+		try {
+			return !!(await gpu?.requestAdapter());
+		} catch {
+			return false;
+		}
+	}
+
+	/** Loads the drawing side. Nothing throws without it, but nothing is drawn. */
+	initialize(): Promise<void> {
+		this._initialization ??= this._loadDrawing();
+		return this._initialization;
+	}
+
+	private async _loadDrawing(): Promise<void> {
+		const { createDrawing } = await import("../draw/index.ts");
+		const drawing = await createDrawing(this);
+		if (this._isDisposed) {
+			drawing.dispose();
+			return;
+		}
+		drawing.setSize(this._width, this._height);
+		this.drawing = drawing;
+	}
+
+	get isInitialized(): boolean {
+		return this.drawing !== null;
+	}
+
+	get isDisposed(): boolean {
+		return this._isDisposed;
+	}
+
+	get isWebGPU(): boolean {
+		return this.options.webgpu === true;
+	}
+
+	get isWebGL(): boolean {
+		return !this.isWebGPU;
+	}
+
+	get webGLVersion(): number {
+		return this.isWebGL ? 2 : 0;
+	}
+
+	getClassName(): string {
+		return "Engine";
+	}
+
+	getCaps(): { maxTextureSize: number; textureFormats: string[] } {
+		return this.drawing?.capabilities ?? { maxTextureSize: 4096, textureFormats: [] };
+	}
+
+	// ── Canvas and input ──
+
+	getRenderingCanvas(): HTMLCanvasElement | OffscreenCanvas | null {
+		return this._canvas;
+	}
+
+	/** Pointer and key events come from here, also while the picture is made on another canvas. */
+	get inputElement(): HTMLElement | null {
+		return this._inputElement;
+	}
+
+	set inputElement(element: HTMLElement | null) {
+		if (element !== this._inputElement) {
+			this._inputElement = element;
+			this.onInputElementChangedObservable.notify(this);
+		}
+	}
+
+	get isPointerLocked(): boolean {
+		return !!globalThis.document?.pointerLockElement;
+	}
+
+	enterPointerLock(): void {
+		// Refused without a user's gesture; the game goes on without the lock.
+		Promise.resolve(this._inputElement?.requestPointerLock?.()).catch(() => {});
+	}
+
+	exitPointerLock(): void {
+		globalThis.document?.exitPointerLock?.();
+	}
+
+	get isFullscreen(): boolean {
+		return !!globalThis.document?.fullscreenElement;
+	}
+
+	exitFullscreen(): void {
+		if (this.isFullscreen) {
+			document.exitFullscreen().catch(() => {}); // the user was faster
+		}
+	}
+
+	displayLoadingUI(): void {
+		this._loadingScreen.show(this._inputElement);
+	}
+
+	hideLoadingUI(): void {
+		this._loadingScreen.hide();
+	}
+
+	// ── Size ──
+
+	/** Takes the size of the canvas on the page. A canvas that is on no page keeps the size in pixels that it has. */
+	resize(): void {
+		const canvas = this._canvas;
+		if (!canvas) {
+			return;
+		}
+		const size = "clientWidth" in canvas && canvas.clientWidth > 0 ? this._sizeOnPage(canvas) : canvas;
+		this.setSize(size.width, size.height);
+	}
+
+	private _sizeOnPage(element: HTMLElement): { width: number; height: number } {
+		return {
+			width: Math.max(1, Math.round(element.clientWidth / this.hardwareScalingLevel)),
+			height: Math.max(1, Math.round(element.clientHeight / this.hardwareScalingLevel)),
+		};
+	}
+
+	/** Sets the size of the picture, in pixels. */
+	setSize(width: number, height: number): void {
+		const canvas = this._canvas;
+		if (canvas && (canvas.width !== width || canvas.height !== height)) {
+			canvas.width = width;
+			canvas.height = height;
+		}
+		if (width === this._width && height === this._height) {
+			return;
+		}
+		this._width = width;
+		this._height = height;
+		this.drawing?.setSize(width, height);
+		this.onResizeObservable.notify(this);
+	}
+
+	getRenderWidth(): number {
+		return this._width;
+	}
+
+	getRenderHeight(): number {
+		return this._height;
+	}
+
+	getAspectRatio(camera: Camera): number {
+		return (this._width * camera.viewport.width) / (this._height * camera.viewport.height);
+	}
+
+	// ── Frames ──
+
+	runRenderLoop(fn: () => void): void {
+		if (!this._loops.includes(fn) && !this._isDisposed) {
+			this._loops = [...this._loops, fn];
+			this._clock.start();
+		}
+	}
+
+	/** Without `fn` all of them end. */
+	stopRenderLoop(fn?: () => void): void {
+		this._loops = fn ? this._loops.filter((loop) => loop !== fn) : [];
+		if (this._loops.length === 0) {
+			this._clock.stop();
+		}
+	}
+
+	get activeRenderLoops(): ReadonlyArray<() => void> {
+		return this._loops;
+	}
+
+	/** Counts frames. Scenes advance once for each, however many views show them. */
+	get frameId(): number {
+		return this._frameId;
+	}
+
+	get isInFrame(): boolean {
+		return this._isInFrame;
+	}
+
+	beginFrame(): void {
+		const now = performance.now();
+		this._deltaTime = this._frameStart === 0 ? 0 : Math.min(now - this._frameStart, longestFrame);
+		this._frameStart = now;
+		this._frameId++;
+		this._isInFrame = true;
+		this.performanceMonitor.sample(this._deltaTime);
+		this.onBeginFrameObservable.notify(this);
+	}
+
+	endFrame(): void {
+		this._isInFrame = false;
+		this.onEndFrameObservable.notify(this);
+	}
+
+	getDeltaTime(): number {
+		return this._deltaTime;
+	}
+
+	getFps(): number {
+		return this.performanceMonitor.averageFPS;
+	}
+
+	private _runFrame(): void {
+		// Half a millisecond of grace: animation frames come a little early or late.
+		if (this.maxFPS && performance.now() - this._frameStart < 1000 / this.maxFPS - 0.5) {
+			return;
+		}
+		this.beginFrame();
+		try {
+			const views = this.views.filter((view) => view.enabled);
+			for (const view of views.length > 0 ? views : [null]) {
+				this._runView(view);
+			}
+		} finally {
+			this._activeView = null;
+			this.endFrame();
+		}
+	}
+
+	// ── Views ──
+
+	/** The view being drawn; null outside a frame and when the canvas itself is shown. */
+	get activeView(): EngineView | null {
+		return this._activeView;
+	}
+
+	registerView(canvas: HTMLCanvasElement, camera?: Camera): EngineView {
+		this.unregisterView(canvas);
+		const view: EngineView = { target: canvas, camera, enabled: true };
+		this.views.push(view);
+		return view;
+	}
+
+	unregisterView(canvas: HTMLCanvasElement): void {
+		this.views = this.views.filter((view) => view.target !== canvas);
+	}
+
+	private _runView(view: EngineView | null): void {
+		this._activeView = view;
+		this._isViewPrepared = false;
+		for (const loop of this._loops) {
+			if (this._isDisposed) {
+				return;
+			}
+			loop();
+		}
+		// A view in which nothing was rendered keeps its last picture.
+		if (view && this._isViewPrepared && !this._isDisposed) {
+			this.drawing?.copyTo(view.target);
+		}
+	}
+
+	/** Gives the picture the size of the view being drawn. Scenes call this when they begin to render. */
+	prepareView(): void {
+		const view = this._activeView;
+		if (!view || this._isViewPrepared) {
+			return;
+		}
+		this._isViewPrepared = true;
+		if (view.customResize) {
+			view.customResize(view.target);
+			return;
+		}
+		if (view.target.clientWidth === 0) {
+			return;
+		}
+		const { width, height } = this._sizeOnPage(view.target);
+		if (view.target.width !== width || view.target.height !== height) {
+			view.target.width = width;
+			view.target.height = height;
+		}
+		this.setSize(width, height);
+	}
+
+	/** The last picture as PNG; valid right after a render. */
+	async readCanvas(): Promise<Blob> {
+		const canvas = this._canvas;
+		if (!canvas) {
+			throw new Error("This engine draws no pictures: it has no canvas.");
+		}
+		if ("convertToBlob" in canvas) {
+			return canvas.convertToBlob({ type: "image/png" });
+		}
+		return new Promise((resolve, reject) => {
+			canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error("The picture could not be encoded."))), "image/png");
+		});
+	}
+
+	// ── Textures: every load by address passes through one of these three, which may be replaced on the prototype. ──
+
+	createTexture(url: string | null, options: TextureLoadOptions): InternalTexture {
+		return textureLoading.createTexture!(this, url, options);
+	}
+
+	createCubeTexture(rootUrl: string, options: TextureLoadOptions): InternalTexture {
+		return textureLoading.createCubeTexture!(this, rootUrl, options);
+	}
+
+	createRawCubeTextureFromUrl(url: string, options: TextureLoadOptions): InternalTexture {
+		return textureLoading.createRawCubeTextureFromUrl!(this, url, options);
+	}
+
+	/** The next texture of this address loads its picture again. */
+	removeTextureFromCache(url: string): void {
+		textureLoading.removeFromCache?.(this, url);
+	}
+
+	wipeCaches(): void {
+		this.drawing?.wipeCaches();
+	}
+
+	dispose(): void {
+		if (this._isDisposed) {
+			return;
+		}
+		this._isDisposed = true;
+		this.stopRenderLoop();
+		for (const scene of this.scenes.slice()) {
+			scene.dispose();
+		}
+		textureLoading.forgetEngine?.(this);
+		this._loadingScreen.hide();
+		this.onDisposeObservable.notify(this);
+		this.drawing?.dispose();
+		this.drawing = null;
+		this.views = [];
+		this._inputElement = null;
+		for (const event of [
+			this.onResizeObservable,
+			this.onDisposeObservable,
+			this.onBeginFrameObservable,
+			this.onEndFrameObservable,
+			this.onInputElementChangedObservable,
+		]) {
+			event.clear();
+		}
+	}
+}

@@ -1,0 +1,15 @@
+import { Engine } from "./engine.ts";
+
+/** Carries scenes without drawing them: in tests, in tools, in windows that only edit assets. */
+export class NullEngine extends Engine {
+	constructor(options: { renderWidth?: number; renderHeight?: number } = {}) {
+		super(null);
+		this.setSize(options.renderWidth ?? 512, options.renderHeight ?? 256);
+	}
+
+	override getClassName(): string {
+		return "NullEngine";
+	}
+
+	override async initialize(): Promise<void> {}
+}

@@ -1,0 +1,185 @@
+import { Matrix } from "./matrix.ts";
+import { Vector3 } from "./vector3.ts";
+
+export class Quaternion {
+	x = 0;
+	y = 0;
+	z = 0;
+	w = 1;
+
+	constructor(x = 0, y = 0, z = 0, w = 1) {
+		this.x = x;
+		this.y = y;
+		this.z = z;
+		this.w = w;
+	}
+
+	getClassName(): string {
+		return "Quaternion";
+	}
+
+	set(x: number, y: number, z: number, w: number): this {
+		this.x = x;
+		this.y = y;
+		this.z = z;
+		this.w = w;
+		return this;
+	}
+
+	clone(): Quaternion {
+		return new Quaternion(this.x, this.y, this.z, this.w);
+	}
+
+	copyFrom(other: Quaternion): this {
+		return this.set(other.x, other.y, other.z, other.w);
+	}
+
+	equals(other: Quaternion | null | undefined): boolean {
+		return !!other && this.x === other.x && this.y === other.y && this.z === other.z && this.w === other.w;
+	}
+
+	equalsWithEpsilon(other: Quaternion | null | undefined, epsilon = 0.001): boolean {
+		return (
+			!!other &&
+			Math.abs(this.x - other.x) <= epsilon &&
+			Math.abs(this.y - other.y) <= epsilon &&
+			Math.abs(this.z - other.z) <= epsilon &&
+			Math.abs(this.w - other.w) <= epsilon
+		);
+	}
+
+	asArray(): number[] {
+		return [this.x, this.y, this.z, this.w];
+	}
+
+	add(other: Quaternion): Quaternion {
+		return this.clone().addInPlace(other);
+	}
+
+	addInPlace(other: Quaternion): this {
+		return this.set(this.x + other.x, this.y + other.y, this.z + other.z, this.w + other.w);
+	}
+
+	subtract(other: Quaternion): Quaternion {
+		return this.clone().subtractInPlace(other);
+	}
+
+	subtractInPlace(other: Quaternion): this {
+		return this.set(this.x - other.x, this.y - other.y, this.z - other.z, this.w - other.w);
+	}
+
+	scale(factor: number): Quaternion {
+		return this.clone().scaleInPlace(factor);
+	}
+
+	scaleInPlace(factor: number): this {
+		return this.set(this.x * factor, this.y * factor, this.z * factor, this.w * factor);
+	}
+
+	negate(): Quaternion {
+		return this.scale(-1);
+	}
+
+	/** One turn made of two: `other` turns first, then this one. */
+	multiply(other: Quaternion): Quaternion {
+		return new Quaternion(
+			this.w * other.x + this.x * other.w + this.y * other.z - this.z * other.y,
+			this.w * other.y - this.x * other.z + this.y * other.w + this.z * other.x,
+			this.w * other.z + this.x * other.y - this.y * other.x + this.z * other.w,
+			this.w * other.w - this.x * other.x - this.y * other.y - this.z * other.z,
+		);
+	}
+
+	dot(other: Quaternion): number {
+		return this.x * other.x + this.y * other.y + this.z * other.z + this.w * other.w;
+	}
+
+	lengthSquared(): number {
+		return this.dot(this);
+	}
+
+	length(): number {
+		return Math.sqrt(this.lengthSquared());
+	}
+
+	normalize(): this {
+		return this.scaleInPlace(1 / (this.length() || 1));
+	}
+
+	inverse(): Quaternion {
+		const factor = 1 / (this.lengthSquared() || 1);
+		return new Quaternion(-this.x * factor, -this.y * factor, -this.z * factor, this.w * factor);
+	}
+
+	toEulerAngles(): Vector3 {
+		return this.toEulerAnglesToRef(new Vector3());
+	}
+
+	toEulerAnglesToRef(result: Vector3): Vector3 {
+		const { m } = this.toRotationMatrix();
+		const [rightX, rightY, rightZ, upY] = [m[0]!, m[1]!, m[2]!, m[5]!];
+		const [forwardX, forwardY, forwardZ] = [m[8]!, m[9]!, m[10]!];
+		const flat = Math.hypot(forwardX, forwardZ);
+		const pitch = Math.atan2(-forwardY, flat);
+		// Straight up or down, yaw and roll turn about the same axis: all of it becomes yaw.
+		return flat < 1e-7
+			? result.set(pitch, Math.atan2(-rightZ, rightX), 0)
+			: result.set(pitch, Math.atan2(forwardX, forwardZ), Math.atan2(rightY, upY));
+	}
+
+	toRotationMatrix(result = new Matrix()): Matrix {
+		return Matrix.Compose(unitScaling, this, noOffset, result);
+	}
+
+	static Identity(): Quaternion {
+		return new Quaternion(0, 0, 0, 1);
+	}
+
+	static Zero(): Quaternion {
+		return new Quaternion(0, 0, 0, 0);
+	}
+
+	static FromArray(array: ArrayLike<number>, offset = 0): Quaternion {
+		return new Quaternion(array[offset], array[offset + 1], array[offset + 2], array[offset + 3]);
+	}
+
+	/** Turns about y, then about the turned x, then about the turned z. */
+	static FromEulerAngles(x: number, y: number, z: number, result = new Quaternion()): Quaternion {
+		const [sinX, cosX] = [Math.sin(x / 2), Math.cos(x / 2)];
+		const [sinY, cosY] = [Math.sin(y / 2), Math.cos(y / 2)];
+		const [sinZ, cosZ] = [Math.sin(z / 2), Math.cos(z / 2)];
+		return result.set(
+			cosY * sinX * cosZ + sinY * cosX * sinZ,
+			sinY * cosX * cosZ - cosY * sinX * sinZ,
+			cosY * cosX * sinZ - sinY * sinX * cosZ,
+			cosY * cosX * cosZ + sinY * sinX * sinZ,
+		);
+	}
+
+	static RotationAxis(axis: Vector3, angle: number): Quaternion {
+		const factor = Math.sin(angle / 2) / (axis.length() || 1);
+		return new Quaternion(axis.x * factor, axis.y * factor, axis.z * factor, Math.cos(angle / 2));
+	}
+
+	/** The turn of a matrix, whatever its scaling. */
+	static FromRotationMatrix(matrix: Matrix): Quaternion {
+		const rotation = new Quaternion();
+		matrix.decompose(undefined, rotation);
+		return rotation;
+	}
+
+	/** The shortest way from one orientation to another, at even speed. */
+	static Slerp(a: Quaternion, b: Quaternion, t: number): Quaternion {
+		const dot = a.dot(b);
+		const sign = dot < 0 ? -1 : 1;
+		const angle = Math.acos(Math.min(1, Math.abs(dot)));
+		if (angle < 1e-4) {
+			return a.scale(1 - t).addInPlace(b.scale(t * sign));
+		}
+		const sine = Math.sin(angle);
+		return a.scale(Math.sin((1 - t) * angle) / sine).addInPlace(b.scale((Math.sin(t * angle) / sine) * sign));
+	}
+}
+
+const unitScaling = { x: 1, y: 1, z: 1 };
+const noOffset = { x: 0, y: 0, z: 0 };

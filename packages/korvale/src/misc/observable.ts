@@ -1,0 +1,74 @@
+/** The handle of one registration. */
+export interface Observer<T> {
+	callback: (payload: T) => void;
+	once: boolean;
+}
+
+/**
+ * An event without a scene. All events of the engine are of this type, and its methods stay on the prototype:
+ * whoever replaces `add`, `addOnce`, `remove` or `clear` there sees every registration of the page.
+ */
+export class Observable<T = void> {
+	private _observers: Observer<T>[] = [];
+	private _notifying = 0;
+
+	add(callback: (payload: T) => void): Observer<T> {
+		return this._register({ callback, once: false });
+	}
+
+	addOnce(callback: (payload: T) => void): Observer<T> {
+		return this._register({ callback, once: true });
+	}
+
+	remove(target: Observer<T> | ((payload: T) => void) | null | undefined): boolean {
+		const index = this._observers.findIndex((observer) => observer === target || observer.callback === target);
+		if (index < 0) {
+			return false;
+		}
+		this._ownList().splice(index, 1);
+		return true;
+	}
+
+	clear(): void {
+		this._observers = [];
+	}
+
+	/** Calls the observers in the order in which they came. Those that leave meanwhile are passed over, new ones wait for the next time. */
+	notify(payload?: T): void {
+		const observers = this._observers;
+		if (observers.length === 0) {
+			return;
+		}
+		this._notifying++;
+		try {
+			for (const observer of observers) {
+				if (observers !== this._observers && !this._observers.includes(observer)) {
+					continue;
+				}
+				if (observer.once) {
+					this.remove(observer);
+				}
+				observer.callback(payload as T); // events without payload are of type void
+			}
+		} finally {
+			this._notifying--;
+		}
+	}
+
+	hasObservers(): boolean {
+		return this._observers.length > 0;
+	}
+
+	private _register(observer: Observer<T>): Observer<T> {
+		this._ownList().push(observer);
+		return observer;
+	}
+
+	/** The list to change: a new one while the present one is being walked. */
+	private _ownList(): Observer<T>[] {
+		if (this._notifying > 0) {
+			this._observers = this._observers.slice();
+		}
+		return this._observers;
+	}
+}

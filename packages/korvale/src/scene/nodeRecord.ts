@@ -1,0 +1,34 @@
+import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { GetClass } from "../misc/registries.ts";
+import type { Node } from "./node.ts";
+
+/** Reads what all kinds of nodes have in common. The parent is only noted: it may not have been loaded yet. */
+export function readNodeRecord(node: Node, record: PlainRecord): void {
+	node.name = record.name ?? node.name;
+	node.id = record.id ?? node.id;
+	node.uniqueId = record.uniqueId ?? node.uniqueId;
+	node._waitingParsedUniqueId = record.uniqueId ?? null;
+	node._waitingParentId = record.parentId ?? null;
+	node._waitingParentInstanceIndex = record.parentInstanceIndex ?? null;
+	if (record.metadata) {
+		node.metadata = CopyRecord(record.metadata);
+	}
+	if (record.isEnabled !== undefined) {
+		node.setEnabled(record.isEnabled);
+	}
+	readAnimations(node, record);
+}
+
+function readAnimations(node: Node, record: PlainRecord): void {
+	const type = GetClass("KORVALE.Animation") as { Parse(record: PlainRecord): Node["animations"][number] } | undefined;
+	if (type && record.animations) {
+		node.animations = record.animations.map((animation: PlainRecord) => type.Parse(animation));
+	}
+	if (record.ranges) {
+		node.animationRanges = record.ranges.map((range: Node["animationRanges"][number]) => ({ ...range }));
+	}
+	if (record.autoAnimate) {
+		const { autoAnimateFrom: from, autoAnimateTo: to, autoAnimateLoop: loop, autoAnimateSpeed: speed } = record;
+		node.getScene().beginAnimation(node, from ?? 0, to ?? 0, loop ?? false, speed || 1);
+	}
+}

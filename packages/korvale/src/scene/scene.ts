@@ -1,0 +1,446 @@
+import { AnimationPlayer } from "../animations/animationPlayer.ts";
+import type { Animatable, Animation } from "../animations/index.ts";
+import type { Camera } from "../cameras/index.ts";
+import type { Engine } from "../engine/index.ts";
+import type { StandardMaterial } from "../materials/index.ts";
+import { Color3, Color4 } from "../maths/color.ts";
+import { Matrix } from "../maths/matrix.ts";
+import type { Plane } from "../maths/plane.ts";
+import type { AbstractMesh, Mesh } from "../meshes/index.ts";
+import { Observable } from "../misc/observable.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { PickingInfo, Ray } from "../picking/index.ts";
+import type { BaseTexture } from "../textures/index.ts";
+import type { FrameStage, StageListener } from "./frameStages.ts";
+import { lastScene } from "./lastScene.ts";
+import { SceneLists } from "./sceneLists.ts";
+import { ScenePointer } from "./scenePointer.ts";
+import { type MeshPredicate, service, type TrianglePredicate } from "./services.ts";
+import { refreshWorldMatrices } from "./worldMatrix.ts";
+
+/** Links and machinery, off the enumerable fields: whoever walks a scene's values must not get lost in them. */
+const inner = Symbol("inner");
+
+interface SceneInner {
+	engine: Engine;
+	isDisposed: boolean;
+	activeCamera: Camera | null;
+	pointer: ScenePointer;
+	player: AnimationPlayer;
+	defaultMaterial: StandardMaterial | null;
+	/** The engine frame in which animations last advanced. */
+	advancedFrame: number;
+	/** When this scene last advanced outside the engine's frames. */
+	lastAdvance: number;
+	stageListeners: StageListener[];
+}
+
+export class Scene extends SceneLists {
+	static readonly FOGMODE_NONE = 0;
+	static readonly FOGMODE_EXP = 1;
+	static readonly FOGMODE_EXP2 = 2;
+	static readonly FOGMODE_LINEAR = 3;
+
+	uniqueId = NextUniqueId();
+	metadata: PlainRecord | null = null;
+	reservedDataStore: PlainRecord | null = null;
+
+	spriteManagers: PlainRecord[] = [];
+	layers: PlainRecord[] = [];
+	effectLayers: PlainRecord[] = [];
+	soundTracks?: PlainRecord[];
+	postProcesses: PlainRecord[] = [];
+	/** Animations of the scene's own values. */
+	animations: Animation[] = [];
+
+	clearColor = new Color4(0.2, 0.2, 0.3, 1);
+	ambientColor = new Color3(0, 0, 0);
+	environmentTexture: BaseTexture | null = null;
+	environmentIntensity = 1;
+	iblIntensity = 1;
+	fogEnabled = true;
+	fogMode: number = Scene.FOGMODE_NONE;
+	fogStart = 0;
+	fogEnd = 1000;
+	fogDensity = 0.1;
+	fogColor = new Color3(0.2, 0.2, 0.3);
+	clipPlane: Plane | null = null;
+	readonly useRightHandedSystem = false;
+
+	/** Clears the picture before this scene is drawn; off for a scene that lies over another. */
+	autoClear = true;
+	forceWireframe = false;
+	postProcessesEnabled = true;
+	texturesEnabled = true;
+	lightsEnabled = true;
+	shadowsEnabled = true;
+	renderTargetsEnabled = true;
+	particlesEnabled = true;
+	animationsEnabled = true;
+
+	pickOnPointerDown = true;
+	/** A tap brings along what lies under the pointer. */
+	pickOnPointerUp = true;
+	pickOnPointerMove = true;
+	/** Where the pointer is, in page pixels from the top left corner of the picture. */
+	pointerX = 0;
+	pointerY = 0;
+
+	/** Milliseconds by which the last frame moved things on. */
+	deltaTime = 0;
+	/** Moves things on by 1/60 s in each rendered frame, however long it took. */
+	useConstantAnimationDeltaTime = false;
+
+	readonly onBeforeAnimationsObservable = new Observable<Scene>();
+	readonly onBeforeRenderObservable = new Observable<Scene>();
+	readonly onAfterRenderObservable = new Observable<Scene>();
+	readonly onDisposeObservable = new Observable<Scene>();
+	readonly onPointerTapObservable = new Observable<{ event: PointerEvent; pickInfo: PickingInfo | null }>();
+
+	[inner]: SceneInner;
+
+	constructor(engine: Engine) {
+		super();
+		this[inner] = {
+			engine,
+			isDisposed: false,
+			activeCamera: null,
+			pointer: new ScenePointer(this, engine),
+			player: new AnimationPlayer(),
+			defaultMaterial: null,
+			advancedFrame: -1,
+			lastAdvance: 0,
+			stageListeners: [],
+		};
+		engine.scenes.push(this);
+		lastScene.current = this;
+	}
+
+	getClassName(): string {
+		return "Scene";
+	}
+
+	getEngine(): Engine {
+		return this[inner].engine;
+	}
+
+	get isDisposed(): boolean {
+		return this[inner].isDisposed;
+	}
+
+	/** Draws whatever has no material of its own. */
+	get defaultMaterial(): StandardMaterial {
+		this[inner].defaultMaterial ??= service("createDefaultMaterial")(this);
+		return this[inner].defaultMaterial;
+	}
+
+	getPhysicsEngine(): PlainRecord | null {
+		return null;
+	}
+
+	// ── Cameras ──
+
+	get activeCamera(): Camera | null {
+		return this[inner].activeCamera;
+	}
+
+	set activeCamera(camera: Camera | null) {
+		this[inner].activeCamera = camera ?? null;
+	}
+
+	/** When the active camera goes, the first of the others takes over; without any, nothing is drawn. */
+	override removeCamera(camera: Camera): void {
+		super.removeCamera(camera);
+		if (this.activeCamera === camera) {
+			this.activeCamera = this.cameras[0] ?? null;
+		}
+	}
+
+	getViewMatrix(): Matrix {
+		return this.activeCamera?.getViewMatrix() ?? new Matrix();
+	}
+
+	getProjectionMatrix(): Matrix {
+		return this.activeCamera?.getProjectionMatrix() ?? new Matrix();
+	}
+
+	/** View × projection of the active camera. */
+	getTransformMatrix(): Matrix {
+		return this.getViewMatrix().multiply(this.getProjectionMatrix());
+	}
+
+	// ── A frame ──
+
+	/** Moves things on (once in each frame of the engine, however many views show the scene) and draws one picture. */
+	render(): void {
+		const own = this[inner];
+		if (own.isDisposed) {
+			return;
+		}
+		const start = performance.now();
+		own.engine.prepareView();
+		this._advance();
+		this.onBeforeRenderObservable.notify(this);
+		if (!own.isDisposed) {
+			this._draw();
+			this._report("frame", start);
+			this.onAfterRenderObservable.notify(this);
+		}
+	}
+
+	private _advance(): void {
+		const own = this[inner];
+		const { engine } = own;
+		if (engine.isInFrame && own.advancedFrame === engine.frameId) {
+			return;
+		}
+		own.advancedFrame = engine.frameId;
+		const now = performance.now();
+		const sinceLast = own.lastAdvance === 0 ? 0 : Math.min(1000, now - own.lastAdvance);
+		own.lastAdvance = now;
+		// A scene that was not rendered for a while goes on where it stood: only the engine's last frame counts.
+		const passed = engine.isInFrame ? engine.getDeltaTime() : sinceLast;
+		this.deltaTime = this.useConstantAnimationDeltaTime ? 1000 / 60 : passed;
+
+		this.onBeforeAnimationsObservable.notify(this);
+		if (this.animationsEnabled) {
+			const start = performance.now();
+			own.player.advance(this.deltaTime);
+			this._report("animations", start);
+		}
+		for (const camera of this.cameras) {
+			camera.checkInputs();
+		}
+	}
+
+	private _draw(): void {
+		const { engine } = this[inner];
+		const activeCamera = this.activeCamera;
+		const camera = engine.activeView?.camera ?? activeCamera;
+		if (!camera) {
+			return;
+		}
+		// Billboards, skies and scripts that ask for the active camera mean the one of this picture.
+		this.activeCamera = camera;
+		try {
+			const start = performance.now();
+			camera.getWorldMatrix();
+			refreshWorldMatrices([this.transformNodes, this.meshes, this.lights, this.cameras]);
+			for (const skeleton of this.skeletons) {
+				skeleton.prepare();
+			}
+			camera.notifyViewChange();
+			this._report("activeMeshes", start);
+			const drawStart = performance.now();
+			engine.drawing?.render(this, camera);
+			this._report("render", drawStart);
+		} finally {
+			if (this.activeCamera === camera) {
+				this.activeCamera = activeCamera;
+			}
+		}
+	}
+
+	private _report(stage: FrameStage, start: number): void {
+		const listeners = this[inner].stageListeners;
+		if (listeners.length > 0) {
+			const passed = performance.now() - start;
+			for (const listener of listeners) {
+				listener(stage, passed);
+			}
+		}
+	}
+
+	/** For measuring; gives the function that ends it. */
+	listenToStages(listener: StageListener): () => void {
+		const own = this[inner];
+		own.stageListeners = [...own.stageListeners, listener];
+		return () => {
+			own.stageListeners = own.stageListeners.filter((other) => other !== listener);
+		};
+	}
+
+	// ── Animations ──
+
+	/** The running animations. */
+	get animatables(): Animatable[] {
+		return this[inner].player.running;
+	}
+
+	/** Frame time relative to 60 frames a second. */
+	getAnimationRatio(): number {
+		return (this.deltaTime * 60) / 1000;
+	}
+
+	/** Runs the target's own animations. */
+	beginAnimation(target: object, from: number, to: number, loop = false, speedRatio = 1, onEnd?: () => void): Animatable {
+		const { animations } = target as { animations?: Animation[] | null };
+		return this.beginDirectAnimation(target, animations ?? [], from, to, loop, speedRatio, onEnd);
+	}
+
+	/** Runs any animations on any object, whether it lists them or not. */
+	beginDirectAnimation(
+		target: object,
+		animations: Animation[],
+		from: number,
+		to: number,
+		loop = false,
+		speedRatio = 1,
+		onEnd?: () => void,
+	): Animatable {
+		return this[inner].player.begin(target, animations, { from, to, loop, speedRatio, onEnd });
+	}
+
+	/** Ends every animation of the target; its values stay as they are. */
+	stopAnimation(target: object): void {
+		this[inner].player.stop(target);
+	}
+
+	stopAllAnimations(): void {
+		this[inner].player.stopAll();
+	}
+
+	// ── What was drawn ──
+
+	/** The meshes that the active camera sees. Worked out when asked, since no frame needs it. */
+	getActiveMeshes(): AbstractMesh[] {
+		const camera = this.activeCamera;
+		return camera ? this.meshes.filter((mesh) => isDrawn(mesh, camera)) : [];
+	}
+
+	getActiveIndices(): number {
+		return this.getActiveMeshes().reduce((sum, mesh) => sum + mesh.getTotalIndices(), 0);
+	}
+
+	getActiveBones(): number {
+		const skeletons = new Set(this.getActiveMeshes().map((mesh) => mesh.skeleton));
+		return [...skeletons].reduce((sum, skeleton) => sum + (skeleton?.bones.length ?? 0), 0);
+	}
+
+	getActiveParticles(): number {
+		return this.particleSystems.reduce((sum, system) => sum + (system.getActiveCount?.() ?? 0), 0);
+	}
+
+	getTotalVertices(): number {
+		return this.meshes.reduce((sum, mesh) => sum + mesh.getTotalVertices(), 0);
+	}
+
+	/** All pictures and geometry are there, or have failed. */
+	isReady(): boolean {
+		return (
+			this.textures.every((texture) => texture.isReady() || texture.loadingError) &&
+			this.meshes.every((mesh) => (mesh as Partial<Mesh>).delayLoadState !== 2) // Mesh.DELAYLOADSTATE_LOADING
+		);
+	}
+
+	async whenReadyAsync(): Promise<void> {
+		while (!this.isReady() && !this.isDisposed) {
+			await new Promise((resolve) => setTimeout(resolve, 20));
+		}
+	}
+
+	// ── Picking, in page pixels from the top left corner of the picture ──
+
+	/** The nearest hit. With a predicate it alone decides; without one pickable, visible and enabled meshes count. */
+	pick(x: number, y: number, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate, camera?: Camera | null): PickingInfo {
+		return this.pickWithRay(this.createPickingRay(x, y, camera), predicate, trianglePredicate);
+	}
+
+	pickWithRay(ray: Ray, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate): PickingInfo {
+		return service("pickWithRay")(this, ray, predicate, trianglePredicate);
+	}
+
+	multiPick(x: number, y: number, predicate?: MeshPredicate): PickingInfo[] {
+		return service("multiPickWithRay")(this, this.createPickingRay(x, y), predicate);
+	}
+
+	createPickingRay(x: number, y: number, camera?: Camera | null): Ray {
+		return service("createPickingRay")(this, x, y, camera ?? this.activeCamera);
+	}
+
+	// ── For viewers ──
+
+	/** An orbit camera that frames all there is, in place of the present camera, and a light if there is none. */
+	createDefaultCameraAndLight(): void {
+		service("createDefaultCameraAndLight")(this);
+	}
+
+	createDefaultEnvironment(options?: PlainRecord): PlainRecord {
+		return service("createDefaultEnvironment")(this, options);
+	}
+
+	createDefaultSkybox(texture: BaseTexture, options?: PlainRecord): Mesh {
+		return service("createDefaultSkybox")(this, texture, options);
+	}
+
+	dispose(): void {
+		const own = this[inner];
+		if (own.isDisposed) {
+			return;
+		}
+		own.isDisposed = true;
+		this.onDisposeObservable.notify(this);
+		own.player.stopAll();
+		own.pointer.dispose();
+		// From the end, where taking out of a long list costs nothing.
+		for (const nodes of [this.rootNodes, this.meshes, this.transformNodes, this.lights, this.cameras]) {
+			for (let node = nodes.at(-1); node; node = nodes.at(-1)) {
+				const count = nodes.length;
+				node.dispose();
+				if (nodes.length === count) {
+					nodes.pop();
+				}
+			}
+		}
+		const others = [
+			this.animationGroups,
+			this.particleSystems,
+			this.spriteManagers,
+			this.effectLayers,
+			this.layers,
+			this.postProcesses,
+			this.skeletons,
+			this.morphTargetManagers,
+			this.geometries,
+			this.multiMaterials,
+			this.materials,
+			this.textures,
+		] as { dispose?(): void }[][];
+		for (const list of others) {
+			for (const object of list.slice().reverse()) {
+				object.dispose?.();
+			}
+			list.length = 0;
+		}
+		own.activeCamera = null;
+		own.engine.drawing?.forgetScene(this);
+		const index = own.engine.scenes.indexOf(this);
+		if (index >= 0) {
+			own.engine.scenes.splice(index, 1);
+		}
+		if (lastScene.current === this) {
+			lastScene.current = own.engine.scenes.at(-1) ?? null;
+		}
+		for (const event of [
+			this.onBeforeAnimationsObservable,
+			this.onBeforeRenderObservable,
+			this.onAfterRenderObservable,
+			this.onDisposeObservable,
+			this.onPointerTapObservable,
+		]) {
+			event.clear();
+		}
+	}
+}
+
+function isDrawn(mesh: AbstractMesh, camera: Camera): boolean {
+	return (
+		mesh.isVisible &&
+		mesh.visibility > 0 &&
+		(mesh.layerMask & camera.layerMask) !== 0 &&
+		mesh.getTotalVertices() > 0 &&
+		mesh.isEnabled() &&
+		(mesh.alwaysSelectAsActiveMesh || camera.isInFrustum(mesh))
+	);
+}

@@ -1,0 +1,294 @@
+import type { AnimationGroup } from "../animations/index.ts";
+import type { Camera } from "../cameras/index.ts";
+import type { Light } from "../lights/index.ts";
+import type { Material, MultiMaterial } from "../materials/index.ts";
+import type { AbstractMesh, Geometry, MorphTargetManager, Skeleton } from "../meshes/index.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import type { BaseTexture } from "../textures/index.ts";
+import type { AssetContainer } from "./assetContainer.ts";
+import { links, type Node } from "./node.ts";
+import { ObjectLists } from "./objectLists.ts";
+import type { TransformNode } from "./transformNode.ts";
+
+type ListName = keyof ObjectLists;
+type NodeListName = "meshes" | "transformNodes" | "lights" | "cameras";
+
+interface Named {
+	id?: string;
+	uniqueId?: number;
+	name?: string;
+}
+
+function firstWith<T extends Named, K extends keyof Named>(key: K, value: Named[K], ...lists: readonly T[][]): T | null {
+	for (const list of lists) {
+		const found = list.find((object) => object[key] === value);
+		if (found) {
+			return found;
+		}
+	}
+	return null;
+}
+
+/**
+ * What a scene holds. Each list keeps the order in which objects came, and look-ups give the first match in it.
+ * Removing never disposes: the object keeps all its references and is whole again once it is added back.
+ */
+export class SceneLists extends ObjectLists {
+	/** All nodes of the scene that hang under no other. */
+	rootNodes: Node[] = [];
+
+	/** The containers that take new objects while collecting is stopped; null: nobody takes them. */
+	private _collectors: (AssetContainer | null)[] = [];
+
+	/** Until `resumeCollecting`, new objects join only `container`. Stops may be nested. */
+	stopCollecting(container: AssetContainer | null = null): void {
+		this._collectors.push(container);
+	}
+
+	resumeCollecting(): void {
+		this._collectors.pop();
+	}
+
+	addMesh(mesh: AbstractMesh): void {
+		this._addNode("meshes", mesh);
+	}
+
+	removeMesh(mesh: AbstractMesh): void {
+		this._removeNode("meshes", mesh);
+	}
+
+	addTransformNode(node: TransformNode): void {
+		this._addNode("transformNodes", node);
+	}
+
+	removeTransformNode(node: TransformNode): void {
+		this._removeNode("transformNodes", node);
+	}
+
+	addLight(light: Light): void {
+		this._addNode("lights", light);
+	}
+
+	removeLight(light: Light): void {
+		this._removeNode("lights", light);
+	}
+
+	addCamera(camera: Camera): void {
+		this._addNode("cameras", camera);
+	}
+
+	removeCamera(camera: Camera): void {
+		this._removeNode("cameras", camera);
+	}
+
+	addMaterial(material: Material): void {
+		this._add("materials", material);
+	}
+
+	removeMaterial(material: Material): void {
+		this._remove("materials", material);
+	}
+
+	addMultiMaterial(material: MultiMaterial): void {
+		this._add("multiMaterials", material);
+	}
+
+	removeMultiMaterial(material: MultiMaterial): void {
+		this._remove("multiMaterials", material);
+	}
+
+	addTexture(texture: BaseTexture): void {
+		this._add("textures", texture);
+	}
+
+	removeTexture(texture: BaseTexture): void {
+		this._remove("textures", texture);
+	}
+
+	addGeometry(geometry: Geometry): void {
+		this._add("geometries", geometry);
+	}
+
+	removeGeometry(geometry: Geometry): void {
+		this._remove("geometries", geometry);
+	}
+
+	addSkeleton(skeleton: Skeleton): void {
+		this._add("skeletons", skeleton);
+	}
+
+	removeSkeleton(skeleton: Skeleton): void {
+		this._remove("skeletons", skeleton);
+	}
+
+	addMorphTargetManager(manager: MorphTargetManager): void {
+		this._add("morphTargetManagers", manager);
+	}
+
+	removeMorphTargetManager(manager: MorphTargetManager): void {
+		this._remove("morphTargetManagers", manager);
+	}
+
+	addAnimationGroup(group: AnimationGroup): void {
+		this._add("animationGroups", group);
+	}
+
+	removeAnimationGroup(group: AnimationGroup): void {
+		this._remove("animationGroups", group);
+	}
+
+	addParticleSystem(system: PlainRecord): void {
+		this._add("particleSystems", system);
+	}
+
+	removeParticleSystem(system: PlainRecord): void {
+		this._remove("particleSystems", system);
+	}
+
+	/** A node of the scene has got its first parent, or lost its last one. */
+	_rootChanged(node: Node): void {
+		const index = this.rootNodes.lastIndexOf(node);
+		if (index >= 0) {
+			this.rootNodes.splice(index, 1);
+		}
+		if (!node.parent) {
+			this.rootNodes.push(node);
+		}
+	}
+
+	/** Takes a node that ends out of whatever list has it. */
+	_forgetNode(node: Node): void {
+		for (const name of ["meshes", "transformNodes", "lights", "cameras"] as const) {
+			if ((this[name] as Node[]).lastIndexOf(node) >= 0) {
+				this._removeNode(name, node);
+				return;
+			}
+		}
+	}
+
+	/** True when the object has joined the scene itself, and was not there before. */
+	private _add(name: ListName, object: object): boolean {
+		const collector = this._collectors.at(-1);
+		const lists = collector === undefined ? (this as ObjectLists) : collector;
+		const list = lists?.[name] as object[] | undefined;
+		if (!list || list.includes(object)) {
+			return false;
+		}
+		list.push(object);
+		return lists === this;
+	}
+
+	protected _remove(name: ListName, object: object): boolean {
+		const list = this[name] as object[];
+		const index = list.lastIndexOf(object);
+		if (index < 0) {
+			return false;
+		}
+		list.splice(index, 1);
+		return true;
+	}
+
+	private _addNode(name: NodeListName, node: Node): void {
+		// The node knows whether it is here: searching the list would make ten thousand additions slow.
+		if (this._collectors.length === 0 && !node[links].isListed) {
+			(this[name] as Node[]).push(node);
+		} else if (!this._add(name, node)) {
+			return;
+		}
+		if (!node.parent) {
+			this.rootNodes.push(node);
+		}
+		node._listedChanged(true);
+	}
+
+	protected _removeNode(name: NodeListName, node: Node): void {
+		if (!this._remove(name, node)) {
+			return;
+		}
+		const root = this.rootNodes.lastIndexOf(node);
+		if (root >= 0) {
+			this.rootNodes.splice(root, 1);
+		}
+		node._listedChanged(false);
+	}
+
+	getNodeById(id: string): Node | null {
+		return firstWith<Node, "id">("id", id, this.meshes, this.transformNodes, this.lights, this.cameras);
+	}
+
+	getNodeByName(name: string): Node | null {
+		return firstWith<Node, "name">("name", name, this.meshes, this.transformNodes, this.lights, this.cameras);
+	}
+
+	getNodeByUniqueId(id: number): Node | null {
+		return firstWith<Node, "uniqueId">("uniqueId", id, this.transformNodes, this.meshes, this.lights, this.cameras);
+	}
+
+	getMeshById(id: string): AbstractMesh | null {
+		return firstWith("id", id, this.meshes);
+	}
+
+	getMeshByName(name: string): AbstractMesh | null {
+		return firstWith("name", name, this.meshes);
+	}
+
+	getMeshByUniqueId(id: number): AbstractMesh | null {
+		return firstWith("uniqueId", id, this.meshes);
+	}
+
+	getTransformNodeById(id: string): TransformNode | null {
+		return firstWith("id", id, this.transformNodes);
+	}
+
+	getCameraById(id: string): Camera | null {
+		return firstWith("id", id, this.cameras);
+	}
+
+	getLightById(id: string): Light | null {
+		return firstWith("id", id, this.lights);
+	}
+
+	getMaterialById(id: string): Material | null {
+		return firstWith<Material, "id">("id", id, this.materials, this.multiMaterials);
+	}
+
+	getMaterialByName(name: string): Material | null {
+		return firstWith<Material, "name">("name", name, this.materials, this.multiMaterials);
+	}
+
+	getMaterialByUniqueId(id: number): Material | null {
+		return firstWith<Material, "uniqueId">("uniqueId", id, this.materials, this.multiMaterials);
+	}
+
+	getTextureByUniqueId(id: number): BaseTexture | null {
+		return firstWith("uniqueId", id, this.textures);
+	}
+
+	getGeometryById(id: string): Geometry | null {
+		return firstWith("id", id, this.geometries);
+	}
+
+	getSkeletonById(id: string): Skeleton | null {
+		return firstWith("id", id, this.skeletons);
+	}
+
+	getSkeletonByName(name: string): Skeleton | null {
+		return firstWith("name", name, this.skeletons);
+	}
+
+	getMorphTargetManagerByUniqueId(id: number): MorphTargetManager | null {
+		return firstWith("uniqueId", id, this.morphTargetManagers);
+	}
+
+	getAnimationGroupByName(name: string): AnimationGroup | null {
+		return firstWith("name", name, this.animationGroups);
+	}
+
+	getParticleSystemById(id: string): PlainRecord | null {
+		return firstWith<PlainRecord, "id">("id", id, this.particleSystems);
+	}
+
+	getParticleSystemByUniqueId(id: number): PlainRecord | null {
+		return firstWith<PlainRecord, "uniqueId">("uniqueId", id, this.particleSystems);
+	}
+}

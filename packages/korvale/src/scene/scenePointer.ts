@@ -1,0 +1,82 @@
+import type { Engine } from "../engine/index.ts";
+import type { Scene } from "./scene.ts";
+
+/** How far, in page pixels, the pointer may slip between press and release of a tap. */
+const tapSlip = 10;
+
+/** The position of a pointer event in page pixels of the picture, which may stand letterboxed in its element. */
+function readPosition(event: PointerEvent, element: HTMLElement, engine: Engine): { x: number; y: number } {
+	const box = element.getBoundingClientRect();
+	const [x, y] = [event.clientX - box.left, event.clientY - box.top];
+	const level = engine.hardwareScalingLevel;
+	const [width, height] = [engine.getRenderWidth() * level, engine.getRenderHeight() * level];
+	const scale = Math.min(box.width / width, box.height / height);
+	if (!(scale > 0) || (Math.abs(width - box.width) < 2 && Math.abs(height - box.height) < 2)) {
+		return { x, y };
+	}
+	if (getComputedStyle(element).objectFit !== "contain") {
+		return { x: (x * width) / box.width, y: (y * height) / box.height };
+	}
+	return { x: (x - (box.width - width * scale) / 2) / scale, y: (y - (box.height - height * scale) / 2) / scale };
+}
+
+/** Keeps the scene's pointer position current and reports taps. */
+export class ScenePointer {
+	private _element: HTMLElement | null = null;
+	private _press: { id: number; x: number; y: number } | null = null;
+
+	constructor(
+		private readonly _scene: Scene,
+		private readonly _engine: Engine,
+	) {
+		this.follow();
+		_engine.onInputElementChangedObservable.add(this.follow);
+	}
+
+	/** Listens on the engine's present input element. */
+	readonly follow = (): void => {
+		this._stopListening();
+		this._element = this._engine.inputElement;
+		// While capturing, so that whoever stops a tap also stops the page's own listeners on the same element.
+		this._element?.addEventListener("pointermove", this._move, true);
+		this._element?.addEventListener("pointerdown", this._down, true);
+		this._element?.addEventListener("pointerup", this._up, true);
+	};
+
+	dispose(): void {
+		this._stopListening();
+		this._engine.onInputElementChangedObservable.remove(this.follow);
+	}
+
+	private _stopListening(): void {
+		this._element?.removeEventListener("pointermove", this._move, true);
+		this._element?.removeEventListener("pointerdown", this._down, true);
+		this._element?.removeEventListener("pointerup", this._up, true);
+		this._element = null;
+	}
+
+	private readonly _move = (event: PointerEvent): void => {
+		const { x, y } = readPosition(event, this._element!, this._engine);
+		this._scene.pointerX = x;
+		this._scene.pointerY = y;
+	};
+
+	private readonly _down = (event: PointerEvent): void => {
+		this._move(event);
+		this._press = { id: event.pointerId, x: event.clientX, y: event.clientY };
+	};
+
+	private readonly _up = (event: PointerEvent): void => {
+		this._move(event);
+		const press = this._press;
+		this._press = null;
+		const scene = this._scene;
+		if (press?.id !== event.pointerId || Math.hypot(event.clientX - press.x, event.clientY - press.y) > tapSlip) {
+			return;
+		}
+		if (scene.onPointerTapObservable.hasObservers()) {
+			const pickInfo = scene.pickOnPointerUp ? scene.pick(scene.pointerX, scene.pointerY) : null;
+			scene.onPointerTapObservable.notify({ event, pickInfo });
+		}
+	};
+}

@@ -1,0 +1,38 @@
+import type { Camera } from "../cameras/index.ts";
+import type { StandardMaterial } from "../materials/index.ts";
+import type { Vector3 } from "../maths/vector3.ts";
+import type { AbstractMesh, Mesh } from "../meshes/index.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import type { PickingInfo, Ray } from "../picking/index.ts";
+import type { BaseTexture } from "../textures/index.ts";
+import type { Scene } from "./scene.ts";
+
+export type MeshPredicate = (mesh: AbstractMesh) => boolean;
+export type TrianglePredicate = (p0: Vector3, p1: Vector3, p2: Vector3, ray: Ray) => boolean;
+
+/**
+ * What a scene offers and other rooms carry out. Each room puts its functions here when it loads, so that the scene
+ * imports none of them and any module may be loaded first.
+ */
+export interface SceneServices {
+	/** The nearest hit; a record without hit when there is none. */
+	pickWithRay(scene: Scene, ray: Ray, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate): PickingInfo;
+	/** The nearest hit of each mesh, nearest first. */
+	multiPickWithRay(scene: Scene, ray: Ray, predicate?: MeshPredicate): PickingInfo[];
+	createRay(origin: Vector3, direction: Vector3, length: number): Ray;
+	createPickingRay(scene: Scene, x: number, y: number, camera: Camera | null): Ray;
+	createDefaultMaterial(scene: Scene): StandardMaterial;
+	createDefaultCameraAndLight(scene: Scene): void;
+	createDefaultEnvironment(scene: Scene, options?: PlainRecord): PlainRecord;
+	createDefaultSkybox(scene: Scene, texture: BaseTexture, options?: PlainRecord): Mesh;
+}
+
+export const sceneServices: Partial<SceneServices> = {};
+
+export function service<K extends keyof SceneServices>(name: K): SceneServices[K] {
+	const found = sceneServices[name];
+	if (!found) {
+		throw new Error(`Scene.${name} needs the whole engine package: import it from "korvale".`);
+	}
+	return found as SceneServices[K];
+}

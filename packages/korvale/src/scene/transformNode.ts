@@ -1,0 +1,307 @@
+import { Matrix } from "../maths/matrix.ts";
+import { Quaternion } from "../maths/quaternion.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { BuildNodeOfType, RegisterNodeType } from "../misc/registries.ts";
+import { links, Node } from "./node.ts";
+import { readNodeRecord } from "./nodeRecord.ts";
+import type { Scene } from "./scene.ts";
+
+const turn = new Quaternion();
+const local = new Matrix();
+
+/** A matrix that is applied before the node's own scaling, turn and position. */
+interface PreTransform {
+	matrix: Matrix;
+	/** Undone again after scaling and turn, so that it only moves the point about which they work. */
+	isPivot: boolean;
+}
+
+const preTransform = Symbol("pre-transform");
+
+export class TransformNode extends Node {
+	position = new Vector3(0, 0, 0);
+	/** Euler angles in radians: about y, then x, then z. Out of use while `rotationQuaternion` is set. */
+	rotation = new Vector3(0, 0, 0);
+	scaling = new Vector3(1, 1, 1);
+	rotationQuaternion: Quaternion | null = null;
+	/** Turned to the camera: 0 none, or the sum of the axes 1 (x), 2 (y), 4 (z); 7 is all. */
+	billboardMode = 0;
+	/** Always around the camera, as a sky is. */
+	infiniteDistance = false;
+
+	[preTransform]: PreTransform | null = null;
+
+	protected override _joinScene(scene: Scene): void {
+		scene.addTransformNode(this);
+	}
+
+	override getClassName(): string {
+		return "TransformNode";
+	}
+
+	// ── World matrix ──
+
+	override _refreshWorld(pass: number): void {
+		const own = this[links];
+		const world = own.world;
+		if (world.pass === pass || world.isFrozen) {
+			return;
+		}
+		world.pass = pass;
+		const parent = own.parent;
+		let parentVersion = 0;
+		if (parent !== null) {
+			parent._refreshWorld(pass);
+			parentVersion = parent[links].world.version;
+		}
+		if (this.billboardMode !== 0 || this.infiniteDistance || this[preTransform] !== null) {
+			// These follow the camera, or a matrix that can be changed in place.
+			this._composeWorld(local, parent?.[links].world.matrix);
+			this._storeWorld(local);
+			world.seen[world.seenAt] = Number.NaN;
+			return;
+		}
+		const { position, rotationQuaternion, scaling } = this;
+		const turned = rotationQuaternion ?? this.rotation;
+		const w = rotationQuaternion === null || rotationQuaternion === undefined ? 2 : rotationQuaternion.w;
+		const seen = world.seen;
+		const at = world.seenAt;
+		if (
+			seen[at] === position.x &&
+			seen[at + 1] === position.y &&
+			seen[at + 2] === position.z &&
+			seen[at + 3] === turned.x &&
+			seen[at + 4] === turned.y &&
+			seen[at + 5] === turned.z &&
+			seen[at + 6] === w &&
+			seen[at + 7] === scaling.x &&
+			seen[at + 8] === scaling.y &&
+			seen[at + 9] === scaling.z &&
+			world.parentVersion === parentVersion &&
+			world.parent === parent &&
+			world.version !== 0
+		) {
+			return;
+		}
+		seen[at] = position.x;
+		seen[at + 1] = position.y;
+		seen[at + 2] = position.z;
+		seen[at + 3] = turned.x;
+		seen[at + 4] = turned.y;
+		seen[at + 5] = turned.z;
+		seen[at + 6] = w;
+		seen[at + 7] = scaling.x;
+		seen[at + 8] = scaling.y;
+		seen[at + 9] = scaling.z;
+		world.parent = parent;
+		world.parentVersion = parentVersion;
+		this._composeLocal(world.matrix);
+		if (parent !== null) {
+			world.matrix.multiplyToRef(parent[links].world.matrix, world.matrix);
+		}
+		world.version++;
+	}
+
+	protected override _composeLocal(result: Matrix): void {
+		const rotation = this.rotationQuaternion ?? Quaternion.FromEulerAngles(this.rotation.x, this.rotation.y, this.rotation.z, turn);
+		const before = this[preTransform];
+		if (!before) {
+			Matrix.Compose(this.scaling, rotation, this.position, result);
+			return;
+		}
+		Matrix.Compose(this.scaling, rotation, origin, result);
+		before.matrix.multiplyToRef(result, result);
+		if (before.isPivot) {
+			result.multiplyToRef(before.matrix.inverse(), result);
+		}
+		result.m[12] = result.m[12]! + this.position.x;
+		result.m[13] = result.m[13]! + this.position.y;
+		result.m[14] = result.m[14]! + this.position.z;
+	}
+
+	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
+		super._composeWorld(result, parentWorld);
+		const camera = this.getScene().activeCamera;
+		if (!camera || (!this.billboardMode && !this.infiniteDistance)) {
+			return;
+		}
+		if (this.billboardMode) {
+			const [scaling, position] = [new Vector3(), new Vector3()];
+			result.decompose(scaling, undefined, position);
+			const angles = camera.absoluteRotation.toEulerAngles();
+			const facing = Quaternion.FromEulerAngles(
+				this.billboardMode & 1 ? angles.x : 0,
+				this.billboardMode & 2 ? angles.y : 0,
+				this.billboardMode & 4 ? angles.z : 0,
+			);
+			const own = this.rotationQuaternion ?? this.rotation.toQuaternion();
+			Matrix.Compose(scaling, facing.multiply(own), position, result);
+		}
+		if (this.infiniteDistance) {
+			result.setTranslation(camera.globalPosition);
+		}
+	}
+
+	/** Holds the present world matrix, whatever the values or the parent do; for scenery that never moves. */
+	freezeWorldMatrix(): void {
+		this.computeWorldMatrix(true);
+		this[links].world.isFrozen = true;
+	}
+
+	unfreezeWorldMatrix(): void {
+		this[links].world.isFrozen = false;
+	}
+
+	get isWorldMatrixFrozen(): boolean {
+		return this[links].world.isFrozen;
+	}
+
+	getPivotMatrix(): Matrix {
+		return this[preTransform]?.matrix ?? new Matrix();
+	}
+
+	/** Scaling and turn work about the place to which this matrix brings the origin. */
+	setPivotMatrix(matrix: Matrix): void {
+		this[preTransform] = { matrix: matrix.clone(), isPivot: true };
+	}
+
+	/** A placement of the content inside the node. */
+	setPreTransformMatrix(matrix: Matrix): void {
+		this[preTransform] = { matrix: matrix.clone(), isPivot: false };
+	}
+
+	// ── In the world's terms ──
+
+	getAbsolutePosition(): Vector3 {
+		return this.getWorldMatrix().getTranslation();
+	}
+
+	setAbsolutePosition(position: Vector3): void {
+		const parentWorld = this.parent?.getWorldMatrix();
+		this.position.copyFrom(parentWorld ? Vector3.TransformPoint(position, parentWorld.inverse()) : position);
+	}
+
+	getAbsoluteRotation(): Quaternion {
+		return Quaternion.FromRotationMatrix(this.getWorldMatrix());
+	}
+
+	get forward(): Vector3 {
+		return Vector3.TransformDirection(Vector3.Forward(), this.getWorldMatrix()).normalize();
+	}
+
+	get right(): Vector3 {
+		return Vector3.TransformDirection(Vector3.Right(), this.getWorldMatrix()).normalize();
+	}
+
+	get up(): Vector3 {
+		return Vector3.TransformDirection(Vector3.Up(), this.getWorldMatrix()).normalize();
+	}
+
+	/** Changes the parent and keeps the place in the world. */
+	setParent(parent: Node | null): void {
+		const world = this.getWorldMatrix().clone();
+		this.parent = parent;
+		const wanted = parent ? world.multiply(parent.getWorldMatrix().inverse()) : world;
+		const rotation = new Quaternion();
+		wanted.decompose(this.scaling, rotation, this.position);
+		if (this.rotationQuaternion) {
+			this.rotationQuaternion.copyFrom(rotation);
+		} else {
+			rotation.toEulerAnglesToRef(this.rotation);
+		}
+	}
+
+	/** Turns the node so that its forward side faces a point of the world. */
+	lookAt(target: Vector3): void {
+		const turnToTarget = Quaternion.FromRotationMatrix(Matrix.LookAt(this.getAbsolutePosition(), target, Vector3.Up()).inverse());
+		const parentTurn = this.parent ? Quaternion.FromRotationMatrix(this.parent.getWorldMatrix()) : Quaternion.Identity();
+		const rotation = parentTurn.inverse().multiply(turnToTarget);
+		if (this.rotationQuaternion) {
+			this.rotationQuaternion.copyFrom(rotation);
+		} else {
+			rotation.toEulerAnglesToRef(this.rotation);
+		}
+	}
+
+	// ── Copies and files ──
+
+	clone(name: string, parent: Node | null = null, doNotCloneChildren = false): TransformNode | null {
+		const record = this.serialize();
+		const clone = (BuildNodeOfType(this.getClassName(), name, this.getScene()) ??
+			new TransformNode(name, this.getScene())) as TransformNode;
+		for (const key of ["id", "uniqueId", "parentId", "name"]) {
+			delete record[key];
+		}
+		readTransformRecord(clone, record);
+		clone.parent = parent;
+		if (!doNotCloneChildren) {
+			cloneChildren(this, clone);
+		}
+		return clone;
+	}
+
+	override serialize(record: PlainRecord = {}): PlainRecord {
+		super.serialize(record);
+		record.position = this.position.asArray();
+		record.rotation = this.rotation.asArray();
+		if (this.rotationQuaternion) {
+			record.rotationQuaternion = this.rotationQuaternion.asArray();
+		}
+		record.scaling = this.scaling.asArray();
+		const before = this[preTransform];
+		if (before) {
+			record[before.isPivot ? "pivotMatrix" : "localMatrix"] = before.matrix.asArray();
+		}
+		if (this.billboardMode) {
+			record.billboardMode = this.billboardMode;
+		}
+		if (this.infiniteDistance) {
+			record.infiniteDistance = true;
+		}
+		return record;
+	}
+
+	static Parse(record: PlainRecord, scene: Scene, _rootUrl?: string): TransformNode {
+		const built = BuildNodeOfType(record.type ?? "TransformNode", record.name ?? "", scene);
+		const node = (built ?? new TransformNode(record.name ?? "", scene)) as TransformNode; // registered under a transform node's name
+		readTransformRecord(node, record);
+		return node;
+	}
+}
+
+const origin = Vector3.Zero();
+
+/** Puts what a record holds into a node of any kind that has a transform; what is missing stays. */
+export function readTransformRecord(node: TransformNode, record: PlainRecord): void {
+	readNodeRecord(node, record);
+	if (record.position) {
+		node.position = Vector3.FromArray(record.position);
+	}
+	if (record.rotation) {
+		node.rotation = Vector3.FromArray(record.rotation);
+	}
+	if (record.rotationQuaternion) {
+		node.rotationQuaternion = Quaternion.FromArray(record.rotationQuaternion);
+	}
+	if (record.scaling) {
+		node.scaling = Vector3.FromArray(record.scaling);
+	}
+	if (record.localMatrix) {
+		node.setPreTransformMatrix(Matrix.FromArray(record.localMatrix));
+	} else if (record.pivotMatrix) {
+		node.setPivotMatrix(Matrix.FromArray(record.pivotMatrix));
+	}
+	node.billboardMode = record.billboardMode ?? node.billboardMode;
+	node.infiniteDistance = record.infiniteDistance ?? node.infiniteDistance;
+}
+
+/** Clones all that hangs under `source` and can be cloned. A child's clone is named after its new parent. */
+export function cloneChildren(source: Node, clone: Node): void {
+	for (const child of source.getChildren()) {
+		const cloneable = child as Node & { clone?: (name: string, parent: Node) => unknown }; // nodes of plug-ins may have none
+		cloneable.clone?.(`${clone.name}.${child.name}`, clone);
+	}
+}
+
+RegisterNodeType("TransformNode", (name, scene) => new TransformNode(name, scene));

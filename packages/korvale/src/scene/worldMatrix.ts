@@ -1,0 +1,56 @@
+// World matrices without "changed" flags: each node keeps the values that its matrix was last made of, and compares
+// them with the present ones. Ten thousand comparisons cost less than a millisecond, since all numbers of nodes made
+// one after the other lie side by side in one block of memory.
+
+import { Matrix } from "../maths/matrix.ts";
+import type { Node } from "./node.ts";
+
+/** Position, rotation (Euler or quaternion), scaling; see `TransformNode`. */
+const seenValues = 10;
+const numbersPerNode = 16 + seenValues;
+const nodesPerBlock = 128;
+
+let block = new Float64Array(0);
+let nextInBlock = 0;
+
+export class WorldMatrix {
+	readonly matrix: Matrix;
+	/** The values that `matrix` was made of stand here, from `seenAt` on. */
+	readonly seen: Float64Array;
+	readonly seenAt: number;
+	/** Counts up whenever `matrix` changes. 0: never computed. */
+	version = 0;
+	parent: Node | null = null;
+	parentVersion = 0;
+	/** The pass over the whole scene in which this one was last looked at. */
+	pass = 0;
+	isFrozen = false;
+
+	constructor() {
+		if (nextInBlock + numbersPerNode > block.length) {
+			block = new Float64Array(nodesPerBlock * numbersPerNode);
+			nextInBlock = 0;
+		}
+		this.matrix = new Matrix(new Float64Array(block.buffer, nextInBlock * 8, 16));
+		this.seen = block;
+		this.seenAt = nextInBlock + 16;
+		nextInBlock += numbersPerNode;
+	}
+}
+
+let currentPass = 0;
+
+/** Brings the matrices of all these nodes up to date, each node once. */
+export function refreshWorldMatrices(lists: readonly (readonly Node[])[]): void {
+	currentPass++;
+	for (const list of lists) {
+		for (const node of list) {
+			node._refreshWorld(currentPass);
+		}
+	}
+}
+
+/** A pass for one node and its ancestors. */
+export function startPass(): number {
+	return ++currentPass;
+}
