@@ -53,20 +53,21 @@ export class TargetCamera extends Camera {
 
 	/** Turns the camera to a point of the world, upright. Straight above or below it, the present side stays. */
 	setTarget(target: Vector3): void {
-		const { parent } = this;
-		const local = parent ? Vector3.TransformPoint(target, parent.getWorldMatrix().inverse()) : target;
-		const way = local.subtract(this.position);
+		const parentWorld = this.parent?.getWorldMatrix();
+		const eye = parentWorld ? Vector3.TransformPoint(this.position, parentWorld) : this.position;
+		const way = target.subtract(eye);
 		const distance = way.length();
 		this[aim].shown.copyFrom(this._target.copyFrom(target));
 		if (distance === 0) {
 			return;
 		}
-		this[aim].distance = parent
-			? Vector3.Distance(target, parent ? Vector3.TransformPoint(this.position, parent.getWorldMatrix()) : this.position)
-			: distance;
+		this[aim].distance = distance;
+		if (parentWorld) {
+			Vector3.TransformDirection(way, parentWorld.inverse(), way);
+		}
 		const flat = Math.hypot(way.x, way.z);
 		const angles = this.rotationQuaternion?.toEulerAngles() ?? this.rotation;
-		const yaw = flat > distance * 1e-9 ? Math.atan2(way.x, way.z) : angles.y;
+		const yaw = flat > Math.abs(way.y) * 1e-9 ? Math.atan2(way.x, way.z) : angles.y;
 		angles.set(Math.atan2(-way.y, flat), yaw, 0);
 		this.rotationQuaternion?.copyFrom(angles.toQuaternion());
 	}

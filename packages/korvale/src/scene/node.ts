@@ -210,7 +210,7 @@ export class Node {
 		}
 		world.pass = pass;
 		own.parent?._refreshWorld(pass);
-		this._composeWorld(scratch, own.parent?.[links].world.matrix);
+		this._composeWorld(scratch, own.parent?.[links].world.matrix ?? null);
 		this._storeWorld(scratch);
 	}
 

@@ -14,6 +14,7 @@ import type { PickingInfo, Ray } from "../picking/index.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { FrameStage, StageListener } from "./frameStages.ts";
 import { lastScene } from "./lastScene.ts";
+import type { Node } from "./node.ts";
 import { SceneLists } from "./sceneLists.ts";
 import { ScenePointer } from "./scenePointer.ts";
 import { type MeshPredicate, service, type TrianglePredicate } from "./services.ts";
@@ -150,9 +151,8 @@ export class Scene extends SceneLists {
 	}
 
 	/** When the active camera goes, the first of the others takes over; without any, nothing is drawn. */
-	override removeCamera(camera: Camera): void {
-		super.removeCamera(camera);
-		if (this.activeCamera === camera) {
+	protected override _nodeLeft(node: Node): void {
+		if (this.activeCamera === node) {
 			this.activeCamera = this.cameras[0] ?? null;
 		}
 	}

@@ -178,7 +178,7 @@ export class SceneLists extends ObjectLists {
 		return lists === this;
 	}
 
-	protected _remove(name: ListName, object: object): boolean {
+	private _remove(name: ListName, object: object): boolean {
 		const list = this[name] as object[];
 		const index = list.lastIndexOf(object);
 		if (index < 0) {
@@ -201,7 +201,7 @@ export class SceneLists extends ObjectLists {
 		node._listedChanged(true);
 	}
 
-	protected _removeNode(name: NodeListName, node: Node): void {
+	private _removeNode(name: NodeListName, node: Node): void {
 		if (!this._remove(name, node)) {
 			return;
 		}
@@ -210,7 +210,10 @@ export class SceneLists extends ObjectLists {
 			this.rootNodes.splice(root, 1);
 		}
 		node._listedChanged(false);
+		this._nodeLeft(node);
 	}
+
+	protected _nodeLeft(_node: Node): void {}
 
 	getNodeById(id: string): Node | null {
 		return firstWith<Node, "id">("id", id, this.meshes, this.transformNodes, this.lights, this.cameras);

@@ -57,7 +57,7 @@ export class TransformNode extends Node {
 		}
 		if (this.billboardMode !== 0 || this.infiniteDistance || this[preTransform] !== null) {
 			// These follow the camera, or a matrix that can be changed in place.
-			this._composeWorld(local, parent?.[links].world.matrix);
+			this._composeWorld(local, parent?.[links].world.matrix ?? null);
 			this._storeWorld(local);
 			world.seen[world.seenAt] = Number.NaN;
 			return;
@@ -121,15 +121,14 @@ export class TransformNode extends Node {
 	}
 
 	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
+		// Ask the camera first: its own ancestors may be composed in the same scratch matrix.
+		const camera = this.billboardMode || this.infiniteDistance ? this.getScene().activeCamera : null;
+		const eye = camera?.globalPosition;
+		const angles = this.billboardMode ? camera?.absoluteRotation.toEulerAngles() : null;
 		super._composeWorld(result, parentWorld);
-		const camera = this.getScene().activeCamera;
-		if (!camera || (!this.billboardMode && !this.infiniteDistance)) {
-			return;
-		}
-		if (this.billboardMode) {
+		if (angles) {
 			const [scaling, position] = [new Vector3(), new Vector3()];
 			result.decompose(scaling, undefined, position);
-			const angles = camera.absoluteRotation.toEulerAngles();
 			const facing = Quaternion.FromEulerAngles(
 				this.billboardMode & 1 ? angles.x : 0,
 				this.billboardMode & 2 ? angles.y : 0,
@@ -138,8 +137,8 @@ export class TransformNode extends Node {
 			const own = this.rotationQuaternion ?? this.rotation.toQuaternion();
 			Matrix.Compose(scaling, facing.multiply(own), position, result);
 		}
-		if (this.infiniteDistance) {
-			result.setTranslation(camera.globalPosition);
+		if (eye && this.infiniteDistance) {
+			result.setTranslation(eye);
 		}
 	}
 

@@ -1,0 +1,92 @@
+import { afterEach, describe, expect, test } from "vitest";
+import { Color3 } from "../maths/color.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import type { Scene } from "../scene/index.ts";
+import {
+	CopyFields,
+	FileReading,
+	GetPropertyByPath,
+	LoadFile,
+	LoadJson,
+	ParseFields,
+	SerializeFields,
+	SetPropertyByPath,
+	Tools,
+	WebRequest,
+} from "./index.ts";
+
+describe("property paths", () => {
+	test("read and write single numbers of nested values", () => {
+		const target = { material: { albedoColor: new Color3(0, 0, 0) } };
+		SetPropertyByPath(target, "material.albedoColor.g", 0.5);
+		expect(GetPropertyByPath(target, "material.albedoColor.g")).toBe(0.5);
+		expect(GetPropertyByPath(target, "material.missing.g")).toBeUndefined();
+		expect(() => SetPropertyByPath(target, "missing.g", 1)).toThrow('there is no "missing"');
+	});
+
+	test.each(["__proto__.polluted", "constructor.prototype.polluted", "a.constructor"])("refuse %s", (path) => {
+		expect(() => SetPropertyByPath({ a: {} }, path, 1)).toThrow("not allowed");
+		expect(() => GetPropertyByPath({ a: {} }, path)).toThrow("not allowed");
+		expect(Object.hasOwn(Object.prototype, "polluted")).toBe(false);
+	});
+});
+
+test("marked fields of a class and its base travel through a record", () => {
+	class Base {
+		static serializedFields = { speed: "value" } as const;
+		speed = 1;
+	}
+	class Derived extends Base {
+		static override serializedFields = { offset: "vector3", tint: "color3" } as never;
+		offset = new Vector3(1, 2, 3);
+		tint: Color3 | null = null;
+	}
+	const source = new Derived();
+	source.speed = 7;
+	const record = SerializeFields(source);
+	expect(record).toEqual({ speed: 7, offset: [1, 2, 3], tint: null });
+
+	const parsed = ParseFields(new Derived(), { ...record, tint: [1, 0, 0] }, null as unknown as Scene);
+	expect(parsed.offset).toEqual(new Vector3(1, 2, 3));
+	expect(parsed.tint).toEqual(new Color3(1, 0, 0));
+
+	const copy = new Derived();
+	CopyFields(source, copy);
+	expect(copy.offset).toEqual(source.offset);
+	expect(copy.offset).not.toBe(source.offset);
+});
+
+test("tags stay with their object", () => {
+	const group = {};
+	Tools.AddTags(group, "from-scene-link other");
+	expect(Tools.HasTag(group, "from-scene-link")).toBe(true);
+	Tools.RemoveTags(group, "other");
+	expect(Tools.GetTags(group)).toBe("from-scene-link");
+});
+
+describe("files", () => {
+	const open = WebRequest.prototype.open;
+	afterEach(() => {
+		WebRequest.prototype.open = open;
+		FileReading.read = null;
+	});
+
+	test("every load passes the replaceable request", async () => {
+		FileReading.read = async (url) => new TextEncoder().encode(`{ "read": "${url}" }`).buffer as ArrayBuffer;
+		WebRequest.prototype.open = function (method, url) {
+			open.call(this, method, `/public/${url}`);
+		};
+		expect(await LoadJson("data.json")).toEqual({ read: "/public/data.json" });
+	});
+
+	test("a failure names the file", async () => {
+		FileReading.read = async () => {
+			throw new Error("no such file");
+		};
+		await expect(LoadFile("gone.glb")).rejects.toThrow('Can\'t load "gone.glb": no such file');
+	});
+
+	test("inline data needs no file", async () => {
+		expect(new Uint8Array(await LoadFile("data:application/octet-stream;base64,AQID"))).toEqual(new Uint8Array([1, 2, 3]));
+	});
+});
