@@ -15,6 +15,10 @@ export interface Drawing {
 	/** Largest texture side, and compressed-texture suffixes in order of preference. */
 	readonly capabilities: { maxTextureSize: number; textureFormats: string[] };
 	readonly drawCalls: number;
+	/** Asks the graphics card for the time that it takes; costs a little, so only while somebody looks. */
+	measureGpuTime?: boolean;
+	/** Nanoseconds that the last measured frame took; absent where the card doesn't tell. */
+	readonly gpuFrameTime?: number | null;
 	/** Frees everything that was made for a scene. */
 	forgetScene(scene: Scene): void;
 	/** Frees all that is cached; the next render builds it again. */

@@ -1,1 +1,3 @@
-export {};
+export * from "./engineInstrumentation.ts";
+export * from "./perfCounter.ts";
+export * from "./sceneInstrumentation.ts";

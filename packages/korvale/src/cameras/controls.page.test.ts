@@ -1,0 +1,100 @@
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
+
+let controls: TestPage<typeof import("./controls.page.ts")>;
+
+beforeAll(async () => {
+	controls = await openTestPage<typeof import("./controls.page.ts")>("packages/korvale/src/cameras/controls.page.ts");
+});
+
+afterEach(() => controls.call("close"));
+afterAll(() => controls.close());
+
+async function drag(dx: number, dy: number, button: "left" | "right" = "left") {
+	const { mouse } = controls.page;
+	await mouse.move(200, 150);
+	await mouse.down({ button });
+	await mouse.move(200 + dx, 150 + dy, { steps: 4 });
+	await mouse.up({ button });
+	await controls.page.waitForTimeout(60);
+}
+
+async function hold(key: string) {
+	await controls.page.keyboard.down(key);
+	await controls.page.waitForTimeout(120);
+	await controls.page.keyboard.up(key);
+	await controls.page.waitForTimeout(60);
+}
+
+describe("a free camera", () => {
+	test("turns with the mouse and flies with its keys", async () => {
+		await controls.call("open", "free");
+		await drag(100, 50);
+		const { rotation } = await controls.call("read");
+		expect(rotation[0]).toBeCloseTo(0.2);
+		expect(rotation[1]).toBeCloseTo(0.4);
+
+		await hold("ArrowUp");
+		const { position } = await controls.call("read");
+		expect(position[0]).toBeGreaterThan(0);
+		expect(position[1]).toBeLessThan(0);
+		await controls.page.waitForTimeout(60);
+		expect((await controls.call("read")).position).toEqual(position);
+	});
+
+	test("takes new keys at once, and none while the user types elsewhere", async () => {
+		await controls.call("open", "free");
+		await controls.call("changeKeys", "W");
+		await controls.page.focus("input");
+		await hold("w");
+		expect((await controls.call("read")).position[2]).toBe(0);
+		await controls.page.mouse.click(200, 150);
+		await hold("w");
+		expect((await controls.call("read")).position[2]).toBeGreaterThan(0);
+	});
+
+	test("lets one input rest alone, or all of them", async () => {
+		await controls.call("open", "free");
+		await controls.call("detachInput", "mouse");
+		await drag(100, 0);
+		expect((await controls.call("read")).rotation[1]).toBe(0);
+		await hold("ArrowUp");
+		const { position } = await controls.call("read");
+		expect(position[2]).toBeGreaterThan(0);
+		await controls.call("detach");
+		await hold("ArrowUp");
+		expect((await controls.call("read")).position).toEqual(position);
+	});
+
+	test("follows made-up events", async () => {
+		await controls.call("open", "free");
+		await controls.call("sendMadeUpEvents");
+		const { rotation, position } = await controls.call("read");
+		expect(rotation[1]).toBeCloseTo(0.4);
+		expect(Math.hypot(...position)).toBeGreaterThan(0);
+	});
+});
+
+test("an orbiting camera orbits, pans and zooms", async () => {
+	await controls.call("open", "orbit");
+	await drag(100, 0);
+	const orbited = await controls.call("read");
+	expect(orbited.position[0]).toBeLessThan(0);
+	expect(Math.hypot(...orbited.position)).toBeCloseTo(100);
+	await controls.page.mouse.wheel(0, 100);
+	await controls.page.waitForTimeout(60);
+	expect(Math.hypot(...(await controls.call("read")).position)).toBeCloseTo(110);
+	await drag(0, 100, "right");
+	expect((await controls.call("read")).position[1]).toBeGreaterThan(10);
+});
+
+test("taps are told from drags, and can be kept from the page", async () => {
+	await controls.call("open", "free");
+	await drag(100, 0);
+	expect(await controls.call("read")).toMatchObject({ taps: 0, pageReleases: 1, pointer: [300, 150] });
+	await controls.page.mouse.click(40, 30);
+	expect(await controls.call("read")).toMatchObject({ taps: 1, pageReleases: 2, pointer: [40, 30] });
+	await controls.call("stopTaps");
+	await controls.page.mouse.click(40, 30);
+	expect(await controls.call("read")).toMatchObject({ taps: 2, pageReleases: 2 });
+});

@@ -1,0 +1,40 @@
+import type { Engine } from "../engine/index.ts";
+import { PerfCounter } from "./perfCounter.ts";
+
+/** Times what the graphics card does, in nanoseconds, where it can be asked. */
+export class EngineInstrumentation {
+	/** Missing until the graphics card has told a time. */
+	gpuFrameTimeCounter?: PerfCounter;
+
+	private readonly _engine: () => Engine;
+	private _captureGPUFrameTime = false;
+	private readonly _readTime = () => {
+		const time = this._engine().drawing?.gpuFrameTime;
+		if (this._captureGPUFrameTime && time) {
+			this.gpuFrameTimeCounter ??= new PerfCounter();
+			this.gpuFrameTimeCounter.add(time);
+		}
+	};
+
+	constructor(engine: Engine) {
+		this._engine = () => engine;
+		engine.onEndFrameObservable.add(this._readTime);
+	}
+
+	get captureGPUFrameTime(): boolean {
+		return this._captureGPUFrameTime;
+	}
+
+	set captureGPUFrameTime(value: boolean) {
+		this._captureGPUFrameTime = value;
+		const { drawing } = this._engine();
+		if (drawing) {
+			drawing.measureGpuTime = value;
+		}
+	}
+
+	dispose(): void {
+		this.captureGPUFrameTime = false;
+		this._engine().onEndFrameObservable.remove(this._readTime);
+	}
+}
