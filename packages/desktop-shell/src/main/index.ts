@@ -6,14 +6,10 @@
  *     const window = await shell.createWindow({ kind: "dashboard", page: "/…/build/pages/dashboard.html", visible: false });
  *     await window.once("ready");
  *     await window.show();
+ *
+ * What pages may ask for stands in ../messages.ts; one file in services/ answers each subject.
  */
-import type { Shell, ShellOptions } from "./types.ts";
-
 export type { Accelerator, Menu, MenuItem, MenuRole } from "./menu.ts";
 export type { MessageBoxOptions } from "./message-box.ts";
+export { createShell } from "./shell.ts";
 export type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowEvents, WindowOptions } from "./types.ts";
-
-/** Null when the profile is in use: the running instance got this start's command line through `onSecondStart`. */
-export async function createShell(_options: ShellOptions): Promise<Shell | null> {
-	throw new Error("The shell is still being built.");
-}

@@ -56,6 +56,8 @@ export interface Shell {
 export interface ShellEvents {
 	/** The last window has closed. The application decides whether it ends. */
 	"all-windows-closed": [];
+	/** A page called `application.quit()`. The application decides what to ask, and calls `quit`. */
+	"quit-requested": [];
 	/** macOS: the application was activated from the dock. */
 	activate: [];
 	/** The browser ended although nobody asked for it: the user quit it, or it crashed. Everything is cleaned up already. */

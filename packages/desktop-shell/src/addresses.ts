@@ -1,0 +1,23 @@
+// Addresses that both sides of the shell know. Any other path is a file of this machine.
+
+export const linkPath = "/~shell/link";
+export const requestPath = "/~shell/request";
+export const writePath = "/~shell/write";
+
+/** Header of a page's own requests: "<window id>.<secret>". */
+export const windowHeader = "x-shell-window";
+
+/** What the main process leaves in a window's page before its first script runs. The page's link takes it away. */
+export const birthmark = "__shellWindow";
+
+/** Requests and replies above this go as a stream over HTTP instead of through the link. */
+export const largeFile = 2 * 1024 * 1024;
+
+/** What one frame of the link may hold. */
+export const largestFrame = 512 * 1024 * 1024;
+
+/** "/home/u/50% #1.png" → an address that leads to exactly this file. Windows paths get a leading "/". */
+export function fileAddress(path: string): string {
+	const rooted = path.startsWith("/") ? path : `/${path}`;
+	return rooted.split("/").map(encodeURIComponent).join("/");
+}

@@ -1,0 +1,153 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { hostname } from "node:os";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout } from "node:timers/promises";
+import { Devtools, type DevtoolsEvent } from "./devtools.ts";
+import { findBrowser } from "./find-browser.ts";
+
+export interface BrowserOptions {
+	profileFolder: string;
+	/** Host name of the pages, led to `port` on the loopback address. */
+	host: string;
+	port: number;
+	debuggingPort: number;
+	headless: boolean;
+	env: NodeJS.ProcessEnv;
+	onEvent: (event: DevtoolsEvent) => void;
+	/** However it ended. */
+	onExit: () => void;
+}
+
+interface Screen {
+	isPrimary: boolean;
+	availWidth: number;
+	availHeight: number;
+}
+
+const quietFlags = [
+	"--no-first-run",
+	"--no-default-browser-check",
+	"--disable-background-networking",
+	"--disable-component-update",
+	"--disable-sync",
+	"--disable-quic",
+	"--disable-default-apps",
+	"--disable-search-engine-choice-screen",
+	"--hide-crash-restore-bubble",
+	"--disable-features=Translate,MediaRouter,GlobalMediaControls,AutofillServerCommunication,OptimizationHints",
+	// Credentials of web sites are no business of this profile, and asking for a key ring would stop the first start.
+	"--password-store=basic",
+	"--use-mock-keychain",
+];
+
+const pageFlags = [
+	// Frames go on in covered windows: a video is rendered there.
+	"--disable-backgrounding-occluded-windows",
+	"--disable-renderer-backgrounding",
+	"--disable-background-timer-throttling",
+	// A page that waits for a file dialog is not hung.
+	"--disable-hang-monitor",
+	// Windows that shared a process would wait for each other's dialogs.
+	"--renderer-process-limit=64",
+	"--force_high_performance_gpu",
+	"--autoplay-policy=no-user-gesture-required",
+	// Machines without a graphics card draw in software.
+	"--enable-unsafe-swiftshader",
+];
+
+/** Root can't have a sandbox; the second flag only spares the bar that warns of it on every window. */
+const rootFlags = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+
+function isAlive(id: number): boolean {
+	try {
+		process.kill(id, 0);
+		return true;
+	} catch {
+		return false;
+	}
+}
+
+/**
+ * A browser whose main process was killed takes a moment to end, and one that was killed itself leaves its lock behind.
+ * Either would make the next browser hand over to it or refuse to start. Only called by the profile's one owner.
+ */
+export async function endLeftOverBrowser(profileFolder: string): Promise<void> {
+	rmSync(join(profileFolder, "DevToolsActivePort"), { force: true });
+	const lock = join(profileFolder, "SingletonLock");
+	let owner = "";
+	try {
+		owner = readlinkSync(lock);
+	} catch {
+		return;
+	}
+	const [, host, id] = /^(.*)-(\d+)$/.exec(owner) ?? [];
+	if (host === hostname() && id) {
+		for (let waited = 0; waited < 3000 && isAlive(Number(id)); waited += 50) {
+			await setTimeout(50);
+		}
+		if (isAlive(Number(id)) && existsSync(lock)) {
+			process.kill(Number(id), "SIGKILL");
+			await setTimeout(100);
+		}
+	}
+	rmSync(lock, { force: true });
+}
+
+/** The user's Chromium with a profile of its own and, at first, no window. */
+export class Browser {
+	readonly devtools: Devtools;
+	readonly process: ChildProcess;
+	private readonly program = findBrowser();
+
+	constructor(private readonly options: BrowserOptions) {
+		const { host, port, debuggingPort, headless, env, onEvent, onExit } = options;
+		this.process = spawn(
+			this.program,
+			[
+				...this.profileFlags(),
+				"--remote-debugging-pipe",
+				`--remote-debugging-port=${debuggingPort}`,
+				`--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
+				...quietFlags,
+				...pageFlags,
+				...(headless ? ["--headless", "--screen-info={1600x900}"] : []),
+				...(env.KORVALE_CHROMIUM_FLAGS?.split(/\s+/).filter(Boolean) ?? []),
+				"--no-startup-window",
+			],
+			{ stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], env, detached: process.platform !== "win32" },
+		);
+		this.process.once("exit", onExit);
+		this.process.once("error", onExit);
+		const [, , , output, input] = this.process.stdio;
+		this.devtools = new Devtools(output as Writable, input as Readable, onEvent);
+	}
+
+	private profileFlags(): string[] {
+		return [`--user-data-dir=${this.options.profileFolder}`, ...rootFlags];
+	}
+
+	/** Chromium writes the port that it really listens on into the profile. */
+	readDebuggingPort(): number {
+		const file = join(this.options.profileFolder, "DevToolsActivePort");
+		return existsSync(file) ? Number(readFileSync(file, "utf8").split("\n")[0]) : this.options.debuggingPort;
+	}
+
+	/** Of the primary display, without task bars. */
+	async workArea(): Promise<{ width: number; height: number }> {
+		const { screenInfos } = await this.devtools.send<{ screenInfos: Screen[] }>("Emulation.getScreenInfos");
+		const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
+		return { width: screen?.availWidth ?? 1280, height: screen?.availHeight ?? 800 };
+	}
+
+	/** One more window: a second start with the same profile hands the address to the running browser. */
+	openWindow(address: string): void {
+		if (this.options.headless) {
+			void this.devtools.send("Target.createTarget", { url: address, newWindow: true }).catch(() => {});
+			return;
+		}
+		const starter = spawn(this.program, [...this.profileFlags(), `--app=${address}`], { stdio: "ignore", env: this.options.env });
+		starter.on("error", (error) => console.error("A window could not be opened.", error));
+	}
+}

@@ -1,0 +1,148 @@
+import { type ChildProcess, spawn } from "node:child_process";
+
+/**
+ * What the guard runs. As text, so that it needs no file of its own beside a bundled application.
+ * Lines on its standard input: "+id" watch a process, "-id" it has ended, "!id" end it and all that it started.
+ * When the input closes, the main process is gone, and all watched ones go too.
+ */
+const script = String.raw`
+const { execFileSync } = require("node:child_process");
+const fs = require("node:fs");
+const watched = new Set();
+
+function listProcesses() {
+	if (process.platform !== "linux") {
+		const lines = execFileSync("ps", ["-A", "-o", "pid=,ppid=,pgid=,lstart="], { encoding: "utf8" }).trim().split("\n");
+		return lines.map((line) => line.trim().split(/\s+/)).map(([id, parent, group, ...start]) => ({ id: +id, parent: +parent, group: +group, start: start.join(" ") }));
+	}
+	return fs.readdirSync("/proc").filter((name) => /^\d+$/.test(name)).flatMap((id) => {
+		try {
+			const text = fs.readFileSync("/proc/" + id + "/stat", "latin1");
+			const fields = text.slice(text.lastIndexOf(")") + 2).split(" ");
+			return fields[0] === "Z" ? [] : [{ id: +id, parent: +fields[1], group: +fields[3], start: fields[19] }];
+		} catch {
+			return [];
+		}
+	});
+}
+
+/** The processes themselves, what they started, and what shares their session though its parent has ended. */
+function familyOf(ids) {
+	const all = listProcesses();
+	const family = new Set(ids);
+	for (let size = -1; size !== family.size; ) {
+		size = family.size;
+		for (const { id, parent, group } of all) {
+			if (family.has(parent) || ids.includes(group)) {
+				family.add(id);
+			}
+		}
+	}
+	return all.filter(({ id }) => family.has(id) && id !== process.pid);
+}
+
+function signal(id, name) {
+	try {
+		process.kill(id, name);
+	} catch {}
+}
+
+function end(ids, done = () => {}) {
+	if (ids.length === 0) {
+		return done();
+	}
+	if (process.platform === "win32") {
+		for (const id of ids) {
+			try {
+				execFileSync("taskkill", ["/PID", String(id), "/T", "/F"], { stdio: "ignore", windowsHide: true });
+			} catch {}
+		}
+		return done();
+	}
+	const family = familyOf(ids);
+	for (const { id } of family) {
+		signal(id, "SIGHUP");
+		signal(id, "SIGTERM");
+	}
+	let rounds = 0;
+	const timer = setInterval(() => {
+		const now = listProcesses();
+		const left = family.filter((member) => now.some(({ id, start }) => id === member.id && start === member.start));
+		if (left.length > 0 && ++rounds < 20) {
+			return;
+		}
+		clearInterval(timer);
+		for (const { id } of left) {
+			signal(id, "SIGKILL");
+		}
+		done();
+	}, 50);
+}
+
+let rest = "";
+process.stdin.setEncoding("utf8");
+process.stdin.on("data", (chunk) => {
+	const lines = (rest + chunk).split("\n");
+	rest = lines.pop();
+	for (const line of lines) {
+		const id = Number(line.slice(1));
+		if (line[0] === "+") {
+			watched.add(id);
+		} else {
+			watched.delete(id);
+			if (line[0] === "!") {
+				end([id]);
+			}
+		}
+	}
+});
+process.stdin.on("end", () => end([...watched], () => process.exit()));
+for (const name of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+	process.on(name, () => {});
+}
+`;
+
+/**
+ * A small process that outlives this one by a second: it ends what the main process started, also when that was killed.
+ * Ending means the whole family: a shell's development server does not stay behind.
+ */
+export class Guard {
+	private readonly process: ChildProcess;
+
+	constructor() {
+		this.process = spawn(process.execPath, ["-e", script], {
+			stdio: ["pipe", "ignore", "ignore"],
+			// A Ctrl+C in the terminal that the application was started from is not for it.
+			detached: process.platform !== "win32",
+			windowsHide: true,
+		});
+		this.process.unref();
+		this.process.on("error", (error) => console.error("The guard of child processes could not start.", error));
+		this.process.stdin?.on("error", () => {});
+		(this.process.stdin as unknown as { unref?: () => void }).unref?.();
+	}
+
+	watch(id: number): void {
+		this.tell(`+${id}`);
+	}
+
+	/** It ended by itself. */
+	forget(id: number): void {
+		this.tell(`-${id}`);
+	}
+
+	endFamily(id: number): void {
+		this.tell(`!${id}`);
+	}
+
+	/** Nothing more to watch; whatever is still there goes. */
+	end(): void {
+		this.process.stdin?.end();
+	}
+
+	private tell(line: string): void {
+		if (this.process.stdin?.writable) {
+			this.process.stdin.write(`${line}\n`);
+		}
+	}
+}

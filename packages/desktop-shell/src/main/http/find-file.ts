@@ -1,0 +1,40 @@
+import { promises as fs, type Stats } from "node:fs";
+
+/** As `decodeURIComponent`, but a "%" that begins no escape stays what it is. */
+export function decodeLoosely(text: string): string {
+	return text.replace(/(?:%[0-9a-f]{2})+/gi, (escapes) => {
+		try {
+			return decodeURIComponent(escapes);
+		} catch {
+			return escapes;
+		}
+	});
+}
+
+/**
+ * The files that an address may mean, most literal first: pages hand over raw paths, whose names may hold "#", "%" and "?",
+ * but also paths with a query, a fragment or escapes of their own.
+ */
+export function* candidatePaths(target: string): Generator<string> {
+	const text = decodeLoosely(target);
+	const seen = new Set<string>();
+	const cuts = [text, text.replace(/\?[^/]*$/, ""), text.replace(/#[^/]*$/, ""), text.replace(/[?#].*$/, "")];
+	for (const candidate of [...cuts, ...cuts.map(decodeLoosely)]) {
+		// "/C:/..." is how a Windows path stands in an address.
+		const path = process.platform === "win32" ? candidate.replace(/^\/(?=[a-z]:)/i, "") : candidate;
+		if (!seen.has(path) && !path.includes("\0")) {
+			seen.add(path);
+			yield path;
+		}
+	}
+}
+
+export async function findFile(target: string): Promise<{ path: string; stats: Stats } | undefined> {
+	for (const path of candidatePaths(target)) {
+		const stats = await fs.stat(path).catch(() => undefined);
+		if (stats?.isFile()) {
+			return { path, stats };
+		}
+	}
+	return undefined;
+}

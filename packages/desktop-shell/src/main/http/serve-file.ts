@@ -1,0 +1,63 @@
+import { createReadStream } from "node:fs";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { pipeline } from "node:stream";
+import { lookup } from "mrmime";
+import { findFile } from "./find-file.ts";
+
+/** First and last byte asked for; null when the range lies outside the file. */
+export function readRange(header: string | undefined, size: number): { start: number; end: number } | null | undefined {
+	const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? "") ?? [];
+	if (first === undefined || last === undefined || (first === "" && last === "")) {
+		return undefined;
+	}
+	const start = first === "" ? Math.max(0, size - Number(last)) : Number(first);
+	const end = first === "" || last === "" ? size - 1 : Math.min(Number(last), size - 1);
+	return start <= end && start < size ? { start, end } : null;
+}
+
+const documentUses = new Set(["document", "iframe", "frame", "embed", "object"]);
+
+/** Names of built files hold a digest of their content. */
+const digestInName = /\/assets\/[^/]+-[\w-]{8}\.(js|css|wasm|woff2?)$/;
+
+export async function serveFile(request: IncomingMessage, response: ServerResponse, applicationFolder: string): Promise<void> {
+	const found = await findFile(request.url ?? "/");
+	if (!found) {
+		response.writeHead(404).end();
+		return;
+	}
+	const { path, stats } = found;
+	const isOwn = path.startsWith(`${applicationFolder}/`);
+	const tag = `"${stats.size.toString(36)}-${stats.mtimeMs.toString(36)}"`;
+	const type = lookup(path) ?? "application/octet-stream";
+	response.setHeader("content-type", /^text\/|javascript|json/.test(type) ? `${type};charset=utf-8` : type);
+	response.setHeader("x-content-type-options", "nosniff");
+	response.setHeader("accept-ranges", "bytes");
+	response.setHeader("etag", tag);
+	response.setHeader("cache-control", isOwn && digestInName.test(path) ? "max-age=31536000, immutable" : "no-cache");
+	if (!isOwn && documentUses.has(String(request.headers["sec-fetch-dest"]))) {
+		// A page or drawing of the user's that is shown as a document must not act as the application.
+		response.setHeader("content-security-policy", "sandbox");
+	}
+	if (request.headers["if-none-match"] === tag) {
+		response.writeHead(304).end();
+		return;
+	}
+	const range = readRange(request.headers.range, stats.size);
+	if (range === null) {
+		response.writeHead(416, { "content-range": `bytes */${stats.size}` }).end();
+		return;
+	}
+	const { start, end } = range ?? { start: 0, end: stats.size - 1 };
+	response.setHeader("content-length", end - start + 1);
+	if (range) {
+		response.setHeader("content-range", `bytes ${start}-${end}/${stats.size}`);
+	}
+	response.writeHead(range ? 206 : 200);
+	if (request.method === "HEAD" || stats.size === 0) {
+		response.end();
+		return;
+	}
+	// A page that no longer wants the file ends the stream; nothing is lost.
+	pipeline(createReadStream(path, { start, end, highWaterMark: 1024 * 1024 }), response, () => {});
+}

@@ -1,0 +1,166 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { type WebSocket, WebSocketServer } from "ws";
+import { largestFrame, linkPath, requestPath, windowHeader, writePath } from "../../addresses.ts";
+import { decodeFrame, encodeFrame, type Message } from "../../wire.ts";
+import { writeStream } from "../services/write-file.ts";
+import type { Page } from "../windows/page.ts";
+import type { Window } from "../windows/window.ts";
+import { readBody, TooLarge } from "./read-body.ts";
+import { serveFile } from "./serve-file.ts";
+import type { Wall } from "./wall.ts";
+
+export interface Sender {
+	window: Window;
+	page: Page;
+}
+
+export interface PageServerOptions {
+	wall: Wall;
+	applicationFolder: string;
+	/** The window that owns the secret, or nothing. */
+	findWindow: (credentials: string) => Window | undefined;
+	/** The address that a new window was opened with leads here; answers where its page lies. */
+	awaitBirth: (windowId: number) => Promise<string> | undefined;
+	/** Runs a named request. */
+	answer: (sender: Sender, name: string, args: unknown[]) => unknown;
+}
+
+const largestBlockingRequest = 64 * 1024 * 1024;
+const timeToIntroduce = 10_000;
+
+/** Serves all windows: files by their path, requests that block a page, and the link of each page. */
+export class PageServer {
+	private readonly server: Server;
+	private readonly links = new WebSocketServer({ noServer: true, maxPayload: largestFrame, perMessageDeflate: false });
+
+	constructor(private readonly options: PageServerOptions) {
+		this.server = createServer((request, response) => {
+			this.serve(request, response).catch((error) => {
+				if (!response.headersSent) {
+					const status = error instanceof TooLarge ? 413 : 500;
+					// The rest of a refused body is not read.
+					response.writeHead(status, { connection: "close", "content-type": "text/plain" }).end(String(error?.message ?? error));
+				} else {
+					response.destroy();
+				}
+			});
+		});
+		// A blocked page may wait for a dialog as long as its user likes, and a large file is written at the disk's pace.
+		this.server.requestTimeout = 0;
+		this.server.on("upgrade", (request, socket, head) => {
+			const refusal = request.url === linkPath ? options.wall.refuse(request) : "Unknown address.";
+			// Only browsers of this machine's other pages leave out nothing here: a page always names its origin.
+			if (refusal || request.headers.origin === undefined) {
+				socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
+				return;
+			}
+			this.links.handleUpgrade(request, socket, head, (link) => this.introduce(link));
+		});
+	}
+
+	async listen(): Promise<number> {
+		await new Promise<void>((resolve, reject) => {
+			this.server.once("error", reject);
+			this.server.listen(0, "127.0.0.1", resolve);
+		});
+		return (this.server.address() as AddressInfo).port;
+	}
+
+	close(): void {
+		for (const link of this.links.clients) {
+			link.terminate();
+		}
+		this.server.close();
+		this.server.closeAllConnections();
+	}
+
+	private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+		const refusal = this.options.wall.refuse(request);
+		if (refusal) {
+			response.writeHead(403, { connection: "close", "content-type": "text/plain" }).end(refusal);
+			return;
+		}
+		const target = request.url ?? "/";
+		if (target === requestPath || target.startsWith(`${writePath}?`)) {
+			await this.serveRequest(target, request, response);
+			return;
+		}
+		const [, birth] = /^\/~shell\/window\/(\d+)$/.exec(target) ?? [];
+		const address = birth && (await this.options.awaitBirth(Number(birth)));
+		if (address) {
+			response.writeHead(302, { location: address, "cache-control": "no-store" }).end();
+			return;
+		}
+		if (request.method !== "GET" && request.method !== "HEAD") {
+			response.writeHead(405).end();
+			return;
+		}
+		await serveFile(request, response, this.options.applicationFolder);
+	}
+
+	/** A page that waits for its answer, or one that streams a file to the disk. */
+	private async serveRequest(target: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+		const [credentials = "", documentId = ""] = String(request.headers[windowHeader] ?? "").split("/");
+		const window = this.options.findWindow(credentials);
+		const page = window?.pageOf(documentId);
+		if (!window || !page) {
+			response.writeHead(403, { connection: "close" }).end("Unknown window.");
+			return;
+		}
+		if (target !== requestPath) {
+			const query = new URLSearchParams(target.slice(writePath.length));
+			const mode = query.get("mode");
+			await writeStream(query.get("path") ?? "", request, mode ? Number(mode) : undefined);
+			response.writeHead(204).end();
+			return;
+		}
+		const [name, args] = decodeFrame(await readBody(request, largestBlockingRequest)) as [string, unknown[]];
+		let outcome: Message;
+		try {
+			outcome = ["reply", 0, await this.options.answer({ window, page }, name, args)];
+		} catch (error) {
+			outcome = ["failure", 0, error instanceof Error ? error : new Error(String(error))];
+		}
+		response.writeHead(200, { "content-type": "application/octet-stream", "cache-control": "no-store" }).end(encodeFrame(outcome));
+	}
+
+	/** The first message names the window with its secret; nothing else is read before it. */
+	private introduce(link: WebSocket): void {
+		const late = setTimeout(() => link.terminate(), timeToIntroduce);
+		link.on("error", () => link.terminate());
+		link.once("message", (data) => {
+			clearTimeout(late);
+			const [credentials = "", documentId = ""] = String(data).split("/");
+			const window = this.options.findWindow(credentials);
+			const page = window?.pageOf(documentId);
+			if (!window || !page) {
+				link.close(1008, "Unknown window.");
+				return;
+			}
+			window.connect(page, link);
+			link.on("message", (data, isBinary) => this.receive({ window, page }, data as Buffer, isBinary));
+			link.on("close", () => window.disconnect(page, link));
+		});
+	}
+
+	private receive(sender: Sender, data: Buffer, isBinary: boolean): void {
+		const messages = decodeFrame(isBinary ? data : data.toString()) as Message[];
+		for (const message of messages) {
+			if (message[0] === "send") {
+				const [, name, args] = message;
+				this.run(sender, name, args).catch((error) => console.error(`${name}:`, error));
+			} else if (message[0] === "request") {
+				const [, id, name, args] = message;
+				this.run(sender, name, args).then(
+					(value) => sender.page.post(["reply", id, value]),
+					(error) => sender.page.post(["failure", id, error instanceof Error ? error : new Error(String(error))]),
+				);
+			}
+		}
+	}
+
+	private async run(sender: Sender, name: string, args: unknown[]): Promise<unknown> {
+		return this.options.answer(sender, name, args);
+	}
+}

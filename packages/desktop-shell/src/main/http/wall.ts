@@ -1,0 +1,39 @@
+// The outer wall: what every request must show before anything is done for it.
+import { createHash, timingSafeEqual } from "node:crypto";
+import type { IncomingMessage } from "node:http";
+
+export const sessionCookie = "shell-session";
+
+const digest = (text: string) => createHash("sha256").update(text).digest();
+
+/** Takes the same time for every wrong guess. */
+export function isSameSecret(given: string, expected: string): boolean {
+	return timingSafeEqual(digest(given), digest(expected));
+}
+
+export class Wall {
+	constructor(
+		private readonly host: string,
+		private readonly session: string,
+	) {}
+
+	/** Why a request is turned away, or nothing. */
+	refuse(request: IncomingMessage): string | undefined {
+		const { host, origin, cookie = "" } = request.headers;
+		if (host !== this.host) {
+			return "Unknown host.";
+		}
+		if (origin !== undefined && origin !== `http://${this.host}`) {
+			return "Foreign origin.";
+		}
+		const site = request.headers["sec-fetch-site"];
+		if (site !== undefined && site !== "same-origin" && site !== "none") {
+			return "Foreign site.";
+		}
+		const given = cookie
+			.split(/;\s*/)
+			.find((part) => part.startsWith(`${sessionCookie}=`))
+			?.slice(sessionCookie.length + 1);
+		return given !== undefined && isSameSecret(given, this.session) ? undefined : "No session.";
+	}
+}

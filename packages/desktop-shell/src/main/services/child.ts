@@ -1,0 +1,63 @@
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import type { Guard } from "../guard.ts";
+import type { PageResource } from "../windows/page.ts";
+
+export interface ChildResult {
+	code: number;
+	stdout: string;
+	stderr: string;
+}
+
+/** A program with its list of arguments: no shell reads them. It ends with whoever owns it. */
+export class Child implements PageResource {
+	readonly result: Promise<ChildResult>;
+	private readonly process: ChildProcess;
+
+	constructor(
+		private readonly guard: Guard,
+		program: string,
+		args: string[],
+		options: SpawnOptions & { input?: string; timeout?: number; onOutput?: (text: string, stream: "stdout" | "stderr") => void } = {},
+	) {
+		const { input, timeout, onOutput, ...rest } = options;
+		this.process = spawn(program, args, { ...rest, stdio: ["pipe", "pipe", "pipe"], windowsHide: true });
+		const { pid, stdin, stdout, stderr } = this.process;
+		if (pid) {
+			guard.watch(pid);
+		}
+		const texts = { stdout: "", stderr: "" };
+		for (const [name, stream] of [
+			["stdout", stdout],
+			["stderr", stderr],
+		] as const) {
+			stream?.setEncoding("utf8").on("data", (text: string) => {
+				texts[name] += text;
+				onOutput?.(text, name);
+			});
+		}
+		// A program that reads nothing may have ended before its input was written.
+		stdin?.on("error", () => {});
+		stdin?.end(input ?? "");
+		const late = timeout ? setTimeout(() => this.end(), timeout) : undefined;
+		this.result = new Promise((resolve, reject) => {
+			this.process.once("error", reject);
+			this.process.once("close", (code, signal) => {
+				resolve({ code: code ?? (signal === "SIGKILL" ? 137 : 143), ...texts });
+			});
+		});
+		this.result
+			.catch(() => {})
+			.finally(() => {
+				clearTimeout(late);
+				if (pid) {
+					guard.forget(pid);
+				}
+			});
+	}
+
+	end(): void {
+		if (this.process.pid && this.process.exitCode === null && this.process.signalCode === null) {
+			this.guard.endFamily(this.process.pid);
+		}
+	}
+}

@@ -1,0 +1,57 @@
+import type { DialogOptions } from "../../messages.ts";
+import type { Guard } from "../guard.ts";
+import type { MessageBoxOptions } from "../message-box.ts";
+import type { Page } from "../windows/page.ts";
+import { Child } from "./child.ts";
+import { type Command, type FileDialogKind, findDialogProgram, type Question } from "./dialog-programs.ts";
+import type { HandlersOf } from "./handlers.ts";
+
+const start = (guard: Guard, { program, args, input, env }: Command) =>
+	new Child(guard, program, args, { input, env: env ? { ...process.env, ...env } : process.env });
+
+const fromSystem = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
+
+/** The page waits for it; a page that goes away takes its dialog along. */
+async function askForFiles(guard: Guard, page: Page, kind: FileDialogKind, options: DialogOptions): Promise<string[]> {
+	try {
+		const child = start(guard, findDialogProgram().files(kind, options));
+		const id = crypto.randomUUID();
+		page.own(id, child);
+		const { code, stdout, stderr } = await child.result;
+		page.release(Child, id);
+		if (code > 1 && !stdout) {
+			console.error(`The file dialog failed: ${stderr.trim()}`);
+		}
+		const paths = stdout.split(/\r?\n/).filter(Boolean);
+		// A chosen folder may come with a separator at its end.
+		return code === 0 ? paths.map((path) => fromSystem(path).replace(/(?<=[^:/])\/+$/, "")) : [];
+	} catch (error) {
+		console.error(error instanceof Error ? error.message : error);
+		return [];
+	}
+}
+
+export function createDialogs(guard: Guard): HandlersOf<"dialogs"> {
+	return {
+		"dialogs.openFile": async ({ page }, options) => (await askForFiles(guard, page, "openFile", options))[0] ?? "",
+		"dialogs.openFiles": ({ page }, options) => askForFiles(guard, page, "openFiles", options),
+		"dialogs.openFolder": async ({ page }, options) => (await askForFiles(guard, page, "openFolder", options))[0] ?? "",
+		"dialogs.saveFile": async ({ page }, options) => (await askForFiles(guard, page, "saveFile", options))[0] ?? "",
+	};
+}
+
+export async function showMessageBox(options: MessageBoxOptions, guard: Guard, icon?: string): Promise<number> {
+	const { buttons, cancelId = buttons.length - 1 } = options;
+	const ask = async (question: Question) => {
+		const program = findDialogProgram();
+		const result = await start(guard, program.question(question)).result;
+		return program.pressed(result, buttons);
+	};
+	try {
+		// Not every version knows how to show an icon; without it the question must still be asked.
+		return (await ask({ ...options, icon })) ?? (icon ? await ask(options) : undefined) ?? cancelId;
+	} catch (error) {
+		console.error(`"${options.message}" could not be asked.`, error instanceof Error ? error.message : error);
+		return cancelId;
+	}
+}

@@ -1,0 +1,13 @@
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { pipeline } from "node:stream/promises";
+import type { HandlersOf } from "./handlers.ts";
+
+export const digests: HandlersOf<"digests"> = {
+	"digests.compute": (_, algorithm, input) => createHash(algorithm).update(input).digest("hex"),
+	"digests.ofFile": async (_, algorithm, path) => {
+		const hash = createHash(algorithm);
+		await pipeline(createReadStream(path), hash);
+		return hash.digest("hex");
+	},
+};

@@ -1,0 +1,15 @@
+import { glob } from "tinyglobby";
+import type { GlobOptions } from "../../messages.ts";
+
+/** Names that begin with "." are neither found nor entered; the order is always the same. */
+export async function findByPattern(patterns: string[], { cwd, ignore, absolute, nodir }: GlobOptions): Promise<string[]> {
+	const found = await glob(patterns, {
+		cwd: cwd ?? process.cwd(),
+		ignore: ignore ?? [],
+		absolute: absolute ?? false,
+		onlyFiles: nodir ?? false,
+		expandDirectories: false,
+		followSymbolicLinks: false,
+	});
+	return found.map((path) => (path.length > 1 && path.endsWith("/") ? path.slice(0, -1) : path)).sort();
+}

@@ -1,0 +1,31 @@
+import type { Guard } from "../guard.ts";
+import { Child } from "./child.ts";
+import { findProgram } from "./find-program.ts";
+import type { HandlersOf } from "./handlers.ts";
+
+export function createProcesses(guard: Guard): HandlersOf<"processes"> {
+	return {
+		"processes.run": async ({ page }, id, program, args, options, reportOutput) => {
+			const { cwd, timeout, input } = options;
+			const env = options.env ?? process.env;
+			const found = findProgram(program, env);
+			if (!found && !program.includes("/")) {
+				throw Object.assign(new Error(`${program} was not found.`), { code: "ENOENT" });
+			}
+			const child = new Child(guard, found ?? program, args, {
+				cwd,
+				env,
+				timeout,
+				input,
+				onOutput: reportOutput ? (text, stream) => page.tell("processes.output", id, text, stream) : undefined,
+			});
+			page.own(id, child);
+			try {
+				return await child.result;
+			} finally {
+				page.release(Child, id);
+			}
+		},
+		"processes.kill": ({ page }, id) => page.find(Child, id)?.end(),
+	};
+}

@@ -1,0 +1,125 @@
+import { statSync } from "node:fs";
+import { type IPty, spawn } from "node-pty";
+import type { Guard } from "../guard.ts";
+import type { PageResource } from "../windows/page.ts";
+import { findProgram } from "./find-program.ts";
+import type { HandlersOf } from "./handlers.ts";
+
+interface TerminalRequest {
+	file?: string;
+	args?: string[] | string;
+	interactive?: boolean;
+	cwd?: string;
+	env?: Record<string, string>;
+	[setting: string]: unknown;
+}
+
+const isFile = (path: string) => statSync(path, { throwIfNoEntry: false })?.isFile() ?? false;
+
+/** The forced shell is the user's choice on Windows; one that has been removed since does not count. */
+function chooseShell(forced: string | undefined): string | undefined {
+	const system = process.platform === "win32" ? process.env.COMSPEC : process.env.SHELL;
+	return forced && forced !== "Automatic" && isFile(forced) ? forced : system || undefined;
+}
+
+const shellArguments = process.platform === "darwin" ? ["-l"] : [];
+
+export class Terminal implements PageResource {
+	private ended = false;
+
+	constructor(
+		private readonly guard: Guard,
+		private readonly pty: IPty,
+	) {
+		guard.watch(pty.pid);
+	}
+
+	hasEnded(): void {
+		this.ended = true;
+		this.guard.forget(this.pty.pid);
+	}
+
+	write(text: string): void {
+		this.pty.write(text);
+	}
+
+	resize(columns: number, rows: number): void {
+		this.pty.resize(Math.max(1, Math.floor(columns)), Math.max(1, Math.floor(rows)));
+	}
+
+	/** With all that was started in it: a development server would keep its port. */
+	end(): void {
+		if (this.ended) {
+			return;
+		}
+		try {
+			process.kill(this.pty.pid, 0);
+			this.guard.endFamily(this.pty.pid);
+			if (process.platform === "win32") {
+				this.pty.kill();
+			}
+		} catch (error) {
+			console.log("Process already killed:", error instanceof Error ? error.message : error);
+		}
+	}
+}
+
+/** One text is a ready command line, which only Windows knows. */
+const listArguments = (args: string[] | string) => (typeof args === "string" && process.platform !== "win32" ? [args] : args);
+
+export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
+	return {
+		"terminals.start": ({ page }, id, command, options, forcedShell) => {
+			const { file, args = [], interactive = false, cwd, env, ...settings } = options as TerminalRequest;
+			const shell = chooseShell(forcedShell);
+			const program = file ? (findProgram(file, env ?? process.env) ?? file) : shell;
+			if (!program) {
+				return false;
+			}
+			const pty = spawn(program, file ? listArguments(args) : shellArguments, {
+				name: "xterm-color",
+				cols: 80,
+				rows: 30,
+				encoding: "utf8",
+				useConpty: false,
+				cwd: cwd ?? process.cwd(),
+				env: env ?? process.env,
+				...settings,
+			});
+			const terminal = page.own(id, new Terminal(guard, pty));
+			let output = "";
+			const flush = () => {
+				if (output) {
+					page.tell("terminals.data", id, output);
+					output = "";
+				}
+			};
+			// Both come after this answer: the acknowledgement is on its way before the first output.
+			pty.onData((text) => {
+				if (!output) {
+					setImmediate(flush);
+				}
+				output += text;
+			});
+			pty.onExit(({ exitCode }) => {
+				flush();
+				terminal.hasEnded();
+				page.release(Terminal, id);
+				page.tell("terminals.exit", id, exitCode);
+			});
+			if (!file && !interactive) {
+				const isSystemInterpreter = program.toLowerCase() === process.env.COMSPEC?.toLowerCase();
+				const line = isSystemInterpreter ? command.replaceAll("/", "\\") : command;
+				setImmediate(() => pty.write(`${line}\n\rexit\n\r`));
+			}
+			return true;
+		},
+		"terminals.write": ({ page }, id, text) => page.find(Terminal, id)?.write(text),
+		"terminals.resize": ({ page }, id, columns, rows) => page.find(Terminal, id)?.resize(columns, rows),
+		"terminals.kill": ({ page }, id) => {
+			// Its exit code still comes.
+			page.find(Terminal, id)?.end();
+			page.release(Terminal, id);
+		},
+	};
+}

@@ -1,0 +1,123 @@
+import { promises as fs } from "node:fs";
+import { homedir } from "node:os";
+import { basename, dirname, join, relative, resolve } from "node:path";
+import type { Guard } from "../guard.ts";
+import { Child } from "./child.ts";
+import { windowsProgram } from "./dialog-programs.ts";
+
+const userId = () => process.getuid?.() ?? 0;
+
+const deviceOf = async (path: string) => (await fs.lstat(path)).dev;
+
+/** The highest folder on the same disk. */
+async function findMountPoint(path: string): Promise<string> {
+	const device = await deviceOf(path);
+	let folder = path;
+	while (dirname(folder) !== folder && (await deviceOf(dirname(folder))) === device) {
+		folder = dirname(folder);
+	}
+	return folder;
+}
+
+/** A disk's own trash: the shared folder that its owner prepared, else one of the user's. */
+async function prepareTrashOfDisk(top: string): Promise<string> {
+	const shared = await fs.lstat(join(top, ".Trash")).catch(() => undefined);
+	const isSafe = shared?.isDirectory() && (shared.mode & 0o1000) !== 0;
+	const folder = isSafe ? join(top, ".Trash", String(userId())) : join(top, `.Trash-${userId()}`);
+	await fs.mkdir(folder, { recursive: true, mode: 0o700 });
+	return folder;
+}
+
+async function moveAcrossDisks(from: string, to: string): Promise<void> {
+	try {
+		await fs.rename(from, to);
+	} catch (error) {
+		if ((error as NodeJS.ErrnoException).code !== "EXDEV") {
+			throw error;
+		}
+		await fs.cp(from, to, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
+		await fs.rm(from, { recursive: true });
+	}
+}
+
+const twoDigits = (value: number) => String(value).padStart(2, "0");
+
+function localTime(date: Date): string {
+	const day = [date.getFullYear(), twoDigits(date.getMonth() + 1), twoDigits(date.getDate())].join("-");
+	return `${day}T${[date.getHours(), date.getMinutes(), date.getSeconds()].map(twoDigits).join(":")}`;
+}
+
+const encodePath = (path: string) => path.split("/").map(encodeURIComponent).join("/");
+
+/** Claims a free name by writing its record first, as the freedesktop trash wants it. */
+async function claimName(trash: string, name: string, originalPath: string): Promise<string> {
+	const record = `[Trash Info]\nPath=${encodePath(originalPath)}\nDeletionDate=${localTime(new Date())}\n`;
+	for (let number = 1; ; number++) {
+		const candidate = number === 1 ? name : `${name}.${number}`;
+		try {
+			await fs.writeFile(join(trash, "info", `${candidate}.trashinfo`), record, { flag: "wx", mode: 0o600 });
+			return candidate;
+		} catch (error) {
+			if ((error as NodeJS.ErrnoException).code !== "EEXIST") {
+				throw error;
+			}
+		}
+	}
+}
+
+/** The trash that an item goes to, and the folder that its record counts from. */
+async function chooseTrash(item: string): Promise<{ trash: string; top: string }> {
+	const home = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "Trash");
+	await fs.mkdir(home, { recursive: true, mode: 0o700 });
+	if ((await deviceOf(item)) !== (await deviceOf(home))) {
+		const top = await findMountPoint(dirname(item));
+		// Where the user may not write at the top of a disk, the home trash takes a copy.
+		const trash = await prepareTrashOfDisk(top).catch(() => undefined);
+		if (trash) {
+			return { trash, top };
+		}
+	}
+	return { trash: home, top: "" };
+}
+
+async function trashOnLinux(path: string): Promise<void> {
+	const item = resolve(path);
+	const { trash, top } = await chooseTrash(item);
+	await fs.mkdir(join(trash, "files"), { recursive: true, mode: 0o700 });
+	await fs.mkdir(join(trash, "info"), { recursive: true, mode: 0o700 });
+	const name = await claimName(trash, basename(item), top ? relative(top, item) : item);
+	try {
+		await moveAcrossDisks(item, join(trash, "files", name));
+	} catch (error) {
+		await fs.rm(join(trash, "info", `${name}.trashinfo`), { force: true });
+		throw error;
+	}
+}
+
+const appleScript = 'on run argv\ntell application "Finder" to delete (POSIX file (item 1 of argv) as alias)\nend run';
+
+const powerShellScript = `
+Add-Type -AssemblyName Microsoft.VisualBasic
+$path = $env:SHELL_TRASH_PATH
+if (Test-Path -LiteralPath $path -PathType Container) { $kind = 'DeleteDirectory' } else { $kind = 'DeleteFile' }
+[Microsoft.VisualBasic.FileIO.FileSystem]::$kind($path, 'OnlyErrorDialogs', 'SendToRecycleBin')`;
+
+async function trashWith(child: Child, path: string): Promise<void> {
+	const { code, stderr } = await child.result;
+	if (code !== 0) {
+		throw new Error(`${path} did not go to the trash: ${stderr.trim()}`);
+	}
+}
+
+/** One file or folder into the system's trash. A name's backslashes are separators on Windows only. */
+export function trashItem(path: string, guard: Guard): Promise<void> {
+	if (process.platform === "darwin") {
+		return trashWith(new Child(guard, "/usr/bin/osascript", ["-e", appleScript, path]), path);
+	}
+	if (process.platform === "win32") {
+		const env = { ...process.env, SHELL_TRASH_PATH: path.replaceAll("/", "\\") };
+		const args = ["-NoProfile", "-Command", powerShellScript];
+		return trashWith(new Child(guard, windowsProgram("WindowsPowerShell/v1.0/powershell.exe"), args, { env }), path);
+	}
+	return trashOnLinux(path);
+}

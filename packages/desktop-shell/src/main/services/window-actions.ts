@@ -1,0 +1,39 @@
+import type { RunningShell } from "../shell.ts";
+import type { HandlersOf } from "./handlers.ts";
+
+interface RemoteValue {
+	result: { objectId?: string; value?: unknown };
+}
+
+/** All of them act on the window whose page asks. */
+export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
+	return {
+		"window.minimize": ({ window }) => window.minimize(),
+		"window.toggleMaximize": ({ window }) => window.toggleMaximize(),
+		"window.close": async ({ window }) => {
+			await window.close();
+		},
+		"window.ready": ({ window }, kind) => window.emit("ready", kind),
+		"window.setTitle": ({ window }, title) => window.setTitle(title),
+		"window.setProgress": ({ window }, fraction) => window.setProgress(fraction),
+		"window.loaded": ({ window }) => window.emit("loaded"),
+		"window.focused": ({ window }) => shell.noteFocus(window),
+		"window.hidden": ({ window }) => window.keepFramesGoing(),
+		"window.openDevTools": ({ window }) => window.openDevTools(),
+		"window.accelerator": ({ window }, name) => shell.pressAccelerator(name, window),
+		/** The page keeps the dropped files under `key`; only the browser knows where they lie. */
+		"window.droppedPaths": async ({ window }, key) => {
+			const paths: string[] = [];
+			for (let index = 0; ; index++) {
+				const expression = `self[${JSON.stringify(key)}]?.[${index}]`;
+				const file = await window.command<RemoteValue>("Runtime.evaluate", { expression });
+				const objectId = file?.result.objectId;
+				if (!objectId) {
+					return paths;
+				}
+				const info = await window.command<{ path: string }>("DOM.getFileInfo", { objectId });
+				paths.push((info?.path ?? "").replaceAll(process.platform === "win32" ? "\\" : "/", "/"));
+			}
+		},
+	};
+}

@@ -1,0 +1,40 @@
+import { randomUUID } from "node:crypto";
+import { createWriteStream, promises as fs } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import type { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+
+/** A name beside the target, so that the final rename stays on one disk. */
+const temporaryName = (path: string) => join(dirname(path), `.${basename(path).slice(0, 100)}.${randomUUID().slice(0, 8)}.tmp`);
+
+/** Writes beside the target, then renames: a write that fails, or a crash, leaves the old file whole. */
+async function replaceFile(path: string, mode: number | undefined, write: (temporary: string, mode: number) => Promise<void>) {
+	// A link stays a link: the file behind it is replaced.
+	const target = await fs.realpath(path).catch(() => path);
+	const former = await fs.stat(target).catch(() => undefined);
+	if (former?.isDirectory()) {
+		throw Object.assign(new Error(`${path} is a folder.`), { code: "EISDIR" });
+	}
+	const temporary = temporaryName(target);
+	const finalMode = mode ?? (former ? former.mode & 0o777 : 0o666);
+	try {
+		await write(temporary, finalMode);
+		if (mode !== undefined || former) {
+			await fs.chmod(temporary, finalMode);
+		}
+		await fs.rename(temporary, target);
+	} catch (error) {
+		await fs.rm(temporary, { force: true });
+		throw error;
+	}
+}
+
+export function writeFile(path: string, content: string | Uint8Array, mode?: number): Promise<void> {
+	return replaceFile(path, mode, (temporary, finalMode) => fs.writeFile(temporary, content, { mode: finalMode, flag: "wx" }));
+}
+
+export function writeStream(path: string, content: Readable, mode?: number): Promise<void> {
+	return replaceFile(path, mode, (temporary, finalMode) =>
+		pipeline(content, createWriteStream(temporary, { mode: finalMode, flags: "wx" })),
+	);
+}

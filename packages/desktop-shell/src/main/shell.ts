@@ -1,0 +1,285 @@
+import { randomBytes } from "node:crypto";
+import { arch, availableParallelism, homedir, tmpdir } from "node:os";
+import { birthmark, fileAddress } from "../addresses.ts";
+import type { WindowBirth } from "../messages.ts";
+import { Browser, endLeftOverBrowser } from "./browser/browser.ts";
+import type { DevtoolsEvent } from "./browser/devtools.ts";
+import { Events } from "./events.ts";
+import { Guard } from "./guard.ts";
+import { PageServer, type Sender } from "./http/server.ts";
+import { isSameSecret, sessionCookie, Wall } from "./http/wall.ts";
+import type { Menu } from "./menu.ts";
+import { Accelerators } from "./menu-keys.ts";
+import type { MessageBoxOptions } from "./message-box.ts";
+import { prepareProfileFolder } from "./profile.ts";
+import { showMessageBox } from "./services/dialogs.ts";
+import { createHandlers } from "./services/index.ts";
+import { openUrl } from "./services/system.ts";
+import { becomeOnlyInstance } from "./single-instance.ts";
+import type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowOptions } from "./types.ts";
+import { Window } from "./windows/window.ts";
+
+type AnyHandler = (sender: unknown, ...args: unknown[]) => unknown;
+
+const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
+
+function isHeadless({ headless }: ShellOptions): boolean {
+	const { KORVALE_HEADLESS, DISPLAY, WAYLAND_DISPLAY } = process.env;
+	if (KORVALE_HEADLESS) {
+		return KORVALE_HEADLESS !== "0";
+	}
+	return headless ?? (process.platform === "linux" && !DISPLAY && !WAYLAND_DISPLAY);
+}
+
+class RunningShell extends Events<ShellEvents> implements Shell {
+	readonly headless: boolean;
+	readonly host: string;
+	debuggingPort = 0;
+	readonly guard = new Guard();
+
+	private readonly session = randomBytes(24).toString("hex");
+	private readonly open = new Map<number, Window>();
+	private readonly handlers: Map<string, AnyHandler>;
+	private readonly accelerators = new Accelerators((items) => {
+		for (const window of this.open.values()) {
+			window.tell("menu.accelerators", items);
+		}
+	});
+	private readonly server: PageServer;
+	private browser!: Browser;
+	private lastWindowId = 0;
+	private lastFocused: Window | undefined;
+	private quitting: Promise<void> | undefined;
+
+	constructor(
+		readonly options: ShellOptions,
+		private readonly profileFolder: string,
+		private readonly release: () => void,
+	) {
+		super();
+		this.headless = isHeadless(options);
+		this.host = `${options.name}.localhost`;
+		this.handlers = new Map(Object.entries(createHandlers(this)) as [string, AnyHandler][]);
+		this.server = new PageServer({
+			wall: new Wall(this.host, this.session),
+			applicationFolder: options.applicationFolder,
+			findWindow: (credentials) => {
+				const [id, secret = ""] = credentials.split(".");
+				const window = this.open.get(Number(id));
+				return window && isSameSecret(secret, window.secret) ? window : undefined;
+			},
+			awaitBirth: (windowId) => {
+				const window = this.open.get(windowId);
+				return window?.ready.then(() => window.address);
+			},
+			answer: (sender, name, args) => this.answer(sender, name, args),
+		});
+	}
+
+	async start(): Promise<void> {
+		const [port] = await Promise.all([this.server.listen(), endLeftOverBrowser(this.profileFolder)]);
+		const { KORVALE_DEBUGGING_PORT } = process.env;
+		const debuggingPort = KORVALE_DEBUGGING_PORT ? Number(KORVALE_DEBUGGING_PORT) : (this.options.debuggingPort ?? 8315);
+		this.browser = new Browser({
+			profileFolder: this.profileFolder,
+			host: this.host,
+			port,
+			debuggingPort,
+			headless: this.headless,
+			env: process.env,
+			onEvent: (event) => this.receive(event),
+			onExit: () => this.browserEnded(),
+		});
+		const { devtools } = this.browser;
+		const cookie = { name: sessionCookie, value: this.session, domain: this.host, path: "/", httpOnly: true, sameSite: "Strict" };
+		await Promise.all([
+			devtools.send("Target.setAutoAttach", {
+				autoAttach: true,
+				waitForDebuggerOnStart: true,
+				flatten: true,
+				filter: [{ type: "page" }],
+			}),
+			devtools.send("Storage.setCookies", { cookies: [cookie] }),
+		]);
+		this.guard.watch(this.browser.process.pid ?? 0);
+		this.debuggingPort = this.browser.readDebuggingPort();
+	}
+
+	private async answer(sender: Sender, name: string, args: unknown[]): Promise<unknown> {
+		const handler = this.handlers.get(name);
+		if (!handler) {
+			throw new Error(`Nobody answers "${name}".`);
+		}
+		return handler(sender, ...args);
+	}
+
+	private receive(event: DevtoolsEvent): void {
+		const { method, params } = event;
+		if (method === "Target.attachedToTarget") {
+			const { sessionId, targetInfo } = params;
+			const [, id] = /\/~shell\/window\/(\d+)$/.exec(targetInfo.url) ?? [];
+			const window = this.open.get(Number(id));
+			if (window) {
+				window.attach({ sessionId, targetId: targetInfo.targetId }).catch((error) => {
+					console.error("A window could not be prepared.", error);
+					window.detach();
+				});
+			} else {
+				// Developer tools, or a page that the user opened: not ours.
+				void this.browser.devtools.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
+			}
+			return;
+		}
+		const sessionId = method === "Target.detachedFromTarget" ? params.sessionId : event.sessionId;
+		const window = this.windows().find((window) => window.ownsSession(sessionId));
+		if (method === "Target.detachedFromTarget") {
+			window?.detach();
+		} else {
+			window?.receive(event);
+		}
+	}
+
+	private browserEnded(): void {
+		for (const window of this.windows()) {
+			window.detach();
+		}
+		if (!this.quitting) {
+			this.emit("browser-gone");
+		}
+	}
+
+	async createWindow(options: WindowOptions): Promise<Window> {
+		const id = ++this.lastWindowId;
+		const secret = randomBytes(24).toString("hex");
+		const { applicationFolder, isPackaged, version } = this.options;
+		const birth: WindowBirth = {
+			id,
+			kind: options.kind,
+			secret,
+			version,
+			platform: process.platform as WindowBirth["platform"],
+			arch: arch(),
+			processors: availableParallelism(),
+			home: slashes(homedir()),
+			temporary: slashes(tmpdir()),
+			folder: applicationFolder,
+			isPackaged,
+			env: this.options.env ?? process.env,
+			guardClose: !this.headless,
+		};
+		const window = new Window(this.browser, {
+			...options,
+			id,
+			secret,
+			address: `${fileAddress(options.page)}${options.query ? `?${options.query}` : ""}`,
+			// Frames inside the page, of whatever origin, get nothing.
+			birthScript: `if (self === top && location.hostname === ${JSON.stringify(this.host)}) Object.defineProperty(self, ${JSON.stringify(birthmark)}, { configurable: true, value: ${JSON.stringify(birth)} });`,
+			workArea: () => this.workArea(),
+			onFocus: (window) => this.noteFocus(window),
+			onClosed: (window) => {
+				this.open.delete(window.id);
+				if (this.lastFocused === window) {
+					this.lastFocused = undefined;
+				}
+			},
+		});
+		window.on("loaded", () => window.tell("menu.accelerators", this.accelerators.items));
+		window.on("closed", () => {
+			if (this.open.size === 0 && !this.quitting) {
+				this.emit("all-windows-closed");
+			}
+		});
+		this.open.set(id, window);
+		this.browser.openWindow(`http://${this.host}/~shell/window/${id}`);
+		await window.ready;
+		return window;
+	}
+
+	windows(): Window[] {
+		return [...this.open.values()];
+	}
+
+	focusedWindow(): Window | undefined {
+		return this.lastFocused;
+	}
+
+	noteFocus(window: Window): void {
+		if (this.lastFocused !== window && !window.pretending) {
+			this.lastFocused = window;
+			window.emit("focused");
+		}
+	}
+
+	workArea(): Promise<{ width: number; height: number }> {
+		return this.browser.workArea();
+	}
+
+	setMenu(menu: Menu): void {
+		this.accelerators.set(menu);
+	}
+
+	pressAccelerator(name: string, window: ShellWindow): void {
+		this.accelerators.press(name, window);
+	}
+
+	showMessageBox(options: MessageBoxOptions): Promise<number> {
+		return showMessageBox(options, this.guard, this.options.icon);
+	}
+
+	openUrl(url: string): void {
+		openUrl(url);
+	}
+
+	handle(name: string, handler: (sender: ShellWindow, ...args: never[]) => unknown): void {
+		// Arguments come from pages; the handler checks what it can't trust.
+		const run = handler as AnyHandler;
+		this.handlers.set(name, (sender, ...args) => run((sender as Sender).window, ...args));
+	}
+
+	broadcast(name: string, ...args: unknown[]): void {
+		for (const window of this.open.values()) {
+			window.send(name, ...args);
+		}
+	}
+
+	quit(): Promise<void> {
+		this.quitting ??= (async () => {
+			// A start from now on is a new instance; it waits for this browser's end.
+			this.release();
+			const ended = new Promise<void>((resolve) => {
+				if (this.browser.process.exitCode !== null || this.browser.process.signalCode !== null) {
+					resolve();
+				}
+				this.browser.process.once("exit", () => resolve());
+			});
+			for (const window of this.windows()) {
+				window.endPageResources();
+			}
+			// Asked this way the browser writes the local storage before it ends.
+			await this.browser.devtools.send("Browser.close").catch(() => {});
+			const force = setTimeout(() => this.browser.process.kill("SIGKILL"), 5000);
+			await ended;
+			clearTimeout(force);
+			this.server.close();
+			this.guard.end();
+		})();
+		return this.quitting;
+	}
+}
+
+export type { RunningShell };
+
+/** Null when the profile is in use: the running instance got this start's command line through `onSecondStart`. */
+export async function createShell(options: ShellOptions): Promise<Shell | null> {
+	const profileFolder = prepareProfileFolder(options.name, options.profileFolder);
+	const start = { commandLine: process.argv, workingFolder: process.cwd() };
+	const lock = await becomeOnlyInstance(profileFolder, start, (start) => options.onSecondStart?.(start));
+	if (!lock) {
+		return null;
+	}
+	const shell = new RunningShell({ ...options, applicationFolder: slashes(options.applicationFolder) }, profileFolder, () =>
+		lock.release(),
+	);
+	await shell.start();
+	return shell;
+}

@@ -1,0 +1,318 @@
+import { setTimeout } from "node:timers/promises";
+import type { WebSocket } from "ws";
+import type { Browser } from "../browser/browser.ts";
+import type { DevtoolsEvent } from "../browser/devtools.ts";
+import { Events } from "../events.ts";
+import type { ShellWindow, WindowEvents, WindowOptions } from "../types.ts";
+import { Page } from "./page.ts";
+
+interface Bounds {
+	left?: number;
+	top?: number;
+	width?: number;
+	height?: number;
+	windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
+}
+
+interface Target {
+	targetId: string;
+	sessionId: string;
+}
+
+export interface WindowBirthOptions extends WindowOptions {
+	id: number;
+	secret: string;
+	address: string;
+	/** Runs in every document of the window before its own scripts. */
+	birthScript: string;
+	/** Where a centred window goes. */
+	workArea: () => Promise<{ width: number; height: number }>;
+	onClosed: (window: Window) => void;
+	onFocus: (window: Window) => void;
+}
+
+/** One window of the browser, and the page that it shows at the moment. */
+export class Window extends Events<WindowEvents> implements ShellWindow {
+	readonly id: number;
+	readonly kind: string;
+	readonly secret: string;
+	/** Of the page, without host. */
+	readonly address: string;
+	closed = false;
+
+	private target: Target | undefined;
+	private browserWindow: Promise<number> | undefined;
+	private page = new Page("");
+	/** Documents that a newer one has replaced; what they still send is ignored. */
+	private formerDocuments = new Set<string>();
+	/** Messages for the next document that connects. */
+	private waitingMessages: [name: string, args: unknown[]][] = [];
+	private question: (() => Promise<boolean>) | undefined;
+	private asking: Promise<boolean> | undefined;
+	private mayClose = false;
+	/** The page believes that it has the focus, though its window is minimized. */
+	pretending = false;
+	private title: string | undefined;
+	private progress: number | undefined;
+	private born: () => void = () => {};
+	/** Resolves when the window's process is ready for its first document. */
+	readonly ready = new Promise<void>((resolve) => {
+		this.born = resolve;
+	});
+
+	constructor(
+		private readonly browser: Browser,
+		private readonly options: WindowBirthOptions,
+	) {
+		super();
+		this.id = options.id;
+		this.kind = options.kind;
+		this.secret = options.secret;
+		this.address = options.address;
+		this.title = options.title;
+		// A new document brings its own title.
+		this.on("loaded", () => this.title !== undefined && this.showTitle());
+	}
+
+	async attach(target: Target): Promise<void> {
+		this.target = target;
+		const { devtools } = this.browser;
+		const { sessionId } = target;
+		this.browserWindow = devtools
+			.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId: target.targetId })
+			.then(({ windowId }) => windowId);
+		this.browserWindow.catch(() => {});
+		await Promise.all([
+			this.place(),
+			devtools.send("Page.enable", {}, sessionId),
+			devtools.send("Page.addScriptToEvaluateOnNewDocument", { source: this.options.birthScript }, sessionId),
+			devtools.send("Runtime.runIfWaitingForDebugger", {}, sessionId),
+		]);
+		this.born();
+	}
+
+	ownsSession(sessionId: string | undefined): boolean {
+		return this.target !== undefined && this.target.sessionId === sessionId;
+	}
+
+	receive({ method, params }: DevtoolsEvent): void {
+		if (method === "Inspector.targetCrashed") {
+			this.page.end();
+			this.emit("crashed");
+		} else if (method === "Page.javascriptDialogOpening" && params.type === "beforeunload") {
+			// The system wants to close the window. It stays, and the question comes first.
+			void this.command("Page.handleJavaScriptDialog", { accept: this.mayClose });
+			void this.close();
+		}
+	}
+
+	/** The window is gone, whoever closed it. */
+	detach(): void {
+		if (!this.closed) {
+			this.closed = true;
+			this.page.end();
+			this.born();
+			this.options.onClosed(this);
+			this.emit("closed");
+		}
+	}
+
+	/** The page with this document, which replaces the one before; nothing for a document that has been replaced. */
+	pageOf(documentId: string): Page | undefined {
+		if (this.closed || documentId === "" || this.formerDocuments.has(documentId)) {
+			return undefined;
+		}
+		if (this.page.documentId !== documentId) {
+			this.formerDocuments.add(this.page.documentId);
+			this.page.end();
+			this.page = new Page(documentId);
+		}
+		return this.page;
+	}
+
+	connect(page: Page, link: WebSocket): void {
+		page.connect(link);
+		for (const [name, args] of this.waitingMessages.splice(0)) {
+			page.post(["send", name, args]);
+		}
+	}
+
+	/** Without its link a page can't hear of what it owns any more: reloaded, navigated away, crashed or closed. */
+	disconnect(page: Page, link: WebSocket): void {
+		if (page.isConnectedBy(link)) {
+			page.end();
+			if (this.page === page) {
+				this.page = new Page("");
+			}
+		}
+	}
+
+	endPageResources(): void {
+		this.page.endResources();
+	}
+
+	send(name: string, ...args: unknown[]): void {
+		if (this.page.documentId === "") {
+			this.waitingMessages.push([name, args]);
+		} else {
+			this.page.post(["send", name, args]);
+		}
+	}
+
+	/** A devtools command for the page. Windows close at any time: a command to a closed one is no fault. */
+	async command<T>(method: string, params: object = {}): Promise<T | undefined> {
+		if (this.closed || !this.target) {
+			return undefined;
+		}
+		try {
+			return await this.browser.devtools.send<T>(method, params, this.target.sessionId);
+		} catch (error) {
+			if (!this.closed) {
+				console.error(`Window ${this.id}:`, error instanceof Error ? error.message : error);
+			}
+			return undefined;
+		}
+	}
+
+	private async setBounds(bounds: Bounds): Promise<void> {
+		const windowId = await this.browserWindow?.catch(() => undefined);
+		if (windowId !== undefined && !this.closed) {
+			// Some window managers refuse a size or a state; the window then stays as it is.
+			await this.browser.devtools.send("Browser.setWindowBounds", { windowId, bounds }).catch(() => {});
+		}
+	}
+
+	private async bounds(): Promise<Bounds> {
+		const windowId = await this.browserWindow?.catch(() => undefined);
+		if (windowId === undefined || this.closed) {
+			return {};
+		}
+		const { bounds } = await this.browser.devtools.send<{ bounds: Bounds }>("Browser.getWindowBounds", { windowId });
+		return bounds;
+	}
+
+	private async place(): Promise<void> {
+		const { width, height, centred, visible = true } = this.options;
+		const bounds: Bounds = {};
+		if (width && height) {
+			Object.assign(bounds, { width: Math.round(width), height: Math.round(height) });
+			if (centred) {
+				const area = await this.options.workArea();
+				bounds.left = Math.max(0, Math.round((area.width - width) / 2));
+				bounds.top = Math.max(0, Math.round((area.height - height) / 2));
+			}
+			await this.setBounds(bounds);
+		}
+		if (!visible) {
+			await this.setBounds({ windowState: "minimized" });
+			void this.keepFramesGoing();
+		}
+	}
+
+	async show(): Promise<void> {
+		if ((await this.bounds()).windowState === "minimized") {
+			await this.restore();
+		}
+	}
+
+	async focus(): Promise<void> {
+		await this.show();
+		await this.command("Page.bringToFront");
+		this.options.onFocus(this);
+	}
+
+	minimize(): Promise<void> {
+		return this.setBounds({ windowState: "minimized" });
+	}
+
+	maximize(): Promise<void> {
+		return this.setBounds({ windowState: "maximized" });
+	}
+
+	restore(): Promise<void> {
+		return this.setBounds({ windowState: "normal" });
+	}
+
+	/** A minimized window gets no frames, and a video that is rendered there would stand still. */
+	async keepFramesGoing(): Promise<void> {
+		if (this.pretending || (await this.bounds()).windowState !== "minimized") {
+			return;
+		}
+		this.pretending = true;
+		await this.command("Emulation.setFocusEmulationEnabled", { enabled: true });
+		while (!this.closed && (await this.bounds()).windowState === "minimized") {
+			await setTimeout(200);
+		}
+		await this.command("Emulation.setFocusEmulationEnabled", { enabled: false });
+		this.pretending = false;
+	}
+
+	async toggleMaximize(): Promise<void> {
+		await ((await this.isMaximized()) ? this.restore() : this.maximize());
+	}
+
+	async isMaximized(): Promise<boolean> {
+		return (await this.bounds()).windowState === "maximized";
+	}
+
+	setTitle(title: string): void {
+		this.title = title;
+		this.showTitle();
+	}
+
+	/** Browsers have no progress in the task bar; the title, which stands there too, shows it. */
+	setProgress(fraction: number): void {
+		this.progress = fraction < 1 ? fraction : undefined;
+		this.showTitle();
+	}
+
+	private showTitle(): void {
+		const { title = "", progress } = this;
+		const text = progress === undefined ? title : `${Math.round(progress * 100)} % – ${title}`;
+		void this.command("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(text)}` });
+	}
+
+	/** The shell's own messages to the page. */
+	tell: Page["tell"] = (...message) => this.page.tell(...message);
+
+	async openDevTools(): Promise<void> {
+		if (this.target && !this.closed) {
+			await this.browser.devtools.send("Target.openDevTools", { targetId: this.target.targetId }).catch(() => {});
+		}
+	}
+
+	async reload(): Promise<void> {
+		await this.command("Page.reload");
+	}
+
+	onCloseRequest(question: () => Promise<boolean>): void {
+		this.question = question;
+	}
+
+	async close(): Promise<boolean> {
+		if (this.closed || this.mayClose || !this.question) {
+			await this.destroy();
+			return true;
+		}
+		this.asking ??= this.question().finally(() => {
+			this.asking = undefined;
+		});
+		if (!(await this.asking)) {
+			return false;
+		}
+		await this.destroy();
+		return true;
+	}
+
+	async destroy(): Promise<void> {
+		this.mayClose = true;
+		if (this.closed) {
+			return;
+		}
+		this.endPageResources();
+		const closed = this.once("closed");
+		await this.ready;
+		await this.browser.devtools.send("Target.closeTarget", { targetId: this.target?.targetId }).catch(() => this.detach());
+		await closed;
+	}
+}

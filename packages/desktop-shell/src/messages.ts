@@ -1,0 +1,199 @@
+// All that a page can ask of the main process, once: name → arguments → answer. Both sides compile against it.
+// A request may be awaited or block the page; which, the page's functions decide (src/page).
+
+export interface FileStat {
+	isFolder: boolean;
+	isFile: boolean;
+	size: number;
+	/** Milliseconds, with fraction. */
+	modified: number;
+}
+
+export interface FolderEntry {
+	name: string;
+	isFolder: boolean;
+}
+
+export interface DialogOptions {
+	title?: string;
+	filters?: { name: string; extensions: string[] }[];
+	defaultPath?: string;
+}
+
+export interface GlobOptions {
+	cwd?: string;
+	ignore?: string[];
+	absolute?: boolean;
+	nodir?: boolean;
+}
+
+export type WatchEventKind = "add" | "addDir" | "change" | "unlink" | "unlinkDir";
+
+export interface WatchOptions {
+	recursive?: boolean;
+	events?: WatchEventKind[];
+	/** Patterns; what they match is neither reported nor entered. */
+	ignore?: string[];
+	/** Report a file once its size stood still for so many milliseconds. */
+	settle?: number;
+}
+
+export interface RunOptions {
+	cwd?: string;
+	env?: Record<string, string>;
+	timeout?: number;
+	/** Text for the program's standard input, which is closed after it. */
+	input?: string;
+}
+
+export interface RunResult {
+	code: number;
+	stdout: string;
+	stderr: string;
+}
+
+export interface ImageFacts {
+	format: string;
+	width: number;
+	height: number;
+	hasAlpha: boolean;
+}
+
+export interface RawImage {
+	data: Uint8Array;
+	width: number;
+	height: number;
+}
+
+/** Too large for a message: the page fetches the file from its address. */
+export interface LargeFile {
+	large: number;
+}
+
+export interface ShellRequests {
+	"files.read"(path: string): Uint8Array | LargeFile;
+	"files.readText"(path: string): string;
+	"files.readMany"(paths: string[]): (Uint8Array | LargeFile | Error)[];
+	"files.write"(path: string, content: string | Uint8Array, mode?: number): void;
+	"files.exists"(path: string): boolean;
+	"files.stat"(path: string): FileStat | null;
+	"files.list"(folder: string): FolderEntry[];
+	"files.createFolder"(path: string): void;
+	"files.copy"(from: string, to: string): void;
+	"files.move"(from: string, to: string): void;
+	"files.rename"(from: string, to: string): void;
+	"files.remove"(path: string): void;
+	"files.removeTree"(path: string, root: string): void;
+	"files.glob"(patterns: string[], options: GlobOptions): string[];
+	"files.realPath"(path: string): string;
+	"files.openWrite"(id: number, path: string): void;
+	"files.writeChunk"(id: number, chunk: Uint8Array): void;
+	"files.closeWrite"(id: number): void;
+
+	"dialogs.openFile"(options: DialogOptions): string;
+	"dialogs.openFiles"(options: DialogOptions): string[];
+	"dialogs.openFolder"(options: DialogOptions): string;
+	"dialogs.saveFile"(options: DialogOptions): string;
+
+	"system.trash"(paths: string[]): boolean;
+	"system.executablePath"(): string;
+	"system.showItem"(path: string): void;
+	"system.openUrl"(url: string): void;
+	"system.beep"(): void;
+	"system.processId"(): number;
+	"system.isProcessAlive"(id: number): boolean;
+	"system.quit"(): void;
+
+	"window.minimize"(): void;
+	"window.toggleMaximize"(): void;
+	"window.close"(): void;
+	"window.ready"(kind: "editor" | "dashboard"): void;
+	"window.setTitle"(title: string): void;
+	"window.setProgress"(fraction: number): void;
+	/** The load event of the page has passed. */
+	"window.loaded"(): void;
+	"window.focused"(): void;
+	/** Minimized, or on another desktop. */
+	"window.hidden"(): void;
+	"window.openDevTools"(): void;
+	"window.accelerator"(name: string): void;
+	/** Absolute paths of what was dropped from the system's file manager. */
+	"window.droppedPaths"(key: string): string[];
+
+	/** False: no terminal could be started. */
+	"terminals.start"(id: string, command: string, options: Record<string, unknown>, forcedShell?: string): boolean;
+	"terminals.write"(id: string, text: string): void;
+	"terminals.resize"(id: string, columns: number, rows: number): void;
+	"terminals.kill"(id: string): void;
+
+	"processes.run"(id: number, program: string, args: string[], options: RunOptions, reportOutput: boolean): RunResult;
+	"processes.kill"(id: number): void;
+
+	"watchers.start"(id: number, path: string, options: WatchOptions): void;
+	"watchers.close"(id: number): void;
+
+	"servers.listen"(id: number, port: number, largestBody: number): number;
+	"servers.body"(requestId: number): Uint8Array;
+	"servers.answer"(requestId: number, status: number, headers: Record<string, string>, body: string | Uint8Array): void;
+	"servers.close"(id: number): void;
+
+	"images.metadata"(input: string | Uint8Array): ImageFacts;
+	"images.resize"(input: string | Uint8Array, width: number, height: number, format?: string): Uint8Array;
+	"images.raw"(input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 }): RawImage;
+	"images.png"(data: Uint8Array, width: number, height: number, channels: number): Uint8Array;
+
+	"workers.start"(id: number, name: string): void;
+	"workers.post"(id: number, data: unknown): void;
+	"workers.terminate"(id: number): void;
+
+	"archives.extractTarGz"(archive: string | Uint8Array, folder: string, strip: number): void;
+	"digests.compute"(algorithm: "md5" | "sha256", input: Uint8Array | string): string;
+	"digests.ofFile"(algorithm: "md5" | "sha256", path: string): string;
+
+	"modules.resolve"(request: string, from: string): string | null;
+	/** The file that a request leads to with its text, in one round trip. */
+	"modules.find"(request: string, from: string): { path: string; source: string } | null;
+}
+
+/** Main process → page, one-way. */
+export interface ShellNews {
+	"terminals.data": [id: string, text: string];
+	"terminals.exit": [id: string, code: number];
+	"processes.output": [id: number, text: string, stream: "stdout" | "stderr"];
+	"watchers.event": [id: number, kind: WatchEventKind, path: string];
+	"watchers.error": [id: number, error: Error];
+	"servers.request": [id: number, requestId: number, request: { method: string; target: string; headers: Record<string, string> }];
+	"workers.message": [id: number, data: unknown];
+	"workers.error": [id: number, error: Error];
+	"menu.accelerators": [accelerators: PageAccelerator[]];
+}
+
+/** A key of the menu, as the page compares it with its key events. */
+export interface PageAccelerator {
+	/** "Control+Shift+Z" */
+	name: string;
+	/** Upper case for letters. */
+	key: string;
+	control: boolean;
+	meta: boolean;
+	alt: boolean;
+	shift: boolean;
+}
+
+/** What a page knows from its first script on. */
+export interface WindowBirth {
+	id: number;
+	kind: string;
+	secret: string;
+	version: string;
+	platform: "win32" | "darwin" | "linux";
+	arch: string;
+	processors: number;
+	home: string;
+	temporary: string;
+	folder: string;
+	isPackaged: boolean;
+	env: Record<string, string | undefined>;
+	/** Ask the main process before the system closes the window. */
+	guardClose: boolean;
+}

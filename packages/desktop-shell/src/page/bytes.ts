@@ -1,0 +1,25 @@
+import type { ImageFacts, RawImage } from "../messages.ts";
+import { request } from "./link.ts";
+
+/** Pictures, worked on outside the page. An input is a path or the file's bytes. */
+export const images = {
+	metadata: (input: string | Uint8Array): Promise<ImageFacts> => request("images.metadata", input),
+	resize: (input: string | Uint8Array, width: number, height: number, format?: string): Promise<Uint8Array> =>
+		request("images.resize", input, width, height, format),
+	raw: (input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 } = {}): Promise<RawImage> =>
+		request("images.raw", input, options),
+	png: (data: Uint8Array, width: number, height: number, channels: number): Promise<Uint8Array> =>
+		request("images.png", data, width, height, channels),
+};
+
+export const archives = {
+	extractTarGz: (archive: string | Uint8Array, folder: string, { strip = 0 }: { strip?: number } = {}): Promise<void> =>
+		request("archives.extractTarGz", archive, folder, strip),
+};
+
+/** As hexadecimal text. A text counts as its UTF-8 bytes. */
+export const digests = {
+	md5: (input: Uint8Array | string): Promise<string> => request("digests.compute", "md5", input),
+	sha256: (input: Uint8Array | string): Promise<string> => request("digests.compute", "sha256", input),
+	ofFile: (path: string, algorithm: "md5" | "sha256" = "md5"): Promise<string> => request("digests.ofFile", algorithm, path),
+};

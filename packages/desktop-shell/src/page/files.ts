@@ -1,0 +1,97 @@
+import { fileAddress, largeFile, windowHeader, writePath } from "../addresses.ts";
+import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
+import { credentials } from "./birth.ts";
+import { request, requestSync } from "./link.ts";
+import { fetch } from "./originals.ts";
+
+const decoder = new TextDecoder();
+
+let lastWriter = 0;
+
+/** Streamed: neither side holds a second copy. */
+async function readLarge(path: string): Promise<Uint8Array> {
+	const response = await fetch(fileAddress(path), { cache: "no-store" });
+	if (!response.ok) {
+		throw new Error(`${path} could not be read (${response.status}).`);
+	}
+	return new Uint8Array(await response.arrayBuffer());
+}
+
+const isLarge = (result: Uint8Array | LargeFile | Error): result is LargeFile => "large" in result;
+
+async function read(path: string): Promise<Uint8Array> {
+	const result = await request("files.read", path);
+	return isLarge(result) ? readLarge(path) : result;
+}
+
+async function readMany(paths: string[]): Promise<(Uint8Array | Error)[]> {
+	const results = await request("files.readMany", paths);
+	return Promise.all(results.map((result, index) => (isLarge(result) ? readLarge(paths[index]!).catch((error: Error) => error) : result)));
+}
+
+async function write(path: string, content: string | Uint8Array, { mode }: { mode?: number } = {}): Promise<void> {
+	if (content.length <= largeFile) {
+		return request("files.write", path, content, mode);
+	}
+	const query = new URLSearchParams({ path, ...(mode === undefined ? {} : { mode: String(mode) }) });
+	const response = await fetch(`${writePath}?${query}`, {
+		method: "POST",
+		headers: { [windowHeader]: credentials },
+		body: content as BodyInit,
+	});
+	if (!response.ok) {
+		throw new Error(await response.text());
+	}
+}
+
+async function openWrite(path: string) {
+	const id = ++lastWriter;
+	await request("files.openWrite", id, path);
+	return {
+		async write(chunk: Uint8Array): Promise<void> {
+			for (let offset = 0; offset < chunk.length; offset += largeFile) {
+				await request("files.writeChunk", id, chunk.subarray(offset, offset + largeFile));
+			}
+		},
+		close: (): Promise<void> => request("files.closeWrite", id),
+	};
+}
+
+export const files = {
+	read,
+	/** Many at once in one message; one result for each file, failures do not stop the others. */
+	readMany,
+	readText: async (path: string): Promise<string> => decoder.decode(await read(path)),
+	async readJson<T = unknown>(path: string): Promise<T> {
+		const text = decoder.decode(await read(path));
+		try {
+			return JSON.parse(text) as T;
+		} catch (error) {
+			throw new Error(`${path} is no valid JSON: ${(error as Error).message}`);
+		}
+	},
+	/** Atomic: a temporary file beside the target, then a rename. Creates no folders. */
+	write,
+	openWrite,
+	exists: (path: string): Promise<boolean> => request("files.exists", path),
+	stat: (path: string): Promise<FileStat | null> => request("files.stat", path),
+	list: (folder: string): Promise<FolderEntry[]> => request("files.list", folder),
+	/** With its parents. */
+	createFolder: (path: string): Promise<void> => request("files.createFolder", path),
+	/** A file or a whole folder; overwrites. */
+	copy: (from: string, to: string): Promise<void> => request("files.copy", from, to),
+	/** Never overwrites. */
+	move: (from: string, to: string): Promise<void> => request("files.move", from, to),
+	rename: (from: string, to: string): Promise<void> => request("files.rename", from, to),
+	/** A file. */
+	remove: (path: string): Promise<void> => request("files.remove", path),
+	/** Strictly below `root`; never follows links. */
+	removeTree: (path: string, root: string): Promise<void> => request("files.removeTree", path, root),
+	glob: (pattern: string | string[], options: GlobOptions = {}): Promise<string[]> => request("files.glob", [pattern].flat(), options),
+	/** The links of the nearest existing parent are resolved. */
+	realPath: (path: string): Promise<string> => request("files.realPath", path),
+	existsSync: (path: string): boolean => requestSync("files.exists", path),
+	statSync: (path: string): FileStat | null => requestSync("files.stat", path),
+	listSync: (folder: string): FolderEntry[] => requestSync("files.list", folder),
+	readTextSync: (path: string): string => requestSync("files.readText", path),
+};

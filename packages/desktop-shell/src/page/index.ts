@@ -1,0 +1,29 @@
+/**
+ * What a page of the application gets beyond the browser: files, dialogs, processes, terminals, its own window.
+ * Paths are absolute with "/" separators. Everything awaited rejects with an error that names the file.
+ * In a page outside the application, in tests and in workers the module loads too; only asking for something fails.
+ */
+import { birth } from "./birth.ts";
+import { installFileAddresses } from "./file-addresses.ts";
+import { installKeys } from "./keys.ts";
+import { guardClose, reportWindowLife } from "./window-life.ts";
+
+if (birth) {
+	installFileAddresses();
+	installKeys();
+	reportWindowLife();
+	guardClose();
+}
+
+export type { DialogOptions, FileStat, FolderEntry, GlobOptions, ImageFacts, RunOptions, RunResult, WatchOptions } from "../messages.ts";
+export { archives, digests, images } from "./bytes.ts";
+export { installFileAddresses } from "./file-addresses.ts";
+export { files } from "./files.ts";
+export { modules } from "./modules.ts";
+export * as paths from "./paths.ts";
+export { processes } from "./processes.ts";
+export { type ServerAnswer, type ServerRequest, servers } from "./servers.ts";
+export { application, currentWindow, dialogs, messages, system } from "./system.ts";
+export { type Terminal, terminals } from "./terminals.ts";
+export { watchers } from "./watchers.ts";
+export { type ShellWorker, workers } from "./workers.ts";

@@ -1,0 +1,95 @@
+import type { PageAccelerator } from "../messages.ts";
+import { on, send } from "./link.ts";
+import { listen, runNext } from "./originals.ts";
+
+/** What browsers do with a key although no menu item has it: new windows, printing, searching, going back. */
+const browserKeys = {
+	withControl: new Set("BDEFGHJKLNOPRSTUW123456789".split("")),
+	withAlt: new Set(["ARROWLEFT", "ARROWRIGHT", "HOME", "D", "E", "F"]),
+	alone: new Set(["F1", "F3", "F5", "F6", "F7", "BROWSERBACK", "BROWSERFORWARD"]),
+};
+
+/** Ctrl (or Command) with these belongs to a text that is being edited. */
+const editingKeys = new Set("ACVXZY".split(""));
+
+let accelerators: PageAccelerator[] = [];
+
+/** Letters by what is printed on the key; by its place where the keyboard writes another alphabet. */
+function nameOfKey({ key, code }: KeyboardEvent): string {
+	const letter = /^Key([A-Z])$/.exec(code)?.[1];
+	return letter && !/^[a-z]$/i.test(key) ? letter : key.toUpperCase();
+}
+
+function findAccelerator(event: KeyboardEvent): PageAccelerator | undefined {
+	const name = nameOfKey(event);
+	return accelerators.find(
+		({ key, control, meta, alt, shift }) =>
+			key.toUpperCase() === name &&
+			control === event.ctrlKey &&
+			meta === event.metaKey &&
+			alt === event.altKey &&
+			// "+" and "?" need Shift on some keyboards and not on others.
+			(shift === event.shiftKey || !/^[A-Z0-9]$|..$/.test(name)),
+	);
+}
+
+function isBrowserKey(event: KeyboardEvent): boolean {
+	const name = nameOfKey(event);
+	if (event.ctrlKey || event.metaKey) {
+		return !event.altKey && browserKeys.withControl.has(name) && !(event.shiftKey && "IJ".includes(name));
+	}
+	return (event.altKey ? browserKeys.withAlt : browserKeys.alone).has(name);
+}
+
+const withoutText = new Set(["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"]);
+
+function isTextInput(target: EventTarget | undefined): boolean {
+	if (target instanceof HTMLInputElement) {
+		return !withoutText.has(target.type);
+	}
+	return target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable);
+}
+
+/**
+ * The page's own listeners come first, and one that prevents the default stops the menu item. Yet the browser must not act
+ * in any case, also when a listener ends the event's way. So the browser is refused at once, and the page's refusal is noted.
+ */
+function handleKey(event: KeyboardEvent): void {
+	if (event.getModifierState("AltGraph")) {
+		return;
+	}
+	if ((event.ctrlKey || event.metaKey) && event.altKey && nameOfKey(event) === "I") {
+		event.preventDefault();
+		send("window.openDevTools");
+		return;
+	}
+	const accelerator = findAccelerator(event);
+	const isEditing = (event.ctrlKey || event.metaKey) && editingKeys.has(nameOfKey(event)) && isTextInput(event.composedPath()[0]);
+	if (isEditing || (!accelerator && !isBrowserKey(event))) {
+		return;
+	}
+	event.preventDefault();
+	let refused = false;
+	Object.defineProperties(event, {
+		preventDefault: {
+			value: () => {
+				refused = true;
+			},
+		},
+		defaultPrevented: { get: () => refused },
+	});
+	if (accelerator) {
+		runNext(() => {
+			if (!refused) {
+				send("window.accelerator", accelerator.name);
+			}
+		});
+	}
+}
+
+export function installKeys(): void {
+	on("menu.accelerators", (items) => {
+		accelerators = items;
+	});
+	listen("keydown", handleKey, { capture: true });
+}

@@ -1,0 +1,211 @@
+import { largestFrame, linkPath, requestPath, windowHeader } from "../addresses.ts";
+import type { ShellNews, ShellRequests } from "../messages.ts";
+import { decodeFrame, encodeFrame, type Message } from "../wire.ts";
+import { birth, credentials } from "./birth.ts";
+import { logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./originals.ts";
+
+interface Waiting {
+	resolve: (value: never) => void;
+	reject: (error: Error) => void;
+}
+
+type Listener = (...args: never[]) => void;
+
+const outgoing: Message[] = [];
+const incoming: Message[] = [];
+const waiting = new Map<number, Waiting>();
+const listeners = new Map<string, Set<Listener>>();
+/** Messages that came before anybody listened for them. */
+const early = new Map<string, unknown[][]>();
+const onLost = new Set<() => void>();
+let socket: WebSocket | undefined;
+let lastId = 0;
+let flushing = false;
+let delivering = false;
+
+const outside = () => new Error("This page is not in a window of the application: there are no files, dialogs or processes.");
+
+function connect(): void {
+	const next = new WebSocket(`ws://${location.host}${linkPath}`);
+	next.binaryType = "arraybuffer";
+	next.onopen = () => {
+		next.send(credentials);
+		socket = next;
+		flush();
+	};
+	next.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
+		incoming.push(...(decodeFrame(typeof data === "string" ? data : new Uint8Array(data)) as Message[]));
+		if (!delivering) {
+			deliver();
+		}
+	};
+	next.onclose = () => {
+		socket = undefined;
+		const lost = new Error("The connection to the application was interrupted.");
+		for (const { reject } of waiting.values()) {
+			reject(lost);
+		}
+		waiting.clear();
+		for (const listener of onLost) {
+			listener();
+		}
+		setTimeout(connect, 200);
+	};
+}
+
+/** What is asked in one turn shares a frame. */
+function post(message: Message): void {
+	outgoing.push(message);
+	if (!flushing) {
+		flushing = true;
+		queueMicrotask(flush);
+	}
+}
+
+function flush(): void {
+	flushing = false;
+	if (!socket || outgoing.length === 0) {
+		return;
+	}
+	const messages = outgoing.splice(0);
+	const frame = encodeFrame(messages);
+	if (frame.length < largestFrame / 2) {
+		socket.send(frame);
+		return;
+	}
+	for (const message of messages) {
+		const alone = encodeFrame([message]);
+		if (alone.length < largestFrame / 2) {
+			socket.send(alone);
+		} else if (message[0] === "request") {
+			waiting.get(message[1])?.reject(new Error(`"${message[2]}": the message is too large.`));
+			waiting.delete(message[1]);
+		}
+	}
+}
+
+/**
+ * News wait for a turn of their own, so that whoever was answered just before has subscribed by then:
+ * a terminal's first output follows its start in the same frame.
+ */
+function deliver(): void {
+	delivering = true;
+	let count = 0;
+	while (count < incoming.length && (count === 0 || incoming[count]![0] !== "send")) {
+		receive(incoming[count]!);
+		count++;
+	}
+	incoming.splice(0, count);
+	if (incoming.length > 0) {
+		runNext(deliver);
+	} else {
+		delivering = false;
+	}
+}
+
+function receive(message: Message): void {
+	if (message[0] === "send") {
+		const [, name, args] = message;
+		const known = listeners.get(name);
+		if (known && known.size > 0) {
+			call(known, args);
+		} else {
+			early.set(name, [...(early.get(name) ?? []), args]);
+		}
+	} else if (message[0] !== "request") {
+		const [kind, id, outcome] = message;
+		const one = waiting.get(id);
+		waiting.delete(id);
+		if (kind === "reply") {
+			one?.resolve(outcome as never);
+		} else {
+			one?.reject(outcome as Error);
+		}
+	}
+}
+
+function call(listeners: Iterable<Listener>, args: unknown[]): void {
+	for (const listener of [...listeners]) {
+		try {
+			listener(...(args as never[]));
+		} catch (error) {
+			logError(error);
+		}
+	}
+}
+
+/** Any name, for the application's own messages; `request` knows the shell's. */
+export function requestAny(name: string, args: unknown[]): Promise<unknown> {
+	if (!birth) {
+		return Promise.reject(outside());
+	}
+	return new Promise((resolve, reject) => {
+		const id = ++lastId;
+		waiting.set(id, { resolve, reject });
+		post(["request", id, name, args]);
+	});
+}
+
+export function sendAny(name: string, args: unknown[]): void {
+	if (birth) {
+		post(["send", name, args]);
+	}
+}
+
+/** Holds the page until the answer is there, however long that takes. The main process serves the others meanwhile. */
+export function requestAnySync(name: string, args: unknown[], binary = false): unknown {
+	if (!birth) {
+		throw outside();
+	}
+	flush();
+	const request = new XMLHttpRequest();
+	request.open("POST", requestPath, false);
+	request.setRequestHeader(windowHeader, credentials);
+	if (binary) {
+		// The one way for a page that waits to get bytes: each as a character.
+		request.overrideMimeType("text/plain; charset=x-user-defined");
+	}
+	request.send(encodeFrame([name, args]));
+	if (request.status !== 200) {
+		throw new Error(`"${name}" was refused: ${request.responseText || request.status}`);
+	}
+	const text = request.responseText;
+	const [kind, , outcome] = decodeFrame(binary ? Uint8Array.from(text, (character) => character.charCodeAt(0) & 255) : text) as Message;
+	if (kind === "failure") {
+		throw outcome;
+	}
+	return outcome;
+}
+
+export function onAny(name: string, listener: Listener): () => void {
+	const known = listeners.get(name) ?? new Set();
+	listeners.set(name, known.add(listener));
+	for (const args of early.get(name) ?? []) {
+		call([listener], args);
+	}
+	early.delete(name);
+	return () => known.delete(listener);
+}
+
+export const request = <K extends keyof ShellRequests>(
+	name: K,
+	...args: Parameters<ShellRequests[K]>
+	// The map is what both sides compile against.
+): Promise<ReturnType<ShellRequests[K]>> => requestAny(name, args) as Promise<ReturnType<ShellRequests[K]>>;
+
+export const requestSync = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>): ReturnType<ShellRequests[K]> =>
+	requestAnySync(name, args) as ReturnType<ShellRequests[K]>;
+
+export const send = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>): void => sendAny(name, args);
+
+export const on = <K extends keyof ShellNews>(name: K, listener: (...args: ShellNews[K]) => void): (() => void) =>
+	onAny(name, listener as unknown as Listener);
+
+/** Whatever this page had open on the other side has ended. */
+export function onConnectionLost(listener: () => void): void {
+	onLost.add(listener);
+}
+
+if (birth) {
+	connect();
+}

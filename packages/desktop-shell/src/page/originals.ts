@@ -1,0 +1,26 @@
+// Play mode replaces these globals for all code of the page, and undoes what was done through them when it stops.
+// The shell goes on with those that the page began with. Outside a page (unit tests, workers) some are missing.
+
+export const setTimeout = globalThis.setTimeout.bind(globalThis);
+export const clearTimeout = globalThis.clearTimeout.bind(globalThis);
+export const fetch = globalThis.fetch.bind(globalThis);
+export const XMLHttpRequest = globalThis.XMLHttpRequest;
+export const WebSocket = globalThis.WebSocket;
+export const logError = console.error.bind(console);
+export const listen: typeof globalThis.addEventListener = (globalThis.addEventListener ?? (() => {})).bind(globalThis);
+
+const tasks: (() => void)[] = [];
+const channel = typeof window === "undefined" ? undefined : new MessageChannel();
+if (channel) {
+	channel.port1.onmessage = () => tasks.shift()?.();
+}
+
+/** Runs `task` after everything that has begun, promises included. Faster than a timer, which browsers slow down. */
+export function runNext(task: () => void): void {
+	if (channel) {
+		tasks.push(task);
+		channel.port2.postMessage(0);
+	} else {
+		setTimeout(task, 0);
+	}
+}

@@ -1,0 +1,77 @@
+import type { DialogOptions } from "../messages.ts";
+import { birth } from "./birth.ts";
+import { onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
+
+/** The system's own dialogs. The page stands still until the user answers; cancelled, they answer "" or an empty list. */
+export const dialogs = {
+	openFile: (options: DialogOptions = {}): string => requestSync("dialogs.openFile", options),
+	openFiles: (options: DialogOptions = {}): string[] => requestSync("dialogs.openFiles", options),
+	openFolder: (title?: string): string => requestSync("dialogs.openFolder", { title }),
+	saveFile: (options: DialogOptions = {}): string => requestSync("dialogs.saveFile", options),
+};
+
+let lastDrop = 0;
+
+export const system = {
+	/** True when every item went there. Holds the page. */
+	trash: (paths: string[]): boolean => requestSync("system.trash", paths),
+	/** Of the application. Holds the page. */
+	executablePath: (): string => requestSync("system.executablePath"),
+	showItem: (path: string): void => send("system.showItem", path),
+	/** Web addresses only. */
+	openUrl: (url: string): void => send("system.openUrl", url),
+	beep: (): void => send("system.beep"),
+	writeClipboard: (text: string): Promise<void> => navigator.clipboard.writeText(text),
+	/** Where files dropped from the system's file manager lie. Call it while the drop is handled. */
+	async droppedPaths(dropped: Iterable<File>): Promise<string[]> {
+		const key = `__droppedFiles${++lastDrop}`;
+		const page = globalThis as unknown as Record<string, File[]>;
+		page[key] = [...dropped];
+		try {
+			return await request("window.droppedPaths", key);
+		} finally {
+			delete page[key];
+		}
+	},
+};
+
+let processId = 0;
+
+export const application = {
+	version: birth?.version ?? "",
+	platform: birth?.platform ?? "linux",
+	arch: birth?.arch ?? "x64",
+	processors: birth?.processors ?? 1,
+	home: birth?.home ?? "",
+	temporary: birth?.temporary ?? "",
+	/** Where the application lies. */
+	folder: birth?.folder ?? "",
+	isPackaged: birth?.isPackaged ?? false,
+	env: birth?.env ?? {},
+	/** Of a process that lives exactly as long as this window. */
+	get processId(): number {
+		processId ||= requestSync("system.processId");
+		return processId;
+	},
+	isProcessAlive: (id: number): boolean => requestSync("system.isProcessAlive", id),
+	quit: (): void => send("system.quit"),
+};
+
+export const currentWindow = {
+	minimize: (): void => send("window.minimize"),
+	toggleMaximize: (): void => send("window.toggleMaximize"),
+	/** An editor window asks first. */
+	close: (): void => send("window.close"),
+	ready: (kind: "editor" | "dashboard"): void => send("window.ready", kind),
+	setTitle: (title: string): void => send("window.setTitle", title),
+	/** 1 takes the progress away. */
+	setProgress: (fraction: number): void => send("window.setProgress", fraction),
+};
+
+/** Messages that the application defines itself. What comes before anybody listens is kept. */
+export const messages = {
+	send: (name: string, ...args: unknown[]): void => sendAny(name, args),
+	request: <T = unknown>(name: string, ...args: unknown[]): Promise<T> => requestAny(name, args) as Promise<T>,
+	requestSync: <T = unknown>(name: string, ...args: unknown[]): T => requestAnySync(name, args) as T,
+	on: (name: string, handler: (...args: never[]) => void): (() => void) => onAny(name, handler),
+};

@@ -1,0 +1,100 @@
+import { on, onConnectionLost, request, send } from "./link.ts";
+import { logError } from "./originals.ts";
+
+export interface Terminal {
+	onData: (text: string) => void;
+	onExit: (code: number) => void;
+	write(text: string): void;
+	resize(columns: number, rows: number): void;
+	kill(): void;
+}
+
+/** Output that comes before its first listener waits for it. */
+class PageTerminal implements Terminal {
+	private early: string[] = [];
+	private exitCode: number | undefined;
+	private dataListener: ((text: string) => void) | undefined;
+	private exitListener: ((code: number) => void) | undefined;
+
+	constructor(private readonly id: string) {}
+
+	get onData(): (text: string) => void {
+		return this.dataListener ?? (() => {});
+	}
+
+	set onData(listener: (text: string) => void) {
+		this.dataListener = listener;
+		for (const text of this.early.splice(0)) {
+			listener(text);
+		}
+	}
+
+	get onExit(): (code: number) => void {
+		return this.exitListener ?? (() => {});
+	}
+
+	set onExit(listener: (code: number) => void) {
+		this.exitListener = listener;
+		if (this.exitCode !== undefined) {
+			listener(this.exitCode);
+		}
+	}
+
+	receive(text: string): void {
+		if (this.dataListener) {
+			this.dataListener(text);
+		} else {
+			this.early.push(text);
+		}
+	}
+
+	end(code: number): void {
+		this.exitCode = code;
+		this.exitListener?.(code);
+	}
+
+	write(text: string): void {
+		send("terminals.write", this.id, text);
+	}
+
+	resize(columns: number, rows: number): void {
+		send("terminals.resize", this.id, columns, rows);
+	}
+
+	kill(): void {
+		send("terminals.kill", this.id);
+	}
+}
+
+const running = new Map<string, PageTerminal>();
+
+on("terminals.data", (id, text) => running.get(id)?.receive(text));
+on("terminals.exit", (id, code) => end(id, code));
+onConnectionLost(() => {
+	for (const id of running.keys()) {
+		end(id, -1);
+	}
+});
+
+function end(id: string, code: number): void {
+	const terminal = running.get(id);
+	running.delete(id);
+	terminal?.end(code);
+}
+
+export const terminals = {
+	/** Null: no terminal could be started. `command` is typed into the user's shell, unless `options.file` names a program. */
+	async start(command: string, id: string, options: Record<string, unknown> = {}, forcedShell?: string): Promise<Terminal | null> {
+		const terminal = new PageTerminal(id);
+		running.set(id, terminal);
+		try {
+			if (await request("terminals.start", id, command, options, forcedShell)) {
+				return terminal;
+			}
+		} catch (error) {
+			logError("A terminal could not be started.", error);
+		}
+		running.delete(id);
+		return null;
+	},
+};

@@ -1,0 +1,38 @@
+import { birth } from "./birth.ts";
+import { send } from "./link.ts";
+import { listen } from "./originals.ts";
+
+/** Tells the main process what becomes of the window, as far as only the page sees it. */
+export function reportWindowLife(): void {
+	const loaded = () => send("window.loaded");
+	if (document.readyState === "complete") {
+		loaded();
+	} else {
+		listen("load", loaded, { once: true });
+	}
+	listen("focus", () => send("window.focused"));
+	if (document.hasFocus()) {
+		send("window.focused");
+	}
+	document.addEventListener("visibilitychange", () => document.hidden && send("window.hidden"));
+	// What is dropped beside a drop target would replace the page.
+	for (const type of ["dragover", "drop"] as const) {
+		listen(type, (event) => event.preventDefault());
+	}
+}
+
+/**
+ * When the system closes the window, this asks the browser to ask, and the main process answers for the user:
+ * the window stays until the application's own question is settled. A reload by the page itself goes through.
+ */
+export function guardClose(): void {
+	let reloading = false;
+	(globalThis as { navigation?: EventTarget }).navigation?.addEventListener("navigate", (event) => {
+		reloading = (event as Event & { navigationType?: string }).navigationType === "reload";
+	});
+	listen("beforeunload", (event) => {
+		if (birth?.guardClose && !reloading) {
+			event.preventDefault();
+		}
+	});
+}

@@ -1,0 +1,87 @@
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+import { createShell, type Shell, type ShellOptions, type ShellWindow, type WindowOptions } from "../main/index.ts";
+import type { Window } from "../main/windows/window.ts";
+import type * as PageSide from "../page/index.ts";
+
+export interface TestShell {
+	shell: Shell;
+	/** Empty, and removed at the end. */
+	folder: string;
+	open(options?: Partial<WindowOptions>): Promise<TestWindow>;
+	end(): Promise<void>;
+}
+
+export interface TestWindow {
+	window: ShellWindow;
+	/** Runs a function in the page, with what `desktop-shell/page` exports as its first argument. */
+	run<A extends unknown[], R>(action: (shell: typeof PageSide, ...args: A) => R, ...args: A): Promise<Awaited<R>>;
+}
+
+interface Evaluated {
+	result: { value: unknown };
+	exceptionDetails?: { text: string; exception?: { description?: string; value?: unknown } };
+}
+
+async function evaluate(window: ShellWindow, expression: string): Promise<unknown> {
+	const outcome = await (window as Window).command<Evaluated>("Runtime.evaluate", {
+		expression,
+		awaitPromise: true,
+		returnByValue: true,
+		userGesture: true,
+	});
+	if (!outcome || outcome.exceptionDetails) {
+		const { text = "The window is closed.", exception } = outcome?.exceptionDetails ?? {};
+		throw new Error(exception?.description ?? String(exception?.value ?? text));
+	}
+	return outcome.result.value;
+}
+
+/** The real shell with the installed browser, a profile of its own and a page that offers everything. */
+export async function openShell(options: Partial<ShellOptions> = {}): Promise<TestShell> {
+	const folder = mkdtempSync(join(tmpdir(), "shell-test-"));
+	const site = join(folder, ".site");
+	await build({
+		entryPoints: [fileURLToPath(new URL("page.ts", import.meta.url))],
+		outfile: join(site, "page.js"),
+		bundle: true,
+		format: "iife",
+		target: "chrome130",
+		logLevel: "error",
+	});
+	writeFileSync(join(site, "page.html"), '<!doctype html><title>Test</title><body><script src="page.js"></script></body>');
+	const shell = await createShell({
+		name: "shell-test",
+		title: "Shell test",
+		version: "1.2.3",
+		applicationFolder: site,
+		isPackaged: false,
+		profileFolder: join(folder, ".profile"),
+		debuggingPort: 0,
+		headless: true,
+		...options,
+	});
+	if (!shell) {
+		throw new Error("The test's profile is in use.");
+	}
+	return {
+		shell,
+		folder,
+		async open(options = {}) {
+			const window = await shell.createWindow({ kind: "test", page: join(site, "page.html"), ...options });
+			await window.once("loaded");
+			return {
+				window,
+				// The result travels as plain data.
+				run: (action, ...args) => evaluate(window, `(${action})(shell, ...${JSON.stringify(args)})`) as never,
+			};
+		},
+		async end() {
+			await shell.quit();
+			rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+		},
+	};
+}

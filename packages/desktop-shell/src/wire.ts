@@ -1,0 +1,172 @@
+// How messages travel between a page and the main process: JSON text, and behind it the bytes that it names.
+// Several messages share one frame, so that thousands of small requests cost a few frames.
+
+/** Marks a value that JSON has no form for. Starts with a control character, which no ordinary key does. */
+const mark = "\u0001";
+const markInText = '"\\u0001"';
+
+/** [kind, id, name or outcome, ...]; see `Message`. */
+export type Message =
+	| ["send", name: string, args: unknown[]]
+	| ["request", id: number, name: string, args: unknown[]]
+	| ["reply", id: number, value: unknown]
+	| ["failure", id: number, error: Error];
+
+const arrays = {
+	Uint8Array,
+	Uint8ClampedArray,
+	Int8Array,
+	Uint16Array,
+	Int16Array,
+	Uint32Array,
+	Int32Array,
+	Float32Array,
+	Float64Array,
+	BigInt64Array,
+	BigUint64Array,
+};
+type ArrayName = keyof typeof arrays;
+
+function bytesOf(value: ArrayBuffer | ArrayBufferView): Uint8Array {
+	return ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength) : new Uint8Array(value);
+}
+
+function nameOfView(value: ArrayBufferView): ArrayName | "DataView" {
+	if (value instanceof DataView) {
+		return "DataView";
+	}
+	// A Buffer, which is a kind of Uint8Array, has no name of its own here.
+	return (Object.keys(arrays) as ArrayName[]).find((name) => value instanceof arrays[name]) ?? "Uint8Array";
+}
+
+/** Gives a JSON text; bytes, typed arrays and the like are named in it and appended to `parts`. */
+function stringify(value: unknown, parts: Uint8Array[]): string {
+	const text = JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
+		if (typeof plain === "string" || plain === null || typeof plain === "boolean") {
+			return plain;
+		}
+		if (typeof plain === "number") {
+			return Number.isFinite(plain) ? plain : { [mark]: String(plain) };
+		}
+		if (plain === undefined) {
+			return Array.isArray(this) ? { [mark]: "undefined" } : undefined;
+		}
+		// `plain` is what `toJSON` made of it; a Buffer's must not be used.
+		const raw = this[key];
+		if (raw instanceof ArrayBuffer || ArrayBuffer.isView(raw)) {
+			parts.push(bytesOf(raw));
+			return { [mark]: raw instanceof ArrayBuffer ? "ArrayBuffer" : nameOfView(raw), part: parts.length - 1 };
+		}
+		if (raw instanceof Error) {
+			const { code } = raw as NodeJS.ErrnoException;
+			return { [mark]: "Error", name: raw.name, message: raw.message, code };
+		}
+		if (raw instanceof Map || raw instanceof Set) {
+			return { [mark]: raw instanceof Map ? "Map" : "Set", entries: [...raw] };
+		}
+		return plain;
+	});
+	return text ?? "null";
+}
+
+interface Marked {
+	[mark]: string;
+	part?: number;
+	entries?: unknown[];
+	message?: string;
+	name?: string;
+	code?: string;
+}
+
+function restore(marked: Marked, parts: Uint8Array[]): unknown {
+	const kind = marked[mark];
+	switch (kind) {
+		case "undefined":
+			return undefined;
+		case "Map":
+			return new Map(restoreMarked(marked.entries, parts) as [unknown, unknown][]);
+		case "Set":
+			return new Set(restoreMarked(marked.entries, parts) as unknown[]);
+		case "Error": {
+			const error = new Error(marked.message);
+			error.name = marked.name ?? "Error";
+			return marked.code ? Object.assign(error, { code: marked.code }) : error;
+		}
+	}
+	if (marked.part === undefined) {
+		return Number(kind);
+	}
+	const bytes = parts[marked.part]!;
+	if (kind === "Uint8Array") {
+		return bytes;
+	}
+	const buffer = bytes.buffer as ArrayBuffer;
+	return kind === "ArrayBuffer" ? buffer : kind === "DataView" ? new DataView(buffer) : new arrays[kind as ArrayName](buffer);
+}
+
+function restoreMarked(value: unknown, parts: Uint8Array[]): unknown {
+	if (typeof value !== "object" || value === null) {
+		return value;
+	}
+	if (mark in value) {
+		return restore(value as Marked, parts);
+	}
+	for (const [key, member] of Object.entries(value)) {
+		if (typeof member === "object" && member !== null) {
+			(value as Record<string, unknown>)[key] = restoreMarked(member, parts);
+		}
+	}
+	return value;
+}
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder();
+
+/** A text when there are no bytes in it: what both sides read fastest. */
+export function encodeFrame(value: unknown): string | Uint8Array<ArrayBuffer> {
+	const parts: Uint8Array[] = [];
+	const text = stringify(value, parts);
+	if (parts.length === 0) {
+		return text;
+	}
+	const head = encoder.encode(text);
+	const sizes = 8 + parts.length * 4;
+	const frame = new Uint8Array(sizes + head.length + parts.reduce((sum, part) => sum + part.length, 0));
+	const view = new DataView(frame.buffer);
+	view.setUint32(0, parts.length);
+	view.setUint32(4, head.length);
+	frame.set(head, sizes);
+	let offset = sizes + head.length;
+	for (const [index, part] of parts.entries()) {
+		view.setUint32(8 + index * 4, part.length);
+		frame.set(part, offset);
+		offset += part.length;
+	}
+	return frame;
+}
+
+export function decodeFrame(frame: string | Uint8Array): unknown {
+	const parts: Uint8Array[] = [];
+	let text = frame;
+	if (typeof text !== "string" && text[0] === "[".charCodeAt(0)) {
+		text = decoder.decode(text);
+	}
+	if (typeof text !== "string") {
+		const bytes = text;
+		const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+		const count = view.getUint32(0);
+		const sizes = 8 + count * 4;
+		let offset = sizes + view.getUint32(4);
+		text = decoder.decode(bytes.subarray(sizes, offset));
+		for (let index = 0; index < count; index++) {
+			const size = view.getUint32(8 + index * 4);
+			// A copy with a buffer of its own: callers look at `.buffer`, and one kept part must not hold the whole frame.
+			const part = new Uint8Array(size);
+			part.set(bytes.subarray(offset, offset + size));
+			parts.push(part);
+			offset += size;
+		}
+	}
+	const value: unknown = JSON.parse(text);
+	return text.includes(markInText) ? restoreMarked(value, parts) : value;
+}
