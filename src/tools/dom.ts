@@ -1,0 +1,18 @@
+const focusableTags = new Set(["input", "select", "button", "textarea"]);
+
+export function isDomElementFocusable(element: Element | null | undefined): boolean {
+	return element ? focusableTags.has(element.tagName.toLowerCase()) : false;
+}
+
+export function isDomElementDescendantOf(element: Element, parent: Element): boolean {
+	return parent.contains(element);
+}
+
+/** The user types: keys such as Delete, Ctrl+Z or the camera's belong to the text. */
+export function isDomTextInputFocused(): boolean {
+	const focused = document.activeElement;
+	if (focused instanceof HTMLInputElement || focused instanceof HTMLTextAreaElement) {
+		return !focused.readOnly && !focused.disabled;
+	}
+	return focused instanceof HTMLElement && focused.isContentEditable;
+}

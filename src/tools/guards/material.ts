@@ -1,0 +1,7 @@
+import type { Material, MultiMaterial, PBRMaterial, StandardMaterial } from "korvale";
+import { ofClass } from "./class-name.ts";
+
+export const isStandardMaterial = ofClass<StandardMaterial>("StandardMaterial");
+export const isPBRMaterial = ofClass<PBRMaterial>("PBRMaterial");
+export const isNodeMaterial = ofClass<Material>("NodeMaterial");
+export const isMultiMaterial = ofClass<MultiMaterial>("MultiMaterial");

@@ -1,0 +1,13 @@
+/**
+ * The classes of the editor's own node kinds, by class name. They live in rooms that the tools can't open,
+ * so each adds itself where it is declared:
+ *
+ *     declare module "../../tools/guards/own-kinds.ts" {
+ *         interface OwnKinds { SoundNode: SoundNode }
+ *     }
+ */
+// biome-ignore lint/suspicious/noEmptyInterface: filled by the modules that declare the classes
+export interface OwnKinds {}
+
+/** The declared class, or its base where nothing that declares it is part of the program. */
+export type OwnKind<Name extends string, Base> = Name extends keyof OwnKinds ? OwnKinds[Name] : Base;

@@ -1,0 +1,5 @@
+import type { CascadedShadowGenerator, ShadowGenerator } from "korvale";
+import { ofClass } from "./class-name.ts";
+
+export const isShadowGenerator = ofClass<ShadowGenerator>("ShadowGenerator");
+export const isCascadedShadowGenerator = ofClass<CascadedShadowGenerator>("CascadedShadowGenerator");

@@ -1,0 +1,22 @@
+import type { BaseTexture, Node, Skeleton } from "korvale";
+import { Observable } from "korvale";
+
+// How panels learn of changes made elsewhere: the scene itself never tells.
+
+/** After the project file was written and before the scene is exported. */
+export const onProjectSavedObservable = new Observable<void>();
+
+export const onNodesAddedObservable = new Observable<void>();
+export const onNodeModifiedObservable = new Observable<Node>();
+export const onSkeletonModifiedObservable = new Observable<Skeleton>();
+export const onSpriteModifiedObservable = new Observable<object>();
+
+export const onTextureAddedObservable = new Observable<BaseTexture>();
+export const onTextureModifiedObservable = new Observable<BaseTexture>();
+
+export const onParticleSystemAddedObservable = new Observable<void>();
+export const onParticleSystemModifiedObservable = new Observable<object>();
+
+export const onAssetsBrowsedPathChanged = new Observable<string>();
+/** The assets browser shows this file (absolute path). */
+export const onSelectedAssetChanged = new Observable<string>();

@@ -1,0 +1,49 @@
+import { expect, test, vi } from "vitest";
+import { readBlobAsDataUrl, sortAlphabetically, splitArrayIntoChunks, UniqueNumber, unique } from "./tools.ts";
+
+test("numbers keep growing within one millisecond and when the clock steps back", () => {
+	const clock = vi.spyOn(Date, "now");
+	const numbers = [5_000_000_000_000, 5_000_000_000_000, 4_000_000_000_000, 6_000_000_000_000].map((now) => {
+		clock.mockReturnValue(now);
+		return UniqueNumber.Get();
+	});
+	clock.mockRestore();
+	expect(numbers).toEqual([5_000_000_000_000, 5_000_000_000_001, 5_000_000_000_002, 6_000_000_000_000]);
+});
+
+test("distinct elements keep their first place", () => {
+	expect(unique([1, 2, 2, 3, 4, 4, 5])).toEqual([1, 2, 3, 4, 5]);
+	expect(
+		unique(
+			[
+				{ id: 1, name: "a" },
+				{ id: 2, name: "b" },
+				{ id: 1, name: "c" },
+			],
+			"id",
+		).map(({ name }) => name),
+	).toEqual(["a", "b"]);
+});
+
+test("sorting ignores case, not the locale's letters, and keeps equals in order", () => {
+	expect(sortAlphabetically(["banana", "Éclair", "Apple", "apple", "cherry", "_x"])).toEqual([
+		"Apple",
+		"apple",
+		"banana",
+		"cherry",
+		"_x",
+		"Éclair",
+	]);
+	const named = [{ name: "b" }, { name: "A" }];
+	expect(sortAlphabetically(named, "name")).toBe(named);
+	expect(named[0]).toEqual({ name: "A" });
+});
+
+test("the last chunk is shorter", () => {
+	expect(splitArrayIntoChunks([1, 2, 3, 4, 5, 6, 7], 3)).toEqual([[1, 2, 3], [4, 5, 6], [7]]);
+	expect(splitArrayIntoChunks([], 3)).toEqual([]);
+});
+
+test("a blob becomes a data address", async () => {
+	expect(await readBlobAsDataUrl(new Blob(["hi"], { type: "text/plain" }))).toBe("data:text/plain;base64,aGk=");
+});

@@ -1,0 +1,71 @@
+import { Tools } from "korvale";
+
+let lastNumber = 0;
+
+export const UniqueNumber = {
+	/** Milliseconds since the epoch, or one more than the last number: never twice the same in a window, whatever the clock does. */
+	Get(): number {
+		lastNumber = Math.max(Date.now(), lastNumber + 1);
+		return lastNumber;
+	},
+};
+
+export function wait(milliseconds: number): Promise<void> {
+	return new Promise((resolve) => setTimeout(resolve, milliseconds));
+}
+
+export function waitNextAnimationFrame(): Promise<void> {
+	return new Promise((resolve) => requestAnimationFrame(() => resolve()));
+}
+
+/** Tests at once, then every 150 ms. It never gives up. */
+export async function waitUntil(predicate: () => unknown): Promise<void> {
+	while (!predicate()) {
+		await wait(150);
+	}
+}
+
+/** The distinct elements, each at its first place. With `property`, elements that agree in it are the same. */
+export function unique<T>(array: readonly T[], property?: keyof T): T[] {
+	const seen = new Set<unknown>();
+	return array.filter((element) => {
+		const key = property === undefined ? element : element[property];
+		return !seen.has(key) && seen.add(key);
+	});
+}
+
+/** Sorts in place, by character code of the upper-case text, so that the order is the same on every machine. */
+export function sortAlphabetically<T>(array: T[], property?: keyof T): T[] {
+	const keyOf = (element: T) => String(property === undefined ? element : element[property]).toUpperCase();
+	const compare = (a: string, b: string) => (a < b ? -1 : a > b ? 1 : 0);
+	return array.sort((a, b) => compare(keyOf(a), keyOf(b)));
+}
+
+export function splitArrayIntoChunks<T>(array: readonly T[], chunkSize: number): T[][] {
+	const chunks: T[][] = [];
+	for (let start = 0; start < array.length; start += chunkSize) {
+		chunks.push(array.slice(start, start + chunkSize));
+	}
+	return chunks;
+}
+
+export function getCurrentCallStack(): string {
+	return new Error().stack ?? "";
+}
+
+export async function readBlobAsDataUrl(blob: Blob): Promise<string> {
+	const url = await Tools.ReadBlobAsDataUrl(blob);
+	if (!url) {
+		throw new Error("Failed to read blob as data URL");
+	}
+	return url;
+}
+
+/** A deep copy of what JSON can hold. */
+export function cloneJSObject<T>(source: T): T {
+	return JSON.parse(JSON.stringify(source)) as T;
+}
+
+export function isValidUrl(text: string): boolean {
+	return URL.canParse(text);
+}

@@ -1,0 +1,148 @@
+import { system } from "desktop-shell/page";
+import { beforeEach, expect, test, vi } from "vitest";
+import {
+	clearUndoRedo,
+	onRedoObservable,
+	onUndoObservable,
+	redo,
+	registerSimpleUndoRedo,
+	registerUndoRedo,
+	setUndoRedoEnabled,
+	stack,
+	undo,
+} from "./undoredo.ts";
+
+vi.mock("desktop-shell/page", () => ({ system: { beep: vi.fn() } }));
+
+const beep = vi.mocked(system.beep);
+
+/** An entry that writes down what is done to it. */
+function entry(log: string[], name: string, executeRedo = false) {
+	const note = (what: string) => () => log.push(`${name} ${what}`);
+	return { undo: note("undo"), redo: note("redo"), action: note("refresh"), onLost: note("lost"), executeRedo };
+}
+
+beforeEach(() => {
+	setUndoRedoEnabled(true);
+	clearUndoRedo();
+	beep.mockClear();
+});
+
+test("an edit is made by its entry, undone and redone, and refreshes each time", () => {
+	const log: string[] = [];
+	registerUndoRedo(entry(log, "a", true));
+	undo();
+	redo();
+	expect(log).toEqual(["a redo", "a refresh", "a undo", "a refresh", "a redo", "a refresh"]);
+});
+
+test("a new edit throws away what was undone, oldest first", () => {
+	const log: string[] = [];
+	for (const name of ["a", "b", "c"]) {
+		registerUndoRedo(entry(log, name));
+	}
+	undo();
+	undo();
+	log.length = 0;
+	registerUndoRedo(entry(log, "d"));
+	expect(log).toEqual(["b lost", "c lost"]);
+	expect(stack).toHaveLength(2);
+});
+
+test("only the 200 newest edits stay, and those that leave release nothing", () => {
+	const log: string[] = [];
+	for (let count = 0; count <= 200; count++) {
+		registerUndoRedo(entry(log, String(count)));
+		undo();
+		redo();
+	}
+	expect(stack).toHaveLength(200);
+	expect(log.filter((line) => line.endsWith("lost"))).toEqual([]);
+	log.length = 0;
+	for (let count = 0; count < 201; count++) {
+		undo();
+	}
+	expect(log.filter((line) => line.endsWith("undo"))).toHaveLength(200);
+	expect(log.at(-2)).toBe("1 undo");
+	expect(beep).toHaveBeenCalledTimes(1);
+});
+
+test("with nothing to undo or redo it beeps and tells nobody", () => {
+	const told = vi.fn();
+	onUndoObservable.addOnce(told);
+	onRedoObservable.addOnce(told);
+	undo();
+	redo();
+	expect(beep).toHaveBeenCalledTimes(2);
+	expect(told).not.toHaveBeenCalled();
+	onUndoObservable.clear();
+	onRedoObservable.clear();
+});
+
+test("clearing releases every edit, undone ones too", () => {
+	const log: string[] = [];
+	registerUndoRedo(entry(log, "a"));
+	registerUndoRedo(entry(log, "b"));
+	undo();
+	log.length = 0;
+	clearUndoRedo();
+	expect(log).toEqual(["a lost", "b lost"]);
+	undo();
+	expect(beep).toHaveBeenCalledTimes(1);
+});
+
+test("while switched off, edits take effect without being recorded and the history stays", () => {
+	const log: string[] = [];
+	registerUndoRedo(entry(log, "a"));
+	registerUndoRedo(entry(log, "b"));
+	undo();
+	log.length = 0;
+	setUndoRedoEnabled(false);
+	registerUndoRedo(entry(log, "c", true));
+	registerUndoRedo(entry(log, "d"));
+	undo();
+	redo();
+	expect(log).toEqual(["c redo", "c refresh"]);
+	expect(beep).toHaveBeenCalledTimes(2);
+	setUndoRedoEnabled(true);
+	redo();
+	expect(log.slice(2)).toEqual(["b redo", "b refresh"]);
+});
+
+test("the change of one property goes back and forth by its dotted path", () => {
+	const scene = { ambientColor: { r: 0.25, g: 1 } };
+	const color = scene.ambientColor;
+	registerSimpleUndoRedo({ object: scene, property: "ambientColor.r", oldValue: 0.5, newValue: 0.25 });
+	undo();
+	expect(scene).toEqual({ ambientColor: { r: 0.5, g: 1 } });
+	redo();
+	expect(scene.ambientColor).toBe(color);
+	expect(color.r).toBe(0.25);
+});
+
+test.each([
+	["a node", { isDisposed: () => true, x: 1 }],
+	["a material", { isDisposed: true, x: 1 }],
+])("an edit of %s that is gone does nothing", (_, object) => {
+	registerSimpleUndoRedo({ object, property: "x", oldValue: 0, newValue: 1 });
+	undo();
+	expect(object.x).toBe(1);
+});
+
+test("a failed undo leaves the edit where it was", () => {
+	const log: string[] = [];
+	registerUndoRedo({ ...entry(log, "a"), action: () => log.push("told") });
+	const failing = vi.fn(() => {
+		throw new Error("no such texture");
+	});
+	registerUndoRedo({ ...entry(log, "b"), undo: failing });
+	expect(undo).toThrow("no such texture");
+	expect(undo).toThrow("no such texture");
+	expect(failing).toHaveBeenCalledTimes(2);
+});
+
+test.each(["__proto__.polluted", "constructor.name", "a.prototype"])("the path %s is refused", (property) => {
+	registerSimpleUndoRedo({ object: { a: {} }, property, oldValue: 1, newValue: 2 });
+	expect(undo).toThrow("not allowed");
+	expect(Object.hasOwn(Object.prototype, "polluted")).toBe(false);
+});
