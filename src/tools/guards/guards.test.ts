@@ -1,0 +1,103 @@
+import { expect, test } from "vitest";
+import * as material from "./material.ts";
+import * as math from "./math.ts";
+import * as nodes from "./nodes.ts";
+import * as particles from "./particles.ts";
+import * as scene from "./scene.ts";
+import * as shadows from "./shadows.ts";
+import * as sound from "./sound.ts";
+import * as sprites from "./sprites.ts";
+import * as texture from "./texture.ts";
+
+const { isColorGradingTexture: _, ...namedTextures } = texture;
+const guards: Record<string, (value: unknown) => boolean> = {
+	...material,
+	...math,
+	...nodes,
+	...particles,
+	...scene,
+	...shadows,
+	...sound,
+	...sprites,
+	...namedTextures,
+};
+
+/** Every class name that the engine and the editor's own kinds report → what the editor takes it for. */
+const kinds: Record<string, string> = {
+	StandardMaterial: "isStandardMaterial",
+	PBRMaterial: "isPBRMaterial",
+	NodeMaterial: "isNodeMaterial",
+	MultiMaterial: "isMultiMaterial",
+	ShaderMaterial: "",
+	Vector2: "isVector2",
+	Vector3: "isVector3",
+	Vector4: "",
+	Quaternion: "isQuaternion",
+	Color3: "isColor3",
+	Color4: "isColor4",
+	Mesh: "isAbstractMesh isMesh isNode",
+	LineMesh: "isAbstractMesh isNode",
+	GroundMesh: "isAbstractMesh isGroundMesh isMesh isNode",
+	InstancedMesh: "isAbstractMesh isInstancedMesh isNode",
+	GaussianSplattingMesh: "isAbstractMesh isAnyGaussianSplattingMesh isGaussianSplattingMesh isMesh isNode",
+	GaussianSplattingMeshBase: "isAbstractMesh isMesh isNode",
+	GaussianSplattingPartProxyMesh: "isAbstractMesh isAnyGaussianSplattingMesh isGaussianSplattingPartProxyMesh isNode",
+	NodeParticleSystemSetMesh: "isAbstractMesh isNode isNodeParticleSystemSetMesh",
+	CollisionMesh: "isCollisionMesh",
+	Bone: "isBone",
+	Skeleton: "isSkeleton",
+	Node: "",
+	TransformNode: "isAnyTransformNode isNode isTransformNode",
+	SceneLinkNode: "isAnyTransformNode isNode isSceneLinkNode",
+	SoundNode: "isAnyTransformNode isNode isSoundNode",
+	SpriteMapNode: "isAnyTransformNode isNode isSpriteMapNode",
+	SpriteManagerNode: "isAnyTransformNode isNode isSpriteManagerNode",
+	Camera: "isCamera isNode",
+	TargetCamera: "isCamera isNode",
+	FreeCamera: "isCamera isFreeCamera isNode",
+	UniversalCamera: "isCamera isFreeCamera isNode",
+	ArcRotateCamera: "isArcRotateCamera isCamera isNode",
+	EditorCamera: "isCamera isEditorCamera isNode",
+	Light: "isLight isNode",
+	PointLight: "isLight isNode isPointLight",
+	SpotLight: "isLight isNode isSpotLight",
+	DirectionalLight: "isDirectionalLight isLight isNode",
+	HemisphericLight: "isHemisphericLight isLight isNode",
+	ClusteredLightContainer: "isClusteredLightContainer",
+	ParticleSystem: "isAnyParticleSystem isParticleSystem",
+	GPUParticleSystem: "isAnyParticleSystem isGPUParticleSystem",
+	Scene: "isScene",
+	ShadowGenerator: "isShadowGenerator",
+	CascadedShadowGenerator: "isCascadedShadowGenerator",
+	Sprite: "isSprite",
+	Texture: "isTexture",
+	CubeTexture: "isCubeTexture",
+	HDRCubeTexture: "isHDRCubeTexture",
+	AdvancedDynamicTexture: "isAdvancedDynamicTexture",
+	AnimationGroup: "",
+};
+
+const answering = (value: unknown) =>
+	Object.keys(guards)
+		.filter((name) => guards[name]!(value))
+		.sort()
+		.join(" ");
+
+test.each(Object.entries(kinds))("%s: %s", (className, expected) => {
+	expect(answering({ getClassName: () => className })).toBe(expected);
+});
+
+test("every guard knows a kind", () => {
+	const known = new Set(Object.values(kinds).flatMap((names) => names.split(" ")));
+	expect(Object.keys(guards).filter((name) => !known.has(name))).toEqual(["isCollisionInstancedMesh"]);
+});
+
+test("an instance is a collision mesh's by its source", () => {
+	const instanceOf = (className: string) => ({ getClassName: () => "InstancedMesh", sourceMesh: { getClassName: () => className } });
+	expect(nodes.isCollisionInstancedMesh(instanceOf("CollisionMesh"))).toBe(true);
+	expect(nodes.isCollisionInstancedMesh(instanceOf("Mesh"))).toBe(false);
+});
+
+test.each([[undefined], [null], [1], ["Mesh"], [{}], [{ getClassName: "Mesh" }]])("%j is of no kind", (value) => {
+	expect(answering(value)).toBe("");
+});
