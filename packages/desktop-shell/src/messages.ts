@@ -65,6 +65,24 @@ export interface RawImage {
 	height: number;
 }
 
+export interface PlainStats {
+	kind: "file" | "folder" | "link" | "other";
+	size: number;
+	mode: number;
+	mtimeMs: number;
+	atimeMs: number;
+	ctimeMs: number;
+	birthtimeMs: number;
+	ino: number;
+	dev: number;
+}
+
+export interface PlainDirent {
+	name: string;
+	parentPath: string;
+	kind: PlainStats["kind"];
+}
+
 /** Too large for a message: the page fetches the file from its address. */
 export interface LargeFile {
 	large: number;
@@ -147,12 +165,14 @@ export interface ShellRequests {
 	"workers.terminate"(id: number): void;
 
 	"archives.extractTarGz"(archive: string | Uint8Array, folder: string, strip: number): void;
-	"digests.compute"(algorithm: "md5" | "sha256", input: Uint8Array | string): string;
+	"digests.compute"(algorithm: string, input: Uint8Array | string): string;
 	"digests.ofFile"(algorithm: "md5" | "sha256", path: string): string;
 
 	"modules.resolve"(request: string, from: string): string | null;
 	/** The file that a request leads to with its text, in one round trip. */
 	"modules.find"(request: string, from: string): { path: string; source: string } | null;
+	/** One of the functions of Node's `fs`, for code from outside. */
+	"modules.fs"(operation: string, args: unknown[]): unknown;
 }
 
 /** Main process → page, one-way. */

@@ -34,10 +34,13 @@ function isHeadless({ headless }: ShellOptions): boolean {
 class RunningShell extends Events<ShellEvents> implements Shell {
 	readonly headless: boolean;
 	readonly host: string;
+	/** Of the pages' server. */
+	port = 0;
 	debuggingPort = 0;
 	readonly guard = new Guard();
 
-	private readonly session = randomBytes(24).toString("hex");
+	/** Of all windows; files are served to it only. */
+	readonly session = randomBytes(24).toString("hex");
 	private readonly open = new Map<number, Window>();
 	private readonly handlers: Map<string, AnyHandler>;
 	private readonly accelerators = new Accelerators((items) => {
@@ -77,13 +80,13 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	async start(): Promise<void> {
-		const [port] = await Promise.all([this.server.listen(), endLeftOverBrowser(this.profileFolder)]);
+		[this.port] = await Promise.all([this.server.listen(), endLeftOverBrowser(this.profileFolder)]);
 		const { KORVALE_DEBUGGING_PORT } = process.env;
 		const debuggingPort = KORVALE_DEBUGGING_PORT ? Number(KORVALE_DEBUGGING_PORT) : (this.options.debuggingPort ?? 8315);
 		this.browser = new Browser({
 			profileFolder: this.profileFolder,
 			host: this.host,
-			port,
+			port: this.port,
 			debuggingPort,
 			headless: this.headless,
 			env: process.env,

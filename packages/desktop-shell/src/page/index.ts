@@ -19,7 +19,7 @@ export type { DialogOptions, FileStat, FolderEntry, GlobOptions, ImageFacts, Run
 export { archives, digests, images } from "./bytes.ts";
 export { installFileAddresses } from "./file-addresses.ts";
 export { files } from "./files.ts";
-export { modules } from "./modules.ts";
+export { modules } from "./modules/index.ts";
 export * as paths from "./paths.ts";
 export { processes } from "./processes.ts";
 export { type ServerAnswer, type ServerRequest, servers } from "./servers.ts";

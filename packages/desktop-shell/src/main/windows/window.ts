@@ -187,8 +187,12 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		if (windowId === undefined || this.closed) {
 			return {};
 		}
-		const { bounds } = await this.browser.devtools.send<{ bounds: Bounds }>("Browser.getWindowBounds", { windowId });
-		return bounds;
+		// It may close while it is asked.
+		const known = this.browser.devtools.send<{ bounds: Bounds }>("Browser.getWindowBounds", { windowId });
+		return known.then(
+			({ bounds }) => bounds,
+			() => ({}),
+		);
 	}
 
 	private async place(): Promise<void> {

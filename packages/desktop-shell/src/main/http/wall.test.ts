@@ -1,0 +1,119 @@
+import { writeFileSync } from "node:fs";
+import { request } from "node:http";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { WebSocket } from "ws";
+import { linkPath, requestPath, windowHeader } from "../../addresses.ts";
+import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
+import type { RunningShell } from "../shell.ts";
+import type { Window } from "../windows/window.ts";
+
+let shell: TestShell;
+let page: TestWindow;
+let other: TestWindow;
+let port: number;
+let cookie: string;
+let file: string;
+
+beforeAll(async () => {
+	shell = await openShell();
+	page = await shell.open();
+	other = await shell.open();
+	const running = shell.shell as RunningShell;
+	port = running.port;
+	cookie = `shell-session=${running.session}`;
+	file = join(shell.folder, "wood.png");
+	writeFileSync(file, "bytes of a picture");
+});
+
+afterAll(() => shell?.end());
+
+const host = "shell-test.localhost";
+
+interface Attempt {
+	method?: string;
+	path?: string;
+	headers?: Record<string, string>;
+	body?: string | Buffer;
+}
+
+function attempt({ method = "GET", path = file, headers = {}, body }: Attempt): Promise<{ status: number; text: string }> {
+	return new Promise((resolve, reject) => {
+		const all = Object.fromEntries(Object.entries({ host, cookie, ...headers }).filter(([, value]) => value !== ""));
+		const outgoing = request({ host: "127.0.0.1", port, method, path, headers: all }, (response) => {
+			let text = "";
+			response.on("data", (chunk) => {
+				text += chunk;
+			});
+			response.on("end", () => resolve({ status: response.statusCode ?? 0, text }));
+		});
+		outgoing.on("error", reject);
+		outgoing.end(body);
+	});
+}
+
+const credentials = (window: TestWindow, secret = (window.window as Window).secret) => `${window.window.id}.${secret}/some-document`;
+const ask = (name: string, ...args: unknown[]) => JSON.stringify([name, args]);
+
+test.each<[string, number, () => Attempt]>([
+	["a file with everything right", 200, () => ({})],
+	["a foreign host", 403, () => ({ headers: { host: "evil.example" } })],
+	["the bare loopback address as host", 403, () => ({ headers: { host: `127.0.0.1:${port}` } })],
+	["a foreign origin", 403, () => ({ headers: { origin: "http://evil.example" } })],
+	["the origin of an opaque page", 403, () => ({ headers: { origin: "null" } })],
+	["a foreign site without an origin", 403, () => ({ headers: { "sec-fetch-site": "cross-site" } })],
+	["a file without the session's cookie", 403, () => ({ headers: { cookie: "" } })],
+	["a file with another cookie", 403, () => ({ headers: { cookie: "shell-session=0123" } })],
+	["a request without a secret", 403, () => ({ method: "POST", path: requestPath, body: ask("files.exists", file) })],
+	[
+		"a request with the secret of another window",
+		403,
+		() => ({
+			method: "POST",
+			path: requestPath,
+			headers: { [windowHeader]: credentials(page, (other.window as Window).secret) },
+			body: ask("files.exists", file),
+		}),
+	],
+	[
+		"an oversized request",
+		413,
+		() => ({
+			method: "POST",
+			path: requestPath,
+			headers: { [windowHeader]: credentials(other), "content-length": String(2 ** 31) },
+		}),
+	],
+])("%s gets %i, and the page's next call works", async (_, status, make) => {
+	expect((await attempt(make())).status).toBe(status);
+	expect(await page.run(({ files }, path) => files.existsSync(path), file)).toBe(true);
+	expect(await page.run(({ files }, path) => files.readText(path), file)).toBe("bytes of a picture");
+});
+
+test.each([
+	["without an origin", {}, ""],
+	["from a foreign origin", { origin: "http://evil.example" }, ""],
+	["without the secret", { origin: `http://${host}` }, "1.guess/document"],
+])("a link %s is closed unheard", async (_, headers, hello) => {
+	const socket = new WebSocket(`ws://127.0.0.1:${port}${linkPath}`, { headers: { host, cookie, ...headers } });
+	const answers: string[] = [];
+	socket.on("open", () => {
+		socket.send(hello);
+		socket.send(JSON.stringify([["request", 1, "files.exists", [file]]]));
+	});
+	socket.on("message", (data) => answers.push(String(data)));
+	socket.on("error", () => {});
+	await new Promise((resolve) => socket.once("close", resolve));
+	expect(answers).toEqual([]);
+});
+
+test("nothing secret stands in an address or a command line", async () => {
+	const { secret } = page.window as Window;
+	const shown = await page.run(() => `${location.href} ${document.cookie} ${JSON.stringify(Object.getOwnPropertyNames(globalThis))}`);
+	const { stdout } = await page.run(({ processes }) => processes.run("ps", ["-A", "-ww", "-o", "args="]).result);
+	for (const text of [shown, stdout]) {
+		expect(text).not.toContain(secret);
+		expect(text).not.toContain(cookie.slice(14));
+	}
+	expect(stdout).toContain(shell.folder);
+});

@@ -1,0 +1,132 @@
+import { requestSync } from "../link.ts";
+import { dirname } from "../paths.ts";
+import { Buffer, builtins, process, setImmediate } from "./builtins.ts";
+import { nameInStacks } from "./stack-names.ts";
+
+interface Module {
+	id: string;
+	filename: string;
+	exports: unknown;
+	loaded: boolean;
+	require: Require;
+}
+
+interface Require {
+	(request: string): unknown;
+	resolve(request: string): string;
+	cache: Record<string, Module>;
+}
+
+type Answer = (request: string, from: string) => unknown | undefined;
+
+/** One for the whole page: a file is loaded once, whoever asks for it. */
+const cache: Record<string, Module> = Object.create(null);
+/** Who asked for what → file, so that what is loaded already costs no search. */
+const found = new Map<string, string>();
+const provided = new Map<string, unknown>();
+const answers: Answer[] = [];
+
+const notFound = (request: string, from: string) =>
+	Object.assign(new Error(`Cannot find module '${request}'\nRequire stack:\n- ${from}`), { code: "MODULE_NOT_FOUND" });
+
+function load(path: string, source: string): Module {
+	const require = createRequire(path);
+	const module: Module = { id: path, filename: path, exports: {}, loaded: false, require };
+	// Known before it runs: modules may ask for each other.
+	cache[path] = module;
+	try {
+		run(module, source);
+		module.loaded = true;
+	} catch (error) {
+		delete cache[path];
+		throw error;
+	}
+	return module;
+}
+
+function run(module: Module, source: string): void {
+	const path = module.filename;
+	if (path.endsWith(".json")) {
+		module.exports = JSON.parse(source);
+		return;
+	}
+	if (path.endsWith(".node")) {
+		throw new Error(`${path} is a native add-on, which a page can't load.`);
+	}
+	// Node's globals stand one function further out, since a module may declare the same names itself.
+	const text = source.replace(/^\uFEFF?(#!.*)?/, "");
+	const code = `(function (process, Buffer, global, setImmediate) { return function (exports, require, module, __filename, __dirname) {${text}\n}; })\n//# sourceURL=${nameInStacks(path)}`;
+	// Running code from outside is what this loader is for. Indirect: the code sees the page's globals, nothing of ours.
+	// biome-ignore lint/complexity/noCommaOperator: see above
+	// biome-ignore lint/security/noGlobalEval: see above
+	const wrapped = (0, eval)(code)(process, Buffer, globalThis, setImmediate);
+	wrapped.call(module.exports, module.exports, module.require, module, path, dirname(path));
+}
+
+function createRequire(from: string): Require {
+	return Object.assign((request: string) => requireFrom(request, from), {
+		resolve: (request: string) => modules.resolve(request, from),
+		cache,
+	});
+}
+
+function requireFrom(request: string, from: string): unknown {
+	if (provided.has(request)) {
+		return provided.get(request);
+	}
+	for (const answer of answers) {
+		const exports = answer(request, from);
+		if (exports !== undefined) {
+			return exports;
+		}
+	}
+	const builtin = request.replace(/^node:/, "");
+	if (Object.hasOwn(builtins, builtin)) {
+		return builtins[builtin];
+	}
+	const key = `${from}\0${request}`;
+	const known = cache[found.get(key) ?? request];
+	if (known) {
+		return known.exports;
+	}
+	const file = requestSync("modules.find", request, from);
+	if (!file) {
+		throw notFound(request, from);
+	}
+	found.set(key, file.path);
+	return (cache[file.path] ?? load(file.path, file.source)).exports;
+}
+
+/**
+ * CommonJS from outside the application: plug-ins, play bundles, scripts of agents. Synchronous, as such code expects it.
+ * What the page provides comes first, so that such code works with the very objects that the editor runs on.
+ */
+export const modules = {
+	/** `from`: the file or folder that asks; it matters for relative requests and for packages. */
+	require: (request: string, from = "/"): unknown => requireFrom(request, from),
+	/** The whole request must be `name`. */
+	provide(name: string, exports: unknown): void {
+		provided.set(name, exports);
+	},
+	/** The first that answers anything wins. */
+	provideFor(answer: Answer): void {
+		answers.push(answer);
+	},
+	/** The next load reads the files again: one file, or all below a folder. */
+	forget(pathPrefix: string): void {
+		const prefix = pathPrefix.replaceAll("\\", "/");
+		for (const path of Object.keys(cache)) {
+			if (path.startsWith(prefix)) {
+				delete cache[path];
+			}
+		}
+		found.clear();
+	},
+	resolve(request: string, from: string): string {
+		const path = requestSync("modules.resolve", request, from);
+		if (!path) {
+			throw notFound(request, from);
+		}
+		return path;
+	},
+};

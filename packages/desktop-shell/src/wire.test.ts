@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { decodeFrame, encodeFrame } from "./wire.ts";
+
+const travel = (value: unknown) => decodeFrame(encodeFrame(value));
+
+test.each([
+	["plain data", { a: [1, "two", null, true, { b: "ü\ud800" }] }],
+	["values that JSON lacks", [undefined, Number.NaN, Number.POSITIVE_INFINITY, undefined]],
+	["bytes", [new Uint8Array([1, 2, 3]), { deep: new Uint8Array([4]) }]],
+	["typed arrays", [new Float32Array([0.5, -1]), new Uint16Array([65535]).buffer]],
+	["maps and sets", [new Map([["a", new Uint8Array([9])]]), new Set([1, 2])]],
+])("%s arrives as it was sent", (_, value) => {
+	expect(travel(value)).toEqual(value);
+});
+
+test("bytes arrive with a buffer of their own", () => {
+	const [first, second] = travel([Buffer.from("abc"), new Uint8Array(5)]) as Uint8Array[];
+	expect(first?.buffer.byteLength).toBe(3);
+	expect(second?.buffer.byteLength).toBe(5);
+});
+
+test("an error keeps message and code", () => {
+	const [error] = travel([Object.assign(new Error("gone"), { code: "ENOENT" })]) as (Error & { code: string })[];
+	expect(error).toBeInstanceOf(Error);
+	expect([error?.message, error?.code]).toEqual(["gone", "ENOENT"]);
+});
