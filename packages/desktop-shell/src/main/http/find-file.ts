@@ -18,7 +18,11 @@ export function decodeLoosely(text: string): string {
 export function* candidatePaths(target: string): Generator<string> {
 	const text = decodeLoosely(target);
 	const seen = new Set<string>();
-	const cuts = [text, text.replace(/\?[^/]*$/, ""), text.replace(/#[^/]*$/, ""), text.replace(/[?#].*$/, "")];
+	const cuts = [text];
+	for (let cut = text; /[?#]/.test(cut); ) {
+		cut = cut.replace(/[?#][^?#]*$/, "");
+		cuts.push(cut);
+	}
 	for (const candidate of [...cuts, ...cuts.map(decodeLoosely)]) {
 		// "/C:/..." is how a Windows path stands in an address.
 		const path = process.platform === "win32" ? candidate.replace(/^\/(?=[a-z]:)/i, "") : candidate;

@@ -1,0 +1,112 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
+
+let shell: TestShell;
+let page: TestWindow;
+let bin: string;
+const { PATH, XDG_DATA_HOME } = process.env;
+
+/** Stands first on the search path and answers as the user would. */
+function standIn(program: string, script: string): void {
+	writeFileSync(join(bin, program), `#!/bin/sh\nprintf '%s\\n' "$@" > '${bin}/${program}.asked'\n${script}\n`, { mode: 0o755 });
+}
+
+const asked = (program: string) => readFileSync(join(bin, `${program}.asked`), "utf8").split("\n");
+
+beforeAll(async () => {
+	shell = await openShell();
+	page = await shell.open();
+	bin = join(shell.folder, "bin");
+	mkdirSync(bin);
+	process.env.PATH = `${bin}${delimiter}${PATH}`;
+	process.env.XDG_DATA_HOME = join(shell.folder, "data");
+});
+
+beforeEach(() => standIn("zenity", "exit 1"));
+
+afterAll(async () => {
+	Object.assign(process.env, { PATH, XDG_DATA_HOME });
+	if (XDG_DATA_HOME === undefined) {
+		delete process.env.XDG_DATA_HOME;
+	}
+	await shell?.end();
+});
+
+test("a dialog holds its page, while the others go on", async () => {
+	standIn("zenity", `while [ ! -e '${bin}/answer' ]; do sleep 0.02; done; echo '/a b/c.scene'`);
+	const other = await shell.open();
+	const chosen = page.run(({ dialogs }) =>
+		dialogs.openFile({ title: "$(x)", filters: [{ name: "Scene", extensions: ["scene", "json"] }] }),
+	);
+	await expect.poll(() => existsSync(join(bin, "zenity.asked"))).toBe(true);
+	expect(await other.run(({ files }) => files.existsSync("/"))).toBe(true);
+	await other.window.close();
+	writeFileSync(join(bin, "answer"), "");
+	expect(await chosen).toBe("/a b/c.scene");
+	expect(asked("zenity")).toEqual(expect.arrayContaining(["--title=$(x)", "--file-filter=Scene | *.scene *.json"]));
+});
+
+test("several files, a folder, and a cancelled dialog", async () => {
+	standIn("zenity", "printf '/a\\n/b c\\n'");
+	expect(await page.run(({ dialogs }) => dialogs.openFiles())).toEqual(["/a", "/b c"]);
+	standIn("zenity", "echo /folder/");
+	expect(await page.run(({ dialogs }) => dialogs.openFolder("Where?"))).toBe("/folder");
+	standIn("zenity", "exit 1");
+	expect(await page.run(({ dialogs }) => [dialogs.openFile(), dialogs.openFiles(), dialogs.openFolder(), dialogs.saveFile()])).toEqual([
+		"",
+		[],
+		"",
+		"",
+	]);
+});
+
+test("a message box answers the pressed button, also where icons are unknown", async () => {
+	const question = { kind: "question" as const, title: "Close window", message: "Sure?", buttons: ["Yes", "No"] };
+	expect(await shell.shell.showMessageBox(question)).toBe(1);
+	standIn("zenity", 'case "$*" in *icon*) exit 255;; esac; exit 0');
+	expect(await shell.shell.showMessageBox(question)).toBe(0);
+	standIn("zenity", "exit 255");
+	expect(await shell.shell.showMessageBox(question)).toBe(1);
+});
+
+test("things go to the trash with a record of where they were", async () => {
+	const names = ["a\\b.txt", "ü 50%.txt", "folder"];
+	for (const name of names) {
+		mkdirSync(join(shell.folder, "things"), { recursive: true });
+		name === "folder" ? mkdirSync(join(shell.folder, "things", name)) : writeFileSync(join(shell.folder, "things", name), name);
+	}
+	writeFileSync(join(shell.folder, "things", "b.txt"), "stays");
+	const paths = names.map((name) => `${shell.folder}/things/${name}`);
+	expect(await page.run(({ system }, paths) => system.trash(paths), paths)).toBe(true);
+	expect(readdirSync(join(shell.folder, "things"))).toEqual(["b.txt"]);
+	const trash = join(shell.folder, "data", "Trash");
+	expect(readdirSync(join(trash, "files")).sort()).toEqual([...names].sort());
+	expect(readFileSync(join(trash, "info", "ü 50%.txt.trashinfo"), "utf8")).toMatch(
+		/^\[Trash Info\]\nPath=\/.*\/things\/%C3%BC%2050%25\.txt\nDeletionDate=\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\n$/,
+	);
+	// The same name again gets another place; what is missing is told, and the rest still goes.
+	writeFileSync(paths[0]!, "second");
+	expect(await page.run(({ system }, paths) => system.trash(paths), [`${shell.folder}/missing`, paths[0]!])).toBe(false);
+	expect(readdirSync(join(trash, "files"))).toHaveLength(4);
+});
+
+test("only web addresses reach the browser", async () => {
+	standIn("xdg-open", "");
+	await page.run(async ({ system, files }) => {
+		for (const url of ["file:///etc/passwd", "javascript:alert(1)", "korvale-editor://x", "--help", "https://example.com/a?b=$(c)"]) {
+			system.openUrl(url);
+		}
+		await files.exists("/");
+	});
+	await expect.poll(() => existsSync(join(bin, "xdg-open.asked")) && asked("xdg-open")).toEqual(["https://example.com/a?b=$(c)", ""]);
+});
+
+test("the file manager shows an item, or at least its folder", async () => {
+	standIn("dbus-send", "exit 1");
+	standIn("xdg-open", "");
+	await page.run(({ system }) => system.showItem("/a b/c, d.txt"));
+	await expect.poll(() => asked("dbus-send")).toContain("array:string:file:///a%20b/c%2C%20d.txt");
+	await expect.poll(() => asked("xdg-open")).toEqual(["/a b", ""]);
+});

@@ -1,0 +1,121 @@
+import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
+
+let shell: TestShell;
+let page: TestWindow;
+let root: string;
+
+beforeAll(async () => {
+	shell = await openShell();
+	page = await shell.open();
+	root = shell.folder;
+});
+
+afterAll(() => shell?.end());
+
+test("small and large files travel whole, in both directions", async () => {
+	const sizes = await page.run(async ({ files }, root) => {
+		const sizes: number[] = [];
+		for (const size of [0, 10, 5_000_000]) {
+			const path = `${root}/bytes-${size}`;
+			await files.write(
+				path,
+				Uint8Array.from({ length: size }, (_, index) => index),
+			);
+			const back = await files.read(path);
+			sizes.push(back.length, back.at(-1) ?? -1);
+		}
+		return sizes;
+	}, root);
+	expect(sizes).toEqual([0, -1, 10, 9, 5_000_000, (5_000_000 - 1) % 256]);
+	expect(readFileSync(join(root, "bytes-5000000")).length).toBe(5_000_000);
+});
+
+test("many files in one request: one that can't be read costs only itself", async () => {
+	writeFileSync(join(root, "one.json"), '{"a":1}');
+	const found = await page.run(async ({ files }, root) => {
+		const results = await files.readMany([`${root}/one.json`, `${root}/missing`, `${root}/one.json`]);
+		return results.map((result) => (result instanceof Error ? result.message : result.length));
+	}, root);
+	expect(found).toEqual([7, expect.stringContaining("missing"), 7]);
+});
+
+test("a write replaces a file whole, keeps its mode and leaves nothing beside it", async () => {
+	const file = join(root, "keep", "script.sh");
+	mkdirSync(join(root, "keep"));
+	writeFileSync(file, "old", { mode: 0o755 });
+	await page.run(({ files }, file) => files.write(file, "new"), file);
+	await page.run(({ files }, file) => files.write(`${file}.secret`, "token", { mode: 0o600 }), file);
+	expect([readFileSync(file, "utf8"), statSync(file).mode & 0o777, statSync(`${file}.secret`).mode & 0o777]).toEqual(["new", 0o755, 0o600]);
+	await expect(page.run(({ files }, folder) => files.write(folder, "x"), join(root, "keep"))).rejects.toThrow("is a folder");
+	expect(await page.run(({ files }, folder) => files.list(folder), join(root, "keep"))).toHaveLength(2);
+});
+
+test("moving never overwrites, copying does", async () => {
+	writeFileSync(join(root, "from"), "from");
+	writeFileSync(join(root, "to"), "to");
+	await expect(page.run(({ files }, root) => files.move(`${root}/from`, `${root}/to`), root)).rejects.toThrow("exists already");
+	await page.run(({ files }, root) => files.copy(`${root}/from`, `${root}/to`), root);
+	expect(readFileSync(join(root, "to"), "utf8")).toBe("from");
+});
+
+test("a tree is removed only strictly below its root, and links are not followed", async () => {
+	const project = join(root, "project");
+	const outside = join(root, "outside");
+	mkdirSync(join(project, "old", "deep"), { recursive: true });
+	mkdirSync(outside);
+	writeFileSync(join(outside, "keep"), "");
+	symlinkSync(outside, join(project, "old", "link"));
+	symlinkSync(outside, join(project, "escape"));
+	for (const path of ["", project, outside, `${project}/../outside`, `${project}/escape/keep`]) {
+		await expect(page.run(({ files }, path, project) => files.removeTree(path, project), path, project)).rejects.toThrow("not removed");
+	}
+	await page.run(({ files }, project) => files.removeTree(`${project}/old`, project), project);
+	await page.run(({ files }, project) => files.removeTree(`${project}/escape`, project), project);
+	expect([existsSync(join(project, "old")), existsSync(join(project, "escape")), existsSync(join(outside, "keep"))]).toEqual([
+		false,
+		false,
+		true,
+	]);
+});
+
+test("patterns skip hidden names and what they are told to ignore", async () => {
+	for (const name of ["assets/b.scene/config.json", "assets/a.png", "assets/.hidden/c.png", "node_modules/p/d.png"]) {
+		mkdirSync(join(root, "glob", name, ".."), { recursive: true });
+		writeFileSync(join(root, "glob", name), "");
+	}
+	const find = (pattern: string, options: object) => page.run(({ files }, ...args) => files.glob(...args), pattern, options);
+	const cwd = join(root, "glob");
+	expect(await find("**/*.png", { cwd, ignore: ["**/node_modules/**"] })).toEqual(["assets/a.png"]);
+	expect(await find("assets/**/*.scene", { cwd, absolute: true })).toEqual([`${cwd}/assets/b.scene`]);
+	expect(await find(`${cwd}/assets/**/*`, { nodir: true, absolute: true })).toEqual([
+		`${cwd}/assets/a.png`,
+		`${cwd}/assets/b.scene/config.json`,
+	]);
+});
+
+test("a path is an address for pictures, sounds and requests, whatever its name", async () => {
+	const picture = await page.run(async ({ images, files }, root) => {
+		const bytes = await images.png(new Uint8Array([255, 0, 0, 255]), 1, 1, 4);
+		const names = ["plain.png", "with blank.png", "50%.png", "a%20b.png", "#1.png", "what?.png", "a\\b.png"];
+		const widths: number[] = [];
+		for (const name of names) {
+			await files.write(`${root}/${name}`, bytes);
+			const image = new Image();
+			image.src = `${root}/${name}`;
+			await image.decode();
+			image.setAttribute("src", `${root}/${name}?time=1`);
+			await image.decode();
+			widths.push(image.naturalWidth);
+			const canvas = document.createElement("canvas").getContext("2d")!;
+			canvas.drawImage(image, 0, 0);
+			// Throws when the canvas may not be read back.
+			widths.push(canvas.getImageData(0, 0, 1, 1).data[0]!);
+		}
+		const range = await fetch(`${root}/plain.png`, { headers: { range: "bytes=1-3" } });
+		return { widths: [...new Set(widths)], range: [range.status, await range.text()], type: range.headers.get("content-type") };
+	}, root);
+	expect(picture).toEqual({ widths: [1, 255], range: [206, "PNG"], type: "image/png" });
+});
