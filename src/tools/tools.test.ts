@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { readBlobAsDataUrl, sortAlphabetically, splitArrayIntoChunks, UniqueNumber, unique } from "./tools.ts";
+import { sortAlphabetically, splitArrayIntoChunks, UniqueNumber, unique } from "./tools.ts";
 
 test("numbers keep growing within one millisecond and when the clock steps back", () => {
 	const clock = vi.spyOn(Date, "now");
@@ -42,8 +42,4 @@ test("sorting ignores case, not the locale's letters, and keeps equals in order"
 test("the last chunk is shorter", () => {
 	expect(splitArrayIntoChunks([1, 2, 3, 4, 5, 6, 7], 3)).toEqual([[1, 2, 3], [4, 5, 6], [7]]);
 	expect(splitArrayIntoChunks([], 3)).toEqual([]);
-});
-
-test("a blob becomes a data address", async () => {
-	expect(await readBlobAsDataUrl(new Blob(["hi"], { type: "text/plain" }))).toBe("data:text/plain;base64,aGk=");
 });

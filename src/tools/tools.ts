@@ -1,5 +1,3 @@
-import { Tools } from "korvale";
-
 let lastNumber = 0;
 
 export const UniqueNumber = {
@@ -53,12 +51,13 @@ export function getCurrentCallStack(): string {
 	return new Error().stack ?? "";
 }
 
-export async function readBlobAsDataUrl(blob: Blob): Promise<string> {
-	const url = await Tools.ReadBlobAsDataUrl(blob);
-	if (!url) {
-		throw new Error("Failed to read blob as data URL");
-	}
-	return url;
+export function readBlobAsDataUrl(blob: Blob): Promise<string> {
+	return new Promise((resolve, reject) => {
+		const reader = new FileReader();
+		reader.onload = () => resolve(reader.result as string); // text, since it reads a data URL
+		reader.onerror = () => reject(new Error("Failed to read blob as data URL"));
+		reader.readAsDataURL(blob);
+	});
 }
 
 /** A deep copy of what JSON can hold. */

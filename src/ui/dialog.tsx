@@ -1,0 +1,42 @@
+import { X } from "lucide-react";
+import { Dialog as Parts } from "radix-ui";
+import type { ComponentProps } from "react";
+import { cn } from "./class-names.ts";
+import { boxLook, overlayLook } from "./dialog-parts.tsx";
+import { dress } from "./dress.tsx";
+
+// Questions that code asks from anywhere stand beside this: `showAlert`, `showConfirm`, `showPrompt`, `showDialog`.
+export { DialogFooter, DialogHeader } from "./dialog-parts.tsx";
+export * from "./show-dialog.tsx";
+
+/** A modal window with any content. Escape and a click outside ask `onOpenChange`, which may refuse. */
+export const Dialog = Parts.Root;
+export const DialogTrigger = Parts.Trigger;
+export const DialogClose = Parts.Close;
+
+export function DialogContent({
+	showCloseButton = true,
+	className,
+	children,
+	...props
+}: ComponentProps<typeof Parts.Content> & { showCloseButton?: boolean }) {
+	return (
+		<Parts.Portal>
+			<Parts.Overlay className={overlayLook} />
+			<Parts.Content aria-describedby={undefined} {...props} className={cn(boxLook, className)}>
+				{children}
+				{showCloseButton && (
+					<Parts.Close
+						aria-label="Close"
+						className="absolute top-3 right-3 grid size-6 place-content-center rounded-md text-muted-foreground hover:bg-accent hover:text-foreground"
+					>
+						<X className="size-4" />
+					</Parts.Close>
+				)}
+			</Parts.Content>
+		</Parts.Portal>
+	);
+}
+
+export const DialogTitle = dress(Parts.Title, "text-lg font-semibold");
+export const DialogDescription = dress(Parts.Description, "text-muted-foreground");

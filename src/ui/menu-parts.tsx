@@ -1,0 +1,48 @@
+import { Check, ChevronRight, Circle } from "lucide-react";
+import type { DropdownMenu } from "radix-ui";
+import type { ReactNode } from "react";
+import { dress } from "./dress.tsx";
+
+// Menu bar, drop-down and context menu differ in how they open. What they show is made here, once for all three.
+
+type Parts = Pick<
+	typeof DropdownMenu,
+	"Portal" | "Content" | "Item" | "CheckboxItem" | "RadioItem" | "ItemIndicator" | "Label" | "Separator" | "SubTrigger" | "SubContent"
+>;
+
+export const layerLook =
+	"z-50 min-w-44 overflow-y-auto overflow-x-hidden rounded-lg border bg-popover p-1 text-popover-foreground shadow-layer outline-none layer-motion";
+
+const itemLook =
+	"relative flex h-6 cursor-default select-none items-center gap-2 rounded-md px-2 text-base outline-none data-[highlighted]:bg-accent data-[disabled]:pointer-events-none data-[disabled]:opacity-45 [&_svg:not([class*='size-'])]:size-4 [&_svg]:shrink-0 [&_svg:not([class*='text-'])]:text-muted-foreground";
+const markedLook = `${itemLook} pl-7`;
+
+/** `heightLook` keeps the menu within the window. */
+export function createMenuParts(parts: Parts, heightLook: string) {
+	const marked = (mark: ReactNode) => (children: ReactNode) => (
+		<>
+			<span className="absolute left-2 grid size-4 place-content-center">
+				<parts.ItemIndicator>{mark}</parts.ItemIndicator>
+			</span>
+			{children}
+		</>
+	);
+	return {
+		Content: dress(parts.Content, `${layerLook} ${heightLook}`, { within: parts.Portal }),
+		Item: dress(parts.Item, itemLook),
+		CheckboxItem: dress(parts.CheckboxItem, markedLook, { content: marked(<Check className="size-3.5 text-foreground" />) }),
+		RadioItem: dress(parts.RadioItem, markedLook, { content: marked(<Circle className="size-2 fill-current text-foreground" />) }),
+		Label: dress(parts.Label, "px-2 pt-1.5 pb-1 text-xs font-medium text-muted-foreground"),
+		Separator: dress(parts.Separator, "-mx-1 my-1 h-px bg-border"),
+		Shortcut: dress("span", "ml-auto pl-6 text-xs tracking-wide text-muted-foreground"),
+		SubTrigger: dress(parts.SubTrigger, `${itemLook} data-[state=open]:bg-accent`, {
+			content: (children) => (
+				<>
+					{children}
+					<ChevronRight className="ml-auto size-3.5" />
+				</>
+			),
+		}),
+		SubContent: dress(parts.SubContent, `${layerLook} ${heightLook}`, { within: parts.Portal }),
+	};
+}

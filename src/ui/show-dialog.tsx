@@ -1,0 +1,146 @@
+import type { ReactNode } from "react";
+import { createRoot } from "react-dom/client";
+import {
+	AlertDialog,
+	AlertDialogAction,
+	AlertDialogCancel,
+	AlertDialogContent,
+	AlertDialogDescription,
+	AlertDialogFooter,
+	AlertDialogHeader,
+	AlertDialogTitle,
+} from "./alert-dialog.tsx";
+import { Input } from "./input.tsx";
+
+// Questions to the user from any code, without a panel to hold them. Each has its own root above the page.
+
+export interface DialogHandle {
+	/** Takes the dialog off the page. A second call does nothing. */
+	close(): void;
+	/** Resolves when the dialog is closed. */
+	wait(): Promise<void>;
+}
+
+export interface ConfirmOptions {
+	/** The body is one element and takes the place of the description's own. */
+	asChild?: boolean;
+	cancelText?: string;
+	confirmText?: string;
+}
+
+interface Frame {
+	title: ReactNode;
+	body: ReactNode;
+	asChild?: boolean;
+	/** Below the body. */
+	input?: ReactNode;
+	footer?: ReactNode;
+	fitsContent?: boolean;
+	onEscape?: () => void;
+}
+
+/** The text to enter, else the button that changes nothing. */
+function focusFirst(event: Event): void {
+	const box = event.currentTarget as HTMLElement; // the dialog's own event
+	event.preventDefault();
+	box.querySelector<HTMLElement>("input, footer button")?.focus();
+}
+
+function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle {
+	const container = document.createElement("div");
+	document.body.append(container);
+	const root = createRoot(container);
+	let tellClosed = () => {};
+	const closed = new Promise<void>((resolve) => (tellClosed = resolve));
+	const handle: DialogHandle = {
+		close() {
+			root.unmount();
+			container.remove();
+			tellClosed();
+		},
+		wait: () => closed,
+	};
+	const { title, body, asChild, input, footer, fitsContent, onEscape } = render(handle);
+	root.render(
+		<AlertDialog open onOpenChange={onEscape}>
+			<AlertDialogContent
+				container={container}
+				onOpenAutoFocus={focusFirst}
+				className={fitsContent ? "w-fit min-w-80 max-w-[95vw]" : undefined}
+			>
+				<AlertDialogHeader>
+					<AlertDialogTitle>{title}</AlertDialogTitle>
+					<AlertDialogDescription asChild={asChild}>{body}</AlertDialogDescription>
+				</AlertDialogHeader>
+				{input}
+				<AlertDialogFooter>{footer}</AlertDialogFooter>
+			</AlertDialogContent>
+		</AlertDialog>,
+	);
+	return handle;
+}
+
+/** Tells something. Closed by its button or by the caller. */
+export function showAlert(title: ReactNode, children: ReactNode, asChild?: boolean): DialogHandle {
+	return openLayer(({ close }) => ({
+		title,
+		body: children,
+		asChild,
+		fitsContent: true,
+		footer: <AlertDialogAction onClick={close}>Continue</AlertDialogAction>,
+	}));
+}
+
+/** Any content without buttons. Closed by Escape or by the caller, mostly from the content itself. */
+export function showDialog(title: ReactNode, children: ReactNode, asChild?: boolean): DialogHandle {
+	return openLayer(({ close }) => ({ title, body: children, asChild, fitsContent: true, onEscape: close }));
+}
+
+export function showConfirm(title: ReactNode, children: ReactNode, options: ConfirmOptions = {}): Promise<boolean> {
+	const { asChild, cancelText = "Cancel", confirmText = "Continue" } = options;
+	return new Promise((resolve) => {
+		openLayer(({ close }) => {
+			const answer = (confirmed: boolean) => () => {
+				close();
+				resolve(confirmed);
+			};
+			return {
+				title,
+				body: children,
+				asChild,
+				footer: (
+					<>
+						<AlertDialogCancel onClick={answer(false)}>{cancelText}</AlertDialogCancel>
+						<AlertDialogAction onClick={answer(true)}>{confirmText}</AlertDialogAction>
+					</>
+				),
+			};
+		});
+	});
+}
+
+/** Resolves with the entered text, or with null when cancelled. */
+export function showPrompt(title: ReactNode, children: ReactNode, value = ""): Promise<string | null> {
+	return new Promise((resolve) => {
+		openLayer(({ close }) => {
+			let field: HTMLInputElement | null = null;
+			const answer = (getResult: () => string | null) => () => {
+				close();
+				resolve(getResult());
+			};
+			return {
+				title,
+				body: children,
+				input: (
+					<Input placeholder="Value..." defaultValue={value} ref={(input: HTMLInputElement | null) => void (field = input ?? field)} />
+				),
+				footer: (
+					<>
+						<AlertDialogCancel onClick={answer(() => null)}>Cancel</AlertDialogCancel>
+						<AlertDialogAction onClick={answer(() => field?.value ?? "")}>Continue</AlertDialogAction>
+					</>
+				),
+			};
+		});
+	});
+}
