@@ -7,6 +7,8 @@ export interface FileStat {
 	size: number;
 	/** Milliseconds, with fraction. */
 	modified: number;
+	/** Nobody may write it, by its own mark. */
+	isReadOnly: boolean;
 }
 
 export interface FolderEntry {

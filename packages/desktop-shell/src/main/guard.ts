@@ -2,15 +2,21 @@ import { type ChildProcess, spawn } from "node:child_process";
 
 /**
  * What the guard runs. As text, so that it needs no file of its own beside a bundled application.
- * Lines on its standard input: "+id" watch a process, "-id" it has ended, "!id" end it and all that it started.
+ * Lines on its standard input: "+id" watch a process, "~id" one that ends by itself within three seconds,
+ * "-id" it has ended, "!id" end it and all that it started.
  * When the input closes, the main process is gone, and all watched ones go too.
  */
 const script = String.raw`
 const { execFileSync } = require("node:child_process");
 const fs = require("node:fs");
 const watched = new Set();
+const patient = new Set();
 
 function listProcesses() {
+	if (process.platform === "win32") {
+		const lines = execFileSync("tasklist", ["/FO", "CSV", "/NH"], { encoding: "utf8", windowsHide: true }).trim().split("\r\n");
+		return lines.map((line) => ({ id: +line.split('","')[1], parent: 0, group: 0, start: "" }));
+	}
 	if (process.platform !== "linux") {
 		const lines = execFileSync("ps", ["-A", "-o", "pid=,ppid=,pgid=,lstart="], { encoding: "utf8" }).trim().split("\n");
 		return lines.map((line) => line.trim().split(/\s+/)).map(([id, parent, group, ...start]) => ({ id: +id, parent: +parent, group: +group, start: start.join(" ") }));
@@ -47,9 +53,9 @@ function signal(id, name) {
 	} catch {}
 }
 
-function end(ids, done = () => {}) {
+function end(ids) {
 	if (ids.length === 0) {
-		return done();
+		return;
 	}
 	if (process.platform === "win32") {
 		for (const id of ids) {
@@ -57,7 +63,7 @@ function end(ids, done = () => {}) {
 				execFileSync("taskkill", ["/PID", String(id), "/T", "/F"], { stdio: "ignore", windowsHide: true });
 			} catch {}
 		}
-		return done();
+		return;
 	}
 	const family = familyOf(ids);
 	for (const { id } of family) {
@@ -75,7 +81,6 @@ function end(ids, done = () => {}) {
 		for (const { id } of left) {
 			signal(id, "SIGKILL");
 		}
-		done();
 	}, 50);
 }
 
@@ -88,6 +93,8 @@ process.stdin.on("data", (chunk) => {
 		const id = Number(line.slice(1));
 		if (line[0] === "+") {
 			watched.add(id);
+		} else if (line[0] === "~") {
+			patient.add(id);
 		} else {
 			watched.delete(id);
 			if (line[0] === "!") {
@@ -96,7 +103,18 @@ process.stdin.on("data", (chunk) => {
 		}
 	}
 });
-process.stdin.on("end", () => end([...watched], () => process.exit()));
+// What is being ended keeps this process alive until it is done.
+process.stdin.on("end", () => {
+	end([...watched]);
+	let rounds = 0;
+	const timer = setInterval(() => {
+		const left = listProcesses().filter(({ id }) => patient.has(id)).map(({ id }) => id);
+		if (left.length === 0 || ++rounds > 60) {
+			clearInterval(timer);
+			end(left);
+		}
+	}, 50);
+});
 for (const name of ["SIGINT", "SIGTERM", "SIGHUP"]) {
 	process.on(name, () => {});
 }
@@ -124,6 +142,11 @@ export class Guard {
 
 	watch(id: number): void {
 		this.tell(`+${id}`);
+	}
+
+	/** It sees the end of the main process itself, and has things to put in order first. */
+	watchPatiently(id: number): void {
+		this.tell(`~${id}`);
 	}
 
 	/** It ended by itself. */

@@ -104,7 +104,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			}),
 			devtools.send("Storage.setCookies", { cookies: [cookie] }),
 		]);
-		this.guard.watch(this.browser.process.pid ?? 0);
+		this.guard.watchPatiently(this.browser.process.pid ?? 0);
 		this.debuggingPort = this.browser.readDebuggingPort();
 	}
 

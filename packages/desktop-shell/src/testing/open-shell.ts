@@ -1,6 +1,6 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { createShell, type Shell, type ShellOptions, type ShellWindow, type WindowOptions } from "../main/index.ts";
@@ -40,9 +40,8 @@ async function evaluate(window: ShellWindow, expression: string): Promise<unknow
 	return outcome.result.value;
 }
 
-/** The real shell with the installed browser, a profile of its own and a page that offers everything. */
-export async function openShell(options: Partial<ShellOptions> = {}): Promise<TestShell> {
-	const folder = mkdtempSync(join(tmpdir(), "shell-test-"));
+/** A page that offers what `desktop-shell/page` exports as `shell`. Answers its HTML file. */
+export async function buildTestPage(folder: string): Promise<string> {
 	const site = join(folder, ".site");
 	await build({
 		entryPoints: [fileURLToPath(new URL("page.ts", import.meta.url))],
@@ -53,11 +52,18 @@ export async function openShell(options: Partial<ShellOptions> = {}): Promise<Te
 		logLevel: "error",
 	});
 	writeFileSync(join(site, "page.html"), '<!doctype html><title>Test</title><body><script src="page.js"></script></body>');
+	return join(site, "page.html");
+}
+
+/** The real shell with the installed browser, a profile of its own and the test page. */
+export async function openShell(options: Partial<ShellOptions> = {}): Promise<TestShell> {
+	const folder = mkdtempSync(join(tmpdir(), "shell-test-"));
+	const page = await buildTestPage(folder);
 	const shell = await createShell({
 		name: "shell-test",
 		title: "Shell test",
 		version: "1.2.3",
-		applicationFolder: site,
+		applicationFolder: dirname(page),
 		isPackaged: false,
 		profileFolder: join(folder, ".profile"),
 		debuggingPort: 0,
@@ -71,7 +77,7 @@ export async function openShell(options: Partial<ShellOptions> = {}): Promise<Te
 		shell,
 		folder,
 		async open(options = {}) {
-			const window = await shell.createWindow({ kind: "test", page: join(site, "page.html"), ...options });
+			const window = await shell.createWindow({ kind: "test", page, ...options });
 			await window.once("loaded");
 			return {
 				window,

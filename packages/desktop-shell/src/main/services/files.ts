@@ -12,6 +12,7 @@ export const toStat = (stats: Stats): FileStat => ({
 	isFile: stats.isFile(),
 	size: stats.size,
 	modified: stats.mtimeMs,
+	isReadOnly: (stats.mode & 0o222) === 0,
 });
 
 async function readFile(path: string): Promise<Uint8Array | LargeFile> {

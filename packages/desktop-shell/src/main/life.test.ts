@@ -1,0 +1,118 @@
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { fileURLToPath } from "node:url";
+import { build } from "esbuild";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { buildTestPage } from "../testing/open-shell.ts";
+
+let folder: string;
+let page: string;
+// Beside the sources, where its packages are found.
+const script = fileURLToPath(new URL(`../../.main-process-${process.pid}.mjs`, import.meta.url));
+
+beforeAll(async () => {
+	folder = mkdtempSync(join(tmpdir(), "shell-life-"));
+	page = await buildTestPage(folder);
+	await build({
+		entryPoints: [fileURLToPath(new URL("../testing/main-process.ts", import.meta.url))],
+		outfile: script,
+		bundle: true,
+		packages: "external",
+		platform: "node",
+		format: "esm",
+		logLevel: "error",
+	});
+});
+
+afterAll(() => {
+	rmSync(script, { force: true });
+	rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+});
+
+interface Facts {
+	seen?: string;
+	ids?: number[];
+	alreadyRuns?: boolean;
+	secondStart?: string[];
+	browserGone?: boolean;
+}
+
+function start(...args: string[]): { main: ChildProcess; facts(): Promise<Facts>; ended: Promise<unknown> } {
+	const main = spawn(process.execPath, [script, folder, page, ...args], { stdio: ["ignore", "pipe", "inherit"] });
+	const lines = createInterface({ input: main.stdout! })[Symbol.asyncIterator]();
+	return {
+		main,
+		facts: async () => JSON.parse((await lines.next()).value),
+		ended: new Promise((resolve) => main.once("exit", resolve)),
+	};
+}
+
+/** Everything on this machine that belongs to the test's profile or was opened by its page. */
+function leftOvers(ids: number[] = []): string[] {
+	const lines = execFileSync("ps", ["-A", "-ww", "-o", "pid=,stat=,args="], { encoding: "utf8" }).split("\n");
+	return lines.filter((line) => !/^\s*\d+\s+Z/.test(line) && (line.includes(folder) || ids.includes(Number.parseInt(line, 10))));
+}
+
+const browserOf = (main: ChildProcess) => {
+	const text = execFileSync("ps", ["-A", "-ww", "-o", "pid=,ppid=,args="], { encoding: "utf8" });
+	return Number(
+		text
+			.split("\n")
+			.find((line) => line.includes("--user-data-dir") && Number(line.trim().split(/\s+/)[1]) === main.pid)
+			?.trim()
+			.split(" ")[0],
+	);
+};
+
+test("a killed main process takes everything along, and the next start keeps the settings", async () => {
+	const first = start();
+	const { ids = [], seen } = await first.facts();
+	expect(seen).toBe("0");
+	expect(ids).toHaveLength(3);
+	first.main.kill("SIGKILL");
+	// At once: the old browser may still be ending.
+	const second = start();
+	const facts = await second.facts();
+	expect(facts.seen).toBe("1");
+	await expect.poll(() => leftOvers(ids).filter((line) => ids.includes(Number.parseInt(line, 10))), { timeout: 5000 }).toEqual([]);
+
+	process.kill(browserOf(second.main), "SIGKILL");
+	expect(await second.facts()).toEqual({ browserGone: true });
+	await second.ended;
+	await expect.poll(() => leftOvers(facts.ids), { timeout: 5000 }).toEqual([]);
+
+	const third = start();
+	const { ids: last, seen: kept } = await third.facts();
+	expect(Number(kept)).toBeGreaterThan(0);
+	third.main.kill("SIGTERM");
+	await third.ended;
+	await expect.poll(() => leftOvers(last), { timeout: 5000 }).toEqual([]);
+}, 60_000);
+
+test("a second start hands its command line over and ends", async () => {
+	const first = start();
+	await first.facts();
+	const second = start("--flag", "/a b/project.kvleditor");
+	expect(await second.facts()).toEqual({ alreadyRuns: true });
+	expect(await second.ended).toBe(0);
+	expect(await first.facts()).toEqual({ secondStart: [folder, page, "--flag", "/a b/project.kvleditor"] });
+	first.main.kill("SIGTERM");
+	await first.ended;
+});
+
+test("of many starts at once after a crash, exactly one runs", async () => {
+	const crashed = start();
+	await crashed.facts();
+	crashed.main.kill("SIGKILL");
+	await crashed.ended;
+	const starts = Array.from({ length: 4 }, () => start());
+	const outcomes = await Promise.all(starts.map(async ({ facts }) => ((await facts()).alreadyRuns ? "told" : "runs")));
+	expect(outcomes.sort()).toEqual(["runs", "told", "told", "told"]);
+	for (const { main } of starts) {
+		main.kill("SIGTERM");
+	}
+	await Promise.all(starts.map(({ ended }) => ended));
+}, 40_000);
