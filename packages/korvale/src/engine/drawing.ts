@@ -1,4 +1,6 @@
 import type { Camera } from "../cameras/index.ts";
+import type { Material } from "../materials/index.ts";
+import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 
 /**
@@ -10,6 +12,8 @@ export interface Drawing {
 	setSize(width: number, height: number): void;
 	/** Draws one scene as one camera sees it, over what this frame already shows unless the scene clears. */
 	render(scene: Scene, camera: Camera): void;
+	/** Prepares a material for a mesh ahead of its first picture; rejects when it can't be drawn. */
+	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
 	/** Copies the last picture into a visible canvas. */
 	copyTo(target: HTMLCanvasElement): void;
 	/** Largest texture side, and compressed-texture suffixes in order of preference. */

@@ -1,1 +1,10 @@
-export {};
+export * from "./detailMapConfiguration.ts";
+export * from "./imageProcessingConfiguration.ts";
+export * from "./material.ts";
+export * from "./materialPart.ts";
+export * from "./meshDebugPlugin.ts";
+export * from "./multiMaterial.ts";
+export * from "./pbrMaterial.ts";
+export * from "./pbrParts.ts";
+export * from "./shaderMaterial.ts";
+export * from "./standardMaterial.ts";

@@ -1,0 +1,87 @@
+import { RegisterNodeType } from "../misc/registries.ts";
+import type { Node } from "../scene/node.ts";
+import type { Scene } from "../scene/scene.ts";
+import { Light } from "./light.ts";
+
+const heldLights = Symbol("lights");
+const forgetDisposed = Symbol("forget disposed");
+
+/**
+ * Holds many small lights, drawn together at little cost. They are no lights of the scene as long as they are held: no
+ * list and no look-up there has them. It counts as one light itself.
+ */
+export class ClusteredLightContainer extends Light {
+	static override serializedFields = {
+		horizontalTiles: "value",
+		verticalTiles: "value",
+		depthSlices: "value",
+		maxRange: "value",
+	} as const;
+
+	/** Into how many parts the picture is cut; each part only looks at the lights that reach it. */
+	horizontalTiles = 64;
+	verticalTiles = 64;
+	depthSlices = 16;
+	maxRange = 16383;
+
+	[heldLights]: Light[] = [];
+
+	constructor(name: string, lights: Light[], scene: Scene) {
+		super(name, scene);
+		for (const light of lights) {
+			this.addLight(light);
+		}
+	}
+
+	override getClassName(): string {
+		return "ClusteredLightContainer";
+	}
+
+	get lights(): Light[] {
+		return this[heldLights];
+	}
+
+	/** Point and spot lights without a shadow or a picture to throw. */
+	static IsLightSupported(light: Light): boolean {
+		const isKindSupported = ["PointLight", "SpotLight"].includes(light.getClassName());
+		const { projectionTexture } = light as { projectionTexture?: unknown };
+		return isKindSupported && !light.getShadowGenerators() && !projectionTexture;
+	}
+
+	/** Others are left as they are. */
+	addLight(light: Light): void {
+		if (!ClusteredLightContainer.IsLightSupported(light) || this.lights.includes(light)) {
+			return;
+		}
+		this.getScene().removeLight(light);
+		this.lights.push(light);
+		light.onDisposeObservable.addOnce(this[forgetDisposed]);
+	}
+
+	private readonly [forgetDisposed] = (light: Node) => {
+		const index = this.lights.indexOf(light as Light); // only lights are observed
+		if (index >= 0) {
+			this.lights.splice(index, 1);
+		}
+	};
+
+	/** Gives the light back to the scene; returns its former place, or -1. */
+	removeLight(light: Light): number {
+		const index = this.lights.indexOf(light);
+		if (index >= 0) {
+			this.lights.splice(index, 1);
+			light.onDisposeObservable.remove(this[forgetDisposed]);
+			this.getScene().addLight(light);
+		}
+		return index;
+	}
+
+	override dispose(doNotRecurse?: boolean, disposeMaterialAndTextures?: boolean): void {
+		for (const light of this.lights.splice(0)) {
+			light.dispose(doNotRecurse, disposeMaterialAndTextures);
+		}
+		super.dispose(doNotRecurse, disposeMaterialAndTextures);
+	}
+}
+
+RegisterNodeType("ClusteredLightContainer", (name, scene) => new ClusteredLightContainer(name, [], scene));

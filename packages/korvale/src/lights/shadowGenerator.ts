@@ -1,0 +1,262 @@
+import type { Camera } from "../cameras/index.ts";
+import type { AbstractMesh } from "../meshes/index.ts";
+import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { Tools } from "../misc/tools.ts";
+import type { Scene } from "../scene/scene.ts";
+import { RenderTargetTexture } from "../textures/renderTargetTexture.ts";
+import { type Light, shadowGenerators } from "./light.ts";
+
+/** How the edge of a shadow is made. */
+export type ShadowFilter =
+	| "none"
+	| "poisson"
+	| "exponential"
+	| "blurExponential"
+	| "closeExponential"
+	| "blurCloseExponential"
+	| "percentageCloser"
+	| "contactHardening";
+
+const links = Symbol("links");
+
+interface GeneratorLinks {
+	light: Light;
+	camera: Camera | null;
+	map: RenderTargetTexture | null;
+}
+
+export class ShadowGenerator {
+	static readonly QUALITY_HIGH = 0;
+	static readonly QUALITY_MEDIUM = 1;
+	static readonly QUALITY_LOW = 2;
+
+	static serializedFields: Record<string, "value"> = {
+		id: "value",
+		bias: "value",
+		normalBias: "value",
+		darkness: "value",
+		transparencyShadow: "value",
+		enableSoftTransparentShadow: "value",
+		frustumEdgeFalloff: "value",
+		forceBackFacesOnly: "value",
+		blurScale: "value",
+		blurKernel: "value",
+		useKernelBlur: "value",
+		filteringQuality: "value",
+		contactHardeningLightSizeUVRatio: "value",
+		usePoissonSampling: "value",
+		useExponentialShadowMap: "value",
+		useBlurExponentialShadowMap: "value",
+		useCloseExponentialShadowMap: "value",
+		useBlurCloseExponentialShadowMap: "value",
+		usePercentageCloserFiltering: "value",
+		useContactHardeningShadow: "value",
+	};
+
+	id = Tools.RandomId();
+	/** Pushes shadows away from what casts them, against stripes on lit faces. */
+	bias = 0.00005;
+	normalBias = 0;
+	/** 0: black shadows. 1: none. */
+	darkness = 0;
+	/** See-through meshes cast shadows too; soft ones follow how much is seen through. */
+	transparencyShadow = false;
+	enableSoftTransparentShadow = false;
+	/** Fades the shadow towards the edge of its map. */
+	frustumEdgeFalloff = 0;
+	forceBackFacesOnly = false;
+	blurScale = 2;
+	blurKernel = 1;
+	useKernelBlur = false;
+	filteringQuality: number = ShadowGenerator.QUALITY_HIGH;
+	/** Size of the light relative to the map, from which contact hardening works out how soft a shadow is. */
+	contactHardeningLightSizeUVRatio = 0.1;
+
+	_filter: ShadowFilter = "none";
+	/** Full floats, where the graphics card has them. */
+	_useFullFloatFirst: boolean;
+
+	[links]: GeneratorLinks;
+
+	/** Attaches itself to the light: for all cameras, or for one only. */
+	constructor(mapSize: number, light: Light, useFullFloatFirst = false, camera: Camera | null = null) {
+		this._useFullFloatFirst = useFullFloatFirst;
+		this[links] = { light, camera, map: new RenderTargetTexture(`${light.name}_shadowMap`, mapSize, light.getScene(), false) };
+		light.getShadowGenerator(camera)?.dispose();
+		light[shadowGenerators].set(camera, this);
+	}
+
+	getClassName(): string {
+		return "ShadowGenerator";
+	}
+
+	getLight(): Light {
+		return this[links].light;
+	}
+
+	/** Null once it is disposed. */
+	getShadowMap(): RenderTargetTexture | null {
+		return this[links].map;
+	}
+
+	setDarkness(value: number): this {
+		this.darkness = Tools.Clamp(value);
+		return this;
+	}
+
+	// ── The seven filters, of which one at most is in force: the one switched on last ──
+
+	/** The one in force, as the drawing side reads it. */
+	get filter(): ShadowFilter {
+		return this._filter;
+	}
+
+	private _switchFilter(filter: ShadowFilter, isOn: boolean): void {
+		if (isOn) {
+			// Six maps around a point light can't be filtered like one flat one.
+			const isPointLight = this.getLight().getClassName() === "PointLight";
+			this._filter = isPointLight && (filter === "percentageCloser" || filter === "contactHardening") ? "poisson" : filter;
+		} else if (this._filter === filter) {
+			this._filter = "none";
+		}
+	}
+
+	get usePoissonSampling(): boolean {
+		return this._filter === "poisson";
+	}
+
+	set usePoissonSampling(value: boolean) {
+		this._switchFilter("poisson", value);
+	}
+
+	get useExponentialShadowMap(): boolean {
+		return this._filter === "exponential";
+	}
+
+	set useExponentialShadowMap(value: boolean) {
+		this._switchFilter("exponential", value);
+	}
+
+	get useBlurExponentialShadowMap(): boolean {
+		return this._filter === "blurExponential";
+	}
+
+	set useBlurExponentialShadowMap(value: boolean) {
+		this._switchFilter("blurExponential", value);
+	}
+
+	get useCloseExponentialShadowMap(): boolean {
+		return this._filter === "closeExponential";
+	}
+
+	set useCloseExponentialShadowMap(value: boolean) {
+		this._switchFilter("closeExponential", value);
+	}
+
+	get useBlurCloseExponentialShadowMap(): boolean {
+		return this._filter === "blurCloseExponential";
+	}
+
+	set useBlurCloseExponentialShadowMap(value: boolean) {
+		this._switchFilter("blurCloseExponential", value);
+	}
+
+	get usePercentageCloserFiltering(): boolean {
+		return this._filter === "percentageCloser";
+	}
+
+	set usePercentageCloserFiltering(value: boolean) {
+		this._switchFilter("percentageCloser", value);
+	}
+
+	get useContactHardeningShadow(): boolean {
+		return this._filter === "contactHardening";
+	}
+
+	set useContactHardeningShadow(value: boolean) {
+		this._switchFilter("contactHardening", value);
+	}
+
+	// ── What casts shadows ──
+
+	addShadowCaster(mesh: AbstractMesh, includeDescendants = true): this {
+		const list = this.getShadowMap()?.renderList;
+		for (const caster of includeDescendants ? [mesh, ...mesh.getChildMeshes()] : [mesh]) {
+			if (list && !list.includes(caster)) {
+				list.push(caster);
+			}
+		}
+		return this;
+	}
+
+	removeShadowCaster(mesh: AbstractMesh, includeDescendants = true): this {
+		const map = this.getShadowMap();
+		const gone = new Set(includeDescendants ? [mesh, ...mesh.getChildMeshes()] : [mesh]);
+		const list = map?.renderList;
+		list?.splice(0, list.length, ...list.filter((caster) => !gone.has(caster)));
+		return this;
+	}
+
+	// ── Files and the end ──
+
+	serialize(): PlainRecord {
+		const { light, camera, map } = this[links];
+		const record = SerializeFields(this, { className: this.getClassName(), lightId: light.id });
+		if (camera) {
+			record.cameraId = camera.id;
+		}
+		record.mapSize = map?.getRenderSize() ?? 0;
+		record.useFullFloatFirst = this._useFullFloatFirst;
+		record.refreshRate = map?.refreshRate ?? RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
+		record.renderList = map?.renderList?.map((mesh) => mesh.id) ?? null;
+		return record;
+	}
+
+	_readRecord(record: PlainRecord): void {
+		ParseFields(this, record, this.getLight().getScene());
+		const map = this.getShadowMap()!; // a new generator has one
+		map.refreshRate = record.refreshRate ?? map.refreshRate;
+		if (record.renderList === null) {
+			map.renderList = null;
+		} else if (record.renderList) {
+			const wanted = new Set<string>(record.renderList);
+			const found = new Map(
+				this.getLight()
+					.getScene()
+					.meshes.filter((mesh) => wanted.has(mesh.id))
+					.map((mesh) => [mesh.id, mesh]),
+			);
+			map.renderList = record.renderList.map((id: string) => found.get(id)).filter((mesh: AbstractMesh | undefined) => mesh !== undefined);
+		}
+	}
+
+	/** Finds the light by the record's `lightId`; null when the scene has none of that id. */
+	static Parse(record: PlainRecord, scene: Scene): ShadowGenerator | null {
+		return parseShadowGenerator(ShadowGenerator, record, scene);
+	}
+
+	/** The light is free for a new one then. */
+	dispose(): void {
+		const own = this[links];
+		if (own.light[shadowGenerators].get(own.camera) === this) {
+			own.light[shadowGenerators].delete(own.camera);
+		}
+		own.map?.dispose();
+		own.map = null;
+	}
+}
+
+export function parseShadowGenerator<T extends ShadowGenerator>(
+	type: new (mapSize: number, light: Light, useFullFloatFirst?: boolean, camera?: Camera | null) => T,
+	record: PlainRecord,
+	scene: Scene,
+): T | null {
+	const light = scene.getLightById(record.lightId);
+	if (!light) {
+		return null;
+	}
+	const generator = new type(record.mapSize ?? 1024, light, record.useFullFloatFirst, scene.getCameraById(record.cameraId));
+	generator._readRecord(record);
+	return generator;
+}

@@ -1,0 +1,19 @@
+import type { BaseTexture } from "../textures/index.ts";
+import { MaterialPart } from "./materialPart.ts";
+
+/** Fine grain that shows when the surface is seen from near: colour in red, bump in green and alpha, roughness in blue. */
+export class DetailMapConfiguration extends MaterialPart {
+	static override serializedFields = {
+		isEnabled: "value",
+		texture: "texture",
+		diffuseBlendLevel: "value",
+		bumpLevel: "value",
+		roughnessBlendLevel: "value",
+	} as const;
+
+	isEnabled = false;
+	texture: BaseTexture | null = null;
+	diffuseBlendLevel = 1;
+	bumpLevel = 1;
+	roughnessBlendLevel = 1;
+}

@@ -1,0 +1,276 @@
+import type { Animation } from "../animations/index.ts";
+import type { Engine } from "../engine/index.ts";
+import type { AbstractMesh } from "../meshes/index.ts";
+import { Constants } from "../misc/constants.ts";
+import { ParseFields, type SerializedFieldKind, SerializeFields } from "../misc/fieldSerializer.ts";
+import { Observable } from "../misc/observable.ts";
+import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { GetClass } from "../misc/registries.ts";
+import { Tools } from "../misc/tools.ts";
+import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { Scene } from "../scene/scene.ts";
+import { BaseTexture } from "../textures/baseTexture.ts";
+import { MaterialPart } from "./materialPart.ts";
+
+/** What ties a material to others, off the enumerable fields. */
+const links = Symbol("links");
+
+interface MaterialLinks {
+	scene: Scene;
+	isDisposed: boolean;
+	onDispose: Observable<Material>;
+}
+
+interface ParsedMaterialClass {
+	_FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): Material | null;
+}
+
+/** Base of all materials. To add one: list its fields in `serializedFields`, and register the class by its full name. */
+export class Material {
+	static readonly MATERIAL_OPAQUE = 0;
+	static readonly MATERIAL_ALPHATEST = 1;
+	static readonly MATERIAL_ALPHABLEND = 2;
+	static readonly MATERIAL_ALPHATESTANDBLEND = 3;
+
+	static readonly ClockWiseSideOrientation = 0;
+	static readonly CounterClockWiseSideOrientation = 1;
+
+	static readonly ImageProcessingDirtyFlag = 64;
+	static readonly AllDirtyFlag = 127;
+
+	static serializedFields: Record<string, SerializedFieldKind> = {
+		name: "value",
+		id: "value",
+		uniqueId: "value",
+		alpha: "value",
+		alphaMode: "value",
+		transparencyMode: "value",
+		backFaceCulling: "value",
+		separateCullingPass: "value",
+		zOffset: "value",
+		zOffsetUnits: "value",
+		fogEnabled: "value",
+		useLogarithmicDepth: "value",
+		sideOrientation: "value",
+		wireframe: "value",
+		pointsCloud: "value",
+		disableDepthWrite: "value",
+	};
+
+	name: string;
+	id = Tools.RandomId();
+	uniqueId = NextUniqueId();
+	metadata: PlainRecord | null = null;
+	reservedDataStore: PlainRecord | null = null;
+	doNotSerialize = false;
+	animations: Animation[] | null = null;
+
+	alpha = 1;
+	alphaMode: number = Constants.ALPHA_COMBINE;
+	/** Null: told by `alpha` and the textures. */
+	transparencyMode: number | null = null;
+	backFaceCulling = true;
+	/** Draws the far sides first, then the near ones, so that see-through meshes look right inside. */
+	separateCullingPass = false;
+	/** Moves it in depth, against flickering of surfaces that lie on each other; negative is nearer. */
+	zOffset = 0;
+	zOffsetUnits = 0;
+	fogEnabled = true;
+	useLogarithmicDepth = false;
+	/** Which way the corners of a face run when it is seen from its front; null: as the mesh says. */
+	sideOrientation: number | null = null;
+	wireframe = false;
+	pointsCloud = false;
+	disableDepthWrite = false;
+
+	/** Counts up in `markAsDirty`. */
+	dirtyVersion = 0;
+
+	[links]: MaterialLinks;
+
+	constructor(name: string, scene: Scene) {
+		this.name = name;
+		this[links] = { scene, isDisposed: false, onDispose: new Observable() };
+		this._joinScene(scene);
+	}
+
+	protected _joinScene(scene: Scene): void {
+		scene.addMaterial(this);
+	}
+
+	protected _leaveScene(scene: Scene): void {
+		scene.removeMaterial(this);
+	}
+
+	getClassName(): string {
+		return "Material";
+	}
+
+	getScene(): Scene {
+		return this[links].scene;
+	}
+
+	getEngine(): Engine {
+		return this[links].scene.getEngine();
+	}
+
+	get isDisposed(): boolean {
+		return this[links].isDisposed;
+	}
+
+	get onDisposeObservable(): Observable<Material> {
+		return this[links].onDispose;
+	}
+
+	/** All textures in use, those of the material's parts included. */
+	getActiveTextures(): BaseTexture[] {
+		const found = new Set<BaseTexture>();
+		const collect = (owner: object) => {
+			for (const value of Object.values(owner)) {
+				if (value instanceof BaseTexture) {
+					found.add(value);
+				} else if (value instanceof MaterialPart) {
+					collect(value);
+				}
+			}
+		};
+		collect(this);
+		return [...found];
+	}
+
+	hasTexture(texture: BaseTexture): boolean {
+		return this.getActiveTextures().includes(texture);
+	}
+
+	/** The meshes of the scene that use this material. */
+	getBoundMeshes(): AbstractMesh[] {
+		return this.getScene().meshes.filter((mesh) => mesh.material === this);
+	}
+
+	/** The texture whose transparency counts as the surface's. */
+	protected _alphaTexture(): BaseTexture | null {
+		return null;
+	}
+
+	needAlphaBlending(): boolean {
+		if (this.transparencyMode !== null) {
+			return this.transparencyMode >= Material.MATERIAL_ALPHABLEND;
+		}
+		return this.alpha < 1 || this._alphaTexture() !== null;
+	}
+
+	/** Tells the drawing side of changes that it doesn't look for by itself, such as those of image processing. */
+	markAsDirty(_flag: number): void {
+		this.dirtyVersion++;
+	}
+
+	/** Prepares what drawing this mesh needs, so that its first picture comes without delay. Rejects when it can't be drawn. */
+	async forceCompilationAsync(mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean } = {}): Promise<void> {
+		await this.getEngine().drawing?.compile?.(this, mesh, options);
+	}
+
+	freeze(): void {}
+
+	unfreeze(): void {}
+
+	// ── Copies and files ──
+
+	/** A material of its own with the same textures. */
+	clone(name: string): Material | null {
+		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
+		const clone = Material.Parse({ ...record, name, ...withoutTextures(record) }, this.getScene());
+		if (clone) {
+			shareTextures(this, clone);
+		}
+		return clone;
+	}
+
+	/** What a ".material" file holds. */
+	serialize(): PlainRecord {
+		const record = SerializeFields(this, { customType: `KORVALE.${this.getClassName()}` });
+		for (const [name, value] of Object.entries(this)) {
+			if (value instanceof MaterialPart) {
+				record[name.replace(/^_/, "")] = value.serialize();
+			}
+		}
+		if (this.metadata) {
+			record.metadata = CopyRecord(this.metadata);
+		}
+		if (this.animations) {
+			record.animations = this.animations.map((animation) => animation.serialize());
+		}
+		return record;
+	}
+
+	/** Takes over what a record holds; what is missing stays. */
+	_readRecord(record: PlainRecord, rootUrl: string): void {
+		const scene = this.getScene();
+		ParseFields(this, record, scene, rootUrl);
+		for (const [name, value] of Object.entries(this)) {
+			const part = record[name.replace(/^_/, "")];
+			if (value instanceof MaterialPart && part) {
+				value.readRecord(part, scene, rootUrl);
+			}
+		}
+		if (record.metadata) {
+			this.metadata = CopyRecord(record.metadata);
+		}
+		const type = GetClass("KORVALE.Animation") as { Parse(record: PlainRecord): Animation } | undefined;
+		if (type && record.animations) {
+			this.animations = record.animations.map((animation: PlainRecord) => type.Parse(animation));
+		}
+	}
+
+	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): Material | null {
+		// The class that was registered is the one to make.
+		const material = new this(record.name ?? "", scene);
+		material._readRecord(record, rootUrl);
+		return material;
+	}
+
+	/** Chooses the class by `customType`; null when nobody registered it. */
+	static Parse(record: PlainRecord, scene: Scene, rootUrl = ""): Material | null {
+		const type = GetClass(record.customType ?? "KORVALE.StandardMaterial") as ParsedMaterialClass | undefined;
+		return typeof type?._FromRecord === "function" ? type._FromRecord(record, scene, rootUrl) : null;
+	}
+
+	/** Textures stay unless asked: others may use them. Their pictures are shared and go with the last of them. */
+	dispose(_forceDisposeEffect = false, forceDisposeTextures = false): void {
+		const own = this[links];
+		if (own.isDisposed) {
+			return;
+		}
+		own.isDisposed = true;
+		if (forceDisposeTextures) {
+			for (const texture of this.getActiveTextures()) {
+				texture.dispose();
+			}
+		}
+		own.scene.stopAnimation(this);
+		this._leaveScene(own.scene);
+		own.onDispose.notify(this);
+		own.onDispose.clear();
+	}
+}
+
+/** The record's texture entries, emptied: a copy shares the live textures, and must not load them again. */
+function withoutTextures(record: PlainRecord): PlainRecord {
+	const result: PlainRecord = {};
+	for (const [key, value] of Object.entries(record)) {
+		if (value !== null && typeof value === "object" && !Array.isArray(value) && key !== "metadata") {
+			result[key] = "customType" in value ? null : { ...value, ...withoutTextures(value) };
+		}
+	}
+	return result;
+}
+
+function shareTextures(source: object, clone: object): void {
+	const to = clone as Record<string, unknown>;
+	for (const [name, value] of Object.entries(source)) {
+		if (value instanceof BaseTexture) {
+			to[name] = value;
+		} else if (value instanceof MaterialPart) {
+			shareTextures(value, to[name] as object); // the same class has the same parts
+		}
+	}
+}

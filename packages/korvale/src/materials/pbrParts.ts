@@ -1,0 +1,115 @@
+import { Color3 } from "../maths/color.ts";
+import type { BaseTexture } from "../textures/index.ts";
+import { MaterialPart } from "./materialPart.ts";
+
+/** What light does inside the surface: glass, wax, leaves. */
+export class SubSurfaceConfiguration extends MaterialPart {
+	static override serializedFields = {
+		isRefractionEnabled: "value",
+		isTranslucencyEnabled: "value",
+		tintColor: "color3",
+		thicknessTexture: "texture",
+		useMaskFromThicknessTexture: "value",
+		minimumThickness: "value",
+		maximumThickness: "value",
+		refractionIntensity: "value",
+		refractionIntensityTexture: "texture",
+		indexOfRefraction: "value",
+		translucencyIntensity: "value",
+		tintColorAtDistance: "value",
+	} as const;
+
+	isRefractionEnabled = false;
+	isTranslucencyEnabled = false;
+	tintColor = new Color3(1, 1, 1);
+	thicknessTexture: BaseTexture | null = null;
+	useMaskFromThicknessTexture = false;
+	minimumThickness = 0;
+	maximumThickness = 1;
+	refractionIntensity = 1;
+	refractionIntensityTexture: BaseTexture | null = null;
+	indexOfRefraction = 1.5;
+	translucencyIntensity = 1;
+	/** How far light goes through until it has the tint. */
+	tintColorAtDistance = 1;
+}
+
+/** A thin layer whose colour changes with the angle: soap, oil. Thickness in nanometres. */
+export class IridescenceConfiguration extends MaterialPart {
+	static override serializedFields = {
+		isEnabled: "value",
+		intensity: "value",
+		indexOfRefraction: "value",
+		minimumThickness: "value",
+		maximumThickness: "value",
+		texture: "texture",
+		thicknessTexture: "texture",
+	} as const;
+
+	isEnabled = false;
+	intensity = 1;
+	indexOfRefraction = 1.3;
+	minimumThickness = 100;
+	maximumThickness = 400;
+	texture: BaseTexture | null = null;
+	thicknessTexture: BaseTexture | null = null;
+}
+
+/** The soft shine of cloth. */
+export class SheenConfiguration extends MaterialPart {
+	static override serializedFields = {
+		isEnabled: "value",
+		intensity: "value",
+		color: "color3",
+		texture: "texture",
+		useRoughnessFromMainTexture: "value",
+		textureRoughness: "texture",
+		roughness: "value",
+	} as const;
+
+	isEnabled = false;
+	intensity = 1;
+	color = new Color3(1, 1, 1);
+	texture: BaseTexture | null = null;
+	useRoughnessFromMainTexture = true;
+	textureRoughness: BaseTexture | null = null;
+	/** Null: the surface's own. */
+	roughness: number | null = null;
+}
+
+/** A layer of clear varnish. */
+export class ClearCoatConfiguration extends MaterialPart {
+	static override serializedFields = {
+		isEnabled: "value",
+		intensity: "value",
+		roughness: "value",
+		texture: "texture",
+		textureRoughness: "texture",
+		bumpTexture: "texture",
+	} as const;
+
+	isEnabled = false;
+	intensity = 1;
+	roughness = 0;
+	texture: BaseTexture | null = null;
+	textureRoughness: BaseTexture | null = null;
+	bumpTexture: BaseTexture | null = null;
+}
+
+/** Highlights drawn out along the grain, as on brushed metal. */
+export class AnisotropyConfiguration extends MaterialPart {
+	static override serializedFields = { isEnabled: "value", intensity: "value", angle: "value", texture: "texture" } as const;
+
+	isEnabled = false;
+	intensity = 1;
+	/** Of the grain, in radians. */
+	angle = 0;
+	texture: BaseTexture | null = null;
+}
+
+export class BrdfConfiguration extends MaterialPart {
+	static override serializedFields = { useSphericalHarmonics: "value" } as const;
+
+	/** Soft light from the surroundings is worked out from a short formula, not from their picture. */
+	useSphericalHarmonics = true;
+}

@@ -1,0 +1,106 @@
+import type { Color3, Color4 } from "../maths/color.ts";
+import type { Matrix } from "../maths/matrix.ts";
+import type { Vector2 } from "../maths/vector2.ts";
+import type { Vector3 } from "../maths/vector3.ts";
+import type { Vector4 } from "../maths/vector4.ts";
+import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
+import type { Scene } from "../scene/scene.ts";
+import type { BaseTexture } from "../textures/index.ts";
+import { Material } from "./material.ts";
+
+export type ShaderValue = number | number[] | Vector2 | Vector3 | Vector4 | Color3 | Color4 | Matrix | BaseTexture | BaseTexture[];
+
+/** Draws with a shader of its own. The live values are in `uniforms`, under the names that the shader knows them by. */
+export class ShaderMaterial extends Material {
+	/** `vertexSource` and `fragmentSource`, or whatever else the drawing side was taught to read. */
+	shader: PlainRecord;
+	/** `attributes`, `uniforms`, `defines`, `needAlphaBlending`, ... */
+	options: PlainRecord;
+	uniforms = new Map<string, ShaderValue>();
+
+	constructor(name: string, scene: Scene, shader: PlainRecord, options: PlainRecord = {}) {
+		super(name, scene);
+		this.shader = shader;
+		this.options = options;
+	}
+
+	override getClassName(): string {
+		return "ShaderMaterial";
+	}
+
+	private _set(name: string, value: ShaderValue): this {
+		this.uniforms.set(name, value);
+		return this;
+	}
+
+	setFloat(name: string, value: number): this {
+		return this._set(name, value);
+	}
+
+	setFloats(name: string, value: number[]): this {
+		return this._set(name, value);
+	}
+
+	setVector2(name: string, value: Vector2): this {
+		return this._set(name, value);
+	}
+
+	setVector3(name: string, value: Vector3): this {
+		return this._set(name, value);
+	}
+
+	setVector4(name: string, value: Vector4): this {
+		return this._set(name, value);
+	}
+
+	setColor3(name: string, value: Color3): this {
+		return this._set(name, value);
+	}
+
+	setColor4(name: string, value: Color4): this {
+		return this._set(name, value);
+	}
+
+	setMatrix(name: string, value: Matrix): this {
+		return this._set(name, value);
+	}
+
+	setTexture(name: string, value: BaseTexture): this {
+		return this._set(name, value);
+	}
+
+	setTextureArray(name: string, value: BaseTexture[]): this {
+		return this._set(name, value);
+	}
+
+	override getActiveTextures(): BaseTexture[] {
+		const values = [...this.uniforms.values()].flat();
+		return [...new Set(values.filter((value): value is BaseTexture => typeof value === "object" && "internalTexture" in value))];
+	}
+
+	override needAlphaBlending(): boolean {
+		return this.options.needAlphaBlending ?? super.needAlphaBlending();
+	}
+
+	override clone(name: string): ShaderMaterial {
+		const clone = new ShaderMaterial(name, this.getScene(), this.shader, CopyRecord(this.options));
+		const { id: _id, uniqueId: _uniqueId, name: _name, ...record } = this.serialize();
+		clone._readRecord(record, "");
+		clone.uniforms = new Map(this.uniforms);
+		return clone;
+	}
+
+	/** The values are set by code and not saved. */
+	override serialize(): PlainRecord {
+		return { ...super.serialize(), shader: CopyRecord(this.shader), options: CopyRecord(this.options) };
+	}
+
+	static override _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): ShaderMaterial {
+		const material = new ShaderMaterial(record.name ?? "", scene, CopyRecord(record.shader ?? {}), CopyRecord(record.options ?? {}));
+		material._readRecord(record, rootUrl);
+		return material;
+	}
+}
+
+RegisterClass("KORVALE.ShaderMaterial", ShaderMaterial);

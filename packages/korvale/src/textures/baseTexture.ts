@@ -1,0 +1,316 @@
+import type { Animation } from "../animations/index.ts";
+import type { Engine } from "../engine/index.ts";
+import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
+import { Observable } from "../misc/observable.ts";
+import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { GetClass } from "../misc/registries.ts";
+import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { Scene } from "../scene/index.ts";
+import type { InternalTexture } from "./internalTexture.ts";
+import { releasePicture } from "./pictures.ts";
+
+/** What ties a texture to others, off the enumerable fields. */
+export const textureLinks = Symbol("links");
+
+interface TextureLinks {
+	scene: Scene | null;
+	engine: Engine | null;
+	picture: InternalTexture | null;
+	/** Being loaded, to take the place of `picture`. */
+	coming: InternalTexture | null;
+	isDisposed: boolean;
+	onLoad: Observable<BaseTexture>;
+	onDispose: Observable<BaseTexture>;
+}
+
+/** Either a scene, which then lists the texture, or an engine, for textures that belong to no scene. */
+export type TextureOwner = Scene | Engine | null;
+
+function isScene(owner: TextureOwner): owner is Scene {
+	return owner !== null && "getEngine" in owner;
+}
+
+function isSettled(picture: InternalTexture): boolean {
+	return picture.isReady || picture.error !== null;
+}
+
+export class BaseTexture {
+	static readonly NEAREST_SAMPLINGMODE = 1;
+	static readonly BILINEAR_SAMPLINGMODE = 2;
+	static readonly TRILINEAR_SAMPLINGMODE = 3;
+
+	static readonly CLAMP_ADDRESSMODE = 0;
+	static readonly WRAP_ADDRESSMODE = 1;
+	static readonly MIRROR_ADDRESSMODE = 2;
+
+	static readonly EXPLICIT_MODE = 0;
+	static readonly SPHERICAL_MODE = 1;
+	static readonly PLANAR_MODE = 2;
+	static readonly CUBIC_MODE = 3;
+	static readonly PROJECTION_MODE = 4;
+	static readonly SKYBOX_MODE = 5;
+	static readonly INVCUBIC_MODE = 6;
+	static readonly EQUIRECTANGULAR_MODE = 7;
+	static readonly FIXED_EQUIRECTANGULAR_MODE = 8;
+	static readonly FIXED_EQUIRECTANGULAR_MIRRORED_MODE = 9;
+
+	static serializedFields: Record<string, "value"> = {
+		name: "value",
+		url: "value",
+		uniqueId: "value",
+		level: "value",
+		coordinatesIndex: "value",
+		coordinatesMode: "value",
+		wrapU: "value",
+		wrapV: "value",
+		wrapR: "value",
+		hasAlpha: "value",
+		getAlphaFromRGB: "value",
+	};
+
+	name = "";
+	/** Where the picture comes from. Writing it loads nothing: see `reload` of `Texture`. */
+	url: string | null = null;
+	uniqueId = NextUniqueId();
+	metadata: PlainRecord | null = null;
+	reservedDataStore: PlainRecord | null = null;
+	animations: Animation[] = [];
+
+	/** Strength: factor of what the texture gives. */
+	level = 1;
+	/** Which set of the mesh's texture coordinates is used. */
+	coordinatesIndex = 0;
+	coordinatesMode: number = BaseTexture.EXPLICIT_MODE;
+	wrapU: number = BaseTexture.WRAP_ADDRESSMODE;
+	wrapV: number = BaseTexture.WRAP_ADDRESSMODE;
+	wrapR: number = BaseTexture.WRAP_ADDRESSMODE;
+	hasAlpha = false;
+	/** Alpha is the brightness of the colour, for pictures without transparency. */
+	getAlphaFromRGB = false;
+	isCube = false;
+
+	/** Null as long as nobody has decided: the slot that uses the texture then knows what it expects. */
+	_gammaSpace: boolean | null = null;
+	_samplingMode: number = BaseTexture.TRILINEAR_SAMPLINGMODE;
+	_loadingError: boolean | null = null;
+
+	[textureLinks]: TextureLinks;
+
+	constructor(owner: TextureOwner) {
+		this[textureLinks] = {
+			scene: isScene(owner) ? owner : null,
+			engine: isScene(owner) ? owner.getEngine() : owner,
+			picture: null,
+			coming: null,
+			isDisposed: false,
+			onLoad: new Observable(),
+			onDispose: new Observable(),
+		};
+		this._joinScene();
+	}
+
+	protected _joinScene(): void {
+		this.getScene()?.addTexture(this);
+	}
+
+	getClassName(): string {
+		return "BaseTexture";
+	}
+
+	getScene(): Scene | null {
+		return this[textureLinks].scene;
+	}
+
+	getEngine(): Engine | null {
+		return this[textureLinks].engine;
+	}
+
+	get isDisposed(): boolean {
+		return this[textureLinks].isDisposed;
+	}
+
+	/** Colours are stored as screens show them, rather than in proportion to the light. */
+	get gammaSpace(): boolean {
+		return this._gammaSpace ?? true;
+	}
+
+	set gammaSpace(value: boolean) {
+		this._gammaSpace = value;
+	}
+
+	get samplingMode(): number {
+		return this._samplingMode;
+	}
+
+	updateSamplingMode(mode: number): void {
+		this._samplingMode = mode;
+	}
+
+	// ── The picture ──
+
+	/** The picture shown, which other textures of the same address share. */
+	get internalTexture(): InternalTexture | null {
+		return this[textureLinks].picture;
+	}
+
+	/** Takes over one use of `picture`. The former one is shown until the new one is there, or has failed. */
+	protected _showPicture(picture: InternalTexture | null, onLoad?: () => void, onError?: (message: string) => void): void {
+		const own = this[textureLinks];
+		if (own.coming) {
+			releasePicture(own.coming);
+			own.coming = null;
+		}
+		if (picture && !isSettled(picture) && own.picture?.isReady) {
+			own.coming = picture;
+		} else {
+			this._replacePicture(picture);
+		}
+		if (!picture) {
+			return;
+		}
+		const finish = () => {
+			if (own.isDisposed || (own.picture !== picture && own.coming !== picture)) {
+				return;
+			}
+			if (own.coming === picture) {
+				own.coming = null;
+				this._replacePicture(picture);
+			}
+			if (picture.error !== null) {
+				onError?.(picture.error);
+				return;
+			}
+			onLoad?.();
+			own.onLoad.notify(this);
+		};
+		if (isSettled(picture)) {
+			// Callers expect to hear only after they have the texture in hand.
+			queueMicrotask(finish);
+		} else {
+			picture.onLoadedObservable.addOnce(finish);
+		}
+	}
+
+	private _replacePicture(picture: InternalTexture | null): void {
+		const own = this[textureLinks];
+		const former = own.picture;
+		own.picture = picture;
+		this._loadingError = null;
+		if (former) {
+			releasePicture(former);
+		}
+	}
+
+	isReady(): boolean {
+		return this.internalTexture?.isReady ?? false;
+	}
+
+	hasLoadedImage(): boolean {
+		return this.internalTexture?.isReady ?? false;
+	}
+
+	get loadingError(): boolean {
+		return this._loadingError ?? (this.internalTexture?.error ?? null) !== null;
+	}
+
+	set loadingError(value: boolean) {
+		this._loadingError = value;
+	}
+
+	/** Why there is no picture. */
+	get errorMessage(): string | null {
+		return this.internalTexture?.error ?? null;
+	}
+
+	/** Pixels of the picture shown; 0 × 0 until it is there. */
+	getSize(): { width: number; height: number } {
+		const picture = this.internalTexture;
+		return { width: picture?.width ?? 0, height: picture?.height ?? 0 };
+	}
+
+	/** Pixels of the source picture, also while a compressed copy of it is shown. */
+	getBaseSize(): { width: number; height: number } {
+		const picture = this.internalTexture;
+		const stored = this.metadata?.baseSize;
+		if (stored && /^\.ktx2?$/.test(this.getLoadedExtension())) {
+			return { width: stored.width, height: stored.height };
+		}
+		return { width: picture?.baseWidth ?? 0, height: picture?.baseHeight ?? 0 };
+	}
+
+	/** The ending (".png") of the file that was really loaded; empty until then. */
+	getLoadedExtension(): string {
+		return this.internalTexture?.loadedExtension ?? "";
+	}
+
+	get onLoadObservable(): Observable<BaseTexture> {
+		return this[textureLinks].onLoad;
+	}
+
+	get onDisposeObservable(): Observable<BaseTexture> {
+		return this[textureLinks].onDispose;
+	}
+
+	/** RGBA, four values a pixel, the top row first; null when there is no picture to read. */
+	async readPixels(): Promise<ArrayBufferView | null> {
+		const { readPicturePixels } = await import("./decoding/readPixels.ts");
+		return this.internalTexture ? readPicturePixels(this.internalTexture) : null;
+	}
+
+	// ── Copies and files ──
+
+	/** A texture of its own that shows the same picture; null for kinds that can't be copied. */
+	clone(): BaseTexture | null {
+		return null;
+	}
+
+	serialize(): PlainRecord {
+		const record = SerializeFields(this, { customType: `KORVALE.${this.getClassName()}` });
+		record.samplingMode = this._samplingMode;
+		if (this._gammaSpace !== null) {
+			record.gammaSpace = this._gammaSpace;
+		}
+		if (this.metadata) {
+			record.metadata = CopyRecord(this.metadata);
+		}
+		if (this.animations.length > 0) {
+			record.animations = this.animations.map((animation) => animation.serialize());
+		}
+		return record;
+	}
+
+	/** Takes over what a record holds, loading nothing. */
+	_readRecord(record: PlainRecord): void {
+		ParseFields(this, record, this.getScene()!); // records are parsed into scenes only
+		this._samplingMode = record.samplingMode ?? this._samplingMode;
+		this._gammaSpace = record.gammaSpace ?? this._gammaSpace;
+		this.metadata = record.metadata ? CopyRecord(record.metadata) : null;
+		const type = GetClass("KORVALE.Animation") as { Parse(record: PlainRecord): Animation } | undefined;
+		this.animations = type ? (record.animations ?? []).map((animation: PlainRecord) => type.Parse(animation)) : [];
+	}
+
+	/** Everything but name, identity and picture. */
+	protected _copySettings(source: BaseTexture): void {
+		const { uniqueId: _uniqueId, name: _name, base64String: _bytes, ...record } = source.serialize();
+		this._readRecord(record);
+	}
+
+	dispose(): void {
+		const own = this[textureLinks];
+		if (own.isDisposed) {
+			return;
+		}
+		own.isDisposed = true;
+		own.scene?.stopAnimation(this);
+		own.scene?.removeTexture(this);
+		for (const picture of [own.picture, own.coming]) {
+			if (picture) {
+				releasePicture(picture);
+			}
+		}
+		own.picture = own.coming = null;
+		own.onDispose.notify(this);
+		own.onDispose.clear();
+		own.onLoad.clear();
+	}
+}

@@ -1,0 +1,39 @@
+import type { Engine } from "../engine/index.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
+import type { Scene } from "../scene/index.ts";
+import { BaseTexture } from "./baseTexture.ts";
+import { resolveAddress } from "./textureParsing.ts";
+
+/** A table of colours from a ".3dl" file, by which whole pictures are tinted. Told by instance: it has no class name of its own. */
+export class ColorGradingTexture extends BaseTexture {
+	constructor(url: string, owner: Scene | Engine) {
+		super(owner);
+		this.name = url;
+		this.url = url;
+		this.wrapU = this.wrapV = this.wrapR = BaseTexture.CLAMP_ADDRESSMODE;
+		this._gammaSpace = false;
+		if (url) {
+			this._showPicture(this.getEngine()!.createTexture(url, { noMipmap: true, extension: ".3dl" })); // an owner has an engine
+		}
+	}
+
+	override clone(): ColorGradingTexture {
+		const clone = new ColorGradingTexture(this.internalTexture?.url ?? this.name, this.getScene() ?? this.getEngine()!);
+		clone._copySettings(this);
+		clone.name = this.name;
+		return clone;
+	}
+
+	override serialize(): PlainRecord {
+		return { ...super.serialize(), customType: "KORVALE.ColorGradingTexture" };
+	}
+
+	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): ColorGradingTexture {
+		const texture = new ColorGradingTexture(resolveAddress(record.name || record.url, rootUrl) ?? "", scene);
+		texture._readRecord(record);
+		return texture;
+	}
+}
+
+RegisterClass("KORVALE.ColorGradingTexture", ColorGradingTexture);

@@ -1,0 +1,72 @@
+import type { Engine } from "../engine/index.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
+import type { Scene } from "../scene/index.ts";
+import { BaseTexture } from "./baseTexture.ts";
+import type { TextureLoadOptions } from "./options.ts";
+import { retainPicture } from "./pictures.ts";
+import { resolveAddress, TextureParsing } from "./textureParsing.ts";
+
+/** What the surroundings look like from one point: light and reflections of a scene, or a sky. */
+export abstract class EnvironmentTexture extends BaseTexture {
+	static override serializedFields: Record<string, "value"> = { rotationY: "value", invertZ: "value" };
+
+	/** Turns the surroundings, in radians. */
+	rotationY = 0;
+	invertZ = false;
+	override isCube = true;
+	override coordinatesMode: number = BaseTexture.CUBIC_MODE;
+
+	constructor(url: string | null, owner: Scene | Engine, options: TextureLoadOptions = {}) {
+		super(owner);
+		this.name = url ?? "";
+		this.url = url;
+		this.wrapU = this.wrapV = this.wrapR = BaseTexture.CLAMP_ADDRESSMODE;
+		this._gammaSpace = options.gammaSpace ?? null;
+	}
+
+	protected _copyTo<T extends EnvironmentTexture>(clone: T): T {
+		clone._copySettings(this);
+		clone.name = this.name;
+		clone._showPicture(this.internalTexture && retainPicture(this.internalTexture));
+		return clone;
+	}
+}
+
+/** From a prefiltered ".env" file, or from one other file that shows all directions. */
+export class CubeTexture extends EnvironmentTexture {
+	static override serializedFields: Record<string, "value"> = {};
+
+	constructor(url: string | null, owner: Scene | Engine, options: TextureLoadOptions = {}) {
+		super(url, owner, options);
+		if (url) {
+			this._showPicture(this.getEngine()!.createCubeTexture(url, options), options.onLoad, options.onError); // an owner has an engine
+		}
+	}
+
+	override getClassName(): string {
+		return "CubeTexture";
+	}
+
+	override clone(): CubeTexture {
+		return this._copyTo(new CubeTexture(null, this.getScene() ?? this.getEngine()!));
+	}
+
+	/** Any class of environment texture, through the one replaceable parser. */
+	static Parse(record: PlainRecord, scene: Scene, rootUrl = ""): CubeTexture | null {
+		const customType = record.customType ?? "KORVALE.CubeTexture";
+		return TextureParsing.parser({ ...record, customType }, scene, rootUrl) as CubeTexture | null; // the record names a cube's class
+	}
+
+	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): CubeTexture {
+		const texture = new CubeTexture(resolveAddress(record.name || record.url, rootUrl), scene);
+		texture._readRecord(record);
+		return texture;
+	}
+
+	static CreateFromPrefilteredData(url: string, scene: Scene): CubeTexture {
+		return new CubeTexture(url, scene, { extension: ".env" });
+	}
+}
+
+RegisterClass("KORVALE.CubeTexture", CubeTexture);

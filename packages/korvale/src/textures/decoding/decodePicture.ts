@@ -1,0 +1,79 @@
+// From a file's bytes to a picture. One row for each format that the platform doesn't decode by itself.
+
+import type { PictureData } from "../internalTexture.ts";
+import type { TextureLoadOptions } from "../options.ts";
+import { readColorTable } from "./colorTable.ts";
+import { readExr } from "./exr.ts";
+import { readKtx, readKtx2Size } from "./ktx.ts";
+import { readPictureSize } from "./pictureSize.ts";
+import { flipRows, type RawPixels } from "./rawPixels.ts";
+import { readTga } from "./tga.ts";
+
+export interface DecodedPicture {
+	width: number;
+	height: number;
+	isFlipped: boolean;
+	data: PictureData | null;
+}
+
+type Bytes = Uint8Array<ArrayBuffer>;
+
+const readers: Record<string, (bytes: Bytes, invertY: boolean) => DecodedPicture | Promise<DecodedPicture>> = {
+	".tga": (bytes, invertY) => fromPixels(readTga(bytes), invertY),
+	".exr": async (bytes, invertY) => fromPixels(await readExr(bytes), invertY),
+	".ktx": (bytes) => {
+		const { glFormat, mipmaps } = readKtx(bytes);
+		const { width, height } = mipmaps[0]!; // a file without a picture was refused
+		return { width, height, isFlipped: true, data: { kind: "compressed", glFormat, mipmaps } };
+	},
+	".ktx2": (bytes) => ({ ...readKtx2Size(bytes), isFlipped: true, data: { kind: "ktx2", bytes: bytes.slice().buffer } }),
+	".3dl": (bytes) => {
+		const table = readColorTable(new TextDecoder().decode(bytes));
+		return { width: table.size, height: table.size, isFlipped: false, data: { kind: "lookup", ...table } };
+	},
+};
+
+function fromPixels(picture: RawPixels, invertY: boolean): DecodedPicture {
+	const { width, height } = picture;
+	const { isFlipped, ...turned } = picture.isFlipped === invertY ? picture : flipRows(picture);
+	return { width, height, isFlipped, data: { kind: "pixels", ...turned } };
+}
+
+const mimeTypes: Record<string, string> = {
+	".png": "image/png",
+	".jpg": "image/jpeg",
+	".jpeg": "image/jpeg",
+	".webp": "image/webp",
+	".bmp": "image/bmp",
+	".gif": "image/gif",
+	".svg": "image/svg+xml",
+	".avif": "image/avif",
+};
+
+/** `extension` names the format where the bytes themselves don't. */
+export async function decodePicture(bytes: Bytes, extension: string, options: TextureLoadOptions): Promise<DecodedPicture> {
+	const invertY = options.invertY ?? true;
+	const read = readers[extension];
+	if (read) {
+		return read(bytes, invertY);
+	}
+	if (typeof createImageBitmap === "undefined") {
+		const size = readPictureSize(bytes);
+		if (!size) {
+			throw new Error("it is no picture of a known format");
+		}
+		return { ...size, isFlipped: invertY, data: null };
+	}
+	const blob = new Blob([bytes], { type: options.mimeType ?? mimeTypes[extension] ?? "" });
+	let bitmap: ImageBitmap;
+	try {
+		bitmap = await createImageBitmap(blob, {
+			imageOrientation: invertY ? "flipY" : "from-image",
+			premultiplyAlpha: "none",
+			colorSpaceConversion: "none",
+		});
+	} catch {
+		throw new Error("it is no picture, or a damaged one");
+	}
+	return { width: bitmap.width, height: bitmap.height, isFlipped: invertY, data: { kind: "image", bitmap } };
+}

@@ -1,0 +1,68 @@
+import type { RawPixels } from "./rawPixels.ts";
+
+/** A ".hdr" picture: three colours that share an exponent. */
+export function readHdr(bytes: Uint8Array): RawPixels {
+	const { width, height, start } = readHead(bytes);
+	const pixels = new Float32Array(width * height * 4);
+	const row = new Uint8Array(width * 4);
+	let offset = start;
+	for (let y = 0; y < height; y++) {
+		offset = readRow(bytes, offset, width, row);
+		let target = y * width * 4;
+		for (let x = 0; x < width; x++) {
+			const exponent = row[width * 3 + x]!;
+			const scale = exponent === 0 ? 0 : 2 ** (exponent - 136);
+			pixels[target] = row[x]! * scale;
+			pixels[target + 1] = row[width + x]! * scale;
+			pixels[target + 2] = row[width * 2 + x]! * scale;
+			pixels[target + 3] = 1;
+			target += 4;
+		}
+	}
+	return { width, height, pixels, format: "float", isFlipped: false };
+}
+
+function readHead(bytes: Uint8Array): { width: number; height: number; start: number } {
+	const text = new TextDecoder("latin1").decode(bytes.subarray(0, 4096));
+	const size = /\n\n-Y (\d+) \+X (\d+)\n/.exec(text);
+	if (!text.startsWith("#?") || !size) {
+		throw new Error("it is no picture of the expected format");
+	}
+	return { height: Number(size[1]), width: Number(size[2]), start: size.index + size[0].length };
+}
+
+/** All reds of the row, then all greens, blues and exponents. Returns where the next row begins. */
+function readRow(bytes: Uint8Array, start: number, width: number, row: Uint8Array): number {
+	let offset = start;
+	const isPacked = bytes[offset] === 2 && bytes[offset + 1] === 2 && (bytes[offset + 2]! << 8) + bytes[offset + 3]! === width;
+	if (!isPacked) {
+		if (offset + width * 4 > bytes.length) {
+			throw new Error("it is cut off");
+		}
+		for (let x = 0; x < width; x++) {
+			for (let channel = 0; channel < 4; channel++) {
+				row[channel * width + x] = bytes[offset++]!;
+			}
+		}
+		return offset;
+	}
+	offset += 4;
+	for (let to = 0; to < width * 4; ) {
+		if (offset + 1 >= bytes.length) {
+			throw new Error("it is cut off");
+		}
+		const count = bytes[offset++]!;
+		if (count > 128) {
+			row.fill(bytes[offset++]!, to, to + count - 128);
+			to += count - 128;
+		} else {
+			if (count === 0) {
+				throw new Error("it is damaged");
+			}
+			row.set(bytes.subarray(offset, offset + Math.min(count, width * 4 - to)), to);
+			offset += count;
+			to += count;
+		}
+	}
+	return offset;
+}

@@ -1,0 +1,54 @@
+export interface CompressedPicture {
+	glFormat: number;
+	mipmaps: { width: number; height: number; data: Uint8Array }[];
+}
+
+const ktxMark = [0xab, 0x4b, 0x54, 0x58, 0x20, 0x31, 0x31, 0xbb];
+const ktx2Mark = [0xab, 0x4b, 0x54, 0x58, 0x20, 0x32, 0x30, 0xbb];
+
+function startsWith(bytes: Uint8Array, mark: number[]): boolean {
+	return mark.every((value, index) => bytes[index] === value);
+}
+
+export function readKtx(bytes: Uint8Array): CompressedPicture {
+	if (!startsWith(bytes, ktxMark) || bytes.length < 64) {
+		throw new Error("it is no compressed picture of the expected format");
+	}
+	const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+	const isLittleEndian = view.getUint32(12, true) === 0x04030201;
+	const read = (offset: number) => view.getUint32(offset, isLittleEndian);
+	const [glType, glFormat, width, height, mipmapCount, keyValueLength] = [16, 28, 36, 40, 56, 60].map(read) as [
+		number,
+		number,
+		number,
+		number,
+		number,
+		number,
+	];
+	if (glType !== 0) {
+		throw new Error("its picture is not compressed");
+	}
+	const mipmaps: CompressedPicture["mipmaps"] = [];
+	let offset = 64 + keyValueLength;
+	for (let level = 0; level < Math.max(1, mipmapCount); level++) {
+		const length = read(offset);
+		if (offset + 4 + length > bytes.length) {
+			throw new Error("it is cut off");
+		}
+		mipmaps.push({
+			width: Math.max(1, width >> level),
+			height: Math.max(1, height >> level),
+			data: bytes.subarray(offset + 4, offset + 4 + length),
+		});
+		offset += 4 + Math.ceil(length / 4) * 4;
+	}
+	return { glFormat, mipmaps };
+}
+
+export function readKtx2Size(bytes: Uint8Array): { width: number; height: number } {
+	if (!startsWith(bytes, ktx2Mark) || bytes.length < 80) {
+		throw new Error("it is no compressed picture of the expected format");
+	}
+	const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
+	return { width: view.getUint32(20, true), height: view.getUint32(24, true) };
+}

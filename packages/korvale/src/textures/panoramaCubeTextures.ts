@@ -1,0 +1,63 @@
+import type { Engine } from "../engine/index.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
+import type { Scene } from "../scene/index.ts";
+import { EnvironmentTexture } from "./cubeTexture.ts";
+import type { TextureLoadOptions } from "./options.ts";
+import { resolveAddress } from "./textureParsing.ts";
+
+/** From a panorama: a picture twice as wide as high that shows all directions, with the full range of brightness. */
+abstract class PanoramaCubeTexture extends EnvironmentTexture {
+	static override serializedFields: Record<string, "value"> = { size: "value" };
+
+	/** Pixels of one side of a face. */
+	size: number;
+
+	constructor(url: string | null, owner: Scene | Engine, size: number, options: TextureLoadOptions = {}) {
+		super(url, owner, options);
+		this.size = size;
+		if (url) {
+			const picture = this.getEngine()!.createRawCubeTextureFromUrl(url, { ...options, size }); // an owner has an engine
+			this._showPicture(picture, options.onLoad, options.onError);
+		}
+	}
+}
+
+export class HDRCubeTexture extends PanoramaCubeTexture {
+	static override serializedFields: Record<string, "value"> = {};
+
+	override getClassName(): string {
+		return "HDRCubeTexture";
+	}
+
+	override clone(): HDRCubeTexture {
+		return this._copyTo(new HDRCubeTexture(null, this.getScene() ?? this.getEngine()!, this.size));
+	}
+
+	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): HDRCubeTexture {
+		const texture = new HDRCubeTexture(resolveAddress(record.name || record.url, rootUrl), scene, record.size ?? 512);
+		texture._readRecord(record);
+		return texture;
+	}
+}
+
+export class EXRCubeTexture extends PanoramaCubeTexture {
+	static override serializedFields: Record<string, "value"> = {};
+
+	override getClassName(): string {
+		return "EXRCubeTexture";
+	}
+
+	override clone(): EXRCubeTexture {
+		return this._copyTo(new EXRCubeTexture(null, this.getScene() ?? this.getEngine()!, this.size));
+	}
+
+	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): EXRCubeTexture {
+		const texture = new EXRCubeTexture(resolveAddress(record.name || record.url, rootUrl), scene, record.size ?? 512);
+		texture._readRecord(record);
+		return texture;
+	}
+}
+
+RegisterClass("KORVALE.HDRCubeTexture", HDRCubeTexture);
+RegisterClass("KORVALE.EXRCubeTexture", EXRCubeTexture);

@@ -1,0 +1,81 @@
+import type { Camera } from "../cameras/index.ts";
+import type { AbstractMesh } from "../meshes/index.ts";
+import type { Scene } from "../scene/index.ts";
+import { BaseTexture } from "./baseTexture.ts";
+
+const targetCamera = Symbol("camera");
+
+/** A square picture that the drawing side makes of the scene itself, such as a shadow map. */
+export class RenderTargetTexture extends BaseTexture {
+	static readonly REFRESHRATE_RENDER_ONCE = 0;
+	static readonly REFRESHRATE_RENDER_ONEVERYFRAME = 1;
+	static readonly REFRESHRATE_RENDER_ONEVERYTWOFRAMES = 2;
+
+	/** Null: all meshes of the scene. Changed in place, an entry may stand twice. */
+	renderList: AbstractMesh[] | null = [];
+	/** Asked each time the picture is drawn; only narrows `renderList`. */
+	renderListPredicate: ((mesh: AbstractMesh) => boolean) | null = null;
+	/** Counts up whenever `refreshRate` is assigned, so that a picture drawn once is drawn once more. */
+	refreshVersion = 0;
+
+	_size: number;
+	_refreshRate: number = RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
+	[targetCamera]: Camera | null = null;
+
+	/** With `isListed` off it belongs to another object, and no list of the scene holds it. */
+	constructor(name: string, size: number, scene: Scene, isListed = true) {
+		super(scene);
+		this.name = name;
+		this._size = size;
+		this.noMipmap = true;
+		if (!isListed) {
+			scene.removeTexture(this);
+		}
+	}
+
+	noMipmap: boolean;
+
+	override getClassName(): string {
+		return "RenderTargetTexture";
+	}
+
+	override isReady(): boolean {
+		return true;
+	}
+
+	/** 0: once. 1: every frame. n: every n-th frame. */
+	get refreshRate(): number {
+		return this._refreshRate;
+	}
+
+	set refreshRate(value: number) {
+		this._refreshRate = value;
+		this.refreshVersion++;
+	}
+
+	/** The camera for which the picture is worked out; null: the scene's active one. */
+	get activeCamera(): Camera | null {
+		return this[targetCamera];
+	}
+
+	set activeCamera(camera: Camera | null) {
+		this[targetCamera] = camera;
+	}
+
+	getRenderSize(): number {
+		return this._size;
+	}
+
+	resize(size: number): void {
+		this._size = size;
+		this.refreshVersion++;
+	}
+
+	override getSize(): { width: number; height: number } {
+		return { width: this._size, height: this._size };
+	}
+
+	override getBaseSize(): { width: number; height: number } {
+		return this.getSize();
+	}
+}

@@ -1,0 +1,147 @@
+import { toBase64 } from "../misc/base64.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
+import type { Scene } from "../scene/index.ts";
+import { BaseTexture, type TextureOwner } from "./baseTexture.ts";
+import type { TextureLoadOptions } from "./options.ts";
+import { retainPicture } from "./pictures.ts";
+import { resolveAddress, TextureParsing } from "./textureParsing.ts";
+
+export interface TextureReloadOptions {
+	buffer?: ArrayBuffer | ArrayBufferView | Blob | null;
+	/** `url` goes on naming the source while another file is shown, such as a compressed copy. */
+	keepUrl?: boolean;
+	onLoad?: () => void;
+	onError?: (message: string) => void;
+}
+
+export class Texture extends BaseTexture {
+	static override serializedFields: Record<string, "value"> = {
+		uScale: "value",
+		vScale: "value",
+		uOffset: "value",
+		vOffset: "value",
+		uAng: "value",
+		vAng: "value",
+		wAng: "value",
+		uRotationCenter: "value",
+		vRotationCenter: "value",
+		noMipmap: "value",
+		mimeType: "value",
+	};
+
+	uScale = 1;
+	vScale = 1;
+	uOffset = 0;
+	vOffset = 0;
+	/** Turns in radians; `wAng` is the one in the plane of the picture. */
+	uAng = 0;
+	vAng = 0;
+	wAng = 0;
+	/** The point about which it turns. */
+	uRotationCenter = 0.5;
+	vRotationCenter = 0.5;
+	noMipmap = false;
+	mimeType: string | null = null;
+
+	/** Upside down from the next load on. */
+	_invertY = true;
+	/** The file's bytes when it came from memory. Clear it once they are stored elsewhere. */
+	_buffer: TextureLoadOptions["buffer"] = null;
+
+	constructor(url: string | null, owner: TextureOwner, options: TextureLoadOptions = {}) {
+		super(owner);
+		this.name = url ?? "";
+		this.url = url;
+		this.noMipmap = options.noMipmap ?? false;
+		this.mimeType = options.mimeType ?? null;
+		this._invertY = options.invertY ?? true;
+		this._buffer = options.buffer ?? null;
+		this._samplingMode = options.samplingMode ?? BaseTexture.TRILINEAR_SAMPLINGMODE;
+		this._gammaSpace = options.gammaSpace ?? null;
+		if (url || options.buffer) {
+			this._load(url, options);
+		}
+	}
+
+	override getClassName(): string {
+		return "Texture";
+	}
+
+	get invertY(): boolean {
+		return this._invertY;
+	}
+
+	isFromBuffer(): boolean {
+		return this._buffer !== null;
+	}
+
+	private _load(url: string | null, options: TextureLoadOptions): void {
+		const picture = this.getEngine()?.createTexture(url, { ...options, noMipmap: this.noMipmap, invertY: this._invertY });
+		this._showPicture(picture ?? null, options.onLoad, options.onError);
+	}
+
+	/**
+	 * Loads the picture again, from `url` or from where it came last. The texture shows its former picture until then.
+	 * With a buffer, those bytes are decoded and nothing is requested.
+	 */
+	reload(url: string | null = null, options: TextureReloadOptions = {}): void {
+		const address = url ?? this.internalTexture?.url ?? this.url;
+		if (address && !options.buffer) {
+			this.getEngine()?.removeTextureFromCache(address);
+		}
+		if (url !== null && !options.keepUrl) {
+			this.url = url;
+		}
+		const buffer = options.buffer ?? (url === null ? this._buffer : null);
+		this._load(address, { buffer, mimeType: this.mimeType ?? undefined, onLoad: options.onLoad, onError: options.onError });
+	}
+
+	override clone(): Texture {
+		const clone = new Texture(null, this.getScene() ?? this.getEngine());
+		clone._copySettings(this);
+		clone.name = this.name;
+		clone._invertY = this._invertY;
+		clone._buffer = this._buffer;
+		clone._showPicture(this.internalTexture && retainPicture(this.internalTexture));
+		return clone;
+	}
+
+	override serialize(): PlainRecord {
+		const record = super.serialize();
+		record.invertY = this._invertY;
+		if (typeof this._buffer === "string") {
+			record.base64String = this._buffer;
+		} else if (this._buffer && !(this._buffer instanceof Blob)) {
+			record.base64String = `data:${this.mimeType ?? "image/png"};base64,${toBase64(this._buffer)}`;
+		}
+		return record;
+	}
+
+	/** Any class of texture, through the one replaceable parser; null for what can't be made. */
+	static Parse(record: PlainRecord, scene: Scene, rootUrl = ""): BaseTexture | null {
+		return TextureParsing.parser(record, scene, rootUrl);
+	}
+
+	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): Texture {
+		const address = resolveAddress(record.name || record.url, rootUrl);
+		const texture = new Texture(address, scene, {
+			buffer: record.base64String ?? null,
+			invertY: record.invertY,
+			mimeType: record.mimeType ?? undefined,
+			noMipmap: record.noMipmap,
+		});
+		texture.url = record.name ?? null;
+		texture._readRecord(record);
+		return texture;
+	}
+
+	/** `data` is a data URL. */
+	static CreateFromBase64(data: string, name: string, scene: Scene): Texture {
+		const texture = new Texture(name, scene, { buffer: data, mimeType: /^data:([^;,]+)/.exec(data)?.[1] });
+		texture.url = data;
+		return texture;
+	}
+}
+
+RegisterClass("KORVALE.Texture", Texture);
