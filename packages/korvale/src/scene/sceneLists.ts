@@ -49,6 +49,11 @@ export class SceneLists extends ObjectLists {
 		this._collectors.pop();
 	}
 
+	/** Where new objects go at present. Parsers look here first for what a record refers to. */
+	get _receivingLists(): ObjectLists {
+		return this._collectors.at(-1) ?? this;
+	}
+
 	addMesh(mesh: AbstractMesh): void {
 		this._addNode("meshes", mesh);
 	}
@@ -215,83 +220,93 @@ export class SceneLists extends ObjectLists {
 
 	protected _nodeLeft(_node: Node): void {}
 
+	/**
+	 * The lists to look through. What is being collected comes first: the objects of a file refer to each other, not to
+	 * namesakes that the scene has already.
+	 */
+	private _present<K extends ListName>(...names: K[]): ObjectLists[K][] {
+		const collector = this._collectors.at(-1);
+		const own = names.map((name) => this[name] as ObjectLists[K]);
+		return collector ? [...names.map((name) => collector[name]), ...own] : own;
+	}
+
 	getNodeById(id: string): Node | null {
-		return firstWith<Node, "id">("id", id, this.meshes, this.transformNodes, this.lights, this.cameras);
+		return firstWith<Node, "id">("id", id, ...this._present("meshes", "transformNodes", "lights", "cameras"));
 	}
 
 	getNodeByName(name: string): Node | null {
-		return firstWith<Node, "name">("name", name, this.meshes, this.transformNodes, this.lights, this.cameras);
+		return firstWith<Node, "name">("name", name, ...this._present("meshes", "transformNodes", "lights", "cameras"));
 	}
 
 	getNodeByUniqueId(id: number): Node | null {
-		return firstWith<Node, "uniqueId">("uniqueId", id, this.transformNodes, this.meshes, this.lights, this.cameras);
+		return firstWith<Node, "uniqueId">("uniqueId", id, ...this._present("transformNodes", "meshes", "lights", "cameras"));
 	}
 
 	getMeshById(id: string): AbstractMesh | null {
-		return firstWith("id", id, this.meshes);
+		return firstWith("id", id, ...this._present("meshes"));
 	}
 
 	getMeshByName(name: string): AbstractMesh | null {
-		return firstWith("name", name, this.meshes);
+		return firstWith("name", name, ...this._present("meshes"));
 	}
 
 	getMeshByUniqueId(id: number): AbstractMesh | null {
-		return firstWith("uniqueId", id, this.meshes);
+		return firstWith("uniqueId", id, ...this._present("meshes"));
 	}
 
 	getTransformNodeById(id: string): TransformNode | null {
-		return firstWith("id", id, this.transformNodes);
+		return firstWith("id", id, ...this._present("transformNodes"));
 	}
 
 	getCameraById(id: string): Camera | null {
-		return firstWith("id", id, this.cameras);
+		return firstWith("id", id, ...this._present("cameras"));
 	}
 
 	getLightById(id: string): Light | null {
-		return firstWith("id", id, this.lights);
+		return firstWith("id", id, ...this._present("lights"));
 	}
 
 	getMaterialById(id: string): Material | null {
-		return firstWith<Material, "id">("id", id, this.materials, this.multiMaterials);
+		return firstWith<Material, "id">("id", id, ...this._present("materials", "multiMaterials"));
 	}
 
 	getMaterialByName(name: string): Material | null {
-		return firstWith<Material, "name">("name", name, this.materials, this.multiMaterials);
+		return firstWith<Material, "name">("name", name, ...this._present("materials", "multiMaterials"));
 	}
 
 	getMaterialByUniqueId(id: number): Material | null {
-		return firstWith<Material, "uniqueId">("uniqueId", id, this.materials, this.multiMaterials);
+		return firstWith<Material, "uniqueId">("uniqueId", id, ...this._present("materials", "multiMaterials"));
 	}
 
 	getTextureByUniqueId(id: number): BaseTexture | null {
-		return firstWith("uniqueId", id, this.textures);
+		return firstWith("uniqueId", id, ...this._present("textures"));
 	}
 
 	getGeometryById(id: string): Geometry | null {
-		return firstWith("id", id, this.geometries);
+		return firstWith("id", id, ...this._present("geometries"));
 	}
 
 	getSkeletonById(id: string): Skeleton | null {
-		return firstWith("id", id, this.skeletons);
+		return firstWith("id", id, ...this._present("skeletons"));
 	}
 
 	getSkeletonByName(name: string): Skeleton | null {
-		return firstWith("name", name, this.skeletons);
+		return firstWith("name", name, ...this._present("skeletons"));
 	}
 
 	getMorphTargetManagerByUniqueId(id: number): MorphTargetManager | null {
-		return firstWith("uniqueId", id, this.morphTargetManagers);
+		return firstWith("uniqueId", id, ...this._present("morphTargetManagers"));
 	}
 
 	getAnimationGroupByName(name: string): AnimationGroup | null {
-		return firstWith("name", name, this.animationGroups);
+		return firstWith("name", name, ...this._present("animationGroups"));
 	}
 
 	getParticleSystemById(id: string): PlainRecord | null {
-		return firstWith<PlainRecord, "id">("id", id, this.particleSystems);
+		return firstWith<PlainRecord, "id">("id", id, ...this._present("particleSystems"));
 	}
 
 	getParticleSystemByUniqueId(id: number): PlainRecord | null {
-		return firstWith<PlainRecord, "uniqueId">("uniqueId", id, this.particleSystems);
+		return firstWith<PlainRecord, "uniqueId">("uniqueId", id, ...this._present("particleSystems"));
 	}
 }
