@@ -1,1 +1,121 @@
-// Builds the application into build/. Filled by the rooms as they come.
+// Builds the application into build/: the main process, and one page for each window kind.
+// What has not changed since the last build stays as it is.
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { basename, join, relative } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const top = join(fileURLToPath(import.meta.url), "../..");
+
+/** Sources by name, size and time: cheap enough to look at before every start. */
+function digestSources(folders) {
+	const hash = createHash("sha256");
+	const visit = (path) => {
+		const stat = statSync(path, { throwIfNoEntry: false });
+		if (stat?.isDirectory()) {
+			for (const name of readdirSync(path).sort()) {
+				if (name !== "node_modules") {
+					visit(join(path, name));
+				}
+			}
+		} else if (stat && !/\.(test|page)\.tsx?$/.test(path)) {
+			hash.update(`${relative(top, path)}\0${stat.size}\0${stat.mtimeMs}\n`);
+		}
+	};
+	for (const folder of [...folders, "package-lock.json", "vite.config.ts", "scripts/build.mjs"]) {
+		visit(join(top, folder));
+	}
+	return hash.digest("hex");
+}
+
+const workspacePackages = readdirSync(join(top, "packages"));
+/** These load files of their own at run time and stay where npm put them. */
+const outside = ["node-pty", "sharp", "esbuild", "fsevents", "vite", "playwright-core"];
+
+async function buildMainProcess(folder) {
+	const { build } = await import("esbuild");
+	const workers = join(top, "src/main-process/workers");
+	const workerFiles = existsSync(workers) ? readdirSync(workers).filter((name) => /^[^.]+\.ts$/.test(name)) : [];
+	await build({
+		absWorkingDir: top,
+		entryPoints: {
+			index: "src/index.ts",
+			...Object.fromEntries(workerFiles.map((name) => [`workers/${basename(name, ".ts")}`, join(workers, name)])),
+		},
+		outdir: folder,
+		bundle: true,
+		splitting: true,
+		platform: "node",
+		format: "esm",
+		target: "node20",
+		external: outside,
+		sourcemap: true,
+		keepNames: true,
+		// Bundled CommonJS packages ask for Node's modules with `require`.
+		banner: { js: 'import { createRequire as korvaleRequire } from "node:module"; const require = korvaleRequire(import.meta.url);' },
+		logLevel: "warning",
+	});
+}
+
+/** The one page, with the start-up script of a window kind and what that script loads at once. */
+function writePages(folder) {
+	const template = readFileSync(join(top, "src/page.html"), "utf8");
+	const manifest = JSON.parse(readFileSync(join(folder, "manifest.json"), "utf8"));
+	for (const chunk of Object.values(manifest).filter((chunk) => chunk.isEntry)) {
+		const scripts = new Set();
+		const styles = new Set();
+		const visit = ({ file, css = [], imports = [] }) => {
+			if (!scripts.has(file)) {
+				scripts.add(file);
+				for (const key of imports) {
+					visit(manifest[key]);
+				}
+				for (const style of css) {
+					styles.add(style);
+				}
+			}
+		};
+		visit(chunk);
+		const [start, ...shared] = scripts;
+		const lines = [
+			...[...styles].map((file) => `<link rel="stylesheet" href="./${file}" />`),
+			...shared.map((file) => `<link rel="modulepreload" href="./${file}" />`),
+			`<script type="module" src="./${start}"></script>`,
+		];
+		writeFileSync(join(folder, `${chunk.name}.html`), template.replace("<!-- start-up -->", lines.join("\n\t\t")));
+	}
+}
+
+async function buildPages(folder) {
+	const { build } = await import("vite");
+	await build({ configFile: join(top, "vite.config.ts"), build: { outDir: folder } });
+	writePages(folder);
+}
+
+const parts = [
+	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages/desktop-shell/src"] },
+	{ name: "pages", build: buildPages, sources: ["src", "packages"] },
+];
+
+/** Builds what changed and answers the folder of the built application. */
+export async function buildApplication(folder = join(top, "build")) {
+	mkdirSync(folder, { recursive: true });
+	await Promise.all(
+		parts.map(async ({ name, build, sources }) => {
+			const target = join(folder, name);
+			const stamp = join(folder, `${name}.digest`);
+			const digest = digestSources(sources);
+			if (existsSync(target) && existsSync(stamp) && readFileSync(stamp, "utf8") === digest) {
+				return;
+			}
+			rmSync(stamp, { force: true });
+			await build(target);
+			writeFileSync(stamp, digest);
+		}),
+	);
+	return folder;
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+	await buildApplication(process.argv[2]);
+}

@@ -1,7 +1,6 @@
 // What a fresh machine lacks: the npm packages, and the system's browser and dialog program.
 import { spawnSync } from "node:child_process";
-import { createHash } from "node:crypto";
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { accessSync, constants, existsSync, readFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -21,22 +20,35 @@ export function onPath(names) {
 		});
 }
 
+const readJson = (file) => JSON.parse(readFileSync(join(top, file), "utf8"));
+
+/** Whether npm's own list of what it installed holds all that the lock file names for every machine. */
+function arePackagesInstalled() {
+	if (!existsSync(join(top, "node_modules/.package-lock.json"))) {
+		return false;
+	}
+	const installed = readJson("node_modules/.package-lock.json").packages;
+	return Object.entries(readJson("package-lock.json").packages).every(
+		([path, { version, link, optional }]) => !path.startsWith("node_modules/") || link || optional || installed[path]?.version === version,
+	);
+}
+
 function installPackages() {
-	// The lock file's digest tells whether the installed packages are those of this version.
-	const stamp = join(top, "node_modules", ".korvale-installed");
-	const digest = createHash("sha256")
-		.update(readFileSync(join(top, "package-lock.json")))
-		.digest("hex");
-	if (existsSync(stamp) && readFileSync(stamp, "utf8") === digest) {
+	if (arePackagesInstalled()) {
 		return;
 	}
 	console.log("Installing packages…");
 	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-	const { status } = spawnSync(npm, ["ci", "--no-audit", "--no-fund"], { cwd: top, stdio: "inherit", shell: process.platform === "win32" });
+	// Packages that are there already stay: another copy of the application may be running on them.
+	const command = existsSync(join(top, "node_modules")) ? ["install", "--no-save"] : ["ci"];
+	const { status } = spawnSync(npm, [...command, "--no-audit", "--no-fund"], {
+		cwd: top,
+		stdio: "inherit",
+		shell: process.platform === "win32",
+	});
 	if (status !== 0) {
 		throw new Error("The packages could not be installed. The lines above say why.");
 	}
-	writeFileSync(stamp, digest);
 }
 
 function installSystemPrograms(wanted) {

@@ -43,4 +43,24 @@ export interface MainProcessMessages {
 	"main:usage-hook": [text: string];
 	"main:projects-changed": [];
 	"main:asset-updated": [kind: string, data: unknown];
+	/** From the dashboard; `closeDashboard` closes it instead of only minimizing it. */
+	"main:open-project": [projectFile: string, closeDashboard: boolean];
+	/** One of the known window modules ("build/src/editor/windows/..."); anything else is ignored. */
+	"main:open-window": [modulePath: string, options: Record<string, unknown>];
+	/** The address that the browser comes back with goes to this window only, as "sign-in:callback". */
+	"main:start-sign-in-listener": [];
+}
+
+/** Main process → windows of any kind. */
+export interface WindowMessages {
+	/** To every window, whenever an editor window opens or has closed. */
+	"projects:opened": [projectFiles: string[]];
+	/** A window changed an asset file; to all others. */
+	"asset-updated": [kind: string, data: unknown];
+	"dashboard:import-project": [];
+	"dashboard:new-project": [];
+	"dashboard:projects-changed": [];
+	/** To a secondary window after every load: its module and the options that it was opened with. */
+	"window:launch": [modulePath: string, options: Record<string, unknown>];
+	"sign-in:callback": [address: string];
 }

@@ -9,27 +9,32 @@ const windowButtons = [
 	{ label: "Close", icon: X, action: currentWindow.close },
 ];
 
+/** Minimize, maximize or restore, close. macOS draws its own. */
+export function WindowButtons() {
+	if (isDarwin() && !application.env.DEBUG) {
+		return null;
+	}
+	return windowButtons.map(({ label, icon: Icon, action }) => (
+		<button
+			key={label}
+			type="button"
+			aria-label={label}
+			onClick={() => action()}
+			className="grid size-12 place-content-center text-muted-foreground transition-colors last:hover:bg-destructive last:hover:text-destructive-foreground hover:bg-accent hover:text-foreground"
+		>
+			<Icon className="size-4" />
+		</button>
+	));
+}
+
 /** The title bar of windows without a frame of the system's: content, a strip to move the window by, window buttons. */
 export function ToolbarComponent({ children, right }: { children?: ReactNode; right?: ReactNode }) {
-	// macOS draws its own buttons.
-	const hasButtons = !isDarwin() || Boolean(application.env.DEBUG);
 	return (
 		<header className="relative z-50 flex h-12 w-full shrink-0 items-center bg-background">
 			{children}
 			<div className="h-full min-w-8 grow [-webkit-app-region:drag]" />
 			{right}
-			{hasButtons &&
-				windowButtons.map(({ label, icon: Icon, action }) => (
-					<button
-						key={label}
-						type="button"
-						aria-label={label}
-						onClick={() => action()}
-						className="grid size-12 place-content-center text-muted-foreground transition-colors last:hover:bg-destructive last:hover:text-destructive-foreground hover:bg-accent hover:text-foreground"
-					>
-						<Icon className="size-4" />
-					</button>
-				))}
+			<WindowButtons />
 		</header>
 	);
 }

@@ -1,0 +1,19 @@
+// `npm start [-- project file]`: installs what is missing, builds what changed, opens the application.
+import { spawnSync } from "node:child_process";
+import { join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { installMissing } from "./install.mjs";
+
+const top = join(fileURLToPath(import.meta.url), "../..");
+
+await installMissing();
+// The builder in a process of its own: what it needs is gone when the application runs.
+const { status } = spawnSync(process.execPath, [join(top, "scripts/build.mjs")], { stdio: "inherit" });
+if (status !== 0) {
+	process.exit(1);
+}
+
+// npm changes the folder; files on the command line are named from where the user stands.
+process.chdir(process.env.INIT_CWD ?? process.cwd());
+process.argv[1] = join(top, "build/main/index.js");
+await import(pathToFileURL(process.argv[1]).href);

@@ -1,0 +1,4 @@
+import "../ui/theme.css";
+import { createDashboard } from "./main.tsx";
+
+createDashboard();

@@ -1,0 +1,202 @@
+import { application, currentWindow, files, system } from "desktop-shell/page";
+import { Settings } from "lucide-react";
+import { Component, type ReactNode } from "react";
+import { createRoot } from "react-dom/client";
+import { toast } from "sonner";
+import icon from "../../assets/icon.svg";
+import { openSingleFileDialog } from "../tools/dialog.ts";
+import {
+	type DashboardProjectEntry,
+	tryAddProjectToLocalStorage,
+	tryGetCloseDashboardOnProjectOpenFromLocalStorage,
+	tryGetProjectsFromLocalStorage,
+	trySetCloseDashboardOnProjectOpenInLocalStorage,
+	trySetProjectsInLocalStorage,
+} from "../tools/local-storage.ts";
+import { onWindowMessage } from "../tools/window-messages.ts";
+import { Button } from "../ui/button.tsx";
+import { Separator } from "../ui/separator.tsx";
+import { showAlert, showConfirm } from "../ui/show-dialog.tsx";
+import { Toaster } from "../ui/toaster.tsx";
+import { DashboardProjectItem } from "./item.tsx";
+import { DashboardPreferences } from "./preferences.tsx";
+import { DashboardWindowControls } from "./window-controls.tsx";
+
+// The page of the dashboard window: the known projects, newest first, and the way into each of them.
+
+/** Where users get the script runtime that projects are built with. */
+const runtimeDownloadPage = "https://nodejs.org/en/download";
+
+export function createDashboard(): void {
+	createRoot(document.getElementById("korvale-editor-main-div")!).render(<Dashboard />);
+}
+
+interface DashboardState {
+	/** Project files that are open in editor windows. */
+	openedProjects: string[];
+	projects: DashboardProjectEntry[];
+	preferencesOpen: boolean;
+	closeDashboardOnProjectOpen: boolean;
+}
+
+export class Dashboard extends Component<object, DashboardState> {
+	override state: DashboardState = {
+		openedProjects: [],
+		projects: tryGetProjectsFromLocalStorage(),
+		preferencesOpen: false,
+		closeDashboardOnProjectOpen: tryGetCloseDashboardOnProjectOpenFromLocalStorage(),
+	};
+
+	private stopListening: (() => void)[] = [];
+
+	override async componentDidMount(): Promise<void> {
+		this.stopListening = [
+			onWindowMessage("dashboard:import-project", () => this._handleImportProject()),
+			onWindowMessage("projects:opened", (openedProjects) => this.setState({ openedProjects })),
+			onWindowMessage("dashboard:projects-changed", () => this._readProjects()),
+		];
+		this._checkSystemAvailabilities().catch(console.error);
+		this._pruneProjects().catch(console.error);
+
+		await new Promise((resolve) => setTimeout(resolve, 150));
+		currentWindow.ready("dashboard");
+	}
+
+	override componentWillUnmount(): void {
+		for (const stop of this.stopListening) {
+			stop();
+		}
+	}
+
+	override render(): ReactNode {
+		const { closeDashboardOnProjectOpen, preferencesOpen } = this.state;
+		return (
+			<main className="flex h-screen select-none flex-col bg-background text-foreground">
+				<DashboardWindowControls />
+				<header className="flex items-end justify-between px-10 pb-6 animate-in fade-in duration-500">
+					<h1 className="text-4xl font-semibold tracking-tight">Dashboard</h1>
+					<div className="flex flex-col items-center gap-2">
+						<img src={icon} alt="" className="size-14" draggable={false} />
+						<div className="text-xs text-muted-foreground">Korvale Editor v{application.version}</div>
+					</div>
+				</header>
+				<div className="px-10 animate-in fade-in fill-mode-both delay-250 duration-500">
+					<Separator />
+				</div>
+				<div className="flex items-center justify-between px-10 py-6 animate-in fade-in fill-mode-both delay-500 duration-500">
+					<h2 className="text-2xl font-medium">Projects</h2>
+					<Button variant="secondary" onClick={() => this._handleImportProject()}>
+						Import project
+					</Button>
+				</div>
+				<div className="min-h-0 flex-1 overflow-y-auto px-10 pb-10 animate-in fade-in fill-mode-both delay-750 duration-500">
+					{this.renderProjects()}
+				</div>
+				<div className="fixed bottom-6 right-6 animate-in fade-in fill-mode-both delay-1000 duration-500">
+					<Button variant="ghost" size="icon" aria-label="Preferences" onClick={() => this.setState({ preferencesOpen: true })}>
+						<Settings />
+					</Button>
+				</div>
+				<DashboardPreferences
+					open={preferencesOpen}
+					closeDashboardOnProjectOpen={closeDashboardOnProjectOpen}
+					onClose={() => this.setState({ preferencesOpen: false })}
+					onCloseDashboardOnProjectOpenChanged={(enabled) => this._handleKeepDashboardChanged(enabled)}
+				/>
+				<Toaster />
+			</main>
+		);
+	}
+
+	private renderProjects(): ReactNode {
+		const { projects, openedProjects, closeDashboardOnProjectOpen } = this.state;
+		if (projects.length === 0) {
+			return <div className="flex h-full items-center justify-center text-muted-foreground">No project found.</div>;
+		}
+		return (
+			<div className="grid grid-cols-3 gap-6 xl:grid-cols-4 2xl:grid-cols-5">
+				{projects.map((project) => (
+					<DashboardProjectItem
+						key={project.absolutePath}
+						project={project}
+						isOpened={openedProjects.includes(project.absolutePath)}
+						closeDashboardOnProjectOpen={closeDashboardOnProjectOpen}
+						onRemove={() => this._tryRemoveProjectFromLocalStorage(project)}
+					/>
+				))}
+			</div>
+		);
+	}
+
+	/** Projects are built and run with Node.js; without it everything else still works. */
+	private async _checkSystemAvailabilities(): Promise<void> {
+		// Loaded late: it brings the engine along, which the first picture doesn't need.
+		const tools = await import("../tools/process.ts");
+		await tools.checkNodeJSAvailable();
+		if (!tools.nodeJSAvailable) {
+			showAlert(
+				"Node.js not found",
+				<div>
+					Node.js was not found on your system.
+					<br />
+					Node.js is required to build and run projects. You can install Node.js following{" "}
+					<button type="button" className="underline underline-offset-4" onClick={() => system.openUrl(runtimeDownloadPage)}>
+						this link
+					</button>
+					.
+				</div>,
+				true,
+			);
+		}
+	}
+
+	private _handleImportProject(): void {
+		const absolutePath = openSingleFileDialog({
+			title: "Open Project",
+			filters: [{ name: "Korvale Editor Project File", extensions: ["kvleditor"] }],
+		});
+		if (!absolutePath) {
+			return;
+		}
+		if (tryGetProjectsFromLocalStorage().some((project) => project.absolutePath === absolutePath)) {
+			showAlert("Project already exists", "The project you are trying to import already exists in the dashboard.");
+			return;
+		}
+		if (!tryAddProjectToLocalStorage(absolutePath)) {
+			toast.error("The project could not be added: the list of projects can't be stored.");
+		}
+		this._readProjects();
+	}
+
+	private async _tryRemoveProjectFromLocalStorage({ absolutePath }: DashboardProjectEntry): Promise<void> {
+		if (await showConfirm("Remove project", "Are you sure you want to remove this project?")) {
+			this._removeEntry(absolutePath);
+		}
+	}
+
+	private _handleKeepDashboardChanged(enabled: boolean): void {
+		trySetCloseDashboardOnProjectOpenInLocalStorage(enabled);
+		this.setState({ closeDashboardOnProjectOpen: tryGetCloseDashboardOnProjectOpenFromLocalStorage() });
+	}
+
+	private _readProjects(): void {
+		this.setState({ projects: tryGetProjectsFromLocalStorage() });
+	}
+
+	/** Drops each project whose file is gone, as soon as its own test has answered. */
+	private async _pruneProjects(): Promise<void> {
+		await Promise.all(
+			this.state.projects.map(async ({ absolutePath }) => {
+				if (!(await files.exists(absolutePath))) {
+					this._removeEntry(absolutePath);
+				}
+			}),
+		);
+	}
+
+	private _removeEntry(absolutePath: string): void {
+		const others = (entries: DashboardProjectEntry[]) => entries.filter((entry) => entry.absolutePath !== absolutePath);
+		trySetProjectsInLocalStorage(others(tryGetProjectsFromLocalStorage()));
+		this.setState(({ projects }) => ({ projects: others(projects) }));
+	}
+}

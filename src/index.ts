@@ -1,0 +1,79 @@
+// Entry of the main process: prepares the environment, starts the shell, then shows a project or the dashboard.
+import { existsSync, readdirSync } from "node:fs";
+import { join, parse } from "node:path";
+import { createShell } from "desktop-shell/main";
+import { version } from "../package.json";
+import { type Application, createApplication } from "./main-process/application.ts";
+import { applicationFolder, buildFolder } from "./main-process/application-folder.ts";
+import { openDashboard } from "./main-process/dashboard.ts";
+import { endWithTheWindows } from "./main-process/end.ts";
+import { prepareEnvironment } from "./main-process/environment.ts";
+import { readInstallation } from "./main-process/installation.ts";
+import { openProject } from "./main-process/projects.ts";
+import { answerRequests } from "./main-process/requests.ts";
+import { completeSearchPath } from "./main-process/search-path.ts";
+import { readProjectArgument, type Start, takeOverSecondStart } from "./main-process/second-start.ts";
+import { announceUpdate } from "./main-process/updates.ts";
+import { registerScheme } from "./main-process/url-scheme.ts";
+import { sendUsageHook } from "./main-process/usage-hooks.ts";
+
+/** `npm run dev` runs the sources' latest state; every other start is that of an installed application. */
+const isPackaged = !process.env.KORVALE_DEVELOPMENT;
+const installation = readInstallation(applicationFolder);
+prepareEnvironment(process.cwd(), isPackaged, installation);
+
+let application: Application | undefined;
+/** Starts that came before this one was ready. */
+const earlyStarts: Start[] = [];
+
+const shell = await createShell({
+	name: "korvale-editor",
+	title: "Korvale Editor",
+	version,
+	applicationFolder,
+	isPackaged,
+	icon: join(applicationFolder, "assets/icon.png"),
+	workers: findWorkers(join(buildFolder, "main/workers")),
+	onSecondStart: (start) => {
+		if (application) {
+			takeOverSecondStart(application, start).catch(console.error);
+		} else {
+			earlyStarts.push(start);
+		}
+	},
+});
+if (!shell) {
+	process.exit(0);
+}
+
+application = createApplication(shell, installation, `${buildFolder}/pages`);
+answerRequests(application);
+endWithTheWindows(application);
+
+if (shell.headless) {
+	console.log(
+		`No display here, so the windows run unseen. To see and use them, open chrome://inspect in a Chromium on this machine, and add localhost:${shell.debuggingPort} under "Configure...".\nFrom another machine, first run there: ssh -L ${shell.debuggingPort}:127.0.0.1:${shell.debuggingPort} <this machine>`,
+	);
+}
+
+const projectFile = readProjectArgument({ commandLine: process.argv, workingFolder: process.cwd() });
+await (projectFile ? openProject(application, projectFile) : openDashboard(application));
+
+for (const start of earlyStarts) {
+	await takeOverSecondStart(application, start);
+}
+completeSearchPath();
+if (!process.env.KORVALE_PROFILE) {
+	// A copy with a profile of its own, as tests start it, must not take the addresses from the user's.
+	registerScheme([process.execPath, process.argv[1]!]).catch((error) =>
+		console.error("The address scheme could not be registered.", error),
+	);
+}
+announceUpdate(application).catch(() => {});
+sendUsageHook(application, "launch", `${process.platform} ${process.arch}`);
+
+/** Scripts that windows start as workers of this process, by name. */
+function findWorkers(folder: string): Record<string, string> {
+	const files = existsSync(folder) ? readdirSync(folder).filter((name) => name.endsWith(".js")) : [];
+	return Object.fromEntries(files.map((file) => [parse(file).name, join(folder, file)]));
+}

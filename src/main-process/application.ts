@@ -1,0 +1,33 @@
+import type { Shell, ShellWindow } from "desktop-shell/main";
+import type { EditorMenuOptions } from "../tools/messages.ts";
+import type { Installation } from "./installation.ts";
+
+/** All that the main process remembers; behaviour lives in the functions that take it. */
+export interface Application {
+	readonly shell: Shell;
+	readonly installation: Installation;
+	/** Folder of the built pages. */
+	readonly pages: string;
+	/** Project files that are open or opening, as they were given. */
+	openedProjects: string[];
+	/** In order of creation; a window leaves the list when its closing is confirmed. */
+	editorWindows: ShellWindow[];
+	dashboard: Promise<ShellWindow> | null;
+	/** What the editor menu shows: the last that any editor window sent. */
+	menuOptions: EditorMenuOptions;
+	/** Set while the application quits: the last editor window then doesn't bring the dashboard back. */
+	shouldAppQuit: boolean;
+}
+
+export function createApplication(shell: Shell, installation: Installation, pages: string): Application {
+	return {
+		shell,
+		installation,
+		pages,
+		openedProjects: [],
+		editorWindows: [],
+		dashboard: null,
+		menuOptions: { enableExperimentalFeatures: false, openedTabs: [], assistantOpen: false },
+		shouldAppQuit: false,
+	};
+}

@@ -1,0 +1,78 @@
+import type { Menu, ShellWindow } from "desktop-shell/main";
+import type { Application } from "./application.ts";
+import { installMenu } from "./menu.ts";
+import { quitApplication } from "./quit.ts";
+import { createDashboardWindow } from "./windows/dashboard-window.ts";
+
+/** Shows the one dashboard window, which is created when there is none. */
+export async function openDashboard(application: Application): Promise<void> {
+	application.dashboard ??= createDashboard(application);
+	const window = await application.dashboard;
+	await window.show();
+	await window.focus();
+}
+
+async function createDashboard(application: Application): Promise<ShellWindow> {
+	setupDashboardMenu(application);
+	try {
+		const window = await createDashboardWindow(application);
+		window.on("focused", () => setupDashboardMenu(application));
+		window.on("closed", () => {
+			application.dashboard = null;
+		});
+		return window;
+	} catch (error) {
+		application.dashboard = null;
+		throw error;
+	}
+}
+
+export async function closeDashboard(application: Application): Promise<void> {
+	const window = await application.dashboard;
+	application.dashboard = null;
+	await window?.close();
+}
+
+function setupDashboardMenu(application: Application): void {
+	const redoKeys = process.platform === "darwin" ? "CommandOrControl+Shift+Z" : "Control+Y";
+	const menu: Menu = [
+		{
+			label: "Korvale Editor",
+			submenu: [
+				{ label: "About Korvale Editor", role: "about" },
+				{ separator: true },
+				{ label: "Exit Korvale Editor", accelerator: "CommandOrControl+Q", click: () => quitApplication(application) },
+			],
+		},
+		{
+			label: "File",
+			submenu: [
+				{
+					label: "Import Project...",
+					accelerator: "CommandOrControl+I",
+					click: (window) => window?.send("dashboard:import-project"),
+				},
+			],
+		},
+		{
+			label: "Edit",
+			submenu: [
+				{ label: "Undo", accelerator: "CommandOrControl+Z", role: "undo" },
+				{ label: "Redo", accelerator: redoKeys, role: "redo" },
+				{ separator: true },
+				{ label: "Select All", accelerator: "CommandOrControl+A", role: "selectAll" },
+				{ separator: true },
+				{ label: "Copy", accelerator: "CommandOrControl+C", role: "copy" },
+				{ label: "Paste", accelerator: "CommandOrControl+V", role: "paste" },
+			],
+		},
+		{
+			label: "Window",
+			submenu: [
+				{ label: "Minimize", accelerator: "Command+M", click: (window) => window?.minimize() },
+				{ label: "Close", accelerator: "Command+W", click: (window) => window?.close() },
+			],
+		},
+	];
+	installMenu(application.shell, menu);
+}

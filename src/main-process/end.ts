@@ -1,0 +1,33 @@
+import type { Application } from "./application.ts";
+import { openDashboard } from "./dashboard.ts";
+import { quitApplication } from "./quit.ts";
+
+/** The application ends with its last window, except on macOS, and with its browser. */
+export function endWithTheWindows(application: Application): void {
+	const { shell } = application;
+	const quit = async () => {
+		await shell.quit();
+		process.exit(0);
+	};
+	shell.on("all-windows-closed", () => {
+		// A project that is opening, or a dashboard on its way back, has no window yet.
+		const isWindowComing = application.openedProjects.length > 0 || application.dashboard !== null;
+		if (process.platform !== "darwin" && !isWindowComing) {
+			quit();
+		}
+	});
+	shell.on("quit-requested", () => quitApplication(application));
+	shell.on("activate", () => {
+		if (shell.windows().length === 0) {
+			openDashboard(application).catch(console.error);
+		}
+	});
+	shell.on("browser-gone", () => {
+		console.error("The application ends: its browser was closed or has crashed.");
+		process.exit(1);
+	});
+	// Asked to end from outside, nobody may be there to answer questions.
+	process.once("SIGINT", quit);
+	process.once("SIGTERM", quit);
+	process.once("SIGHUP", quit);
+}

@@ -1,0 +1,65 @@
+import { readFile } from "node:fs/promises";
+import { basename, dirname } from "node:path";
+import type { Application } from "./application.ts";
+import { openDashboard } from "./dashboard.ts";
+import { setupEditorMenu } from "./editor-menu.ts";
+import { createEditorWindow } from "./windows/editor-window.ts";
+
+/** Opens a project in a window of its own; one that is open already is left alone. Resolves once the window shows it. */
+export async function openProject(application: Application, filePath: string): Promise<void> {
+	const { shell, openedProjects } = application;
+	if (openedProjects.includes(filePath)) {
+		return;
+	}
+	openedProjects.push(filePath);
+	announceProjects(application);
+	setupEditorMenu(shell, application.menuOptions);
+
+	try {
+		const { isWebGPU } = await readProjectFile(filePath);
+		const window = await createEditorWindow(application, isWebGPU);
+		if (!window) {
+			throw new Error(`The window of ${filePath} ended before it could show.`);
+		}
+		window.on("closed", () => closeProject(application, filePath));
+		window.on("focused", () => setupEditorMenu(shell, application.menuOptions));
+		window.setTitle(basename(dirname(filePath)));
+		await window.maximize();
+
+		const sendProject = () => {
+			window.send("editor:open-project", filePath);
+			window.send("editor:application-path", shell.options.applicationFolder);
+		};
+		sendProject();
+		window.on("loaded", sendProject);
+	} catch (error) {
+		closeProject(application, filePath);
+		const message = error instanceof Error ? error.message : String(error);
+		console.error(message);
+		await shell.showMessageBox({ kind: "error", title: "Project not opened", message, buttons: ["OK"] });
+	}
+}
+
+async function readProjectFile(filePath: string): Promise<{ isWebGPU: boolean }> {
+	try {
+		const project: unknown = JSON.parse(await readFile(filePath, "utf8"));
+		if (typeof project !== "object" || project === null) {
+			throw new Error("it is not a project file");
+		}
+		return { isWebGPU: "isWebGPU" in project && project.isWebGPU === true };
+	} catch (error) {
+		throw new Error(`The project ${filePath} can't be opened: ${error instanceof Error ? error.message : error}`);
+	}
+}
+
+function closeProject(application: Application, filePath: string): void {
+	application.openedProjects = application.openedProjects.filter((path) => path !== filePath);
+	announceProjects(application);
+	if (application.openedProjects.length === 0 && !application.shouldAppQuit) {
+		openDashboard(application).catch(console.error);
+	}
+}
+
+function announceProjects({ shell, openedProjects }: Application): void {
+	shell.broadcast("projects:opened", openedProjects);
+}

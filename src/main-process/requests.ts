@@ -1,0 +1,43 @@
+import type { ShellWindow } from "desktop-shell/main";
+import type { MainProcessMessages } from "../tools/messages.ts";
+import type { Application } from "./application.ts";
+import { closeDashboard } from "./dashboard.ts";
+import { setupEditorMenu } from "./editor-menu.ts";
+import { openProject } from "./projects.ts";
+import { quitApplication } from "./quit.ts";
+import { startSignInListener } from "./sign-in.ts";
+import { sendUsageHook } from "./usage-hooks.ts";
+import { createCustomWindow } from "./windows/custom-window.ts";
+
+type Answers = { [K in keyof MainProcessMessages]: (sender: ShellWindow, ...args: MainProcessMessages[K]) => void };
+
+/** What windows ask of the application itself. None of it is answered; dialogs, files and the like are the shell's. */
+export function answerRequests(application: Application): void {
+	const { shell } = application;
+	const answers: Answers = {
+		"main:menu-options": (_sender, options) => {
+			application.menuOptions = options;
+			setupEditorMenu(shell, options);
+		},
+		"main:quit": () => quitApplication(application),
+		"main:usage-hook": (_sender, text) => sendUsageHook(application, "project", text),
+		"main:projects-changed": async () => (await application.dashboard)?.send("dashboard:projects-changed"),
+		"main:asset-updated": (sender, kind, data) => {
+			for (const window of shell.windows().filter((window) => window !== sender)) {
+				window.send("asset-updated", kind, data);
+			}
+		},
+		"main:open-project": async (sender, projectFile, closesDashboard) => {
+			openProject(application, projectFile).catch(console.error);
+			await sender.minimize();
+			if (closesDashboard) {
+				await closeDashboard(application);
+			}
+		},
+		"main:open-window": (_sender, modulePath, options) => createCustomWindow(application, modulePath, options),
+		"main:start-sign-in-listener": (sender) => startSignInListener(sender),
+	};
+	for (const [name, answer] of Object.entries(answers)) {
+		shell.handle(name, answer);
+	}
+}

@@ -1,0 +1,24 @@
+import { execFile } from "node:child_process";
+import { delimiter } from "node:path";
+
+const mark = "korvale-search-path:";
+
+/**
+ * An application started from the desktop lacks what the user's shell adds to the search path: version managers of
+ * Node.js, package managers, coding agents. What is on the path already stays first.
+ */
+export function completeSearchPath(environment: NodeJS.ProcessEnv = process.env): Promise<void> {
+	if (process.platform === "win32" || !environment.SHELL) {
+		return Promise.resolve();
+	}
+	return new Promise((resolve) => {
+		// A session of its own: an interactive shell would take the terminal that the application was started in.
+		const options = { timeout: 10_000, env: environment, detached: true };
+		const child = execFile(environment.SHELL!, ["-ilc", `printf '%s' "${mark}$PATH"`], options, (_error, stdout) => {
+			const found = stdout.split(mark)[1]?.split(delimiter) ?? [];
+			environment.PATH = [...new Set([...(environment.PATH?.split(delimiter) ?? []), ...found])].filter(Boolean).join(delimiter);
+			resolve();
+		});
+		child.stdin?.end();
+	});
+}

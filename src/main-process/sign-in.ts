@@ -1,0 +1,98 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { ShellWindow } from "desktop-shell/main";
+import { callbackPage } from "./sign-in-page.ts";
+
+// The way back from a sign-in in the browser. The access token comes in the fragment of the callback address, which only
+// the page in the browser sees: it posts the fragment here, and it goes on to the one window that asked.
+
+const port = 9542;
+const callbackPath = "/sketchfab/callback";
+const acceptedHosts = ["localhost", "127.0.0.1", "[::1]"].map((name) => `${name}:${port}`);
+const longestFragment = 16_384;
+
+let requester: ShellWindow | undefined;
+let server: Server | undefined;
+let stopTimer: NodeJS.Timeout | undefined;
+
+export function startSignInListener(sender: ShellWindow): void {
+	requester = sender;
+	if (server) {
+		return;
+	}
+	server = createServer((request, response) => {
+		answer(request, response).catch(() => response.destroy());
+	});
+	server.on("error", (error) => {
+		console.error(`OAuth callback server error: ${error.message}`);
+		stopSignInListener();
+	});
+	server.listen(port, "localhost", () => console.log(`OAuth callback server listening on http://localhost:${port}`));
+	stopTimer = setTimeout(stopSignInListener, 5 * 60_000);
+}
+
+function stopSignInListener(): void {
+	clearTimeout(stopTimer);
+	if (server) {
+		server.close();
+		server.closeAllConnections();
+		server = undefined;
+		console.log("OAuth callback server stopped.");
+	}
+}
+
+async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+	const { host = "", origin } = request.headers;
+	if (!acceptedHosts.includes(host)) {
+		response.writeHead(403).end();
+		return;
+	}
+	if (request.url?.split("?")[0] !== callbackPath) {
+		response.writeHead(404).end();
+		return;
+	}
+	if (request.method === "POST") {
+		// Only the page below may bring a token; any other site can post here too.
+		if (origin !== `http://${host}`) {
+			response.writeHead(403).end();
+			return;
+		}
+		const fragment = await readText(request);
+		response.writeHead(fragment === null ? 413 : 204).end();
+		if (fragment?.startsWith("#")) {
+			await deliverSchemeAddress(`korvale-editor://oauth${fragment}`);
+		}
+		return;
+	}
+	response.writeHead(200, { "Content-Type": "text/html" }).end(callbackPage);
+	clearTimeout(stopTimer);
+	stopTimer = setTimeout(stopSignInListener, 2000);
+}
+
+async function readText(request: IncomingMessage): Promise<string | null> {
+	let text = "";
+	for await (const chunk of request) {
+		text += chunk;
+		if (text.length > longestFragment) {
+			return null;
+		}
+	}
+	return text;
+}
+
+/**
+ * Hands an address of the application's scheme to the window that waits for it, once. Never logged, never to another
+ * window: it holds an access token.
+ */
+export async function deliverSchemeAddress(address: string): Promise<void> {
+	const window = requester;
+	if (!window || window.closed) {
+		return;
+	}
+	requester = undefined;
+	window.send("sign-in:callback", address);
+	if (address.includes("oauth")) {
+		await window.restore();
+		await window.show();
+		await window.focus();
+	}
+}

@@ -1,0 +1,32 @@
+import type { Application } from "./application.ts";
+
+interface Release {
+	version: string;
+	/** Where users read about it and get it. */
+	page: string;
+}
+
+function isNewer(version: string, current: string): boolean {
+	return version.localeCompare(current, "en", { numeric: true }) > 0;
+}
+
+/** Announces a newer release. It is never installed from here: users get it, signed, where its page says. */
+export async function announceUpdate({ shell, installation }: Application): Promise<void> {
+	if (!installation.updateFeed) {
+		return;
+	}
+	const answer = await fetch(installation.updateFeed, { signal: AbortSignal.timeout(10_000) });
+	const { version, page } = (await answer.json()) as Release;
+	if (!answer.ok || !isNewer(version, shell.options.version)) {
+		return;
+	}
+	const button = await shell.showMessageBox({
+		kind: "info",
+		title: "Update available",
+		message: `Korvale Editor ${version} is available.`,
+		buttons: ["Show", "Later"],
+	});
+	if (button === 0) {
+		shell.openUrl(page);
+	}
+}

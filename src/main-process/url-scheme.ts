@@ -1,0 +1,52 @@
+import { execFile } from "node:child_process";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
+
+/** In an "Exec" line a quoted argument escapes these, and "%" begins a field. */
+const quoteForDesktopFile = (text: string) =>
+	`"${text
+		.replace(/[\\"`$]/g, "\\$&")
+		.replaceAll("\\", "\\\\")
+		.replaceAll("%", "%%")}"`;
+
+async function registerOnLinux(command: string[]): Promise<void> {
+	const folder = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "applications");
+	const name = "korvale-editor-address.desktop";
+	const file = join(folder, name);
+	const content = [
+		"[Desktop Entry]",
+		"Type=Application",
+		"Name=Korvale Editor",
+		"NoDisplay=true",
+		`Exec=${command.map(quoteForDesktopFile).join(" ")} %u`,
+		"MimeType=x-scheme-handler/korvale-editor;",
+		"",
+	].join("\n");
+	if ((await readFile(file, "utf8").catch(() => "")) === content) {
+		return;
+	}
+	await mkdir(folder, { recursive: true });
+	await writeFile(file, content);
+	await run("xdg-mime", ["default", name, "x-scheme-handler/korvale-editor"]);
+}
+
+async function registerOnWindows(command: string[]): Promise<void> {
+	const key = "HKCU\\Software\\Classes\\korvale-editor";
+	const line = [...command, "%1"].map((part) => `"${part}"`).join(" ");
+	await run("reg", ["add", key, "/ve", "/d", "URL:Korvale Editor", "/f"]);
+	await run("reg", ["add", key, "/v", "URL Protocol", "/d", "", "/f"]);
+	await run("reg", ["add", `${key}\\shell\\open\\command`, "/ve", "/d", line, "/f"]);
+}
+
+/** Makes the system hand "korvale-editor:" addresses to this application. On macOS only an application bundle can ask for it. */
+export async function registerScheme(command: string[]): Promise<void> {
+	if (process.platform === "linux") {
+		await registerOnLinux(command);
+	} else if (process.platform === "win32") {
+		await registerOnWindows(command);
+	}
+}

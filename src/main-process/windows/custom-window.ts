@@ -1,0 +1,21 @@
+import type { ShellWindow } from "desktop-shell/main";
+import type { Application } from "../application.ts";
+import { openDevToolsWhenDebugging } from "./debugging.ts";
+
+/** The modules that a secondary window may show, named relative to the application's folder. */
+const knownWindowModules = ["ge", "nme", "npe", "scene"].map((name) => `build/src/editor/windows/${name}`);
+
+/** A window for one asset or scene. Its page is told after every load what it shows, so that a reload shows it again. */
+export async function createCustomWindow(
+	{ shell, pages }: Application,
+	indexPath: string,
+	options: Record<string, unknown>,
+): Promise<ShellWindow | undefined> {
+	if (!knownWindowModules.includes(indexPath)) {
+		return undefined;
+	}
+	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800 });
+	openDevToolsWhenDebugging(window);
+	window.on("loaded", () => window.send("window:launch", `${shell.options.applicationFolder}/${indexPath}`, options));
+	return window;
+}

@@ -1,0 +1,19 @@
+import type { ShellWindow } from "desktop-shell/main";
+import type { Application } from "../application.ts";
+import { openDevToolsWhenDebugging } from "./debugging.ts";
+
+/** Resolves with the window, still hidden, once its page is ready. */
+export async function createDashboardWindow({ shell, pages }: Application): Promise<ShellWindow> {
+	const window = await shell.createWindow({
+		kind: "dashboard",
+		page: `${pages}/dashboard.html`,
+		title: "Dashboard",
+		width: 1280,
+		height: 800,
+		centred: true,
+		visible: false,
+	});
+	openDevToolsWhenDebugging(window);
+	await window.once("ready");
+	return window;
+}

@@ -1,0 +1,67 @@
+import type { ShellWindow } from "desktop-shell/main";
+import type { Application } from "../application.ts";
+import { openDevToolsWhenDebugging } from "./debugging.ts";
+
+/**
+ * Creates the window of a project behind a splash. Resolves once it shows, or with null when its page died before that.
+ */
+export async function createEditorWindow(application: Application, isWebGPU: boolean): Promise<ShellWindow | null> {
+	const { shell, pages, editorWindows } = application;
+	const splash = shell.createWindow({ kind: "splash", page: `${pages}/splash.html`, width: 480, height: 320, centred: true });
+	try {
+		const area = await shell.workArea();
+		const window = await shell.createWindow({
+			kind: "editor",
+			page: `${pages}/editor.html`,
+			query: `isWebGPU=${isWebGPU}`,
+			width: Math.round(area.width * 0.75),
+			height: Math.round(area.height * 0.75),
+			visible: false,
+		});
+		editorWindows.push(window);
+		window.on("closed", () => forgetWindow(application, window));
+		window.onCloseRequest(() => confirmClosing(application, window));
+		openDevToolsWhenDebugging(window);
+
+		const started = Promise.all([window.once("loaded"), window.once("ready")]);
+		const lost = Promise.race([window.once("closed"), window.once("crashed")]);
+		if ((await Promise.race([started, lost.then(() => "lost")])) === "lost") {
+			await window.destroy();
+			return null;
+		}
+		await window.show();
+		await window.focus();
+		return window;
+	} finally {
+		await (await splash).destroy();
+	}
+}
+
+function forgetWindow({ editorWindows }: Application, window: ShellWindow): void {
+	const index = editorWindows.indexOf(window);
+	if (index >= 0) {
+		editorWindows.splice(index, 1);
+	}
+}
+
+async function confirmClosing(application: Application, window: ShellWindow): Promise<boolean> {
+	await window.focus();
+	if (!(await showCloseEditorWindowsDialog(application))) {
+		return false;
+	}
+	forgetWindow(application, window);
+	window.endPageResources();
+	return true;
+}
+
+/** True only when the user answered "Yes". */
+export async function showCloseEditorWindowsDialog({ shell }: Application): Promise<boolean> {
+	const button = await shell.showMessageBox({
+		kind: "question",
+		title: "Close window",
+		message: "Are you sure you want to close the window?",
+		buttons: ["Yes", "No"],
+		cancelId: 1,
+	});
+	return button === 0;
+}

@@ -1,0 +1,1 @@
+export * from "../tools/project-configuration.ts";

@@ -1,0 +1,4 @@
+import "../ui/theme.css";
+import { createSplash } from "./main.tsx";
+
+createSplash();

@@ -1,0 +1,38 @@
+import { createRoot } from "react-dom/client";
+import icon from "../../assets/icon.svg";
+
+/** What shows while an editor window starts. */
+export function createSplash(): void {
+	createRoot(document.getElementById("korvale-editor-main-div")!).render(<Splash />);
+}
+
+function Splash() {
+	return (
+		<div className="flex h-screen select-none flex-col justify-between bg-background p-8 text-foreground [-webkit-app-region:drag]">
+			<div />
+			<div className="flex flex-col items-center gap-6">
+				<img src={icon} alt="" className="w-[200px] animate-in fade-in duration-500" draggable={false} />
+				<div className="animate-in fade-in fill-mode-both text-4xl font-semibold tracking-tight delay-500 duration-500">Korvale Editor</div>
+			</div>
+			<div className="flex items-center gap-3 text-muted-foreground">
+				<GridSpinner />
+				<div className="animate-pulse">Loading...</div>
+			</div>
+		</div>
+	);
+}
+
+function GridSpinner() {
+	return (
+		<div className="grid size-6 grid-cols-3 gap-0.5">
+			{Array.from({ length: 9 }, (_, cell) => (
+				<div
+					// biome-ignore lint/suspicious/noArrayIndexKey: nine fixed cells
+					key={cell}
+					className="animate-pulse rounded-[1px] bg-muted-foreground"
+					style={{ animationDelay: `${((cell % 3) + Math.floor(cell / 3)) * 120}ms`, animationDuration: "1.2s" }}
+				/>
+			))}
+		</div>
+	);
+}

@@ -1,0 +1,103 @@
+import { projectsKey } from "./project.ts";
+
+// Settings of the user, shared by all windows and kept between runs. The store may be missing, full or damaged:
+// reads then answer the default, and the callers go on.
+
+const keys = {
+	experimentalFeatures: "editor-experimental-features",
+	closeDashboard: "korvale-editor-close-dashboard-on-project-open",
+	terminal: "korvale-editor-terminal",
+	theme: "editor-theme",
+	assistantAgent: "korvale-editor-assistant-agent",
+	assistantPath: (agent: string) => `korvale-editor-assistant-${agent}-path`,
+};
+
+/** One project of the dashboard's list. */
+export interface DashboardProjectEntry {
+	/** Absolute path of the project file; it identifies the entry. */
+	absolutePath: string;
+	createdAt: Date;
+	updatedAt: Date;
+	/** Picture of the scene, as a PNG data URL. */
+	preview?: string;
+}
+
+function tryRead(key: string): string | null {
+	try {
+		return localStorage.getItem(key);
+	} catch {
+		return null;
+	}
+}
+
+function tryWrite(key: string, value: string | null | undefined) {
+	try {
+		if (value) {
+			localStorage.setItem(key, value);
+		} else {
+			localStorage.removeItem(key);
+		}
+	} catch {
+		// A setting that can't be kept still holds for this window.
+	}
+}
+
+type StoredEntry = Omit<DashboardProjectEntry, "createdAt" | "updatedAt"> & { createdAt: string; updatedAt: string };
+
+function readEntry(stored: StoredEntry): DashboardProjectEntry {
+	return { ...stored, createdAt: new Date(stored.createdAt), updatedAt: new Date(stored.updatedAt) };
+}
+
+/** The known projects, last updated first. */
+export function tryGetProjectsFromLocalStorage(): DashboardProjectEntry[] {
+	try {
+		const stored: unknown = JSON.parse(localStorage.getItem(projectsKey) ?? "[]");
+		return (stored as StoredEntry[])
+			.filter((entry) => typeof entry?.absolutePath === "string")
+			.map(readEntry)
+			.sort((a, b) => b.updatedAt.getTime() - a.updatedAt.getTime() || 0);
+	} catch {
+		return [];
+	}
+}
+
+/** Writes the whole list. False when the store refused it; the old list then stays. */
+export function trySetProjectsInLocalStorage(projects: DashboardProjectEntry[]): boolean {
+	try {
+		localStorage.setItem(projectsKey, JSON.stringify(projects));
+		return true;
+	} catch (error) {
+		console.error("Failed to store the project list.", error);
+		return false;
+	}
+}
+
+/** Adds a project without looking for duplicates. False when the store refused it. */
+export function tryAddProjectToLocalStorage(absolutePath: string): boolean {
+	const now = new Date();
+	const added = trySetProjectsInLocalStorage([...tryGetProjectsFromLocalStorage(), { absolutePath, createdAt: now, updatedAt: now }]);
+	if (!added) {
+		console.error("Failed to import project.");
+	}
+	return added;
+}
+
+export const tryGetExperimentalFeaturesEnabledFromLocalStorage = () => tryRead(keys.experimentalFeatures) === "true";
+export const trySetExperimentalFeaturesEnabledInLocalStorage = (enabled: boolean) => tryWrite(keys.experimentalFeatures, String(enabled));
+
+export const tryGetCloseDashboardOnProjectOpenFromLocalStorage = () => tryRead(keys.closeDashboard) === "true";
+export const trySetCloseDashboardOnProjectOpenInLocalStorage = (enabled: boolean) => tryWrite(keys.closeDashboard, String(enabled));
+
+/** "Automatic", or the path of the shell that terminals run on Windows. */
+export const tryGetTerminalFromLocalStorage = () => tryRead(keys.terminal);
+export const trySetTerminalInLocalStorage = (terminalPath: string) => tryWrite(keys.terminal, terminalPath);
+
+export const tryGetAssistantAgentFromLocalStorage = () => tryRead(keys.assistantAgent) || null;
+export const trySetAssistantAgentInLocalStorage = (agent: string) => tryWrite(keys.assistantAgent, agent);
+
+export const tryGetAssistantExecutablePathFromLocalStorage = (agent: string) => tryRead(keys.assistantPath(agent)) || null;
+export const trySetAssistantExecutablePathInLocalStorage = (agent: string, path?: string | null) =>
+	tryWrite(keys.assistantPath(agent), path);
+
+export const tryGetThemeFromLocalStorage = () => ((tryRead(keys.theme) ?? "dark") === "dark" ? "dark" : "light");
+export const trySetThemeInLocalStorage = (theme: "dark" | "light") => tryWrite(keys.theme, theme);

@@ -1,0 +1,93 @@
+import { type Terminal, terminals } from "desktop-shell/page";
+import { Observable } from "korvale";
+import { tryGetTerminalFromLocalStorage } from "./local-storage.ts";
+import { isWindows } from "./os.ts";
+
+/** Settings of a terminal; others than these go to the terminal as they are. */
+export interface NodePtyOptions {
+	cwd?: string;
+	env?: Record<string, string | undefined>;
+	/** Program to run directly, without a shell. */
+	file?: string;
+	/** Its arguments; on Windows also one command line that is already quoted for that program. */
+	args?: string[] | string;
+	/** Keep the shell open for the user instead of running one command. */
+	interactive?: boolean;
+	cols?: number;
+	rows?: number;
+	name?: string;
+	[setting: string]: unknown;
+}
+
+/**
+ * Starts a pseudo-terminal: `command` is a fixed line for the user's shell, empty with `file` or `interactive`.
+ * Whatever holds a path or a name from outside is started with `file` and `args`, so that no shell reads it.
+ */
+export async function execNodePty(command: string, options: NodePtyOptions = {}): Promise<NodePtyInstance> {
+	const id = crypto.randomUUID();
+	const forcedShell = isWindows() ? (tryGetTerminalFromLocalStorage() ?? undefined) : undefined;
+	const terminal = await terminals.start(command, id, options, forcedShell);
+	if (!terminal) {
+		throw new Error("Failed to create node-pty instance.");
+	}
+	return new NodePtyInstance(id, terminal);
+}
+
+export class NodePtyInstance {
+	/** Each piece of output, in order. */
+	readonly onGetDataObservable = new Observable<string>();
+	readonly onExitObservable = new Observable<number>();
+	readonly onKillObservable = new Observable<void>();
+
+	private _exitCode = -1;
+	private _exited = false;
+
+	constructor(
+		readonly id: string,
+		private readonly terminal: Terminal,
+	) {
+		terminal.onData = (text) => this.onGetDataObservable.notify(text);
+		terminal.onExit = (code) => {
+			this._exited = true;
+			this._exitCode = code;
+			terminal.onData = () => {};
+			this.onExitObservable.notify(code);
+		};
+	}
+
+	get exited(): boolean {
+		return this._exited;
+	}
+
+	/** -1 until the program has ended. */
+	get exitCode(): number {
+		return this._exitCode;
+	}
+
+	write(text: string): void {
+		if (!this._exited) {
+			this.terminal.write(text);
+		}
+	}
+
+	resize(columns: number, rows: number): void {
+		if (!this._exited) {
+			this.terminal.resize(columns, rows);
+		}
+	}
+
+	/** Asks for the end; the instance counts as exited once the exit code has come. */
+	kill(): void {
+		if (!this._exited) {
+			this.onKillObservable.notify();
+			this.terminal.kill();
+		}
+	}
+
+	async wait(): Promise<number> {
+		if (!this._exited) {
+			await new Promise((resolve) => this.onExitObservable.addOnce(resolve));
+		}
+		return this._exitCode;
+	}
+}

@@ -1,0 +1,70 @@
+import { application, processes } from "desktop-shell/page";
+import { execNodePty } from "./node-pty.ts";
+import { isDarwin } from "./os.ts";
+
+export { getFilePathArgument } from "./command-line.ts";
+
+// What the probes below found in this window. A flag never goes back to false.
+export let nodeJSAvailable = false;
+export let visualStudioCodeAvailable = false;
+export let packageManagerAvailable = false;
+
+let searchPath: Promise<string | undefined> | undefined;
+
+/** On macOS an application started from the desktop lacks the user's search path. */
+async function readDarwinSearchPath(): Promise<string | undefined> {
+	try {
+		const { stdout } = await processes.run("/usr/libexec/path_helper", ["-s"]).result;
+		return /PATH="([^"]*)"/.exec(stdout)?.[1];
+	} catch (error) {
+		console.error("The search path could not be read.", error);
+		return undefined;
+	}
+}
+
+/** Runs a program with its arguments, without a shell. Rejects when it can't start or ends with a failure. */
+export async function executeAsync(program: string, args: string[] = []): Promise<void> {
+	searchPath ??= isDarwin() ? readDarwinSearchPath() : Promise.resolve(undefined);
+	const PATH = await searchPath;
+	const command = [program, ...args].join(" ");
+	const { code, stdout, stderr } = await processes.run(program, args, PATH ? { env: { ...definedEnvironment(), PATH } } : {}).result;
+	if (code !== 0) {
+		console.error(command, stderr);
+		throw new Error(`${program} ended with status ${code}: ${stderr.trim().split("\n").at(-1) ?? ""}`);
+	}
+	console.log(command, stdout);
+}
+
+function definedEnvironment(): Record<string, string> {
+	return Object.fromEntries(Object.entries(application.env).filter((entry): entry is [string, string] => entry[1] !== undefined));
+}
+
+async function succeeds(command: string): Promise<boolean> {
+	try {
+		return (await (await execNodePty(command)).wait()) === 0;
+	} catch {
+		return false;
+	}
+}
+
+export async function checkNodeJSAvailable(): Promise<void> {
+	nodeJSAvailable = (await succeeds("node --version")) || nodeJSAvailable;
+}
+
+export async function checkVisualStudioCodeAvailable(): Promise<void> {
+	visualStudioCodeAvailable = (await succeeds("code --version")) || visualStudioCodeAvailable;
+}
+
+const versionCommands: Record<string, string> = { npm: "npm -v", pnpm: "pnpm -v", bun: "bun -v" };
+
+export function isPackageManagerAvailable(packageManager?: string): Promise<boolean> {
+	const known = packageManager !== undefined && Object.hasOwn(versionCommands, packageManager);
+	return succeeds(known ? versionCommands[packageManager]! : "yarn -v");
+}
+
+/** Once one manager has answered, it is not asked again, whichever it was. */
+export async function checkPackageManagerAvailable(packageManager?: string): Promise<void> {
+	if (!packageManagerAvailable) {
+		packageManagerAvailable = await isPackageManagerAvailable(packageManager);
+	}
+}

@@ -1,0 +1,11 @@
+import { messages } from "desktop-shell/page";
+import type { MainProcessMessages, WindowMessages } from "./messages.ts";
+
+/** Answers what the main process sends to windows of any kind. Returns how to stop. */
+export function onWindowMessage<K extends keyof WindowMessages>(name: K, handler: (...args: WindowMessages[K]) => void): () => void {
+	return messages.on(name, handler as (...args: never[]) => void);
+}
+
+export function sendToMainProcess<K extends keyof MainProcessMessages>(name: K, ...args: MainProcessMessages[K]): void {
+	messages.send(name, ...args);
+}

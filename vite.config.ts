@@ -1,0 +1,40 @@
+import { fileURLToPath } from "node:url";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { defineConfig } from "vite";
+
+/** The start-up script of each window kind. All are built together, so that what they share exists once. */
+export const startUpScripts = {
+	dashboard: "src/dashboard/index.tsx",
+	splash: "src/splash/index.tsx",
+	editor: "src/editor/index.tsx",
+	secondary: "src/editor/windows/index.tsx",
+};
+
+export default defineConfig({
+	root: fileURLToPath(new URL(".", import.meta.url)),
+	// Pages are addressed by their place on the disk, which differs from machine to machine.
+	base: "./",
+	publicDir: false,
+	plugins: [react(), tailwindcss()],
+	define: { "process.env.NODE_ENV": '"production"' },
+	build: {
+		target: "chrome130",
+		manifest: "manifest.json",
+		emptyOutDir: true,
+		modulePreload: { polyfill: false },
+		assetsInlineLimit: 0,
+		sourcemap: true,
+		reportCompressedSize: false,
+		chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
+		rolldownOptions: {
+			input: startUpScripts,
+			output: {
+				// Class names are read at run time; whitespace is all that may go.
+				keepNames: true,
+				minify: { mangle: false, compress: false, codegen: true },
+			},
+		},
+	},
+	logLevel: "warn",
+});
