@@ -1,0 +1,126 @@
+import { useReducer, useRef } from "react";
+import { isDisposed } from "../../../../tools/disposed.ts";
+import { isColor4 } from "../../../../tools/guards/math.ts";
+import { getInspectorPropertyValue } from "../../../../tools/property.ts";
+import { registerUndoRedo } from "../../../../tools/undoredo.ts";
+import { ColorPicker } from "../../../../ui/color-picker.tsx";
+import { formatHex, type Rgba } from "../../../../ui/hex-color.ts";
+import { Popover, PopoverContent, PopoverTrigger } from "../../../../ui/popover.tsx";
+import { FieldRow, nameOf } from "./field-row.tsx";
+import { NumberInput } from "./number-input.tsx";
+import type { EditorInspectorFieldOptions } from "./options.ts";
+
+/** The engine's colours of three and four channels. */
+export interface EditableColor {
+	r: number;
+	g: number;
+	b: number;
+	a?: number;
+	clone(): EditableColor;
+}
+
+export interface EditorInspectorColorFieldProps extends EditorInspectorFieldOptions {
+	/** Channels may leave the range from 0 to 1. */
+	noClamp?: boolean;
+	noColorPicker?: boolean;
+	onChange?: (color: EditableColor) => void;
+	onFinishChange?: (color: EditableColor, oldColor: EditableColor) => void;
+}
+
+const channels = [
+	{ name: "r", markLook: "bg-red-500/80" },
+	{ name: "g", markLook: "bg-green-500/80" },
+	{ name: "b", markLook: "bg-blue-500/80" },
+	{ name: "a", markLook: "bg-neutral-500/80" },
+] as const;
+
+const differs = (one: EditableColor, other: EditableColor) => channels.some(({ name }) => one[name] !== other[name]);
+
+function writeChannels(color: EditableColor, { r, g, b, a }: Rgba | EditableColor) {
+	Object.assign(color, { r, g, b }, color.a === undefined ? {} : { a });
+}
+
+/** Over a chequered ground, which shows through. */
+const swatchOf = (hex: string) => `linear-gradient(${hex}, ${hex}), repeating-conic-gradient(#888 0 25%, #bbb 0 50%) 0 0 / 10px 10px`;
+
+/**
+ * Edits the channels of the colour in place. Showing a colour changes nothing in it, also when it leaves the range:
+ * only a channel that the user edits, or a pick, is brought into 0 to 1.
+ */
+export function EditorInspectorColorField(props: EditorInspectorColorFieldProps) {
+	const { object, property, label, tooltip, noClamp, noColorPicker, noUndoRedo, onChange, onFinishChange } = props;
+	const color = getInspectorPropertyValue(object, property) as EditableColor; // the caller names a colour
+	const [picks, countPick] = useReducer((count: number) => count + 1, 0);
+	const [, redrawSwatch] = useReducer((count: number) => count + 1, 0);
+	/** The colour at the last commit, and whose it was. */
+	const last = useRef({ color, committed: color.clone() });
+	if (last.current.color !== color) {
+		last.current = { color, committed: color.clone() };
+	}
+	const hasAlpha = isColor4(color);
+
+	const finish = () => {
+		const before = last.current.committed;
+		last.current.committed = color.clone();
+		onFinishChange?.(color, before);
+	};
+
+	const finishPick = (picked: Rgba) => {
+		writeChannels(color, picked);
+		const [before, after] = [last.current.committed, color.clone()];
+		if (!noUndoRedo && differs(before, after)) {
+			const write = (values: EditableColor) => () => {
+				if (!isDisposed(object)) {
+					writeChannels(color, values);
+				}
+			};
+			registerUndoRedo({ undo: write(before), redo: write(after) });
+		}
+		finish();
+		countPick();
+	};
+
+	const bounds = noClamp ? {} : { min: 0, max: 1 };
+	return (
+		<FieldRow label={label} tooltip={tooltip}>
+			{channels.slice(0, noColorPicker && hasAlpha ? 4 : 3).map(({ name, markLook }) => (
+				<NumberInput
+					// The numbers follow the picker.
+					key={`${name}${picks}`}
+					{...bounds}
+					object={object}
+					property={`${property}.${name}`}
+					name={`${nameOf(label, property)} ${name}`}
+					markLook={markLook}
+					noUndoRedo={noUndoRedo}
+					onChange={() => {
+						onChange?.(color);
+						redrawSwatch();
+					}}
+					onFinishChange={finish}
+				/>
+			))}
+			{!noColorPicker && (
+				<Popover modal>
+					<PopoverTrigger
+						aria-label={`${nameOf(label, property)} picker`}
+						className="size-6 shrink-0 rounded-md border border-input"
+						style={{ background: swatchOf(formatHex(color, hasAlpha)) }}
+					/>
+					<PopoverContent side="left" className="w-auto">
+						<ColorPicker
+							color={formatHex(color, hasAlpha)}
+							alpha={hasAlpha}
+							onChange={(picked) => {
+								writeChannels(color, picked);
+								onChange?.(color);
+								countPick();
+							}}
+							onFinish={finishPick}
+						/>
+					</PopoverContent>
+				</Popover>
+			)}
+		</FieldRow>
+	);
+}

@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { readNumber } from "./expression.ts";
+
+test.each([
+	["2 + 4", 6],
+	["-2^2", -4],
+	["2^-1", 0.5],
+	["2 ** 3 ** 2", 512],
+	["10 - 2 - 3", 5],
+	["7 % 4 * 2", 6],
+	["(1 + 2) * -(3 - 5)", 6],
+	["360/7", 360 / 7],
+	[" .5 + 1.5e1 ", 15.5],
+	["2*pi", 2 * Math.PI],
+	// No expression, but it begins with a number.
+	["12 cm", 12],
+	["2 +", 2],
+	["1/0", 1],
+	["3(4)", 3],
+	["1.2.3", 1.2],
+	["-5 abc", -5],
+	// Neither.
+	["abc", Number.NaN],
+	["", Number.NaN],
+	["window.close()", Number.NaN],
+	["(", Number.NaN],
+])("%j is %d", (text, value) => {
+	const read = readNumber(text);
+	expect(Number.isNaN(read) ? read : Number(read.toPrecision(14))).toBe(Number.isNaN(value) ? value : Number(value.toPrecision(14)));
+});
+
+test("deep nesting fails quietly", () => {
+	expect(readNumber("(".repeat(100_000))).toBeNaN();
+});

@@ -1,0 +1,84 @@
+/*
+ * sum     = product { ("+" | "-") product }
+ * product = signed { ("*" | "/" | "%") signed }
+ * signed  = ("-" | "+") signed | power
+ * power   = value [ ("^" | "**") signed ]
+ * value   = number | "pi" | "(" sum ")"
+ */
+
+const tokenPattern = /\s*(?:(\d+\.?\d*(?:e[+-]?\d+)?|\.\d+(?:e[+-]?\d+)?)|(pi)\b|(\*\*|[-+*/%^()]))/iy;
+
+type Token = number | string;
+
+function readTokens(text: string): Token[] {
+	const tokens: Token[] = [];
+	const wanted = text.trimEnd();
+	tokenPattern.lastIndex = 0;
+	while (tokenPattern.lastIndex < wanted.length) {
+		const place = tokenPattern.lastIndex;
+		const found = tokenPattern.exec(wanted);
+		if (!found) {
+			throw new Error(`"${text}" can't be read from "${wanted.slice(place)}" on.`);
+		}
+		const [, number, pi, sign] = found;
+		tokens.push(number ? Number(number) : pi ? Math.PI : sign!);
+	}
+	return tokens;
+}
+
+/** The value of an arithmetic expression such as "360 / 7". Fails for anything else; it knows no names but pi. */
+export function evaluateExpression(text: string): number {
+	const tokens = readTokens(text);
+	let place = 0;
+	const take = (...signs: string[]) => (signs.includes(tokens[place] as string) ? (tokens[place++] as string) : undefined);
+
+	const readSum = (): number => {
+		let result = readProduct();
+		for (let sign = take("+", "-"); sign; sign = take("+", "-")) {
+			result += sign === "+" ? readProduct() : -readProduct();
+		}
+		return result;
+	};
+	const readProduct = (): number => {
+		let result = readSigned();
+		for (let sign = take("*", "/", "%"); sign; sign = take("*", "/", "%")) {
+			const right = readSigned();
+			result = sign === "*" ? result * right : sign === "/" ? result / right : result % right;
+		}
+		return result;
+	};
+	const readSigned = (): number => {
+		const sign = take("-", "+");
+		return sign ? (sign === "-" ? -readSigned() : readSigned()) : readPower();
+	};
+	const readPower = (): number => {
+		const base = readValue();
+		return take("^", "**") ? base ** readSigned() : base;
+	};
+	const readValue = (): number => {
+		const token = tokens[place++];
+		if (typeof token === "number") {
+			return token;
+		}
+		const inner = token === "(" ? readSum() : undefined;
+		if (inner === undefined || !take(")")) {
+			throw new Error(`"${text}" is not complete.`);
+		}
+		return inner;
+	};
+
+	const result = readSum();
+	if (place < tokens.length || !Number.isFinite(result)) {
+		throw new Error(`"${text}" has no value.`);
+	}
+	return result;
+}
+
+/** What a typed text stands for: its value as an expression, else the number that it begins with, else NaN. */
+export function readNumber(text: string): number {
+	try {
+		return evaluateExpression(text);
+	} catch {
+		return Number.parseFloat(text);
+	}
+}

@@ -1,0 +1,62 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { Button } from "../../../../ui/button.tsx";
+import { FieldRow, nameOf } from "./field-row.tsx";
+
+export interface EditorInspectorKeyFieldProps {
+	label?: ReactNode;
+	/** Character code of the key, as decimal text; empty for none. */
+	value: string;
+	onChange: (code: number) => void;
+}
+
+/** Captures the next key. The owner keeps its code; there is no undo. */
+export function EditorInspectorKeyField({ label, value, onChange }: EditorInspectorKeyFieldProps) {
+	const [state, setState] = useState({ value, shown: value });
+	const [isCapturing, setCapturing] = useState(false);
+	const button = useRef<HTMLButtonElement>(null);
+	if (state.value !== value) {
+		setState({ value, shown: value });
+	}
+
+	useEffect(() => {
+		if (!isCapturing) {
+			return;
+		}
+		const listening = new AbortController();
+		// Before anybody else acts on the key: it is only being named.
+		const options = { capture: true, signal: listening.signal };
+		window.addEventListener(
+			"keydown",
+			(event) => {
+				event.preventDefault();
+				event.stopImmediatePropagation();
+				const code = event.key.toUpperCase().charCodeAt(0);
+				setState({ value, shown: String(code) });
+				setCapturing(false);
+				onChange(code);
+			},
+			options,
+		);
+		window.addEventListener("pointerdown", (event) => button.current?.contains(event.target as Node) || setCapturing(false), options);
+		return () => listening.abort();
+	}, [isCapturing, value, onChange]);
+
+	const code = Number.parseInt(state.shown, 10);
+	const caption = isCapturing ? "Press a key..." : Number.isNaN(code) ? "" : code === 32 ? "Space" : String.fromCharCode(code);
+	return (
+		<FieldRow label={label}>
+			<Button
+				ref={button}
+				variant="outline"
+				size="sm"
+				aria-label={`${nameOf(label, "Key")}: ${caption}`}
+				className="w-full bg-field"
+				onClick={() => setCapturing(true)}
+			>
+				<span key={caption} className="animate-in fade-in duration-200">
+					{caption}
+				</span>
+			</Button>
+		</FieldRow>
+	);
+}

@@ -1,0 +1,208 @@
+import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../../../tools/property.ts";
+import { registerSimpleUndoRedo } from "../../../../tools/undoredo.ts";
+import { readNumber } from "./expression.ts";
+
+export interface NumberOptions {
+	object: object;
+	property: string;
+	/** Change for each pixel of a drag and each press of an arrow key, in shown units. */
+	step?: number;
+	/** Bounds, in stored units. */
+	min?: number;
+	max?: number;
+	/** Stored in radians, shown in degrees. */
+	asDegrees?: boolean;
+	noUndoRedo?: boolean;
+	onChange?: (value: number) => void;
+	onFinishChange?: (value: number, oldValue: number) => void;
+}
+
+const degreesPerRadian = 180 / Math.PI;
+
+/**
+ * The editing of one number, without the screen. `text` is what the input shows. Every accepted change goes into the
+ * object at once; a commit makes one undo entry of all that came since the last one.
+ */
+export class NumberEdit {
+	text = "";
+	/** What is typed was refused. */
+	isWarned = false;
+
+	/** Stored value and text at the last commit. */
+	private committed = { value: 0, text: "" };
+	/** The last value that went into the object. */
+	private written = 0;
+	/** A text that was rounded for display, and the shown value that it stands for. */
+	private exact = { text: "", value: 0 };
+	private drag: { from: number; current: number; rate: number; before: NumberEdit["committed"] } | undefined;
+
+	constructor(private options: NumberOptions) {
+		this.read();
+	}
+
+	/** The options of the next display. Another object or property is read; the same keeps what is being typed. */
+	adopt(options: NumberOptions): void {
+		const { object, property, step } = this.options;
+		const isSame = object === options.object && property === options.property && step === options.step;
+		this.options = options;
+		// Some owners answer each change with a new record of the same values.
+		const isEditing = this.drag !== undefined || (this.text !== this.committed.text && !this.isWarned);
+		if (!isSame && !(isEditing && this.readStored() === this.written)) {
+			this.read();
+		}
+	}
+
+	/** Takes the value as it is now in the object. */
+	read(): void {
+		const value = this.readStored();
+		this.isWarned = false;
+		this.written = value;
+		this.show(this.toShown(value), this.formatStored(value));
+		this.committed = { value, text: this.text };
+	}
+
+	type(text: string): void {
+		this.text = text;
+		const value = this.toStored(readNumber(text));
+		if (Number.isNaN(value)) {
+			return;
+		}
+		this.isWarned = value !== this.clamp(value);
+		if (!this.isWarned) {
+			this.write(value);
+		}
+	}
+
+	/** The keyboard's way to drag. */
+	stepBy(steps: number): void {
+		const shown = (readNumber(this.text) || 0) + steps * (this.options.step ?? 0.01);
+		const value = this.clamp(this.toStored(shown));
+		this.isWarned = false;
+		// Without the noise of adding decimal fractions, such as 0.30000000000000004.
+		this.text = String(Number(this.toShown(value).toPrecision(14)));
+		this.write(value);
+	}
+
+	/** The user leaves the input. */
+	commit(): void {
+		if (this.text === this.committed.text) {
+			return;
+		}
+		const value = this.toStored(readNumber(this.text));
+		if (value === this.clamp(value)) {
+			this.finish(value, this.committed.value, this.text);
+			return;
+		}
+		// Its first digits may have been accepted while it was typed: nothing of a refused text stays in the object.
+		this.restore(this.committed.value);
+		this.isWarned = this.text.trim() !== "";
+		if (!this.isWarned) {
+			this.text = this.committed.text;
+		}
+	}
+
+	/** Forgets what came since the last commit. */
+	cancel(): void {
+		this.text = this.committed.text;
+		this.isWarned = false;
+		this.restore(this.committed.value);
+	}
+
+	startDrag(isFast: boolean): void {
+		const shown = this.text === this.exact.text ? this.exact.value : Number.parseFloat(this.text) || 0;
+		const stored = this.toStored(shown);
+		const from = stored === this.clamp(stored) ? shown : this.toShown(this.clamp(stored));
+		this.drag = { from, current: from, rate: isFast ? 10 : 1, before: { value: this.written, text: this.text } };
+	}
+
+	dragBy(pixels: number): void {
+		const drag = this.drag!;
+		const moved = drag.current + pixels * (this.options.step ?? 0.01) * drag.rate;
+		const value = this.clamp(this.toStored(moved));
+		// At a bound it turns round at once, without a way to make up for.
+		drag.current = value === this.toStored(moved) ? moved : this.toShown(value);
+		this.isWarned = false;
+		this.show(drag.current, drag.current.toFixed(this.decimals));
+		this.write(value);
+	}
+
+	finishDrag(): void {
+		const { from, current } = this.drag!;
+		this.drag = undefined;
+		if (current !== from) {
+			this.finish(this.toStored(current), this.toStored(from), this.text);
+		}
+	}
+
+	cancelDrag(): void {
+		const { value, text } = this.drag!.before;
+		this.drag = undefined;
+		this.text = text;
+		this.restore(value);
+	}
+
+	/** How far the value is between its bounds, in percent; nothing without both. */
+	get filled(): number | undefined {
+		const { min, max } = this.options;
+		if (min === undefined || max === undefined || this.isWarned) {
+			return undefined;
+		}
+		const value = this.toStored(Number.parseFloat(this.text) || 0);
+		return Math.round(Math.min(1, Math.max(0, (value - min) / (max - min))) * 100);
+	}
+
+	private readStored(): number {
+		return Number(getInspectorPropertyValue(this.options.object, this.options.property) ?? 0);
+	}
+
+	private get decimals(): number {
+		const decimals = String(this.options.step ?? "").split(".")[1];
+		return decimals ? decimals.length : 2;
+	}
+
+	private show(value: number, text: string) {
+		this.text = text;
+		this.exact = { text, value };
+	}
+
+	private write(value: number) {
+		this.written = value;
+		setInspectorEffectivePropertyValue(this.options.object, this.options.property, value);
+		this.options.onChange?.(value);
+	}
+
+	private restore(value: number) {
+		if (value !== this.written) {
+			this.write(value);
+		}
+	}
+
+	private finish(value: number, oldValue: number, text: string) {
+		const { object, property, noUndoRedo, onFinishChange } = this.options;
+		if (!noUndoRedo && value !== oldValue) {
+			registerSimpleUndoRedo({ object, property, oldValue, newValue: value });
+		}
+		this.committed = { value, text };
+		onFinishChange?.(value, oldValue);
+	}
+
+	private clamp(value: number): number {
+		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.options;
+		return Math.min(max, Math.max(min, value));
+	}
+
+	private toStored(shown: number): number {
+		return this.options.asDegrees ? shown / degreesPerRadian : shown;
+	}
+
+	private toShown(stored: number): number {
+		return this.options.asDegrees ? stored * degreesPerRadian : stored;
+	}
+
+	/** The shortest text that gives the stored value back: 30° stay "30", though radians can't hold them exactly. */
+	private formatStored(value: number): string {
+		const shown = this.toShown(value);
+		const short = Number(shown.toPrecision(15));
+		return String(this.toStored(short) === value ? short : shown);
+	}
+}

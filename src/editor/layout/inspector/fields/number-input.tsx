@@ -1,0 +1,100 @@
+import { type KeyboardEvent, type PointerEvent, useEffect, useReducer, useState } from "react";
+import { NumberEdit, type NumberOptions } from "./number-edit.ts";
+import { followSidewaysDrag } from "./sideways-drag.ts";
+
+export interface NumberInputProps extends NumberOptions {
+	/** For screen readers: what the number is. */
+	name?: string;
+	/** Marks the left edge, to tell components apart. */
+	markLook?: string;
+}
+
+const look =
+	"h-6 w-full min-w-0 cursor-ew-resize rounded-md border border-input bg-field px-1.5 text-sm tabular-nums outline-none hover:border-muted-foreground/60 focus:border-ring focus:outline-1 focus:outline-ring";
+const warnedLook = `${look} border-warning! outline-1! outline-warning!`;
+
+const arrows: Record<string, number> = { ArrowUp: 1, ArrowDown: -1 };
+
+/** A number to type, to drag sideways and to step with the arrow keys. The rules are NumberEdit's. */
+export function NumberInput({ name, markLook, ...options }: NumberInputProps) {
+	const [edit] = useState(() => new NumberEdit(options));
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	edit.adopt(options);
+
+	// A panel may be rebuilt under the user's hands: what was typed until then is an edit too.
+	useEffect(() => () => edit.commit(), [edit]);
+
+	const handlePress = (event: PointerEvent<HTMLInputElement>) => {
+		const input = event.currentTarget;
+		if (event.button !== 0) {
+			return;
+		}
+		const wasFocused = document.activeElement === input;
+		const { shiftKey } = event;
+		const then = (action: () => void) => () => {
+			action();
+			redraw();
+		};
+		followSidewaysDrag(input, {
+			start: () => {
+				// Whatever was being typed, here or elsewhere, is finished before this edit begins.
+				(document.activeElement as HTMLElement | null)?.blur();
+				edit.startDrag(shiftKey);
+			},
+			move: (pixels) => {
+				edit.dragBy(pixels);
+				redraw();
+			},
+			finish: then(() => edit.finishDrag()),
+			cancel: then(() => edit.cancelDrag()),
+			click: () => {
+				if (!wasFocused) {
+					input.focus();
+					input.select();
+				}
+			},
+		});
+	};
+
+	const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
+		if (Object.hasOwn(arrows, event.key)) {
+			event.preventDefault();
+			edit.stepBy(arrows[event.key]! * (event.shiftKey ? 10 : 1));
+			redraw();
+		} else if (event.key === "Escape") {
+			edit.cancel();
+			redraw();
+			event.currentTarget.blur();
+		}
+	};
+
+	const filled = edit.filled;
+	return (
+		<span className="relative flex w-full min-w-0">
+			{markLook && <span className={`pointer-events-none absolute inset-y-1 left-0 w-0.5 rounded-full ${markLook}`} />}
+			<input
+				aria-label={name}
+				spellCheck={false}
+				autoComplete="off"
+				value={edit.text}
+				className={edit.isWarned ? warnedLook : look}
+				style={filled === undefined ? undefined : { backgroundImage: fillBar(filled) }}
+				onChange={(event) => {
+					edit.type(event.target.value);
+					redraw();
+				}}
+				onBlur={() => {
+					edit.commit();
+					redraw();
+				}}
+				onKeyDown={handleKey}
+				onKeyUp={(event) => event.key === "Enter" && event.currentTarget.blur()}
+				onPointerDown={handlePress}
+				// The press alone neither focuses nor selects: it may become a drag.
+				onMouseDown={(event) => document.activeElement !== event.currentTarget && event.preventDefault()}
+			/>
+		</span>
+	);
+}
+
+const fillBar = (percent: number) => `linear-gradient(to right, var(--selection) ${percent}%, transparent ${percent}%)`;

@@ -1,0 +1,38 @@
+import { Minus, Plus } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { BusyOverlay } from "../../../../ui/busy-overlay.tsx";
+import { FieldTooltip } from "./field-row.tsx";
+
+export interface EditorInspectorSectionFieldProps {
+	title: ReactNode;
+	/** Muted, at the right of the header. */
+	label?: ReactNode;
+	tooltip?: ReactNode;
+	/** Something in it is being made. */
+	isProcessing?: boolean;
+	children?: ReactNode;
+}
+
+export function EditorInspectorSectionField({ title, label, tooltip, isProcessing, children }: EditorInspectorSectionFieldProps) {
+	const [isOpen, setOpen] = useState(true);
+	const Sign = isOpen ? Minus : Plus;
+	return (
+		<section className="relative flex w-full flex-col rounded-lg border bg-card">
+			<div className="flex h-7 items-center gap-2 pr-2">
+				<button
+					type="button"
+					aria-expanded={isOpen}
+					className="flex h-full min-w-0 grow cursor-default items-center gap-1.5 rounded-lg pl-2 text-left font-semibold"
+					onClick={() => setOpen(!isOpen)}
+				>
+					<Sign className="size-3.5 shrink-0 text-muted-foreground" />
+					<span className="truncate">{title}</span>
+					{label && <span className="ml-auto truncate pl-2 text-sm font-normal text-muted-foreground">{label}</span>}
+				</button>
+				{tooltip && <FieldTooltip>{tooltip}</FieldTooltip>}
+			</div>
+			{isOpen && <div className="flex flex-col gap-1 px-1.5 pb-2">{children}</div>}
+			{isOpen && isProcessing && <BusyOverlay />}
+		</section>
+	);
+}

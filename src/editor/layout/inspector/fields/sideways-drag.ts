@@ -1,0 +1,76 @@
+export interface SidewaysGesture {
+	start(): void;
+	move(pixels: number): void;
+	finish(): void;
+	cancel(): void;
+	/** The press was released where it was made. */
+	click(): void;
+}
+
+/** A hand that only wants to click still moves a little. */
+const clickTolerance = 3;
+
+/**
+ * Follows the pointer from a press to its release, over the whole window and, locked, beyond its edges.
+ * Escape takes everything back. Where the platform refuses the lock, the drag ends at the window's edge.
+ */
+export function followSidewaysDrag(element: HTMLElement, gesture: SidewaysGesture): void {
+	const listening = new AbortController();
+	const { signal } = listening;
+	let travelled = 0;
+	let isDragging = false;
+	let isLocked = false;
+
+	const end = (close: () => void) => {
+		listening.abort();
+		document.documentElement.classList.remove("is-dragging-sideways");
+		if (isLocked) {
+			document.exitPointerLock();
+		}
+		close();
+	};
+
+	const start = async () => {
+		isDragging = true;
+		document.documentElement.classList.add("is-dragging-sideways");
+		gesture.start();
+		try {
+			await element.requestPointerLock();
+			isLocked = true;
+			if (signal.aborted) {
+				document.exitPointerLock();
+			}
+		} catch {
+			// The drag goes on within the window.
+		}
+	};
+
+	const listen = <K extends keyof DocumentEventMap>(name: K, listener: (event: DocumentEventMap[K]) => void) =>
+		document.addEventListener(name, listener, { signal, capture: true });
+
+	listen("pointermove", ({ movementX }) => {
+		travelled += movementX;
+		if (isDragging) {
+			gesture.move(movementX);
+		} else if (Math.abs(travelled) >= clickTolerance) {
+			void start();
+			gesture.move(travelled);
+		}
+	});
+	listen("pointerup", () => end(isDragging ? gesture.finish : gesture.click));
+	listen("pointercancel", () => end(gesture.cancel));
+	listen("keydown", (event) => {
+		if (event.key === "Escape") {
+			event.preventDefault();
+			event.stopPropagation();
+			end(gesture.cancel);
+		}
+	});
+	// While the pointer is locked, the browser keeps the Escape key for itself and only ends the lock.
+	listen("pointerlockchange", () => {
+		if (isLocked && document.pointerLockElement !== element) {
+			isLocked = false;
+			end(document.hasFocus() ? gesture.cancel : gesture.finish);
+		}
+	});
+}

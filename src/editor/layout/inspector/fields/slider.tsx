@@ -1,0 +1,41 @@
+import { Slider } from "../../../../ui/slider.tsx";
+import { useBoundValue } from "./bound-value.ts";
+import { FieldRow, nameOf } from "./field-row.tsx";
+import type { EditorInspectorFieldOptions } from "./options.ts";
+
+export interface EditorInspectorSliderFieldProps extends Omit<EditorInspectorFieldOptions, "noUndoRedo"> {
+	min?: number;
+	max?: number;
+	step?: number;
+	/** Restored by a double click. */
+	defaultValue?: number;
+}
+
+/** `property` is a single key of the object. */
+export function EditorInspectorSliderField(props: EditorInspectorSliderFieldProps) {
+	const { label, tooltip, min, max, step = 0.01, defaultValue, object, property } = props;
+	const number = useBoundValue({ object, property }, 0);
+	return (
+		<FieldRow label={label} tooltip={tooltip}>
+			<Slider
+				aria-label={nameOf(label, property)}
+				min={min}
+				max={max}
+				step={step}
+				value={[number.value]}
+				onValueChange={([value]) => number.change(value!)}
+				onValueCommit={([value]) => {
+					number.change(value!);
+					number.commit(value);
+				}}
+				onDoubleClick={() => {
+					if (defaultValue !== undefined) {
+						number.change(defaultValue);
+						number.commit(defaultValue);
+					}
+				}}
+			/>
+			<output className="w-10 shrink-0 text-right text-sm text-muted-foreground tabular-nums">{Number(number.value.toFixed(3))}</output>
+		</FieldRow>
+	);
+}

@@ -1,0 +1,41 @@
+import { Switch } from "../../../../ui/switch.tsx";
+import { useBoundValue } from "./bound-value.ts";
+import { FieldTooltip, nameOf } from "./field-row.tsx";
+import type { EditorInspectorFieldOptions } from "./options.ts";
+
+export interface EditorInspectorSwitchFieldProps extends EditorInspectorFieldOptions {
+	disabled?: boolean;
+	onChange?: (value: boolean) => void;
+}
+
+/** The whole row is the switch; each click is an edit of its own. */
+export function EditorInspectorSwitchField({ label, tooltip, disabled, onChange, ...binding }: EditorInspectorSwitchFieldProps) {
+	const state = useBoundValue(binding, false);
+	const isOn = Boolean(state.value);
+	const toggle = () => {
+		if (!disabled) {
+			state.change(!isOn);
+			onChange?.(!isOn);
+			state.commit(!isOn);
+		}
+	};
+	return (
+		<div
+			className="flex min-h-6 w-full cursor-default select-none items-center gap-2 rounded-md px-1 hover:bg-accent/40"
+			onClick={(event) => {
+				event.stopPropagation();
+				toggle();
+			}}
+		>
+			<span className={`flex min-w-0 grow items-center gap-1 ${disabled ? "opacity-50" : ""}`}>
+				<span className="truncate">{label}</span>
+				{tooltip && (
+					<FieldTooltip>
+						<div className="whitespace-pre-line">{tooltip}</div>
+					</FieldTooltip>
+				)}
+			</span>
+			<Switch aria-label={nameOf(label, binding.property)} checked={isOn} disabled={disabled} />
+		</div>
+	);
+}

@@ -1,0 +1,61 @@
+import { FieldRow, nameOf } from "./field-row.tsx";
+import { NumberInput } from "./number-input.tsx";
+import type { EditorInspectorFieldOptions } from "./options.ts";
+
+export interface ComponentFieldOptions extends EditorInspectorFieldOptions {
+	step?: number;
+	/** One for all components, or one each. */
+	min?: number | number[];
+	max?: number | number[];
+	grayLabel?: boolean;
+	/** The owner reads the value itself. */
+	onChange?: () => void;
+	onFinishChange?: () => void;
+}
+
+/** Several numbers in one row. Each makes its own undo entries. */
+export function ComponentsField({
+	components,
+	label,
+	tooltip,
+	grayLabel,
+	property,
+	min,
+	max,
+	onChange,
+	onFinishChange,
+	...options
+}: ComponentFieldOptions & { asDegrees?: boolean; components: readonly { name: string; markLook?: string }[] }) {
+	const boundOf = (bound: number | number[] | undefined, index: number) => (Array.isArray(bound) ? bound[index] : bound);
+	return (
+		<FieldRow label={label} tooltip={tooltip} grayLabel={grayLabel}>
+			{components.map(({ name, markLook }, index) => (
+				<NumberInput
+					{...options}
+					key={name}
+					name={`${nameOf(label, property)} ${name}`}
+					markLook={markLook}
+					property={`${property}.${name}`}
+					min={boundOf(min, index)}
+					max={boundOf(max, index)}
+					onChange={onChange && (() => onChange())}
+					onFinishChange={onFinishChange && (() => onFinishChange())}
+				/>
+			))}
+		</FieldRow>
+	);
+}
+
+const axes = [
+	{ name: "x", markLook: "bg-red-500/80" },
+	{ name: "y", markLook: "bg-green-500/80" },
+	{ name: "z", markLook: "bg-blue-500/80" },
+	{ name: "w", markLook: "bg-neutral-500/80" },
+];
+
+/** `property` names a member of the object: a vector of two, three or four components. */
+export function EditorInspectorVectorField(props: ComponentFieldOptions & { asDegrees?: boolean }) {
+	const vector = (props.object as Record<string, object>)[props.property]!; // the caller names a vector
+	const count = "w" in vector ? 4 : "z" in vector ? 3 : 2;
+	return <ComponentsField {...props} components={axes.slice(0, count)} />;
+}

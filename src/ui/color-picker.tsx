@@ -1,0 +1,79 @@
+import { useEffect, useRef, useState } from "react";
+import { RgbaColorPicker, RgbColorPicker } from "react-colorful";
+import { cn } from "./class-names.ts";
+import { formatHex, parseHex, type Rgba } from "./hex-color.ts";
+import { Input } from "./input.tsx";
+
+export interface ColorPickerProps {
+	/** "#" and two digits a channel, alpha last. Read once, when the picker opens. */
+	color: string;
+	/** Shows an alpha channel. */
+	alpha?: boolean;
+	/** While the user picks. Channels from 0 to 1. */
+	onChange?: (color: Rgba) => void;
+	/** A pick has ended, also because the picker closed on it. */
+	onFinish?: (color: Rgba) => void;
+	className?: string;
+}
+
+const opaque = { r: 0, g: 0, b: 0, a: 1 };
+
+export function ColorPicker({ color: initial, alpha = false, className, ...callbacks }: ColorPickerProps) {
+	const [color, setColor] = useState<Rgba>(() => parseHex(initial) ?? opaque);
+	const [text, setText] = useState<string>();
+	const latest = useRef({ color, isPicking: false, ...callbacks });
+	latest.current.onChange = callbacks.onChange;
+	latest.current.onFinish = callbacks.onFinish;
+
+	const pick = (next: Rgba) => {
+		latest.current.color = next;
+		latest.current.isPicking = true;
+		setColor(next);
+		latest.current.onChange?.(next);
+	};
+
+	useEffect(() => {
+		const pickOf = latest.current;
+		const finish = () => {
+			if (pickOf.isPicking) {
+				pickOf.isPicking = false;
+				pickOf.onFinish?.(pickOf.color);
+			}
+		};
+		// A drag may end anywhere in the window.
+		window.addEventListener("pointerup", finish);
+		window.addEventListener("keyup", finish);
+		return () => {
+			window.removeEventListener("pointerup", finish);
+			window.removeEventListener("keyup", finish);
+			finish();
+		};
+	}, []);
+
+	const Surface = alpha ? RgbaColorPicker : RgbColorPicker;
+	return (
+		<div className={cn("flex w-52 flex-col gap-2", className)}>
+			<Surface
+				style={{ width: "100%", height: 168 }}
+				color={{ r: color.r * 255, g: color.g * 255, b: color.b * 255, a: color.a }}
+				onChange={({ r, g, b, ...rest }: Rgba | Omit<Rgba, "a">) =>
+					pick({ r: r / 255, g: g / 255, b: b / 255, a: "a" in rest ? rest.a : color.a })
+				}
+			/>
+			<Input
+				aria-label="Hexadecimal colour"
+				spellCheck={false}
+				className="h-6 font-mono text-sm uppercase"
+				value={text ?? formatHex(color, alpha)}
+				onChange={({ target }) => {
+					setText(target.value);
+					const typed = parseHex(target.value);
+					if (typed) {
+						pick({ ...typed, a: alpha ? typed.a : color.a });
+					}
+				}}
+				onBlur={() => setText(undefined)}
+			/>
+		</div>
+	);
+}

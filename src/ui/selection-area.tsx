@@ -1,0 +1,111 @@
+import { type ComponentProps, useRef, useState } from "react";
+import { cn } from "./class-names.ts";
+
+export interface SelectionAreaProps extends Omit<ComponentProps<"div">, "onSelect"> {
+	/** Off: presses mean nothing. */
+	enabled?: boolean;
+	/** Keys of the covered cells, at every change; none after a click on empty space. */
+	onSelect: (keys: string[]) => void;
+}
+
+interface Box {
+	left: number;
+	top: number;
+	right: number;
+	bottom: number;
+}
+
+interface Gesture {
+	x: number;
+	y: number;
+	/** Cells come and go as the grid scrolls; each stays known where it was. */
+	cells: Map<string, Box>;
+	reported: string;
+}
+
+const overlaps = (a: Box, b: Box) => a.left < b.right && a.right > b.left && a.top < b.bottom && a.bottom > b.top;
+
+/**
+ * A scrolling grid in which a rectangle, dragged from empty space, selects the cells that it covers.
+ * A cell carries its key in `data-selectable-key`.
+ */
+export function SelectionArea({ enabled = true, onSelect, className, children, ...props }: SelectionAreaProps) {
+	const area = useRef<HTMLDivElement>(null);
+	const gesture = useRef<Gesture | null>(null);
+	const pointer = useRef({ x: 0, y: 0 });
+	const [box, setBox] = useState<Box>();
+
+	/** From the window to the scrolled content. */
+	const toContent = (x: number, y: number) => {
+		const { left, top } = area.current!.getBoundingClientRect();
+		return { x: x - left + area.current!.scrollLeft, y: y - top + area.current!.scrollTop };
+	};
+
+	const update = () => {
+		const current = gesture.current;
+		if (!current) {
+			return;
+		}
+		const { x, y } = toContent(pointer.current.x, pointer.current.y);
+		const next = {
+			left: Math.min(x, current.x),
+			top: Math.min(y, current.y),
+			right: Math.max(x, current.x),
+			bottom: Math.max(y, current.y),
+		};
+		for (const cell of area.current!.querySelectorAll<HTMLElement>("[data-selectable-key]")) {
+			const place = cell.getBoundingClientRect();
+			const from = toContent(place.left, place.top);
+			current.cells.set(cell.dataset.selectableKey!, {
+				left: from.x,
+				top: from.y,
+				right: from.x + place.width,
+				bottom: from.y + place.height,
+			});
+		}
+		const keys = [...current.cells].filter(([, cell]) => overlaps(cell, next)).map(([key]) => key);
+		if (keys.join("\n") !== current.reported) {
+			current.reported = keys.join("\n");
+			onSelect(keys);
+		}
+		setBox(next);
+	};
+
+	const end = () => {
+		gesture.current = null;
+		setBox(undefined);
+	};
+
+	return (
+		<div
+			{...props}
+			ref={area}
+			className={cn("relative overflow-auto", className)}
+			onScroll={update}
+			onPointerDown={(event) => {
+				const element = event.currentTarget;
+				const onScrollbar = event.nativeEvent.offsetX > element.clientWidth && event.target === element;
+				if (!enabled || event.button !== 0 || onScrollbar || (event.target as Element).closest("[data-selectable-key], button, input")) {
+					return;
+				}
+				element.setPointerCapture(event.pointerId);
+				gesture.current = { ...toContent(event.clientX, event.clientY), cells: new Map(), reported: "" };
+				onSelect([]);
+			}}
+			onPointerMove={(event) => {
+				pointer.current = { x: event.clientX, y: event.clientY };
+				update();
+			}}
+			onPointerUp={end}
+			onPointerCancel={end}
+		>
+			{children}
+			{box && (
+				<div
+					className="pointer-events-none absolute z-10 rounded-sm border border-ring bg-ring/15"
+					style={{ left: box.left, top: box.top, width: box.right - box.left, height: box.bottom - box.top }}
+				/>
+			)}
+		</div>
+	);
+}

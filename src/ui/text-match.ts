@@ -1,0 +1,50 @@
+/**
+ * How well a text answers what was typed: 0 is best, undefined is no match. Letter case doesn't count.
+ * "abm" finds "Add Box Mesh" by its initials; beyond that, letters must stand together.
+ */
+export function rankMatch(text: string, query: string): number | undefined {
+	const wanted = query.trim().toLowerCase();
+	const found = text.toLowerCase();
+	const place = found.indexOf(wanted);
+	if (found === wanted) {
+		return 0;
+	}
+	if (place === 0) {
+		return 1;
+	}
+	if (place > 0) {
+		return startsWord(text, place) || startsWord(text, found.indexOf(wanted, place + 1)) ? 2 : 3;
+	}
+	const words = wanted.split(/\s+/);
+	if (words.length > 1) {
+		return words.every((word) => found.includes(word)) ? 4 : undefined;
+	}
+	return initialsOf(text).startsWith(wanted) ? 5 : undefined;
+}
+
+/** After a blank or a sign, or at a capital: "mesh" starts a word of "add-mesh" and of "addMesh". */
+function startsWord(text: string, place: number): boolean {
+	return place > 0 && (/[^\p{L}\p{N}]/u.test(text[place - 1]!) || (/\p{Lu}/u.test(text[place]!) && /\p{Ll}/u.test(text[place - 1]!)));
+}
+
+function initialsOf(text: string): string {
+	let initials = text.slice(0, 1);
+	for (let place = 1; place < text.length; place++) {
+		if (startsWord(text, place)) {
+			initials += text[place];
+		}
+	}
+	return initials.toLowerCase();
+}
+
+/** The elements that match, best first; equals keep their order. An empty query keeps all. */
+export function filterByText<T>(elements: readonly T[], query: string, textOf: (element: T) => string): T[] {
+	if (query.trim() === "") {
+		return [...elements];
+	}
+	return elements
+		.map((element) => ({ element, rank: rankMatch(textOf(element), query) }))
+		.filter((entry): entry is { element: T; rank: number } => entry.rank !== undefined)
+		.sort((a, b) => a.rank - b.rank)
+		.map(({ element }) => element);
+}

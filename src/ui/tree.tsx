@@ -1,0 +1,158 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { ChevronRight } from "lucide-react";
+import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
+import { cn } from "./class-names.ts";
+
+/** What the tree reads of a row; everything else is the owner's. */
+export interface TreeRow<Row> {
+	isSelected?: boolean;
+	isExpanded?: boolean;
+	/** Shows the caret without children, or hides it when false. Absent: as there are children. */
+	hasCaret?: boolean;
+	childNodes?: Row[];
+}
+
+export interface TreeHandle {
+	/** Brings a row into view. Nothing happens while a collapsed row holds it. */
+	scrollTo(id: string | number): void;
+}
+
+type RowEvent = Pick<MouseEvent | KeyboardEvent, "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
+
+export interface TreeProps<Row extends TreeRow<Row>> {
+	rows: readonly Row[];
+	getId: (row: Row) => string | number;
+	renderIcon?: (row: Row) => ReactNode;
+	renderLabel: (row: Row) => ReactNode;
+	/** The caret was clicked. Whether the row opens is the owner's to say, in `isExpanded`. */
+	onToggle?: (row: Row) => void;
+	onClick?: (row: Row, event: RowEvent) => void;
+	onDoubleClick?: (row: Row, event: RowEvent) => void;
+	onContextMenu?: (row: Row, event: RowEvent) => void;
+	/** Takes the empty space below the rows. */
+	footer?: ReactNode;
+	className?: string;
+	ref?: Ref<TreeHandle>;
+}
+
+interface ShownRow<Row> {
+	row: Row;
+	depth: number;
+}
+
+const rowHeight = 22;
+const indent = 14;
+
+/** The rows that no collapsed row hides, from top to bottom. */
+function listShown<Row extends TreeRow<Row>>(rows: readonly Row[], depth = 0, shown: ShownRow<Row>[] = []): ShownRow<Row>[] {
+	for (const row of rows) {
+		shown.push({ row, depth });
+		if (row.isExpanded && row.childNodes) {
+			listShown(row.childNodes, depth + 1, shown);
+		}
+	}
+	return shown;
+}
+
+/** Draws only the rows in view, so ten rows and ten thousand cost the same. */
+export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
+	const { rows, getId, footer, className, ref } = props;
+	const scroller = useRef<HTMLDivElement>(null);
+	const shown = listShown(rows);
+	const virtualizer = useVirtualizer({
+		count: shown.length,
+		getScrollElement: () => scroller.current,
+		estimateSize: () => rowHeight,
+		overscan: 8,
+	});
+
+	const scrollToPlace = (index: number) => index >= 0 && virtualizer.scrollToIndex(index, { align: "auto" });
+	useImperativeHandle(ref, () => ({ scrollTo: (id) => scrollToPlace(shown.findIndex(({ row }) => getId(row) === id)) }));
+
+	const handleKey = (event: KeyboardEvent) => {
+		const place = shown.findLastIndex(({ row }) => row.isSelected);
+		const current = shown[place];
+		const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
+		const target = step && shown[place + step];
+		const toggles = current?.row.childNodes && event.key === (current.row.isExpanded ? "ArrowLeft" : "ArrowRight");
+		if (event.target !== scroller.current || (!target && !toggles)) {
+			return;
+		}
+		event.preventDefault();
+		event.stopPropagation();
+		if (target) {
+			props.onClick?.(target.row, event);
+			scrollToPlace(place + step);
+		} else if (current) {
+			props.onToggle?.(current.row);
+		}
+	};
+
+	return (
+		<div
+			ref={scroller}
+			role="tree"
+			tabIndex={0}
+			aria-multiselectable
+			onKeyDown={handleKey}
+			className={cn("flex h-full w-full flex-col overflow-auto focus-visible:outline-none", className)}
+		>
+			<div className="relative w-full shrink-0" style={{ height: virtualizer.getTotalSize() }}>
+				{virtualizer.getVirtualItems().map(({ index, start }) => {
+					const { row, depth } = shown[index]!;
+					return <RowView key={getId(row)} row={row} depth={depth} top={start} tree={props} />;
+				})}
+			</div>
+			{footer}
+		</div>
+	);
+}
+
+interface RowViewProps<Row extends TreeRow<Row>> {
+	row: Row;
+	depth: number;
+	top: number;
+	tree: TreeProps<Row>;
+}
+
+function RowView<Row extends TreeRow<Row>>({ row, depth, top, tree }: RowViewProps<Row>) {
+	const hasCaret = row.hasCaret ?? Boolean(row.childNodes?.length);
+	// Menus and dialogs of a row hang elsewhere on the page, but their events still come by here.
+	const own = (handler?: (row: Row, event: RowEvent) => void) => (event: MouseEvent) => {
+		if (event.currentTarget.contains(event.target as Element)) {
+			handler?.(row, event);
+		}
+	};
+	return (
+		<div
+			role="treeitem"
+			aria-level={depth + 1}
+			aria-selected={row.isSelected ?? false}
+			aria-expanded={hasCaret ? (row.isExpanded ?? false) : undefined}
+			className={cn(
+				"absolute flex w-full cursor-default items-center gap-1 rounded-sm pr-1",
+				row.isSelected ? "bg-selection" : "hover:bg-accent/60",
+			)}
+			style={{ top, height: rowHeight, paddingLeft: 2 + depth * indent }}
+			onClick={own(tree.onClick)}
+			onDoubleClick={own(tree.onDoubleClick)}
+			onContextMenu={own(tree.onContextMenu)}
+		>
+			<button
+				type="button"
+				tabIndex={-1}
+				aria-label={row.isExpanded ? "Collapse" : "Expand"}
+				className={cn("grid size-4 shrink-0 place-content-center text-muted-foreground hover:text-foreground", !hasCaret && "invisible")}
+				onClick={(event) => {
+					event.stopPropagation();
+					tree.onToggle?.(row);
+				}}
+				onDoubleClick={(event) => event.stopPropagation()}
+			>
+				<ChevronRight className={cn("size-3.5 transition-transform", row.isExpanded && "rotate-90")} />
+			</button>
+			{tree.renderIcon?.(row)}
+			<div className="flex h-full min-w-0 grow items-center [&>*]:min-w-0 [&>*]:grow">{tree.renderLabel(row)}</div>
+		</div>
+	);
+}
