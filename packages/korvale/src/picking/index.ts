@@ -1,1 +1,4 @@
-export {};
+export * from "./pickingInfo.ts";
+export * from "./pickingRay.ts";
+export * from "./pickScene.ts";
+export * from "./ray.ts";

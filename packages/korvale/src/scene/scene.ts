@@ -330,7 +330,7 @@ export class Scene extends SceneLists {
 	isReady(): boolean {
 		return (
 			this.textures.every((texture) => texture.isReady() || texture.loadingError) &&
-			this.meshes.every((mesh) => (mesh as Partial<Mesh>).delayLoadState !== 2) // Mesh.DELAYLOADSTATE_LOADING
+			this.meshes.every((mesh) => (mesh as { delayLoadState?: number }).delayLoadState !== 2) // Mesh.DELAYLOADSTATE_LOADING
 		);
 	}
 

@@ -1,0 +1,170 @@
+import { Matrix } from "../../maths/matrix.ts";
+import { Quaternion } from "../../maths/quaternion.ts";
+import { Vector3 } from "../../maths/vector3.ts";
+import { trianglesOf } from "../../picking/meshTriangles.ts";
+import type { TriangleTree } from "../../picking/triangleTree.ts";
+import type { AbstractMesh } from "../abstractMesh.ts";
+import { Mesh } from "../mesh.ts";
+import { VertexData } from "../vertexData.ts";
+
+export interface DecalOptions {
+	/** Middle of the box, in the world. */
+	position?: Vector3;
+	/** The box looks against it; up when missing. */
+	normal?: Vector3 | null;
+	/** Width, height and depth of the box. */
+	size?: Vector3;
+	/** Radians about the normal. */
+	angle?: number;
+	/** The decal becomes a child of the source and follows it; else it stands in the world on its own. */
+	localMode?: boolean;
+	/** Keeps the source's texture coordinates in place of ones across the box. */
+	captureUVS?: boolean;
+	/** Leaves out what faces away from the box. */
+	cullBackFaces?: boolean;
+}
+
+/** A corner of a clipped triangle: its place in the box (each axis from -0.5 to 0.5) and its shares of the triangle's corners. */
+type Corner = [x: number, y: number, z: number, a: number, b: number, c: number];
+
+export function createDecal(name: string, source: AbstractMesh, options: DecalOptions): Mesh {
+	const { localMode = true, cullBackFaces = true, captureUVS = false } = options;
+	const decal = new Mesh(name, source.getScene());
+	const world = source.getWorldMatrix();
+	const intoBox = world.multiply(worldToBox(options));
+	const triangles = trianglesOf(source);
+	const data = triangles && cutOut(source, triangles, intoBox, cullBackFaces, captureUVS);
+	if (localMode) {
+		decal.parent = source;
+	} else {
+		data?.transform(world);
+	}
+	if (data?.positions?.length) {
+		data.applyToMesh(decal);
+	}
+	return decal;
+}
+
+/** Carries the box to a cube of size 1 about the origin, with +z into the surface. */
+function worldToBox({ position = Vector3.Zero(), normal, angle = 0, size = Vector3.One() }: DecalOptions): Matrix {
+	const outwards = (normal ?? Vector3.Up()).clone().normalize();
+	const target = position.subtract(outwards);
+	const upright = Matrix.LookAt(position, target, Vector3.Up());
+	const up = new Vector3(upright.m[1], upright.m[5], upright.m[9]);
+	const turned = Vector3.TransformDirection(up, Quaternion.RotationAxis(outwards, angle).toRotationMatrix());
+	const [width, height, depth] = [size.x, size.y, size.z].map((length) => Math.max(Math.abs(length), 1e-9));
+	return Matrix.LookAt(position, target, turned).multiply(Matrix.Scaling(1 / width, 1 / height, 1 / depth));
+}
+
+function cutOut(source: AbstractMesh, triangles: TriangleTree, intoBox: Matrix, cullBackFaces: boolean, captureUVS: boolean): VertexData {
+	const writer = new DecalWriter(source, triangles, captureUVS);
+	// A mirrored source shows its fronts the other way round.
+	const facing = Math.sign(intoBox.determinant());
+	const [low, high] = boxAround(intoBox.inverse());
+	const corners = [new Vector3(), new Vector3(), new Vector3()];
+	triangles.visitBox(low, high, (triangle) => {
+		for (const [number, corner] of corners.entries()) {
+			const at = triangles.vertexAt(triangle, number) * 3;
+			corner.set(triangles.positions[at], triangles.positions[at + 1], triangles.positions[at + 2]);
+			Vector3.TransformPoint(corner, intoBox, corner);
+		}
+		const [a, b, c] = corners;
+		const normalZ = (a.x - b.x) * (c.y - b.y) - (a.y - b.y) * (c.x - b.x);
+		if (cullBackFaces && normalZ * facing >= 0) {
+			return;
+		}
+		writer.add(
+			triangle,
+			clip([
+				[a.x, a.y, a.z, 1, 0, 0],
+				[b.x, b.y, b.z, 0, 1, 0],
+				[c.x, c.y, c.z, 0, 0, 1],
+			]),
+		);
+	});
+	return writer.finish();
+}
+
+/** The box along the source's axes that holds the decal's box. */
+function boxAround(outOfBox: Matrix): [number[], number[]] {
+	const { m } = outOfBox;
+	const center = [m[12], m[13], m[14]];
+	const half = [0, 1, 2].map((axis) => (Math.abs(m[axis]) + Math.abs(m[4 + axis]) + Math.abs(m[8 + axis])) / 2);
+	return [center.map((value, axis) => value - half[axis]), center.map((value, axis) => value + half[axis])];
+}
+
+/** Cuts a polygon off at the six sides of the cube. */
+function clip(polygon: Corner[]): Corner[] {
+	let left = polygon;
+	for (let side = 0; side < 6 && left.length > 0; side++) {
+		const axis = side >> 1;
+		const sign = side & 1 ? -1 : 1;
+		const room = (corner: Corner) => 0.5 - sign * corner[axis];
+		if (left.every((corner) => room(corner) >= 0)) {
+			continue;
+		}
+		const cut: Corner[] = [];
+		for (const [index, from] of left.entries()) {
+			const to = left[(index + 1) % left.length];
+			const [fromRoom, toRoom] = [room(from), room(to)];
+			if (fromRoom >= 0) {
+				cut.push(from);
+			}
+			if (fromRoom >= 0 !== toRoom >= 0) {
+				const share = fromRoom / (fromRoom - toRoom);
+				cut.push(from.map((value, part) => value + share * (to[part] - value)) as Corner); // as many numbers as before
+			}
+		}
+		left = cut;
+	}
+	return left;
+}
+
+class DecalWriter {
+	private readonly _positions: number[] = [];
+	private readonly _normals: number[] = [];
+	private readonly _uvs: number[] = [];
+	private readonly _indices: number[] = [];
+	private readonly _sourceNormals: Float32Array | null;
+	private readonly _sourceUvs: Float32Array | null;
+
+	constructor(
+		source: AbstractMesh,
+		private readonly _triangles: TriangleTree,
+		captureUVS: boolean,
+	) {
+		this._sourceNormals = source.getVerticesData("normal", false);
+		this._sourceUvs = captureUVS ? source.getVerticesData("uv", false) : null;
+	}
+
+	add(triangle: number, polygon: Corner[]): void {
+		const first = this._positions.length / 3;
+		for (const [x, y, , ...shares] of polygon) {
+			const vertices = shares.map((_, corner) => this._triangles.vertexAt(triangle, corner));
+			const mix = (data: Float32Array, size: number, part: number) =>
+				shares.reduce((sum, share, corner) => sum + share * data[vertices[corner] * size + part], 0);
+			const { positions } = this._triangles;
+			this._positions.push(mix(positions, 3, 0), mix(positions, 3, 1), mix(positions, 3, 2));
+			if (this._sourceNormals) {
+				this._normals.push(mix(this._sourceNormals, 3, 0), mix(this._sourceNormals, 3, 1), mix(this._sourceNormals, 3, 2));
+			}
+			this._uvs.push(this._sourceUvs ? mix(this._sourceUvs, 2, 0) : x + 0.5, this._sourceUvs ? mix(this._sourceUvs, 2, 1) : y + 0.5);
+		}
+		for (let corner = 2; corner < polygon.length; corner++) {
+			this._indices.push(first, first + corner - 1, first + corner);
+		}
+	}
+
+	finish(): VertexData {
+		const data = new VertexData();
+		data.positions = Float32Array.from(this._positions);
+		data.indices = Uint32Array.from(this._indices);
+		data.uvs = Float32Array.from(this._uvs);
+		data.normals = Float32Array.from(this._normals);
+		if (!this._sourceNormals) {
+			data.normals = new Float32Array(data.positions.length);
+			VertexData.ComputeNormals(data.positions, data.indices, data.normals);
+		}
+		return data;
+	}
+}

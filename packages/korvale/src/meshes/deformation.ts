@@ -1,0 +1,86 @@
+// Where the vertices of a skinned or morphed mesh are drawn, worked out without the graphics card: for picking and
+// bounds.
+
+import type { AbstractMesh } from "./abstractMesh.ts";
+
+/** Whether bones or targets may have moved any vertex of the mesh. */
+export function isDeformed(mesh: AbstractMesh, applySkeleton = true, applyMorph = true): boolean {
+	if (applySkeleton && mesh.skeleton !== null && mesh.isVerticesDataPresent("matricesIndices")) {
+		return true;
+	}
+	const manager = applyMorph ? mesh.morphTargetManager : null;
+	for (let index = 0; manager && index < manager.numTargets; index++) {
+		const target = manager.getTarget(index);
+		if (target && target.influence !== 0 && target.positions) {
+			return true;
+		}
+	}
+	return false;
+}
+
+/** The positions as drawn, in the mesh's own space: targets first, then bones. */
+export function deformPositions(mesh: AbstractMesh, applySkeleton = true, applyMorph = true): Float32Array | null {
+	const positions = mesh.getVerticesData("position");
+	if (positions && applyMorph) {
+		addTargets(mesh, positions);
+	}
+	if (positions && applySkeleton) {
+		moveWithBones(mesh, positions);
+	}
+	return positions;
+}
+
+function addTargets(mesh: AbstractMesh, positions: Float32Array): void {
+	const base = mesh.getVerticesData("position", false);
+	const manager = mesh.morphTargetManager;
+	for (let index = 0; base && manager && index < manager.numTargets; index++) {
+		const target = manager.getTarget(index);
+		const influence = target?.influence ?? 0;
+		const shape = target?.positions;
+		if (!shape || influence === 0) {
+			continue;
+		}
+		const count = Math.min(shape.length, positions.length);
+		for (let at = 0; at < count; at++) {
+			positions[at] += influence * (shape[at] - base[at]);
+		}
+	}
+}
+
+function moveWithBones(mesh: AbstractMesh, positions: Float32Array): void {
+	const { skeleton, geometry } = mesh;
+	if (!skeleton || !geometry) {
+		return;
+	}
+	const sets = [
+		[geometry.getVerticesData("matricesIndices", false), geometry.getVerticesData("matricesWeights", false)],
+		[geometry.getVerticesData("matricesIndicesExtra", false), geometry.getVerticesData("matricesWeightsExtra", false)],
+	].filter((set): set is [Float32Array, Float32Array] => set[0] !== null && set[1] !== null);
+	if (sets.length === 0) {
+		return;
+	}
+	skeleton.prepare();
+	const skin = skeleton.getTransformMatrices(mesh);
+	for (let vertex = 0; vertex * 3 + 2 < positions.length; vertex++) {
+		const x = positions[vertex * 3];
+		const y = positions[vertex * 3 + 1];
+		const z = positions[vertex * 3 + 2];
+		let newX = 0;
+		let newY = 0;
+		let newZ = 0;
+		for (const [indices, weights] of sets) {
+			for (let influence = vertex * 4; influence < vertex * 4 + 4; influence++) {
+				const weight = weights[influence];
+				const m = indices[influence] * 16;
+				if (weight > 0 && m < skin.length) {
+					newX += weight * (x * skin[m] + y * skin[m + 4] + z * skin[m + 8] + skin[m + 12]);
+					newY += weight * (x * skin[m + 1] + y * skin[m + 5] + z * skin[m + 9] + skin[m + 13]);
+					newZ += weight * (x * skin[m + 2] + y * skin[m + 6] + z * skin[m + 10] + skin[m + 14]);
+				}
+			}
+		}
+		positions[vertex * 3] = newX;
+		positions[vertex * 3 + 1] = newY;
+		positions[vertex * 3 + 2] = newZ;
+	}
+}

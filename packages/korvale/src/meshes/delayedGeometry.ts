@@ -1,0 +1,107 @@
+// Geometry that stands in a file of its own beside the mesh's record.
+
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { Tools } from "../misc/tools.ts";
+import { LoadFile } from "../misc/webRequest.ts";
+import { readBinaryGeometry, readBinarySubMeshes } from "./binaryGeometry.ts";
+import { Geometry } from "./geometry.ts";
+import { Mesh } from "./mesh.ts";
+import { findParsed, setSubMeshes } from "./meshRecord.ts";
+
+interface GeometryFile {
+	url: string;
+	bytes: Promise<ArrayBuffer>;
+}
+
+interface DelayedLoad {
+	/** What the mesh's record said about its geometry. */
+	record: PlainRecord;
+	loading: Promise<void>;
+	isAwaited: boolean;
+}
+
+const fileOf = new WeakMap<Geometry, GeometryFile>();
+const loadOf = new WeakMap<Mesh, DelayedLoad>();
+
+const keptKeys = [
+	"geometryId",
+	"geometryUniqueId",
+	"delayLoadingFile",
+	"boundingBoxMinimum",
+	"boundingBoxMaximum",
+	"_binaryInfo",
+	"subMeshes",
+	"hasUVs",
+	"hasUVs2",
+	"hasMatricesIndices",
+	"hasMatricesWeights",
+];
+
+/** Begins to read the file at once. Meshes that name one geometry and one file share both. */
+export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: string): void {
+	const url = rootUrl + record.delayLoadingFile;
+	const scene = mesh.getScene();
+	const shared = findParsed<Geometry>(scene, ["geometries"], (other) => other.id === record.geometryId && fileOf.get(other)?.url === url);
+	const geometry = shared ?? new Geometry(record.geometryId ?? Tools.RandomId(), scene);
+	const file = fileOf.get(geometry) ?? { url, bytes: LoadFile(url) };
+	fileOf.set(geometry, file);
+	geometry.uniqueId = record.geometryUniqueId ?? geometry.uniqueId;
+	geometry.applyToMesh(mesh);
+	if (record.boundingBoxMinimum && record.boundingBoxMaximum) {
+		mesh._setLocalExtent([...record.boundingBoxMinimum, ...record.boundingBoxMaximum]);
+	}
+	mesh.delayLoadingFile = record.delayLoadingFile;
+	mesh.delayLoadState = Mesh.DELAYLOADSTATE_LOADING;
+	const kept = Object.fromEntries(keptKeys.filter((key) => record[key] !== undefined).map((key) => [key, record[key]]));
+	const load: DelayedLoad = { record: kept, loading: fillMesh(mesh, geometry, file, record), isAwaited: false };
+	loadOf.set(mesh, load);
+	load.loading.catch((error: Error) => {
+		if (!load.isAwaited) {
+			console.error(error.message);
+		}
+	});
+}
+
+async function fillMesh(mesh: Mesh, geometry: Geometry, file: GeometryFile, record: PlainRecord): Promise<void> {
+	const info = record._binaryInfo ?? {};
+	try {
+		const bytes = await file.bytes;
+		if (mesh.isDisposed() || geometry.isDisposed()) {
+			return;
+		}
+		if (geometry.getTotalVertices() === 0) {
+			geometry.setAllVerticesData(readBinaryGeometry(bytes, info));
+		}
+		const subMeshes = record.subMeshes ?? readBinarySubMeshes(bytes, info);
+		if (subMeshes.length > 0) {
+			setSubMeshes(mesh, subMeshes);
+		}
+		loadOf.delete(mesh);
+		mesh.delayLoadState = Mesh.DELAYLOADSTATE_LOADED;
+	} catch (error) {
+		fileOf.delete(geometry);
+		mesh.delayLoadState = Mesh.DELAYLOADSTATE_NONE;
+		if (mesh.isDisposed()) {
+			return;
+		}
+		throw new Error(`The geometry of "${mesh.name}" is missing. ${error instanceof Error ? error.message : error}`, { cause: error });
+	}
+}
+
+/** Rejects, with an error that names the file, when the mesh's geometry can't be read. */
+export async function whenGeometryLoaded(mesh: object): Promise<void> {
+	const load = mesh instanceof Mesh ? loadOf.get(mesh) : undefined;
+	if (load) {
+		load.isAwaited = true;
+		await load.loading;
+	}
+}
+
+/**
+ * What the mesh's record has to say as long as the geometry has not come: saving a scene whose file could not be read
+ * must not cut the mesh off from it.
+ */
+export function keptGeometryRecord(mesh: Mesh): PlainRecord | null {
+	const load = loadOf.get(mesh);
+	return load && mesh.getTotalVertices() === 0 ? load.record : null;
+}

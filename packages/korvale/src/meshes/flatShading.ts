@@ -1,0 +1,35 @@
+import { elementSizeOf, vertexKinds } from "./vertexBuffer.ts";
+import { VertexData } from "./vertexData.ts";
+
+/** Gives each triangle corner a vertex of its own, so that neighbours share nothing. */
+export function separateTriangles(data: VertexData): void {
+	const { indices, positions } = data;
+	if (!indices || !positions) {
+		return;
+	}
+	const vertexCount = positions.length / 3;
+	for (const { kind, field } of vertexKinds) {
+		const from = data[field];
+		if (!from) {
+			continue;
+		}
+		const size = elementSizeOf(kind, from.length, vertexCount);
+		const to = new Float32Array(indices.length * size);
+		for (let corner = 0; corner < indices.length; corner++) {
+			for (let part = 0; part < size; part++) {
+				to[corner * size + part] = from[indices[corner] * size + part];
+			}
+		}
+		data[field] = to;
+	}
+	data.indices = Uint32Array.from(indices, (_, corner) => corner);
+}
+
+/** Gives each triangle one even normal. */
+export function flattenFaces(data: VertexData): void {
+	separateTriangles(data);
+	if (data.positions && data.indices) {
+		data.normals = new Float32Array(data.positions.length);
+		VertexData.ComputeNormals(data.positions, data.indices, data.normals);
+	}
+}

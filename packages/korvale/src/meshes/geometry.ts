@@ -1,0 +1,290 @@
+import type { FloatArray, IndicesArray, PlainRecord } from "../misc/plainRecord.ts";
+import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { Scene } from "../scene/index.ts";
+import { geometryFromRecord, vertexDataToRecord } from "./geometryRecord.ts";
+import type { Mesh } from "./mesh.ts";
+import { elementSizeOf, vertexKinds } from "./vertexBuffer.ts";
+import { VertexData } from "./vertexData.ts";
+
+/** The numbers of one vertex kind. */
+export interface VertexArray {
+	data: Float32Array;
+	/** Numbers for each vertex. */
+	size: number;
+	isUpdatable: boolean;
+	/** Counts up whenever the data is set. */
+	version: number;
+}
+
+/** Off the enumerable fields: whoever walks a geometry's values must not meet a million numbers, nor the scene. */
+const inner = Symbol("inner");
+
+interface GeometryInner {
+	scene: Scene;
+	meshes: Mesh[];
+	arrays: Map<string, VertexArray>;
+	indices: Uint32Array | null;
+	indicesVersion: number;
+	isDisposed: boolean;
+	/** Left the scene's list when its last mesh let it go. */
+	isUnlisted: boolean;
+	/** Lowest and highest corner, six numbers. */
+	extent: Float64Array;
+	extentVersion: number;
+}
+
+/** Vertex data that several meshes may share. */
+export class Geometry {
+	id: string;
+	uniqueId = NextUniqueId();
+	metadata: PlainRecord | null = null;
+	/** Counts up whenever any data is set; the drawing side and the picking tree compare it. */
+	version = 0;
+
+	[inner]: GeometryInner;
+
+	constructor(id: string, scene: Scene, vertexData?: VertexData | null, updatable = false, mesh?: Mesh | null) {
+		this.id = id;
+		this[inner] = {
+			scene,
+			meshes: [],
+			arrays: new Map(),
+			indices: null,
+			indicesVersion: 0,
+			isDisposed: false,
+			isUnlisted: false,
+			extent: new Float64Array(6),
+			extentVersion: -1,
+		};
+		if (vertexData) {
+			this.setAllVerticesData(vertexData, updatable);
+		}
+		scene.addGeometry(this);
+		if (mesh) {
+			this.applyToMesh(mesh);
+		}
+	}
+
+	getClassName(): string {
+		return "Geometry";
+	}
+
+	getScene(): Scene {
+		return this[inner].scene;
+	}
+
+	isDisposed(): boolean {
+		return this[inner].isDisposed;
+	}
+
+	// ── Who uses it ──
+
+	/** The meshes that use this geometry. */
+	get meshes(): Mesh[] {
+		return this[inner].meshes;
+	}
+
+	/** Takes the place of whatever geometry the mesh has; that one leaves the scene when nobody else uses it. */
+	applyToMesh(mesh: Mesh): void {
+		mesh._setGeometry(this);
+	}
+
+	/** With `shouldDispose`, a geometry that no mesh uses any more ends. */
+	releaseForMesh(mesh: Mesh, shouldDispose = false): void {
+		if (mesh.geometry === this) {
+			mesh._setGeometry(null, shouldDispose);
+		} else if (shouldDispose && this.meshes.length === 0) {
+			this.dispose();
+		}
+	}
+
+	/** `Mesh._setGeometry` calls these two. A geometry without users keeps its data, since it may be applied again. */
+	_join(mesh: Mesh): void {
+		const own = this[inner];
+		own.meshes.push(mesh);
+		if (own.isUnlisted) {
+			own.isUnlisted = false;
+			own.scene.addGeometry(this);
+		}
+	}
+
+	_leave(mesh: Mesh, shouldDispose: boolean): void {
+		const own = this[inner];
+		own.meshes.splice(own.meshes.lastIndexOf(mesh), 1);
+		if (own.meshes.length > 0 || own.isDisposed) {
+			return;
+		}
+		if (shouldDispose) {
+			this.dispose();
+		} else {
+			own.isUnlisted = true;
+			own.scene.removeGeometry(this);
+		}
+	}
+
+	/** A geometry of its own with the same data. */
+	copy(id: string): Geometry {
+		const copy = new Geometry(id, this.getScene(), VertexData.ExtractFromGeometry(this));
+		for (const [kind, array] of this[inner].arrays) {
+			copy[inner].arrays.get(kind)!.isUpdatable = array.isUpdatable;
+		}
+		return copy;
+	}
+
+	// ── Vertices ──
+
+	getTotalVertices(): number {
+		const positions = this[inner].arrays.get("position");
+		return positions ? Math.floor(positions.data.length / 3) : 0;
+	}
+
+	getVerticesDataKinds(): string[] {
+		return [...this[inner].arrays.keys()];
+	}
+
+	/** The live array with its size and version, for those that read it on every frame. */
+	getVertexBuffer(kind: string): VertexArray | undefined {
+		return this[inner].arrays.get(kind);
+	}
+
+	getVerticesData(kind: string, copy = true): Float32Array | null {
+		const data = this[inner].arrays.get(kind)?.data;
+		return data ? (copy ? data.slice() : data) : null;
+	}
+
+	getElementSize(kind: string): number {
+		return this[inner].arrays.get(kind)?.size ?? vertexKinds.find((row) => row.kind === kind)?.size ?? 0;
+	}
+
+	isUpdatable(kind: string): boolean {
+		return this[inner].arrays.get(kind)?.isUpdatable ?? false;
+	}
+
+	/** A `Float32Array` becomes the geometry's own, without a copy. Sub-meshes stay; all meshes that share the geometry follow. */
+	setVerticesData(kind: string, data: FloatArray, updatable = false, stride?: number): void {
+		const own = this[inner];
+		const array = data instanceof Float32Array ? data : new Float32Array(data);
+		const vertexCount = kind === "position" ? array.length / 3 : this.getTotalVertices();
+		own.arrays.set(kind, {
+			data: array,
+			size: stride ?? elementSizeOf(kind, array.length, vertexCount),
+			isUpdatable: updatable,
+			version: (own.arrays.get(kind)?.version ?? 0) + 1,
+		});
+		this._changed();
+	}
+
+	removeVerticesData(kind: string): void {
+		if (this[inner].arrays.delete(kind)) {
+			this._changed();
+		}
+	}
+
+	/** Replaces everything: kinds that `data` lacks go. */
+	setAllVerticesData(data: VertexData, updatable = false): void {
+		for (const { kind, field } of vertexKinds) {
+			const array = data[field];
+			if (array) {
+				this.setVerticesData(kind, array, updatable);
+			} else {
+				this.removeVerticesData(kind);
+			}
+		}
+		this.setIndices(data.indices);
+	}
+
+	// ── Triangles ──
+
+	getTotalIndices(): number {
+		return this[inner].indices?.length ?? 0;
+	}
+
+	/** The live array: call `setIndices` after changing it. */
+	getIndices(): Uint32Array | null {
+		return this[inner].indices;
+	}
+
+	get indicesVersion(): number {
+		return this[inner].indicesVersion;
+	}
+
+	setIndices(indices: IndicesArray | null, _totalVertices?: number): void {
+		const own = this[inner];
+		own.indices = indices === null || indices instanceof Uint32Array ? indices : Uint32Array.from(indices);
+		own.indicesVersion++;
+		this._changed();
+	}
+
+	/** Sub-meshes and bounds follow when they are next asked for: they compare `version`. */
+	private _changed(): void {
+		this.version++;
+	}
+
+	/** Lowest and highest corner of the positions: six numbers, or null without vertices. */
+	get extent(): Float64Array | null {
+		const own = this[inner];
+		const positions = own.arrays.get("position");
+		if (!positions || positions.data.length < 3) {
+			return null;
+		}
+		if (own.extentVersion !== positions.version) {
+			own.extentVersion = positions.version;
+			measureExtent(positions.data, own.extent);
+		}
+		return own.extent;
+	}
+
+	// ── Files and the end ──
+
+	/** The record that `geometries.vertexData` of a file holds. */
+	serializeVertexData(): PlainRecord {
+		return vertexDataToRecord(this);
+	}
+
+	/** The geometry of a `geometries.vertexData` entry, vertices and all; null for a record without any. */
+	static Parse(record: PlainRecord, scene: Scene, _rootUrl = ""): Geometry | null {
+		return geometryFromRecord(record, scene);
+	}
+
+	dispose(): void {
+		const own = this[inner];
+		if (own.isDisposed) {
+			return;
+		}
+		own.isDisposed = true;
+		for (const mesh of own.meshes.slice()) {
+			mesh._setGeometry(null);
+		}
+		own.scene.removeGeometry(this);
+		own.arrays.clear();
+		own.indices = null;
+		this._changed();
+	}
+}
+
+export function measureExtent(positions: ArrayLike<number>, result: Float64Array): Float64Array {
+	let lowX = Number.POSITIVE_INFINITY;
+	let lowY = lowX;
+	let lowZ = lowX;
+	let highX = Number.NEGATIVE_INFINITY;
+	let highY = highX;
+	let highZ = highX;
+	for (let at = 0; at + 2 < positions.length; at += 3) {
+		const x = positions[at];
+		const y = positions[at + 1];
+		const z = positions[at + 2];
+		lowX = Math.min(x, lowX);
+		lowY = Math.min(y, lowY);
+		lowZ = Math.min(z, lowZ);
+		highX = Math.max(x, highX);
+		highY = Math.max(y, highY);
+		highZ = Math.max(z, highZ);
+	}
+	result[0] = lowX;
+	result[1] = lowY;
+	result[2] = lowZ;
+	result[3] = highX;
+	result[4] = highY;
+	result[5] = highZ;
+	return result;
+}

@@ -1,0 +1,66 @@
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterNodeType } from "../misc/registries.ts";
+import type { Node } from "../scene/index.ts";
+import { GroundHeights } from "./groundHeights.ts";
+import { Mesh } from "./mesh.ts";
+
+const heights = Symbol("heights");
+
+/** A level or hilly ground that can tell its height at any place. */
+export class GroundMesh extends Mesh {
+	width = 1;
+	height = 1;
+	/** Cells along x. */
+	subdivisions = 1;
+	/** Cells along z, when they are other than along x. */
+	subdivisionsY: number | null = null;
+
+	[heights]: { grid: GroundHeights; version: number } | null = null;
+
+	override getClassName(): string {
+		return "GroundMesh";
+	}
+
+	/** Reads the heights again; queries do it too when the geometry has changed. */
+	updateCoordinateHeights(): this {
+		const positions = this.getVerticesData("position", false);
+		this[heights] = positions && { grid: new GroundHeights(positions, this.getIndices()), version: this.geometry?.version ?? 0 };
+		return this;
+	}
+
+	/** The world height of the ground above or below a place; 0 beside it. */
+	getHeightAtCoordinates(x: number, z: number): number {
+		if (!this[heights] || this[heights].version !== this.geometry?.version) {
+			this.updateCoordinateHeights();
+		}
+		return this[heights]?.grid.heightAt(x, z, this.getWorldMatrix()) ?? 0;
+	}
+
+	override clone(name: string, parent: Node | null = null, ...rest: [boolean?, boolean?, boolean?]): GroundMesh | null {
+		const clone = super.clone(name, parent, ...rest) as GroundMesh; // clones are of their source's class
+		for (const value of ["width", "height", "subdivisions", "subdivisionsY"] as const) {
+			clone[value] = this[value] as never;
+		}
+		return clone;
+	}
+
+	override serialize(record: PlainRecord = {}): PlainRecord {
+		super.serialize(record);
+		record.width = this.width;
+		record.height = this.height;
+		record.subdivisions = this.subdivisions;
+		if (this.subdivisionsY !== null) {
+			record.subdivisionsY = this.subdivisionsY;
+		}
+		return record;
+	}
+
+	override _readRecord(record: PlainRecord): void {
+		this.width = record.width ?? this.width;
+		this.height = record.height ?? this.height;
+		this.subdivisions = record.subdivisions ?? this.subdivisions;
+		this.subdivisionsY = record.subdivisionsY ?? null;
+	}
+}
+
+RegisterNodeType("GroundMesh", (name, scene) => new GroundMesh(name, scene));

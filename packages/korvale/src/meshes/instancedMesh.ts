@@ -1,0 +1,157 @@
+import type { Material } from "../materials/index.ts";
+import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import type { Node } from "../scene/index.ts";
+import { cloneChildren, readTransformRecord, TransformNode } from "../scene/transformNode.ts";
+import { AbstractMesh } from "./abstractMesh.ts";
+import type { Geometry } from "./geometry.ts";
+import type { Mesh } from "./mesh.ts";
+import type { MorphTargetManager } from "./skeleton/morphTargetManager.ts";
+import type { Skeleton } from "./skeleton/skeleton.ts";
+import type { SubMesh } from "./subMesh.ts";
+
+const inner = Symbol("instance");
+
+/**
+ * A mesh drawn once more at another place. Place, visibility and identity are its own; its look is that of its source,
+ * so whatever is set of that here changes the source and all its instances.
+ */
+export class InstancedMesh extends AbstractMesh {
+	[inner]: { source: Mesh; isInSource: boolean };
+
+	constructor(name: string, source: Mesh) {
+		super(name, source.getScene());
+		this[inner] = { source, isInSource: false };
+		this.layerMask = source.layerMask;
+		this._joinSource();
+	}
+
+	override getClassName(): string {
+		return "InstancedMesh";
+	}
+
+	override get isAnInstance(): boolean {
+		return true;
+	}
+
+	get sourceMesh(): Mesh {
+		return this[inner].source;
+	}
+
+	get visibility(): number {
+		return this.sourceMesh.visibility;
+	}
+
+	set visibility(value: number) {
+		this.sourceMesh.visibility = value;
+	}
+
+	get receiveShadows(): boolean {
+		return this.sourceMesh.receiveShadows;
+	}
+
+	set receiveShadows(value: boolean) {
+		this.sourceMesh.receiveShadows = value;
+	}
+
+	get material(): Material | null {
+		return this.sourceMesh.material;
+	}
+
+	set material(material: Material | null) {
+		this.sourceMesh.material = material;
+	}
+
+	get skeleton(): Skeleton | null {
+		return this.sourceMesh.skeleton;
+	}
+
+	set skeleton(skeleton: Skeleton | null) {
+		this.sourceMesh.skeleton = skeleton;
+	}
+
+	get morphTargetManager(): MorphTargetManager | null {
+		return this.sourceMesh.morphTargetManager;
+	}
+
+	set morphTargetManager(manager: MorphTargetManager | null) {
+		this.sourceMesh.morphTargetManager = manager;
+	}
+
+	get subMeshes(): SubMesh[] {
+		return this.sourceMesh.subMeshes;
+	}
+
+	set subMeshes(subMeshes: SubMesh[]) {
+		this.sourceMesh.subMeshes = subMeshes;
+	}
+
+	get geometry(): Geometry | null {
+		return this.sourceMesh.geometry;
+	}
+
+	// ── The source's list of instances keeps in step with the scene's list of meshes ──
+
+	override _listedChanged(isListed: boolean): void {
+		super._listedChanged(isListed);
+		// The first time comes from the base's constructor, before there is a source.
+		if (this[inner]) {
+			isListed ? this._joinSource() : this._leaveSource();
+		}
+	}
+
+	_joinSource(): void {
+		const own = this[inner];
+		if (!own.isInSource) {
+			own.isInSource = true;
+			own.source.instances.push(this);
+		}
+	}
+
+	_leaveSource(): void {
+		const own = this[inner];
+		if (own.isInSource) {
+			own.isInSource = false;
+			const { instances } = own.source;
+			instances.splice(instances.lastIndexOf(this), 1);
+		}
+	}
+
+	// ── Copies, files and the end ──
+
+	/** Another instance of the same source. */
+	override clone(name: string, parent: Node | null = null, doNotCloneChildren = false): InstancedMesh {
+		const clone = new InstancedMesh(name, this.sourceMesh);
+		const {
+			id: _id,
+			uniqueId: _uniqueId,
+			name: _name,
+			parentId: _parentId,
+			metadata: _metadata,
+			...placement
+		} = TransformNode.prototype.serialize.call(this);
+		readTransformRecord(clone, placement);
+		clone.metadata = CopyRecord(this.metadata);
+		clone.isVisible = this.isVisible;
+		clone.isPickable = this.isPickable;
+		clone.checkCollisions = this.checkCollisions;
+		clone.parent = parent;
+		if (!doNotCloneChildren) {
+			cloneChildren(this, clone);
+		}
+		return clone;
+	}
+
+	/** Stands in the `instances` of its source's record. */
+	override serialize(record: PlainRecord = {}): PlainRecord {
+		super.serialize(record);
+		record.isVisible = this.isVisible;
+		record.isPickable = this.isPickable;
+		record.checkCollisions = this.checkCollisions;
+		return record;
+	}
+
+	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
+		this._leaveSource();
+		super.dispose(doNotRecurse, disposeMaterialAndTextures);
+	}
+}

@@ -1,0 +1,37 @@
+import type { Mesh } from "./mesh.ts";
+
+export interface LevelOfDetail {
+	/** From this distance to the camera on. */
+	distanceOrScreenCoverage: number;
+	/** Null: nothing is drawn from there on. */
+	mesh: Mesh | null;
+}
+
+/** What is drawn in place of a mesh from certain distances on: the farthest, coarsest level first. */
+export class LevelsOfDetail {
+	readonly levels: LevelOfDetail[] = [];
+
+	add(distance: number, mesh: Mesh | null): void {
+		// Behind its equals, so that the order in which they came stays.
+		const next = this.levels.findIndex((level) => level.distanceOrScreenCoverage < distance);
+		this.levels.splice(next < 0 ? this.levels.length : next, 0, { distanceOrScreenCoverage: distance, mesh });
+	}
+
+	remove(mesh: Mesh | null): void {
+		for (let index = this.levels.length - 1; index >= 0; index--) {
+			if (this.levels[index].mesh === mesh) {
+				this.levels.splice(index, 1);
+			}
+		}
+	}
+
+	/** The mesh to draw in place of `master`; null when it is too far away to be drawn. */
+	meshAt(distance: number, master: Mesh): Mesh | null {
+		for (const level of this.levels) {
+			if (distance >= level.distanceOrScreenCoverage) {
+				return level.mesh;
+			}
+		}
+		return master;
+	}
+}

@@ -1,0 +1,92 @@
+import type { Material, MultiMaterial } from "../materials/index.ts";
+import { GetClass } from "../misc/registries.ts";
+import type { Node, Scene } from "../scene/index.ts";
+import { Mesh } from "./mesh.ts";
+import { SubMesh } from "./subMesh.ts";
+import { VertexData } from "./vertexData.ts";
+
+export interface MergeOptions {
+	/** The sources end once they are merged. */
+	disposeSource?: boolean;
+	/** Without it, a result of more than 65,535 vertices is refused. */
+	allow32BitsIndices?: boolean;
+	/** One sub-mesh for each source. */
+	subdivideWithSubMeshes?: boolean;
+	/** One multi-material that holds the sources' materials, with a sub-mesh for each use of one. */
+	multiMultiMaterials?: boolean;
+	/** The result takes this node as its parent and stands in its space. */
+	relativeTo?: Node | null;
+}
+
+export function mergeMeshes(meshes: Mesh[], options: MergeOptions): Mesh | null {
+	const { disposeSource = true, allow32BitsIndices = true, subdivideWithSubMeshes = false, multiMultiMaterials = false } = options;
+	const sources = meshes.filter((mesh) => mesh && mesh.getTotalVertices() > 0);
+	if (sources.length === 0) {
+		return null;
+	}
+	const vertexCount = sources.reduce((sum, mesh) => sum + mesh.getTotalVertices(), 0);
+	if (vertexCount > 65535 && !allow32BitsIndices) {
+		throw new Error(`The merged mesh would have ${vertexCount} vertices; without 32-bit indices the limit is 65535.`);
+	}
+	const space = options.relativeTo?.getWorldMatrix().inverse();
+	const [first, ...others] = sources.map((mesh) => {
+		const world = mesh.getWorldMatrix();
+		return VertexData.ExtractFromMesh(mesh).transform(space ? world.multiply(space) : world);
+	});
+	const merged = new Mesh(`${sources[0].name}_merged`, sources[0].getScene());
+	merged.parent = options.relativeTo ?? null;
+	first.merge(others).applyToMesh(merged);
+	merged.checkCollisions = sources[0].checkCollisions;
+	merged.material = sources[0].material;
+	if (multiMultiMaterials) {
+		takeAllMaterials(merged, sources);
+	} else if (subdivideWithSubMeshes) {
+		divide(merged, sources, (_part, index) => index);
+	}
+	if (disposeSource) {
+		for (const mesh of sources) {
+			mesh.dispose();
+		}
+	}
+	return merged;
+}
+
+/** Sub-meshes of `merged` that lie where the sources' own ones have come to lie. */
+function divide(merged: Mesh, sources: Mesh[], materialIndexOf: (part: SubMesh | null, source: number) => number): void {
+	merged.subMeshes = [];
+	let vertex = 0;
+	let index = 0;
+	for (const [number, source] of sources.entries()) {
+		const [vertices, indices] = [source.getTotalVertices(), source.getTotalIndices() || source.getTotalVertices()];
+		const parts = source.subMeshes.length > 1 ? source.subMeshes : [null];
+		for (const part of parts) {
+			new SubMesh(
+				materialIndexOf(part ?? source.subMeshes[0] ?? null, number),
+				vertex + (part?.verticesStart ?? 0),
+				part?.verticesCount ?? vertices,
+				index + (part?.indexStart ?? 0),
+				part?.indexCount ?? indices,
+				merged,
+			);
+		}
+		vertex += vertices;
+		index += indices;
+	}
+}
+
+function takeAllMaterials(merged: Mesh, sources: Mesh[]): void {
+	const materials: (Material | null)[] = [];
+	divide(merged, sources, (part, source) => {
+		const material = part?.getMaterial() ?? sources[source].material;
+		const known = materials.indexOf(material);
+		return known >= 0 ? known : materials.push(material) - 1;
+	});
+	// Looked up, since the materials' room stands on this one.
+	const type = GetClass("KORVALE.MultiMaterial") as (new (name: string, scene: Scene) => MultiMaterial) | undefined;
+	if (!type) {
+		throw new Error('Merging into a multi-material needs the whole engine package: import it from "korvale".');
+	}
+	const material = new type(merged.name, merged.getScene());
+	material.subMaterials = materials;
+	merged.material = material;
+}

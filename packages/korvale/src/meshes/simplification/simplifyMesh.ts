@@ -1,0 +1,81 @@
+import { Geometry } from "../geometry.ts";
+import { Mesh } from "../mesh.ts";
+import { elementSizeOf, vertexKinds } from "../vertexBuffer.ts";
+import { VertexData } from "../vertexData.ts";
+import { collapseEdges } from "./collapseEdges.ts";
+import { weldVertices } from "./weldVertices.ts";
+
+export interface SimplificationLevel {
+	/** From this distance on, the simplified mesh is drawn in the mesh's place. */
+	distance: number;
+	/** The share of the triangles that is to stay, from 0 to 1. */
+	quality: number;
+	/** Joins vertices at one place first, so that seams of normals and texture coordinates don't hold the shape. */
+	optimizeMesh?: boolean;
+}
+
+export async function simplifyMesh(
+	mesh: Mesh,
+	levels: SimplificationLevel[],
+	onSuccess?: (mesh: Mesh, level: number) => void,
+): Promise<void> {
+	for (const [number, level] of levels.entries()) {
+		const source = VertexData.ExtractFromMesh(mesh, false);
+		const simplified = new Mesh(`${mesh.name}-lod${number}`, mesh.getScene());
+		if (source.positions && source.indices) {
+			const data = await simplifyData(source, source.positions, source.indices, level);
+			if (mesh.isDisposed() || simplified.isDisposed()) {
+				simplified.dispose();
+				return;
+			}
+			new Geometry(simplified.id, mesh.getScene(), data, false, simplified);
+		}
+		simplified.material = mesh.material;
+		simplified.skeleton = mesh.skeleton;
+		mesh.addLODLevel(level.distance, simplified);
+		onSuccess?.(simplified, number);
+	}
+}
+
+async function simplifyData(
+	source: VertexData,
+	positions: ArrayLike<number>,
+	indices: ArrayLike<number>,
+	{ quality, optimizeMesh = false }: SimplificationLevel,
+): Promise<VertexData> {
+	const triangles = optimizeMesh ? weldVertices(positions, indices) : Uint32Array.from(indices);
+	const wanted = Math.max(1, Math.round((indices.length / 3) * Math.min(1, Math.max(0, quality))));
+	const kept = await collapseEdges(positions, triangles, wanted);
+	return keepVertices(source, kept, positions.length / 3, optimizeMesh);
+}
+
+/** Only the vertices that the triangles still use. */
+function keepVertices(source: VertexData, triangles: Uint32Array, vertexCount: number, isWelded: boolean): VertexData {
+	const newIndexOf = new Int32Array(vertexCount).fill(-1);
+	const kept: number[] = [];
+	const data = new VertexData();
+	data.indices = Uint32Array.from(triangles, (vertex) => {
+		if (newIndexOf[vertex] < 0) {
+			newIndexOf[vertex] = kept.push(vertex) - 1;
+		}
+		return newIndexOf[vertex];
+	});
+	for (const { kind, field } of vertexKinds) {
+		const from = source[field];
+		if (!from) {
+			continue;
+		}
+		const size = elementSizeOf(kind, from.length, vertexCount);
+		const to = new Float32Array(kept.length * size);
+		for (const [index, vertex] of kept.entries()) {
+			for (let part = 0; part < size; part++) {
+				to[index * size + part] = from[vertex * size + part];
+			}
+		}
+		data[field] = to;
+	}
+	if (data.positions && data.normals && isWelded) {
+		VertexData.ComputeNormals(data.positions, data.indices, data.normals);
+	}
+	return data;
+}

@@ -1,0 +1,233 @@
+import type { Animatable, Animation } from "../../animations/index.ts";
+import { Matrix } from "../../maths/matrix.ts";
+import { CopyRecord, type PlainRecord } from "../../misc/plainRecord.ts";
+import { NextUniqueId } from "../../misc/uniqueId.ts";
+import type { Scene } from "../../scene/index.ts";
+import type { AnimationRange } from "../../scene/node.ts";
+import { startPass } from "../../scene/worldMatrix.ts";
+import type { AbstractMesh } from "../abstractMesh.ts";
+import { Bone } from "./bone.ts";
+import { parseSkeleton, serializeSkeleton } from "./skeletonRecord.ts";
+
+const inner = Symbol("skeleton");
+
+interface SkeletonInner {
+	scene: Scene;
+	/** For each bone, 16 numbers: vertex in the bind pose → vertex in the present pose. */
+	skin: Float32Array;
+	/** For meshes with a pose matrix of their own. */
+	posedSkins: WeakMap<AbstractMesh, { skin: Float32Array; version: number; pose: Matrix }>;
+	/** Versions of the bones' matrices that `skin` was made of. */
+	seen: Float64Array;
+	isBindChanged: boolean;
+}
+
+const product = new Matrix();
+
+export class Skeleton {
+	name: string;
+	id: string;
+	uniqueId = NextUniqueId();
+	metadata: PlainRecord | null = null;
+	doNotSerialize = false;
+	/** The skin was fitted with the mesh's pose matrix applied. */
+	needInitialSkinMatrix = false;
+	bones: Bone[] = [];
+	animationRanges: (AnimationRange | null)[] = [];
+	/** Counts up whenever the skinning matrices change. */
+	version = 0;
+
+	[inner]: SkeletonInner;
+
+	constructor(name: string, id: string, scene: Scene) {
+		this.name = name;
+		this.id = id;
+		this[inner] = {
+			scene,
+			skin: new Float32Array(0),
+			posedSkins: new WeakMap(),
+			seen: new Float64Array(0),
+			isBindChanged: true,
+		};
+		scene.addSkeleton(this);
+	}
+
+	getClassName(): string {
+		return "Skeleton";
+	}
+
+	getScene(): Scene {
+		return this[inner].scene;
+	}
+
+	// ── Pose ──
+
+	returnToRest(): void {
+		for (const bone of this.bones) {
+			bone.returnToRest();
+		}
+	}
+
+	/** Brings the absolute matrices of all bones up to date. */
+	computeAbsoluteMatrices(_force = false): void {
+		const pass = startPass();
+		for (const bone of this.bones) {
+			bone._refreshWorld(pass);
+		}
+	}
+
+	_markBindChanged(): void {
+		this[inner].isBindChanged = true;
+	}
+
+	/** Brings the skinning matrices up to date; the scene does it for each picture. */
+	prepare(force = false): void {
+		const own = this[inner];
+		this.computeAbsoluteMatrices();
+		const count = this.bones.length;
+		if (own.skin.length !== count * 16) {
+			own.skin = new Float32Array(count * 16);
+			own.seen = new Float64Array(count);
+		}
+		let hasChanged = force || own.isBindChanged;
+		for (let index = 0; index < count; index++) {
+			const bone = this.bones[index];
+			if (own.seen[index] !== bone.worldVersion) {
+				own.seen[index] = bone.worldVersion;
+				hasChanged = true;
+			}
+		}
+		if (!hasChanged) {
+			return;
+		}
+		own.isBindChanged = false;
+		for (let index = 0; index < count; index++) {
+			const bone = this.bones[index];
+			bone.getAbsoluteInverseBindMatrix().multiplyToRef(bone.worldMatrix, product);
+			own.skin.set(product.m, index * 16);
+		}
+		this.version++;
+	}
+
+	/** 16 numbers a bone, as of the last `prepare`: they carry a vertex of the mesh to its place in the present pose. */
+	getTransformMatrices(mesh: AbstractMesh): Float32Array {
+		const own = this[inner];
+		if (this.version === 0) {
+			this.prepare();
+		}
+		if (!this.needInitialSkinMatrix) {
+			return own.skin;
+		}
+		const pose = (mesh as Partial<{ getPoseMatrix(): Matrix }>).getPoseMatrix?.() ?? new Matrix(); // instances have none
+		let posed = own.posedSkins.get(mesh);
+		if (!posed || posed.version !== this.version || !posed.pose.equals(pose)) {
+			posed = { skin: own.skin.slice(), version: this.version, pose: pose.clone() };
+			for (let at = 0; at < own.skin.length; at += 16) {
+				posed.skin.set(Matrix.FromArray(own.skin, at).multiplyToRef(pose, product).m, at);
+			}
+			own.posedSkins.set(mesh, posed);
+		}
+		return posed.skin;
+	}
+
+	// ── Animation ranges, always found under their present names ──
+
+	getAnimationRanges(): (AnimationRange | null)[] {
+		return this.animationRanges;
+	}
+
+	getAnimationRange(name: string): AnimationRange | null {
+		return this.animationRanges.find((range) => range?.name === name) ?? null;
+	}
+
+	createAnimationRange(name: string, from: number, to: number): void {
+		if (!this.getAnimationRange(name)) {
+			this.animationRanges.push({ name, from, to });
+		}
+	}
+
+	/** With `deleteFrames`, the bones' keys within the range go too. */
+	deleteAnimationRange(name: string, deleteFrames = true): void {
+		const range = this.getAnimationRange(name);
+		if (!range) {
+			return;
+		}
+		this.animationRanges.splice(this.animationRanges.indexOf(range), 1);
+		if (deleteFrames) {
+			for (const animation of this.bones.flatMap((bone) => bone.animations ?? [])) {
+				animation.setKeys(animation.getKeys().filter((key) => key.frame < range.from || key.frame > range.to));
+			}
+		}
+	}
+
+	/** Plays a range on all bones; null when there is none of that name. */
+	beginAnimation(name: string, loop = false, speedRatio = 1, onEnd?: () => void): Animatable | null {
+		const range = this.getAnimationRange(name);
+		if (!range) {
+			return null;
+		}
+		const scene = this.getScene();
+		scene.stopAnimation(this);
+		return scene.beginDirectAnimation(this, this._collectAnimations(), range.from, range.to, loop, speedRatio, onEnd);
+	}
+
+	/** The bones' animations as ones of the skeleton: a single handle then drives them all. */
+	private _collectAnimations(): Animation[] {
+		return this.bones.flatMap((bone, index) =>
+			(bone.animations ?? []).map((animation) => {
+				const own = animation.clone();
+				own.targetProperty = `bones.${index}.${animation.targetProperty}`;
+				return own;
+			}),
+		);
+	}
+
+	// ── Copies and files ──
+
+	clone(name: string, id = ""): Skeleton {
+		const clone = new Skeleton(name, id || name, this.getScene());
+		clone.needInitialSkinMatrix = this.needInitialSkinMatrix;
+		clone.metadata = CopyRecord(this.metadata);
+		clone.animationRanges = this.animationRanges.map((range) => range && { ...range });
+		const copies = new Map<Bone, Bone>();
+		for (const bone of this.bones) {
+			// A parent may stand behind its child in the list, so parents are set when all are there.
+			const copy = new Bone(bone.name, clone, null, bone.getLocalMatrix(), bone.getRestMatrix(), bone.getBindMatrix());
+			copy.metadata = CopyRecord(bone.metadata);
+			copy.animations = (bone.animations ?? []).map((animation) => animation.clone());
+			copy.linkTransformNode(bone.getTransformNode());
+			copies.set(bone, copy);
+		}
+		for (const [bone, copy] of copies) {
+			copy.parent = copies.get(bone.getParent() as Bone) ?? null;
+		}
+		clone.updateBindMatrices();
+		return clone;
+	}
+
+	/** Works out the absolute bind matrices again, from the topmost bones down. */
+	updateBindMatrices(): void {
+		for (const bone of this.bones) {
+			if (!bone.getParent()) {
+				bone.setBindMatrix(bone.getBindMatrix(), true, false);
+			}
+		}
+	}
+
+	serialize(): PlainRecord {
+		return serializeSkeleton(this);
+	}
+
+	static Parse(record: PlainRecord, scene: Scene): Skeleton {
+		return parseSkeleton(record, scene);
+	}
+
+	dispose(): void {
+		const scene = this.getScene();
+		scene.stopAnimation(this);
+		scene.removeSkeleton(this);
+		for (const bone of this.bones) {
+			scene.stopAnimation(bone);
+		}
+	}
+}

@@ -1,0 +1,69 @@
+import { Matrix } from "../maths/matrix.ts";
+
+/** Many copies of one mesh that have nothing of their own but a place, relative to the mesh. */
+export class ThinInstances {
+	/** 16 numbers each, with room for more than `count`. */
+	matrices = new Float32Array(0);
+	count = 0;
+	/** Counts up with every change. */
+	version = 0;
+
+	/** Gives the index of the first one added. */
+	add(matrices: Matrix[]): number {
+		const first = this.count;
+		this.count += matrices.length;
+		if (this.count * 16 > this.matrices.length) {
+			const larger = new Float32Array(Math.max(this.count, this.matrices.length / 8) * 16);
+			larger.set(this.matrices);
+			this.matrices = larger;
+		}
+		for (const [offset, matrix] of matrices.entries()) {
+			this.matrices.set(matrix.m, (first + offset) * 16);
+		}
+		this.version++;
+		return first;
+	}
+
+	set(index: number, matrix: Matrix): void {
+		if (index < 0 || index >= this.count) {
+			throw new RangeError(`There is no thin instance ${index}: the mesh has ${this.count}.`);
+		}
+		this.matrices.set(matrix.m, index * 16);
+		this.version++;
+	}
+
+	get(index: number): Matrix {
+		return Matrix.FromArray(this.matrices, index * 16);
+	}
+
+	getAll(): Matrix[] {
+		return Array.from({ length: this.count }, (_, index) => this.get(index));
+	}
+
+	clone(): ThinInstances {
+		const clone = new ThinInstances();
+		clone.matrices = this.matrices.slice(0, this.count * 16);
+		clone.count = this.count;
+		return clone;
+	}
+
+	/** The box around all copies of a box. */
+	measureExtent(box: ArrayLike<number>): Float64Array {
+		const { matrices: m } = this;
+		const extent = new Float64Array(6).fill(Number.POSITIVE_INFINITY, 0, 3).fill(Number.NEGATIVE_INFINITY, 3);
+		for (let at = 0; at < this.count * 16; at += 16) {
+			for (let axis = 0; axis < 3; axis++) {
+				let center = m[at + 12 + axis];
+				let half = 0;
+				for (let from = 0; from < 3; from++) {
+					const factor = m[at + from * 4 + axis];
+					center += (factor * (box[from] + box[from + 3])) / 2;
+					half += (Math.abs(factor) * (box[from + 3] - box[from])) / 2;
+				}
+				extent[axis] = Math.min(extent[axis], center - half);
+				extent[axis + 3] = Math.max(extent[axis + 3], center + half);
+			}
+		}
+		return extent;
+	}
+}

@@ -1,0 +1,65 @@
+import type { AbstractMesh } from "../meshes/abstractMesh.ts";
+import { deformPositions, isDeformed } from "../meshes/deformation.ts";
+import type { Geometry } from "../meshes/geometry.ts";
+import { TriangleTree } from "./triangleTree.ts";
+
+/** One tree for each geometry, however many meshes share it. */
+const trees = new WeakMap<Geometry, { tree: TriangleTree; version: number }>();
+
+interface DeformedTree {
+	tree: TriangleTree;
+	geometry: Geometry;
+	/** What the present shape was made of. */
+	state: number[];
+}
+
+/** Skinned and morphed meshes have a shape of their own. */
+const deformedTrees = new WeakMap<AbstractMesh, DeformedTree>();
+
+/** The triangles of a mesh as they are drawn, in the mesh's own space; null for a mesh without any. */
+export function trianglesOf(mesh: AbstractMesh): TriangleTree | null {
+	const { geometry } = mesh;
+	// The index pairs of lines are no triangles.
+	if (!geometry || geometry.getTotalVertices() < 3 || mesh.getClassName() === "LineMesh") {
+		return null;
+	}
+	return isDeformed(mesh) ? deformedTriangles(mesh, geometry) : plainTriangles(geometry);
+}
+
+function plainTriangles(geometry: Geometry): TriangleTree {
+	let known = trees.get(geometry);
+	if (!known || known.version !== geometry.version) {
+		known = { tree: new TriangleTree(geometry.getVerticesData("position", false)!, geometry.getIndices()), version: geometry.version };
+		trees.set(geometry, known);
+	}
+	return known.tree;
+}
+
+function deformedTriangles(mesh: AbstractMesh, geometry: Geometry): TriangleTree {
+	const state = readState(mesh, geometry);
+	const known = deformedTrees.get(mesh);
+	if (known?.geometry === geometry && known.state.length === state.length && known.state.every((value, at) => value === state[at])) {
+		return known.tree;
+	}
+	const positions = deformPositions(mesh)!; // there are vertices
+	if (known?.geometry === geometry && known.state[0] === state[0]) {
+		// The same triangles in another pose: the tree only needs new boxes.
+		known.tree.move(positions);
+		known.state = state;
+		return known.tree;
+	}
+	const tree = new TriangleTree(positions, geometry.getIndices());
+	deformedTrees.set(mesh, { tree, geometry, state });
+	return tree;
+}
+
+function readState(mesh: AbstractMesh, geometry: Geometry): number[] {
+	const { skeleton, morphTargetManager: manager } = mesh;
+	skeleton?.prepare();
+	const state = [geometry.version, skeleton?.uniqueId ?? 0, skeleton?.version ?? 0];
+	for (let index = 0; manager && index < manager.numTargets; index++) {
+		const target = manager.getTarget(index);
+		state.push(target?.influence ?? 0, target?.version ?? 0);
+	}
+	return state;
+}

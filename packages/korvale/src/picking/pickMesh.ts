@@ -1,0 +1,74 @@
+import { Matrix } from "../maths/matrix.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import type { AbstractMesh } from "../meshes/abstractMesh.ts";
+import type { ThinInstances } from "../meshes/thinInstances.ts";
+import type { TrianglePredicate } from "../scene/services.ts";
+import { trianglesOf } from "./meshTriangles.ts";
+import { PickingInfo } from "./pickingInfo.ts";
+import { Ray } from "./ray.ts";
+import type { TriangleHit, TriangleTree } from "./triangleTree.ts";
+
+const inverse = new Matrix();
+const placed = new Matrix();
+
+/** The nearest hit on a mesh whose world matrix is up to date, up to `limit` along the ray. */
+export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredicate, limit = ray.length): PickingInfo {
+	const info = new PickingInfo();
+	info.ray = ray;
+	const triangles = trianglesOf(mesh);
+	if (!triangles) {
+		return info;
+	}
+	const hit: TriangleHit = { triangle: -1, distance: limit, u: 0, v: 0 };
+	const thin = (mesh as { thinInstances?: ThinInstances | null }).thinInstances; // only meshes have them
+	if (!thin || thin.count === 0) {
+		intersect(triangles, ray, mesh.worldMatrix, hit, accepts);
+	}
+	for (let index = 0; thin && index < thin.count; index++) {
+		const before = hit.distance;
+		intersect(triangles, ray, thin.get(index).multiplyToRef(mesh.worldMatrix, placed), hit, accepts);
+		info.thinInstanceIndex = hit.distance < before ? index : info.thinInstanceIndex;
+	}
+	if (hit.triangle >= 0) {
+		const world =
+			thin && info.thinInstanceIndex >= 0 ? thin.get(info.thinInstanceIndex).multiply(mesh.worldMatrix) : mesh.worldMatrix.clone();
+		describe(info, mesh, ray, hit);
+		info._setSource(triangles, world);
+	}
+	return info;
+}
+
+function intersect(triangles: TriangleTree, ray: Ray, world: Matrix, hit: TriangleHit, accepts?: TrianglePredicate): void {
+	if (world.determinant() === 0) {
+		return;
+	}
+	const local = Ray.Transform(ray, world.invertToRef(inverse));
+	const { origin, direction } = local;
+	const test = accepts && testTriangles(triangles, local, accepts);
+	triangles.intersect(origin.x, origin.y, origin.z, direction.x, direction.y, direction.z, hit, test);
+}
+
+/** The caller sees corners and ray in the mesh's own space, where mirroring has not turned the front to the back. */
+function testTriangles(triangles: TriangleTree, local: Ray, accepts: TrianglePredicate): (triangle: number) => boolean {
+	const corners = [new Vector3(), new Vector3(), new Vector3()];
+	return (triangle) => {
+		for (const [number, corner] of corners.entries()) {
+			const at = triangles.vertexAt(triangle, number) * 3;
+			corner.set(triangles.positions[at], triangles.positions[at + 1], triangles.positions[at + 2]);
+		}
+		return accepts(corners[0], corners[1], corners[2], local);
+	};
+}
+
+function describe(info: PickingInfo, mesh: AbstractMesh, ray: Ray, hit: TriangleHit): void {
+	info.hit = true;
+	info.pickedMesh = mesh;
+	info.pickedPoint = ray.origin.add(ray.direction.scale(hit.distance));
+	info.distance = hit.distance * ray.direction.length();
+	info.faceId = hit.triangle;
+	info.bu = hit.u;
+	info.bv = hit.v;
+	const index = hit.triangle * 3;
+	const part = mesh.subMeshes.findIndex(({ indexStart, indexCount }) => index >= indexStart && index < indexStart + indexCount);
+	info.subMeshId = Math.max(0, part);
+}

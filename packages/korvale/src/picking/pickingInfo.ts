@@ -1,0 +1,68 @@
+import type { Matrix } from "../maths/matrix.ts";
+import { Vector2 } from "../maths/vector2.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import type { AbstractMesh } from "../meshes/abstractMesh.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import type { Ray } from "./ray.ts";
+import type { TriangleTree } from "./triangleTree.ts";
+
+const source = Symbol("hit");
+
+/** What a pick has found. */
+export class PickingInfo {
+	hit = false;
+	pickedMesh: AbstractMesh | null = null;
+	pickedSprite: PlainRecord | null = null;
+	/** In the world. */
+	pickedPoint: Vector3 | null = null;
+	ray: Ray | null = null;
+	distance = 0;
+	subMeshId = 0;
+	/** Number of the triangle; -1 when it was no mesh. */
+	faceId = -1;
+	/** Shares of the triangle's second and third corner in the hit point. */
+	bu = 0;
+	bv = 0;
+	/** Which of the thin instances; -1 for the mesh itself. */
+	thinInstanceIndex = -1;
+
+	/** The triangles that were hit, and where they stood. */
+	[source]: { triangles: TriangleTree; world: Matrix } | null = null;
+
+	_setSource(triangles: TriangleTree, world: Matrix): void {
+		this[source] = { triangles, world };
+	}
+
+	/** Null when nothing was hit, and for vertex normals when the mesh has none. */
+	getNormal(useWorld = true, useVertexNormals = true): Vector3 | null {
+		const hit = this[source];
+		const normal = hit && (useVertexNormals ? this._interpolate("normal", 3) : this._faceNormal(hit.triangles));
+		if (!hit || !normal) {
+			return null;
+		}
+		const result = Vector3.FromArray(normal);
+		// Uneven scaling tilts normals the other way than it tilts edges.
+		return (useWorld ? Vector3.TransformDirection(result, hit.world.inverse().transpose()) : result).normalize();
+	}
+
+	getTextureCoordinates(): Vector2 | null {
+		const uv = this._interpolate("uv", 2);
+		return uv && Vector2.FromArray(uv);
+	}
+
+	private _interpolate(kind: string, size: number): number[] | null {
+		const data = this.pickedMesh?.getVerticesData(kind, false);
+		const triangles = this[source]?.triangles;
+		if (!data || !triangles) {
+			return null;
+		}
+		const shares = [1 - this.bu - this.bv, this.bu, this.bv];
+		const corners = shares.map((_, corner) => triangles.vertexAt(this.faceId, corner) * size);
+		return Array.from({ length: size }, (_, part) => shares.reduce((sum, share, corner) => sum + share * data[corners[corner] + part], 0));
+	}
+
+	private _faceNormal(triangles: TriangleTree): number[] {
+		const [a, b, c] = [0, 1, 2].map((corner) => Vector3.FromArray(triangles.positions, triangles.vertexAt(this.faceId, corner) * 3));
+		return a.subtract(b).cross(c.subtract(b)).asArray();
+	}
+}

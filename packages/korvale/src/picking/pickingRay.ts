@@ -1,0 +1,30 @@
+import type { Camera } from "../cameras/index.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import type { Scene } from "../scene/index.ts";
+import { sceneServices } from "../scene/services.ts";
+import { Ray } from "./ray.ts";
+
+/**
+ * The ray through a point of the picture, in page pixels from its top left corner, as a camera sees it: from the near
+ * to the far end of what is drawn.
+ */
+export function createPickingRay(scene: Scene, x: number, y: number, camera: Camera | null): Ray {
+	if (!camera) {
+		return new Ray(Vector3.Zero(), Vector3.Forward(), 0);
+	}
+	const engine = scene.getEngine();
+	const { viewport } = camera;
+	const across = (x / engine.hardwareScalingLevel / engine.getRenderWidth() - viewport.x) / viewport.width;
+	// The viewport counts from the bottom, the picture from the top.
+	const up = (1 - y / engine.hardwareScalingLevel / engine.getRenderHeight() - viewport.y) / viewport.height;
+	const intoView = camera.getProjectionMatrix().inverse();
+	const near = Vector3.TransformPoint(new Vector3(across * 2 - 1, up * 2 - 1, 0), intoView);
+	const world = camera.getWorldMatrix();
+	const isPerspective = camera.getProjectionMatrix().m[15] === 0;
+	// In view space the eye is the origin. Taken from there, and not from a far point, the direction is exact.
+	const direction = isPerspective ? near.clone().normalize() : new Vector3(0, 0, 1);
+	const length = (camera.maxZ - camera.minZ) / direction.z;
+	return new Ray(Vector3.TransformPoint(near, world), Vector3.TransformDirection(direction, world).normalize(), length);
+}
+
+sceneServices.createPickingRay = createPickingRay;
