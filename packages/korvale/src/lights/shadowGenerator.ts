@@ -217,18 +217,19 @@ export class ShadowGenerator {
 		ParseFields(this, record, this.getLight().getScene());
 		const map = this.getShadowMap()!; // a new generator has one
 		map.refreshRate = record.refreshRate ?? map.refreshRate;
-		if (record.renderList === null) {
-			map.renderList = null;
-		} else if (record.renderList) {
-			const wanted = new Set<string>(record.renderList);
-			const found = new Map(
-				this.getLight()
-					.getScene()
-					.meshes.filter((mesh) => wanted.has(mesh.id))
-					.map((mesh) => [mesh.id, mesh]),
-			);
-			map.renderList = record.renderList.map((id: string) => found.get(id)).filter((mesh: AbstractMesh | undefined) => mesh !== undefined);
+		map.renderList = record.renderList === null ? null : this._findMeshes(record.renderList ?? []);
+	}
+
+	/** By a table: a light of a large scene may have thousands of casters. Those of the file being read come first. */
+	private _findMeshes(ids: string[]): AbstractMesh[] {
+		const scene = this.getLight().getScene();
+		const byId = new Map<string, AbstractMesh>();
+		for (const mesh of [...scene._receivingLists.meshes, ...scene.meshes]) {
+			if (!byId.has(mesh.id)) {
+				byId.set(mesh.id, mesh);
+			}
 		}
+		return ids.map((id) => byId.get(id)).filter((mesh) => mesh !== undefined);
 	}
 
 	/** Finds the light by the record's `lightId`; null when the scene has none of that id. */

@@ -50,13 +50,8 @@ export class MultiMaterial extends Material {
 				return null;
 			}
 			const uniqueId = uniqueIds[index] ?? null;
-			return (uniqueId === null ? null : scene.materials.find((material) => material.uniqueId === uniqueId)) ?? scene.getMaterialById(id);
+			return (uniqueId === null ? null : scene.getMaterialByUniqueId(uniqueId)) ?? scene.getMaterialById(id);
 		});
-	}
-
-	/** Its parts live on. */
-	override dispose(forceDisposeEffect = false, forceDisposeTextures = false): void {
-		super.dispose(forceDisposeEffect, forceDisposeTextures);
 	}
 }
 

@@ -12,3 +12,4 @@ export * from "./rawTexture.ts";
 export * from "./renderTargetTexture.ts";
 export * from "./texture.ts";
 export * from "./textureParsing.ts";
+export * from "./uvMatrix.ts";

@@ -1,0 +1,161 @@
+// The engine's own format: the JSON record of a scene, as `SceneSerializer` writes it, with geometry inside or in files
+// beside it.
+
+import { AnimationGroup } from "../animations/animationGroup.ts";
+import { Camera } from "../cameras/camera.ts";
+import { CascadedShadowGenerator } from "../lights/cascadedShadowGenerator.ts";
+import { Light } from "../lights/light.ts";
+import { ShadowGenerator } from "../lights/shadowGenerator.ts";
+import { Material } from "../materials/material.ts";
+import { whenGeometryLoaded } from "../meshes/delayedGeometry.ts";
+import { Geometry } from "../meshes/geometry.ts";
+import { Mesh } from "../meshes/mesh.ts";
+import { linkLevelsOfDetail } from "../meshes/meshRecord.ts";
+import { MorphTargetManager } from "../meshes/skeleton/morphTargetManager.ts";
+import { Skeleton } from "../meshes/skeleton/skeleton.ts";
+import { ParseFields } from "../misc/fieldSerializer.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { GetClass } from "../misc/registries.ts";
+import type { AssetContainer } from "../scene/assetContainer.ts";
+import type { Scene } from "../scene/scene.ts";
+import { TransformNode } from "../scene/transformNode.ts";
+import { linkParents } from "./nodeLinks.ts";
+import { SceneLoader } from "./sceneLoader.ts";
+import { BuildInContainer, listResults, type SceneLoaderPlugin, type SceneLoadResultLists } from "./sceneLoaderPlugin.ts";
+import { applySceneValues } from "./sceneValues.ts";
+
+type BuildObjects = (record: PlainRecord, scene: Scene, rootUrl: string) => unknown;
+
+/** For kinds that other packages bring along: made only when their class is there. */
+function buildRegistered(record: PlainRecord, scene: Scene, rootUrl: string): void {
+	const name = record.customType ?? `KORVALE.${record.className ?? record.type}`;
+	const type = GetClass(name) as { Parse?(record: PlainRecord, scene: Scene, rootUrl: string): unknown } | undefined;
+	type?.Parse?.(record, scene, rootUrl);
+}
+
+/** In the order in which objects need each other. */
+const builders: [key: string, build: BuildObjects][] = [
+	["materials", Material.Parse],
+	["multiMaterials", (record, scene, rootUrl) => Material.Parse({ customType: "KORVALE.MultiMaterial", ...record }, scene, rootUrl)],
+	["transformNodes", (record, scene, rootUrl) => ParseFields(TransformNode.Parse(record, scene, rootUrl), record, scene, rootUrl)],
+	["cameras", Camera.Parse],
+	["skeletons", Skeleton.Parse],
+	["morphTargetManagers", MorphTargetManager.Parse],
+	["meshes", Mesh.Parse],
+	["lights", Light.Parse],
+	[
+		"shadowGenerators",
+		(record, scene) => (record.className === "CascadedShadowGenerator" ? CascadedShadowGenerator : ShadowGenerator).Parse(record, scene),
+	],
+	["particleSystems", buildRegistered],
+	["animationGroups", (record, scene) => AnimationGroup.Parse(record, scene)],
+];
+
+function buildScene(record: PlainRecord, scene: Scene, rootUrl: string): AssetContainer {
+	return BuildInContainer(scene, (container) => {
+		for (const vertexData of record.geometries?.vertexData ?? []) {
+			Geometry.Parse(vertexData, scene, rootUrl);
+		}
+		for (const [key, build] of builders) {
+			for (const entry of record[key] ?? []) {
+				if (entry) {
+					build(entry, scene, rootUrl);
+				}
+			}
+		}
+		linkParents(container);
+		linkLevelsOfDetail(container.meshes);
+	});
+}
+
+/** Leaves out the meshes that nobody asked for, and what only they would have used. */
+function pickMeshes(record: PlainRecord, names: string | string[] | null): PlainRecord {
+	if (!names || names.length === 0) {
+		return record;
+	}
+	const wanted = new Set(Array.isArray(names) ? names : [names]);
+	const meshes: PlainRecord[] = (record.meshes ?? []).filter((mesh: PlainRecord) => wanted.has(mesh.name) || wanted.has(mesh.id));
+	const uses = (key: string) => new Set(meshes.map((mesh) => mesh[key]));
+	const [geometryIds, materialIds, skeletonIds, managerIds] = ["geometryId", "materialId", "skeletonId", "morphTargetManagerId"].map(
+		uses,
+	) as [Set<string>, Set<string>, Set<string>, Set<unknown>];
+	const multiMaterials: PlainRecord[] = (record.multiMaterials ?? []).filter(({ id }: PlainRecord) => materialIds.has(id));
+	for (const id of multiMaterials.flatMap(({ materials }) => materials ?? [])) {
+		materialIds.add(id);
+	}
+	return {
+		meshes,
+		multiMaterials,
+		materials: (record.materials ?? []).filter(({ id }: PlainRecord) => materialIds.has(id)),
+		skeletons: (record.skeletons ?? []).filter(({ id }: PlainRecord) => skeletonIds.has(id)),
+		morphTargetManagers: (record.morphTargetManagers ?? []).filter(({ uniqueId }: PlainRecord) => managerIds.has(uniqueId)),
+		geometries: { vertexData: (record.geometries?.vertexData ?? []).filter(({ id }: PlainRecord) => geometryIds.has(id)) },
+	};
+}
+
+/** With the loader's switch on, only once all geometry is there. When a part of it fails, everything goes again. */
+async function whenComplete(container: AssetContainer): Promise<void> {
+	if (!SceneLoader.ForceFullSceneLoadingForIncremental) {
+		return;
+	}
+	try {
+		await Promise.all(container.meshes.map(whenGeometryLoaded));
+	} catch (error) {
+		container.dispose();
+		throw error;
+	}
+}
+
+/** Imports a record that is already read, such as a mesh file of a scene folder. Objects keep the ids stored in it. */
+export async function ImportMeshRecordAsync(record: PlainRecord, scene: Scene, rootUrl: string): Promise<SceneLoadResultLists> {
+	const container = buildScene(record, scene, rootUrl);
+	await whenComplete(container);
+	container.addAllToScene();
+	return listResults(container);
+}
+
+function readRecord(data: ArrayBuffer | string, fileName = ""): PlainRecord {
+	let record: unknown;
+	try {
+		record = JSON.parse(typeof data === "string" ? data : new TextDecoder().decode(data));
+	} catch (error) {
+		throw new Error(`"${fileName}" is no valid JSON: ${error instanceof Error ? error.message : error}`, { cause: error });
+	}
+	if (typeof record !== "object" || record === null || Array.isArray(record)) {
+		throw new Error(`"${fileName}" holds no scene`);
+	}
+	return record;
+}
+
+const plugin: SceneLoaderPlugin = {
+	name: "korvale",
+	extensions: { ".korvale": { isBinary: false } },
+
+	importMeshAsync: async (names, scene, data, rootUrl, _onProgress, fileName) =>
+		ImportMeshRecordAsync(pickMeshes(readRecord(data, fileName), names), scene, rootUrl),
+
+	async loadAsync(scene, data, rootUrl, _onProgress, fileName) {
+		const record = readRecord(data, fileName);
+		await ImportMeshRecordAsync(record, scene, rootUrl);
+		applySceneValues(scene, record, rootUrl);
+		for (const mesh of scene.meshes) {
+			if (mesh instanceof Mesh && mesh._waitingFreezeWorldMatrix) {
+				mesh._waitingFreezeWorldMatrix = false;
+				mesh.freezeWorldMatrix();
+			}
+		}
+		for (const key of ["effectLayers", "postProcesses", "spriteManagers", "layers"]) {
+			for (const entry of record[key] ?? []) {
+				buildRegistered(entry, scene, rootUrl);
+			}
+		}
+	},
+
+	async loadAssetContainerAsync(scene, data, rootUrl, _onProgress, fileName) {
+		const container = buildScene(readRecord(data, fileName), scene, rootUrl);
+		await whenComplete(container);
+		return container;
+	},
+};
+
+SceneLoader.RegisterPlugin(plugin);

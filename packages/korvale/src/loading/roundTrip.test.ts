@@ -1,0 +1,208 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import {
+	AppendSceneAsync,
+	CascadedShadowGenerator,
+	ClusteredLightContainer,
+	Color3,
+	ColorGradingTexture,
+	CubeTexture,
+	DirectionalLight,
+	FileReading,
+	FreeCamera,
+	HDRCubeTexture,
+	HemisphericLight,
+	Light,
+	LoadAssetContainerAsync,
+	Material,
+	MeshBuilder,
+	MultiMaterial,
+	NullEngine,
+	PBRMaterial,
+	type PlainRecord,
+	PointLight,
+	Scene,
+	SceneLoader,
+	SceneSerializer,
+	ShaderMaterial,
+	ShadowGenerator,
+	SpotLight,
+	StandardMaterial,
+	Texture,
+	TransformNode,
+	Vector3,
+} from "../index.ts";
+
+let engine: NullEngine;
+let scene: Scene;
+
+beforeEach(() => {
+	engine = new NullEngine();
+	scene = new Scene(engine);
+	FileReading.read = async (url) => {
+		throw new Error(`no file ${url}`);
+	};
+});
+
+afterEach(() => {
+	engine.dispose();
+	FileReading.read = null;
+});
+
+/** Larger than 32 bits, and than what a 32-bit shift would keep. */
+const largeId = 1_797_964_837_591_123;
+
+/** Every number, colour, vector and switch of the object and its parts gets a value that is not its default. */
+function changeAll(target: object): void {
+	for (const [name, value] of Object.entries(target)) {
+		const values = target as Record<string, unknown>;
+		if (["uniqueId", "dirtyVersion", "refreshVersion", "intensityMode", "_size"].includes(name) || value === null) {
+			continue;
+		}
+		if (typeof value === "number") {
+			values[name] = value === Number.MAX_VALUE ? 77 : value + 1;
+		} else if (typeof value === "boolean" && !["doNotSerialize", "isCube"].includes(name)) {
+			values[name] = !value;
+		} else if (typeof value === "object" && !Array.isArray(value) && Object.getPrototypeOf(value) !== Object.prototype) {
+			changeAll(value);
+		}
+	}
+}
+
+const texture = () => new Texture("/assets/wood.png", scene);
+
+const kinds: Record<string, { make: () => { serialize(): PlainRecord; uniqueId: number }; parse: (record: PlainRecord) => unknown }> = {
+	PointLight: { make: () => new PointLight("a", new Vector3(1, 2, 3), scene), parse: (record) => Light.Parse(record, scene) },
+	DirectionalLight: { make: () => new DirectionalLight("a", new Vector3(0, -1, 0), scene), parse: (record) => Light.Parse(record, scene) },
+	SpotLight: {
+		make: () => new SpotLight("a", new Vector3(1, 2, 3), new Vector3(0, -1, 0), 1, 2, scene),
+		parse: (record) => Light.Parse(record, scene),
+	},
+	HemisphericLight: { make: () => new HemisphericLight("a", new Vector3(0, 1, 0), scene), parse: (record) => Light.Parse(record, scene) },
+	ClusteredLightContainer: { make: () => new ClusteredLightContainer("a", [], scene), parse: (record) => Light.Parse(record, scene) },
+	StandardMaterial: {
+		make: () =>
+			Object.assign(new StandardMaterial("a", scene), { diffuseTexture: texture(), reflectionTexture: new CubeTexture("/sky.env", scene) }),
+		parse: (record) => Material.Parse(record, scene),
+	},
+	PBRMaterial: {
+		make: () => {
+			const material = Object.assign(new PBRMaterial("a", scene), { albedoTexture: texture(), metallic: 0.25, transparencyMode: 2 });
+			material.iridescence.thicknessTexture = texture();
+			return material;
+		},
+		parse: (record) => Material.Parse(record, scene),
+	},
+	ShaderMaterial: {
+		make: () => new ShaderMaterial("a", scene, { fragmentSource: "x" }, { uniforms: ["time"] }),
+		parse: (record) => Material.Parse(record, scene),
+	},
+	MultiMaterial: {
+		make: () => Object.assign(new MultiMaterial("a", scene), { subMaterials: [new PBRMaterial("b", scene), null] }),
+		parse: (record) => Material.Parse(record, scene),
+	},
+	Texture: { make: texture, parse: (record) => Texture.Parse(record, scene) },
+	CubeTexture: { make: () => new CubeTexture("/sky.env", scene), parse: (record) => CubeTexture.Parse(record, scene) },
+	HDRCubeTexture: { make: () => new HDRCubeTexture("/sky.hdr", scene, 256), parse: (record) => CubeTexture.Parse(record, scene) },
+	ColorGradingTexture: { make: () => new ColorGradingTexture("/warm.3dl", scene), parse: (record) => Texture.Parse(record, scene) },
+};
+
+test.each(Object.entries(kinds))("a changed %s comes back from its record as it was", (_name, { make, parse }) => {
+	const object = make();
+	changeAll(object);
+	object.uniqueId = largeId;
+	Object.assign(object, { metadata: { note: ["kept"] } });
+	const record = JSON.parse(JSON.stringify(object.serialize()));
+	const parsed = parse(structuredClone(record)) as typeof object;
+	expect(parsed.constructor).toBe(object.constructor);
+	expect(JSON.parse(JSON.stringify(parsed.serialize()))).toEqual(record);
+	expect(record.uniqueId).toBe(largeId);
+});
+
+test("shadow generators find their light and keep their casters", () => {
+	const box = MeshBuilder.CreateBox("box", {}, scene);
+	for (const type of [ShadowGenerator, CascadedShadowGenerator]) {
+		const light = new DirectionalLight("sun", new Vector3(0, -1, 0), scene);
+		const generator = new type(2048, light).addShadowCaster(box);
+		generator.useContactHardeningShadow = true;
+		generator.getShadowMap()!.refreshRate = 0;
+		const record = JSON.parse(JSON.stringify(generator.serialize()));
+		generator.dispose();
+		expect(light.getShadowGenerator()).toBeNull();
+		const parsed = type.Parse(record, scene)!;
+		expect(light.getShadowGenerator()).toBe(parsed);
+		expect(parsed.getShadowMap()!.renderList).toEqual([box]);
+		expect(parsed.serialize()).toEqual(record);
+	}
+	expect(ShadowGenerator.Parse({ lightId: "gone" }, scene)).toBeNull();
+});
+
+test("a scene with one object of every kind goes to a file and back", async () => {
+	const group = new TransformNode("group", scene);
+	const box = MeshBuilder.CreateBox("box", { size: 2 }, scene);
+	box.parent = group;
+	box.createInstance("twin").position.x = 5;
+	const material = new MultiMaterial("many", scene);
+	material.subMaterials = [new PBRMaterial("pbr", scene), new StandardMaterial("standard", scene)];
+	box.material = material;
+	const light = new PointLight("lamp", Vector3.Zero(), scene);
+	light.parent = box;
+	new ShadowGenerator(512, light).addShadowCaster(box);
+	scene.activeCamera = new FreeCamera("camera", new Vector3(0, 0, -10), scene);
+	const left = MeshBuilder.CreateSphere("left out", {}, scene);
+	scene.fogColor = new Color3(0.1, 0.2, 0.3);
+	scene.environmentTexture = new CubeTexture("/sky.env", scene);
+	box.uniqueId = largeId;
+
+	const record = await SceneSerializer.SerializeAsync(scene, { filter: (object) => object !== left });
+	const text = JSON.stringify(record);
+	expect(text).not.toContain("left out");
+
+	FileReading.read = async (url) => {
+		if (url !== "/game/level.korvale") {
+			throw new Error("no such file");
+		}
+		return new TextEncoder().encode(text).buffer as ArrayBuffer;
+	};
+	const second = new Scene(engine);
+	await AppendSceneAsync("/game/level.korvale", second);
+	expect(second.getMeshByName("box")!.parent!.name).toBe("group");
+	expect(second.getMeshByName("box")!.uniqueId).toBe(largeId);
+	expect(second.activeCamera!.name).toBe("camera");
+	expect(JSON.parse(JSON.stringify(await SceneSerializer.SerializeAsync(second)))).toEqual(JSON.parse(text));
+
+	const container = await LoadAssetContainerAsync("level.korvale", second, { rootUrl: "/game/" });
+	expect(container.meshes.map(({ name }) => name)).toEqual(["box", "twin"]);
+	expect(container.meshes[0]!.material).toBe(container.multiMaterials[0]);
+	expect(second.meshes).toHaveLength(2);
+	container.dispose();
+	expect(second.meshes).toHaveLength(2);
+});
+
+test("a file that can't be read is named in the error, and the scene stays as it was", async () => {
+	const box = MeshBuilder.CreateBox("box", {}, scene);
+	const whole = SceneSerializer.SerializeMesh(box);
+	const { vertexData } = whole.geometries;
+	Object.assign(whole, { geometries: {} });
+	Object.assign(whole.meshes[0], { delayLoadingFile: "missing.korvalebinarymeshdata", subMeshes: undefined });
+	expect(vertexData).toHaveLength(1);
+	const files: Record<string, string> = {
+		"/broken.korvale": "{ this is no JSON",
+		"/half.korvale": JSON.stringify({ ...whole, animationGroups: [{ name: "no targets" }] }),
+		"/incomplete.korvale": JSON.stringify(whole),
+	};
+	FileReading.read = async (url) => {
+		if (!files[url]) {
+			throw new Error("no such file");
+		}
+		return new TextEncoder().encode(files[url]).buffer as ArrayBuffer;
+	};
+	SceneLoader.ForceFullSceneLoadingForIncremental = true;
+	const counts = () =>
+		[scene.meshes, scene.materials, scene.geometries, scene.animationGroups, scene.rootNodes].map(({ length }) => length);
+	const before = counts();
+	for (const file of [...Object.keys(files), "/absent.korvale", "/picture.xyz"]) {
+		await expect(AppendSceneAsync(file, scene), file).rejects.toThrow(file);
+		expect(counts(), file).toEqual(before);
+	}
+	SceneLoader.ForceFullSceneLoadingForIncremental = false;
+});

@@ -1,0 +1,111 @@
+import type { AnimationGroup } from "../animations/index.ts";
+import type { Light } from "../lights/index.ts";
+import type { AbstractMesh, Geometry, Skeleton } from "../meshes/index.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { AssetContainer } from "../scene/assetContainer.ts";
+import type { Scene } from "../scene/scene.ts";
+import type { TransformNode } from "../scene/transformNode.ts";
+
+/** What an import has brought into the scene. */
+export interface SceneLoadResultLists {
+	meshes: AbstractMesh[];
+	transformNodes: TransformNode[];
+	lights: Light[];
+	skeletons: Skeleton[];
+	geometries: Geometry[];
+	animationGroups: AnimationGroup[];
+	particleSystems: PlainRecord[];
+	spriteManagers: PlainRecord[];
+}
+
+export type LoadProgress = (event: { loaded: number; total: number; lengthComputable: boolean }) => void;
+
+/** A file format. `data` is bytes or text, as the extension says; `options` are the caller's for this plug-in. */
+export interface SceneLoaderPlugin {
+	name: string;
+	/** By ending, with its dot. */
+	extensions: Record<string, { isBinary: boolean }>;
+	importMeshAsync(
+		names: string | string[] | null,
+		scene: Scene,
+		data: ArrayBuffer | string,
+		rootUrl: string,
+		onProgress?: LoadProgress,
+		fileName?: string,
+		options?: PlainRecord,
+	): Promise<SceneLoadResultLists>;
+	loadAsync(
+		scene: Scene,
+		data: ArrayBuffer | string,
+		rootUrl: string,
+		onProgress?: LoadProgress,
+		fileName?: string,
+		options?: PlainRecord,
+	): Promise<void>;
+	loadAssetContainerAsync(
+		scene: Scene,
+		data: ArrayBuffer | string,
+		rootUrl: string,
+		onProgress?: LoadProgress,
+		fileName?: string,
+		options?: PlainRecord,
+	): Promise<AssetContainer>;
+}
+
+/**
+ * Runs `build` while the scene collects nothing: all that it makes goes into the container. When it fails, what was made
+ * so far ends, and the scene is as it was. `build` must not wait for anything, or it would collect what others make.
+ */
+export function BuildInContainer(scene: Scene, build: (container: AssetContainer) => void): AssetContainer {
+	const container = new AssetContainer(scene);
+	scene.stopCollecting(container);
+	try {
+		build(container);
+	} catch (error) {
+		container.dispose();
+		throw error;
+	} finally {
+		scene.resumeCollecting();
+	}
+	return container;
+}
+
+export function listResults(container: AssetContainer): SceneLoadResultLists {
+	const { meshes, transformNodes, lights, skeletons, geometries, animationGroups, particleSystems, spriteManagers } = container;
+	return { meshes, transformNodes, lights, skeletons, geometries, animationGroups, particleSystems, spriteManagers };
+}
+
+export interface ContainerLoader {
+	name: string;
+	extensions: SceneLoaderPlugin["extensions"];
+	/** Reads everything it needs first, then builds with `BuildInContainer`. `names`: only these meshes; null: all. */
+	load(source: {
+		scene: Scene;
+		data: ArrayBuffer | string;
+		rootUrl: string;
+		fileName: string;
+		names: Set<string> | null;
+		options: PlainRecord;
+		onProgress?: LoadProgress;
+	}): Promise<AssetContainer>;
+}
+
+/** All three operations of a plug-in from the one that fills a container. */
+export function CreateContainerPlugin({ name, extensions, load }: ContainerLoader): SceneLoaderPlugin {
+	const plugin: SceneLoaderPlugin = {
+		name,
+		extensions,
+		async importMeshAsync(names, scene, data, rootUrl, onProgress, fileName = "", options = {}) {
+			const wanted = names === null || names === "" ? null : new Set(Array.isArray(names) ? names : [names]);
+			const container = await load({ scene, data, rootUrl, fileName, names: wanted, options, onProgress });
+			container.addAllToScene();
+			return listResults(container);
+		},
+		async loadAsync(scene, data, rootUrl, onProgress, fileName, options) {
+			await plugin.importMeshAsync(null, scene, data, rootUrl, onProgress, fileName, options);
+		},
+		loadAssetContainerAsync: (scene, data, rootUrl, onProgress, fileName = "", options = {}) =>
+			load({ scene, data, rootUrl, fileName, names: null, options, onProgress }),
+	};
+	return plugin;
+}

@@ -1,0 +1,134 @@
+import type { Material, MultiMaterial } from "../materials/index.ts";
+import type { Geometry, Mesh } from "../meshes/index.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import type { Scene } from "../scene/scene.ts";
+import { serializeSceneValues } from "./sceneValues.ts";
+
+export interface SceneSerializeOptions {
+	/** False leaves an object out, in place of setting its `doNotSerialize` for the while. */
+	filter?: (object: object) => boolean;
+}
+
+export interface MeshSerializeOptions {
+	withParents?: boolean;
+	withChildren?: boolean;
+	/** True unless said otherwise. */
+	withSkeleton?: boolean;
+}
+
+interface Saved {
+	doNotSerialize?: boolean;
+	id?: string;
+	serialize?(): PlainRecord;
+}
+
+/** The scene's lists, in the order of the record's keys. */
+const sceneLists = [
+	"cameras",
+	"transformNodes",
+	"materials",
+	"multiMaterials",
+	"skeletons",
+	"morphTargetManagers",
+	"particleSystems",
+	"animationGroups",
+	"effectLayers",
+	"postProcesses",
+	"spriteManagers",
+	"soundTracks",
+] as const;
+
+/** Vertex data by geometry, as long as the geometry doesn't change: a scene is saved again and again. */
+let vertexRecords = new WeakMap<Geometry, { version: number; record: PlainRecord }>();
+
+function serializeGeometry(geometry: Geometry): PlainRecord {
+	const known = vertexRecords.get(geometry);
+	if (known?.version === geometry.version && known.record.id === geometry.id && known.record.uniqueId === geometry.uniqueId) {
+		// A copy, whose arrays callers may take out or replace.
+		return { ...known.record };
+	}
+	const record = geometry.serializeVertexData();
+	vertexRecords.set(geometry, { version: geometry.version, record });
+	return { ...record };
+}
+
+/** Objects without a `serialize` of their own can't be saved. */
+function serializeAll(objects: readonly object[], isWanted: (object: object) => boolean): PlainRecord[] {
+	return objects.filter(isWanted).flatMap((object) => (object as Saved).serialize?.() ?? []);
+}
+
+/** An instance travels in its source's record, which has all of them. */
+function serializeMeshes(meshes: readonly object[], isWanted: (object: object) => boolean): PlainRecord[] {
+	const sources = (meshes as Mesh[]).filter((mesh) => !mesh.isAnInstance && isWanted(mesh));
+	return sources.map((mesh) => {
+		const record = mesh.serialize();
+		const left = new Set((mesh.instances ?? []).filter((instance) => !isWanted(instance)).map(({ id }) => id));
+		if (left.size > 0 && record.instances) {
+			record.instances = record.instances.filter(({ id }: PlainRecord) => !left.has(id));
+		}
+		return record;
+	});
+}
+
+function serializeShadows(scene: Scene, isWanted: (object: object) => boolean): PlainRecord[] {
+	const lights = scene.lights.filter(isWanted);
+	return lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]).map((generator) => generator.serialize());
+}
+
+export const SceneSerializer = {
+	/** The whole scene as one record, which the ".korvale" loader reads back. */
+	async SerializeAsync(scene: Scene, options: SceneSerializeOptions = {}): Promise<PlainRecord> {
+		const isWanted = (object: object) => !(object as Saved).doNotSerialize && (options.filter?.(object) ?? true);
+		const record = serializeSceneValues(scene);
+		for (const name of sceneLists) {
+			const list = scene[name];
+			if (list) {
+				record[name] = serializeAll(list, isWanted);
+			}
+		}
+		record.lights = serializeAll(scene.lights, isWanted);
+		record.shadowGenerators = serializeShadows(scene, isWanted);
+		record.meshes = serializeMeshes(scene.meshes, isWanted);
+		const used = new Set(record.meshes.map((mesh: PlainRecord) => mesh.geometryId));
+		record.geometries = { vertexData: scene.geometries.filter(({ id }) => used.has(id)).map(serializeGeometry) };
+		return record;
+	},
+
+	/** One mesh with what it needs, as the record of a small scene. */
+	SerializeMesh(mesh: Mesh, options: MeshSerializeOptions = {}): PlainRecord {
+		const meshes = new Set<Mesh>([mesh]);
+		const isPlainMesh = (node: object): node is Mesh => "createInstance" in node;
+		if (options.withParents) {
+			for (let node = mesh.parent; node; node = node.parent) {
+				if (isPlainMesh(node)) meshes.add(node);
+			}
+		}
+		if (options.withChildren) {
+			for (const child of mesh.getDescendants().filter(isPlainMesh)) {
+				meshes.add(child);
+			}
+		}
+		const all = [...meshes];
+		const unique = <T>(list: (T | null)[]): T[] => [...new Set(list)].filter((object): object is Awaited<T> => object !== null);
+		const used = unique<Material>(all.map(({ material }) => material));
+		const multiMaterials = used.filter((material): material is MultiMaterial => material.getClassName() === "MultiMaterial");
+		const parts = multiMaterials.flatMap(({ subMaterials }) => subMaterials ?? []);
+		const materials = unique<Material>([...used.filter((material) => !multiMaterials.includes(material as MultiMaterial)), ...parts]);
+		const withSkeleton = options.withSkeleton ?? true;
+		return {
+			meshes: all.map((one) => {
+				const record = one.serialize();
+				if (!withSkeleton) delete record.skeletonId;
+				return record;
+			}),
+			materials: materials.filter(({ doNotSerialize }) => !doNotSerialize).map((material) => material.serialize()),
+			multiMaterials: multiMaterials.map((material) => material.serialize()),
+			skeletons: withSkeleton ? unique(all.map(({ skeleton }) => skeleton)).map((skeleton) => skeleton.serialize()) : [],
+			geometries: { vertexData: unique(all.map(({ geometry }) => geometry)).map(serializeGeometry) },
+		};
+	},
+
+	ClearCache(): void {
+		vertexRecords = new WeakMap();
+	},
+};

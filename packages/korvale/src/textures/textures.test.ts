@@ -1,0 +1,143 @@
+import { afterEach, beforeEach, expect, test } from "vitest";
+import {
+	CubeTexture,
+	DefaultTextureParser,
+	EncodeEnvironment,
+	FileReading,
+	HDRCubeTexture,
+	NullEngine,
+	Scene,
+	Texture,
+	TextureParsing,
+} from "../index.ts";
+
+/** One red pixel. */
+const png = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==";
+
+let engine: NullEngine;
+let scene: Scene;
+let requests: string[];
+const files: Record<string, Uint8Array> = {};
+
+beforeEach(() => {
+	engine = new NullEngine();
+	scene = new Scene(engine);
+	requests = [];
+	files["/a.png"] = Uint8Array.from(atob(png), (letter) => letter.charCodeAt(0));
+	FileReading.read = async (url) => {
+		requests.push(url);
+		if (!files[url]) {
+			throw new Error("no such file");
+		}
+		return files[url].slice().buffer as ArrayBuffer;
+	};
+});
+
+afterEach(() => {
+	engine.dispose();
+	FileReading.read = null;
+});
+
+function loaded(texture: { onLoadObservable: { addOnce(callback: () => void): unknown }; isReady(): boolean }): Promise<void> {
+	return new Promise((resolve) => (texture.isReady() ? resolve() : texture.onLoadObservable.addOnce(resolve)));
+}
+
+test("textures of one address share one picture, across scenes, until the last has gone", async () => {
+	const textures = [new Texture("/a.png", scene), new Texture("/a.png", new Scene(engine))];
+	textures.push(textures[0]!.clone());
+	await Promise.all(textures.map(loaded));
+	expect(requests).toEqual(["/a.png"]);
+	const picture = textures[0]!.internalTexture!;
+	expect(textures.map(({ internalTexture }) => internalTexture)).toEqual([picture, picture, picture]);
+	expect(textures[0]!.getSize()).toEqual({ width: 1, height: 1 });
+	for (const texture of textures) {
+		texture.dispose();
+		texture.dispose();
+	}
+	expect(picture.references).toBe(0);
+	await loaded(new Texture("/a.png", scene));
+	expect(requests).toHaveLength(2);
+});
+
+test("a missing file is a state, and loading again can mend it", async () => {
+	const texture = new Texture("/b.png", scene);
+	await expect.poll(() => texture.loadingError).toBe(true);
+	expect(texture.errorMessage).toContain("/b.png");
+	expect(texture.isReady()).toBe(false);
+	files["/b.png"] = files["/a.png"]!;
+	await new Promise<void>((resolve) => texture.reload(null, { onLoad: resolve }));
+	expect(texture.loadingError).toBe(false);
+	expect(texture.getLoadedExtension()).toBe(".png");
+});
+
+test("a texture keeps naming its source while another file is shown", async () => {
+	const texture = new Texture("/a.png", scene);
+	await loaded(texture);
+	texture.name = texture.url = "assets/a.png";
+	files["/cache/a.ktx"] = makeKtx();
+	await new Promise<void>((resolve) => texture.reload("/cache/a.ktx", { keepUrl: true, onLoad: resolve }));
+	expect([texture.name, texture.url, texture.getLoadedExtension()]).toEqual(["assets/a.png", "assets/a.png", ".ktx"]);
+	expect(texture.internalTexture!.data).toMatchObject({ kind: "compressed", glFormat: 0x83f1, mipmaps: [{ width: 4, height: 4 }] });
+});
+
+function makeKtx(): Uint8Array {
+	const bytes = new Uint8Array(64 + 4 + 8);
+	bytes.set([0xab, 0x4b, 0x54, 0x58, 0x20, 0x31, 0x31, 0xbb, 0x0d, 0x0a, 0x1a, 0x0a]);
+	const view = new DataView(bytes.buffer);
+	const values: [number, number][] = [
+		[12, 0x04030201],
+		[28, 0x83f1],
+		[36, 4],
+		[40, 4],
+		[52, 1],
+		[56, 1],
+		[64, 8],
+	];
+	for (const [offset, value] of values) {
+		view.setUint32(offset, value, true);
+	}
+	return bytes;
+}
+
+test("bytes in memory replace the picture without a request", async () => {
+	const texture = new Texture("/a.png", scene);
+	await loaded(texture);
+	texture.uScale = 3;
+	await new Promise<void>((resolve) => texture.reload("data:edited", { buffer: files["/a.png"]!, onLoad: resolve }));
+	texture.url = "assets/a.png";
+	expect(requests).toEqual(["/a.png"]);
+	expect(texture.uScale).toBe(3);
+});
+
+test("every serialized texture passes the one parser", () => {
+	TextureParsing.parser = (record, owner, rootUrl) => DefaultTextureParser({ ...record, name: "moved.png" }, owner, `${rootUrl}new/`);
+	const texture = Texture.Parse({ name: "old.png", url: "old.png" }, scene, "/p/")!;
+	TextureParsing.parser = DefaultTextureParser;
+	expect(texture.name).toBe("moved.png");
+	expect(texture.internalTexture!.url).toBe("/p/new/moved.png");
+	expect(Texture.Parse({ name: "a", customType: "KORVALE.Nothing" }, scene)).toBeNull();
+});
+
+test("surroundings become an environment file that shows the same light", async () => {
+	const rows = [
+		[128, 64, 0, 129],
+		[0, 0, 0, 0],
+		[255, 255, 255, 140],
+		[1, 2, 3, 128],
+	];
+	const head = new TextEncoder().encode("#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 2\n");
+	files["/sky.hdr"] = Uint8Array.from([...head, ...rows.flat()]);
+	const sky = new HDRCubeTexture("/sky.hdr", scene, 512);
+	await loaded(sky);
+	const data = sky.internalTexture!.data as { pixels: Float32Array };
+	// The lowest row comes first.
+	expect([...data.pixels.subarray(8, 12)]).toEqual([1, 0.5, 0, 1]);
+
+	files["/sky.env"] = new Uint8Array(await EncodeEnvironment(sky, { imageQuality: 1 }));
+	const copy = CubeTexture.CreateFromPrefilteredData("/sky.env", scene);
+	await loaded(copy);
+	const copied = (copy.internalTexture!.data as { pixels: Float32Array }).pixels;
+	for (const [index, value] of data.pixels.entries()) {
+		expect(Math.abs(copied[index]! - value)).toBeLessThanOrEqual(value / 128);
+	}
+});
