@@ -8,13 +8,25 @@ const decoder = new TextDecoder();
 
 let lastWriter = 0;
 
-/** Streamed: neither side holds a second copy. */
+/** Streamed, each piece straight to its place: neither side holds a second copy. */
 async function readLarge(path: string): Promise<Uint8Array> {
 	const response = await fetch(fileAddress(path), { cache: "no-store" });
-	if (!response.ok) {
+	if (!response.ok || !response.body) {
 		throw new Error(`${path} could not be read (${response.status}).`);
 	}
-	return new Uint8Array(await response.arrayBuffer());
+	const size = Number(response.headers.get("content-length"));
+	const reader = response.body.getReader({ mode: "byob" });
+	let buffer = new ArrayBuffer(size);
+	for (let offset = 0; offset < size; ) {
+		const { done, value } = await reader.read(new Uint8Array(buffer, offset));
+		if (done) {
+			throw new Error(`${path} changed while it was read.`);
+		}
+		offset += value.length;
+		// The memory changes hands with each piece.
+		buffer = value.buffer;
+	}
+	return new Uint8Array(buffer);
 }
 
 const isLarge = (result: Uint8Array | LargeFile | Error): result is LargeFile => "large" in result;
