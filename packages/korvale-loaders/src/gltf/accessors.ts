@@ -1,0 +1,116 @@
+import { entry } from "./checks.ts";
+import type { GltfAccessor, GltfJson } from "./gltfTypes.ts";
+
+type Components = Int8Array | Uint8Array | Int16Array | Uint16Array | Uint32Array | Float32Array;
+
+const componentTypes: Record<
+	number,
+	{ type: new (buffer: ArrayBufferLike, offset: number, length: number) => Components; highest: number }
+> = {
+	5120: { type: Int8Array, highest: 127 },
+	5121: { type: Uint8Array, highest: 255 },
+	5122: { type: Int16Array, highest: 32767 },
+	5123: { type: Uint16Array, highest: 65535 },
+	5125: { type: Uint32Array, highest: 4294967295 },
+	5126: { type: Float32Array, highest: 1 },
+};
+
+const itemSizes: Record<string, number> = { SCALAR: 1, VEC2: 2, VEC3: 3, VEC4: 4, MAT2: 4, MAT3: 9, MAT4: 16 };
+
+/** Numbers out of the file's bytes. Floats that lie in one piece are not copied. */
+export class AccessorReader {
+	constructor(
+		private readonly json: GltfJson,
+		private readonly views: Uint8Array[],
+	) {}
+
+	private _open(index: number) {
+		const accessor = entry(this.json.accessors, index, "accessor");
+		const components = componentTypes[accessor.componentType];
+		const size = itemSizes[accessor.type];
+		if (!components || !size || !Number.isInteger(accessor.count) || accessor.count < 0) {
+			throw new Error(`accessor ${index} describes numbers of an unknown kind`);
+		}
+		return { accessor, components, size };
+	}
+
+	getCount(index: number): number {
+		return this._open(index).accessor.count;
+	}
+
+	getItemSize(index: number): number {
+		return this._open(index).size;
+	}
+
+	/** As stored, one item after the other. */
+	readRaw(index: number): Components {
+		const { accessor, size } = this._open(index);
+		const { bufferView, byteOffset, componentType, count, sparse } = accessor;
+		const values =
+			bufferView === undefined
+				? new componentTypes[componentType]!.type(new ArrayBuffer(count * size * bytesOf(componentType)), 0, count * size)
+				: this._readView(index, bufferView, byteOffset ?? 0, componentType, count, size);
+		return sparse ? this._replaceSome(index, values.slice(), accessor, size) : values;
+	}
+
+	private _readView(index: number, bufferView: number, byteOffset: number, componentType: number, count: number, size: number): Components {
+		const bytes = entry(this.views, bufferView, "buffer view");
+		const components = componentTypes[componentType];
+		if (!components) {
+			throw new Error(`accessor ${index} describes numbers of an unknown kind`);
+		}
+		const itemBytes = bytesOf(componentType) * size;
+		const stride = this.json.bufferViews![bufferView]!.byteStride ?? itemBytes; // the view's bytes were found
+		if (count > 0 && byteOffset + stride * (count - 1) + itemBytes > bytes.length) {
+			throw new Error(`accessor ${index} reaches past the end of its data`);
+		}
+		const start = bytes.byteOffset + byteOffset;
+		if (stride === itemBytes && start % bytesOf(componentType) === 0) {
+			return new components.type(bytes.buffer, start, count * size);
+		}
+		const packed = new Uint8Array(count * itemBytes);
+		for (let item = 0; item < count; item++) {
+			const from = byteOffset + item * stride;
+			packed.set(bytes.subarray(from, from + itemBytes), item * itemBytes);
+		}
+		return new components.type(packed.buffer, 0, count * size);
+	}
+
+	private _replaceSome(index: number, values: Components, { componentType, sparse, count }: GltfAccessor, size: number): Components {
+		const { indices, values: changed, count: changes } = sparse!; // asked for only with one
+		const places = this._readView(index, indices.bufferView, indices.byteOffset ?? 0, indices.componentType, changes, 1);
+		const replacements = this._readView(index, changed.bufferView, changed.byteOffset ?? 0, componentType, changes, size);
+		for (let change = 0; change < changes; change++) {
+			if (places[change]! >= count) {
+				throw new Error(`accessor ${index} changes an item that it doesn't hold`);
+			}
+			values.set(replacements.subarray(change * size, (change + 1) * size), places[change]! * size);
+		}
+		return values;
+	}
+
+	/** Whole numbers that stand for fractions become those. */
+	readFloats(index: number): Float32Array {
+		const { accessor, components } = this._open(index);
+		const raw = this.readRaw(index);
+		if (raw instanceof Float32Array) {
+			return raw;
+		}
+		const floats = Float32Array.from(raw);
+		if (accessor.normalized) {
+			for (let at = 0; at < floats.length; at++) {
+				floats[at] = Math.max(-1, floats[at]! / components.highest);
+			}
+		}
+		return floats;
+	}
+
+	readIndices(index: number): Uint32Array {
+		const raw = this.readRaw(index);
+		return raw instanceof Uint32Array ? raw : Uint32Array.from(raw);
+	}
+}
+
+function bytesOf(componentType: number): number {
+	return componentType === 5120 || componentType === 5121 ? 1 : componentType === 5122 || componentType === 5123 ? 2 : 4;
+}

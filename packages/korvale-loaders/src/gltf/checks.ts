@@ -1,0 +1,30 @@
+// Files come from anywhere. What would end as a crash or as an invisible mesh later is refused where it is read, with
+// the place in the file.
+
+export function entry<T>(list: T[] | undefined, index: number, what: string): T {
+	const found = Number.isInteger(index) ? list?.[index] : undefined;
+	if (found === undefined) {
+		throw new Error(`it refers to ${what} ${index}, which it doesn't hold`);
+	}
+	return found;
+}
+
+export function number(value: unknown, fallback: number, what: string): number {
+	if (value === undefined) {
+		return fallback;
+	}
+	if (typeof value !== "number" || !Number.isFinite(value)) {
+		throw new Error(`${what} is ${JSON.stringify(value)}, which is no number`);
+	}
+	return value;
+}
+
+export function numbers(value: unknown, fallback: number[], what: string): number[] {
+	if (value === undefined) {
+		return fallback;
+	}
+	if (!Array.isArray(value) || value.length !== fallback.length || !value.every(Number.isFinite)) {
+		throw new Error(`${what} should be ${fallback.length} numbers`);
+	}
+	return value;
+}

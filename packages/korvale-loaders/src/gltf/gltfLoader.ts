@@ -1,0 +1,34 @@
+import { BuildInContainer, CreateContainerPlugin, SceneLoader } from "korvale";
+import { buildScene } from "./buildScene.ts";
+import { knownMaterialExtensions } from "./materials.ts";
+import { readGltfFile } from "./readFile.ts";
+import { loadResources } from "./resources.ts";
+
+const knownExtensions = new Set([
+	...knownMaterialExtensions,
+	"KHR_texture_transform",
+	"KHR_texture_basisu",
+	"KHR_lights_punctual",
+	"KHR_mesh_quantization",
+	"EXT_meshopt_compression",
+	"EXT_mesh_gpu_instancing",
+	"EXT_texture_webp",
+	"EXT_texture_avif",
+]);
+
+/** Options, under "gltf": `preprocessUrlAsync` (address → address) for every file that the model refers to. */
+export const gltfLoader = CreateContainerPlugin({
+	name: "gltf",
+	extensions: { ".gltf": { isBinary: true }, ".glb": { isBinary: true } },
+	async load({ scene, data, rootUrl, fileName, names, options }) {
+		const source = { ...readGltfFile(data), rootUrl, fileName, options };
+		const unknown = (source.json.extensionsRequired ?? []).filter((name) => !knownExtensions.has(name));
+		if (unknown.length > 0) {
+			throw new Error(`it needs ${unknown.join(", ")}, which can't be read here`);
+		}
+		const resources = await loadResources(source);
+		return BuildInContainer(scene, () => buildScene(source, resources, scene, names));
+	},
+});
+
+SceneLoader.RegisterPlugin(gltfLoader);

@@ -1,0 +1,101 @@
+// Everything outside the file itself is read before the first object is made.
+
+import { LoadFile, type PlainRecord } from "korvale";
+import { entry } from "./checks.ts";
+import type { GltfJson } from "./gltfTypes.ts";
+
+export interface GltfSource {
+	json: GltfJson;
+	binary: Uint8Array | null;
+	rootUrl: string;
+	fileName: string;
+	/** `preprocessUrlAsync`: rewrites every address that the loader asks for. */
+	options: PlainRecord;
+}
+
+/** An image's own bytes, or its address. */
+export type ImageSource = { bytes: Uint8Array<ArrayBuffer>; mimeType: string } | { address: string };
+
+export interface GltfResources {
+	/** One for each buffer view; those of compressed views are unpacked. */
+	views: Uint8Array[];
+	images: ImageSource[];
+}
+
+async function resolveAddress(uri: string, { rootUrl, options }: GltfSource): Promise<string> {
+	if (uri.startsWith("data:")) {
+		return uri;
+	}
+	// Files name their neighbours in address form ("%20"), folders of a computer don't.
+	const isWebAddress = /^[a-z][a-z0-9+.-]+:\/\//i;
+	const name = isWebAddress.test(uri) || isWebAddress.test(rootUrl) ? uri : decodeURIComponent(uri);
+	const address = isWebAddress.test(uri) ? uri : rootUrl + name;
+	return options.preprocessUrlAsync ? options.preprocessUrlAsync(address) : address;
+}
+
+async function loadBuffers(source: GltfSource): Promise<(Uint8Array | null)[]> {
+	return Promise.all(
+		(source.json.buffers ?? []).map(async ({ uri, byteLength, extensions }, index) => {
+			if (uri === undefined) {
+				// Nobody reads a buffer that only stands for what compressed views unpack to.
+				const isPlaceholder = extensions?.EXT_meshopt_compression?.fallback;
+				if (index !== 0 || !source.binary || isPlaceholder) {
+					return null;
+				}
+				return source.binary;
+			}
+			const bytes = new Uint8Array(await LoadFile(await resolveAddress(uri, source)));
+			if (bytes.length < byteLength) {
+				throw new Error(`its data file "${uri.slice(0, 100)}" is cut off`);
+			}
+			return bytes;
+		}),
+	);
+}
+
+async function readViews({ json }: GltfSource, buffers: (Uint8Array | null)[]): Promise<Uint8Array[]> {
+	const cut = (buffer: number, offset: number, length: number) => {
+		const bytes = entry(buffers, buffer, "buffer");
+		if (!bytes) {
+			throw new Error(`buffer ${buffer} has no data`);
+		}
+		if (offset < 0 || length < 0 || offset + length > bytes.length) {
+			throw new Error(`it refers to data past the end of buffer ${buffer}`);
+		}
+		return bytes.subarray(offset, offset + length);
+	};
+	const isCompressed = json.bufferViews?.some(({ extensions }) => extensions?.EXT_meshopt_compression);
+	const { MeshoptDecoder } = isCompressed ? await import("meshoptimizer/decoder") : { MeshoptDecoder: null };
+	await MeshoptDecoder?.ready;
+	return (json.bufferViews ?? []).map(({ buffer, byteOffset = 0, byteLength, extensions }) => {
+		const packed = extensions?.EXT_meshopt_compression;
+		if (!packed || !MeshoptDecoder) {
+			return cut(buffer, byteOffset, byteLength);
+		}
+		const unpacked = new Uint8Array(packed.count * packed.byteStride);
+		const bytes = cut(packed.buffer, packed.byteOffset ?? 0, packed.byteLength);
+		MeshoptDecoder.decodeGltfBuffer(unpacked, packed.count, packed.byteStride, bytes, packed.mode, packed.filter);
+		return unpacked;
+	});
+}
+
+async function readImages(source: GltfSource, views: Uint8Array[]): Promise<ImageSource[]> {
+	return Promise.all(
+		(source.json.images ?? []).map(async ({ uri, bufferView, mimeType }) => {
+			if (uri !== undefined && !uri.startsWith("data:")) {
+				return { address: await resolveAddress(uri, source) };
+			}
+			if (uri !== undefined) {
+				const bytes = new Uint8Array(await LoadFile(uri));
+				return { bytes, mimeType: mimeType ?? /^data:([^;,]+)/.exec(uri)?.[1] ?? "image/png" };
+			}
+			// A copy: the whole file would stay in memory for one picture.
+			return { bytes: entry(views, bufferView ?? -1, "buffer view").slice(), mimeType: mimeType ?? "image/png" };
+		}),
+	);
+}
+
+export async function loadResources(source: GltfSource): Promise<GltfResources> {
+	const views = await readViews(source, await loadBuffers(source));
+	return { views, images: await readImages(source, views) };
+}
