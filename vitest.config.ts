@@ -31,6 +31,7 @@ export default defineConfig({
 				test: {
 					name: "app",
 					include: ["tests/**/*.test.ts"],
+					globalSetup: ["tests/support/build.ts"],
 					testTimeout: 120_000,
 					hookTimeout: 120_000,
 					maxWorkers: 3,

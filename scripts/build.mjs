@@ -1,7 +1,7 @@
 // Builds the application into build/: the main process, and one page for each window kind.
 // What has not changed since the last build stays as it is.
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -59,6 +59,7 @@ async function buildMainProcess(folder) {
 
 /** The one page, with the start-up script of a window kind and what that script loads at once. */
 function writePages(folder) {
+	copyFileSync(join(top, "assets/icon.png"), join(folder, "icon.png"));
 	const template = readFileSync(join(top, "src/page.html"), "utf8");
 	const manifest = JSON.parse(readFileSync(join(folder, "manifest.json"), "utf8"));
 	for (const chunk of Object.values(manifest).filter((chunk) => chunk.isEntry)) {
@@ -94,7 +95,7 @@ async function buildPages(folder) {
 
 const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages/desktop-shell/src"] },
-	{ name: "pages", build: buildPages, sources: ["src", "packages"] },
+	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 ];
 
 /** Builds what changed and answers the folder of the built application. */

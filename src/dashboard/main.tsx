@@ -73,7 +73,7 @@ export class Dashboard extends Component<object, DashboardState> {
 		return (
 			<main className="flex h-screen select-none flex-col bg-background text-foreground">
 				<DashboardWindowControls />
-				<header className="flex items-end justify-between px-10 pb-6 animate-in fade-in duration-500">
+				<header className="flex items-end justify-between px-10 pt-14 pb-6 animate-in fade-in duration-500">
 					<h1 className="text-4xl font-semibold tracking-tight">Dashboard</h1>
 					<div className="flex flex-col items-center gap-2">
 						<img src={icon} alt="" className="size-14" draggable={false} />
@@ -83,13 +83,13 @@ export class Dashboard extends Component<object, DashboardState> {
 				<div className="px-10 animate-in fade-in fill-mode-both delay-250 duration-500">
 					<Separator />
 				</div>
-				<div className="flex items-center justify-between px-10 py-6 animate-in fade-in fill-mode-both delay-500 duration-500">
+				<div className="flex items-center justify-between px-10 pt-6 pb-5 animate-in fade-in fill-mode-both delay-500 duration-500">
 					<h2 className="text-2xl font-medium">Projects</h2>
 					<Button variant="secondary" onClick={() => this._handleImportProject()}>
 						Import project
 					</Button>
 				</div>
-				<div className="min-h-0 flex-1 overflow-y-auto px-10 pb-10 animate-in fade-in fill-mode-both delay-750 duration-500">
+				<div className="min-h-0 flex-1 overflow-y-auto py-1 pr-[30px] pl-10 pb-10 [scrollbar-gutter:stable] animate-in fade-in fill-mode-both delay-750 duration-500">
 					{this.renderProjects()}
 				</div>
 				<div className="fixed bottom-6 right-6 animate-in fade-in fill-mode-both delay-1000 duration-500">

@@ -18,7 +18,7 @@ export function DashboardPreferences(props: DashboardPreferencesProps) {
 	const { open, closeDashboardOnProjectOpen, onClose, onCloseDashboardOnProjectOpenChanged } = props;
 	return (
 		<Dialog open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
-			<DialogContent className="max-w-lg" aria-describedby={undefined}>
+			<DialogContent className="max-w-lg" showCloseButton={false}>
 				<DialogHeader>
 					<DialogTitle>Preferences</DialogTitle>
 				</DialogHeader>

@@ -2,6 +2,7 @@ import "../ui/theme.css";
 import { currentWindow, messages, paths } from "desktop-shell/page";
 import { useEffect, useState } from "react";
 import { createRoot } from "react-dom/client";
+import { ToolbarComponent } from "../ui/toolbar.tsx";
 
 // The start-up script of the editor window. For now an empty frame around the project's name.
 
@@ -18,8 +19,9 @@ function EditorFrame() {
 		};
 	}, []);
 	return (
-		<main className="flex h-screen items-center justify-center" data-application-path={applicationPath}>
-			<h1 className="text-2xl">{paths.basename(paths.dirname(projectPath))}</h1>
+		<main className="flex h-screen flex-col" data-application-path={applicationPath}>
+			<ToolbarComponent />
+			<h1 className="grid flex-1 place-items-center text-2xl">{paths.basename(paths.dirname(projectPath))}</h1>
 		</main>
 	);
 }

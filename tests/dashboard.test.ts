@@ -1,0 +1,85 @@
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openDashboard } from "./support/application.ts";
+import type { TestWindow } from "./support/window.ts";
+
+const cardNames = (dashboard: TestWindow) => dashboard.page.getByRole("article").getByRole("heading").allTextContents();
+
+function createProject({ application }: TestWindow, name: string): string {
+	const folder = join(application.folder, "projects", name);
+	mkdirSync(folder, { recursive: true });
+	writeFileSync(join(folder, "project.kvleditor"), "{}");
+	return join(folder, "project.kvleditor");
+}
+
+async function importProject(dashboard: TestWindow, projectFile: string): Promise<string> {
+	const question = dashboard.application.dialogs.answerNext(projectFile);
+	await dashboard.click("Import project");
+	return question;
+}
+
+test("projects are imported, kept newest first, pruned and removed", async () => {
+	let dashboard = await openDashboard();
+	const { application } = dashboard;
+	await dashboard.sees("No project found.");
+
+	const harbour = createProject(dashboard, "harbour");
+	const question = await importProject(dashboard, harbour);
+	expect(question).toContain("--title=Open Project");
+	expect(question).toContain("--file-filter=Korvale Editor Project File | *.kvleditor");
+	await importProject(dashboard, createProject(dashboard, "crane"));
+	await importProject(dashboard, createProject(dashboard, "museum"));
+	await expect.poll(() => cardNames(dashboard)).toEqual(["museum", "crane", "harbour"]);
+
+	await importProject(dashboard, harbour);
+	await dashboard.sees("Project already exists");
+	await dashboard.click("Continue");
+	expect(await cardNames(dashboard)).toHaveLength(3);
+
+	await application.stop();
+	rmSync(join(application.folder, "projects/crane"), { recursive: true });
+	await application.start();
+	dashboard = await application.window("dashboard");
+	await expect.poll(() => cardNames(dashboard)).toEqual(["museum", "harbour"]);
+
+	await dashboard.choose("museum", "Remove");
+	await dashboard.click("Cancel");
+	await dashboard.choose("museum", "Remove");
+	await dashboard.click("Continue");
+	await expect.poll(() => cardNames(dashboard)).toEqual(["harbour"]);
+	const stored = await dashboard.page.evaluate(() => localStorage.getItem("korvale-editor-dashboard-projects"));
+	expect(JSON.parse(stored!)).toMatchObject([{ absolutePath: harbour }]);
+});
+
+test("the preference to close the dashboard is kept after a restart and obeyed", async () => {
+	let dashboard = await openDashboard();
+	const { application } = dashboard;
+	await importProject(dashboard, createProject(dashboard, "harbour"));
+	await dashboard.click("Preferences");
+	await dashboard.click("Close dashboard on project open");
+	await dashboard.click("Close");
+
+	await application.stop();
+	await application.start();
+	dashboard = await application.window("dashboard");
+	await dashboard.click("Preferences");
+	await expect.poll(() => dashboard.page.getByRole("switch").isChecked()).toBe(true);
+	await dashboard.keys("Escape");
+
+	await dashboard.doubleClick("harbour");
+	await application.window("editor");
+	await expect.poll(() => application.pages("dashboard")).toHaveLength(0);
+});
+
+test("a card rests while its project is open", async () => {
+	const dashboard = await openDashboard();
+	await importProject(dashboard, createProject(dashboard, "harbour"));
+	await dashboard.choose("harbour", "Open");
+	const editor = await dashboard.application.window("editor");
+	await editor.sees("harbour");
+	const card = dashboard.page.getByRole("article", { includeHidden: true });
+	await expect.poll(() => card.getAttribute("inert")).not.toBeNull();
+	await editor.close();
+	await expect.poll(() => card.getAttribute("inert")).toBeNull();
+});

@@ -1,0 +1,180 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, inject } from "vitest";
+import { testBrowserFlags } from "./chromium.ts";
+import { SystemDialogs } from "./dialogs.ts";
+import { TestWindow } from "./window.ts";
+
+const fixtures = fileURLToPath(new URL("../fixtures", import.meta.url));
+
+/** Kinds of windows, by the name of their page. */
+export type WindowKind = "dashboard" | "editor" | "splash" | "secondary";
+
+export interface StartOptions {
+	/** Arguments behind the application, such as a project file. */
+	args?: string[];
+	env?: Record<string, string>;
+	workingFolder?: string;
+}
+
+const running = new Set<TestApplication>();
+// Registered for each test file that imports this: nothing outlives it.
+afterAll(async () => {
+	await Promise.all([...running].map((application) => application.end()));
+});
+
+/**
+ * One user with the built application: a profile, a home and a port of their own, so that many run side by side.
+ *
+ *     const editor = await openFixture("boxes");        // a copy of tests/fixtures/boxes in its editor window
+ *     await editor.select("crane");
+ *     await editor.save();
+ *     await editor.reopen();
+ */
+export class TestApplication {
+	/** Removed at the end. Copies of fixture projects lie in it. */
+	readonly folder = realpathSync(mkdtempSync(join(tmpdir(), "korvale-")));
+	readonly dialogs = new SystemDialogs(this.folder);
+	/** What the main process has printed, and the errors of the pages. */
+	output = "";
+	process!: ChildProcess;
+	private browser: Browser | undefined;
+
+	constructor() {
+		running.add(this);
+	}
+
+	get profile(): string {
+		return join(this.folder, "profile");
+	}
+
+	private spawn({ args = [], env = {}, workingFolder = this.folder }: StartOptions): ChildProcess {
+		const { DISPLAY, WAYLAND_DISPLAY, DEBUG, ...inherited } = process.env;
+		const home = join(this.folder, "home");
+		mkdirSync(home, { recursive: true });
+		return spawn(process.execPath, [join(inject("builtApplication"), "main/index.js"), ...args], {
+			cwd: workingFolder,
+			env: {
+				...inherited,
+				...this.dialogs.environment,
+				HOME: home,
+				XDG_DATA_HOME: join(home, "data"),
+				KORVALE_PROFILE: this.profile,
+				KORVALE_DEBUGGING_PORT: "0",
+				KORVALE_HEADLESS: "1",
+				KORVALE_CHROMIUM_FLAGS: [...testBrowserFlags, "--screen-info={1280x800}"].join(" "),
+				...env,
+			},
+			stdio: ["ignore", "pipe", "pipe"],
+		});
+	}
+
+	async start(options: StartOptions = {}): Promise<void> {
+		this.output = "";
+		const portFile = join(this.profile, "DevToolsActivePort");
+		rmSync(portFile, { force: true });
+		this.process = this.spawn(options);
+		for (const stream of [this.process.stdout!, this.process.stderr!]) {
+			stream.on("data", (chunk) => this.note(String(chunk).trimEnd()));
+		}
+		const address = await this.until(`The application did not start`, () => {
+			const port = existsSync(portFile) && readFileSync(portFile, "utf8").split("\n")[0];
+			return port && `http://127.0.0.1:${port}`;
+		});
+		this.browser = await chromium.connectOverCDP(address);
+		for (const context of this.browser.contexts()) {
+			context.on("weberror", (error) => this.note(`Page error: ${error.error().stack}`));
+			context.on("console", (message) => message.type() === "error" && this.note(`Page console: ${message.text()}`));
+		}
+	}
+
+	private note(text: string): void {
+		this.output += `${text}\n`;
+	}
+
+	/** Starts it once more with the same profile, as a double click on a project file does. Resolves with the exit code. */
+	startAgain(options: StartOptions = {}): Promise<number | null> {
+		const second = this.spawn(options);
+		return new Promise((resolve) => second.once("exit", resolve));
+	}
+
+	/** Asks until there is an answer. A failure shows what the main process printed. */
+	private async until<T>(failure: string, ask: () => T | Promise<T>, patience = 30_000): Promise<NonNullable<Exclude<T, false | "">>> {
+		const end = Date.now() + patience;
+		while (Date.now() < end) {
+			const answer = await ask();
+			if (answer) {
+				return answer as NonNullable<Exclude<T, false | "">>;
+			}
+			if (this.process.exitCode !== null) {
+				break;
+			}
+			await setTimeout(25);
+		}
+		throw new Error(`${failure}. It printed:\n${this.output}`);
+	}
+
+	pages(kind: WindowKind): Page[] {
+		const pages = this.browser?.contexts().flatMap((context) => context.pages()) ?? [];
+		return pages.filter((page) => new URL(page.url()).pathname.endsWith(`/${kind}.html`));
+	}
+
+	/** The window of this kind, as soon as there is one; the newest of several. */
+	async window(kind: WindowKind): Promise<TestWindow> {
+		const page = await this.until(`No ${kind} window opened`, () => this.pages(kind).at(-1));
+		await page.waitForLoadState();
+		return new TestWindow(this, page);
+	}
+
+	/** Copies a project of tests/fixtures and answers the copy's project file. */
+	copyFixture(name: string): string {
+		const folder = join(this.folder, "projects", name);
+		cpSync(join(fixtures, name), folder, { recursive: true });
+		return join(folder, readdirSync(folder).find((file) => file.endsWith(".kvleditor"))!);
+	}
+
+	/** Waits for the application's own end. */
+	async ended(): Promise<number | null> {
+		await this.until("The application goes on running", () => this.process.exitCode !== null || this.process.signalCode !== null);
+		return this.process.exitCode;
+	}
+
+	/** Ends it as a user's logout does: nobody answers questions. The profile stays. */
+	async stop(): Promise<void> {
+		await this.browser?.close().catch(() => {});
+		if (this.process.exitCode === null && this.process.signalCode === null) {
+			const gone = new Promise((resolve) => this.process.once("exit", resolve));
+			this.process.kill("SIGTERM");
+			await Promise.race([gone, setTimeout(10_000).then(() => this.process.kill("SIGKILL"))]);
+			await gone;
+		}
+	}
+
+	async end(): Promise<void> {
+		running.delete(this);
+		await this.stop();
+		this.dialogs.end();
+		rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+	}
+}
+
+export async function openDashboard(options?: StartOptions): Promise<TestWindow> {
+	const application = new TestApplication();
+	await application.start(options);
+	return application.window("dashboard");
+}
+
+/** Starts the application on a copy of a project of tests/fixtures. */
+export async function openFixture(name: string, options: StartOptions = {}): Promise<TestWindow> {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture(name);
+	await application.start({ ...options, args: [projectFile, ...(options.args ?? [])] });
+	const editor = await application.window("editor");
+	editor.projectFile = projectFile;
+	return editor;
+}

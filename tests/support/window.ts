@@ -1,0 +1,159 @@
+import { mkdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Locator, Page } from "playwright-core";
+import type { TestApplication } from "./application.ts";
+
+const pictures = fileURLToPath(new URL("../results", import.meta.url));
+
+/** A visible text, a place in the window, or any locator of `editor.page`. */
+export type Target = string | Locator | { x: number; y: number };
+
+export interface PointerOptions {
+	button?: "left" | "right";
+	modifiers?: ("Alt" | "Control" | "Meta" | "Shift")[];
+}
+
+/** Roles that a user tells apart by their name alone. The first match in this order is meant. */
+const namedRoles = ["button", "menuitem", "menuitemcheckbox", "tab", "treeitem", "row", "option", "switch", "checkbox", "link"] as const;
+
+/** One window of the application, and what its user does in it. `page` is there for everything else. */
+export class TestWindow {
+	/** Of the project that was opened with `openFixture`. */
+	projectFile = "";
+
+	constructor(
+		readonly application: TestApplication,
+		readonly page: Page,
+	) {}
+
+	get projectFolder(): string {
+		return dirname(this.projectFile);
+	}
+
+	/** The content of a file of the project, as it lies on the disk. */
+	readJson<T = Record<string, unknown>>(path: string): T {
+		return JSON.parse(readFileSync(join(this.projectFolder, path), "utf8"));
+	}
+
+	/** What the user means by a name: something to press of that name, else the text itself. */
+	find(target: string | Locator): Locator {
+		if (typeof target !== "string") {
+			return target.first();
+		}
+		const [first, ...others] = namedRoles.map((role) => this.page.getByRole(role, { name: target, exact: true }));
+		const named = others.reduce((all, next) => all.or(next), first!);
+		return named
+			.or(this.page.getByText(target, { exact: true }))
+			.filter({ visible: true })
+			.first();
+	}
+
+	private async pointOf(target: Target): Promise<{ x: number; y: number }> {
+		if (typeof target === "object" && "x" in target) {
+			return target;
+		}
+		const place = this.find(target);
+		await place.scrollIntoViewIfNeeded();
+		const box = await place.boundingBox();
+		if (!box) {
+			throw new Error(`"${target}" has no place in the window.`);
+		}
+		return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+	}
+
+	/** Several targets are clicked in turn: `click("Edit", "Project...")`. */
+	async click(...targets: Target[]): Promise<void> {
+		for (const target of targets) {
+			await this.press(target);
+		}
+	}
+
+	async press(target: Target, options: PointerOptions & { clickCount?: number } = {}): Promise<void> {
+		if (typeof target === "object" && "x" in target) {
+			await this.page.mouse.click(target.x, target.y, { button: options.button, clickCount: options.clickCount });
+			return;
+		}
+		await this.find(target).click(options);
+	}
+
+	doubleClick(target: Target): Promise<void> {
+		return this.press(target, { clickCount: 2 });
+	}
+
+	/** Opens the context menu of the target and takes an item, with submenus on the way. */
+	async choose(target: Target, ...items: string[]): Promise<void> {
+		await this.press(target, { button: "right" });
+		await this.click(...items);
+	}
+
+	/** Selects rows of the scene graph: the first alone, the others added to it. */
+	async select(...names: string[]): Promise<void> {
+		for (const [index, name] of names.entries()) {
+			await this.press(this.page.getByRole("treeitem", { name, exact: true }), index > 0 ? { modifiers: ["Control"] } : {});
+		}
+	}
+
+	/** Presses the left button on one target, moves in small steps and lets go over the other. */
+	async drag(from: Target, to: Target, { steps = 10 } = {}): Promise<void> {
+		const start = await this.pointOf(from);
+		const end = await this.pointOf(to);
+		const { mouse } = this.page;
+		await mouse.move(start.x, start.y);
+		await mouse.down();
+		await mouse.move(end.x, end.y, { steps });
+		await mouse.up();
+	}
+
+	/** Text into the field that has this label or placeholder, in place of what it holds. */
+	async type(field: string | Locator, text: string): Promise<void> {
+		const input = typeof field === "string" ? this.page.getByLabel(field).or(this.page.getByPlaceholder(field)).first() : field;
+		await input.fill(text);
+		await input.press("Enter");
+	}
+
+	/** "Control+Z", "Delete", ... */
+	async keys(...keys: string[]): Promise<void> {
+		for (const key of keys) {
+			await this.page.keyboard.press(key);
+		}
+	}
+
+	/** Waits until this text shows. */
+	async sees(text: string | RegExp): Promise<void> {
+		await this.page.getByText(text).filter({ visible: true }).first().waitFor();
+	}
+
+	/** Saves the project by its key and waits for the notice of success. */
+	async save(): Promise<void> {
+		const notice = this.page.getByText("Project saved", { exact: true });
+		const before = await notice.count();
+		await this.keys("Control+S");
+		await notice.nth(before).waitFor({ timeout: 60_000 });
+	}
+
+	/** Ends the application and opens the same project in a new one. Everything that was not saved is gone. */
+	async reopen(): Promise<TestWindow> {
+		const { application, projectFile } = this;
+		await application.stop();
+		await application.start({ args: [projectFile] });
+		const editor = await application.window("editor");
+		editor.projectFile = projectFile;
+		return editor;
+	}
+
+	/** Closes the window by its button. An editor window asks first; `confirm` is the user's answer. */
+	async close({ confirm = true } = {}): Promise<void> {
+		const asked = this.page.url().includes("/editor.html") ? this.application.dialogs.answerNext(confirm) : undefined;
+		await this.click("Close");
+		await asked;
+	}
+
+	/** Into tests/results. Answers the picture's path. */
+	async screenshot(name: string): Promise<string> {
+		mkdirSync(pictures, { recursive: true });
+		const path = join(pictures, `${name}.png`);
+		await this.page.screenshot({ path });
+		return path;
+	}
+}
