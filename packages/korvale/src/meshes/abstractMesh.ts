@@ -5,6 +5,7 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import type { Scene } from "../scene/index.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { BoundingInfo } from "./boundingInfo.ts";
+import { boundsChanges } from "./boundsChanges.ts";
 import { deformPositions, isDeformed } from "./deformation.ts";
 import { type Geometry, measureExtent } from "./geometry.ts";
 import type { MorphTargetManager } from "./skeleton/morphTargetManager.ts";
@@ -170,11 +171,13 @@ export abstract class AbstractMesh extends TransformNode {
 
 	protected _forgetLocalExtent(): void {
 		this[meshLinks].boundsGeometryVersion = -1;
+		boundsChanges.count++;
 	}
 
 	/** Gives the local box; it stays until the geometry changes. */
 	_setLocalExtent(extent: ArrayLike<number> | null): void {
 		const own = this[meshLinks];
+		boundsChanges.count++;
 		own.boundsGeometry = this.geometry;
 		own.boundsGeometryVersion = this.geometry?.version ?? -1;
 		own.boundsWorldVersion = -1;

@@ -1,6 +1,7 @@
 import type { FloatArray, IndicesArray, PlainRecord } from "../misc/plainRecord.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "../scene/index.ts";
+import { boundsChanges } from "./boundsChanges.ts";
 import { geometryFromRecord, vertexDataToRecord } from "./geometryRecord.ts";
 import type { Mesh } from "./mesh.ts";
 import { elementSizeOf, vertexKinds } from "./vertexBuffer.ts";
@@ -218,6 +219,7 @@ export class Geometry {
 	/** Sub-meshes and bounds follow when they are next asked for: they compare `version`. */
 	private _changed(): void {
 		this.version++;
+		boundsChanges.count++;
 	}
 
 	/** Lowest and highest corner of the positions: six numbers, or null without vertices. */

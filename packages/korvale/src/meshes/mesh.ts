@@ -6,6 +6,7 @@ import { Tools } from "../misc/tools.ts";
 import type { Node, Scene } from "../scene/index.ts";
 import { cloneChildren, readTransformRecord, TransformNode } from "../scene/transformNode.ts";
 import { AbstractMesh } from "./abstractMesh.ts";
+import { boundsChanges } from "./boundsChanges.ts";
 import { flattenFaces } from "./flatShading.ts";
 import { Geometry } from "./geometry.ts";
 import { InstancedMesh } from "./instancedMesh.ts";
@@ -129,6 +130,7 @@ export class Mesh extends AbstractMesh {
 
 	set skeleton(skeleton: Skeleton | null) {
 		this[inner].skeleton = skeleton ?? null;
+		boundsChanges.count++;
 	}
 
 	get morphTargetManager(): MorphTargetManager | null {
@@ -137,6 +139,7 @@ export class Mesh extends AbstractMesh {
 
 	set morphTargetManager(manager: MorphTargetManager | null) {
 		this[inner].morphTargetManager = manager ?? null;
+		boundsChanges.count++;
 	}
 
 	// ── Geometry ──
@@ -153,6 +156,7 @@ export class Mesh extends AbstractMesh {
 			return;
 		}
 		own.geometry = geometry;
+		boundsChanges.count++;
 		geometry?._join(this);
 		previous?._leave(this, disposeUnused);
 	}

@@ -1,5 +1,5 @@
-import { VertexData } from "../vertexData.ts";
-import { buildNet, orient } from "./surface.ts";
+import type { VertexData } from "../vertexData.ts";
+import { orient, VertexWriter } from "./surface.ts";
 
 export interface BoxOptions {
 	/** All three at once; each can be given on its own. */
@@ -20,14 +20,23 @@ const sides = [
 	{ normal: [0, -1, 0], right: [1, 0, 0], up: [0, 0, -1] },
 ];
 
+const triangles = Uint32Array.from(sides.flatMap((_, side) => [0, 1, 3, 0, 3, 2].map((corner) => side * 4 + corner)));
+
 export function CreateBoxVertexData(options: BoxOptions = {}): VertexData {
 	const { size = 1, sideOrientation } = options;
-	const half = [options.width ?? size, options.height ?? size, options.depth ?? size].map((length) => length / 2);
-	const faces = sides.map(({ normal, right, up }) =>
-		buildNet(1, 1, (u, v, writer) => {
-			const [x, y, z] = half.map((length, axis) => length * (normal[axis] + (u * 2 - 1) * right[axis] + (v * 2 - 1) * up[axis]));
-			writer.add(x, y, z, normal[0], normal[1], normal[2], u, v);
-		}),
-	);
-	return orient(new VertexData().merge(faces), sideOrientation);
+	const halfX = (options.width ?? size) / 2;
+	const halfY = (options.height ?? size) / 2;
+	const halfZ = (options.depth ?? size) / 2;
+	const writer = new VertexWriter(24);
+	for (const { normal, right, up } of sides) {
+		for (let corner = 0; corner < 4; corner++) {
+			const u = corner & 1;
+			const v = corner >> 1;
+			const x = normal[0] + (u * 2 - 1) * right[0] + (v * 2 - 1) * up[0];
+			const y = normal[1] + (u * 2 - 1) * right[1] + (v * 2 - 1) * up[1];
+			const z = normal[2] + (u * 2 - 1) * right[2] + (v * 2 - 1) * up[2];
+			writer.add(x * halfX, y * halfY, z * halfZ, normal[0], normal[1], normal[2], u, v);
+		}
+	}
+	return orient(writer.toVertexData(triangles.slice()), sideOrientation);
 }

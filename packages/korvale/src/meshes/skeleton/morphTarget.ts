@@ -101,10 +101,11 @@ export class MorphTarget {
 		return clone;
 	}
 
-	serialize(): PlainRecord {
+	/** `withShape` false leaves the arrays out, for those who store them apart. */
+	serialize(withShape = true): PlainRecord {
 		const record: PlainRecord = { name: this.name, id: this.id, uniqueId: this.uniqueId, influence: this.influence };
 		for (const { key } of morphKinds) {
-			const data = this[key];
+			const data = withShape ? this[key] : null;
 			if (data) {
 				record[key] = toPlainNumbers(data);
 			}

@@ -67,11 +67,11 @@ export class MorphTargetManager {
 	}
 
 	/** `id` is the unique id, by which mesh records name their manager. */
-	serialize(): PlainRecord {
+	serialize(withShapes = true): PlainRecord {
 		const record: PlainRecord = {
 			id: this.uniqueId,
 			uniqueId: this.uniqueId,
-			targets: this[inner].targets.map((target) => target.serialize()),
+			targets: this[inner].targets.map((target) => target.serialize(withShapes)),
 		};
 		if (this.metadata) {
 			record.metadata = CopyRecord(this.metadata);
