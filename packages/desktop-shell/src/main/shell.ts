@@ -207,7 +207,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	noteFocus(window: Window): void {
-		if (this.lastFocused !== window && !window.pretending) {
+		if (this.lastFocused !== window) {
 			this.lastFocused = window;
 			window.emit("focused");
 		}

@@ -17,7 +17,11 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 		"window.setTitle": ({ window }, title) => window.setTitle(title),
 		"window.setProgress": ({ window }, fraction) => window.setProgress(fraction),
 		"window.loaded": ({ window }) => window.emit("loaded"),
-		"window.focused": ({ window }) => shell.noteFocus(window),
+		"window.focused": ({ window }) => {
+			if (!window.pretending) {
+				shell.noteFocus(window);
+			}
+		},
 		"window.hidden": ({ window }) => window.keepFramesGoing(),
 		"window.openDevTools": ({ window }) => window.openDevTools(),
 		"window.accelerator": ({ window }, name) => shell.pressAccelerator(name, window),

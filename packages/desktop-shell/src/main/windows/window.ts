@@ -70,8 +70,14 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.secret = options.secret;
 		this.address = options.address;
 		this.title = options.title;
-		// A new document brings its own title.
-		this.on("loaded", () => this.title !== undefined && this.showTitle());
+		this.on("loaded", () => {
+			// Browsers ask before they close a page only when it has been used. To this one it counts as used.
+			void this.command("Runtime.evaluate", { expression: "0", userGesture: true });
+			// A new document brings its own title.
+			if (this.title !== undefined) {
+				this.showTitle();
+			}
+		});
 	}
 
 	async attach(target: Target): Promise<void> {
@@ -100,9 +106,12 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			this.page.end();
 			this.emit("crashed");
 		} else if (method === "Page.javascriptDialogOpening" && params.type === "beforeunload") {
-			// The system wants to close the window. It stays, and the question comes first.
-			void this.command("Page.handleJavaScriptDialog", { accept: this.mayClose });
-			void this.close();
+			// The system wants to close the window. Where there is a question, it stays until that is answered.
+			const accept = this.mayClose || !this.question;
+			void this.command("Page.handleJavaScriptDialog", { accept });
+			if (!accept) {
+				void this.close();
+			}
 		}
 	}
 
@@ -249,6 +258,11 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 		await this.command("Emulation.setFocusEmulationEnabled", { enabled: false });
 		this.pretending = false;
+		// It came back with the focus that it believed to have all along, so it tells nothing.
+		const state = await this.command<{ result: { value: boolean } }>("Runtime.evaluate", { expression: "document.hasFocus()" });
+		if (state?.result.value) {
+			this.options.onFocus(this);
+		}
 	}
 
 	async toggleMaximize(): Promise<void> {

@@ -1,0 +1,146 @@
+// Real windows on a display of their own: what only a window manager and a keyboard can show.
+import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
+import { findProgram } from "../services/find-program.ts";
+
+const programs = ["Xvfb", "openbox", "xdotool"];
+const { PATH, DISPLAY } = process.env;
+
+describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", () => {
+	const started: ChildProcess[] = [];
+	let shell: TestShell;
+	let first: TestWindow;
+	let second: TestWindow;
+
+	const input = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8" }).trim();
+	const isShown = (title: string) => spawnSync("xdotool", ["search", "--onlyvisible", "--name", `^${title}$`]).status === 0;
+	const activate = async (title: string) => {
+		await expect.poll(() => isShown(title)).toBe(true);
+		input("search", "--onlyvisible", "--name", `^${title}$`, "windowactivate", "--sync");
+	};
+	const press = (...keys: string[]) => input("key", "--delay", "30", ...keys);
+
+	beforeAll(async () => {
+		const server = spawn("Xvfb", ["-displayfd", "3", "-screen", "0", "1600x900x24"], { stdio: ["ignore", "ignore", "ignore", "pipe"] });
+		started.push(server);
+		const number = await new Promise<string>((resolve) => server.stdio[3]!.once("data", (data) => resolve(String(data).trim())));
+		process.env.DISPLAY = `:${number}`;
+		started.push(spawn("openbox", [], { stdio: "ignore" }));
+		shell = await openShell({ headless: false });
+		first = await shell.open({ title: "First", width: 700, height: 500 });
+		second = await shell.open({ title: "Second", width: 600, height: 400, centred: true });
+	}, 30_000);
+
+	afterAll(async () => {
+		await shell?.end();
+		for (const process of started) {
+			process.kill();
+		}
+		Object.assign(process.env, { PATH, DISPLAY });
+		if (DISPLAY === undefined) {
+			delete process.env.DISPLAY;
+		}
+	});
+
+	test("a window has the size and place that it was given", async () => {
+		await expect.poll(() => isShown("First") && isShown("Second")).toBe(true);
+		const size = await second.run(() => [outerWidth, outerHeight, screenX > 400, screenY > 150]);
+		expect(size).toEqual([600, 400, true, true]);
+		expect(await shell.shell.workArea()).toEqual({ width: 1600, height: 900 });
+	});
+
+	test("a hidden window loads, draws and appears when it is shown", async () => {
+		const hidden = await shell.open({ title: "Hidden", visible: false });
+		const frames = await hidden.run(async () => {
+			const start = performance.now();
+			for (let count = 0; ; count++) {
+				await new Promise(requestAnimationFrame);
+				if (performance.now() - start > 300) {
+					return count;
+				}
+			}
+		});
+		expect(frames).toBeGreaterThan(5);
+		expect(isShown("Hidden")).toBe(false);
+		await hidden.window.focus();
+		await expect.poll(() => isShown("Hidden")).toBe(true);
+		expect(shell.shell.focusedWindow()?.id).toBe(hidden.window.id);
+		await hidden.window.close();
+	});
+
+	test("the menu's keys reach the focused window and win over the browser's own", async () => {
+		const pressed: string[] = [];
+		const click = (label: string) => (window?: { id: number }) =>
+			pressed.push(`${label} in ${window?.id === first.window.id ? "First" : "Second"}`);
+		const keys = ["N", "T", "W", "S", "O", "R", "F", "Z"];
+		shell.shell.setMenu([
+			{ label: "File", submenu: keys.map((key) => ({ label: key, accelerator: `CommandOrControl+${key}`, click: click(key) })) },
+			{ label: "Copy", role: "copy", accelerator: "CommandOrControl+C" },
+		]);
+		const windows = shell.shell.windows().length;
+		await activate("First");
+		await expect.poll(() => shell.shell.focusedWindow()?.id).toBe(first.window.id);
+		press("ctrl+n", "ctrl+t", "ctrl+w", "ctrl+s", "ctrl+o", "ctrl+r", "ctrl+f");
+		await activate("Second");
+		// Keys that no item has must not reach the browser either.
+		press("ctrl+n", "ctrl+p", "ctrl+shift+n", "F5", "ctrl+h");
+		await expect.poll(() => pressed).toEqual(["N", "T", "W", "S", "O", "R", "F"].map((key) => `${key} in First`).concat("N in Second"));
+		expect(shell.shell.windows()).toHaveLength(windows);
+		expect(input("search", "--onlyvisible", "--class", "chromium").split("\n")).toHaveLength(windows);
+	});
+
+	test("editing keys belong to a focused text, and the page may refuse an item", async () => {
+		const pressed: string[] = [];
+		shell.shell.setMenu(["A", "Z", "V", "S"].map((key) => ({ accelerator: `CommandOrControl+${key}`, click: () => pressed.push(key) })));
+		await first.run(() => {
+			document.body.innerHTML = "<input id=text />";
+			const text = document.querySelector<HTMLInputElement>("#text")!;
+			text.focus();
+			// Ends the event's way without refusing it.
+			text.addEventListener("keydown", (event) => event.stopPropagation());
+		});
+		await activate("First");
+		input("type", "--delay", "20", "abc");
+		press("ctrl+a", "ctrl+c", "End", "ctrl+v", "ctrl+v", "ctrl+z", "ctrl+s");
+		await expect.poll(() => pressed).toEqual(["S"]);
+		expect(await first.run(() => document.querySelector<HTMLInputElement>("#text")!.value)).toBe("abcabc");
+		await first.run(() => {
+			document.querySelector<HTMLInputElement>("#text")!.blur();
+			document.addEventListener("keydown", (event) => event.key === "z" && event.preventDefault(), { once: false });
+		});
+		press("ctrl+z", "ctrl+a");
+		await expect.poll(() => pressed).toEqual(["S", "A"]);
+	});
+
+	test("however a window is closed, its question is asked first", async () => {
+		const bin = join(shell.folder, "bin");
+		mkdirSync(bin);
+		writeFileSync(join(bin, "zenity"), `#!/bin/sh\necho asked >> '${bin}/log'\n[ -e '${bin}/yes' ]\n`, { mode: 0o755 });
+		process.env.PATH = `${bin}${delimiter}${PATH}`;
+		let questions = 0;
+		const window = await shell.open({ title: "Guarded" });
+		window.window.onCloseRequest(async () => {
+			questions++;
+			return (await shell.shell.showMessageBox({ kind: "question", title: "Close", message: "Sure?", buttons: ["Yes", "No"] })) === 0;
+		});
+		await activate("Guarded");
+		press("alt+F4");
+		await expect.poll(() => questions).toBe(1);
+		await window.run(({ currentWindow }) => currentWindow.close());
+		await expect.poll(() => questions).toBe(2);
+		expect(await window.window.close()).toBe(false);
+		expect(await window.run(() => 1 + 1)).toBe(2);
+		// A reload is no closing.
+		const loaded = window.window.once("loaded");
+		await window.run(() => void setTimeout(() => location.reload()));
+		await loaded;
+		expect(questions).toBe(3);
+		writeFileSync(join(bin, "yes"), "");
+		await activate("Guarded");
+		press("alt+F4");
+		await expect.poll(() => window.window.closed).toBe(true);
+	});
+});
