@@ -1,4 +1,6 @@
 // Readers of foreign model files. Importing this package registers them all; to add one, copy the smallest (stl/) and
-// import it here.
+// export it here.
 
 export { gltfLoader } from "./gltf/gltfLoader.ts";
+export { objLoader } from "./obj/objLoader.ts";
+export { stlLoader } from "./stl/stlLoader.ts";
