@@ -48,7 +48,6 @@ export class Camera extends Node {
 	inertia = 0.9;
 	layerMask = 0x0fffffff;
 	viewport = new Viewport(0, 0, 1, 1);
-	upVector = new Vector3(0, 1, 0);
 	postProcesses: PlainRecord[] = [];
 
 	[inner]: CameraInner;

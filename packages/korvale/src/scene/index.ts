@@ -7,3 +7,6 @@ export * from "./objectLists.ts";
 export * from "./scene.ts";
 export * from "./services.ts";
 export * from "./transformNode.ts";
+export type { DefaultEnvironmentOptions, DefaultSkyboxOptions } from "./viewerHelpers.ts";
+
+import "./viewerHelpers.ts";

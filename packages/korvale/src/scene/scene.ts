@@ -80,9 +80,10 @@ export class Scene extends SceneLists {
 	particlesEnabled = true;
 	animationsEnabled = true;
 
-	pickOnPointerDown = true;
 	/** A tap brings along what lies under the pointer. */
 	pickOnPointerUp = true;
+	/** The scene picks nothing of its own at these moments; the switches are there for those who turn all three off. */
+	pickOnPointerDown = true;
 	pickOnPointerMove = true;
 	/** Where the pointer is, in page pixels from the top left corner of the picture. */
 	pointerX = 0;

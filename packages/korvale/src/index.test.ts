@@ -1,0 +1,12 @@
+import { expect, test, vi } from "vitest";
+
+const modules = import.meta.glob(["./**/*.ts", "!./**/*.test.ts", "!./**/*.page.ts", "!./draw/**"]);
+
+// A class can't extend one whose module is still loading, so import circles break only some of the ways in.
+test("any module may be loaded first, without a page", async () => {
+	expect(Object.keys(modules).length).toBeGreaterThan(50);
+	for (const [path, load] of Object.entries(modules)) {
+		vi.resetModules();
+		await expect(load(), path).resolves.toBeDefined();
+	}
+});

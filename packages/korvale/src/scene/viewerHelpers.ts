@@ -1,0 +1,149 @@
+// What viewers of single models start from: a camera that shows everything, light, and a place to stand on.
+
+import { ArcRotateCamera } from "../cameras/arcRotateCamera.ts";
+import { DirectionalLight } from "../lights/directionalLight.ts";
+import { HemisphericLight } from "../lights/hemisphericLight.ts";
+import { ShadowGenerator } from "../lights/shadowGenerator.ts";
+import { PBRMaterial } from "../materials/pbrMaterial.ts";
+import { Color3 } from "../maths/color.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import { MeshBuilder } from "../meshes/builders/meshBuilder.ts";
+import type { AbstractMesh, Mesh } from "../meshes/index.ts";
+import type { BaseTexture } from "../textures/index.ts";
+import type { Scene } from "./scene.ts";
+import { sceneServices } from "./services.ts";
+
+interface Extent {
+	center: Vector3;
+	/** Of a sphere round everything. */
+	radius: number;
+	bottom: number;
+}
+
+function isContent(mesh: AbstractMesh): boolean {
+	return mesh.getTotalVertices() > 0 && mesh.isEnabled() && !mesh.infiniteDistance;
+}
+
+/** The space that the scene's meshes take; a unit sphere when there are none. */
+function measureContent(scene: Scene): Extent {
+	const boxes = scene.meshes.filter(isContent).map((mesh) => mesh.getBoundingInfo().boundingBox);
+	if (boxes.length === 0) {
+		return { center: Vector3.Zero(), radius: 1, bottom: -1 };
+	}
+	const minimum = boxes.map((box) => box.minimumWorld).reduce(Vector3.Minimize);
+	const maximum = boxes.map((box) => box.maximumWorld).reduce(Vector3.Maximize);
+	return { center: Vector3.Lerp(minimum, maximum, 0.5), radius: Vector3.Distance(minimum, maximum) / 2 || 1, bottom: minimum.y };
+}
+
+function createDefaultCameraAndLight(scene: Scene): void {
+	const { center, radius } = measureContent(scene);
+	scene.activeCamera?.dispose();
+	const camera = new ArcRotateCamera("default camera", -Math.PI / 2, Math.PI / 2, 1, center, scene, false);
+	scene.activeCamera = camera;
+	// The narrower side of the picture decides.
+	const narrow = Math.atan(Math.tan(camera.fov / 2) * Math.min(1, scene.getEngine().getAspectRatio(camera)));
+	camera.radius = (radius / Math.sin(narrow)) * 1.05;
+	camera.lowerRadiusLimit = radius * 0.01;
+	camera.minZ = radius * 0.01;
+	camera.maxZ = radius * 1000;
+	camera.speed = radius;
+	camera.attachControl(true);
+	if (scene.lights.length === 0) {
+		new HemisphericLight("default light", Vector3.Up(), scene).groundColor = new Color3(0.4, 0.4, 0.4);
+	}
+}
+
+export interface DefaultEnvironmentOptions {
+	createSkybox?: boolean;
+	createGround?: boolean;
+	/** Lets content cast shadows on the ground. */
+	enableGroundShadow?: boolean;
+	color?: Color3;
+}
+
+/** A plain room round the content: a backdrop, and a ground that takes its shadows. */
+function createDefaultEnvironment(scene: Scene, options: DefaultEnvironmentOptions = {}) {
+	const { createSkybox = true, createGround = true, enableGroundShadow = true, color = new Color3(0.35, 0.38, 0.42) } = options;
+	const content = scene.meshes.filter(isContent);
+	const extent = measureContent(scene);
+	const skybox = createSkybox ? makeBackdrop(scene, extent, color) : null;
+	const ground = createGround ? makeGround(scene, extent, color) : null;
+	const sun = ground && enableGroundShadow ? makeSun(scene, extent, content) : null;
+	return {
+		skybox,
+		ground,
+		dispose() {
+			skybox?.dispose(false, true);
+			ground?.dispose(false, true);
+			sun?.dispose();
+		},
+	};
+}
+
+function makeBackdrop(scene: Scene, { radius }: Extent, color: Color3): Mesh {
+	const skybox = MeshBuilder.CreateBox("default backdrop", { size: radius * 100, sideOrientation: 1 }, scene);
+	const material = new PBRMaterial("default backdrop", scene);
+	material.unlit = true;
+	material.albedoColor = color;
+	skybox.material = material;
+	skybox.infiniteDistance = true;
+	skybox.isPickable = false;
+	return skybox;
+}
+
+function makeGround(scene: Scene, { center, radius, bottom }: Extent, color: Color3): Mesh {
+	const ground = MeshBuilder.CreateGround("default ground", { width: radius * 8, height: radius * 8, subdivisions: 1 }, scene);
+	const material = new PBRMaterial("default ground", scene);
+	material.metallic = 0;
+	material.roughness = 0.4;
+	material.albedoColor = color;
+	ground.material = material;
+	// Just below what stands on it, so that the two don't flicker.
+	ground.position.set(center.x, bottom - radius * 0.002, center.z);
+	ground.receiveShadows = true;
+	ground.isPickable = false;
+	return ground;
+}
+
+function makeSun(scene: Scene, { center, radius }: Extent, content: AbstractMesh[]): DirectionalLight {
+	const sun = new DirectionalLight("default sun", new Vector3(-0.4, -1, 0.5).normalize(), scene);
+	sun.position = center.subtract(sun.direction.scale(radius * 3));
+	const shadows = new ShadowGenerator(1024, sun);
+	shadows.usePercentageCloserFiltering = true;
+	for (const mesh of content) {
+		shadows.addShadowCaster(mesh, false);
+	}
+	return sun;
+}
+
+export interface DefaultSkyboxOptions {
+	size?: number;
+	/** From 0 (sharp) to 1. */
+	blur?: number;
+	/** Lights the scene with the same texture. */
+	setGlobalEnvironment?: boolean;
+}
+
+/** Shows an environment texture as the far background. */
+function createDefaultSkybox(scene: Scene, texture: BaseTexture, options: DefaultSkyboxOptions = {}): Mesh {
+	const { size = 10000, blur = 0, setGlobalEnvironment = true } = options;
+	const skybox = MeshBuilder.CreateBox("default skybox", { size, sideOrientation: 1 }, scene);
+	const material = new PBRMaterial("default skybox", scene);
+	const picture = texture.clone();
+	if (picture) {
+		picture.coordinatesMode = 5; // skybox: looked up along the view
+	}
+	material.reflectionTexture = picture;
+	material.microSurface = 1 - blur;
+	material.disableLighting = true;
+	material.backFaceCulling = false;
+	skybox.material = material;
+	skybox.infiniteDistance = true;
+	skybox.isPickable = false;
+	if (setGlobalEnvironment) {
+		scene.environmentTexture = texture;
+	}
+	return skybox;
+}
+
+Object.assign(sceneServices, { createDefaultCameraAndLight, createDefaultEnvironment, createDefaultSkybox });
