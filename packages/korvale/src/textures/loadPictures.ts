@@ -72,7 +72,7 @@ async function fillPicture(engine: Engine, picture: InternalTexture, options: Te
 		picture.isReady = true;
 		picture.version++;
 	} catch (error) {
-		const reason = error instanceof Error ? error.message : String(error);
+		const reason = (error instanceof Error ? error.message : String(error)).replace(/\.$/, "");
 		picture.error = reason.startsWith("Can't load") ? reason : `Can't show "${url?.slice(0, 200) ?? "a picture"}": ${reason}.`;
 	}
 	picture.onLoadedObservable.notify(picture);

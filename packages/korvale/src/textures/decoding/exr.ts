@@ -2,7 +2,7 @@ import type { RawPixels } from "./rawPixels.ts";
 
 /** Loads its reader on first use: few projects have such pictures. */
 export async function readExr(bytes: Uint8Array<ArrayBuffer>): Promise<RawPixels> {
-	const { default: parseExr } = await import("parse-exr");
+	const { default: parseExr } = await import("#exr");
 	const floatType = 1015;
 	const { width, height, data, format } = parseExr(bytes.slice().buffer, floatType);
 	const redFormat = 1028;

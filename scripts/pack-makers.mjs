@@ -1,0 +1,183 @@
+// `node scripts/pack-makers.mjs <out folder>`: packs the engine and its siblings as archives that projects install.
+//
+// They are on no registry, and must never be looked for there: whoever owned one of these names could put code into
+// every game. So the archives name each other only as optional peers, which no package manager fetches by itself.
+import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { buildSync } from "esbuild";
+import { create } from "tar";
+
+/** Other names of the packages, for projects: every path of one gives the main entry of the other. */
+const secondNames = {
+	"@korvale/core": "korvale",
+	"@korvale/gui": "korvale-gui",
+	"@korvale/loaders": "korvale-loaders",
+	"@korvale/materials": "korvale-materials",
+	"@korvale/post-processes": "korvale-post-process",
+	"@korvale/procedural-textures": "korvale-procedural-textures",
+	"@korvale/addons": "korvale-addons",
+};
+
+/** Packed into the archive, since package managers on Node.js 20 refuse them though they run there. */
+const packedIn = ["parse-exr"];
+
+const readJson = (path) => JSON.parse(readFileSync(path, "utf8"));
+const writeJson = (path, value) => writeFileSync(path, `${JSON.stringify(value, null, "\t")}\n`);
+
+/** Compiles all packages together, so that each sees the types of the others. */
+function compile(names, folder) {
+	const root = process.cwd();
+	writeJson(join(folder, "tsconfig.json"), {
+		extends: join(root, "tsconfig.json"),
+		compilerOptions: {
+			noEmit: false,
+			declaration: true,
+			rewriteRelativeImportExtensions: true,
+			rootDir: join(root, "packages"),
+			outDir: join(folder, "compiled"),
+			typeRoots: [join(root, "node_modules/@types")],
+		},
+		include: names.map((name) => join(root, "packages", name, "src")),
+		exclude: ["**/*.test.ts", "**/*.page.ts", "**/node_modules"],
+	});
+	try {
+		execFileSync(process.execPath, [join(root, "node_modules/typescript/bin/tsc"), "-p", folder], { stdio: "pipe" });
+	} catch (error) {
+		// Types that don't fit are the business of `npm run typecheck`; files were written all the same.
+		if (!existsSync(join(folder, "compiled"))) {
+			throw new Error(`The packages can't be compiled:\n${error.stdout}`, { cause: error });
+		}
+	}
+}
+
+/** "./src/x.ts" of the sources is "./dist/x.js" in the archive. */
+function toCompiled(entry) {
+	if (typeof entry !== "string") {
+		return Object.fromEntries(Object.entries(entry).map(([key, value]) => [key, toCompiled(value)]));
+	}
+	const [, path] = /^\.\/src\/(.*)\.tsx?$/.exec(entry) ?? [];
+	return path ? { types: `./dist/${path}.d.ts`, default: `./dist/${path}.js` } : entry;
+}
+
+const packedPath = (name) => (packedIn.includes(name) ? `./dist/packed/${name}.js` : name);
+
+function packIn(name, target) {
+	const legalComments = "inline";
+	const banner = { js: `/*! ${name}:\n${readFileSync(`node_modules/${name}/LICENSE.md`, "utf8").replaceAll("*/", "* /")}*/` };
+	buildSync({
+		entryPoints: [name],
+		bundle: true,
+		format: "esm",
+		outfile: join(target, packedPath(name)),
+		legalComments,
+		banner,
+		logLevel: "error",
+	});
+}
+
+function describe(source) {
+	const isOurs = (name) => name.startsWith("korvale");
+	const all = Object.entries(source.dependencies ?? {});
+	const peers = all.filter(([name]) => isOurs(name));
+	const exports = toCompiled(source.exports ?? { ".": "./src/index.ts" });
+	return {
+		name: source.name,
+		version: source.version,
+		description: source.description,
+		license: source.license,
+		type: "module",
+		main: exports["."]?.default,
+		types: exports["."]?.types,
+		bin: source.bin,
+		exports,
+		imports: source.imports && Object.fromEntries(Object.entries(source.imports).map(([key, name]) => [key, packedPath(name)])),
+		dependencies: Object.fromEntries(all.filter(([name]) => !isOurs(name) && !packedIn.includes(name))),
+		peerDependencies: Object.fromEntries(peers),
+		peerDependenciesMeta: Object.fromEntries(peers.map(([name]) => [name, { optional: true }])),
+	};
+}
+
+function layOutSecondName(name, target, version, license, folder) {
+	mkdirSync(folder, { recursive: true });
+	const entry = { types: "./index.d.ts", default: "./index.js" };
+	writeJson(join(folder, "package.json"), {
+		name,
+		version,
+		description: `Another name for ${target}`,
+		license,
+		type: "module",
+		main: "./index.js",
+		types: "./index.d.ts",
+		exports: { "./package.json": "./package.json", ".": entry, "./*": entry },
+		peerDependencies: { [target]: version },
+		peerDependenciesMeta: { [target]: { optional: true } },
+	});
+	for (const file of ["index.js", "index.d.ts"]) {
+		writeFileSync(join(folder, file), `export * from "${target}";\n`);
+	}
+}
+
+/** The same bytes from the same sources, whenever it runs. */
+async function pack(folder, file) {
+	const mtime = new Date("2000-01-01T00:00:00Z");
+	const files = readdirSync(folder).sort();
+	await create({ cwd: folder, file, prefix: "package", gzip: { level: 9 }, portable: true, mtime }, files);
+	return createHash("sha256").update(readFileSync(file)).digest("hex");
+}
+
+export async function packMakers(outFolder) {
+	const out = resolve(outFolder);
+	mkdirSync(out, { recursive: true });
+	const names = readdirSync("packages").filter((name) => name.startsWith("korvale") && existsSync(join("packages", name, "package.json")));
+	const folder = mkdtempSync(join(tmpdir(), "korvale-pack-"));
+	try {
+		compile(names, folder);
+		const laidOut = new Map();
+		for (const name of names) {
+			const source = readJson(join("packages", name, "package.json"));
+			const target = join(folder, "packages", name);
+			mkdirSync(target, { recursive: true });
+			writeJson(join(target, "package.json"), describe(source));
+			cpSync(join(folder, "compiled", name, "src"), join(target, "dist"), { recursive: true });
+			for (const dependency of packedIn.filter((dependency) => source.dependencies?.[dependency])) {
+				packIn(dependency, target);
+			}
+			if (existsSync("LICENSE")) {
+				cpSync("LICENSE", join(target, "LICENSE"));
+			}
+			laidOut.set(source.name, target);
+			for (const [second, first] of Object.entries(secondNames)) {
+				if (first === source.name) {
+					const thin = join(folder, "packages", second.replace("/", "-"));
+					layOutSecondName(second, first, source.version, source.license, thin);
+					laidOut.set(second, thin);
+				}
+			}
+		}
+		const digests = {};
+		for (const [name, packed] of [...laidOut].sort(([a], [b]) => a.localeCompare(b))) {
+			const { version } = readJson(join(packed, "package.json"));
+			// "@korvale/loaders" and "korvale-loaders" are two packages.
+			const file = `${name.replace("@korvale/", "alias-korvale-")}-${version}.tgz`;
+			digests[name] = { version, file, sha256: await pack(packed, join(out, file)) };
+		}
+		writeJson(join(out, "digests.json"), digests);
+		return digests;
+	} finally {
+		rmSync(folder, { recursive: true, force: true });
+	}
+}
+
+if (process.argv[1]?.endsWith("pack-makers.mjs")) {
+	const [out] = process.argv.slice(2);
+	if (!out) {
+		console.error("Say where to: node scripts/pack-makers.mjs <out folder>");
+		process.exit(1);
+	}
+	for (const [name, { file }] of Object.entries(await packMakers(out))) {
+		console.log(`${name} → ${join(out, file)}`);
+	}
+}

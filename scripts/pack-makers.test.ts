@@ -1,0 +1,36 @@
+import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { extract } from "tar";
+import { expect, test } from "vitest";
+
+test("a project can use the packed engine under all its names, and they are one", { timeout: 60000 }, async () => {
+	const folder = mkdtempSync(join(tmpdir(), "pack-test-"));
+	try {
+		execFileSync(process.execPath, ["scripts/pack-makers.mjs", join(folder, "archives")]);
+		const digests = JSON.parse(readFileSync(join(folder, "archives/digests.json"), "utf8"));
+		for (const [name, { file, sha256 }] of Object.entries<{ file: string; sha256: string }>(digests)) {
+			const archive = join(folder, "archives", file);
+			expect(createHash("sha256").update(readFileSync(archive)).digest("hex")).toBe(sha256);
+			const target = join(folder, "node_modules", name);
+			mkdirSync(target, { recursive: true });
+			await extract({ file: archive, cwd: target, strip: 1 });
+			const { dependencies = {} } = JSON.parse(readFileSync(join(target, "package.json"), "utf8"));
+			// Nothing of ours may ever be looked for on a registry.
+			expect(Object.keys(dependencies).filter((dependency) => dependency.includes("korvale"))).toEqual([]);
+		}
+		for (const dependency of ["three", "three-mesh-bvh", "meshoptimizer"]) {
+			symlinkSync(resolve("node_modules", dependency), join(folder, "node_modules", dependency));
+		}
+		writeFileSync(
+			join(folder, "game.mjs"),
+			`import { Scene } from "@korvale/core/scene"; import * as engine from "korvale"; import { gltfLoader } from "@korvale/loaders";
+			console.log(Scene === engine.Scene, engine.SceneLoader.GetPluginForExtension(".glb") === gltfLoader);`,
+		);
+		expect(execFileSync(process.execPath, [join(folder, "game.mjs")], { encoding: "utf8" })).toBe("true true\n");
+	} finally {
+		rmSync(folder, { recursive: true, force: true });
+	}
+});
