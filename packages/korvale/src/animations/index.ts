@@ -2,4 +2,14 @@ export * from "./animatable.ts";
 export * from "./animation.ts";
 export * from "./animationGroup.ts";
 export * from "./animatorAvatar.ts";
-export * from "./easing.ts";
+export {
+	BackEase,
+	BounceEase,
+	CircleEase,
+	CubicEase,
+	EasingFunction,
+	ElasticEase,
+	ExponentialEase,
+	QuadraticEase,
+	SineEase,
+} from "./easing.ts";

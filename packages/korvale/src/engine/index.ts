@@ -1,5 +1,5 @@
-export * from "./drawing.ts";
-export * from "./engine.ts";
-export * from "./nullEngine.ts";
-export * from "./performanceMonitor.ts";
-export * from "./textureLoading.ts";
+export type { Drawing } from "./drawing.ts";
+export { Engine, type EngineOptions, type EngineView } from "./engine.ts";
+export { NullEngine } from "./nullEngine.ts";
+export type { PerformanceMonitor } from "./performanceMonitor.ts";
+export type { TextureLoading } from "./textureLoading.ts";

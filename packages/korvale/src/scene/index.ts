@@ -1,12 +1,10 @@
-export * from "./assetContainer.ts";
-export * from "./frameStages.ts";
-export * from "./lastScene.ts";
-export * from "./node.ts";
-export * from "./nodeRecord.ts";
-export * from "./objectLists.ts";
-export * from "./scene.ts";
-export * from "./services.ts";
-export * from "./transformNode.ts";
+export { AssetContainer } from "./assetContainer.ts";
+export type { FrameStage, StageListener } from "./frameStages.ts";
+export { type AnimationRange, Node } from "./node.ts";
+export { ObjectLists } from "./objectLists.ts";
+export { Scene } from "./scene.ts";
+export type { MeshPredicate, TrianglePredicate } from "./services.ts";
+export { TransformNode } from "./transformNode.ts";
 export type { DefaultEnvironmentOptions, DefaultSkyboxOptions } from "./viewerHelpers.ts";
 
 import "./viewerHelpers.ts";

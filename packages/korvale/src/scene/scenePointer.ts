@@ -5,7 +5,7 @@ import type { Scene } from "./scene.ts";
 const tapSlip = 10;
 
 /** The position of a pointer event in page pixels of the picture, which may stand letterboxed in its element. */
-function readPosition(event: PointerEvent, element: HTMLElement, engine: Engine): { x: number; y: number } {
+export function readPointerPosition(event: PointerEvent, element: HTMLElement, engine: Engine): { x: number; y: number } {
 	const box = element.getBoundingClientRect();
 	const [x, y] = [event.clientX - box.left, event.clientY - box.top];
 	const level = engine.hardwareScalingLevel;
@@ -56,7 +56,7 @@ export class ScenePointer {
 	}
 
 	private readonly _move = (event: PointerEvent): void => {
-		const { x, y } = readPosition(event, this._element!, this._engine);
+		const { x, y } = readPointerPosition(event, this._element!, this._engine);
 		this._scene.pointerX = x;
 		this._scene.pointerY = y;
 	};
