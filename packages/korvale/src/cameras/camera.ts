@@ -21,6 +21,8 @@ interface CameraInner {
 	inputs: CameraInputsManager;
 	isAttached: boolean;
 	frustum: Frustum;
+	/** The values that `frustum` was made of. */
+	frustumSource: (number | null)[];
 	/** Version of the world matrix that observers know of. */
 	notifiedVersion: number;
 	onViewMatrixChanged: Observable<Camera>;
@@ -45,7 +47,7 @@ export class Camera extends Node {
 	orthoTop: number | null = null;
 	orthoBottom: number | null = null;
 	/** 0: stops at once. Near 1: glides for long. */
-	inertia = 0.9;
+	inertia = 0.75;
 	layerMask = 0x0fffffff;
 	viewport = new Viewport(0, 0, 1, 1);
 	postProcesses: PlainRecord[] = [];
@@ -59,6 +61,7 @@ export class Camera extends Node {
 			inputs: new CameraInputsManager(this),
 			isAttached: false,
 			frustum: new Frustum(),
+			frustumSource: [],
 			notifiedVersion: 0,
 			onViewMatrixChanged: new Observable(),
 		};
@@ -142,7 +145,22 @@ export class Camera extends Node {
 	}
 
 	isInFrustum(mesh: AbstractMesh): boolean {
-		return this[inner].frustum.update(this.getTransformationMatrix()).touchesMesh(mesh);
+		return this._getFrustum().touchesMesh(mesh);
+	}
+
+	/** Kept while nothing that it depends on has changed: statistics and picking ask it about every mesh. */
+	private _getFrustum(): Frustum {
+		const own = this[inner];
+		this.getWorldMatrix();
+		const { fov, minZ, maxZ, mode, orthoLeft, orthoRight, orthoTop, orthoBottom } = this;
+		const engine = this.getEngine();
+		const size = [engine.getAspectRatio(this), engine.getRenderWidth()];
+		const source = [this.worldVersion, fov, minZ, maxZ, mode, orthoLeft, orthoRight, orthoTop, orthoBottom, ...size];
+		if (source.some((value, index) => value !== own.frustumSource[index])) {
+			own.frustumSource = source;
+			own.frustum.update(this.getTransformationMatrix());
+		}
+		return own.frustum;
 	}
 
 	/** Millimetres, as on a real lens; `sensorSize` is the height of the film. */

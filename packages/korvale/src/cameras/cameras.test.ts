@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { NullEngine } from "../engine/nullEngine.ts";
 import { Vector3 } from "../maths/vector3.ts";
+import { Mesh, MeshBuilder } from "../meshes/index.ts";
 import { Scene } from "../scene/scene.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { ArcRotateCamera, Camera, FreeCamera } from "./index.ts";
@@ -144,6 +145,25 @@ test.each([
 	expect(clone.getWorldMatrix().equalsWithEpsilon(camera.getWorldMatrix(), 1e-9)).toBe(true);
 	expect(clone.uniqueId).not.toBe(camera.uniqueId);
 	expect(Camera.Parse({ type: "Unknown" }, scene)).toBeNull();
+});
+
+test("the frustum holds what the picture shows; an empty mesh counts as a point", () => {
+	const camera = new FreeCamera("camera", Vector3.Zero(), scene);
+	const box = MeshBuilder.CreateBox("box", { size: 2 }, scene);
+	const probe = new Mesh("probe", scene);
+	const see = (x: number, z: number) => {
+		for (const mesh of [box, probe]) {
+			mesh.position.set(x, 0, z);
+		}
+		return [camera.isInFrustum(box), camera.isInFrustum(probe)];
+	};
+	const edge = 20 * Math.tan(camera.fov / 2) * 2;
+	expect(see(0, 20)).toEqual([true, true]);
+	expect(see(edge + 0.5, 20)).toEqual([true, false]);
+	expect(see(edge + 2, 20)).toEqual([false, false]);
+	expect(see(0, -20)).toEqual([false, false]);
+	camera.rotation.y = Math.PI;
+	expect(see(0, -20)).toEqual([true, true]);
 });
 
 test("orthographic bounds may be left open", () => {

@@ -1,17 +1,12 @@
-import { Matrix } from "../maths/matrix.ts";
+import type { Matrix } from "../maths/matrix.ts";
 import type { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 
 /** What a camera sees: six planes, pointing inwards, four numbers each. */
 export class Frustum {
 	private readonly _planes = new Float64Array(24);
-	private readonly _source = new Matrix();
 
-	update(viewProjection: Matrix): this {
-		if (this._source.equals(viewProjection) && this._planes[3] !== 0) {
-			return this;
-		}
-		this._source.copyFrom(viewProjection);
+	update(viewProjection: Matrix): void {
 		const { m } = viewProjection;
 		for (let row = 0; row < 4; row++) {
 			const [x, y, z, w] = [m[row * 4]!, m[row * 4 + 1]!, m[row * 4 + 2]!, m[row * 4 + 3]!];
@@ -19,7 +14,6 @@ export class Frustum {
 				this._planes[plane * 4 + row] = value;
 			}
 		}
-		return this;
 	}
 
 	/** Whether any part of a box lies inside; now and then true for one that just misses a corner. */
