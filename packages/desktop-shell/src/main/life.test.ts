@@ -29,7 +29,7 @@ beforeAll(async () => {
 
 afterAll(() => {
 	rmSync(script, { force: true });
-	rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+	rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
 });
 
 interface Facts {
@@ -115,4 +115,5 @@ test("of many starts at once after a crash, exactly one runs", async () => {
 		main.kill("SIGTERM");
 	}
 	await Promise.all(starts.map(({ ended }) => ended));
+	await expect.poll(() => leftOvers(), { timeout: 5000 }).toEqual([]);
 }, 40_000);

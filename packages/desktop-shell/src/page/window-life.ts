@@ -14,7 +14,9 @@ export function reportWindowLife(): void {
 	if (document.hasFocus()) {
 		send("window.focused");
 	}
-	document.addEventListener("visibilitychange", () => document.hidden && send("window.hidden"));
+	const reportHidden = () => document.hidden && send("window.hidden");
+	reportHidden();
+	document.addEventListener("visibilitychange", reportHidden);
 	// What is dropped beside a drop target would replace the page.
 	for (const type of ["dragover", "drop"] as const) {
 		listen(type, (event) => event.preventDefault());

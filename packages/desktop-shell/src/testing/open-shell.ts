@@ -87,7 +87,7 @@ export async function openShell(options: Partial<ShellOptions> = {}): Promise<Te
 		},
 		async end() {
 			await shell.quit();
-			rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+			rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
 		},
 	};
 }

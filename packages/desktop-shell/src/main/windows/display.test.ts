@@ -81,6 +81,8 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 			{ label: "Copy", role: "copy", accelerator: "CommandOrControl+C" },
 		]);
 		const windows = shell.shell.windows().length;
+		const shown = () => input("search", "--onlyvisible", "--class", "chromium").split("\n").length;
+		await expect.poll(shown).toBe(windows);
 		await activate("First");
 		await expect.poll(() => shell.shell.focusedWindow()?.id).toBe(first.window.id);
 		press("ctrl+n", "ctrl+t", "ctrl+w", "ctrl+s", "ctrl+o", "ctrl+r", "ctrl+f");
@@ -89,7 +91,7 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 		press("ctrl+n", "ctrl+p", "ctrl+shift+n", "F5", "ctrl+h");
 		await expect.poll(() => pressed).toEqual(["N", "T", "W", "S", "O", "R", "F"].map((key) => `${key} in First`).concat("N in Second"));
 		expect(shell.shell.windows()).toHaveLength(windows);
-		expect(input("search", "--onlyvisible", "--class", "chromium").split("\n")).toHaveLength(windows);
+		expect(shown()).toBe(windows);
 	});
 
 	test("editing keys belong to a focused text, and the page may refuse an item", async () => {
@@ -120,24 +122,25 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 		mkdirSync(bin);
 		writeFileSync(join(bin, "zenity"), `#!/bin/sh\necho asked >> '${bin}/log'\n[ -e '${bin}/yes' ]\n`, { mode: 0o755 });
 		process.env.PATH = `${bin}${delimiter}${PATH}`;
-		let questions = 0;
+		let answers = 0;
 		const window = await shell.open({ title: "Guarded" });
 		window.window.onCloseRequest(async () => {
-			questions++;
-			return (await shell.shell.showMessageBox({ kind: "question", title: "Close", message: "Sure?", buttons: ["Yes", "No"] })) === 0;
+			const button = await shell.shell.showMessageBox({ kind: "question", title: "Close", message: "Sure?", buttons: ["Yes", "No"] });
+			answers++;
+			return button === 0;
 		});
 		await activate("Guarded");
 		press("alt+F4");
-		await expect.poll(() => questions).toBe(1);
+		await expect.poll(() => answers).toBe(1);
 		await window.run(({ currentWindow }) => currentWindow.close());
-		await expect.poll(() => questions).toBe(2);
+		await expect.poll(() => answers).toBe(2);
 		expect(await window.window.close()).toBe(false);
 		expect(await window.run(() => 1 + 1)).toBe(2);
 		// A reload is no closing.
 		const loaded = window.window.once("loaded");
 		await window.run(() => void setTimeout(() => location.reload()));
 		await loaded;
-		expect(questions).toBe(3);
+		expect(answers).toBe(3);
 		writeFileSync(join(bin, "yes"), "");
 		await activate("Guarded");
 		press("alt+F4");

@@ -223,7 +223,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	}
 
 	async show(): Promise<void> {
-		if ((await this.bounds()).windowState === "minimized") {
+		if (await this.isMinimized()) {
 			await this.restore();
 		}
 	}
@@ -246,17 +246,27 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		return this.setBounds({ windowState: "normal" });
 	}
 
+	private async isMinimized(): Promise<boolean> {
+		return (await this.bounds()).windowState === "minimized";
+	}
+
 	/** A minimized window gets no frames, and a video that is rendered there would stand still. */
 	async keepFramesGoing(): Promise<void> {
-		if (this.pretending || (await this.bounds()).windowState !== "minimized") {
+		if (this.pretending) {
 			return;
 		}
 		this.pretending = true;
-		await this.command("Emulation.setFocusEmulationEnabled", { enabled: true });
-		while (!this.closed && (await this.bounds()).windowState === "minimized") {
-			await setTimeout(200);
+		// The page knows of it a little before the window manager tells.
+		for (let waited = 0; waited < 1000 && !(await this.isMinimized()); waited += 50) {
+			await setTimeout(50);
 		}
-		await this.command("Emulation.setFocusEmulationEnabled", { enabled: false });
+		if (await this.isMinimized()) {
+			await this.command("Emulation.setFocusEmulationEnabled", { enabled: true });
+			while (await this.isMinimized()) {
+				await setTimeout(200);
+			}
+			await this.command("Emulation.setFocusEmulationEnabled", { enabled: false });
+		}
 		this.pretending = false;
 		// It came back with the focus that it believed to have all along, so it tells nothing.
 		const state = await this.command<{ result: { value: boolean } }>("Runtime.evaluate", { expression: "document.hasFocus()" });
