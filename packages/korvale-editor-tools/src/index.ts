@@ -1,1 +1,1 @@
-export {};
+export { getAnimationTypeForObject } from "./animation/animation-type.ts";

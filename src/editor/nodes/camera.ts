@@ -1,0 +1,183 @@
+import { FreeCamera, type PlainRecord, RegisterNodeType, type Scene, Vector3 } from "korvale";
+import { isDomTextInputFocused } from "../../tools/dom.ts";
+import { EditorFreeCameraPanInput } from "./pan-input.ts";
+
+/** Local-storage key of the user's own keys and pan speed. */
+const preferencesKey = "editor-camera-controls";
+
+/** A list of key codes for each direction, and the physical key that has it on a keyboard of the common layout. */
+const keyLists = {
+	keysUp: { code: 87, key: "KeyW" },
+	keysDown: { code: 83, key: "KeyS" },
+	keysLeft: { code: 65, key: "KeyA" },
+	keysRight: { code: 68, key: "KeyD" },
+	keysUpward: { code: 69, key: "KeyE" },
+	keysDownward: { code: 81, key: "KeyQ" },
+} as const;
+
+type KeyList = keyof typeof keyLists;
+const keyListNames = Object.keys(keyLists) as KeyList[];
+
+type Preferences = Partial<Record<KeyList, number[]> & { panSensitivityMultiplier: number }>;
+
+/** Which character each physical key types; not every browser tells. */
+interface KeyboardWithLayout {
+	keyboard?: { getLayoutMap(): Promise<Map<string, string>> };
+}
+
+/**
+ * The camera with which the user flies through the edited scene. It is a tool, not content: it is saved in the scene's
+ * settings and never exported. Shift slows it down; while Ctrl or Meta is held, keys and pointer belong to commands.
+ */
+export class EditorCamera extends FreeCamera {
+	// Defined without being enumerable: the animation prompt walks a camera's fields.
+	declare readonly _panInput: EditorFreeCameraPanInput;
+	/** The speed to go back to when Shift is released. */
+	declare _savedSpeed: number | null;
+	declare _isControlDown: boolean;
+	declare private readonly _listening: AbortController;
+
+	constructor(name: string, position: Vector3, scene: Scene, setActiveIfNone?: boolean) {
+		super(name, position, scene, setActiveIfNone);
+		const listening = new AbortController();
+		Object.defineProperties(this, {
+			_panInput: { value: new EditorFreeCameraPanInput() },
+			_savedSpeed: { value: null, writable: true },
+			_isControlDown: { value: false, writable: true },
+			_listening: { value: listening },
+		});
+		this._setDefaultKeys();
+		this.inputs.addMouseWheel();
+
+		// Scenes are also read where there is no window.
+		const { window } = globalThis;
+		window?.addEventListener("keydown", (event) => this._onKeyDown(event), { signal: listening.signal });
+		window?.addEventListener("keyup", (event) => this._onKeyUp(event), { signal: listening.signal });
+		// Keys released in another window are never heard of here.
+		window?.addEventListener("blur", () => this._releaseModifiers(), { signal: listening.signal });
+	}
+
+	override getClassName(): string {
+		return "EditorCamera";
+	}
+
+	get panSensitivityMultiplier(): number {
+		return this._panInput.panSensitivityMultiplier;
+	}
+
+	set panSensitivityMultiplier(value: number) {
+		this._panInput.panSensitivityMultiplier = value;
+	}
+
+	override attachControl(noPreventDefault?: boolean): void {
+		super.attachControl(noPreventDefault);
+		this._isControlDown = false;
+		this.inputs.add(this._panInput);
+	}
+
+	override detachControl(): void {
+		super.detachControl();
+		this._isControlDown = false;
+	}
+
+	/** Applies the keys and the pan speed that the user chose. */
+	configureFromPreferences(): void {
+		const preferences = readPreferences();
+		if (keyListNames.every((name) => preferences[name])) {
+			for (const name of keyListNames) {
+				this[name] = preferences[name]!;
+			}
+		} else {
+			this._setLayoutKeys();
+		}
+		this.panSensitivityMultiplier = preferences.panSensitivityMultiplier ?? this.panSensitivityMultiplier;
+	}
+
+	/** A save while Shift is held must not keep the slow speed. */
+	override serialize(record?: PlainRecord): PlainRecord {
+		const saved = super.serialize(record);
+		saved.speed = this._savedSpeed ?? this.speed;
+		return saved;
+	}
+
+	override dispose(doNotRecurse?: boolean, disposeMaterialAndTextures?: boolean): void {
+		super.dispose(doNotRecurse, disposeMaterialAndTextures);
+		this._listening.abort();
+	}
+
+	private _setDefaultKeys() {
+		for (const name of keyListNames) {
+			this[name] = [keyLists[name].code];
+		}
+	}
+
+	/** The keys in the places of W, A, S and D, whatever letters the user's keyboard has there. */
+	private _setLayoutKeys() {
+		this._setDefaultKeys();
+		(globalThis.navigator as KeyboardWithLayout | undefined)?.keyboard
+			?.getLayoutMap()
+			.then((layout) => {
+				for (const name of keyListNames) {
+					const character = layout.get(keyLists[name].key)?.toUpperCase();
+					if (character) {
+						this[name] = [character.charCodeAt(0)];
+					}
+				}
+			})
+			.catch(() => {}); // the common layout stays
+	}
+
+	private _onKeyDown(event: KeyboardEvent) {
+		if ((event.ctrlKey || event.metaKey) && this.isAttached && !this._isControlDown) {
+			this._isControlDown = true;
+			this.inputs.detachElement();
+		} else if (event.key === "Shift" && this._savedSpeed === null && !isDomTextInputFocused()) {
+			this._savedSpeed = this.speed;
+			this.speed *= 0.1;
+		}
+	}
+
+	private _onKeyUp(event: KeyboardEvent) {
+		if (!event.ctrlKey && !event.metaKey && this._isControlDown) {
+			this._resumeInputs();
+		} else if (event.key === "Shift") {
+			this._restoreSpeed();
+		}
+	}
+
+	private _releaseModifiers() {
+		this._resumeInputs();
+		this._restoreSpeed();
+	}
+
+	private _resumeInputs() {
+		if (this._isControlDown && this.isAttached) {
+			this._isControlDown = false;
+			this.inputs.attachElement();
+		}
+	}
+
+	private _restoreSpeed() {
+		if (this._savedSpeed !== null) {
+			this.speed = this._savedSpeed;
+			this._savedSpeed = null;
+		}
+	}
+}
+
+function readPreferences(): Preferences {
+	try {
+		const stored: unknown = JSON.parse(localStorage.getItem(preferencesKey) ?? "null");
+		return typeof stored === "object" && stored !== null ? stored : {};
+	} catch {
+		return {};
+	}
+}
+
+declare module "../../tools/guards/own-kinds.ts" {
+	interface OwnKinds {
+		EditorCamera: EditorCamera;
+	}
+}
+
+RegisterNodeType("EditorCamera", (name, scene) => new EditorCamera(name, Vector3.Zero(), scene));

@@ -1,0 +1,35 @@
+import { readFile, rename, rm, writeFile } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { parentPort } from "node:worker_threads";
+import type { FilesReplaceReply, FilesReplaceRequest } from "../../tools/assets/files-replace.ts";
+import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
+
+// Rewrites the paths of moved assets in its share of a project's files, each as a whole or not at all.
+
+async function rewrite(path: string, entries: FilesReplaceRequest["entries"]): Promise<void> {
+	const text = await readFile(path, "utf8");
+	const changed = replaceMovedPaths(text, entries);
+	if (changed === text) {
+		return;
+	}
+	const temporary = join(dirname(path), `.${basename(path).slice(0, 100)}.moved`);
+	try {
+		await writeFile(temporary, changed);
+		await rename(temporary, path);
+	} catch (error) {
+		await rm(temporary, { force: true });
+		throw error;
+	}
+}
+
+parentPort?.on("message", async ({ entries, allFiles }: FilesReplaceRequest) => {
+	const failures: FilesReplaceReply = [];
+	await Promise.all(
+		allFiles.map((path) =>
+			rewrite(path, entries).catch((error: Error) => {
+				failures.push({ path, message: error.message });
+			}),
+		),
+	);
+	parentPort!.postMessage(failures);
+});

@@ -1,0 +1,110 @@
+import { Mesh, MeshBuilder, type Node, type PlainRecord, type Scene } from "korvale";
+import type { Editor } from "../../editor/main.tsx";
+import { giveNewIds } from "./identity.ts";
+import { selectAddedNode } from "./select.ts";
+
+type Build = (name: string, options: PlainRecord, scene: Scene) => Mesh;
+
+/**
+ * A primitive is built from exactly the values that stand in its metadata, and the inspector builds it again from them
+ * after every edit. Sizes are in scene units.
+ */
+const primitives = {
+	box: {
+		name: "New Box",
+		build: MeshBuilder.CreateBox,
+		record: { type: "Box", width: 100, depth: 100, height: 100, sideOrientation: Mesh.FRONTSIDE },
+	},
+	plane: { name: "New Plane", build: MeshBuilder.CreatePlane, record: { type: "Plane", size: 100 } },
+	ground: {
+		name: "New Ground",
+		build: MeshBuilder.CreateGround,
+		record: {
+			type: "Ground",
+			width: 1024,
+			height: 1024,
+			subdivisions: 32,
+			heightMapTexturePath: null,
+			minHeight: 0,
+			maxHeight: 150,
+			smoothFactor: 0,
+			alphaFilter: 0,
+			colorFilter: [1, 1, 1],
+		},
+	},
+	sphere: {
+		name: "New Sphere",
+		build: MeshBuilder.CreateSphere,
+		record: { type: "Sphere", diameter: 100, segments: 32, sideOrientation: Mesh.FRONTSIDE },
+	},
+	capsule: {
+		name: "New Capsule",
+		build: MeshBuilder.CreateCapsule,
+		record: { type: "Capsule", radius: 50, height: 100, subdivisions: 32, topCapSubdivisions: 32, bottomCapSubdivisions: 32 },
+	},
+	cylinder: {
+		name: "New Cylinder",
+		build: MeshBuilder.CreateCylinder,
+		record: { type: "Cylinder", height: 100, diameterTop: 25, diameterBottom: 25, subdivisions: 32 },
+	},
+	torus: {
+		name: "New Torus",
+		build: MeshBuilder.CreateTorus,
+		record: { type: "Torus", diameter: 100, thickness: 25, tessellation: 32 },
+	},
+	torusKnot: {
+		name: "New Torus Knot",
+		build: MeshBuilder.CreateTorusKnot,
+		record: { type: "TorusKnot", radius: 100, tube: 40, radialSegments: 32, tubularSegments: 64 },
+	},
+	/** Seen from inside. */
+	skybox: {
+		name: "New SkyBox",
+		build: MeshBuilder.CreateBox,
+		record: { type: "Box", width: 10000, depth: 10000, height: 10000, sideOrientation: Mesh.BACKSIDE },
+	},
+} satisfies Record<string, { name: string; build: Build; record: PlainRecord }>;
+
+function addPrimitive(kind: keyof typeof primitives) {
+	const { name, build, record } = primitives[kind];
+	return (editor: Editor, parent?: Node): Mesh => {
+		const { type: _, ...options } = record;
+		const mesh = (build as Build)(name, options, editor.layout.preview.scene!);
+		mesh.metadata = structuredClone(record);
+		return configureAddedMesh(editor, mesh, parent);
+	};
+}
+
+export const addBoxMesh = addPrimitive("box");
+export const addPlaneMesh = addPrimitive("plane");
+export const addGroundMesh = addPrimitive("ground");
+export const addSphereMesh = addPrimitive("sphere");
+export const addCapsuleMesh = addPrimitive("capsule");
+export const addCylinderMesh = addPrimitive("cylinder");
+export const addTorusMesh = addPrimitive("torus");
+export const addTorusKnotMesh = addPrimitive("torusKnot");
+
+export function addSkyboxMesh(editor: Editor, parent?: Node): Mesh {
+	const skybox = addPrimitive("skybox")(editor, parent);
+	skybox.infiniteDistance = true;
+	return skybox;
+}
+
+export function addEmptyMesh(editor: Editor, parent?: Node): Mesh {
+	return configureAddedMesh(editor, new Mesh("New Empty Mesh", editor.layout.preview.scene!), parent);
+}
+
+/** What every mesh gets that joins the scene by a command: ids of its own, its parent, its place in all shadows. */
+export function configureAddedMesh(editor: Editor, mesh: Mesh, parent?: Node): Mesh {
+	mesh.receiveShadows = true;
+	giveNewIds(mesh);
+	mesh.parent = parent ?? null;
+	if (mesh.geometry) {
+		giveNewIds(mesh.geometry);
+		for (const light of mesh.getScene().lights) {
+			light.getShadowGenerator()?.getShadowMap()?.renderList?.push(mesh);
+		}
+	}
+	selectAddedNode(editor, mesh);
+	return mesh;
+}

@@ -1,0 +1,120 @@
+import { application, files, paths } from "desktop-shell/page";
+import type { Editor } from "../editor/main.tsx";
+import { replacePathsInFiles } from "../tools/assets/files-replace.ts";
+import type { AssetMove } from "../tools/assets/replace-paths.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
+import { splitArrayIntoChunks } from "../tools/tools.ts";
+
+// Where assets went that the user moved or renamed since the last save. Files of the project still name the old paths;
+// loaders translate them until a save rewrites the files.
+
+/** Old path in the project → the new one. Filled by the assets browser through `recordAssetMove`. */
+export const assetsCache: Record<string, { newRelativePath: string }> = Object.create(null);
+
+const cacheName = ".assets-cache.json";
+
+/** Files that name assets, in these folders of the project. */
+const folders = ["assets", "public/scene"];
+const patterns = ["**/*.{material,npss,korvale,ragdoll,gui}", "**/*.scene/**/*.json"];
+
+const getProjectFolder = () => (projectConfiguration.path ? paths.dirname(projectConfiguration.path) : null);
+
+/** Earlier moves that ended here go on to the new place: whoever looks up the first name finds the last. */
+export function recordAssetMove(oldPath: string, newRelativePath: string): void {
+	for (const [earlierPath, moved] of Object.entries(assetsCache)) {
+		if (moved.newRelativePath === oldPath) {
+			assetsCache[earlierPath] = { newRelativePath };
+		}
+	}
+	assetsCache[oldPath] = { newRelativePath };
+	// Back where it was: nothing has moved.
+	delete assetsCache[newRelativePath];
+}
+
+/** The present path of an asset that a file names. */
+export const getMovedPath = <T extends string | null | undefined>(path: T): T =>
+	((path && loadSavedAssetsCache()[path]?.newRelativePath) ?? path) as T;
+
+/** Holds the page while it reads: parsers can't wait. */
+export function loadSavedAssetsCache(): typeof assetsCache {
+	const folder = getProjectFolder();
+	if (folder && Object.keys(assetsCache).length === 0 && hasSavedCache !== folder) {
+		hasSavedCache = folder;
+		try {
+			const saved: typeof assetsCache = JSON.parse(files.readTextSync(paths.join(folder, "assets", cacheName)));
+			for (const [oldPath, moved] of Object.entries(saved)) {
+				if (typeof moved?.newRelativePath === "string") {
+					assetsCache[oldPath] = { newRelativePath: moved.newRelativePath };
+				}
+			}
+		} catch {
+			// Nothing has moved, or nobody can tell any more.
+		}
+	}
+	return assetsCache;
+}
+
+/** The project whose saved moves were read. Ten thousand textures must not ask for the file ten thousand times. */
+let hasSavedCache: string | null = null;
+
+export async function saveAssetsCache(): Promise<void> {
+	const folder = getProjectFolder();
+	if (!folder) {
+		return;
+	}
+	const path = paths.join(folder, "assets", cacheName);
+	if (Object.keys(assetsCache).length > 0) {
+		await files.write(path, JSON.stringify(assetsCache, null, "\t"));
+	} else {
+		await files.remove(path).catch(() => {}); // there was none
+	}
+}
+
+/** Another project opens in this window: its files know nothing of these moves. The old project keeps them on the disk. */
+export function forgetAssetsCache(): void {
+	hasSavedCache = null;
+	for (const oldPath of Object.keys(assetsCache)) {
+		delete assetsCache[oldPath];
+	}
+}
+
+/** Lets the project's files name the new paths. Moves that a file could not follow stay for the next save. */
+export async function applyAssetsCache(editor: Editor): Promise<boolean> {
+	const folder = getProjectFolder();
+	if (!folder) {
+		return true;
+	}
+	const moves = Object.entries(loadSavedAssetsCache());
+	if (moves.length === 0) {
+		return true;
+	}
+	let isComplete = true;
+	for (const name of folders) {
+		const failures = await applyDirectoryAssetsCache(paths.join(folder, name), moves);
+		for (const { path, message } of failures) {
+			isComplete = false;
+			editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);
+		}
+	}
+	if (isComplete) {
+		for (const [oldPath, moved] of moves) {
+			if (assetsCache[oldPath] === moved) {
+				delete assetsCache[oldPath];
+			}
+		}
+	}
+	await saveAssetsCache();
+	return isComplete;
+}
+
+export async function applyDirectoryAssetsCache(folder: string, entries: AssetMove[]) {
+	if (!(await files.exists(folder))) {
+		return [];
+	}
+	const allFiles = await files.glob(patterns, { cwd: folder, absolute: true, nodir: true });
+	const share = Math.max(1, Math.ceil(allFiles.length / Math.max(1, application.processors)));
+	const replies = await Promise.all(
+		splitArrayIntoChunks(allFiles, share).map((chunk) => replacePathsInFiles({ entries, allFiles: chunk })),
+	);
+	return replies.flat();
+}

@@ -1,0 +1,64 @@
+import { application } from "desktop-shell/page";
+import { createElement } from "react";
+import { toast } from "sonner";
+import type { Editor } from "../../editor/main.tsx";
+import type { ProjectFile } from "../save/project-file.ts";
+import { isPackageInstalled } from "./look-up.ts";
+import { commandLinePackage, provideMakersPackages, toolsPackage } from "./makers-packages.ts";
+import { LoadScenePrepareComponent } from "./notice.tsx";
+import { installDependencies, installKorvaleEditorCLI, installKorvaleEditorTools } from "./package-managers.ts";
+
+export interface CheckDependenciesOptions {
+	/** The project folder. */
+	directory: string;
+	/** The project file. */
+	path: string;
+	project: ProjectFile;
+	packageManager: string;
+}
+
+/** Installs what the project needs, with the engine of this editor. Play becomes available when everything is there. */
+export async function checkDependencies(editor: Editor, { directory, packageManager }: CheckDependenciesOptions): Promise<void> {
+	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
+	try {
+		const isReady = await install(editor, directory, packageManager);
+		if (isReady) {
+			editor.layout.preview.setState({ playEnabled: true });
+			toast.success("Dependencies successfully updated");
+		}
+	} catch (error) {
+		editor.layout.console.error(`Failed to install dependencies: ${error instanceof Error ? error.message : error}`);
+		toast.error("Dependencies could not be installed. See the console.");
+	} finally {
+		toast.dismiss(notice);
+	}
+}
+
+async function install(_editor: Editor, directory: string, packageManager: string): Promise<boolean> {
+	const unavailable = `Package manager "${packageManager}" is not available on your system.`;
+	const getSpecifier = await provideMakersPackages(directory, packageManager);
+
+	const installCode = await installDependencies(packageManager, directory);
+	if (installCode !== 0) {
+		toast.warning(`${unavailable} Dependencies will not be updated.`);
+	}
+
+	// The manifest names them already. Only a package manager that went its own way leaves something to do here.
+	const tools = getSpecifier(toolsPackage);
+	let toolsCode = 0;
+	if (tools && !(await isPackageInstalled(directory, toolsPackage, application.version))) {
+		toolsCode = await installKorvaleEditorTools(packageManager, directory, tools);
+		if (toolsCode !== 0) {
+			toast.warning(`${unavailable} Can't install "${toolsPackage}" package dependency.`);
+		}
+	}
+	const commandLine = getSpecifier(commandLinePackage);
+	if (commandLine && !(await isPackageInstalled(directory, commandLinePackage, application.version))) {
+		void installKorvaleEditorCLI(packageManager, directory, commandLine).then((code) => {
+			if (code !== 0) {
+				toast.warning(`${unavailable} Can't install "${commandLinePackage}" package dependency.`);
+			}
+		});
+	}
+	return installCode === 0 && toolsCode === 0;
+}

@@ -1,0 +1,115 @@
+import { digests, files, paths } from "desktop-shell/page";
+import { getPackageManager } from "./package-managers.ts";
+
+// The engine and its siblings are on no registry. Whoever registered one of their names there could put code into every
+// game, so projects take them from archives that the application carries and that lie in the project itself.
+
+export const toolsPackage = "korvale-editor-tools";
+export const commandLinePackage = "korvale-editor-cli";
+
+/** In the project, meant for version control: others build it without the editor. */
+const archiveFolder = "korvale-packages";
+
+interface Archive {
+	version: string;
+	file: string;
+	sha256: string;
+}
+
+type Archives = Record<string, Archive>;
+
+type Manifest = Record<string, unknown> & {
+	dependencies?: Record<string, string>;
+	devDependencies?: Record<string, string>;
+};
+
+/** The archives are built beside the pages of the application. */
+function getApplicationArchives(): string {
+	const page = decodeURIComponent(location.pathname).replace(/^\/(?=[a-z]:)/i, "");
+	return paths.join(paths.dirname(page), "../makers");
+}
+
+const getSpecifier = ({ file }: Archive) => `file:${archiveFolder}/${file}`;
+
+/** Links to sources beside the project, as those who develop the packages have them. */
+const isLocal = (specifier: string | undefined) => specifier !== undefined && /^(workspace|link|portal):/.test(specifier);
+
+/**
+ * Puts the archives into the project and lets its manifest name them, for itself and for whatever its other packages ask
+ * for. Run it before any installation. Answers what to install a single package from.
+ */
+export async function provideMakersPackages(
+	projectFolder: string,
+	packageManager: string,
+	source = getApplicationArchives(),
+): Promise<(name: string) => string | undefined> {
+	const archives = await files.readJson<Archives>(paths.join(source, "digests.json"));
+	await copyArchives(archives, source, paths.join(projectFolder, archiveFolder));
+	await pointManifest(projectFolder, packageManager, archives);
+	return (name) => (Object.hasOwn(archives, name) ? `${name}@${getSpecifier(archives[name]!)}` : undefined);
+}
+
+async function copyArchives(archives: Archives, source: string, target: string): Promise<void> {
+	await files.createFolder(target);
+	for (const { file, sha256 } of Object.values(archives)) {
+		const path = paths.join(target, file);
+		const present = await files.read(path).catch(() => null);
+		if (present && (await digests.sha256(present)) === sha256) {
+			continue;
+		}
+		const content = await files.read(paths.join(source, file));
+		if ((await digests.sha256(content)) !== sha256) {
+			throw new Error(`The application's archive "${file}" is damaged. Install the application again.`);
+		}
+		await files.write(path, content);
+	}
+	// Archives of other versions of the editor; nothing names them any more.
+	const wanted = new Set(Object.values(archives).map(({ file }) => file));
+	for (const { name, isFolder } of await files.list(target)) {
+		if (!isFolder && /^(alias-)?korvale[\w-]*-\d[\w.-]*\.tgz$/.test(name) && !wanted.has(name)) {
+			await files.remove(paths.join(target, name));
+		}
+	}
+}
+
+async function pointManifest(projectFolder: string, packageManager: string, archives: Archives): Promise<void> {
+	const path = paths.join(projectFolder, "package.json");
+	const text = (await files.exists(path)) ? await files.readText(path) : "{}";
+	const manifest: Manifest = JSON.parse(text);
+	pointDependencies(manifest, archives);
+	pointOverrides(manifest, packageManager, archives);
+
+	const indent = /^([ \t]+)"/m.exec(text)?.[1] ?? "\t";
+	const changed = JSON.stringify(manifest, null, indent) + (text.endsWith("\n") || text === "{}" ? "\n" : "");
+	if (changed !== text) {
+		await files.write(path, changed);
+	}
+}
+
+function pointDependencies(manifest: Manifest, archives: Archives) {
+	const dependencies = (manifest.dependencies ??= {});
+	const developmentDependencies = (manifest.devDependencies ??= {});
+	for (const [name, archive] of Object.entries(archives)) {
+		const list = name in developmentDependencies ? developmentDependencies : dependencies;
+		// The archives ask for each other only as companions, which nobody installs by himself.
+		const isWanted = name in list || name === "korvale" || name === toolsPackage;
+		if (isWanted && !isLocal(list[name])) {
+			list[name] = getSpecifier(archive);
+		}
+	}
+	if (Object.hasOwn(archives, commandLinePackage) && !(commandLinePackage in dependencies)) {
+		developmentDependencies[commandLinePackage] ??= getSpecifier(archives[commandLinePackage]!);
+	}
+}
+
+function pointOverrides(manifest: Manifest, packageManager: string, archives: Archives) {
+	let overrides: Record<string, unknown> = manifest;
+	for (const key of getPackageManager(packageManager).overridesPath) {
+		overrides = (overrides[key] ??= {}) as Record<string, unknown>; // objects, by the manifest's own rules
+	}
+	for (const [name, archive] of Object.entries(archives)) {
+		const isDirect = name in manifest.dependencies! || name in manifest.devDependencies!;
+		// npm wants to be told that both mean the same.
+		overrides[name] = isDirect && packageManager === "npm" ? `$${name}` : getSpecifier(archive);
+	}
+}

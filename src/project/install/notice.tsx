@@ -1,0 +1,11 @@
+import { GridSpinner } from "../../ui/spinner.tsx";
+
+/** The body of the notice that stands while packages are installed. */
+export function LoadScenePrepareComponent() {
+	return (
+		<div className="flex items-center gap-4">
+			<GridSpinner />
+			<span>Installing dependencies...</span>
+		</div>
+	);
+}

@@ -1,0 +1,62 @@
+import { execNodePty } from "../../tools/node-pty.ts";
+
+/** How a package manager is called. Names and paths are arguments of their own: no shell reads them. */
+interface PackageManager {
+	program: string;
+	install: string[];
+	add(specifier: string, isDevelopment: boolean): string[];
+	/** Where the manifest says which version of a package everybody gets. */
+	overridesPath: string[];
+}
+
+const packageManagers: Record<string, PackageManager> = {
+	npm: {
+		program: "npm",
+		install: ["i"],
+		add: (specifier, isDevelopment) => ["install", isDevelopment ? "--save-dev" : "--save", specifier],
+		overridesPath: ["overrides"],
+	},
+	pnpm: {
+		program: "pnpm",
+		install: ["i"],
+		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["-D"] : []), specifier],
+		overridesPath: ["pnpm", "overrides"],
+	},
+	bun: {
+		program: "bun",
+		install: ["i"],
+		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["--dev"] : []), specifier],
+		overridesPath: ["overrides"],
+	},
+	yarn: {
+		program: "yarn",
+		install: [],
+		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["-D"] : []), specifier],
+		overridesPath: ["resolutions"],
+	},
+};
+
+/** A name that nobody knows means yarn. */
+export const getPackageManager = (name: string): PackageManager =>
+	Object.hasOwn(packageManagers, name) ? packageManagers[name]! : packageManagers.yarn!;
+
+/** The exit code; a program that can't be started counts as failed. */
+async function run(name: string, args: string[], workingFolder: string): Promise<number> {
+	try {
+		const terminal = await execNodePty("", { file: getPackageManager(name).program, args, cwd: workingFolder });
+		return await terminal.wait();
+	} catch (error) {
+		console.error(error);
+		return -1;
+	}
+}
+
+export const installDependencies = (packageManager: string, workingFolder: string): Promise<number> =>
+	run(packageManager, getPackageManager(packageManager).install, workingFolder);
+
+/** `specifier` names an archive of the application, never a version on a registry. */
+export const installKorvaleEditorTools = (packageManager: string, workingFolder: string, specifier: string): Promise<number> =>
+	run(packageManager, getPackageManager(packageManager).add(specifier, false), workingFolder);
+
+export const installKorvaleEditorCLI = (packageManager: string, workingFolder: string, specifier: string): Promise<number> =>
+	run(packageManager, getPackageManager(packageManager).add(specifier, true), workingFolder);

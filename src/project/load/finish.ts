@@ -1,0 +1,109 @@
+import type { Node, PlainRecord, Scene } from "korvale";
+import type { Editor } from "../../editor/main.tsx";
+import { isAbstractMesh, isCollisionMesh } from "../../tools/guards/nodes.ts";
+import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/texture.ts";
+import { rememberMissingElements, rememberMissingReference } from "../missing-references.ts";
+import { isMergedDecalFile, type SceneSubfolder, sceneSubfolders } from "../scene-folder.ts";
+import type { SceneReaderOptions } from "./options.ts";
+
+// What can only be done when all kinds of objects are there.
+
+/** Puts every node under its parent. Parents that could not be read are remembered, so that their children find back. */
+export function resolveParents(editor: Editor, scene: Scene, { waitingParents, unread }: SceneReaderOptions): void {
+	const nodes = new Map<number, Node>();
+	for (const node of [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras]) {
+		if (!nodes.has(node.uniqueId)) {
+			nodes.set(node.uniqueId, node);
+		}
+	}
+	for (const [node, parentId] of waitingParents) {
+		const parent = nodes.get(parentId);
+		if (parent) {
+			try {
+				node.parent = parent;
+			} catch (error) {
+				editor.layout.console.error(`"${node.name}" has no place in the scene: ${error instanceof Error ? error.message : error}`);
+			}
+		} else if (unread.size > 0) {
+			rememberMissingReference(node, (record) => {
+				if (!node.parent) {
+					record.metadata = { ...record.metadata, parentId };
+				}
+			});
+		}
+	}
+}
+
+/** Gives the lights that the viewport draws all at once to their container, and the container its settings. */
+export function fillClusteredLights(editor: Editor, scene: Scene, settings: PlainRecord | undefined): void {
+	const container = editor.layout.preview.clusteredLightContainer;
+	if (!container || !settings) {
+		return;
+	}
+	for (const id of settings.lights ?? []) {
+		const light = scene.getLightById(id);
+		if (light) {
+			container.addLight(light);
+		}
+	}
+	const held = new Set(container.lights.map((light) => light.id));
+	rememberMissingElements<string>(
+		container,
+		settings.lights,
+		(id) => held.has(id),
+		(record) => record.lights,
+	);
+	for (const name of ["horizontalTiles", "verticalTiles", "depthSlices", "maxRange"] as const) {
+		container[name] = settings[name] ?? container[name];
+	}
+}
+
+/** Textures are known by their paths in the project, whichever file their picture came from. */
+export function nameTextures(scene: Scene): void {
+	for (const texture of scene.textures) {
+		if (isTexture(texture) || isCubeTexture(texture) || isHDRCubeTexture(texture)) {
+			texture.url = texture.name;
+		}
+	}
+}
+
+/** Deformed meshes are larger than their geometry says. */
+export function refreshBounds(scene: Scene): void {
+	for (const mesh of scene.meshes) {
+		if (isAbstractMesh(mesh) || isCollisionMesh(mesh)) {
+			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
+		}
+	}
+}
+
+/** Tells the saves to come which files are theirs, and which they leave alone. */
+export function rememberFiles(scene: Scene, listings: Record<SceneSubfolder, string[]>, options: SceneReaderOptions): void {
+	keepUnreadFiles(scene, listings, options);
+	for (const name of options.claimed) {
+		options.files.own.add(name);
+	}
+}
+
+/**
+ * Decides which files the saves to come leave alone. While something could not be read, nobody can tell to whom the
+ * files belong that no object claims, so all of them stay.
+ */
+function keepUnreadFiles(scene: Scene, listings: Record<SceneSubfolder, string[]>, { unread, claimed, files }: SceneReaderOptions): void {
+	if (unread.size === 0) {
+		return;
+	}
+	const usedSkeletons = new Set(scene.meshes.map((mesh) => mesh.skeleton));
+	for (const skeleton of scene.skeletons) {
+		if (!usedSkeletons.has(skeleton)) {
+			claimed.delete(`skeletons/${skeleton.id}.json`);
+		}
+	}
+	for (const folder of sceneSubfolders) {
+		for (const entry of listings[folder]) {
+			const name = `${folder}/${entry}`;
+			if (!claimed.has(name) && !isMergedDecalFile(name)) {
+				files.kept.add(name);
+			}
+		}
+	}
+}

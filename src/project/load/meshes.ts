@@ -1,0 +1,250 @@
+import { paths } from "desktop-shell/page";
+import { Geometry, Material, Matrix, Mesh, type PlainRecord, type Scene } from "korvale";
+import type { Editor } from "../../editor/main.tsx";
+import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
+import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
+import { readBinaryGeometry } from "../binary-geometry.ts";
+import { rememberMissingReference } from "../missing-references.ts";
+import type { SceneSubfolder } from "../scene-folder.ts";
+import { UnreadMaterial } from "../unread-material.ts";
+import { awaitParent, getRootUrl, reportFailedFile, type SceneReader, type SceneReaderOptions } from "./options.ts";
+import { readFiles } from "./read-files.ts";
+import { isVisibleName, parseRecord } from "./read-objects.ts";
+import { SceneMark } from "./scene-mark.ts";
+
+/** How many mesh files are in memory at once with their geometry. */
+const filesAtOnce = 400;
+
+/** A file of "meshes" or "lods", on its way to become a mesh. */
+interface MeshFile {
+	folder: SceneSubfolder;
+	entry: string;
+	record: PlainRecord;
+	levels: MeshFile[];
+}
+
+interface LoadedGeometry {
+	geometry: Geometry;
+	/** Those of the mesh that was saved with it; meshes that share the geometry have the same. */
+	subMeshes?: PlainRecord[];
+}
+
+/** Reads meshes with their materials, geometry, instances and levels of detail. What several files share is made once. */
+export const loadMeshes: SceneReader = async (editor, names, scene, options) => {
+	const entries = names.filter(isVisibleName);
+	const importer = new MeshImporter(editor, scene, options);
+	for (let start = 0; start < entries.length; start += filesAtOnce) {
+		const masters = await importer.readRecords("meshes", entries.slice(start, start + filesAtOnce));
+		const levelNames = masters.flatMap((file) => file.record.lods ?? []);
+		const levels = new Map((await importer.readRecords("lods", levelNames)).map((file) => [file.entry, file]));
+		for (const master of masters) {
+			master.levels = (master.record.lods ?? []).flatMap((name: string) => levels.get(name) ?? []);
+		}
+		await importer.readGeometries(masters.flatMap((master) => [master, ...master.levels]));
+		for (const master of masters) {
+			importer.importFile(master);
+			await options.breath.take();
+		}
+	}
+};
+
+class MeshImporter {
+	private readonly _materials = new Map<number, Material>();
+	private readonly _geometries = new Map<string, LoadedGeometry>();
+	/** Contents of the geometry files of the present meshes. */
+	private _geometryFiles = new Map<string, Uint8Array | Error>();
+
+	constructor(
+		private readonly _editor: Editor,
+		private readonly _scene: Scene,
+		private readonly _options: SceneReaderOptions,
+	) {}
+
+	async readRecords(folder: SceneSubfolder, entries: string[]): Promise<MeshFile[]> {
+		const found: MeshFile[] = [];
+		let index = 0;
+		for await (const { content } of readFiles(entries.map((entry) => paths.join(this._options.scenePath, folder, entry)))) {
+			const entry = entries[index++]!;
+			try {
+				found.push({ folder, entry, record: parseRecord(`${folder}/${entry}`, content, this._options), levels: [] });
+			} catch (error) {
+				this._fail(`${folder}/${entry}`, error);
+			}
+			await this._options.breath.take();
+		}
+		return found;
+	}
+
+	/** Each file once, however many meshes share it. */
+	async readGeometries(meshFiles: MeshFile[]): Promise<void> {
+		const entries = meshFiles.flatMap(({ record }) => record.meshes ?? []);
+		const missing = entries.filter((entry: PlainRecord) => entry.delayLoadingFile && !this._geometries.has(entry.geometryId));
+		const names = [...new Set(missing.map((entry: PlainRecord) => getGeometryName(entry)))];
+		this._geometryFiles = new Map();
+		let index = 0;
+		for await (const { content } of readFiles(names.map((name) => paths.join(this._options.scenePath, name)))) {
+			this._geometryFiles.set(names[index++]!, content);
+		}
+	}
+
+	importFile(file: MeshFile): void {
+		if (file.record.type === "GaussianSplattingMesh") {
+			this._options.unread.add(getFileName(file));
+			return;
+		}
+		const master = this._tryImport(file);
+		const read = new Set(file.levels.map((level) => level.entry));
+		const unread = (file.record.lods ?? []).filter((name: string) => !read.has(name));
+		if (master && unread.length > 0) {
+			this._options.files.unreadLevels.set(master, unread);
+		}
+		for (const level of file.levels) {
+			const mesh = this._tryImport(level);
+			const { masterMeshId, distanceOrScreenCoverage } = level.record;
+			if (mesh && master?.id === masterMeshId && distanceOrScreenCoverage !== undefined) {
+				mesh.material = master!.material;
+				master!.addLODLevel(distanceOrScreenCoverage, mesh);
+			}
+		}
+	}
+
+	private _tryImport(file: MeshFile): Mesh | undefined {
+		const mark = new SceneMark(this._scene);
+		try {
+			const mesh = this._importMeshes(file.record);
+			this._claim(file);
+			this._options.progress.step(this._options.progressStep);
+			return mesh;
+		} catch (error) {
+			mark.disposeNewer();
+			this._fail(getFileName(file), error);
+			return undefined;
+		}
+	}
+
+	private _importMeshes(file: PlainRecord): Mesh {
+		if (!file.meshes?.length) {
+			throw new Error("it holds no mesh");
+		}
+		this._importMaterials(file);
+		return file.meshes.map((entry: PlainRecord) => this._importMesh(file, entry))[0];
+	}
+
+	private _importMesh(file: PlainRecord, entry: PlainRecord): Mesh {
+		const { _scene: scene, _options: options } = this;
+		// Levels of detail have files of their own; only distances from which nothing is drawn stand in the record alone.
+		const { delayLoadingFile, _binaryInfo, lodMeshIds, lodDistances, lodCoverages, ...record } = entry;
+		if (entry.geometryId) {
+			// The engine finds the geometry by the record's id, and gives the mesh these parts.
+			const { subMeshes } = this._importGeometry(file, entry);
+			record.subMeshes = entry.subMeshes ?? subMeshes;
+		}
+		let mesh = Mesh.Parse(record, scene, getRootUrl(options));
+		if (file.basePoseMatrix) {
+			mesh.updatePoseMatrix(Matrix.FromArray(file.basePoseMatrix));
+		}
+		if (file.isCollisionMesh) {
+			const source = mesh;
+			mesh = CollisionMesh.CreateFromSourceMesh(source, file.collisionMeshType);
+			source.dispose(true, false);
+		}
+		const culledFrom: number[] = (lodDistances ?? []).slice(0, (lodDistances?.length ?? 0) - (lodMeshIds?.length ?? 0));
+		for (const distance of culledFrom) {
+			mesh.addLODLevel(distance, null);
+		}
+
+		awaitParent(mesh, entry.metadata?.parentId, options);
+		for (const [index, instance] of mesh.instances.entries()) {
+			awaitParent(instance, entry.instances?.[index]?.metadata?.parentId, options);
+			options.loadResult.meshes.push(instance);
+		}
+		options.loadResult.meshes.push(mesh);
+		this._rememberMissing(mesh, entry);
+		return mesh;
+	}
+
+	/** Files name their materials by number; the first file that brings one makes it. */
+	private _importMaterials(file: PlainRecord) {
+		for (const record of [...(file.materials ?? []), ...(file.multiMaterials ?? [])] as PlainRecord[]) {
+			if (record.uniqueId !== undefined && this._materials.has(record.uniqueId)) {
+				continue;
+			}
+			const material = Material.Parse(record, this._scene, getRootUrl(this._options)) ?? new UnreadMaterial(record, this._scene);
+			configureSimultaneousLightsForMaterial(material);
+			this._materials.set(record.uniqueId, material);
+		}
+	}
+
+	private _importGeometry(file: PlainRecord, entry: PlainRecord): LoadedGeometry {
+		const id: string = entry.geometryId;
+		const known = this._geometries.get(id);
+		if (known && !known.geometry.isDisposed()) {
+			return known;
+		}
+		const loaded = entry.delayLoadingFile ? this._readGeometry(entry) : this._createGeometry(entry, findInlineGeometry(file, id));
+		this._geometries.set(id, loaded);
+		return loaded;
+	}
+
+	private _readGeometry(entry: PlainRecord): LoadedGeometry {
+		const name = getGeometryName(entry);
+		const content = this._geometryFiles.get(name);
+		if (!content || content instanceof Error) {
+			throw content ?? new Error(`${name} was not read`);
+		}
+		const { subMeshes, ...arrays } = readBinaryGeometry(entry, content);
+		const loaded = { ...this._createGeometry(entry, arrays), subMeshes };
+		this._options.files.data.set(loaded.geometry, { name, version: loaded.geometry.version, subMeshes: JSON.stringify(subMeshes ?? []) });
+		return loaded;
+	}
+
+	private _createGeometry(entry: PlainRecord, arrays: PlainRecord): LoadedGeometry {
+		const geometry = Geometry.Parse({ ...arrays, id: entry.geometryId, uniqueId: entry.geometryUniqueId }, this._scene);
+		if (!geometry) {
+			throw new Error("its geometry has no vertices");
+		}
+		return { geometry };
+	}
+
+	/** A skeleton or morph targets that could not be read: the mesh must find them again once they are mended. */
+	private _rememberMissing(mesh: Mesh, entry: PlainRecord) {
+		if (entry.skeletonId && !mesh.skeleton) {
+			rememberMissingReference(mesh, (record) => {
+				record.skeletonId ??= entry.skeletonId;
+			});
+		}
+		if (entry.morphTargetManagerId) {
+			rememberMissingReference(mesh, (record) => {
+				record.morphTargetManagerId ??= entry.morphTargetManagerId;
+			});
+		}
+	}
+
+	/** Only now: the geometry of a mesh that could not be built must not be taken for used. */
+	private _claim(file: MeshFile) {
+		this._options.claimed.add(getFileName(file));
+		for (const entry of file.record.meshes as PlainRecord[]) {
+			if (entry.delayLoadingFile) {
+				this._options.claimed.add(getGeometryName(entry));
+			}
+		}
+	}
+
+	private _fail(name: string, error: unknown) {
+		reportFailedFile(this._editor, "mesh", name, error, this._options);
+		this._options.progress.step(this._options.progressStep);
+	}
+}
+
+const getFileName = ({ folder, entry }: MeshFile) => `${folder}/${entry}`;
+
+function findInlineGeometry(file: PlainRecord, id: string): PlainRecord {
+	const found = file.geometries?.vertexData?.find((geometry: PlainRecord) => geometry.id === id);
+	if (!found) {
+		throw new Error(`its geometry "${id}" is missing`);
+	}
+	return found;
+}
+
+/** Looked up in the folder being read, so that a scene folder that was moved or copied still has its geometry. */
+const getGeometryName = (entry: PlainRecord) => `geometries/${paths.basename(entry.delayLoadingFile)}`;

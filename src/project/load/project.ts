@@ -1,0 +1,80 @@
+import { files, paths } from "desktop-shell/page";
+import { toast } from "sonner";
+import type { Editor } from "../../editor/main.tsx";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
+import { type CheckDependenciesOptions, checkDependencies } from "../install/check-dependencies.ts";
+import type { ProjectFile } from "../save/project-file.ts";
+import { loadScene } from "./scene.ts";
+import { askForTrust } from "./trust.ts";
+
+/** Turns the project file into the window's settings and shows the scene that was open last. Packages come beside it. */
+export async function loadProject(editor: Editor, path: string): Promise<void> {
+	const directory = paths.dirname(path);
+	const project = await readProjectFile(path);
+	const packageManager = (project.packageManager ?? "yarn") as NonNullable<Editor["state"]["packageManager"]>; // any other text means yarn
+	const { lastOpenedScene } = project;
+	const scenePath = lastOpenedScene ? paths.join(directory, lastOpenedScene) : null;
+
+	await new Promise<void>((resolve) =>
+		editor.setState(
+			{
+				packageManager,
+				projectPath: path,
+				plugins: project.plugins.map(({ nameOrPath }) => nameOrPath),
+				lastOpenedScenePath: scenePath,
+				compressedTextureSoftware: project.compressedTextureSoftware === "Khronos KTX-Software" ? "Khronos KTX-Software" : "PVRTexTool",
+				compressedTexturesEnabled: project.compressedTexturesEnabled ?? false,
+				compressedTexturesEnabledInPreview: project.compressedTexturesEnabledInPreview ?? false,
+				compressedEtc2Enabled: project.compressedEtc2Enabled ?? false,
+				compressedPvrtcEnabled: project.compressedPvrtcEnabled ?? false,
+				compressedTextureQuality: project.compressedTextureQuality ?? "very-fast",
+			},
+			resolve,
+		),
+	);
+	editor.layout.forceUpdate();
+	editor.layout.preview?.updateGizmoSnapPreferences(roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap }));
+	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
+
+	// The scene needs none of this, and neither waits for the other.
+	void prepareToRun(editor, { directory, path, project, packageManager });
+
+	if (scenePath) {
+		await showLastScene(editor, directory, scenePath, lastOpenedScene!);
+	}
+}
+
+/** Whatever runs programs of the project waits for the user's trust. */
+async function prepareToRun(editor: Editor, options: CheckDependenciesOptions) {
+	if ((await askForTrust(options.directory)) && editor.state.projectPath === options.path) {
+		await checkDependencies(editor, options);
+	}
+}
+
+async function readProjectFile(path: string): Promise<ProjectFile> {
+	const content = await files.readJson<Partial<ProjectFile> | null>(path);
+	if (typeof content !== "object" || content === null || Array.isArray(content)) {
+		throw new Error(`${path} is not a project file.`);
+	}
+	const plugins = Array.isArray(content.plugins) ? content.plugins : [];
+	return { ...content, plugins: plugins.filter((plugin) => typeof plugin?.nameOrPath === "string") };
+}
+
+async function showLastScene(editor: Editor, directory: string, scenePath: string, storedPath: string) {
+	const { console, graph, inspector, preview } = editor.layout;
+	if (!(await files.exists(scenePath))) {
+		const message = `Scene "${storedPath}" does not exist.`;
+		toast.error(message);
+		console.error(message);
+		return;
+	}
+	try {
+		await loadScene(editor, directory, scenePath);
+	} catch {
+		return; // the loader has told the user
+	}
+	const { scene } = preview;
+	scene?.onAfterRenderObservable.addOnce(() => void graph.refresh());
+	inspector.setEditedObject(scene ?? null);
+}

@@ -1,0 +1,185 @@
+import { files, paths } from "desktop-shell/page";
+import { type PlainRecord, type Scene, SceneLoader } from "korvale";
+import { toast } from "sonner";
+import type { Editor } from "../../editor/main.tsx";
+import { Breath } from "../../tools/breath.ts";
+import { updateAllLights } from "../../tools/light/shadows.ts";
+import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
+import { loadSavedAssetsCache } from "../assets-cache.ts";
+import { finishInterruptedTransaction } from "../folder-transaction.ts";
+import { getSceneFiles } from "../scene-files.ts";
+import { checkScenePath, getRelativeScenePath, type SceneSubfolder, sceneSubfolders } from "../scene-folder.ts";
+import { loadAnimationGroups, parseAnimationGroup } from "./animation-groups.ts";
+import { createNewSceneDefaultNodes } from "./default-nodes.ts";
+import { fillClusteredLights, nameTextures, refreshBounds, rememberFiles, resolveParents } from "./finish.ts";
+import { loadMeshes } from "./meshes.ts";
+import { loadMorphTargetManagers } from "./morph-targets.ts";
+import { loadCameras, loadLights, loadSkeletons, loadTransformNodes } from "./nodes.ts";
+import { reportFailedFile, type SceneReader, type SceneReaderOptions } from "./options.ts";
+import { showLoadSceneProgressDialog } from "./progress.ts";
+import { isVisibleName, parseRecord } from "./read-objects.ts";
+import { createSceneLoadResult, type SceneLoadResult } from "./result.ts";
+import { applySceneSettings } from "./settings.ts";
+import { loadShadowGenerators } from "./shadow-generators.ts";
+import { registerTextureParser } from "./texture-parser.ts";
+
+/** In this order: each kind refers to those before it. */
+const readers: [folder: SceneSubfolder, read: SceneReader][] = [
+	["nodes", loadTransformNodes],
+	["skeletons", loadSkeletons],
+	["meshes", loadMeshes],
+	["morphTargetManagers", loadMorphTargetManagers],
+	["lights", loadLights],
+	["cameras", loadCameras],
+	["shadowGenerators", loadShadowGenerators],
+	["animationGroups", loadAnimationGroups],
+];
+
+/** Kinds that have no classes yet. Their files stay as they are, through every load and save. */
+const unknownKinds: SceneSubfolder[] = [
+	"sceneLinks",
+	"gui",
+	"soundNodes",
+	"particleSystems",
+	"nodeParticleSystemSets",
+	"sprite-maps",
+	"sprite-managers",
+	"splats",
+];
+
+/** Folders that hold data of others' files. */
+const dataFolders: SceneSubfolder[] = ["geometries", "morphTargets", "splats"];
+
+/** Another scene took the place of the one being loaded. */
+class SceneClosedError extends Error {}
+
+class LoadBreath extends Breath {
+	constructor(private readonly _scene: Scene) {
+		super();
+	}
+
+	override take(): Promise<void> | undefined {
+		if (this._scene.isDisposed) {
+			throw new SceneClosedError("The scene was closed while it was loaded.");
+		}
+		return super.take();
+	}
+}
+
+/**
+ * Reads a scene folder into the empty scene of the viewport. A file that can't be read costs only itself; a failure of
+ * the whole is reported here and handed on.
+ */
+export async function loadScene(editor: Editor, projectPath: string, scenePath: string): Promise<SceneLoadResult> {
+	const { preview, console } = editor.layout;
+	const scene = preview.scene!;
+	const relativeScenePath = getRelativeScenePath(projectPath, scenePath);
+	// From here on the folder and the viewport differ: no save may touch the folder.
+	preview.loadedScenePath = null;
+	preview.setRenderScene(false);
+	console.log(`Loading scene "${relativeScenePath}"`);
+	const progress = await showLoadSceneProgressDialog(`Loading ${paths.basename(scenePath)}`);
+	try {
+		registerTextureParser(editor);
+		// Geometry in files of its own comes at once, wherever the engine itself loads a scene.
+		SceneLoader.ForceFullSceneLoadingForIncremental = true;
+		await checkScenePath(projectPath, scenePath);
+		await finishInterruptedTransaction(scenePath);
+
+		const listings = await listSubfolders(scenePath);
+		const counted = sceneSubfolders.filter((folder) => !dataFolders.includes(folder)).flatMap((folder) => listings[folder]);
+		const options: SceneReaderOptions = {
+			projectPath,
+			scenePath,
+			relativeScenePath,
+			loadResult: createSceneLoadResult(),
+			progress,
+			progressStep: 100 / Math.max(1, counted.length),
+			assetsCache: loadSavedAssetsCache(),
+			files: getSceneFiles(scene),
+			claimed: new Set(),
+			unread: new Set(),
+			waitingParents: new Map(),
+			breath: new LoadBreath(scene),
+		};
+		await readSceneFolder(editor, scene, listings, options);
+
+		progress.setName("Compiling materials");
+		await forceCompileAllSceneMaterials(scene);
+		await options.breath.take();
+		updateAllLights(scene);
+		preview.loadedScenePath = scenePath;
+		console.log("Scene loaded and editor is ready.");
+		return options.loadResult;
+	} catch (error) {
+		if (!(error instanceof SceneClosedError)) {
+			console.error(`Failed to load scene "${relativeScenePath}": ${error instanceof Error ? error.message : error}`);
+			toast.error(`Scene "${paths.basename(scenePath)}" could not be loaded.`);
+		}
+		throw error;
+	} finally {
+		progress.dispose();
+		if (preview.scene === scene) {
+			preview.setRenderScene(true);
+		}
+	}
+}
+
+async function listSubfolders(scenePath: string): Promise<Record<SceneSubfolder, string[]>> {
+	const listings = await Promise.all(
+		sceneSubfolders.map(async (folder) => {
+			const entries = await files.list(paths.join(scenePath, folder)).catch(() => []); // a kind without objects may have no folder
+			return [folder, entries.filter((entry) => !entry.isFolder).map((entry) => entry.name)];
+		}),
+	);
+	return Object.fromEntries(listings);
+}
+
+async function readSceneFolder(
+	editor: Editor,
+	scene: Scene,
+	listings: Record<SceneSubfolder, string[]>,
+	options: SceneReaderOptions,
+): Promise<void> {
+	const settings = await readSettings(editor, options);
+	options.files.configuration = settings;
+	applySceneSettings(editor, scene, settings, options);
+	if (settings.newScene) {
+		createNewSceneDefaultNodes(editor, options.loadResult);
+	}
+	for (const folder of unknownKinds) {
+		for (const entry of listings[folder].filter(isVisibleName)) {
+			options.unread.add(`${folder}/${entry}`);
+		}
+	}
+	for (const [folder, read] of readers) {
+		await read(editor, listings[folder], scene, options);
+	}
+
+	nameTextures(scene);
+	for (const record of settings.animationGroups ?? []) {
+		const group = parseAnimationGroup(record, scene);
+		if (group) {
+			options.loadResult.animationGroups.push(group);
+		}
+	}
+	resolveParents(editor, scene, options);
+	fillClusteredLights(editor, scene, settings.clusteredLight);
+	refreshBounds(scene);
+	rememberFiles(scene, listings, options);
+}
+
+/** Without its settings a folder is no scene; with damaged ones the objects still load. */
+async function readSettings(editor: Editor, options: SceneReaderOptions): Promise<PlainRecord> {
+	const [content] = await files.readMany([paths.join(options.scenePath, "config.json")]);
+	if (content instanceof Error) {
+		throw content;
+	}
+	try {
+		return parseRecord("config.json", content!, options);
+	} catch (error) {
+		reportFailedFile(editor, "configuration", "config.json", error, options);
+		options.files.kept.add("config.json");
+		return {};
+	}
+}

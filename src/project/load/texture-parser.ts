@@ -1,0 +1,53 @@
+import { files, paths } from "desktop-shell/page";
+import { type BaseTexture, DefaultTextureParser, type PlainRecord, type Scene, TextureParsing } from "korvale";
+import type { Editor } from "../../editor/main.tsx";
+import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible } from "../../tools/assets/ktx.ts";
+import { isTexture } from "../../tools/guards/texture.ts";
+import { temporaryDirectoryName } from "../../tools/project.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { getMovedPath } from "../assets-cache.ts";
+
+let isRegistered = false;
+
+/**
+ * From now on every texture that a file describes finds its picture where the user moved it, and shows its compressed
+ * copy when the project wants that. The texture keeps the name of its source, so nothing saves the copy's path.
+ */
+export function registerTextureParser(editor: Editor): void {
+	if (!isRegistered) {
+		isRegistered = true;
+		TextureParsing.parser = (record, scene, rootUrl) => parseTexture(editor, record, scene, rootUrl);
+	}
+}
+
+function parseTexture(editor: Editor, stored: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null {
+	const record = { ...stored, name: getMovedPath(stored.name), url: getMovedPath(stored.url) };
+	const copy = findCompressedCopy(editor, record.name, scene);
+	if (copy) {
+		const texture = DefaultTextureParser({ ...record, name: copy }, scene, rootUrl);
+		if (isTexture(texture)) {
+			texture.name = record.name;
+			texture.url = record.url;
+			return texture;
+		}
+		texture?.dispose();
+	}
+	return DefaultTextureParser(record, scene, rootUrl);
+}
+
+/** Relative to the project folder, as names of textures are. */
+function findCompressedCopy(editor: Editor, name: string | undefined, scene: Scene): string | undefined {
+	const { path, compressedTexturesEnabled } = projectConfiguration;
+	const engine = scene.getEngine();
+	if (!name || !path || !compressedTexturesEnabled || !isCompressible(name) || !engine.isWebGL) {
+		return undefined;
+	}
+	const [format] = engine.getCaps().textureFormats;
+	const isPvrTexTool = editor.state.compressedTextureSoftware === "PVRTexTool";
+	if (isPvrTexTool && !format) {
+		return undefined;
+	}
+	const file = isPvrTexTool ? getKtxCompressedTextureFilename(name, format!) : getKtx2CompressedTextureFilename(name);
+	const copy = paths.join(temporaryDirectoryName, "textures", file);
+	return files.existsSync(paths.join(paths.dirname(path), copy)) ? copy : undefined;
+}

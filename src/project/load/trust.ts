@@ -1,0 +1,19 @@
+import { paths } from "desktop-shell/page";
+import { isProjectTrusted, trustProject } from "../../tools/project-trust.ts";
+import { showConfirm } from "../../ui/dialog.tsx";
+
+/** Asks once for each project that was not made here whether it may run programs. A no holds until the next opening. */
+export async function askForTrust(projectFolder: string): Promise<boolean> {
+	if (await isProjectTrusted(projectFolder)) {
+		return true;
+	}
+	const isTrusted = await showConfirm(
+		`Do you trust the project "${paths.basename(projectFolder)}"?`,
+		"Installing its packages, its plug-ins and its scripts run programs on this computer. Until you trust the project, you can edit its scenes, but not play them.",
+		{ confirmText: "Trust project", cancelText: "Not now" },
+	);
+	if (isTrusted) {
+		await trustProject(projectFolder);
+	}
+	return isTrusted;
+}

@@ -1,0 +1,37 @@
+import type { PlainRecord } from "korvale";
+
+// An object can refer to others that could not be loaded: a damaged file, or a kind that this version doesn't know.
+// The references are remembered here and written back, so that everything finds together again once the file is mended.
+
+type Restore = (record: PlainRecord) => void;
+
+const restores = new WeakMap<object, Restore[]>();
+
+/** `restore` puts the reference back into the object's record at every save. */
+export function rememberMissingReference(object: object, restore: Restore): void {
+	restores.set(object, [...(restores.get(object) ?? []), restore]);
+}
+
+export function restoreMissingReferences(object: object, record: PlainRecord): void {
+	for (const restore of restores.get(object) ?? []) {
+		restore(record);
+	}
+}
+
+/** Compares a list of a file with what became of it, and remembers the elements that found nothing, with their places. */
+export function rememberMissingElements<T>(
+	object: object,
+	stored: readonly T[] | null | undefined,
+	isFound: (element: T) => boolean,
+	getList: (record: PlainRecord) => T[] | null | undefined,
+): void {
+	const missing = (stored ?? []).flatMap((element, index) => (isFound(element) ? [] : [{ element, index }]));
+	if (missing.length > 0) {
+		rememberMissingReference(object, (record) => {
+			const list = getList(record);
+			for (const { element, index } of missing) {
+				list?.splice(index, 0, element);
+			}
+		});
+	}
+}

@@ -1,0 +1,75 @@
+import { Component } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { AlertDialog, AlertDialogContent, AlertDialogDescription, AlertDialogHeader, AlertDialogTitle } from "../ui/alert-dialog.tsx";
+import { Progress } from "../ui/progress.tsx";
+
+/** A job that the user must wait for: its name, and a bar. Nothing on the page can be edited meanwhile. */
+export class SceneProgressComponent extends Component<{ name: string; container?: HTMLElement }, { name: string; progress: number }> {
+	override state = { name: this.props.name, progress: 0 };
+
+	/** Set by whoever mounted the dialog. */
+	unmount: () => void = () => {};
+
+	private _progress = 0;
+	private _frame = 0;
+
+	/** Adds to the bar, which is full at 100. Thousands of steps are drawn as a few. */
+	step(amount: number): void {
+		this._progress += amount;
+		this._frame ||= requestAnimationFrame(() => {
+			this._frame = 0;
+			this.setState({ progress: Math.min(100, this._progress) });
+		});
+	}
+
+	setName(name: string): void {
+		this.setState({ name });
+	}
+
+	dispose(): void {
+		cancelAnimationFrame(this._frame);
+		this.unmount();
+	}
+
+	override render() {
+		return (
+			<AlertDialog open>
+				<AlertDialogContent container={this.props.container}>
+					<AlertDialogHeader>
+						<AlertDialogTitle>{this.state.name}...</AlertDialogTitle>
+						<AlertDialogDescription asChild>
+							<div>
+								<Progress value={this.state.progress} />
+							</div>
+						</AlertDialogDescription>
+					</AlertDialogHeader>
+				</AlertDialogContent>
+			</AlertDialog>
+		);
+	}
+}
+
+/** Puts a progress dialog on the page; resolves once it is there. */
+export function showProgress<T extends SceneProgressComponent>(
+	Type: new (props: { name: string; container?: HTMLElement }) => T,
+	name: string,
+): Promise<T> {
+	const container = document.createElement("div");
+	document.body.append(container);
+	const root: Root = createRoot(container);
+	return new Promise((resolve) => {
+		const show = (component: T | null) => {
+			if (component) {
+				component.unmount = () => {
+					// After the present rendering: a root can't go while it is drawn.
+					setTimeout(() => {
+						root.unmount();
+						container.remove();
+					});
+				};
+				resolve(component);
+			}
+		};
+		root.render(<Type ref={show} name={name} container={container} />);
+	});
+}

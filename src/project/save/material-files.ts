@@ -1,0 +1,35 @@
+import { files } from "desktop-shell/page";
+import type { Scene } from "korvale";
+import type { Editor } from "../../editor/main.tsx";
+import { decodeText, readFiles } from "../load/read-files.ts";
+import { UnreadMaterial } from "../unread-material.ts";
+
+/** Installed packages are not the user's, and exported materials have textures of their own. */
+const ignored = ["**/node_modules/**", "public/scene/**"];
+
+/**
+ * Brings the project's material files in line with the materials of the scene that came from them. False when one could
+ * not be.
+ */
+export async function refreshMaterialFiles(editor: Editor, scene: Scene, projectPath: string): Promise<boolean> {
+	const { console } = editor.layout;
+	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, absolute: true, nodir: true });
+	const known = [...scene.materials, ...scene.multiMaterials].filter((material) => !(material instanceof UnreadMaterial));
+	const materials = new Map(known.map((material) => [material.uniqueId, material]));
+	let isComplete = true;
+	for await (const { path, content } of readFiles(found)) {
+		try {
+			const text = decodeText(content);
+			const uniqueId: unknown = JSON.parse(text)?.uniqueId;
+			const material = typeof uniqueId === "number" && uniqueId !== 0 ? materials.get(uniqueId) : undefined;
+			const changed = material && JSON.stringify(material.serialize(), null, "\t");
+			if (changed && changed !== text) {
+				await files.write(path, changed);
+			}
+		} catch (error) {
+			isComplete = false;
+			console.error(`Failed to update material file "${path}": ${error instanceof Error ? error.message : error}`);
+		}
+	}
+	return isComplete;
+}

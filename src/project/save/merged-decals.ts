@@ -1,0 +1,81 @@
+import { type Material, Mesh, type PlainRecord, type Scene, Tools } from "korvale";
+import type { Editor } from "../../editor/main.tsx";
+import { isMesh } from "../../tools/guards/nodes.ts";
+import { isNodeFromStaticGroup } from "../../tools/node/parenting.ts";
+import { UniqueNumber } from "../../tools/tools.ts";
+import { GeometryFiles } from "./geometry-files.ts";
+import type { SceneWriter } from "./scene-writer.ts";
+
+/**
+ * Games can draw the decals of static groups that share a material as one mesh. The merged meshes exist in the files
+ * only; the scene keeps its single decals.
+ */
+export async function saveMergedDecals(editor: Editor, scene: Scene, writer: SceneWriter): Promise<void> {
+	const groups = groupDecals(scene);
+	if (groups.size === 0) {
+		return;
+	}
+	const previous = await writer.readJson<PlainRecord[]>("decals.json", []);
+	const geometries = new GeometryFiles(writer);
+	const records: PlainRecord[] = [];
+	const needed: Promise<void>[] = [];
+	for (const [material, decals] of groups) {
+		await writer.breath.take();
+		if (decals.length < 2) {
+			continue;
+		}
+		let merged: Mesh | null = null;
+		try {
+			merged = mergeDecals(material, decals, previous);
+			const record = merged?.serialize() ?? {};
+			const geometry = merged && geometries.extract(merged, record, { geometries: { vertexData: [] } });
+			if (!geometry) {
+				editor.layout.console.warn(`Failed to merge decals "${decals[0]!.name}": geometry not found.`);
+				continue;
+			}
+			needed.push(geometry);
+			records.push(record);
+		} catch (error) {
+			writer.report(`Failed to merge decals "${decals[0]!.name}":`);
+			writer.report(error instanceof Error ? error.message : String(error));
+		} finally {
+			merged?.dispose(false, false);
+		}
+	}
+	await writer.save(null, "decals.json", "Failed to write merged decals", (need) => {
+		needed.forEach(need);
+		return JSON.stringify(records);
+	});
+}
+
+/** By material, in the order of the scene. */
+function groupDecals(scene: Scene): Map<Material, Mesh[]> {
+	const groups = new Map<Material, Mesh[]>();
+	for (const mesh of scene.meshes) {
+		const isDecal = mesh.metadata?.decal && !mesh.metadata.scripts && isMesh(mesh) && isNodeFromStaticGroup(mesh);
+		if (isDecal && mesh.material && mesh.material !== scene.defaultMaterial) {
+			groups.set(mesh.material, [...(groups.get(mesh.material) ?? []), mesh as Mesh]);
+		}
+	}
+	return groups;
+}
+
+function mergeDecals(material: Material, decals: Mesh[], previous: PlainRecord[]): Mesh | null {
+	const merged = Mesh.MergeMeshes(decals, { disposeSource: false, allow32BitsIndices: true });
+	if (!merged) {
+		return null;
+	}
+	// The same group keeps its identity from one save to the next.
+	const former = previous.find((entry) => entry?.materialId === material.id);
+	merged.id = former?.id ?? Tools.RandomId();
+	merged.uniqueId = former?.uniqueId ?? UniqueNumber.Get();
+	merged.material = material;
+	merged.isPickable = false;
+	merged.receiveShadows = true;
+	merged.metadata = { decal: {}, isStaticGroup: true, mergedMeshesIds: decals.map((decal) => decal.id) };
+	if (merged.geometry) {
+		merged.geometry.id = `${material.id}_merged_decals`;
+		merged.geometry.uniqueId = former?.geometryUniqueId ?? UniqueNumber.Get();
+	}
+	return merged;
+}

@@ -1,0 +1,137 @@
+import type { AbstractMesh, Material, Mesh, PlainRecord, Scene } from "korvale";
+import { isMultiMaterial } from "../../tools/guards/material.ts";
+import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
+import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
+import { ensureNodeMetadata, isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { restoreMissingReferences } from "../missing-references.ts";
+import { GeometryFiles } from "./geometry-files.ts";
+import { nameParent, toFileText } from "./records.ts";
+import type { SceneWriter } from "./scene-writer.ts";
+
+/** Meshes with files of their own. Levels of detail go with their masters, instances with their sources. */
+export function findSavedMeshes(scene: Scene): Mesh[] {
+	const isSaved = (mesh: AbstractMesh): mesh is Mesh =>
+		(isMesh(mesh) || isCollisionMesh(mesh)) && !mesh._masterMesh && !mesh.reservedDataStore?.hidden && isNodeVisibleInGraph(mesh);
+	return scene.meshes.filter(isSaved);
+}
+
+type Need = (data: Promise<void>) => void;
+
+/** Writes the files of meshes. One for each save, so that what meshes share is looked at once. */
+export class MeshFiles {
+	private readonly _geometries: GeometryFiles;
+	private readonly _materials: Set<Material>;
+	private readonly _materialRecords = new Map<Material, PlainRecord>();
+
+	constructor(
+		private readonly _writer: SceneWriter,
+		scene: Scene,
+	) {
+		this._geometries = new GeometryFiles(_writer);
+		this._materials = new Set([...scene.materials, ...scene.multiMaterials]);
+		this._materials.delete(scene.defaultMaterial);
+	}
+
+	async save(master: Mesh): Promise<void> {
+		const failure = `Failed to write mesh ${master.name}`;
+		const { kept, unreadLevels } = this._writer.files;
+		const lods: string[] = (unreadLevels.get(master) ?? []).filter((entry) => kept.has(`lods/${entry}`));
+		// The nearest level has the lowest number.
+		for (const [number, { mesh, distanceOrScreenCoverage }] of [...master.getLODLevels()].reverse().entries()) {
+			if (mesh) {
+				const entry = getLevelEntry(master, number, lods);
+				lods.push(entry);
+				await this._writer.save("lods", entry, failure, (need) => {
+					const { materials: _, multiMaterials: __, ...file } = this._createFile(mesh, need);
+					return toFileText({ ...file, masterMeshId: master.id, distanceOrScreenCoverage });
+				});
+			}
+		}
+		await this._writer.save("meshes", `${master.id}.json`, failure, (need) => {
+			const file = this._createFile(master, need);
+			return toFileText(lods.length > 0 ? { ...file, lods } : file);
+		});
+	}
+
+	/** A mesh with all that it needs, in the form of a scene of its own. */
+	private _createFile(mesh: Mesh, need: Need): PlainRecord {
+		ensureNodeMetadata(mesh);
+		const file: PlainRecord = {
+			metadata: null,
+			basePoseMatrix: mesh.getPoseMatrix().asArray(),
+			geometries: { vertexData: [] },
+			meshes: [],
+		};
+		if (isCollisionMesh(mesh)) {
+			file.isCollisionMesh = true;
+			file.collisionMeshType = mesh.type;
+		} else {
+			Object.assign(file, this._collectMaterials(mesh.material));
+		}
+		const record = this._createRecord(mesh);
+		const geometry = this._geometries.extract(mesh, record, file);
+		if (geometry) {
+			need(geometry);
+		}
+		file.metadata = record.metadata;
+		file.meshes.push(record);
+		return file;
+	}
+
+	private _createRecord(mesh: Mesh): PlainRecord {
+		mesh.instances.forEach(ensureNodeMetadata);
+		const record = mesh.serialize();
+		const isCollider = isCollisionMesh(mesh);
+		if (isCollider) {
+			// The engine builds a plain mesh, which the reader turns back.
+			record.type = "Mesh";
+		}
+		if (isCollider || !mesh.material || !this._materials.has(mesh.material)) {
+			delete record.materialId;
+			delete record.materialUniqueId;
+		}
+		// What the pointer was over is no part of the scene.
+		Object.assign(record, { renderOverlay: false, overlayAlpha: 1, overlayColor: [0, 0, 0] });
+		nameParent(mesh, record);
+		const entries = new Map<string, PlainRecord>(record.instances.map((entry: PlainRecord) => [entry.id, entry]));
+		for (const instance of mesh.instances) {
+			const entry = entries.get(instance.id);
+			if (entry) {
+				entry.uniqueId = instance.uniqueId;
+				entry.billboardMode = instance.billboardMode;
+				nameParent(instance, entry);
+				restoreMissingReferences(instance, entry);
+			}
+		}
+		restoreMissingReferences(mesh, record);
+		return record;
+	}
+
+	private _collectMaterials(material: Material | null): PlainRecord {
+		if (!material || !this._materials.has(material)) {
+			return { materials: [], multiMaterials: [] };
+		}
+		if (!isMultiMaterial(material)) {
+			return { materials: [this._serializeMaterial(material)], multiMaterials: [] };
+		}
+		const parts = new Set(material.subMaterials.filter((part) => part !== null && this._materials.has(part)) as Material[]);
+		return { materials: [...parts].map((part) => this._serializeMaterial(part)), multiMaterials: [this._serializeMaterial(material)] };
+	}
+
+	private _serializeMaterial(material: Material): PlainRecord {
+		let record = this._materialRecords.get(material);
+		if (!record) {
+			// As every load does: otherwise the next save would change the file of a scene that nobody has edited.
+			configureSimultaneousLightsForMaterial(material);
+			record = material.serialize();
+			this._materialRecords.set(material, record);
+		}
+		return record;
+	}
+}
+
+/** Numbers that belong to levels which could not be read are passed over. */
+function getLevelEntry(master: Mesh, number: number, taken: string[]): string {
+	const entry = `${master.id}-lod${number}.json`;
+	return taken.includes(entry) ? getLevelEntry(master, number + 1, taken) : entry;
+}

@@ -1,0 +1,47 @@
+import { application, files, paths } from "desktop-shell/page";
+import type { Editor } from "../../editor/main.tsx";
+import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
+
+/** The project file: what the editor remembers of a project as a whole. */
+export interface ProjectFile {
+	/** Package names, or absolute paths of plug-in folders. */
+	plugins: { nameOrPath: string }[];
+	version?: string;
+	packageManager?: string;
+	/** In the project, beginning with "/". */
+	lastOpenedScene?: string;
+	compressedTextureSoftware?: string;
+	compressedTexturesEnabled?: boolean;
+	compressedTexturesEnabledInPreview?: boolean;
+	compressedEtc2Enabled?: boolean;
+	compressedPvrtcEnabled?: boolean;
+	compressedTextureQuality?: string;
+	gizmoSnap?: Partial<GizmoSnapPreferences>;
+}
+
+/** Writes the settings of the window into the project file, and leaves alone what they say nothing about. */
+export async function saveProjectConfiguration(editor: Editor): Promise<ProjectFile> {
+	const { state, props, layout } = editor;
+	const path = state.projectPath!;
+	const folder = paths.dirname(path);
+	const settings: ProjectFile = {
+		plugins: state.plugins.map((nameOrPath) => ({ nameOrPath })),
+		version: application.version,
+		packageManager: state.packageManager,
+		lastOpenedScene: state.lastOpenedScenePath?.replace(folder, () => ""),
+		compressedTextureSoftware: state.compressedTextureSoftware,
+		compressedTexturesEnabled: state.compressedTexturesEnabled,
+		compressedTexturesEnabledInPreview: state.compressedTexturesEnabledInPreview,
+		compressedEtc2Enabled: state.compressedEtc2Enabled,
+		compressedPvrtcEnabled: state.compressedPvrtcEnabled,
+		compressedTextureQuality: state.compressedTextureQuality,
+		gizmoSnap: layout.preview?.state.gizmoSnap,
+	};
+	if (props.editedScenePath === undefined) {
+		// An unreadable file is no reason to lose the settings: it is written anew.
+		const present = await files.readJson<Record<string, unknown>>(path).catch(() => ({}));
+		const others = Object.entries(present).filter(([key]) => !Object.hasOwn(settings, key));
+		await files.write(path, JSON.stringify({ ...settings, ...Object.fromEntries(others) }, null, 4));
+	}
+	return settings;
+}

@@ -1,0 +1,221 @@
+import { files, paths, system } from "desktop-shell/page";
+import type { Editor } from "../../editor/main.tsx";
+import { Breath } from "../../tools/breath.ts";
+import { digestBytes, digestText } from "../../tools/digest.ts";
+import { FolderTransaction } from "../folder-transaction.ts";
+import type { SceneFiles } from "../scene-files.ts";
+import { isMergedDecalFile, listSceneFiles, type SceneSubfolder } from "../scene-folder.ts";
+
+const writesAtOnce = 32;
+
+/** Written by others than the save of the scene, or later than the rest. */
+const standingFiles = new Set(["attributes.json", "preview.png"]);
+
+const decoder = new TextDecoder();
+
+const digestFile = (name: string, content: Uint8Array) =>
+	name.endsWith(".json") ? digestText(decoder.decode(content)) : digestBytes(content);
+
+/**
+ * Collects what a save wants the scene folder to hold, and changes the files that differ. A file that can't be written
+ * costs only itself, and then nothing is removed.
+ */
+export class SceneWriter {
+	/** Names that the scene needs, written or not. */
+	readonly savedFiles = new Set<string>();
+	hasFailures = false;
+	readonly breath = new Breath();
+
+	private readonly _transaction: FolderTransaction;
+	private readonly _running = new Set<Promise<void>>();
+	private _existing = new Set<string>();
+	/** Digests that hold once the staged files are in place. */
+	private readonly _staged = new Map<string, number>();
+	private readonly _onStored = new Map<string, () => void>();
+	private readonly _foreign: string[] = [];
+
+	constructor(
+		private readonly _editor: Editor,
+		readonly scenePath: string,
+		readonly relativeScenePath: string,
+		readonly files: SceneFiles,
+	) {
+		this._transaction = new FolderTransaction(scenePath);
+	}
+
+	async open(): Promise<void> {
+		this._existing = new Set(await listSceneFiles(this.scenePath));
+	}
+
+	/** Whether the folder has the file as it was last read or written here. */
+	isStored(name: string): boolean {
+		return this._existing.has(name) && this.files.own.has(name);
+	}
+
+	/** Of a file that can't be read nobody learns anything: it counts as missing. */
+	async readJson<T>(name: string, fallback: T): Promise<T> {
+		const path = paths.join(this.scenePath, name);
+		return this._existing.has(name) ? files.readJson<T>(path).catch(() => fallback) : fallback;
+	}
+
+	report(message: string, error?: unknown): void {
+		this.hasFailures = true;
+		const reason = error === undefined ? "" : `: ${error instanceof Error ? error.message : error}`;
+		this._editor.layout.console.error(`${message}${reason}`);
+	}
+
+	/** The name of an object's file. Ids come from files, too, and must not lead elsewhere. */
+	getName(folder: SceneSubfolder, entry: string): string {
+		const name = `${folder}/${entry}`;
+		if (entry.startsWith(".") || paths.dirname(paths.join("/", name)) !== `/${folder}`) {
+			throw new Error(`"${entry}" can't be the name of a file`);
+		}
+		return name;
+	}
+
+	/**
+	 * Takes the present state of an object and writes it, if need be, while the caller goes on. The text may `need` data
+	 * in other files: when these can't be written, the file stays as it was.
+	 */
+	async save(
+		folder: SceneSubfolder | null,
+		entry: string,
+		failure: string,
+		getText: (need: (data: Promise<void>) => void) => string,
+	): Promise<void> {
+		await this.breath.take();
+		try {
+			const name = folder ? this.getName(folder, entry) : entry;
+			this.savedFiles.add(name);
+			const data: Promise<void>[] = [];
+			const text = getText((needed) => {
+				// Its failure is reported there, and looked at below.
+				needed.catch(() => {});
+				data.push(needed);
+			});
+			await this._start(async () => {
+				const isComplete = (await Promise.allSettled(data)).every(({ status }) => status === "fulfilled");
+				if (isComplete) {
+					await this._write(name, digestText(text), text);
+				}
+			}, failure);
+		} catch (error) {
+			this.report(failure, error);
+		}
+	}
+
+	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */
+	async saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void> {
+		try {
+			const bytes = getBytes();
+			await this._write(name, digestBytes(bytes), bytes);
+			this._onStored.set(name, onStored);
+		} catch (error) {
+			this.report(failure, error);
+			throw error;
+		}
+	}
+
+	/** Waits for all writes that were started. */
+	async settle(): Promise<void> {
+		await Promise.all(this._running);
+	}
+
+	/** Puts everything in place, and takes out what the scene no longer needs. */
+	async finish(): Promise<void> {
+		await this.settle();
+		const { stale, foreign } = await this._findStaleFiles();
+		const failures = await this._transaction.commit(stale, this._foreign);
+		for (const [name, error] of failures) {
+			this.report(`"${name}" could not be saved`, error);
+			this._staged.delete(name);
+			this._onStored.delete(name);
+		}
+		for (const onStored of this._onStored.values()) {
+			onStored();
+		}
+		for (const [name, digest] of this._staged) {
+			this.files.digests.set(name, digest);
+			this.files.own.add(name);
+		}
+		for (const name of stale) {
+			this.files.digests.delete(name);
+			this.files.own.delete(name);
+		}
+		this._moveToTrash(foreign);
+	}
+
+	close(): Promise<void> {
+		return this._transaction.close();
+	}
+
+	private async _start(write: () => Promise<void>, failure: string) {
+		while (this._running.size >= writesAtOnce) {
+			await Promise.race(this._running);
+		}
+		const running: Promise<void> = write()
+			.catch((error) => this.report(failure, error))
+			.finally(() => this._running.delete(running));
+		this._running.add(running);
+	}
+
+	private async _write(name: string, digest: number, content: string | Uint8Array) {
+		if (this.files.kept.has(name)) {
+			throw new Error(`"${name}" holds what could not be read, and stays as it is`);
+		}
+		if (this._existing.has(name)) {
+			const known = this.files.digests.get(name);
+			if (known === digest) {
+				return;
+			}
+			const path = paths.join(this.scenePath, name);
+			const [present, status] = await Promise.all([files.read(path), files.stat(path)]);
+			const presentDigest = digestFile(name, present);
+			if (presentDigest === digest) {
+				this._staged.set(name, digest);
+				return;
+			}
+			if (status?.isReadOnly) {
+				throw new Error(`"${name}" is read-only`);
+			}
+			if (known !== undefined && presentDigest !== known) {
+				this._foreign.push(name);
+				this._editor.layout.console.warn(`"${name}" was changed by another program. That version is in the trash now.`);
+			}
+		}
+		await this._transaction.stage(name, content);
+		this._staged.set(name, digest);
+	}
+
+	/** `foreign` files were put here by others: the scene does without them, but they are not ours to destroy. */
+	private async _findStaleFiles(): Promise<{ stale: string[]; foreign: string[] }> {
+		const stale: string[] = [];
+		const foreign: string[] = [];
+		// A file that could not be written may still need those that its old version names.
+		if (this.hasFailures) {
+			return { stale, foreign };
+		}
+		const unneeded = [...this._existing].filter(
+			(name) => !this.savedFiles.has(name) && !this.files.kept.has(name) && !standingFiles.has(name),
+		);
+		const contents = await files.readMany(unneeded.map((name) => paths.join(this.scenePath, name)));
+		for (const [index, name] of unneeded.entries()) {
+			const content = contents[index]!;
+			const known = this.files.digests.get(name);
+			const isChanged = known !== undefined && !(content instanceof Error) && digestFile(name, content) !== known;
+			const isOwn = (this.files.own.has(name) && !isChanged) || isMergedDecalFile(name);
+			(isOwn ? stale : foreign).push(name);
+		}
+		return { stale, foreign };
+	}
+
+	private _moveToTrash(names: string[]) {
+		if (names.length === 0) {
+			return;
+		}
+		const isGone = system.trash(names.map((name) => paths.join(this.scenePath, name)));
+		this._editor.layout.console.warn(
+			`No part of the scene, ${isGone ? "and moved to the trash" : "but can't be moved to the trash"}: ${names.join(", ")}`,
+		);
+	}
+}

@@ -1,0 +1,87 @@
+import { files, paths } from "desktop-shell/page";
+import type { Scene } from "korvale";
+import type { Editor } from "../../editor/main.tsx";
+import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
+import { storeTexturesBaseSize } from "../../tools/texture/base-size.ts";
+import { applyAssetsCache } from "../assets-cache.ts";
+import { getSceneFiles } from "../scene-files.ts";
+import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
+import { refreshMaterialFiles } from "./material-files.ts";
+import { saveMergedDecals } from "./merged-decals.ts";
+import { findSavedMeshes, MeshFiles } from "./mesh-files.ts";
+import { saveObjects } from "./object-files.ts";
+import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "./progress.ts";
+import { toFileText } from "./records.ts";
+import { SceneWriter } from "./scene-writer.ts";
+import { serializeSceneSettings } from "./settings.ts";
+
+/**
+ * Writes the scene of the viewport into its folder: one file for each object, and only those that differ. Answers
+ * whether everything could be written; the console names what could not.
+ */
+export async function saveScene(editor: Editor, projectPath: string, scenePath: string): Promise<boolean> {
+	const scene = editor.layout.preview.scene!;
+	await checkScenePath(projectPath, scenePath);
+	const status = await files.stat(scenePath);
+	if (!status) {
+		throw new Error(`There is no folder "${scenePath}".`);
+	}
+	if (!status.isFolder) {
+		editor.layout.console.error("The scene path is not a directory.");
+		return false;
+	}
+
+	const progress = await showSaveSceneProgressDialog(editor, "Saving scene");
+	const writer = new SceneWriter(editor, scenePath, getRelativeScenePath(projectPath, scenePath), getSceneFiles(scene));
+	let isComplete = true;
+	try {
+		await ensureSceneFolders(scenePath);
+		await writer.open();
+		await writeScene(editor, scene, writer, progress);
+		await writer.finish();
+		isComplete = await refreshMaterialFiles(editor, scene, projectPath);
+		progress.setName("Updating assets links");
+		isComplete = (await applyAssetsCache(editor)) && isComplete;
+	} finally {
+		await writer.close();
+		progress.dispose();
+	}
+	void savePreviewPicture(scene, scenePath);
+	return isComplete && !writer.hasFailures;
+}
+
+async function writeScene(editor: Editor, scene: Scene, writer: SceneWriter, progress: SaveSceneProgressComponent) {
+	const meshes = findSavedMeshes(scene);
+	const counted = [scene.transformNodes, scene.lights, scene.cameras, scene.skeletons, scene.morphTargetManagers, scene.animationGroups];
+	const step =
+		100 /
+		Math.max(
+			1,
+			counted.reduce((sum, list) => sum + list.length, meshes.length),
+		);
+	storeTexturesBaseSize(scene);
+
+	const meshFiles = new MeshFiles(writer, scene);
+	for (const mesh of meshes) {
+		await meshFiles.save(mesh);
+		progress.step(step);
+	}
+	await saveObjects(editor, scene, writer, () => progress.step(step));
+	await writer.save(null, "config.json", "Failed to write configuration.", () =>
+		toFileText(serializeSceneSettings(editor, scene, writer.files.configuration)),
+	);
+	progress.setName("Merging decals");
+	await saveMergedDecals(editor, scene, writer);
+}
+
+/** How the assets browser shows the scene. Without a new picture the old one stays. */
+async function savePreviewPicture(scene: Scene, scenePath: string) {
+	try {
+		const picture = await getBufferSceneScreenshot(scene);
+		if (picture) {
+			await files.write(paths.join(scenePath, "preview.png"), picture);
+		}
+	} catch (error) {
+		console.warn("The scene's picture could not be saved.", error);
+	}
+}

@@ -1,0 +1,53 @@
+import type { Camera, PlainRecord, Scene } from "korvale";
+import type { Editor } from "../../editor/main.tsx";
+import { restoreMissingReferences } from "../missing-references.ts";
+
+/** Keys that only reading knows: what a new scene asks for, and groups that have files of their own now. */
+const droppedKeys = ["newScene", "animationGroups"];
+
+/** What config.json holds: all that belongs to the scene as a whole. `loaded` is what it held before. */
+export function serializeSceneSettings(editor: Editor, scene: Scene, loaded: PlainRecord): PlainRecord {
+	const { preview } = editor.layout;
+	const { environmentTexture, metadata } = scene;
+	const settings: PlainRecord = {
+		clearColor: scene.clearColor.asArray(),
+		ambientColor: scene.ambientColor.asArray(),
+		environment: {
+			iblIntensity: scene.iblIntensity,
+			environmentIntensity: scene.environmentIntensity,
+			...(environmentTexture && { environmentTexture: { ...environmentTexture.serialize(), url: environmentTexture.name } }),
+		},
+		fog: {
+			fogEnabled: scene.fogEnabled,
+			fogMode: scene.fogMode,
+			fogStart: scene.fogStart,
+			fogEnd: scene.fogEnd,
+			fogDensity: scene.fogDensity,
+			fogColor: scene.fogColor.asArray(),
+		},
+		// Physics and the effects of cameras have no classes yet: what was read is written back.
+		physics: loaded.physics ?? {},
+		volumetricLightingRenderingPipelineConfiguration: loaded.volumetricLightingRenderingPipelineConfiguration ?? null,
+		rendering: scene.cameras.map((camera) => getRenderingEntry(camera, loaded)),
+		metadata: metadata ?? null,
+	};
+	if (preview.camera) {
+		const { uniqueId: _, ...editorCamera } = preview.camera.serialize();
+		settings.editorCamera = editorCamera;
+	}
+	settings.animations = scene.animations.map((animation) => animation.serialize());
+	const container = preview.clusteredLightContainer;
+	if (container) {
+		const { maxRange, depthSlices, verticalTiles, horizontalTiles } = container;
+		settings.clusteredLight = { maxRange, depthSlices, verticalTiles, horizontalTiles, lights: container.lights.map((light) => light.id) };
+		restoreMissingReferences(container, settings.clusteredLight);
+	}
+
+	const others = Object.entries(loaded).filter(([key]) => !(key in settings) && !droppedKeys.includes(key));
+	return { ...settings, ...Object.fromEntries(others) };
+}
+
+function getRenderingEntry(camera: Camera, loaded: PlainRecord): PlainRecord {
+	const entries: PlainRecord[] = Array.isArray(loaded.rendering) ? loaded.rendering : [];
+	return entries.find((entry) => entry.cameraId === camera.id) ?? { cameraId: camera.id };
+}

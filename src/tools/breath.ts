@@ -1,0 +1,20 @@
+/** Long enough to get on with the work, short enough that the page stays smooth. */
+const longestSlice = 30;
+
+/** Lets a long job of many small steps give way to the page: drawing, input, progress. */
+export class Breath {
+	private _sliceStart = performance.now();
+
+	/** Call it between two steps, awaited. Mostly it returns at once. */
+	take(): Promise<void> | undefined {
+		if (performance.now() - this._sliceStart < longestSlice) {
+			return undefined;
+		}
+		return new Promise((resolve) =>
+			setTimeout(() => {
+				this._sliceStart = performance.now();
+				resolve();
+			}),
+		);
+	}
+}

@@ -1,0 +1,25 @@
+import type { Camera, Vector3 } from "korvale";
+
+export interface FocusOptions {
+	/** Corners of the box to frame. */
+	minimum: Vector3;
+	maximum: Vector3;
+	/** How far to stand back, as a multiple of the distance at which the box just fits. */
+	distance?: number;
+}
+
+/** Where a camera should stand, on the side it is on now, to see a box around `target`. */
+export function getCameraFocusPositionFor(target: Vector3, camera: Camera, { minimum, maximum, distance = 2 }: FocusOptions): Vector3 {
+	const size = maximum.subtract(minimum);
+	const aspect = camera.getEngine().getAspectRatio(camera);
+	const verticalDistance = size.y / 2 / Math.tan(camera.fov / 2);
+	const horizontalDistance = size.x / 2 / Math.tan((camera.fov * aspect) / 2);
+	const idealDistance = Math.max(verticalDistance, horizontalDistance) * distance;
+
+	const from = camera.globalPosition.clone();
+	// From below the ground the user would see nothing.
+	from.y = Math.abs(from.y);
+	const position = target.add(from.subtract(target).normalize().scale(idealDistance));
+	position.y += size.y / 4;
+	return position;
+}

@@ -1,0 +1,30 @@
+import { type Light, RenderTargetTexture, type Scene, Vector3 } from "korvale";
+import { isAnyGaussianSplattingMesh, isPointLight, isSpotLight } from "../guards/nodes.ts";
+
+/** Keeps what lies beyond a point or spot light's range out of its shadow map. Follows later moves by itself. */
+export function updatePointLightShadowMapRenderListPredicate(light: Light): void {
+	const shadowMap = light.getShadowGenerator()?.getShadowMap();
+	if (!shadowMap || !(isPointLight(light) || isSpotLight(light))) {
+		return;
+	}
+	shadowMap.renderListPredicate = (mesh) => {
+		const isSplat: boolean = isAnyGaussianSplattingMesh(mesh);
+		return !isSplat && Vector3.Distance(mesh.getAbsolutePosition(), light.getAbsolutePosition()) <= light.range;
+	};
+}
+
+/** A shadow map that renders once renders one more time. Others follow the scene anyway. */
+export function updateLightShadowMapRefreshRate(light: Light): void {
+	const shadowMap = light.getShadowGenerator()?.getShadowMap();
+	if (shadowMap?.refreshRate === RenderTargetTexture.REFRESHRATE_RENDER_ONCE) {
+		// The assignment itself asks for the new picture.
+		shadowMap.refreshRate = RenderTargetTexture.REFRESHRATE_RENDER_ONCE;
+	}
+}
+
+export function updateAllLights(scene: Scene): void {
+	for (const light of scene.lights) {
+		updateLightShadowMapRefreshRate(light);
+		updatePointLightShadowMapRenderListPredicate(light);
+	}
+}

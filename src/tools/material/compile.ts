@@ -1,0 +1,16 @@
+import type { Scene } from "korvale";
+
+/** Prepares all materials for the meshes that use them, so that the first frames don't stall. */
+export async function forceCompileAllSceneMaterials(scene: Scene): Promise<void> {
+	const compilations = scene.meshes.flatMap((mesh) => {
+		const { material } = mesh;
+		if (!material || mesh.isAnInstance) {
+			return [];
+		}
+		const useInstances = "instances" in mesh && (mesh.instances as unknown[]).length > 0;
+		return material
+			.forceCompilationAsync(mesh, { clipPlane: scene.clipPlane !== null, useInstances })
+			.catch((error) => console.error("Failed to force compile material", material.name, "for mesh", mesh.name, ":", error));
+	});
+	await Promise.all(compilations);
+}

@@ -1,0 +1,13 @@
+import { Matrix, type Scene, Vector2, Vector3 } from "korvale";
+
+/** Where a point of the world stands in the viewport, in page pixels of its canvas. */
+export function projectVectorOnScreen(point: Vector3, scene: Scene): Vector2 {
+	const camera = scene.activeCamera;
+	if (!camera) {
+		return Vector2.Zero();
+	}
+	const engine = scene.getEngine();
+	const viewport = camera.viewport.toPixels(engine.getRenderWidth(), engine.getRenderHeight());
+	const projected = Vector3.Project(point, Matrix.Identity(), scene.getTransformMatrix(), viewport);
+	return new Vector2(projected.x, projected.y).scaleInPlace(engine.hardwareScalingLevel);
+}

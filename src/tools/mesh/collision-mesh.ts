@@ -1,0 +1,201 @@
+import {
+	type AbstractMesh,
+	type BoundingInfo,
+	Color3,
+	CreateBoxVertexData,
+	CreateCapsuleVertexData,
+	CreateSphereVertexData,
+	Geometry,
+	Mesh,
+	MeshDebugPlugin,
+	type Node,
+	PBRMaterial,
+	RegisterNodeType,
+	type Scene,
+	Tools,
+	type TransformNode,
+	type VertexData,
+} from "korvale";
+import { isMesh } from "../guards/nodes.ts";
+import { UniqueNumber } from "../tools.ts";
+
+export type CollisionMeshType = "none" | "cube" | "sphere" | "capsule" | "lod";
+
+/** How far a simplified copy goes: a hundredth of the triangles. */
+const simplification = { distance: 100, quality: 0.01, optimizeMesh: true };
+
+/**
+ * A simple invisible shape that stands for a mesh in collision tests. It hangs under the mesh, with one instance under
+ * each instance of the mesh.
+ */
+export class CollisionMesh extends Mesh {
+	type: CollisionMeshType = "none";
+
+	/** One for all collision meshes: black wires, drawn only while the user looks at the choices of shapes. */
+	static _debugMaterial: PBRMaterial | null = null;
+
+	constructor(
+		name: string,
+		scene: Scene,
+		parent?: Node | null,
+		source?: Mesh | null,
+		doNotCloneChildren?: boolean,
+		clonePhysicsImpostor?: boolean,
+	) {
+		super(name, scene, parent, source, doNotCloneChildren, clonePhysicsImpostor);
+		this.id = Tools.RandomId();
+		this.uniqueId = UniqueNumber.Get();
+		this.metadata = { isCollisionMesh: true };
+	}
+
+	override getClassName(): string {
+		return "CollisionMesh";
+	}
+
+	/** Takes the shape of the given kind that fits the mesh as it is now, deformed or not. */
+	async setType(type: CollisionMeshType, sourceMesh: AbstractMesh): Promise<void> {
+		const bounds = measure(sourceMesh);
+		this.type = type;
+		if (type === "lod") {
+			await this._createLodCollisionMesh(sourceMesh);
+		} else if (type !== "none") {
+			this._applyVertexData(shapes[type](bounds));
+			place(this, type, bounds);
+		}
+		if (!this.geometry) {
+			return;
+		}
+		this.material = this._createMaterial();
+		if (isMesh(sourceMesh)) {
+			this.updateInstances(sourceMesh, bounds);
+		}
+	}
+
+	/** Gives every instance of the mesh its own instance of this shape, in place of those there were. */
+	updateInstances(sourceMesh: AbstractMesh, bounds: BoundingInfo = measure(sourceMesh)): void {
+		for (const instance of [...this.instances]) {
+			instance.dispose(false, false);
+		}
+		if (!isMesh(sourceMesh)) {
+			return;
+		}
+		for (const sourceInstance of sourceMesh.instances) {
+			const instance = this.createInstance(this.name);
+			instance.parent = sourceInstance;
+			instance.id = Tools.RandomId();
+			instance.uniqueId = UniqueNumber.Get();
+			instance.isVisible = false;
+			instance.metadata = { isCollisionMesh: true };
+			place(instance, this.type, bounds);
+		}
+	}
+
+	/** Turns a mesh that was read from a scene file into the collision mesh that it was. The caller disposes the mesh. */
+	static CreateFromSourceMesh(sourceMesh: Mesh, type: CollisionMeshType): CollisionMesh {
+		const geometry = sourceMesh.geometry;
+		geometry?.releaseForMesh(sourceMesh);
+
+		const mesh = new CollisionMesh(sourceMesh.name, sourceMesh.getScene(), sourceMesh.parent, sourceMesh, true, false);
+		mesh.type = type;
+		takeOver(mesh, sourceMesh);
+		geometry?.applyToMesh(mesh);
+		mesh.material = mesh._createMaterial();
+		for (const sourceInstance of sourceMesh.instances) {
+			takeOver(mesh.createInstance(sourceInstance.name), sourceInstance);
+		}
+		return mesh;
+	}
+
+	private _applyVertexData(vertexData: VertexData) {
+		const geometry = new Geometry(Tools.RandomId(), this.getScene(), vertexData, false, this);
+		geometry.uniqueId = UniqueNumber.Get();
+	}
+
+	private async _createLodCollisionMesh(sourceMesh: AbstractMesh) {
+		if (!isMesh(sourceMesh)) {
+			return;
+		}
+		await sourceMesh.simplify([simplification], (simplified) => {
+			const geometry = simplified.geometry;
+			if (geometry) {
+				geometry.id = Tools.RandomId();
+				geometry.uniqueId = UniqueNumber.Get();
+				geometry.applyToMesh(this);
+			}
+			sourceMesh.removeLODLevel(simplified);
+			simplified.dispose(false, false);
+		});
+	}
+
+	private _createMaterial(): PBRMaterial {
+		const known = CollisionMesh._debugMaterial;
+		if (!known || known.isDisposed || known.getScene() !== this.getScene()) {
+			const material = new PBRMaterial(this.name, this.getScene());
+			material.id = Tools.RandomId();
+			material.uniqueId = UniqueNumber.Get();
+			material.unlit = true;
+			MeshDebugPlugin.PrepareMesh(this);
+			new MeshDebugPlugin(material, {
+				mode: MeshDebugPlugin.MODE_TRIANGLES,
+				wireframeThickness: 1,
+				wireframeTrianglesColor: Color3.Black(),
+			});
+			CollisionMesh._debugMaterial = material;
+			return material;
+		}
+		return known;
+	}
+}
+
+/** Unit shapes; `place` stretches them over the mesh. The capsule has its size in itself: stretched, its caps would not be round. */
+const shapes: Record<"cube" | "sphere" | "capsule", (bounds: BoundingInfo) => VertexData> = {
+	cube: () => CreateBoxVertexData({ size: 1 }),
+	sphere: () => CreateSphereVertexData({ diameter: 1, segments: 16 }),
+	capsule: ({ boundingBox, boundingSphere }) =>
+		CreateCapsuleVertexData({
+			height: Math.abs(boundingBox.maximum.y - boundingBox.minimum.y),
+			radius: boundingSphere.radius,
+			subdivisions: 16,
+			tessellation: 16,
+			capSubdivisions: 12,
+			topCapSubdivisions: 12,
+		}),
+};
+
+function measure(mesh: AbstractMesh): BoundingInfo {
+	return mesh.refreshBoundingInfo({ applyMorph: true, applySkeleton: true }).getBoundingInfo();
+}
+
+/** Puts a shape, or an instance of it, over the mesh under which it hangs. */
+function place(node: TransformNode, type: CollisionMeshType, { boundingBox, boundingSphere }: BoundingInfo) {
+	if (type === "cube") {
+		node.position.copyFrom(boundingBox.center);
+		node.scaling.copyFrom(boundingBox.maximum.subtract(boundingBox.minimum));
+	} else if (type === "sphere") {
+		node.position.copyFrom(boundingSphere.center);
+		node.scaling.copyFrom(boundingSphere.maximum.subtract(boundingSphere.minimum));
+	} else if (type === "capsule") {
+		node.position.copyFrom(boundingSphere.center);
+	}
+}
+
+/** The record and the values are shared, not copied: what the reader still writes into them must reach the new node. */
+function takeOver(node: AbstractMesh, source: AbstractMesh) {
+	node.id = source.id;
+	node.uniqueId = source.uniqueId;
+	node.metadata = source.metadata ??= {};
+	node.metadata.isCollisionMesh = true;
+	node.position = source.position;
+	node.rotation = source.rotation;
+	node.rotationQuaternion = source.rotationQuaternion;
+	node.scaling = source.scaling;
+	node.isVisible = false;
+}
+
+RegisterNodeType("CollisionMesh", (name, scene) => new CollisionMesh(name, scene));
+
+declare module "../guards/own-kinds.ts" {
+	interface OwnKinds {
+		CollisionMesh: CollisionMesh;
+	}
+}

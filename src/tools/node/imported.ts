@@ -1,0 +1,41 @@
+import { paths } from "desktop-shell/page";
+import { type BaseTexture, type Material, Tools } from "korvale";
+import { isSprite } from "../guards/sprites.ts";
+import { isTexture } from "../guards/texture.ts";
+import { getProjectAssetsRootUrl } from "../project-configuration.ts";
+import { UniqueNumber } from "../tools.ts";
+
+/** Gives an imported or copied object an identity of its own. Sprites keep their `id`: they are told apart by number. */
+export function configureImportedNodeIds(object: { id: string; uniqueId: number }): void {
+	const keepsId: boolean = isSprite(object);
+	if (!keepsId) {
+		object.id = Tools.RandomId();
+	}
+	object.uniqueId = UniqueNumber.Get();
+}
+
+export function configureImportedMaterial(material: Material): void {
+	material.id = Tools.RandomId();
+	material.uniqueId = UniqueNumber.Get();
+}
+
+/**
+ * Names a texture that was loaded from the disk by its path in the project, so that project folders can move. Plain
+ * pictures are brought to the editor's way of loading them, upside down, and keep their look.
+ */
+export function configureImportedTexture<T extends BaseTexture>(texture: T, noCheckInvertY = false): T {
+	if (!paths.isAbsolute(texture.name)) {
+		return texture;
+	}
+	if (!noCheckInvertY && isTexture(texture) && !texture.invertY && !texture.isFromBuffer()) {
+		texture._invertY = true;
+		texture.vScale *= -1;
+		texture.reload(texture.name);
+	}
+	const root = getProjectAssetsRootUrl();
+	if (root) {
+		texture.name = texture.name.replace(root, () => "");
+	}
+	texture.url = texture.name;
+	return texture;
+}

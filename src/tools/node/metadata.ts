@@ -1,0 +1,33 @@
+import type { PlainRecord } from "korvale";
+
+/** Whatever carries the editor's record: nodes, sprites, particle systems, textures, the scene. */
+interface Carrier {
+	metadata?: PlainRecord | null;
+}
+
+/** The editor keeps its own state of an object here; it travels with the object into every file. */
+export function ensureNodeMetadata(node: Carrier): PlainRecord {
+	node.metadata ??= {};
+	return node.metadata;
+}
+
+/** Shown, but not editable. */
+export const isNodeLocked = (node: Carrier): boolean => ensureNodeMetadata(node).isLocked ?? false;
+
+export function setNodeLocked(node: Carrier, locked: boolean): void {
+	ensureNodeMetadata(node).isLocked = locked;
+}
+
+/** False: saved with its scene, but left out of the exported game and of scenes that link this one. */
+export const isNodeSerializable = (node: Carrier): boolean => !(ensureNodeMetadata(node).doNotSerialize ?? false);
+
+export function setNodeSerializable(node: Carrier, serializable: boolean): void {
+	ensureNodeMetadata(node).doNotSerialize = !serializable;
+}
+
+/** False: part of something else, which the editor made and keeps itself. */
+export const isNodeVisibleInGraph = (node: Carrier): boolean => !(ensureNodeMetadata(node).notVisibleInGraph ?? false);
+
+export function setNodeVisibleInGraph(node: Carrier, visible: boolean): void {
+	ensureNodeMetadata(node).notVisibleInGraph = !visible;
+}

@@ -1,0 +1,83 @@
+import { type Node, type Quaternion, type Scene, type TransformNode, Vector3 } from "korvale";
+import { isAbstractMesh, isAnyTransformNode, isDirectionalLight, isPointLight, isSpotLight } from "../guards/nodes.ts";
+import { isScene } from "../guards/scene.ts";
+
+/** Place of a node in the tree and relative to its parent. Kinds without a member have none here either. */
+export interface NodeParentingConfiguration {
+	parent: Node | null;
+	position?: Vector3;
+	rotation?: Vector3;
+	scaling?: Vector3;
+	rotationQuaternion?: Quaternion;
+}
+
+const members = ["position", "rotation", "scaling", "rotationQuaternion"] as const;
+
+/** Kinds of nodes differ in which of these they have. */
+type Placed = Partial<Pick<TransformNode, (typeof members)[number]>>;
+
+export function getNodeParentingConfiguration(node: Node): NodeParentingConfiguration {
+	const placed = node as Placed;
+	const copies = members.flatMap((member) => (placed[member] ? [[member, placed[member].clone()]] : []));
+	return { parent: node.parent, ...Object.fromEntries(copies) };
+}
+
+export function applyNodeParentingConfiguration(node: Node, configuration: NodeParentingConfiguration): void {
+	node.parent = configuration.parent;
+	const placed = node as Placed;
+	for (const member of members) {
+		const stored = configuration[member];
+		if (stored) {
+			// Both sides hold the same kind of value under one name.
+			(placed[member] as Vector3 | undefined)?.copyFrom(stored as Vector3);
+		}
+	}
+}
+
+/**
+ * Hangs a node under another parent and keeps its place in the world. `temporaryNode` takes the way in its stead:
+ * lights and cameras can't be moved by their world matrix themselves.
+ */
+export function applyTransformNodeParentingConfiguration(node: Node, newParent: Node | Scene | null, temporaryNode: TransformNode): void {
+	const parent = newParent === null || isScene(newParent) ? null : newParent;
+	temporaryNode.parent = node.parent;
+	temporaryNode.position = Vector3.Zero();
+	temporaryNode.rotation = Vector3.Zero();
+	temporaryNode.scaling = Vector3.One();
+	temporaryNode.rotationQuaternion = null;
+
+	const isPlaced = isAbstractMesh(node) || isAnyTransformNode(node);
+	if (isPlaced) {
+		temporaryNode.position.copyFrom(node.position);
+		temporaryNode.rotation.copyFrom(node.rotation);
+		temporaryNode.scaling.copyFrom(node.scaling);
+		temporaryNode.rotationQuaternion = node.rotationQuaternion?.clone() ?? null;
+	} else if (isPointLight(node) || isDirectionalLight(node) || isSpotLight(node)) {
+		temporaryNode.position.copyFrom(node.position);
+	}
+
+	temporaryNode.setParent(parent);
+	node.parent = parent;
+	temporaryNode.parent = null;
+
+	if (isPlaced) {
+		node.position.copyFrom(temporaryNode.position);
+		node.rotation.copyFrom(temporaryNode.rotation);
+		node.scaling.copyFrom(temporaryNode.scaling);
+		if (node.rotationQuaternion && temporaryNode.rotationQuaternion) {
+			node.rotationQuaternion.copyFrom(temporaryNode.rotationQuaternion);
+		}
+	} else if (isPointLight(node) || isDirectionalLight(node) || isSpotLight(node)) {
+		node.position.copyFrom(temporaryNode.position);
+	}
+}
+
+/** What hangs under a static group never moves in the game. */
+export function isNodeFromStaticGroup(node: Node): boolean {
+	for (let current: Node | null = node; current; current = current.parent) {
+		if (current.metadata?.isStaticGroup) {
+			return true;
+		}
+	}
+	return false;
+}

@@ -1,0 +1,31 @@
+import { files } from "desktop-shell/page";
+
+// A project can run programs: install scripts, plug-ins, its own scripts. Until the user trusts it, it only shows its
+// scenes. The answer is kept on this computer, never in the project, and for its folder, wherever links lead to it.
+
+const trustedKey = "korvale-editor-trusted-projects";
+
+function readTrusted(): string[] {
+	try {
+		const stored: unknown = JSON.parse(localStorage.getItem(trustedKey) ?? "[]");
+		return Array.isArray(stored) ? stored.filter((folder) => typeof folder === "string") : [];
+	} catch {
+		return [];
+	}
+}
+
+export async function isProjectTrusted(projectFolder: string): Promise<boolean> {
+	return readTrusted().includes(await files.realPath(projectFolder));
+}
+
+/** The user said yes, or made the project here. */
+export async function trustProject(projectFolder: string): Promise<void> {
+	const folder = await files.realPath(projectFolder);
+	const others = readTrusted().filter((known) => known !== folder);
+	try {
+		localStorage.setItem(trustedKey, JSON.stringify([...others, folder]));
+	} catch (error) {
+		// The answer holds for this window.
+		console.error("Failed to remember the trusted project.", error);
+	}
+}

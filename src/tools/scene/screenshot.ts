@@ -1,0 +1,66 @@
+import { files } from "desktop-shell/page";
+import type { Scene } from "korvale";
+import { saveSingleFileDialog } from "../dialog.ts";
+import { readBlobAsDataUrl } from "../tools.ts";
+
+export interface ScreenshotSize {
+	width: number;
+	height: number;
+}
+
+/** A scene that nobody draws gives no picture, and whoever waits for it must get on. */
+const longestWait = 2000;
+
+/** The next picture of the scene as a PNG; null when none comes. With a size, a picture of exactly that size. */
+async function takeScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Blob | null> {
+	const engine = scene.getEngine();
+	if (!engine.getRenderingCanvas()) {
+		return null;
+	}
+	return new Promise((resolve, reject) => {
+		const finish = (picture: Blob | Promise<Blob> | null) => {
+			clearTimeout(timeout);
+			scene.onAfterRenderObservable.remove(observer);
+			Promise.resolve(picture).then(resolve, reject);
+		};
+		const timeout = setTimeout(() => finish(null), longestWait);
+		const observer = scene.onAfterRenderObservable.add(() => {
+			// The same canvas also draws the small pictures of other cameras.
+			if (engine.activeView?.camera) {
+				return;
+			}
+			scene.onAfterRenderObservable.remove(observer);
+			if (!size) {
+				finish(engine.readCanvas());
+				return;
+			}
+			const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
+			engine.setSize(size.width, size.height);
+			try {
+				scene.render();
+				finish(engine.readCanvas());
+			} finally {
+				engine.setSize(width, height);
+			}
+		});
+	});
+}
+
+/** As a PNG data URL; nothing when the scene is not being drawn. */
+export async function getBase64SceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<string | undefined> {
+	const picture = await takeScreenshot(scene, size);
+	return picture ? readBlobAsDataUrl(picture) : undefined;
+}
+
+export async function getBufferSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Uint8Array | null> {
+	const picture = await takeScreenshot(scene, size);
+	return picture && new Uint8Array(await picture.arrayBuffer());
+}
+
+export async function saveSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<void> {
+	const picture = await getBufferSceneScreenshot(scene, size);
+	const path = picture && saveSingleFileDialog({ title: "Save scene screenshot", filters: [{ name: "PNG Image", extensions: ["png"] }] });
+	if (path) {
+		await files.write(path, picture);
+	}
+}

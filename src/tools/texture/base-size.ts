@@ -1,0 +1,18 @@
+import type { BaseTexture, Scene } from "korvale";
+import { isTexture } from "../guards/texture.ts";
+
+/** Notes the size of the source picture, for games that load smaller ones. A picture that hasn't come tells nothing new. */
+export function storeTextureBaseSize(texture: BaseTexture): void {
+	if (!isTexture(texture)) {
+		return;
+	}
+	const { width, height } = texture.getBaseSize();
+	if (width > 0 && height > 0) {
+		texture.metadata ??= {};
+		texture.metadata.baseSize = { width, height };
+	}
+}
+
+export function storeTexturesBaseSize(scene: Scene): void {
+	scene.textures.forEach(storeTextureBaseSize);
+}

@@ -1,0 +1,103 @@
+import { existsSync, readdirSync, readFileSync, renameSync, statSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { files as services, toStat } from "../../packages/desktop-shell/src/main/services/files.ts";
+
+// Stands in for "desktop-shell/page" where code that works on files runs without a window:
+//
+//     vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+//
+// The operations are the shell's own, on the real disk. A test can end them all from a certain one on, as a crash does.
+
+export * as paths from "../../packages/desktop-shell/src/page/paths.ts";
+
+/** What the tests look at and steer. */
+export const shell = {
+	/** Where "the trash" is: a folder. Null refuses everything. */
+	trash: null as string | null,
+	/** Operations that change the disk so far. */
+	changes: 0,
+	/** From this change on nothing reaches the disk any more. */
+	endsAtChange: Number.POSITIVE_INFINITY,
+	/** Called before each change; throws to refuse it. */
+	beforeChange: (_operation: string, _path: string): void => {},
+	messages: [] as string[],
+	reset() {
+		Object.assign(shell, { trash: null, changes: 0, endsAtChange: Number.POSITIVE_INFINITY, beforeChange: () => {}, messages: [] });
+	},
+};
+
+type Services = typeof services;
+
+/** Only terminals and open files need to know their page. */
+const call = <K extends keyof Services>(name: K, ...args: unknown[]) =>
+	Promise.resolve((services[name] as (...args: unknown[]) => unknown)({}, ...args));
+
+function change<K extends keyof Services>(name: K, ...args: unknown[]): Promise<void> {
+	shell.changes++;
+	if (shell.changes >= shell.endsAtChange) {
+		return new Promise(() => {}); // the process is gone: nobody hears of it again
+	}
+	try {
+		shell.beforeChange(name, String(args[0]));
+	} catch (error) {
+		return Promise.reject(error);
+	}
+	return call(name, ...args) as Promise<void>;
+}
+
+const decoder = new TextDecoder();
+/** Tests work with small files, which the service answers whole. */
+const read = (path: string) => call("files.read", path) as Promise<Uint8Array>;
+const readText = async (path: string) => decoder.decode(await read(path));
+
+export const files = {
+	read,
+	readText,
+	readMany: (list: string[]) => call("files.readMany", list) as Promise<(Uint8Array | Error)[]>,
+	readJson: async (path: string) => JSON.parse(await readText(path)),
+	write: (path: string, content: string | Uint8Array, options?: { mode?: number }) => change("files.write", path, content, options?.mode),
+	exists: (path: string) => call("files.exists", path),
+	stat: (path: string) => call("files.stat", path),
+	list: (folder: string) => call("files.list", folder),
+	createFolder: (path: string) => change("files.createFolder", path),
+	copy: (from: string, to: string) => change("files.copy", from, to),
+	move: (from: string, to: string) => change("files.move", from, to),
+	rename: (from: string, to: string) => change("files.rename", from, to),
+	remove: (path: string) => change("files.remove", path),
+	removeTree: (path: string, root: string) => change("files.removeTree", path, root),
+	glob: (patterns: string | string[], options = {}) => call("files.glob", [patterns].flat(), options),
+	realPath: (path: string) => call("files.realPath", path),
+	existsSync,
+	statSync: (path: string) => toStat(statSync(path)),
+	listSync: (folder: string) =>
+		readdirSync(folder, { withFileTypes: true }).map((entry) => ({ name: entry.name, isFolder: entry.isDirectory() })),
+	readTextSync: (path: string) => readFileSync(path, "utf8"),
+};
+
+export const system = {
+	trash(list: string[]): boolean {
+		if (!shell.trash) {
+			return false;
+		}
+		for (const path of list) {
+			renameSync(path, join(shell.trash, basename(path)));
+		}
+		return true;
+	},
+};
+
+export const application = { version: "5.5.3", processors: 2, platform: "linux", env: {} as Record<string, string>, folder: "", home: "" };
+export const messages = { send: (name: string) => void shell.messages.push(name), on: () => () => {} };
+export const workers = {
+	start() {
+		throw new Error("Tests that need workers bring their own.");
+	},
+};
+export const dialogs = { saveFile: () => "" };
+export const digests = {};
+export const processes = {};
+export const terminals = {};
+export const watchers = {};
+export const archives = {};
+export const clean = (folder: string) => rm(folder, { recursive: true, force: true });

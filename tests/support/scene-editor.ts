@@ -1,0 +1,43 @@
+import { ClusteredLightContainer, NullEngine, Scene, Vector3 } from "korvale";
+import type { Editor } from "../../src/editor/main.tsx";
+import { EditorCamera } from "../../src/editor/nodes/camera.ts";
+
+export interface SceneEditor {
+	editor: Editor;
+	scene: Scene;
+	/** Everything that reached the console panel, with its level before it. */
+	lines: string[];
+}
+
+/** An editor window as far as loading and saving need it: a scene that nobody draws, and a console. */
+export function createSceneEditor(state: Partial<Editor["state"]> = {}): SceneEditor {
+	const scene = new Scene(new NullEngine());
+	const camera = new EditorCamera("camera", Vector3.Zero(), scene);
+	scene.activeCamera = camera;
+	const lines: string[] = [];
+	const write = (level: string) => (message: unknown) => void lines.push(`${level}: ${message}`);
+	const preview = {
+		scene,
+		engine: scene.getEngine(),
+		camera,
+		clusteredLightContainer: new ClusteredLightContainer("Clustered Light Container", [], scene),
+		loadedScenePath: null,
+		state: {},
+		isRendering: true,
+		setRenderScene(value: boolean) {
+			preview.isRendering = value;
+		},
+		gizmo: { setAttachedObject() {} },
+	};
+	const editor = {
+		state: { plugins: [], ...state },
+		props: { projectPath: null },
+		layout: {
+			preview,
+			console: { log: write("log"), warn: write("warn"), error: write("error") },
+			graph: { refresh: async () => {}, setSelectedNode() {} },
+			inspector: { setEditedObject() {} },
+		},
+	};
+	return { editor: editor as unknown as Editor, scene, lines }; // the members that this code uses
+}
