@@ -4,6 +4,7 @@ import { createHash } from "node:crypto";
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
+import { packMakers } from "./pack-makers.mjs";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 
@@ -96,6 +97,8 @@ async function buildPages(folder) {
 const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages/desktop-shell/src"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
+	// The engine and its siblings, as projects install them.
+	{ name: "makers", build: packMakers, sources: ["packages", "scripts/pack-makers.mjs"] },
 ];
 
 /** Builds what changed and answers the folder of the built application. */
