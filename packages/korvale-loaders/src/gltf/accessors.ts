@@ -1,4 +1,4 @@
-import { entry } from "./checks.ts";
+import { entry, own } from "./checks.ts";
 import type { GltfAccessor, GltfJson } from "./gltfTypes.ts";
 
 type Components = Int8Array | Uint8Array | Int16Array | Uint16Array | Uint32Array | Float32Array;
@@ -26,8 +26,8 @@ export class AccessorReader {
 
 	private _open(index: number) {
 		const accessor = entry(this.json.accessors, index, "accessor");
-		const components = componentTypes[accessor.componentType];
-		const size = itemSizes[accessor.type];
+		const components = own(componentTypes, accessor.componentType);
+		const size = own(itemSizes, accessor.type);
 		if (!components || !size || !Number.isInteger(accessor.count) || accessor.count < 0) {
 			throw new Error(`accessor ${index} describes numbers of an unknown kind`);
 		}
@@ -55,7 +55,7 @@ export class AccessorReader {
 
 	private _readView(index: number, bufferView: number, byteOffset: number, componentType: number, count: number, size: number): Components {
 		const bytes = entry(this.views, bufferView, "buffer view");
-		const components = componentTypes[componentType];
+		const components = own(componentTypes, componentType);
 		if (!components) {
 			throw new Error(`accessor ${index} describes numbers of an unknown kind`);
 		}

@@ -9,7 +9,7 @@ import {
 	Vector3,
 } from "korvale";
 import type { AccessorReader } from "./accessors.ts";
-import { entry } from "./checks.ts";
+import { entry, own } from "./checks.ts";
 import type { GltfAnimation } from "./gltfTypes.ts";
 
 const framesPerSecond = 60;
@@ -85,7 +85,7 @@ export function buildAnimation(
 		const { input, output, interpolation = "LINEAR" } = entry(record.samplers, sampler, "sampler");
 		const node = target.node ?? -1;
 		const track: Track = { times: accessors.readFloats(input), values: accessors.readFloats(output), interpolation };
-		const row = Object.hasOwn(properties, target.path) ? properties[target.path] : undefined;
+		const row = own(properties, target.path);
 		const animated = nodes.get(node);
 		if (row && animated) {
 			const keys = readKeys(track, row.size, row.size, 0, row.read);

@@ -11,7 +11,7 @@ import {
 	SpotLight,
 	Vector3,
 } from "korvale";
-import { number, numbers } from "./checks.ts";
+import { number, numbers, own } from "./checks.ts";
 import type { GltfCamera } from "./gltfTypes.ts";
 
 /** Hangs under its node, turned: the format's cameras look along −z. */
@@ -57,7 +57,7 @@ const lightKinds: Record<string, (record: PlainRecord, name: string, scene: Scen
 };
 
 export function buildLight(record: PlainRecord, name: string, parent: Node, scene: Scene): void {
-	const build = Object.hasOwn(lightKinds, record.type) ? lightKinds[record.type] : undefined;
+	const build = own(lightKinds, record.type);
 	if (!build) {
 		throw new Error(`light "${name}" is of the unknown kind "${record.type}"`);
 	}

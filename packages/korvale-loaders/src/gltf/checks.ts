@@ -9,6 +9,11 @@ export function entry<T>(list: T[] | undefined, index: number, what: string): T 
 	return found;
 }
 
+/** A table's own entry: files may hold any word, "constructor" too. */
+export function own<T>(table: Record<string, T>, key: unknown): T | undefined {
+	return Object.hasOwn(table, String(key)) ? table[String(key)] : undefined;
+}
+
 export function number(value: unknown, fallback: number, what: string): number {
 	if (value === undefined) {
 		return fallback;

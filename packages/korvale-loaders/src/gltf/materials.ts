@@ -1,5 +1,5 @@
 import { Color3, type Material, PBRMaterial, type PlainRecord, type Scene, type Texture } from "korvale";
-import { entry, number, numbers } from "./checks.ts";
+import { entry, number, numbers, own } from "./checks.ts";
 import type { GltfJson, GltfMaterial, GltfTextureInfo } from "./gltfTypes.ts";
 import type { TextureReader } from "./textures.ts";
 
@@ -134,13 +134,11 @@ export class MaterialReader {
 		material.emissiveColor = color(numbers(record.emissiveFactor, [0, 0, 0], "a material's emissive colour"));
 
 		for (const [name, extension] of Object.entries(record.extensions ?? {})) {
-			if (Object.hasOwn(extensions, name)) {
-				extensions[name]!(material, extension, read);
-			}
+			own(extensions, name)?.(material, extension, read);
 		}
 
 		material.backFaceCulling = !record.doubleSided;
-		material.transparencyMode = transparencyModes[record.alphaMode ?? "OPAQUE"] ?? PBRMaterial.MATERIAL_OPAQUE;
+		material.transparencyMode = own(transparencyModes, record.alphaMode) ?? PBRMaterial.MATERIAL_OPAQUE;
 		material.alphaCutOff = number(record.alphaCutoff, 0.5, "a material's alpha cutoff");
 		if (material.transparencyMode === PBRMaterial.MATERIAL_OPAQUE) {
 			material.alpha = 1;

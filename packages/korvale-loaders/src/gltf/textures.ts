@@ -1,5 +1,5 @@
 import { BaseTexture, type Scene, Texture } from "korvale";
-import { entry, number, numbers } from "./checks.ts";
+import { entry, number, numbers, own } from "./checks.ts";
 import type { GltfTextureInfo } from "./gltfTypes.ts";
 import type { GltfResources, GltfSource } from "./resources.ts";
 
@@ -55,8 +55,8 @@ export class TextureReader {
 			extensions?.KHR_texture_basisu?.source;
 		const texture = this._showImage(image ?? -1);
 		const sampler = record.sampler === undefined ? {} : entry(json.samplers, record.sampler, "sampler");
-		texture.wrapU = wrapModes[sampler.wrapS ?? 10497] ?? BaseTexture.WRAP_ADDRESSMODE;
-		texture.wrapV = wrapModes[sampler.wrapT ?? 10497] ?? BaseTexture.WRAP_ADDRESSMODE;
+		texture.wrapU = own(wrapModes, sampler.wrapS) ?? BaseTexture.WRAP_ADDRESSMODE;
+		texture.wrapV = own(wrapModes, sampler.wrapT) ?? BaseTexture.WRAP_ADDRESSMODE;
 		texture.updateSamplingMode(samplingModeOf(sampler.magFilter, sampler.minFilter));
 
 		const placement = info.extensions?.KHR_texture_transform;

@@ -16,6 +16,10 @@ export function CopyRecord<T>(value: T): T {
 	}
 	const copy: PlainRecord = {};
 	for (const [key, item] of Object.entries(value)) {
+		// Written like any other, this one would change what the copy inherits.
+		if (key === "__proto__") {
+			continue;
+		}
 		copy[key] = CopyRecord(item);
 	}
 	return copy as T;

@@ -43,8 +43,8 @@ function readExtension(url: string | null, options: TextureLoadOptions): string 
 		return options.extension.toLowerCase();
 	}
 	const mimeType = options.mimeType ?? /^data:([^;,]+)/.exec(url ?? "")?.[1];
-	if (mimeType && extensionsOfMimeTypes[mimeType]) {
-		return extensionsOfMimeTypes[mimeType];
+	if (mimeType && Object.hasOwn(extensionsOfMimeTypes, mimeType)) {
+		return extensionsOfMimeTypes[mimeType]!;
 	}
 	if (!url || url.startsWith("data:")) {
 		return "";
