@@ -64,6 +64,11 @@ export abstract class AbstractMesh extends TransformNode {
 	/** Alpha of the whole mesh, from 0 to 1. */
 	abstract visibility: number;
 	abstract receiveShadows: boolean;
+	/**
+	 * Which side of the triangles is the front when the material doesn't say: `Material.ClockWiseSideOrientation` (0) is the
+	 * side from which the corners run clockwise, as in glTF files under their mirrored root; null is the other one.
+	 */
+	abstract sideOrientation: number | null;
 	abstract material: Material | null;
 	abstract skeleton: Skeleton | null;
 	abstract morphTargetManager: MorphTargetManager | null;
@@ -103,6 +108,11 @@ export abstract class AbstractMesh extends TransformNode {
 
 	set physicsAggregate(aggregate: PlainRecord | null) {
 		this[meshLinks].physicsAggregate = aggregate ?? null;
+	}
+
+	/** The triangles' corners run clockwise when seen from the front. */
+	get hasReversedFaces(): boolean {
+		return (this.material?.sideOrientation ?? this.sideOrientation) === 0;
 	}
 
 	// ── Geometry ──

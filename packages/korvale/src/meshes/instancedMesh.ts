@@ -53,6 +53,14 @@ export class InstancedMesh extends AbstractMesh {
 		this.sourceMesh.receiveShadows = value;
 	}
 
+	get sideOrientation(): number | null {
+		return this.sourceMesh.sideOrientation;
+	}
+
+	set sideOrientation(value: number | null) {
+		this.sourceMesh.sideOrientation = value;
+	}
+
 	get material(): Material | null {
 		return this.sourceMesh.material;
 	}

@@ -3,7 +3,7 @@ import { GetClass } from "../misc/registries.ts";
 import type { Node, Scene } from "../scene/index.ts";
 import { Mesh } from "./mesh.ts";
 import { SubMesh } from "./subMesh.ts";
-import { VertexData } from "./vertexData.ts";
+import { reverseTriangles, VertexData } from "./vertexData.ts";
 
 export interface MergeOptions {
 	/** The sources end once they are merged. */
@@ -28,10 +28,16 @@ export function mergeMeshes(meshes: Mesh[], options: MergeOptions): Mesh | null 
 	if (vertexCount > 65535 && !allow32BitsIndices) {
 		throw new Error(`The merged mesh would have ${vertexCount} vertices; without 32-bit indices the limit is 65535.`);
 	}
+	// The result has no side orientation of its own, only that of the first material.
+	const isReversed = sources[0].material?.sideOrientation === 0;
 	const space = options.relativeTo?.getWorldMatrix().inverse();
 	const [first, ...others] = sources.map((mesh) => {
 		const world = mesh.getWorldMatrix();
-		return VertexData.ExtractFromMesh(mesh).transform(space ? world.multiply(space) : world);
+		const data = VertexData.ExtractFromMesh(mesh).transform(space ? world.multiply(space) : world);
+		if (data.indices && mesh.hasReversedFaces !== isReversed) {
+			data.indices = reverseTriangles(data.indices);
+		}
+		return data;
 	});
 	const merged = new Mesh(`${sources[0].name}_merged`, sources[0].getScene());
 	merged.parent = options.relativeTo ?? null;

@@ -79,7 +79,6 @@ export class Mesh extends AbstractMesh {
 
 	visibility = 1;
 	receiveShadows = false;
-	/** Which side of the triangles is drawn when the material doesn't say: `Mesh.FRONTSIDE` or `Mesh.BACKSIDE`. */
 	sideOrientation: number | null = null;
 	/** Each triangle gets one even shade. */
 	useFlatShading = false;

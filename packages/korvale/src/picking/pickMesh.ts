@@ -8,6 +8,13 @@ import { PickingInfo } from "./pickingInfo.ts";
 import { Ray } from "./ray.ts";
 import type { TriangleHit, TriangleTree } from "./triangleTree.ts";
 
+interface Question {
+	triangles: TriangleTree;
+	ray: Ray;
+	accepts?: TrianglePredicate;
+	hasReversedFaces: boolean;
+}
+
 const inverse = new Matrix();
 const placed = new Matrix();
 
@@ -19,14 +26,15 @@ export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredica
 	if (!triangles) {
 		return info;
 	}
+	const question = { triangles, ray, accepts, hasReversedFaces: mesh.hasReversedFaces };
 	const hit: TriangleHit = { triangle: -1, distance: limit, u: 0, v: 0 };
 	const thin = (mesh as { thinInstances?: ThinInstances | null }).thinInstances; // only meshes have them
 	if (!thin || thin.count === 0) {
-		intersect(triangles, ray, mesh.worldMatrix, hit, accepts);
+		intersect(question, mesh.worldMatrix, hit);
 	}
 	for (let index = 0; thin && index < thin.count; index++) {
 		const before = hit.distance;
-		intersect(triangles, ray, thin.get(index).multiplyToRef(mesh.worldMatrix, placed), hit, accepts);
+		intersect(question, thin.get(index).multiplyToRef(mesh.worldMatrix, placed), hit);
 		info.thinInstanceIndex = hit.distance < before ? index : info.thinInstanceIndex;
 	}
 	if (hit.triangle >= 0) {
@@ -38,25 +46,34 @@ export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredica
 	return info;
 }
 
-function intersect(triangles: TriangleTree, ray: Ray, world: Matrix, hit: TriangleHit, accepts?: TrianglePredicate): void {
+function intersect({ triangles, ray, accepts, hasReversedFaces }: Question, world: Matrix, hit: TriangleHit): void {
 	if (world.determinant() === 0) {
 		return;
 	}
 	const local = Ray.Transform(ray, world.invertToRef(inverse));
 	const { origin, direction } = local;
-	const test = accepts && testTriangles(triangles, local, accepts);
+	const test = accepts && testTriangles(triangles, local, accepts, hasReversedFaces);
 	triangles.intersect(origin.x, origin.y, origin.z, direction.x, direction.y, direction.z, hit, test);
 }
 
-/** The caller sees corners and ray in the mesh's own space, where mirroring has not turned the front to the back. */
-function testTriangles(triangles: TriangleTree, local: Ray, accepts: TrianglePredicate): (triangle: number) => boolean {
+/**
+ * The caller sees corners and ray in the mesh's own space, where mirroring has not turned the front to the back, and the
+ * corners always counterclockwise from the front.
+ */
+function testTriangles(
+	triangles: TriangleTree,
+	local: Ray,
+	accepts: TrianglePredicate,
+	hasReversedFaces: boolean,
+): (triangle: number) => boolean {
 	const corners = [new Vector3(), new Vector3(), new Vector3()];
 	return (triangle) => {
 		for (const [number, corner] of corners.entries()) {
 			const at = triangles.vertexAt(triangle, number) * 3;
 			corner.set(triangles.positions[at], triangles.positions[at + 1], triangles.positions[at + 2]);
 		}
-		return accepts(corners[0], corners[1], corners[2], local);
+		const [first, middle, last] = corners;
+		return hasReversedFaces ? accepts(last, middle, first, local) : accepts(first, middle, last, local);
 	};
 }
 

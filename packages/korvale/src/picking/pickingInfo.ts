@@ -63,6 +63,7 @@ export class PickingInfo {
 
 	private _faceNormal(triangles: TriangleTree): number[] {
 		const [a, b, c] = [0, 1, 2].map((corner) => Vector3.FromArray(triangles.positions, triangles.vertexAt(this.faceId, corner) * 3));
-		return a.subtract(b).cross(c.subtract(b)).asArray();
+		const normal = a.subtract(b).cross(c.subtract(b));
+		return (this.pickedMesh?.hasReversedFaces ? normal.negate() : normal).asArray();
 	}
 }

@@ -59,7 +59,7 @@ function worldToBox({ position = Vector3.Zero(), normal, angle = 0, size = Vecto
 function cutOut(source: AbstractMesh, triangles: TriangleTree, intoBox: Matrix, cullBackFaces: boolean, captureUVS: boolean): VertexData {
 	const writer = new DecalWriter(source, triangles, captureUVS);
 	// A mirrored source shows its fronts the other way round.
-	const facing = Math.sign(intoBox.determinant());
+	const facing = Math.sign(intoBox.determinant()) * (source.hasReversedFaces ? -1 : 1);
 	const [low, high] = boxAround(intoBox.inverse());
 	const corners = [new Vector3(), new Vector3(), new Vector3()];
 	triangles.visitBox(low, high, (triangle) => {
@@ -125,6 +125,8 @@ class DecalWriter {
 	private readonly _normals: number[] = [];
 	private readonly _uvs: number[] = [];
 	private readonly _indices: number[] = [];
+	/** The decal's own material says nothing about fronts, so its triangles run as our builders make them. */
+	private readonly _isReversed: boolean;
 	private readonly _sourceNormals: Float32Array | null;
 	private readonly _sourceUvs: Float32Array | null;
 
@@ -133,6 +135,7 @@ class DecalWriter {
 		private readonly _triangles: TriangleTree,
 		captureUVS: boolean,
 	) {
+		this._isReversed = source.hasReversedFaces;
 		this._sourceNormals = source.getVerticesData("normal", false);
 		this._sourceUvs = captureUVS ? source.getVerticesData("uv", false) : null;
 	}
@@ -151,7 +154,8 @@ class DecalWriter {
 			this._uvs.push(this._sourceUvs ? mix(this._sourceUvs, 2, 0) : x + 0.5, this._sourceUvs ? mix(this._sourceUvs, 2, 1) : y + 0.5);
 		}
 		for (let corner = 2; corner < polygon.length; corner++) {
-			this._indices.push(first, first + corner - 1, first + corner);
+			const others = [first + corner - 1, first + corner];
+			this._indices.push(first, ...(this._isReversed ? others.reverse() : others));
 		}
 	}
 

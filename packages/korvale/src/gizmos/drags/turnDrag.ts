@@ -1,0 +1,125 @@
+import { Matrix } from "../../maths/matrix.ts";
+import { Quaternion } from "../../maths/quaternion.ts";
+import { Vector3 } from "../../maths/vector3.ts";
+import type { Ray } from "../../picking/index.ts";
+import type { Node } from "../../scene/node.ts";
+import type { Drag } from "../gizmo.ts";
+import { clean, measureAlong, meetPlane, snap } from "./rayMaths.ts";
+
+export interface Turned {
+	rotation: Vector3;
+	rotationQuaternion?: Quaternion | null;
+}
+
+/** Below this slope the ring is seen from its edge, and the pointer pulls it along instead of going round. */
+const edgeSlope = 0.2;
+
+export interface TurnAxis {
+	center: Vector3;
+	/** In the world, a unit vector. */
+	direction: Vector3;
+	/** The same axis as the node itself has it; null: the axis is one of the world. */
+	own: Vector3 | null;
+	radius: number;
+}
+
+/** Turns a node about an axis. A positive angle turns v towards axis × v. */
+export class TurnDrag implements Drag {
+	private readonly _before: { rotation: Vector3; quaternion: Quaternion | null };
+	private readonly _start: Quaternion;
+	private readonly _readAngle: (ray: Ray) => number | null;
+	private readonly _turn: (angle: number) => Quaternion;
+	private _written = 0;
+
+	constructor(
+		private readonly _node: Node & Turned,
+		axis: TurnAxis,
+		private readonly _step: () => number,
+		ray: Ray,
+	) {
+		const { rotation, rotationQuaternion } = _node;
+		this._before = { rotation: rotation.clone(), quaternion: rotationQuaternion?.clone() ?? null };
+		this._start = rotationQuaternion?.clone() ?? rotation.toQuaternion();
+		this._readAngle = angleReader(axis, ray);
+		this._turn = this._makeTurn(axis);
+	}
+
+	/** The node's new rotation for an angle about the axis. */
+	private _makeTurn({ direction, own }: TurnAxis): (angle: number) => Quaternion {
+		if (own) {
+			// A mirrored node turns the other way about its own axis than is seen from outside.
+			const sign = Math.sign(this._node.getWorldMatrix().determinant()) || 1;
+			return (angle) => this._start.multiply(Quaternion.RotationAxis(own, angle * sign));
+		}
+		const parentWorld = this._node.parent?.getWorldMatrix() ?? new Matrix();
+		const sign = Math.sign(parentWorld.determinant()) || 1;
+		const local = Vector3.TransformDirection(direction, parentWorld.inverse()).normalize().scaleInPlace(sign);
+		const axis = new Vector3(clean(local.x), clean(local.y), clean(local.z));
+		return (angle) => Quaternion.RotationAxis(axis, angle).multiply(this._start);
+	}
+
+	apply(ray: Ray): boolean {
+		const angle = this._readAngle(ray);
+		if (angle === null) {
+			return false;
+		}
+		const wanted = snap(angle, this._step());
+		if (wanted === this._written) {
+			return false;
+		}
+		this._written = wanted;
+		const turned = this._turn(wanted);
+		if (this._node.rotationQuaternion) {
+			this._node.rotationQuaternion.copyFrom(turned);
+		} else {
+			this._node.rotation.copyFrom(nearestAngles(turned.toEulerAngles(), this._node.rotation));
+		}
+		return true;
+	}
+
+	restore(): void {
+		this._node.rotation.copyFrom(this._before.rotation);
+		if (this._before.quaternion) {
+			this._node.rotationQuaternion?.copyFrom(this._before.quaternion);
+		}
+	}
+}
+
+function angleReader({ center, direction, radius }: TurnAxis, start: Ray): (ray: Ray) => number | null {
+	const grabbed = meetPlane(start, center, direction);
+	const slope = Math.abs(start.direction.dot(direction) / start.direction.length());
+	if (!grabbed || slope < edgeSlope || Vector3.DistanceSquared(grabbed, center) === 0) {
+		// The near side of the ring lies towards the eye.
+		const towardsEye = start.direction.negate();
+		const near = towardsEye.subtract(direction.scale(towardsEye.dot(direction))).normalize();
+		const along = direction.cross(near).normalize();
+		const from = measureAlong(start, center, along, start.direction);
+		return (ray) => {
+			const to = measureAlong(ray, center, along, start.direction);
+			return from === null || to === null ? null : (to - from) / radius;
+		};
+	}
+	const first = grabbed.subtract(center).normalize();
+	const second = direction.cross(first);
+	let turned = 0;
+	return (ray) => {
+		const point = meetPlane(ray, center, direction)?.subtract(center);
+		if (!point) {
+			return null;
+		}
+		const angle = Math.atan2(point.dot(second), point.dot(first));
+		// Going on past half a turn goes on counting.
+		turned += Math.atan2(Math.sin(angle - turned), Math.cos(angle - turned));
+		return turned;
+	};
+}
+
+/** The same orientation, written with the angles that lie nearest to the present ones: 100° stays 100° and is not (80°, 180°, 180°). */
+export function nearestAngles(angles: Vector3, present: Vector3): Vector3 {
+	const near = (angle: number, to: number) => clean(angle + Math.round((to - angle) / (2 * Math.PI)) * 2 * Math.PI);
+	const candidates = [angles, new Vector3(Math.PI - angles.x, angles.y + Math.PI, angles.z + Math.PI)].map(
+		({ x, y, z }) => new Vector3(near(x, present.x), near(y, present.y), near(z, present.z)),
+	);
+	candidates.sort((a, b) => Vector3.DistanceSquared(a, present) - Vector3.DistanceSquared(b, present));
+	return candidates[0];
+}

@@ -1,0 +1,166 @@
+// A gizmo stands on a node and changes one of its values: position, rotation or scaling. What a drag does lies in
+// drags/, one file a kind; the shapes lie in handleShapes.ts.
+
+import { Camera } from "../cameras/camera.ts";
+import { Matrix } from "../maths/matrix.ts";
+import { Quaternion } from "../maths/quaternion.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import { Observable } from "../misc/observable.ts";
+import type { Ray } from "../picking/index.ts";
+import type { Node } from "../scene/node.ts";
+import { TransformNode } from "../scene/transformNode.ts";
+import { Handle, type HandleOptions } from "./handle.ts";
+import type { HandleGesture } from "./layerPointer.ts";
+import type { UtilityLayer } from "./utilityLayer.ts";
+
+export const GizmoCoordinatesMode = { World: 0, Local: 1 } as const;
+
+/** Length of an axis as a share of the picture's height. */
+const axisLength = 0.06;
+
+/** One kind of change to the dragged node. `apply` writes the node and tells whether anything changed. */
+export interface Drag {
+	apply(ray: Ray): boolean;
+	/** Writes the values of before the drag. */
+	restore(): void;
+}
+
+export abstract class Gizmo {
+	readonly layer: UtilityLayer;
+	/** 1: an axis takes 6 % of the picture's height. */
+	scaleRatio = 1;
+	coordinatesMode: number = GizmoCoordinatesMode.Local;
+	/** Units, radians or scale by which a drag moves on; 0: freely. */
+	snapDistance = 0;
+	isEnabled = true;
+
+	readonly onDragStartObservable = new Observable<Gizmo>();
+	/** The node has moved already. */
+	readonly onDragObservable = new Observable<Gizmo>();
+	readonly onDragEndObservable = new Observable<Gizmo>();
+
+	protected readonly _root: TransformNode;
+	protected readonly _handles: Handle[] = [];
+	private _attachedNode: Node | null = null;
+	private _isDragging = false;
+
+	constructor(layer: UtilityLayer) {
+		this.layer = layer;
+		this._root = new TransformNode("gizmo", layer.utilityLayerScene);
+		this._root.rotationQuaternion = new Quaternion();
+		this._root.setEnabled(false);
+		layer.utilityLayerScene.onBeforeRenderObservable.add(this._placeForPicture);
+	}
+
+	/** The node to change; null: none, and nothing is shown. */
+	get attachedNode(): Node | null {
+		return this._attachedNode;
+	}
+
+	set attachedNode(node: Node | null) {
+		this._attachedNode = node ?? null;
+	}
+
+	get isDragging(): boolean {
+		return this._isDragging;
+	}
+
+	get isHovered(): boolean {
+		const active = this.layer.pointer.activeHandle;
+		return active !== null && this._handles.includes(active);
+	}
+
+	/** Lights have no scaling, some have no position: then there is nothing to drag. */
+	protected abstract canChange(node: Node): boolean;
+
+	protected get usesLocalAxes(): boolean {
+		// A node that turns to the camera has no fixed place in the world's axes.
+		const billboardMode = (this._attachedNode as Partial<TransformNode> | null)?.billboardMode;
+		return this.coordinatesMode === GizmoCoordinatesMode.Local || !!billboardMode;
+	}
+
+	private readonly _placeForPicture = (): void => {
+		const { activeCamera } = this.layer.utilityLayerScene;
+		const camera = this.layer.originalScene.getEngine().activeView?.camera ?? activeCamera;
+		this._root.setEnabled(camera !== null && this.place(camera));
+	};
+
+	/** Puts the gizmo on its node, as large as this camera needs it. False when there is nothing to show. */
+	place(camera: Camera): boolean {
+		const node = this._attachedNode;
+		if (!this.isEnabled || !node || node.isDisposed() || node === (camera as Node) || !this.canChange(node)) {
+			return false;
+		}
+		const world = node.getWorldMatrix();
+		this._root.position.copyFrom(world.getTranslation());
+		if (this.usesLocalAxes) {
+			world.decompose(undefined, this._root.rotationQuaternion!);
+		} else {
+			this._root.rotationQuaternion!.set(0, 0, 0, 1);
+		}
+		const size = pictureHeightAt(this._root.position, camera) * axisLength * this.scaleRatio;
+		this._root.scaling.set(size, size, size);
+		return size > 0;
+	}
+
+	/** World length of an axis at present. */
+	protected get size(): number {
+		return this._root.scaling.x;
+	}
+
+	/** World direction of one of the gizmo's axes, exact when it is one of the world's. */
+	protected axisDirection(axis: Vector3): Vector3 {
+		return Vector3.TransformDirection(axis, this._root.rotationQuaternion!.toRotationMatrix(new Matrix()));
+	}
+
+	protected addHandle(options: Omit<HandleOptions, "begin">, makeDrag: (node: Node, ray: Ray) => Drag): Handle {
+		const begin = (ray: Ray) => (this._attachedNode ? this._beginDrag(makeDrag(this._attachedNode, ray)) : null);
+		const handle = new Handle(this, this._root, { ...options, begin });
+		this._handles.push(handle);
+		return handle;
+	}
+
+	private _beginDrag(drag: Drag): HandleGesture {
+		this._isDragging = true;
+		this.onDragStartObservable.notify(this);
+		const finish = () => {
+			this._isDragging = false;
+			this.onDragEndObservable.notify(this);
+		};
+		return {
+			move: (ray) => {
+				if (drag.apply(ray)) {
+					this.onDragObservable.notify(this);
+				}
+			},
+			finish,
+			cancel: () => {
+				drag.restore();
+				this.onDragObservable.notify(this);
+				finish();
+			},
+		};
+	}
+
+	dispose(): void {
+		for (const handle of this._handles.splice(0)) {
+			handle.dispose();
+		}
+		this.layer.utilityLayerScene.onBeforeRenderObservable.remove(this._placeForPicture);
+		this._root.dispose();
+		this._attachedNode = null;
+		for (const event of [this.onDragStartObservable, this.onDragObservable, this.onDragEndObservable]) {
+			event.clear();
+		}
+	}
+}
+
+/** How much of the world the picture shows from bottom to top at the distance of a point. */
+export function pictureHeightAt(point: Vector3, camera: Camera): number {
+	const { m } = camera.getProjectionMatrix();
+	if (camera.mode === Camera.ORTHOGRAPHIC_CAMERA) {
+		return Math.abs(2 / m[5]);
+	}
+	const depth = Vector3.TransformPoint(point, camera.getViewMatrix()).z;
+	return Math.max(0, (2 * depth) / m[5]);
+}

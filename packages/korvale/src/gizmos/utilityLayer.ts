@@ -1,0 +1,54 @@
+import type { Camera } from "../cameras/index.ts";
+import { lastScene } from "../scene/lastScene.ts";
+import { Scene } from "../scene/scene.ts";
+import { LayerPointer } from "./layerPointer.ts";
+
+/** A scene of its own that is drawn over another one, seen by the same camera: for gizmos and markers. */
+export class UtilityLayer {
+	readonly originalScene: Scene;
+	readonly utilityLayerScene: Scene;
+	/** Off: nothing in this layer reacts to the pointer. */
+	pickingEnabled = true;
+	shouldRender = true;
+
+	readonly pointer: LayerPointer;
+	private _isDisposed = false;
+
+	constructor(scene: Scene) {
+		this.originalScene = scene;
+		const { current } = lastScene;
+		this.utilityLayerScene = new Scene(scene.getEngine());
+		// What is built without naming a scene still belongs to the user's.
+		lastScene.current = current;
+		this.utilityLayerScene.autoClear = false;
+		this.pointer = new LayerPointer(this);
+		scene.onAfterRenderObservable.add(this._render);
+		scene.onDisposeObservable.add(this._end);
+	}
+
+	/** The camera through which the user looks and points. */
+	get camera(): Camera | null {
+		return this.originalScene.activeCamera;
+	}
+
+	private readonly _render = (): void => {
+		this.utilityLayerScene.activeCamera = this.camera;
+		if (this.shouldRender && this.camera) {
+			this.utilityLayerScene.render();
+		}
+	};
+
+	private readonly _end = (): void => this.dispose();
+
+	dispose(): void {
+		if (this._isDisposed) {
+			return;
+		}
+		this._isDisposed = true;
+		this.originalScene.onAfterRenderObservable.remove(this._render);
+		this.originalScene.onDisposeObservable.remove(this._end);
+		this.pointer.dispose();
+		this.utilityLayerScene.activeCamera = null;
+		this.utilityLayerScene.dispose();
+	}
+}

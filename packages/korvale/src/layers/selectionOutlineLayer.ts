@@ -1,0 +1,60 @@
+import { Color3 } from "../maths/color.ts";
+import type { AbstractMesh } from "../meshes/index.ts";
+import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { Scene } from "../scene/index.ts";
+
+const layerScene = Symbol("scene");
+
+/** A line around meshes, also where others stand before them. */
+export class SelectionOutlineLayer {
+	name: string;
+	uniqueId = NextUniqueId();
+	/** In pixels of the picture. */
+	outlineThickness = 4;
+	outlineColor = new Color3(1, 0.65, 0);
+	isEnabled = true;
+	/** Shows the user something while editing; no part of a scene's file. */
+	doNotSerialize = true;
+
+	[layerScene]: { scene: Scene; meshes: Set<AbstractMesh> };
+
+	constructor(name: string, scene: Scene) {
+		this.name = name;
+		this[layerScene] = { scene, meshes: new Set() };
+		scene.effectLayers.push(this);
+	}
+
+	getClassName(): string {
+		return "SelectionOutlineLayer";
+	}
+
+	getScene(): Scene {
+		return this[layerScene].scene;
+	}
+
+	get selection(): ReadonlySet<AbstractMesh> {
+		return this[layerScene].meshes;
+	}
+
+	/** Any kind of mesh, instances included. */
+	addSelection(mesh: AbstractMesh): void {
+		this[layerScene].meshes.add(mesh);
+	}
+
+	removeSelection(mesh: AbstractMesh): void {
+		this[layerScene].meshes.delete(mesh);
+	}
+
+	clearSelection(): void {
+		this[layerScene].meshes.clear();
+	}
+
+	dispose(): void {
+		this.clearSelection();
+		const { effectLayers } = this.getScene();
+		const index = effectLayers.indexOf(this);
+		if (index >= 0) {
+			effectLayers.splice(index, 1);
+		}
+	}
+}
