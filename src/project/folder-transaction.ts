@@ -44,7 +44,7 @@ export class FolderTransaction {
 	 * or stays.
 	 */
 	async commit(removed: string[], foreign: string[]): Promise<TransactionFailures> {
-		if (this._count + removed.length === 0) {
+		if (Object.keys(this._replaced).length + removed.length === 0) {
 			return new Map();
 		}
 		await this._open();

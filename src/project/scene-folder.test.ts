@@ -1,73 +1,167 @@
-import { cp, mkdir, mkdtemp, readdir, readFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { buildEveryKind } from "../../tests/support/every-kind.ts";
-import { clean, shell } from "../../tests/support/file-shell.ts";
-import { createSceneEditor } from "../../tests/support/scene-editor.ts";
-import { loadScene } from "./load/scene.ts";
-import { saveScene } from "./save/scene.ts";
+import type { Mesh, Scene } from "korvale";
+import { describe, expect, test, vi } from "vitest";
+import { clean } from "../../tests/support/file-shell.ts";
+import { compare, createScene, type Folder, openScene, readFolder, scenePath, trouble, useSceneFolder, writeFolder } from "../../tests/support/scene-folder.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
-vi.mock("./progress.tsx", () => ({
-	SceneProgressComponent: class {
-		step() {}
-		setName() {}
-		dispose() {}
-	},
-	showProgress: async (Type: new () => object) => new Type(),
-}));
+vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
 
-let project = "";
-let scenePath = "";
-
-beforeEach(async () => {
-	shell.reset();
-	project = await mkdtemp(join(tmpdir(), "scene-"));
-	scenePath = join(project, "assets/main.scene");
-	shell.trash = join(project, "trash");
-	await mkdir(shell.trash);
-	await mkdir(scenePath, { recursive: true });
-});
-
-afterEach(() => clean(project));
-
-async function readFolder(folder = scenePath): Promise<Record<string, string>> {
-	const names = await readdir(folder, { recursive: true, withFileTypes: true });
-	const files = names.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
-	return Object.fromEntries(
-		await Promise.all(files.sort().map(async (path) => [path.slice(folder.length + 1), await readFile(path, "latin1")])),
-	);
-}
-
-async function saveEveryKind() {
-	const { editor, scene, lines } = createSceneEditor();
-	await buildEveryKind(scene, editor.layout.preview.clusteredLightContainer!);
-	expect(await saveScene(editor, project, scenePath)).toBe(true);
-	expect(lines.filter((line) => !line.startsWith("log"))).toEqual([]);
-	return readFolder();
-}
-
-async function load() {
-	const window = createSceneEditor();
-	await loadScene(window.editor, project, scenePath);
-	return window;
-}
+useSceneFolder();
 
 test("a scene that is loaded and saved is the same, byte for byte", async () => {
-	const before = await saveEveryKind();
-	const { editor, lines } = await load();
-	expect(lines.filter((line) => !line.startsWith("log"))).toEqual([]);
+	const { saved } = await createScene();
+	const { save, lines } = await openScene();
+	expect(trouble(lines)).toEqual([]);
 
 	// Into an empty folder, so that every file is written anew.
-	const copy = join(project, "copy");
-	await cp(scenePath, copy, { recursive: true });
-	await clean(scenePath);
-	await mkdir(scenePath);
-	expect(await saveScene(editor, project, scenePath)).toBe(true);
-	const after = await readFolder();
-	expect(Object.keys(after)).toEqual(Object.keys(before));
-	for (const [name, content] of Object.entries(before)) {
-		expect(after[name], name).toBe(content);
+	await clean(scenePath());
+	await mkdir(scenePath());
+	expect(await save()).toBe(true);
+	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("what is loaded is tied together as it was", async () => {
+	await createScene();
+	const { scene, editor } = await openScene();
+	const find = (id: string) => scene.getNodeById(id)!;
+	const mesh = (id: string) => find(id) as Mesh; // of the scene that the test made
+
+	expect(find("box").parent).toBe(find("inner"));
+	expect(find("box-instance-2").parent).toBe(find("box"));
+	expect(find("collider").parent).toBe(find("box"));
+	expect(find("collider").getClassName()).toBe("CollisionMesh");
+	expect(mesh("twin").geometry).toBe(mesh("box").geometry);
+	expect(mesh("twin").material).toBe(mesh("box").material);
+	expect(scene.materials.filter((material) => material.id === "wood")).toHaveLength(1);
+	expect(mesh("ground").subMeshes.map((part) => part.getMaterial()?.name)).toEqual(["Wood", "Paint"]);
+	expect(mesh("sphere").getLODLevels().map((level) => [level.distanceOrScreenCoverage, level.mesh?.id])).toEqual([
+		[5000, undefined],
+		[1000, "sphere-far"],
+		[500, "sphere-near"],
+	]);
+	expect(mesh("skinned").skeleton?.bones.map((bone) => bone.name)).toEqual(["Root", "Tip"]);
+	expect(mesh("morphed").morphTargetManager?.getTarget(0).positions).toHaveLength(mesh("morphed").getTotalVertices() * 3);
+	expect(scene.getLightById("sun")?.getShadowGenerator()?.getShadowMap()?.renderList?.map(({ id }) => id)).toContain("box");
+	expect(editor.layout.preview.clusteredLightContainer?.lights.map(({ id }) => id)).toEqual(["one-of-many"]);
+	expect(scene.animationGroups[0]?.targetedAnimations).toHaveLength(2);
+	expect(scene.activeCamera).toBe(editor.layout.preview.camera);
+});
+
+test("an edit of one object changes one file, and its removal removes its files alone", async () => {
+	const { saved } = await createScene();
+	await writeFile(join(scenePath(), "attributes.json"), '{\n\t"doNotExport": true\n}');
+	const { scene, save } = await openScene();
+
+	(scene.getNodeById("sphere") as Mesh).position.x = 7;
+	expect(await save()).toBe(true);
+	const moved = await readFolder();
+	expect(compare(saved, moved)).toEqual(["attributes.json", "meshes/sphere.json"]);
+
+	scene.getNodeById("sphere")!.dispose();
+	expect(await save()).toBe(true);
+	const removed = await readFolder();
+	expect(compare(moved, removed)).toEqual([
+		"geometries/sphere-far-geometry.korvalebinarymeshdata",
+		"geometries/sphere-geometry.korvalebinarymeshdata",
+		"geometries/sphere-near-geometry.korvalebinarymeshdata",
+		"lods/sphere-lod0.json",
+		"lods/sphere-lod1.json",
+		"meshes/sphere.json",
+	]);
+	expect(removed["attributes.json"]).toBeDefined();
+});
+
+test("files of kinds that are not known yet stay as they are", async () => {
+	await createScene();
+	const unknown: Folder = {
+		"particleSystems/fire.json": '{ "name": "Fire" }',
+		"soundNodes/wind.json": '{"name":"Wind","uniqueId":77}',
+		"sceneLinks/other.json": "{}",
+		"gui/12.json": "{}",
+		"sprite-managers/birds.json": "{}",
+		"nodeParticleSystemSets/smoke.json": "{}",
+		"meshes/splat.json": '{"type":"GaussianSplattingMesh","id":"splat"}',
+		"splats/splat.korvalebinarysplatdata": "bytes",
+	};
+	// A mesh hangs under a sound, and effects are set for a camera.
+	const config = JSON.parse((await readFolder())["config.json"]!);
+	config.rendering[0].ssao2RenderingPipeline = { samples: 8 };
+	config.physics = { gravity: [0, -981, 0] };
+	const twin = JSON.parse((await readFolder())["meshes/twin.json"]!);
+	twin.meshes[0].metadata.parentId = 77;
+	twin.metadata.parentId = 77;
+	const before = {
+		...(await readFolder()),
+		...unknown,
+		"config.json": JSON.stringify(config, null, 4),
+		"meshes/twin.json": JSON.stringify(twin, null, 4),
+	};
+	await writeFolder(before);
+
+	const { scene, save, lines } = await openScene();
+	expect(trouble(lines)).toEqual([]);
+	scene.getNodeById("sphere")!.name = "Ball";
+	expect(await save()).toBe(true);
+	expect(compare(before, await readFolder())).toEqual(["meshes/sphere.json"]);
+});
+
+describe("a damaged file costs only itself", () => {
+	/** One file of each kind, and what else the save may change: those who refer to its object. */
+	const damaged: Record<string, string> = {
+		"config.json": "",
+		"nodes/group.json": "",
+		"meshes/box.json": "",
+		"lods/sphere-lod0.json": "",
+		"geometries/box-geometry.korvalebinarymeshdata": "box.json",
+		"skeletons/skeleton.json": "",
+		"morphTargetManagers/morphed.json": "",
+		"morphTargets/taller.korvalebinarymeshdata": "morphed.json",
+		"lights/sun.json": "",
+		"shadowGenerators/sun-shadows.json": "",
+		"cameras/camera-1.json": "",
+		"animationGroups/Walk_run_1042.json": "",
+	};
+
+	test.each(Object.entries(damaged))("%s", async (name, reportedName) => {
+		const { saved } = await createScene();
+		const groups = Object.keys(saved).filter((file) => file.startsWith("animationGroups/"));
+		const file = name.startsWith("animationGroups/") ? groups[0]! : name;
+		expect(Object.keys(saved)).toContain(file);
+		const before = { ...saved, [file]: saved[file]!.slice(0, saved[file]!.length / 2) };
+		await writeFolder(before);
+
+		const { scene, save, lines } = await openScene();
+		expect(trouble(lines).join("\n")).toContain(reportedName || file.split("/").at(-1));
+		expect(scene.getNodeById("torch")).not.toBeNull();
+
+		(scene.getNodeById("torch") as unknown as { intensity: number }).intensity = 3;
+		await save();
+		const after = await readFolder();
+		expect(after[file]).toBe(before[file]);
+		expect(Object.keys(after)).toEqual(Object.keys(before));
+
+		// Once it is mended, all is as it was.
+		await writeFile(join(scenePath(), file), saved[file]!, "latin1");
+		const { scene: mended } = await openScene();
+		expect(describeScene(mended)).toEqual(describeScene((await reopen(saved)).scene));
+	});
+
+	async function reopen(folder: Folder) {
+		await writeFolder(folder);
+		return openScene();
 	}
+
+	const describeScene = (scene: Scene) => ({
+		nodes: [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras].map((node) => [
+			node.name,
+			node.parent?.id,
+			(node as Mesh).skeleton?.id,
+			(node as Mesh).morphTargetManager?.numTargets,
+			(node as Mesh).getLODLevels?.().length,
+		]),
+		shadows: scene.lights.map((light) => light.getShadowGenerator()?.getShadowMap()?.renderList?.map(({ id }) => id)),
+		animations: scene.animationGroups.map((group) => group.targetedAnimations.length),
+	});
 });

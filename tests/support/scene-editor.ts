@@ -24,6 +24,8 @@ export function createSceneEditor(state: Partial<Editor["state"]> = {}): SceneEd
 		loadedScenePath: null,
 		state: {},
 		isRendering: true,
+		updateGizmoSnapPreferences() {},
+		setState() {},
 		setRenderScene(value: boolean) {
 			preview.isRendering = value;
 		},
@@ -32,7 +34,12 @@ export function createSceneEditor(state: Partial<Editor["state"]> = {}): SceneEd
 	const editor = {
 		state: { plugins: [], ...state },
 		props: { projectPath: null },
+		setState(change: object, done?: () => void) {
+			Object.assign(editor.state, change);
+			done?.();
+		},
 		layout: {
+			forceUpdate() {},
 			preview,
 			console: { log: write("log"), warn: write("warn"), error: write("error") },
 			graph: { refresh: async () => {}, setSelectedNode() {} },

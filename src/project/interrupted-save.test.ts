@@ -1,0 +1,128 @@
+import { chmod, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Mesh, Scene } from "korvale";
+import { expect, test, vi } from "vitest";
+import { shell } from "../../tests/support/file-shell.ts";
+import { compare, createScene, openScene, project, readFolder, scenePath, trouble, useSceneFolder, writeFolder } from "../../tests/support/scene-folder.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
+
+useSceneFolder();
+
+/** Touches files of many kinds, some of which only fit together when all of them are new. */
+function edit(scene: Scene) {
+	const box = scene.getNodeById("box") as Mesh; // of the scene that the tests share
+	box.name = "Larger box";
+	box.setVerticesData("position", box.getVerticesData("position")!.map((value) => value * 2));
+	box.setVerticesData("color", new Float32Array(box.getTotalVertices() * 4).fill(0.5));
+	scene.getNodeById("morphed")!.dispose();
+	scene.getNodeById("lamp")!.name = "Other lamp";
+	scene.getNodeById("ground")!.parent = scene.getNodeById("empty-parent");
+}
+
+test("a save that is cut off at any moment leaves the scene as it was, or as it was to become", async () => {
+	const { saved } = await createScene();
+	const whole = await openScene();
+	edit(whole.scene);
+	shell.changes = 0;
+	expect(await whole.save()).toBe(true);
+	const changes = shell.changes;
+	const edited = await readFolder();
+	expect(compare(saved, edited).length).toBeGreaterThan(5);
+
+	const outcomes = new Set<string>();
+	for (let end = 1; end <= changes; end++) {
+		shell.reset();
+		await writeFolder(saved);
+		const { scene, save } = await openScene();
+		edit(scene);
+		shell.changes = 0;
+		shell.endsAtChange = end;
+		const cutOff = new Promise((resolve) => {
+			const timer = setInterval(() => {
+				if (shell.changes >= end) {
+					clearInterval(timer);
+					// What was under way on the disk comes to its end.
+					setTimeout(resolve, 20);
+				}
+			}, 1);
+		});
+		await Promise.race([save(), cutOff]);
+
+		// Whoever looks at the folder now finds no half-written file.
+		for (const [name, content] of Object.entries(await readFolder())) {
+			expect([saved[name], edited[name]], `${name} after change ${end}`).toContain(content);
+		}
+		shell.reset();
+		shell.trash = join(project(), "trash");
+		const { lines } = await openScene();
+		expect(trouble(lines), `after change ${end}`).toEqual([]);
+		const after = await readFolder();
+		outcomes.add(compare(saved, after).length === 0 ? "old" : compare(edited, after).length === 0 ? "new" : `a mixture after change ${end}`);
+	}
+	expect([...outcomes]).toEqual(["old", "new"]);
+}, 60_000);
+
+test("a full disk leaves everything as it was and is reported", async () => {
+	const { saved } = await createScene();
+	const { scene, save, lines } = await openScene();
+	edit(scene);
+	shell.beforeChange = (operation, path) => {
+		if (operation === "files.write") {
+			throw new Error(`ENOSPC: no space left on device, write '${path}'`);
+		}
+	};
+	expect(await save()).toBe(false);
+	expect(compare(saved, await readFolder())).toEqual([]);
+	expect(trouble(lines).join("\n")).toMatch(/Failed to write geometry for mesh Larger box: ENOSPC/);
+	expect(trouble(lines).join("\n")).toMatch(/Failed to write light Other lamp: ENOSPC/);
+
+	shell.beforeChange = () => {};
+	expect(await save()).toBe(true);
+	expect((await openScene()).scene.getNodeById("box")?.name).toBe("Larger box");
+});
+
+test("a file that can't be written costs only itself, and nothing is removed then", async () => {
+	const { saved } = await createScene();
+	const { scene, save, lines } = await openScene();
+	edit(scene);
+	await chmod(join(scenePath(), "lights/lamp.json"), 0o444);
+	expect(await save()).toBe(false);
+	expect(trouble(lines)).toEqual(['error: Failed to write light Other lamp: "lights/lamp.json" is read-only']);
+	const after = await readFolder();
+	expect(after["lights/lamp.json"]).toBe(saved["lights/lamp.json"]);
+	expect(after["meshes/morphed.json"]).toBe(saved["meshes/morphed.json"]);
+	expect(after["meshes/box.json"]).toContain("Larger box");
+});
+
+test("what another program has written meanwhile is not lost", async () => {
+	await createScene();
+	const { scene, save, lines } = await openScene();
+	const foreign = '{"name":"from elsewhere"}';
+	await writeFile(join(scenePath(), "lights/lamp.json"), foreign);
+	await writeFile(join(scenePath(), "nodes/inner.json"), foreign);
+	await writeFile(join(scenePath(), "notes.txt"), "mine");
+	edit(scene);
+	expect(await save()).toBe(true);
+	expect(trouble(lines).join("\n")).toMatch(/"lights\/lamp.json" was changed by another program/);
+	expect(trouble(lines).join("\n")).toMatch(/notes.txt/);
+	const trash = join(project(), "trash");
+	expect((await readdir(trash)).sort()).toEqual(["lamp.json", "notes.txt"]);
+	expect(await readFile(join(trash, "lamp.json"), "utf8")).toBe(foreign);
+	// Nobody changed this object here, so there is nothing to put in place of the other version.
+	expect((await readFolder())["nodes/inner.json"]).toBe(foreign);
+});
+
+test("a journal can't reach beyond its folder", async () => {
+	const { saved } = await createScene();
+	const victim = join(project(), "assets/precious.txt");
+	await writeFile(victim, "precious");
+	await mkdir(join(scenePath(), ".save"));
+	await writeFile(join(scenePath(), ".save/1"), "evil");
+	const journal = { replaced: { "../precious.txt": "1" }, removed: ["../precious.txt"] };
+	await writeFile(join(scenePath(), ".save/journal.json"), JSON.stringify(journal));
+	await openScene();
+	expect(await readFile(victim, "utf8")).toBe("precious");
+	expect(compare(saved, await readFolder())).toEqual([]);
+});

@@ -1,0 +1,72 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { compare, createScene, project, readFolder, scenePath, trouble, useSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import { loadProject } from "../load/project.ts";
+import { saveProject } from "./save.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+vi.mock("../load/trust.ts", () => ({ askForTrust: async () => false }));
+
+// Notices ask for it.
+vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
+
+useSceneFolder();
+
+async function openProject(settings: object) {
+	const path = join(project(), "project.kvleditor");
+	await writeFile(path, JSON.stringify(settings));
+	const window = createSceneEditor();
+	const opening = loadProject(window.editor, path);
+	return { ...window, path, opening };
+}
+
+const readProject = async (path: string) => JSON.parse(await readFile(path, "utf8"));
+
+test("a save keeps what the window knows nothing of", async () => {
+	await createScene();
+	const { editor, path, opening } = await openProject({ plugins: [], lastOpenedScene: "/assets/main.scene", isWebGPU: true, mine: 1 });
+	await opening;
+	expect(await saveProject(editor)).toBe(true);
+	expect(await readProject(path)).toMatchObject({ packageManager: "yarn", lastOpenedScene: "/assets/main.scene", isWebGPU: true, mine: 1 });
+});
+
+test("two saves at once are one", async () => {
+	await createScene();
+	const { editor, opening, lines } = await openProject({ plugins: [], lastOpenedScene: "/assets/main.scene" });
+	await opening;
+	await Promise.all([saveProject(editor), saveProject(editor)]);
+	expect(lines.filter((line) => line.includes("Saving project"))).toHaveLength(1);
+});
+
+// A project file can name anything; none of it may be taken for a scene and emptied by the next save.
+test.each(["/", "/assets", "/assets/.scene", "/../outside.scene", "/assets/missing.scene"])("%s is no scene", async (lastOpenedScene) => {
+	const { saved } = await createScene();
+	await mkdir(join(project(), "assets/.scene"));
+	await writeFile(join(project(), "assets/wood.png"), "wood");
+	const { editor, opening, lines } = await openProject({ lastOpenedScene });
+	await opening;
+	expect(trouble(lines)).toHaveLength(1);
+	expect(await saveProject(editor)).toBe(false);
+	expect(compare(saved, await readFolder())).toEqual([]);
+	expect(await readFile(join(project(), "assets/wood.png"), "utf8")).toBe("wood");
+});
+
+test("a save during a load, or after one that failed, touches no file of the scene", async () => {
+	const { saved } = await createScene();
+	const { editor, opening, lines } = await openProject({ plugins: [], lastOpenedScene: "/assets/main.scene" });
+	await vi.waitFor(() => expect(lines.join()).toMatch(/Loading scene/), { interval: 1 });
+	expect(await saveProject(editor)).toBe(false);
+	await opening;
+	expect(lines.join("\n")).toMatch(/warn: Only the project file was saved/);
+	expect(compare(saved, await readFolder())).toEqual([]);
+
+	await writeFile(join(scenePath(), "config.json"), "");
+	await writeFile(join(scenePath(), "config.json"), saved["config.json"]!, "latin1");
+	editor.layout.preview.loadedScenePath = null;
+	editor.layout.preview.scene!.getNodeById("box")!.dispose();
+	expect(await saveProject(editor)).toBe(false);
+	expect(compare(saved, await readFolder())).toEqual([]);
+});
