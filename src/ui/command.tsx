@@ -91,7 +91,6 @@ export function CommandInput({ className, ...props }: Omit<ComponentProps<"input
 		<div className="flex h-9 shrink-0 items-center gap-2 border-b px-3">
 			<Search className="size-4 shrink-0 text-muted-foreground" />
 			<input
-				// biome-ignore lint/a11y/noAutofocus: the menu was opened to type in it
 				autoFocus
 				role="combobox"
 				aria-expanded

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useReducer, useState } from "react";
 import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../../../tools/property.ts";
 import { registerSimpleUndoRedo } from "../../../../tools/undoredo.ts";
 
@@ -8,40 +8,55 @@ interface Binding {
 	noUndoRedo?: boolean;
 }
 
-export interface BoundValue<T> {
+/** The value of a field of one control: read when it is first shown or bound to something else, never watched. */
+class BoundValue<T> {
 	/** What the field shows. */
 	value: T;
+	private committed: T;
+
+	constructor(
+		private binding: Binding,
+		private readonly empty: T,
+		private readonly redraw: () => void,
+	) {
+		this.value = this.committed = this.read();
+	}
+
+	adopt(binding: Binding): void {
+		const isSame = binding.object === this.binding.object && binding.property === this.binding.property;
+		this.binding = binding;
+		// Some owners answer each change with a new record of the same values; the edit then goes on.
+		if (!isSame && !(this.value !== this.committed && this.value === this.read())) {
+			this.value = this.committed = this.read();
+		}
+	}
+
 	/** Writes into the object at once. */
-	change(value: T): void;
+	change(value: T): void {
+		this.value = value;
+		setInspectorEffectivePropertyValue(this.binding.object, this.binding.property, value);
+		this.redraw();
+	}
+
 	/** Ends the edit: one undo entry for all changes since the last one. */
-	commit(value?: T): void;
+	commit(): void {
+		const { object, property, noUndoRedo } = this.binding;
+		if (this.value !== this.committed && !noUndoRedo) {
+			registerSimpleUndoRedo({ object, property, oldValue: this.committed, newValue: this.value });
+		}
+		this.committed = this.value;
+	}
+
+	private read(): T {
+		return (getInspectorPropertyValue(this.binding.object, this.binding.property) ?? this.empty) as T; // the field was chosen for this kind of value
+	}
 }
 
-/** The value of a field of one control: read when it is first shown or bound to something else, never watched. */
-export function useBoundValue<T>({ object, property, noUndoRedo }: Binding, empty: T): BoundValue<T> {
-	const read = () => {
-		const value = (getInspectorPropertyValue(object, property) ?? empty) as T; // the field was chosen for this kind of value
-		return { object, property, value, committed: value };
-	};
-	const [stored, setState] = useState(read);
-	let state = stored;
-	if (stored.object !== object || stored.property !== property) {
-		state = read();
-		setState(state);
-	}
-	return {
-		value: state.value,
-		change(value) {
-			setInspectorEffectivePropertyValue(object, property, value);
-			state = { ...state, value };
-			setState(state);
-		},
-		commit(value = state.value) {
-			if (value !== state.committed && !noUndoRedo) {
-				registerSimpleUndoRedo({ object, property, oldValue: state.committed, newValue: value });
-			}
-			state = { ...state, value, committed: value };
-			setState(state);
-		},
-	};
+export function useBoundValue<T>(binding: Binding, empty: T): BoundValue<T> {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const [bound] = useState(() => new BoundValue(binding, empty, redraw));
+	bound.adopt(binding);
+	// A panel may be rebuilt under the user's hands: what was changed until then is an edit too.
+	useEffect(() => () => bound.commit(), [bound]);
+	return bound;
 }

@@ -43,7 +43,7 @@ export function EditorInspectorListField(props: EditorInspectorListFieldProps) {
 		if (item.value !== value) {
 			state.change(item.value);
 			onChange?.(item.value, value);
-			state.commit(item.value);
+			state.commit();
 		}
 	};
 

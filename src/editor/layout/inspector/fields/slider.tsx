@@ -26,12 +26,12 @@ export function EditorInspectorSliderField(props: EditorInspectorSliderFieldProp
 				onValueChange={([value]) => number.change(value!)}
 				onValueCommit={([value]) => {
 					number.change(value!);
-					number.commit(value);
+					number.commit();
 				}}
 				onDoubleClick={() => {
 					if (defaultValue !== undefined) {
 						number.change(defaultValue);
-						number.commit(defaultValue);
+						number.commit();
 					}
 				}}
 			/>

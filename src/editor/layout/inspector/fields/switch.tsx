@@ -16,7 +16,7 @@ export function EditorInspectorSwitchField({ label, tooltip, disabled, onChange,
 		if (!disabled) {
 			state.change(!isOn);
 			onChange?.(!isOn);
-			state.commit(!isOn);
+			state.commit();
 		}
 	};
 	return (

@@ -1,0 +1,228 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../../../tests/support/test-page.ts";
+
+type Gallery = typeof import("../../../../ui/gallery/gallery.page.tsx");
+
+let gallery: TestPage<Gallery>;
+
+beforeAll(async () => {
+	gallery = await openTestPage<Gallery>("src/ui/gallery/gallery.page.tsx", { width: 1600, height: 1000 });
+	await gallery.call("showGallery");
+	await gallery.page.getByLabel("Intensity", { exact: true }).waitFor();
+});
+afterAll(() => gallery.close());
+
+beforeEach(async () => {
+	await gallery.call("clearUndoRedo");
+	// The fields are still being shown again after the last undo.
+	await gallery.page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve))));
+});
+
+const countEntries = () => gallery.call("countUndoEntries");
+
+const field = (name: string) => gallery.page.getByLabel(name, { exact: true });
+const read = async <T>(name: string) => (await gallery.call("readLight"))[name] as T;
+
+async function drag(name: string, ...moves: number[]) {
+	const { mouse } = gallery.page;
+	const box = (await field(name).boundingBox())!;
+	let x = box.x + box.width / 2;
+	await mouse.move(x, box.y + box.height / 2);
+	await mouse.down();
+	for (const pixels of moves) {
+		x += pixels;
+		await mouse.move(x, box.y + box.height / 2);
+	}
+}
+
+test("an expression is stored while it is typed; one undo entry brings the old value back into object and field", async () => {
+	const { keyboard } = gallery.page;
+	await field("Intensity").click();
+	await keyboard.type("2 + 4");
+	expect(await read("intensity")).toBe(6);
+	expect(await countEntries()).toBe(0);
+	await keyboard.press("Enter");
+	expect(await countEntries()).toBe(1);
+	expect(await field("Intensity").inputValue()).toBe("2 + 4");
+	await gallery.call("undo");
+	expect(await read("intensity")).toBe(1);
+	await expect.poll(() => field("Intensity").inputValue()).toBe("1");
+	await gallery.call("redo");
+	await expect.poll(() => field("Intensity").inputValue()).toBe("6");
+});
+
+test("dragging locks the pointer, writes on every move and makes one undo entry", async () => {
+	const start = await read<number>("intensity");
+	await drag("Intensity", 10, 15);
+	await expect.poll(() => gallery.page.evaluate(() => document.pointerLockElement?.getAttribute("aria-label"))).toBe("Intensity");
+	expect(await read("intensity")).toBeCloseTo(start + 0.25, 10);
+	await gallery.page.mouse.up();
+	await expect.poll(() => gallery.page.evaluate(() => document.pointerLockElement)).toBeNull();
+	expect(await countEntries()).toBe(1);
+	await gallery.call("undo");
+	expect(await read("intensity")).toBe(start);
+});
+
+test("Escape takes a drag back", async () => {
+	const start = await read<number>("intensity");
+	await drag("Intensity", 40);
+	expect(await read("intensity")).not.toBe(start);
+	await gallery.page.keyboard.press("Escape");
+	await expect.poll(() => read("intensity")).toBe(start);
+	await gallery.page.mouse.up();
+	expect(await countEntries()).toBe(0);
+});
+
+test("degrees are shown, bounds hold, and leaving a refused text keeps the stored angle", async () => {
+	const { keyboard } = gallery.page;
+	expect(await field("Angle").inputValue()).toBe("45");
+	await field("Angle").click();
+	await keyboard.type("90");
+	expect(await read("angle")).toBe(Math.PI / 2);
+	await keyboard.press("Tab");
+	await field("Angle").click();
+	await keyboard.type("200");
+	await keyboard.press("Tab");
+	expect(await read("angle")).toBe(Math.PI / 2);
+	expect(await countEntries()).toBe(1);
+	expect(await field("Angle").getAttribute("class")).toContain("border-warning!");
+});
+
+test("arrow keys step, with Shift by ten; Escape forgets, leaving keeps", async () => {
+	const { keyboard } = gallery.page;
+	await field("Fraction").click();
+	await keyboard.press("ArrowUp");
+	await keyboard.press("Shift+ArrowUp");
+	expect(await read("fraction")).toBe(0.36);
+	await keyboard.press("Escape");
+	expect([await read("fraction"), await countEntries()]).toEqual([0.25, 0]);
+	await field("Fraction").click();
+	await keyboard.press("ArrowDown");
+	await field("Name").first().click();
+	expect([await read("fraction"), await countEntries()]).toEqual([0.24, 1]);
+});
+
+test("each component of a vector makes its own entry, and Tab goes on to the next", async () => {
+	const { keyboard } = gallery.page;
+	await field("Position x").click();
+	await keyboard.type("5");
+	await keyboard.press("Tab");
+	await keyboard.type("7");
+	await keyboard.press("Enter");
+	expect(await read("position")).toMatchObject({ x: 5, y: 7 });
+	expect(await countEntries()).toBe(2);
+	await gallery.call("undo");
+	expect(await read("position")).toMatchObject({ x: 5, y: 100 });
+	expect(await gallery.page.getByLabel(/^Quaternion/).count()).toBe(4);
+});
+
+test("a colour is picked with one undo entry, and showing it changed nothing", async () => {
+	const { page } = gallery;
+	expect(await read("glow")).toMatchObject({ r: 2 });
+	const before = await read<{ r: number }>("diffuse");
+	await field("Diffuse picker").click();
+	const surface = (await page.locator(".react-colorful__saturation").boundingBox())!;
+	await page.mouse.move(surface.x + 10, surface.y + 10);
+	await page.mouse.down();
+	await page.mouse.move(surface.x + 60, surface.y + 40, { steps: 4 });
+	expect(await countEntries()).toBe(0);
+	const picked = await read<{ r: number }>("diffuse");
+	expect(picked).not.toEqual(before);
+	expect(Number(await page.locator('[aria-label="Diffuse r"]').inputValue())).toBeCloseTo(picked.r, 10);
+	await page.mouse.up();
+	expect(await countEntries()).toBe(1);
+	await page.keyboard.press("Escape");
+	await gallery.call("undo");
+	expect(await read("diffuse")).toEqual(before);
+	expect(await read("glow")).toMatchObject({ r: 2 });
+});
+
+test("a text makes one entry when it is left, a switch one with each click", async () => {
+	const { keyboard } = gallery.page;
+	await field("Name").first().fill("Moon");
+	expect([await read("name"), await countEntries()]).toEqual(["Moon", 0]);
+	await keyboard.press("Enter");
+	expect(await countEntries()).toBe(1);
+	await gallery.page.getByText("Enabled", { exact: true }).click();
+	await field("Enabled").click();
+	expect([await read("enabled"), await countEntries()]).toEqual([true, 3]);
+	await field("Locked").click({ force: true });
+	expect([await read("locked"), await countEntries()]).toEqual([false, 3]);
+	for (let count = 0; count < 3; count++) {
+		await gallery.call("undo");
+	}
+	expect(await read("name")).toBe("Sun");
+});
+
+test("a slider moves live and commits when released", async () => {
+	const { page } = gallery;
+	const track = (await page
+		.getByRole("slider", { name: "Contrast" })
+		.locator("xpath=ancestor::*[@data-orientation][last()]")
+		.boundingBox())!;
+	await page.mouse.move(track.x + track.width / 2, track.y + track.height / 2);
+	await page.mouse.down();
+	await page.mouse.move(track.x + track.width - 2, track.y + track.height / 2, { steps: 3 });
+	expect(await countEntries()).toBe(0);
+	expect(await read("contrast")).toBeGreaterThan(90);
+	await page.mouse.up();
+	expect(await countEntries()).toBe(1);
+	await gallery.call("undo");
+	expect(await read("contrast")).toBe(30);
+});
+
+test("a list writes the chosen value", async () => {
+	await field("Kind").click();
+	await gallery.page.getByRole("option", { name: "Directional" }).click();
+	expect([await read("kind"), await countEntries()]).toEqual([3, 1]);
+	await gallery.call("undo");
+	await expect.poll(() => field("Kind").textContent()).toContain("Spot");
+});
+
+test("a list of 5,000 entries opens on the chosen one, is searched by keys and offers None", async () => {
+	const { page } = gallery;
+	const { keyboard } = page;
+	await field("Target").click();
+	await page.getByRole("option", { name: "Mesh 42" }).waitFor();
+	expect(await page.getByRole("option").count()).toBeLessThan(50);
+	await keyboard.type("mesh 499");
+	await keyboard.press("ArrowDown");
+	await keyboard.press("Enter");
+	expect([await read("target"), await countEntries()]).toEqual(["Mesh 4990", 1]);
+	await field("Target").click();
+	await keyboard.type("none");
+	await keyboard.press("Enter");
+	expect([await read("target"), await countEntries()]).toEqual([null, 2]);
+	await gallery.call("undo");
+	await expect.poll(() => field("Target").textContent()).toBe("Mesh 4990");
+});
+
+test("the next key is captured, whichever it is, and a click elsewhere gives up", async () => {
+	const { page } = gallery;
+	const { keyboard } = page;
+	const button = page.getByRole("button", { name: /^Forward/ });
+	for (const [key, code] of [
+		["a", 65],
+		["ArrowUp", 65],
+		["Escape", 69],
+		[" ", 32],
+		["w", 87],
+	] as const) {
+		await button.click();
+		await expect.poll(() => button.textContent()).toBe("Press a key...");
+		await keyboard.press(key);
+		expect(await read("key")).toBe(code);
+	}
+	await button.click();
+	await page.getByRole("heading", { name: "Widgets" }).click();
+	await expect.poll(() => button.textContent()).toBe("W");
+	expect(await read("key")).toBe(87);
+});
+
+test("a closed section holds nothing", async () => {
+	const header = gallery.page.getByRole("button", { name: "Colours" });
+	await header.click();
+	expect(await field("Diffuse r").count()).toBe(0);
+	await header.click();
+	expect(await field("Diffuse r").count()).toBe(1);
+});

@@ -1,0 +1,56 @@
+import "../theme.css";
+import { Moon, Sun } from "lucide-react";
+import { createRoot } from "react-dom/client";
+import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
+import { Button } from "../button.tsx";
+import { Toaster } from "../toaster.tsx";
+import { ContainerSamples } from "./containers.tsx";
+import { ControlSamples } from "./controls.tsx";
+import { FieldSamples, light } from "./fields.page.tsx";
+import { answers, LayerSamples } from "./layers.tsx";
+
+/*
+ * Every widget and value field in all its states, for trying and for the page tests. No part of the application.
+ *
+ *     npx vite, then open /src/ui/gallery/index.html
+ */
+
+function Gallery() {
+	return (
+		<div className="flex min-h-full flex-col gap-3 p-3">
+			<header className="flex items-center gap-2">
+				<h1 className="grow text-lg font-semibold">Widgets</h1>
+				<Button variant="ghost" size="icon" aria-label="Switch theme" onClick={() => document.documentElement.classList.toggle("dark")}>
+					<Moon className="dark:hidden" />
+					<Sun className="hidden dark:block" />
+				</Button>
+			</header>
+			<div className="flex items-start gap-3">
+				<FieldSamples />
+				<div className="grow columns-2 gap-3 space-y-3 2xl:columns-3">
+					<ControlSamples />
+					<LayerSamples />
+					<ContainerSamples />
+				</div>
+			</div>
+			<Toaster />
+		</div>
+	);
+}
+
+export function showGallery(): void {
+	createRoot(document.getElementById("root")!).render(<Gallery />);
+}
+
+export function setTheme(theme: "dark" | "light"): void {
+	document.documentElement.classList.toggle("dark", theme === "dark");
+}
+
+/** The edited object as plain data. */
+export const readLight = (): Record<string, unknown> => JSON.parse(JSON.stringify(light));
+
+export const countUndoEntries = (): number => stack.length;
+
+export const takeAnswers = (): unknown[] => answers.splice(0);
+
+export { clearUndoRedo, redo, undo };

@@ -1,0 +1,151 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../tests/support/test-page.ts";
+
+type Gallery = typeof import("./gallery.page.tsx");
+
+let gallery: TestPage<Gallery>;
+
+beforeAll(async () => {
+	gallery = await openTestPage<Gallery>("src/ui/gallery/gallery.page.tsx", { width: 1600, height: 1000 });
+	await gallery.call("showGallery");
+	await button("Alert").waitFor();
+});
+beforeEach(() => gallery.call("takeAnswers"));
+afterAll(() => gallery.close());
+
+const button = (name: string) => gallery.page.getByRole("button", { name, exact: true });
+const dialog = (name: string) => gallery.page.getByRole("alertdialog", { name });
+const sample = (name: string) => gallery.page.getByRole("region", { name });
+const answers = () => gallery.call("takeAnswers");
+const menuItems = async () => (await gallery.page.getByRole("menuitem").allTextContents()).map((text) => text.trim());
+const layers = () => gallery.page.evaluate(() => document.querySelectorAll("body > div:not(#root)").length);
+
+test("a confirmation is answered by its two buttons only", async () => {
+	const { keyboard } = gallery.page;
+	const before = await layers();
+	await button("Confirm").click();
+	await dialog("Save Current Scene?").waitFor();
+	await keyboard.press("Escape");
+	await button("Don't Save").click();
+	await expect.poll(answers).toEqual([false]);
+	await button("Confirm").click();
+	await button("Save").click();
+	await expect.poll(answers).toEqual([true]);
+	expect(await layers()).toBe(before);
+});
+
+test("a prompt begins empty with the focus and gives the entered text, or null", async () => {
+	const { keyboard } = gallery.page;
+	await button("Prompt").click();
+	await dialog("Scene Name").waitFor();
+	await keyboard.type("Harbour");
+	await button("Continue").click();
+	await expect.poll(answers).toEqual(["Harbour"]);
+	await button("Prompt").click();
+	await button("Continue").click();
+	await expect.poll(answers).toEqual([""]);
+	await button("Prompt").click();
+	await keyboard.press("Escape");
+	await button("Cancel").click();
+	await expect.poll(answers).toEqual([null]);
+});
+
+test("Escape closes a free dialog but no alert", async () => {
+	const { keyboard } = gallery.page;
+	await button("Alert").click();
+	await dialog("Can't assign asset").waitFor();
+	await keyboard.press("Escape");
+	expect(await dialog("Can't assign asset").count()).toBe(1);
+	await button("Continue").click();
+	await expect.poll(answers).toHaveLength(1);
+	await button("Free dialog").click();
+	await dialog("Apply texture").waitFor();
+	await keyboard.press("Escape");
+	await expect.poll(answers).toHaveLength(1);
+	expect(await dialog("Apply texture").count()).toBe(0);
+});
+
+test("a question asked from a menu leaves the page usable", async () => {
+	await button("Options").click();
+	await gallery.page.getByRole("menuitem", { name: "Remove" }).click();
+	await button("Cancel").click();
+	await expect.poll(answers).toEqual([false]);
+	await button("Alert").click();
+	await button("Continue").click();
+	await expect.poll(answers).toHaveLength(1);
+});
+
+test("an inner context menu keeps the outer one closed", async () => {
+	const { page } = gallery;
+	await page.getByText("Inner", { exact: true }).click({ button: "right" });
+	await expect.poll(menuItems).toEqual(["Inner action"]);
+	await page.keyboard.press("Escape");
+	await page.getByText("Outer", { exact: true }).click({ button: "right" });
+	await expect.poll(menuItems).toEqual(["Copy", "Add"]);
+	await page.getByRole("menuitem", { name: "Add" }).click();
+	await page.getByRole("menuitem", { name: "Box Mesh" }).click();
+	expect(await page.getByRole("menu").count()).toBe(0);
+});
+
+test("the palette searches 5,000 entries and gives back the exact value", async () => {
+	const { page } = gallery;
+	await button("Palette").click();
+	const palette = page.getByRole("dialog", { name: "Commands" });
+	await palette.waitFor();
+	await page.keyboard.press("ArrowDown");
+	expect(await palette.getByRole("option", { selected: true }).textContent()).toBe(" Mesh 0");
+	await page.keyboard.type("mesh 4242");
+	await expect.poll(() => palette.getByRole("option").allTextContents()).toEqual([" Mesh 4242"]);
+	await page.keyboard.press("Enter");
+	expect(await answers()).toEqual([" Mesh 4242 "]);
+	await page.keyboard.type("zz");
+	await palette.getByText("No results found.").waitFor();
+	await page.keyboard.press("Escape");
+	expect(await palette.count()).toBe(0);
+});
+
+test("the tree draws the rows in view, moves by keys and folds", async () => {
+	const { page } = gallery;
+	const tree = sample("Tree of 10,100 rows");
+	expect(await tree.getByRole("treeitem").count()).toBeLessThan(40);
+	await tree.getByText("Mesh 0.1", { exact: true }).click();
+	await tree.getByRole("tree").focus();
+	for (let count = 0; count < 20; count++) {
+		await page.keyboard.press("ArrowDown");
+	}
+	await expect.poll(() => tree.getByRole("treeitem", { selected: true }).textContent()).toBe("Mesh 0.21");
+	await tree.getByRole("tree").evaluate((element) => element.scrollTo(0, 0));
+	await tree.getByRole("button", { name: "Collapse" }).first().click();
+	await expect.poll(() => tree.getByRole("treeitem").nth(1).textContent()).toBe("Group 1");
+});
+
+test("a dragged row takes its place while it moves", async () => {
+	const { mouse } = gallery.page;
+	const list = sample("Reorderable list");
+	const rows = () => list.getByText(/^(Idle|Walk|Run|Jump)$/).allTextContents();
+	await list.scrollIntoViewIfNeeded();
+	const from = (await list.getByText("Idle").boundingBox())!;
+	const to = (await list.getByText("Run").boundingBox())!;
+	await mouse.move(from.x + 40, from.y + 5);
+	await mouse.down();
+	await mouse.move(to.x + 40, to.y + to.height, { steps: 12 });
+	await expect.poll(rows).toEqual(["Walk", "Run", "Idle", "Jump"]);
+	await mouse.up();
+	expect((await list.getByText("Idle").boundingBox())!.y).toBeCloseTo(to.y, 0);
+});
+
+test("a rectangle selects the cells that it covers, a click on empty space none", async () => {
+	const { mouse } = gallery.page;
+	const area = sample("Rectangle selection");
+	await area.scrollIntoViewIfNeeded();
+	const selected = () => area.locator(".bg-selection").allTextContents();
+	const first = (await area.getByText("0", { exact: true }).boundingBox())!;
+	const last = (await area.getByText("5", { exact: true }).boundingBox())!;
+	await mouse.move(first.x - 8, first.y - 8);
+	await mouse.down();
+	await mouse.move(last.x + 10, last.y + 10, { steps: 5 });
+	await mouse.up();
+	await expect.poll(selected).toEqual(["0", "1", "4", "5"]);
+	await mouse.click(first.x - 8, first.y - 8);
+	await expect.poll(selected).toEqual([]);
+});
