@@ -7,10 +7,11 @@
 //                           the lowest row first
 
 import type { BaseTexture } from "./baseTexture.ts";
+import { colorSteps } from "./decoding/hdr.ts";
 import type { RawPixels } from "./decoding/rawPixels.ts";
 
 const mark = "KVLENV01";
-/** Added to exponents, so that they fit into a byte. */
+/** Added to exponents, so that they fit into a byte: as in ".hdr" files. */
 const exponentBias = 136;
 
 async function pipe(bytes: Uint8Array<ArrayBuffer>, through: CompressionStream | DecompressionStream): Promise<Uint8Array<ArrayBuffer>> {
@@ -66,10 +67,10 @@ export async function readEnvironment(bytes: Uint8Array<ArrayBuffer>): Promise<R
 	}
 	const pixels = new Float32Array(count * 4);
 	for (let index = 0; index < count; index++) {
-		const scale = planes[count * 3 + index] === 0 ? 0 : 2 ** (planes[count * 3 + index]! - exponentBias);
-		pixels[index * 4] = planes[index]! * scale;
-		pixels[index * 4 + 1] = planes[count + index]! * scale;
-		pixels[index * 4 + 2] = planes[count * 2 + index]! * scale;
+		const step = colorSteps[planes[count * 3 + index]!]!;
+		pixels[index * 4] = planes[index]! * step;
+		pixels[index * 4 + 1] = planes[count + index]! * step;
+		pixels[index * 4 + 2] = planes[count * 2 + index]! * step;
 		pixels[index * 4 + 3] = 1;
 	}
 	return { width, height, pixels, format: "float", isFlipped: true };

@@ -1,5 +1,8 @@
 import type { RawPixels } from "./rawPixels.ts";
 
+/** By exponent, in the byte that colours share: what one step of a colour is worth. */
+export const colorSteps = Float32Array.from({ length: 256 }, (_, exponent) => (exponent === 0 ? 0 : 2 ** (exponent - 136)));
+
 /** A ".hdr" picture: three colours that share an exponent. */
 export function readHdr(bytes: Uint8Array): RawPixels {
 	const { width, height, start } = readHead(bytes);
@@ -10,11 +13,10 @@ export function readHdr(bytes: Uint8Array): RawPixels {
 		offset = readRow(bytes, offset, width, row);
 		let target = y * width * 4;
 		for (let x = 0; x < width; x++) {
-			const exponent = row[width * 3 + x]!;
-			const scale = exponent === 0 ? 0 : 2 ** (exponent - 136);
-			pixels[target] = row[x]! * scale;
-			pixels[target + 1] = row[width + x]! * scale;
-			pixels[target + 2] = row[width * 2 + x]! * scale;
+			const step = colorSteps[row[width * 3 + x]!]!;
+			pixels[target] = row[x]! * step;
+			pixels[target + 1] = row[width + x]! * step;
+			pixels[target + 2] = row[width * 2 + x]! * step;
 			pixels[target + 3] = 1;
 			target += 4;
 		}

@@ -13,7 +13,8 @@ export async function decodePanorama(bytes: Uint8Array<ArrayBuffer>, extension: 
 	}
 	const source =
 		extension === ".hdr" ? readHdr(bytes) : extension === ".exr" ? await readExr(bytes) : await readPlainPicture(bytes, extension);
-	return fromPanorama(shrink(source.isFlipped ? source : flipRows(source), faceSize * 4));
+	const shrunk = shrink(source, faceSize * 4);
+	return fromPanorama(shrunk.isFlipped ? shrunk : flipRows(shrunk));
 }
 
 function fromPanorama(picture: RawPixels): DecodedPicture {
