@@ -9,7 +9,7 @@ import { Observable } from "../misc/observable.ts";
 import type { Ray } from "../picking/index.ts";
 import type { Node } from "../scene/node.ts";
 import { TransformNode } from "../scene/transformNode.ts";
-import { Handle, type HandleOptions } from "./handle.ts";
+import { type AxisHandle, Handle, type HandleOptions } from "./handle.ts";
 import type { HandleGesture } from "./layerPointer.ts";
 import type { UtilityLayer } from "./utilityLayer.ts";
 
@@ -33,6 +33,10 @@ export abstract class Gizmo {
 	/** Units, radians or scale by which a drag moves on; 0: freely. */
 	snapDistance = 0;
 	isEnabled = true;
+
+	abstract readonly xGizmo: AxisHandle;
+	abstract readonly yGizmo: AxisHandle;
+	abstract readonly zGizmo: AxisHandle;
 
 	readonly onDragStartObservable = new Observable<Gizmo>();
 	/** The node has moved already. */

@@ -1,7 +1,7 @@
 import { Matrix } from "../../maths/matrix.ts";
 import { Quaternion } from "../../maths/quaternion.ts";
 import { Vector3 } from "../../maths/vector3.ts";
-import { Node } from "../../scene/node.ts";
+import { links, Node } from "../../scene/node.ts";
 import type { TransformNode } from "../../scene/transformNode.ts";
 import type { Skeleton } from "./skeleton.ts";
 
@@ -13,11 +13,15 @@ interface BoneInner {
 	node: TransformNode | null;
 	/** As given, so that a file that is read and written again keeps its numbers; composed anew once a value changes. */
 	local: Matrix;
-	/** The values that `local` stands for. */
-	seenPosition: Vector3;
+	/** Position, quaternion and scaling that `local` stands for. */
+	seen: Float64Array;
+	/** Counts up whenever `local` changes. */
+	localVersion: number;
+	/** The version that the world matrix was made of. */
+	usedLocal: number;
+	/** The angles as they were when they agreed with this quaternion. */
 	seenRotation: Vector3;
-	seenQuaternion: Quaternion;
-	seenScaling: Vector3;
+	rotationOf: Quaternion;
 	rest: Matrix;
 	bind: Matrix;
 	absoluteBind: Matrix;
@@ -53,10 +57,11 @@ export class Bone extends Node {
 			skeleton,
 			node: null,
 			local,
-			seenPosition: new Vector3(),
+			seen: new Float64Array(10),
+			localVersion: 0,
+			usedLocal: -1,
 			seenRotation: new Vector3(),
-			seenQuaternion: new Quaternion(),
-			seenScaling: new Vector3(1, 1, 1),
+			rotationOf: new Quaternion(),
 			rest: restMatrix?.clone() ?? local.clone(),
 			bind: bindMatrix?.clone() ?? local.clone(),
 			absoluteBind: new Matrix(),
@@ -93,28 +98,32 @@ export class Bone extends Node {
 		return this.getChildren() as Bone[]; // only bones hang under bones
 	}
 
+	/** Worked out only when asked: animations write quaternions. */
 	get rotation(): Vector3 {
-		this._syncRotation();
+		const own = this[inner];
+		this._takeRotation();
+		if (!this.rotationQuaternion.equals(own.rotationOf)) {
+			own.rotationOf.copyFrom(this.rotationQuaternion);
+			own.seenRotation.copyFrom(this.rotationQuaternion.toEulerAnglesToRef(this._rotation));
+		}
 		return this._rotation;
 	}
 
 	set rotation(rotation: Vector3) {
 		this._rotation.copyFrom(rotation);
-		this._syncRotation();
+		this._takeRotation();
 	}
 
-	private _syncRotation(): void {
+	/** Someone may have written an angle. */
+	private _takeRotation(): void {
 		const own = this[inner];
-		if (!this._rotation.equals(own.seenRotation)) {
-			this.rotationQuaternion.copyFrom(this._rotation.toQuaternion());
-		} else if (!this.rotationQuaternion.equals(own.seenQuaternion)) {
-			this.rotationQuaternion.toEulerAnglesToRef(this._rotation);
-		} else {
-			return;
+		const { x, y, z } = this._rotation;
+		const seen = own.seenRotation;
+		if (x !== seen.x || y !== seen.y || z !== seen.z) {
+			seen.set(x, y, z);
+			Quaternion.FromEulerAngles(x, y, z, this.rotationQuaternion);
+			own.rotationOf.copyFrom(this.rotationQuaternion);
 		}
-		own.seenRotation.copyFrom(this._rotation);
-		own.seenQuaternion.copyFrom(this.rotationQuaternion);
-		Matrix.Compose(this.scaling, this.rotationQuaternion, this.position, own.local);
 	}
 
 	// ── Matrices ──
@@ -128,25 +137,57 @@ export class Bone extends Node {
 			this.position.copyFrom(position);
 			this.scaling.copyFrom(scaling);
 			this.rotationQuaternion.copyFrom(rotationQuaternion ?? Quaternion.FromEulerAngles(rotation.x, rotation.y, rotation.z, turn));
+		} else {
+			this._takeRotation();
 		}
-		this._syncRotation();
-		if (!this.position.equals(own.seenPosition) || !this.scaling.equals(own.seenScaling)) {
-			own.seenPosition.copyFrom(this.position);
-			own.seenScaling.copyFrom(this.scaling);
+		if (this._hasMoved()) {
+			this._remember();
 			Matrix.Compose(this.scaling, this.rotationQuaternion, this.position, own.local);
 		}
 		return own.local;
+	}
+
+	private _hasMoved(): boolean {
+		const { seen } = this[inner];
+		const { position, rotationQuaternion: turned, scaling } = this;
+		return (
+			seen[0] !== position.x ||
+			seen[1] !== position.y ||
+			seen[2] !== position.z ||
+			seen[3] !== turned.x ||
+			seen[4] !== turned.y ||
+			seen[5] !== turned.z ||
+			seen[6] !== turned.w ||
+			seen[7] !== scaling.x ||
+			seen[8] !== scaling.y ||
+			seen[9] !== scaling.z
+		);
+	}
+
+	private _remember(): void {
+		const own = this[inner];
+		const { position, rotationQuaternion: turned, scaling } = this;
+		own.localVersion++;
+		own.seen[0] = position.x;
+		own.seen[1] = position.y;
+		own.seen[2] = position.z;
+		own.seen[3] = turned.x;
+		own.seen[4] = turned.y;
+		own.seen[5] = turned.z;
+		own.seen[6] = turned.w;
+		own.seen[7] = scaling.x;
+		own.seen[8] = scaling.y;
+		own.seen[9] = scaling.z;
 	}
 
 	setLocalMatrix(matrix: Matrix): void {
 		const own = this[inner];
 		own.local.copyFrom(matrix);
 		matrix.decompose(this.scaling, this.rotationQuaternion, this.position);
-		this.rotationQuaternion.toEulerAnglesToRef(this._rotation);
-		own.seenPosition.copyFrom(this.position);
-		own.seenScaling.copyFrom(this.scaling);
-		own.seenQuaternion.copyFrom(this.rotationQuaternion);
+		this._remember();
+		// Angles written before this are past; the next one who asks gets new ones.
 		own.seenRotation.copyFrom(this._rotation);
+		own.rotationOf.x = Number.NaN;
 	}
 
 	/** The pose in which the skeleton stands when nothing moves it. */
@@ -207,8 +248,28 @@ export class Bone extends Node {
 		return mesh ? Vector3.TransformPoint(position, mesh.getWorldMatrix()) : position;
 	}
 
-	protected override _composeLocal(result: Matrix): void {
-		result.copyFrom(this.getLocalMatrix());
+	override _refreshWorld(pass: number): void {
+		const { world, parent } = this[links];
+		if (world.pass === pass) {
+			return;
+		}
+		world.pass = pass;
+		parent?._refreshWorld(pass);
+		const parentVersion = parent?.worldVersion ?? 0;
+		const own = this[inner];
+		const local = this.getLocalMatrix();
+		if (own.usedLocal === own.localVersion && world.parent === parent && world.parentVersion === parentVersion) {
+			return;
+		}
+		own.usedLocal = own.localVersion;
+		world.parent = parent;
+		world.parentVersion = parentVersion;
+		if (parent) {
+			local.multiplyToRef(parent.worldMatrix, world.matrix);
+		} else {
+			world.matrix.copyFrom(local);
+		}
+		world.version++;
 	}
 
 	// ── Linked node ──

@@ -24,6 +24,15 @@ interface SkeletonInner {
 
 const product = new Matrix();
 
+function writeProduct(a: Float64Array, b: Float64Array, result: Float32Array, at: number): void {
+	for (let row = 0; row < 16; row += 4) {
+		for (let column = 0; column < 4; column++) {
+			result[at + row + column] =
+				a[row] * b[column] + a[row + 1] * b[column + 4] + a[row + 2] * b[column + 8] + a[row + 3] * b[column + 12];
+		}
+	}
+}
+
 export class Skeleton {
 	name: string;
 	id: string;
@@ -89,23 +98,20 @@ export class Skeleton {
 			own.skin = new Float32Array(count * 16);
 			own.seen = new Float64Array(count);
 		}
-		let hasChanged = force || own.isBindChanged;
+		const isAllChanged = force || own.isBindChanged;
+		let hasChanged = isAllChanged;
 		for (let index = 0; index < count; index++) {
 			const bone = this.bones[index];
-			if (own.seen[index] !== bone.worldVersion) {
+			if (isAllChanged || own.seen[index] !== bone.worldVersion) {
 				own.seen[index] = bone.worldVersion;
 				hasChanged = true;
+				writeProduct(bone.getAbsoluteInverseBindMatrix().m, bone.worldMatrix.m, own.skin, index * 16);
 			}
 		}
 		if (!hasChanged) {
 			return;
 		}
 		own.isBindChanged = false;
-		for (let index = 0; index < count; index++) {
-			const bone = this.bones[index];
-			bone.getAbsoluteInverseBindMatrix().multiplyToRef(bone.worldMatrix, product);
-			own.skin.set(product.m, index * 16);
-		}
 		this.version++;
 	}
 
