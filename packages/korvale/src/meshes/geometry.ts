@@ -2,6 +2,7 @@ import type { FloatArray, IndicesArray, PlainRecord } from "../misc/plainRecord.
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "../scene/index.ts";
 import { boundsChanges } from "./boundsChanges.ts";
+import { measureExtent } from "./extent.ts";
 import { geometryFromRecord, vertexDataToRecord } from "./geometryRecord.ts";
 import type { Mesh } from "./mesh.ts";
 import { elementSizeOf, vertexKinds } from "./vertexBuffer.ts";
@@ -262,31 +263,4 @@ export class Geometry {
 		own.indices = null;
 		this._changed();
 	}
-}
-
-export function measureExtent(positions: ArrayLike<number>, result: Float64Array): Float64Array {
-	let lowX = Number.POSITIVE_INFINITY;
-	let lowY = lowX;
-	let lowZ = lowX;
-	let highX = Number.NEGATIVE_INFINITY;
-	let highY = highX;
-	let highZ = highX;
-	for (let at = 0; at + 2 < positions.length; at += 3) {
-		const x = positions[at];
-		const y = positions[at + 1];
-		const z = positions[at + 2];
-		lowX = Math.min(x, lowX);
-		lowY = Math.min(y, lowY);
-		lowZ = Math.min(z, lowZ);
-		highX = Math.max(x, highX);
-		highY = Math.max(y, highY);
-		highZ = Math.max(z, highZ);
-	}
-	result[0] = lowX;
-	result[1] = lowY;
-	result[2] = lowZ;
-	result[3] = highX;
-	result[4] = highY;
-	result[5] = highZ;
-	return result;
 }

@@ -1,4 +1,5 @@
 import { Matrix } from "../maths/matrix.ts";
+import { addMovedBox, clearExtent } from "./extent.ts";
 
 /** Many copies of one mesh that have nothing of their own but a place, relative to the mesh. */
 export class ThinInstances {
@@ -49,20 +50,9 @@ export class ThinInstances {
 
 	/** The box around all copies of a box. */
 	measureExtent(box: ArrayLike<number>): Float64Array {
-		const { matrices: m } = this;
-		const extent = new Float64Array(6).fill(Number.POSITIVE_INFINITY, 0, 3).fill(Number.NEGATIVE_INFINITY, 3);
-		for (let at = 0; at < this.count * 16; at += 16) {
-			for (let axis = 0; axis < 3; axis++) {
-				let center = m[at + 12 + axis];
-				let half = 0;
-				for (let from = 0; from < 3; from++) {
-					const factor = m[at + from * 4 + axis];
-					center += (factor * (box[from] + box[from + 3])) / 2;
-					half += (Math.abs(factor) * (box[from + 3] - box[from])) / 2;
-				}
-				extent[axis] = Math.min(extent[axis], center - half);
-				extent[axis + 3] = Math.max(extent[axis + 3], center + half);
-			}
+		const extent = clearExtent(new Float64Array(6));
+		for (let index = 0; index < this.count; index++) {
+			addMovedBox(extent, box, 0, this.matrices, index * 16);
 		}
 		return extent;
 	}

@@ -1,11 +1,15 @@
 import type { AbstractMesh } from "../meshes/abstractMesh.ts";
 import { boundsChanges } from "../meshes/boundsChanges.ts";
 import { isDeformed } from "../meshes/deformation.ts";
+import { addMovedBox, clearExtent } from "../meshes/extent.ts";
+import { measurePosedExtent } from "../meshes/posedExtent.ts";
 import type { Scene } from "../scene/index.ts";
 import { refreshWorldMatrices } from "../scene/worldMatrix.ts";
 import type { Ray } from "./ray.ts";
 
 const boxesOf = new WeakMap<Scene, SceneBoxes>();
+const posedExtent = new Float64Array(6);
+const worldExtent = new Float64Array(6);
 
 /**
  * The world boxes of a scene's meshes, side by side in one block of memory: going through ten thousand meshes and
@@ -71,7 +75,7 @@ export class SceneBoxes {
 	visitAlong(ray: Ray, visit: (mesh: AbstractMesh, enters: number) => void): void {
 		for (let index = 0; index < this._meshes.length; index++) {
 			const mesh = this._meshes[index];
-			if (this._canDeform[index] === 1 && isDeformed(mesh)) {
+			if (this._canDeform[index] === 1 && isDeformed(mesh) && !this._storePosed(index, mesh)) {
 				visit(mesh, 0);
 				continue;
 			}
@@ -80,6 +84,18 @@ export class SceneBoxes {
 				visit(mesh, enters);
 			}
 		}
+	}
+
+	/** Bones carry vertices out of the box. False when nothing short of all vertices tells where they are. */
+	private _storePosed(index: number, mesh: AbstractMesh): boolean {
+		const extent = measurePosedExtent(mesh, posedExtent);
+		if (!extent) {
+			return false;
+		}
+		clearExtent(worldExtent);
+		addMovedBox(worldExtent, extent, 0, mesh.worldMatrix.m, 0);
+		this._boxes.set(worldExtent, index * 6);
+		return true;
 	}
 
 	private _enter(at: number, { origin, direction, length }: Ray): number {
