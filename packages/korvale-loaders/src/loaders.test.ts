@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
 import {
 	AppendSceneAsync,
 	type AssetContainer,
@@ -18,7 +19,7 @@ import {
 	VertexData,
 } from "korvale";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import "./index.ts";
+import { DracoDecoder } from "./index.ts";
 
 let engine: NullEngine;
 let scene: Scene;
@@ -122,7 +123,7 @@ test("materials bring their values, textures and placements", async () => {
 });
 
 test("a skin moves with the nodes that its bones are linked to", async () => {
-	files["/skin.gltf"] = await readFile("packages/korvale-loaders/src/gltf/simple-skin.fixture.gltf", "utf8");
+	files["/skin.gltf"] = await readFile("packages/korvale-loaders/src/fixtures/simple-skin.gltf", "utf8");
 	const { meshes, skeletons, animationGroups } = await ImportMeshAsync("/skin.gltf", scene);
 	const skeleton = skeletons[0]!;
 	const mesh = meshes.find((candidate) => candidate.skeleton === skeleton)!;
@@ -178,6 +179,34 @@ test("morph targets hold whole shapes, and their weights are animated", async ()
 	expect([...manager.getTarget(1).positions!]).toEqual([0, 0, 0, 1, 0, 0, 0, 6, 0]);
 	const [big, tall] = animationGroups[0]!.targetedAnimations;
 	expect([big!.animation.evaluate(60), tall!.animation.evaluate(60), tall!.target]).toEqual([1, 0, manager.getTarget(1)]);
+});
+
+test("geometry packed with Draco is unpacked, once its decoder is set up", async () => {
+	const { createEncoderModule } = createRequire(import.meta.url)("draco3dgltf");
+	const draco = await createEncoderModule({});
+	const [encoder, builder, mesh, bytes] = [new draco.Encoder(), new draco.MeshBuilder(), new draco.Mesh(), new draco.DracoInt8Array()];
+	builder.AddFacesToMesh(mesh, 1, new Uint32Array([0, 1, 2]));
+	builder.AddFloatAttributeToMesh(mesh, draco.POSITION, 3, 3, new Float32Array([0, 0, 0, 2, 0, 0, 0, 2, 0]));
+	const length = encoder.EncodeMeshToDracoBuffer(mesh, bytes);
+	const packed = Uint8Array.from({ length }, (_, index) => bytes.GetValue(index));
+	const attributes = { POSITION: 0 };
+	const primitive = { attributes, indices: 1, extensions: { KHR_draco_mesh_compression: { bufferView: 0, attributes } } };
+	const record = triangle({ extensionsRequired: ["KHR_draco_mesh_compression"], meshes: [{ primitives: [primitive] }] });
+	Object.assign(record, { bufferViews: [{ buffer: 0, byteLength: length }], buffers: [{ byteLength: length, uri: dataUrl(packed) }] });
+	for (const accessor of record.accessors) {
+		delete accessor.bufferView;
+	}
+	files["/draco.gltf"] = JSON.stringify(record);
+	await expect(ImportMeshAsync("/draco.gltf", scene)).rejects.toThrow(/Draco.*no decoder/);
+
+	const folder = "node_modules/draco3dgltf/draco_decoder_gltf";
+	files["/decoder.js"] = await readFile(`${folder}_nodejs.js`);
+	files["/decoder.wasm"] = await readFile(`${folder}.wasm`);
+	DracoDecoder.configure({ script: "/decoder.js", wasm: "/decoder.wasm" });
+	const { meshes } = await ImportMeshAsync("/draco.gltf", scene);
+	const { max } = meshes[0]!.getHierarchyBoundingVectors();
+	// Two units wide and high, at (1, 2, 3) in the file.
+	expect(max.asArray().map((value) => Math.round(value * 100) / 100)).toEqual([3, 4, -3]);
 });
 
 test("cameras look the way they do in the file", async () => {

@@ -22,6 +22,7 @@ export class AccessorReader {
 	constructor(
 		private readonly json: GltfJson,
 		private readonly views: Uint8Array[],
+		private readonly unpacked: ReadonlyMap<number, Float32Array | Uint32Array>,
 	) {}
 
 	private _open(index: number) {
@@ -44,6 +45,10 @@ export class AccessorReader {
 
 	/** As stored, one item after the other. */
 	readRaw(index: number): Components {
+		const unpacked = this.unpacked.get(index);
+		if (unpacked) {
+			return unpacked;
+		}
 		const { accessor, size } = this._open(index);
 		const { bufferView, byteOffset, componentType, count, sparse } = accessor;
 		const values =
@@ -97,7 +102,7 @@ export class AccessorReader {
 			return raw;
 		}
 		const floats = Float32Array.from(raw);
-		if (accessor.normalized) {
+		if (accessor.normalized && !this.unpacked.has(index)) {
 			for (let at = 0; at < floats.length; at++) {
 				floats[at] = Math.max(-1, floats[at]! / components.highest);
 			}

@@ -52,7 +52,7 @@ class SceneBuilder {
 		this._root.id = "__root__";
 		this._root.rotationQuaternion = Quaternion.Identity();
 		this._root.scaling = new Vector3(1, 1, -1);
-		this._accessors = new AccessorReader(json, resources.views);
+		this._accessors = new AccessorReader(json, resources.views, resources.unpacked);
 		this._geometries = new GeometryReader(this._accessors, scene);
 		this._materials = new MaterialReader(json, new TextureReader(source, resources, scene), scene);
 		this._tree = new NodeTree(json);

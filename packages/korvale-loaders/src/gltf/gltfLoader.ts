@@ -10,6 +10,7 @@ const knownExtensions = new Set([
 	"KHR_texture_basisu",
 	"KHR_lights_punctual",
 	"KHR_mesh_quantization",
+	"KHR_draco_mesh_compression",
 	"EXT_meshopt_compression",
 	"EXT_mesh_gpu_instancing",
 	"EXT_texture_webp",

@@ -2,6 +2,7 @@
 
 import { LoadFile, type PlainRecord } from "korvale";
 import { entry } from "./checks.ts";
+import { unpackDraco } from "./draco.ts";
 import type { GltfJson } from "./gltfTypes.ts";
 
 export interface GltfSource {
@@ -20,6 +21,8 @@ export interface GltfResources {
 	/** One for each buffer view; those of compressed views are unpacked. */
 	views: Uint8Array[];
 	images: ImageSource[];
+	/** Numbers that lie in no buffer view as they are, by accessor. */
+	unpacked: Map<number, Float32Array | Uint32Array>;
 }
 
 async function resolveAddress(uri: string, { rootUrl, options }: GltfSource): Promise<string> {
@@ -97,5 +100,5 @@ async function readImages(source: GltfSource, views: Uint8Array[]): Promise<Imag
 
 export async function loadResources(source: GltfSource): Promise<GltfResources> {
 	const views = await readViews(source, await loadBuffers(source));
-	return { views, images: await readImages(source, views) };
+	return { views, images: await readImages(source, views), unpacked: await unpackDraco(source.json, views) };
 }
