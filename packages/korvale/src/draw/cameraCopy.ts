@@ -1,0 +1,40 @@
+import { type Camera as DrawnCamera, OrthographicCamera, PerspectiveCamera } from "three/webgpu";
+import type { Camera } from "../cameras/index.ts";
+
+/** The library's two cameras, which take the place of whichever camera is looking. */
+export class CameraCopy {
+	private readonly perspective = new PerspectiveCamera();
+	private readonly orthographic = new OrthographicCamera();
+
+	constructor() {
+		for (const camera of [this.perspective, this.orthographic]) {
+			camera.matrixAutoUpdate = false;
+			camera.matrixWorldAutoUpdate = false;
+		}
+	}
+
+	update(camera: Camera, aspect: number, width: number, height: number): DrawnCamera {
+		const isFlat = camera.mode !== 0;
+		const drawn = isFlat ? this.orthographic : this.perspective;
+		if (isFlat) {
+			const flat = this.orthographic;
+			flat.left = camera.orthoLeft ?? -width / 2;
+			flat.right = camera.orthoRight ?? width / 2;
+			flat.bottom = camera.orthoBottom ?? -height / 2;
+			flat.top = camera.orthoTop ?? height / 2;
+		} else {
+			this.perspective.fov = (camera.fov * 180) / Math.PI;
+			this.perspective.aspect = aspect;
+		}
+		drawn.near = camera.minZ;
+		drawn.far = camera.maxZ;
+		// Mirrored along z on both sides, so that it stays a camera that looks along -z, as the library's do.
+		const { elements } = drawn.matrixWorld.fromArray(camera.worldMatrix.m as unknown as number[]); // only read
+		for (const at of [2, 6, 8, 9, 11, 14]) {
+			elements[at] = -elements[at]!;
+		}
+		drawn.matrixWorldInverse.copy(drawn.matrixWorld).invert();
+		drawn.updateProjectionMatrix();
+		return drawn;
+	}
+}

@@ -1,0 +1,89 @@
+import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
+import { tsl, type Value } from "../shaderWords.ts";
+
+/** Numbers of a light, each of these a group of four. */
+export const lightRows = [
+	/** Where it is, or where it shines from; kind. */
+	"place",
+	/** Colour; 1 / range. */
+	"diffuse",
+	/** Colour of highlights; size of the source. */
+	"specular",
+	/** Where a spot shines, and how it falls off; the ground's colour of a hemispheric light. */
+	"direction",
+	/** Cosine of the cone, factor of its edge, first shadow map, number of shadow maps. */
+	"cone",
+] as const;
+
+export type LightRow = (typeof lightRows)[number];
+
+export const lightKinds = { directional: 0, point: 1, spot: 2, hemispheric: 3 } as const;
+
+const placeholder = new DataTexture(new Float32Array(lightRows.length * 4), lightRows.length, 1, RGBAFormat, FloatType);
+placeholder.needsUpdate = true;
+const lightTexture = tsl.uniformTexture(placeholder);
+
+export function readLight(index: Value, row: LightRow): Value {
+	return lightTexture.load(tsl.ivec2(lightRows.indexOf(row), index));
+}
+
+/** All lights of a scene as a table of numbers, so that shaders stay the same when lights come and go. */
+export class LightTable {
+	count = 0;
+	private numbers = new Float32Array(0);
+	private written = new Float32Array(0);
+	private texture: DataTexture | null = null;
+
+	begin(): void {
+		this.count = 0;
+	}
+
+	/** Gives the place of the light's numbers in `block`. */
+	add(): number {
+		const size = lightRows.length * 4;
+		if ((this.count + 1) * size > this.numbers.length) {
+			const larger = new Float32Array(Math.max(8, this.count * 2) * size);
+			larger.set(this.numbers);
+			this.numbers = larger;
+		}
+		return this.count++ * size;
+	}
+
+	get block(): Float32Array {
+		return this.numbers;
+	}
+
+	/** Uploads what has changed, and lets the next drawn objects read this table. */
+	show(): void {
+		const { numbers } = this;
+		if (numbers.length === 0) {
+			lightTexture.value = placeholder;
+			return;
+		}
+		if (numbers.length !== this.written.length) {
+			this.texture?.dispose();
+			this.written = numbers.slice();
+			this.texture = new DataTexture(this.written, lightRows.length, numbers.length / lightRows.length / 4, RGBAFormat, FloatType);
+			this.texture.needsUpdate = true;
+		} else if (!isSame(numbers, this.written, this.count * lightRows.length * 4)) {
+			this.written.set(numbers);
+			this.texture!.needsUpdate = true;
+		}
+		lightTexture.value = this.texture!;
+	}
+
+	dispose(): void {
+		this.texture?.dispose();
+		this.texture = null;
+		this.written = new Float32Array(0);
+	}
+}
+
+function isSame(a: Float32Array, b: Float32Array, length: number): boolean {
+	for (let index = 0; index < length; index++) {
+		if (a[index] !== b[index]) {
+			return false;
+		}
+	}
+	return true;
+}

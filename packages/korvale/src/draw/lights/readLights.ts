@@ -1,0 +1,67 @@
+import type { DirectionalLight, HemisphericLight, Light, SpotLight } from "../../lights/index.ts";
+import type { Color3 } from "../../maths/color.ts";
+import { Vector3 } from "../../maths/vector3.ts";
+import type { Scene } from "../../scene/index.ts";
+import { writeRow } from "../parameters.ts";
+import { type LightTable, lightKinds, lightRows } from "./lightTable.ts";
+
+const direction = new Vector3();
+const [place, diffuse, specular, aim, cone] = lightRows.map((_, index) => index * 4) as [number, number, number, number, number];
+
+function writeColor(block: Float32Array, at: number, color: Color3, strength: number, last: number): void {
+	writeRow(block, at, color.r * strength, color.g * strength, color.b * strength, last);
+}
+
+/** The light's direction in the world, with length 1. */
+function aimOf(light: DirectionalLight | SpotLight | HemisphericLight): Vector3 {
+	Vector3.TransformDirection(light.direction, light.worldMatrix, direction);
+	return direction.lengthSquared() > 0 ? direction.normalize() : direction.set(0, -1, 0);
+}
+
+/** Fills the table with all lights that shine. */
+export function readLights(scene: Scene, table: LightTable): void {
+	table.begin();
+	if (!scene.lightsEnabled) {
+		return;
+	}
+	for (const light of scene.lights) {
+		if (light.isEnabled()) {
+			writeLight(light, table);
+		}
+	}
+}
+
+/** Positions and directions are mirrored along z, as everything that is drawn. */
+function writeLight(light: Light, table: LightTable): void {
+	const kind = light.getClassName();
+	if (kind === "ClusteredLightContainer") {
+		return;
+	}
+	const at = table.add();
+	const { block } = table;
+	const { m } = light.worldMatrix;
+	const strength = light.intensity;
+	const inverseRange = light.range > 0 && light.range < 1e30 ? 1 / light.range : 0;
+	writeColor(block, at + diffuse, light.diffuse, strength, inverseRange);
+	writeColor(block, at + specular, light.specular, strength, light.radius);
+	writeRow(block, at + cone, -2, 1, 0, 0);
+	if (kind === "DirectionalLight" || kind === "HemisphericLight") {
+		const { x, y, z } = aimOf(light as DirectionalLight); // both have a direction
+		const isSun = kind === "DirectionalLight";
+		const side = isSun ? -1 : 1;
+		writeRow(block, at + place, x * side, y * side, -z * side, isSun ? lightKinds.directional : lightKinds.hemispheric);
+		if (!isSun) {
+			writeColor(block, at + aim, (light as HemisphericLight).groundColor, strength, 0); // told by its class name
+		}
+		return;
+	}
+	const isSpot = kind === "SpotLight";
+	writeRow(block, at + place, m[12]!, m[13]!, -m[14]!, isSpot ? lightKinds.spot : lightKinds.point);
+	if (isSpot) {
+		const spot = light as SpotLight; // told by its class name
+		const { x, y, z } = aimOf(spot);
+		writeRow(block, at + aim, x, y, -z, spot.exponent);
+		const edge = Math.cos(spot.angle / 2);
+		writeRow(block, at + cone, edge, 1 / Math.max(0.02 * (1 - edge), 1e-5), 0, 0);
+	}
+}

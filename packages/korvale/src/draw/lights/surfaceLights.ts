@@ -1,0 +1,141 @@
+import { LightsNode, type NodeBuilder } from "three/webgpu";
+import { groupRows, sceneRows } from "../parameters.ts";
+import { tsl, type Value } from "../shaderWords.ts";
+import { lightKinds, readLight } from "./lightTable.ts";
+
+const { float, vec3, vec4, int, mix, min, max, dot, If, Loop, Continue } = tsl;
+
+/** What the shader of a surface has to know of the lights before it is built. */
+export interface LightingShape {
+	/** Light falls off with the square of the distance. */
+	isPhysical: boolean;
+	/** Some lights don't count for every mesh. */
+	hasMask: boolean;
+	/** The surface answers with highlights and a diffuse part apart, each in its own light's colour. */
+	shadow(light: ShadowQuery): Value | null;
+}
+
+export interface ShadowQuery {
+	index: Value;
+	/** First map and number of maps. */
+	maps: Value;
+	count: Value;
+	/** From the surface to the light, in the view. */
+	direction: Value;
+}
+
+interface LightShare {
+	directDiffuse: Value;
+	directSpecular: Value;
+}
+
+interface LightingContext {
+	reflectedLight: LightShare;
+	irradiance: Value;
+	lightingModel: { direct(light: { lightDirection: Value; lightColor: Value; reflectedLight: LightShare }, builder: NodeBuilder): void };
+}
+
+/** One turn for each light that the table holds; the surface's own model says what becomes of the light. */
+export class SurfaceLights extends LightsNode {
+	private readonly shape: LightingShape;
+
+	constructor(shape: LightingShape) {
+		super();
+		this.shape = shape;
+	}
+
+	override get hasLights(): boolean {
+		return true;
+	}
+
+	override setupLights(builder: NodeBuilder, lightNodes: never[]): void {
+		const context = builder.context as unknown as LightingContext; // made by the library for each surface
+		const total = context.reflectedLight;
+		total.directDiffuse.toStack();
+		total.directSpecular.toStack();
+		context.irradiance.toStack();
+		super.setupLights(builder, lightNodes);
+
+		tsl.Fn(() => {
+			Loop({ start: int(0), end: int(sceneRows.row("frame").x), type: "int" }, ({ i }) => {
+				if (this.shape.hasMask) {
+					If(isMasked(i), () => Continue());
+				}
+				this.addLight(i, context, builder);
+			});
+			return undefined;
+		}, "void")();
+	}
+
+	private addLight(index: Value, context: LightingContext, builder: NodeBuilder): void {
+		const place = readLight(index, "place").toVar();
+		const diffuse = readLight(index, "diffuse").toVar();
+		const specular = readLight(index, "specular").toVar();
+		const direction = readLight(index, "direction").toVar();
+		const cone = readLight(index, "cone").toVar();
+		const kind = place.w;
+
+		const toLight = vec3(0).toVar();
+		const strength = float(1).toVar();
+		If(kind.equal(lightKinds.directional).or(kind.equal(lightKinds.hemispheric)), () => {
+			toLight.assign(tsl.cameraViewMatrix.mul(vec4(place.xyz, 0)).xyz);
+		}).Else(() => {
+			const way = tsl.cameraViewMatrix.mul(vec4(place.xyz, 1)).xyz.sub(tsl.positionView).toVar();
+			const distance = way.length().toVar();
+			toLight.assign(way.div(max(distance, 1e-6)));
+			strength.assign(this.falloff(distance, diffuse.w));
+			If(kind.equal(lightKinds.spot), () => {
+				const forward = tsl.cameraViewMatrix.mul(vec4(direction.xyz, 0)).xyz;
+				const angle = dot(toLight.negate(), forward).toVar();
+				// Soft over a narrow rim, so that the cone has no stair-stepped edge.
+				const rim = angle.sub(cone.x).mul(cone.y).clamp(0, 1);
+				strength.mulAssign(max(angle, 0).pow(direction.w).mul(rim));
+			});
+		});
+
+		If(kind.equal(lightKinds.hemispheric), () => {
+			const fromAbove = dot(tsl.normalView, toLight).mul(0.5).add(0.5);
+			context.irradiance.addAssign(mix(direction.xyz, diffuse.xyz, fromAbove).mul(Math.PI));
+		}).Else(() => {
+			const shadow = this.shape.shadow({ index, maps: cone.z, count: cone.w, direction: toLight });
+			if (shadow) {
+				If(cone.w.greaterThan(0).and(groupRows.row("look").y.greaterThan(0)), () => {
+					strength.mulAssign(shadow);
+				});
+			}
+			If(strength.greaterThan(0), () => {
+				// The model takes one colour, lights have two: give it the stronger of both and take back what was too much.
+				const color = max(max(diffuse.xyz, specular.xyz), 1e-6).toVar();
+				const share: LightShare = { directDiffuse: vec3(0).toVar(), directSpecular: vec3(0).toVar() };
+				context.lightingModel.direct(
+					{ lightDirection: toLight, lightColor: color.mul(strength).mul(Math.PI), reflectedLight: share },
+					builder,
+				);
+				context.reflectedLight.directDiffuse.addAssign(share.directDiffuse.mul(diffuse.xyz.div(color)));
+				context.reflectedLight.directSpecular.addAssign(share.directSpecular.mul(specular.xyz.div(color)));
+			});
+		});
+	}
+
+	/** `inverseRange` is 0 for lights that reach everywhere. */
+	private falloff(distance: Value, inverseRange: Value): Value {
+		const share = distance.mul(inverseRange).toVar();
+		if (!this.shape.isPhysical) {
+			return max(share.oneMinus(), 0);
+		}
+		// Light is measured at a metre from the lamp, and a unit of the scene is a centimetre.
+		const metres = distance.mul(0.01);
+		const edge = min(share, 1).pow2().pow2().oneMinus();
+		return edge.mul(edge).div(max(metres.mul(metres), 0.0001));
+	}
+}
+
+const bitsInNumber = 24;
+
+function isMasked(index: Value): Value {
+	const row = groupRows.row("lights");
+	const part = index.div(int(bitsInNumber));
+	const bits = part.equal(int(0)).select(row.x, part.equal(int(1)).select(row.y, part.equal(int(2)).select(row.z, row.w)));
+	const place = float(index.sub(part.mul(int(bitsInNumber))));
+	return bits.div(place.exp2()).floor().mod(2).lessThan(0.5);
+}

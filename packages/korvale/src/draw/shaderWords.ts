@@ -1,0 +1,191 @@
+// The words in which shaders are written here. The library's own types follow every value's exact kind through every
+// operation, which costs the compiler seconds and the reader his patience; one loose type for all values is enough.
+
+import * as words from "three/tsl";
+import type { Node, NodeBuilder } from "three/webgpu";
+
+type Operand = Value | number | boolean;
+
+/** A value in a shader: a number, a vector, a matrix, a texture. */
+export interface Value {
+	x: Value;
+	y: Value;
+	z: Value;
+	w: Value;
+	r: Value;
+	g: Value;
+	b: Value;
+	a: Value;
+	xy: Value;
+	xz: Value;
+	yz: Value;
+	zw: Value;
+	xyz: Value;
+	rgb: Value;
+	add(...other: Operand[]): Value;
+	sub(...other: Operand[]): Value;
+	mul(...other: Operand[]): Value;
+	div(...other: Operand[]): Value;
+	mod(other: Operand): Value;
+	assign(other: Operand): Value;
+	addAssign(other: Operand): Value;
+	subAssign(other: Operand): Value;
+	mulAssign(other: Operand): Value;
+	divAssign(other: Operand): Value;
+	equal(other: Operand): Value;
+	notEqual(other: Operand): Value;
+	lessThan(other: Operand): Value;
+	lessThanEqual(other: Operand): Value;
+	greaterThan(other: Operand): Value;
+	greaterThanEqual(other: Operand): Value;
+	and(...other: Operand[]): Value;
+	or(...other: Operand[]): Value;
+	not(): Value;
+	select(yes: Operand, no: Operand): Value;
+	dot(other: Operand): Value;
+	cross(other: Operand): Value;
+	normalize(): Value;
+	length(): Value;
+	negate(): Value;
+	oneMinus(): Value;
+	reciprocal(): Value;
+	abs(): Value;
+	sign(): Value;
+	floor(): Value;
+	fract(): Value;
+	sqrt(): Value;
+	inverseSqrt(): Value;
+	exp(): Value;
+	exp2(): Value;
+	log(): Value;
+	log2(): Value;
+	sin(): Value;
+	cos(): Value;
+	acos(): Value;
+	pow(other: Operand): Value;
+	pow2(): Value;
+	min(other: Operand): Value;
+	max(other: Operand): Value;
+	clamp(low?: Operand, high?: Operand): Value;
+	saturate(): Value;
+	mix(a: Operand, b: Operand): Value;
+	reflect(normal: Operand): Value;
+	dFdx(): Value;
+	dFdy(): Value;
+	transformDirection(matrix: Value): Value;
+	element(index: Operand): Value;
+	sample(at: Value): Value;
+	load(at: Value): Value;
+	level(level: Operand): Value;
+	bias(bias: Operand): Value;
+	grad(x: Value, y: Value): Value;
+	toVar(name?: string): Value;
+	toConst(name?: string): Value;
+	toStack(): Value;
+	toVarying(name?: string): Value;
+	discard(): Value;
+	context(context: object): Value;
+	/** Of uniforms and textures: what is shown at present. */
+	value: unknown;
+}
+
+type Make = (...parts: (Operand | Value)[]) => Value;
+
+interface Branch {
+	ElseIf(condition: Value, run: () => void): Branch;
+	Else(run: () => void): void;
+}
+
+interface Words {
+	float: Make;
+	int: Make;
+	uint: Make;
+	bool: Make;
+	vec2: Make;
+	vec3: Make;
+	vec4: Make;
+	ivec2: Make;
+	mat3: Make;
+	mat4: Make;
+	mix: Make;
+	min: Make;
+	max: Make;
+	dot: Make;
+	cross: Make;
+	normalize: Make;
+	smoothstep: Make;
+	step: Make;
+	pow: Make;
+	exp: Make;
+	sin: Make;
+	cos: Make;
+	atan: Make;
+	acos: Make;
+	refract: Make;
+	reflect: Make;
+	fwidth: Make;
+	select: Make;
+	attribute(name: string, type: string): Value;
+	buffer(data: Float32Array, type: string, count: number): Value;
+	uniformTexture(texture: object): Value;
+	cubeTexture(texture: object): Value;
+	texture(texture: object, at?: Value): Value;
+	screenUV: Value;
+	If(condition: Value, run: () => void): Branch;
+	Loop(range: Value | number | { start: Operand; end: Operand; type?: string }, run: (loop: { i: Value }) => void): void;
+	Break(): void;
+	Continue(): void;
+	Discard(condition?: Value): void;
+	Fn(run: (inputs: Value[], builder: NodeBuilder) => Value | undefined, layout?: unknown): (...inputs: (Operand | Value)[]) => Value;
+	OnObjectUpdate(update: (frame: { object: unknown; material: unknown; renderer: unknown; scene: unknown }) => void): void;
+	property(type: string, name: string): Value;
+
+	positionLocal: Value;
+	positionGeometry: Value;
+	positionView: Value;
+	positionWorld: Value;
+	positionViewDirection: Value;
+	normalLocal: Value;
+	normalView: Value;
+	normalWorld: Value;
+	normalViewGeometry: Value;
+	tangentLocal: Value;
+	cameraPosition: Value;
+	cameraViewMatrix: Value;
+	cameraWorldMatrix: Value;
+	cameraProjectionMatrix: Value;
+	cameraNear: Value;
+	cameraFar: Value;
+	modelWorldMatrix: Value;
+	modelNormalMatrix: Value;
+	screenCoordinate: Value;
+	vertexIndex: Value;
+	instanceIndex: Value;
+	frontFacing: Value;
+	faceDirection: Value;
+	diffuseColor: Value;
+	diffuseContribution: Value;
+	specularColor: Value;
+	specularColorBlended: Value;
+	specularF90: Value;
+	roughness: Value;
+	metalness: Value;
+	sheen: Value;
+	sheenRoughness: Value;
+	iridescence: Value;
+	iridescenceIOR: Value;
+	iridescenceThickness: Value;
+	clearcoat: Value;
+	clearcoatRoughness: Value;
+	emissive: Value;
+	ambientOcclusion: Value;
+	ior: Value;
+}
+
+/** The same functions and values, under the loose type. */
+export const tsl = words as unknown as Words;
+
+/** For the places where the library's own types are asked for. */
+export function asNode<T = Node>(value: Value): T {
+	return value as unknown as T;
+}

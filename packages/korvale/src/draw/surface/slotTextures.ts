@@ -1,0 +1,23 @@
+import { DataTexture, type Texture } from "three/webgpu";
+import { tsl, type Value } from "../shaderWords.ts";
+import { type Slot, slots } from "./slots.ts";
+
+function makePlaceholder(): DataTexture {
+	const texture = new DataTexture(new Uint8Array([255, 255, 255, 255]), 1, 1);
+	texture.needsUpdate = true;
+	return texture;
+}
+
+/** One texture of the shader for each slot; what it shows changes from one drawn object to the next. */
+const nodes = Object.fromEntries(slots.map((slot) => [slot, tsl.uniformTexture(makePlaceholder())])) as Record<Slot, Value>;
+const placeholders = Object.fromEntries(slots.map((slot) => [slot, nodes[slot].value])) as Record<Slot, Texture>;
+
+export function slotTexture(slot: Slot): Value {
+	return nodes[slot];
+}
+
+export function showPictures(pictures: Partial<Record<Slot, Texture>>): void {
+	for (const slot of slots) {
+		nodes[slot].value = pictures[slot] ?? placeholders[slot];
+	}
+}
