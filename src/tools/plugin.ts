@@ -1,0 +1,152 @@
+import { modules, paths, watchers } from "desktop-shell/page";
+import type { Editor } from "../editor/main.tsx";
+
+/** What a plug-in's module exports. */
+export interface EditorPlugin {
+	/** Called each time the plug-in is loaded. */
+	main: (editor: Editor) => void | Promise<void>;
+	/** Waited for before the plug-in is loaded again, and when it is removed from the project. */
+	close?: (editor: Editor) => void | Promise<void>;
+	title?: string;
+	description?: string;
+}
+
+export interface RequirePluginOptions {
+	/** A local folder or file, or the name of an installed package. */
+	pluginNameOrPath: string;
+	/** The project file. */
+	projectPath: string;
+	noWatch?: boolean;
+}
+
+interface PluginWatcher {
+	/** Changes are seen from then on. */
+	ready: Promise<unknown>;
+	close(): void;
+}
+
+/** Watchers of local plug-ins, by the plug-in's absolute path. */
+export const pluginWatchers = new Map<string, PluginWatcher>();
+
+/** Plug-ins that run in this window, by the path that they were loaded from. */
+const runningPlugins = new Map<string, EditorPlugin>();
+
+/** The registry's grammar for package names; a version may follow. */
+const packageName = /^((?:@[a-z0-9~-][a-z0-9._~-]*\/)?[a-z0-9~][a-z0-9._~-]*)(?:@[^@\s/\\]+)?$/i;
+
+/** Changes come in bursts: a compiler writes file after file. */
+const reloadDelay = 3500;
+
+/**
+ * Where a plug-in lies. Local is an absolute path, or one from the project's folder that begins with "./" or "../".
+ * Nothing when the text is neither that nor a package's name.
+ */
+export function locatePlugin(nameOrPath: string, projectPath: string): { path: string; isLocal: boolean } | undefined {
+	const folder = paths.dirname(projectPath);
+	if (paths.isAbsolute(nameOrPath)) {
+		return { path: paths.normalize(nameOrPath), isLocal: true };
+	}
+	if (/^\.\.?[/\\]/.test(nameOrPath)) {
+		return { path: paths.join(folder, nameOrPath), isLocal: true };
+	}
+	const name = packageName.exec(nameOrPath)?.[1];
+	return name ? { path: paths.join(folder, "node_modules", name), isLocal: false } : undefined;
+}
+
+/** Loads a plug-in and hands it the editor. Rejects when it can't be loaded or its `main` fails. */
+export async function requirePlugin(editor: Editor, options: RequirePluginOptions): Promise<EditorPlugin> {
+	const { pluginNameOrPath, projectPath, noWatch } = options;
+	const place = locatePlugin(pluginNameOrPath, projectPath);
+	if (!place) {
+		throw new Error(`Invalid plugin. "${pluginNameOrPath}" is neither a folder nor the name of a package.`);
+	}
+	const plugin = modules.require(place.path, projectPath) as EditorPlugin; // the contract of plug-ins
+	await plugin.main(editor);
+	runningPlugins.set(place.path, plugin);
+
+	const { console } = editor.layout;
+	console.log(`Loaded plugin ${place.isLocal ? "from local drive " : ""}"${plugin.title ?? pluginNameOrPath}"`);
+	if (place.isLocal && !noWatch) {
+		watchPlugin(editor, place.path, options);
+	}
+	return plugin;
+}
+
+/** Loads a local plug-in again, once, after its files have changed. `requireId` is its absolute path. */
+export function watchPlugin(editor: Editor, requireId: string, options: RequirePluginOptions): void {
+	const { console } = editor.layout;
+	const name = `"${options.pluginNameOrPath}"`;
+	let timer: ReturnType<typeof setTimeout> | undefined;
+
+	const reload = async () => {
+		console.log(`Reloading plugin ${name}...`);
+		try {
+			await closeRunning(editor, requireId);
+			modules.forget(requireId);
+			if (pluginWatchers.get(requireId) === watcher) {
+				await requirePlugin(editor, { ...options, noWatch: true });
+			}
+		} catch (error) {
+			console.error(`Failed to reload plugin ${name}: ${error instanceof Error ? error.message : error}`);
+		}
+	};
+
+	const watched = watchers.watch(
+		requireId,
+		{ recursive: true, events: ["change"], ignore: ["**/node_modules/**", "**/.git/**"] },
+		() => {
+			console.log(`Changes detected for plugin ${name}...`);
+			clearTimeout(timer);
+			timer = setTimeout(() => void reload(), reloadDelay);
+		},
+		(error) => {
+			console.error("An error occured, failed to watch plugin for changes.");
+			console.error(error.message);
+		},
+	);
+	const watcher: PluginWatcher = {
+		ready: watched.ready,
+		close() {
+			clearTimeout(timer);
+			watched.close();
+		},
+	};
+	pluginWatchers.get(requireId)?.close();
+	pluginWatchers.set(requireId, watcher);
+}
+
+async function closeRunning(editor: Editor, path: string): Promise<void> {
+	const plugin = runningPlugins.get(path);
+	runningPlugins.delete(path);
+	await plugin?.close?.(editor);
+}
+
+/** The user takes a plug-in out of the project. Its module stays loaded until the window ends. Rejects when its `close` fails. */
+export async function closePlugin(editor: Editor, { pluginNameOrPath, projectPath }: RequirePluginOptions): Promise<void> {
+	const pathOf = (nameOrPath: string) => locatePlugin(nameOrPath, projectPath)?.path;
+	const path = pathOf(pluginNameOrPath);
+	if (!path) {
+		return;
+	}
+	// The list may name it twice; then its files still matter.
+	if (editor.state.plugins.filter((other) => pathOf(other) === path).length < 2) {
+		pluginWatchers.get(path)?.close();
+		pluginWatchers.delete(path);
+	}
+	await closeRunning(editor, path);
+}
+
+/** Before another project opens in this window. A plug-in that fails to close keeps no other from it. */
+export async function closeAllPlugins(editor: Editor): Promise<void> {
+	for (const watcher of pluginWatchers.values()) {
+		watcher.close();
+	}
+	pluginWatchers.clear();
+	for (const path of [...runningPlugins.keys()]) {
+		try {
+			await closeRunning(editor, path);
+		} catch (error) {
+			editor.layout.console.error(`Failed to close plugin "${path}": ${error instanceof Error ? error.message : error}`);
+		}
+	}
+}
