@@ -3,18 +3,31 @@ import { join } from "node:path";
 import type { Mesh, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
-import { compare, createScene, openScene, project, readFolder, scenePath, trouble, useSceneFolder, writeFolder } from "../../tests/support/scene-folder.ts";
+import {
+	compare,
+	createScene,
+	openScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+	writeFolder,
+} from "../../tests/support/scene-folder.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
 
-useSceneFolder();
+startWithSceneFolder();
 
 /** Touches files of many kinds, some of which only fit together when all of them are new. */
 function edit(scene: Scene) {
 	const box = scene.getNodeById("box") as Mesh; // of the scene that the tests share
 	box.name = "Larger box";
-	box.setVerticesData("position", box.getVerticesData("position")!.map((value) => value * 2));
+	box.setVerticesData(
+		"position",
+		box.getVerticesData("position")!.map((value) => value * 2),
+	);
 	box.setVerticesData("color", new Float32Array(box.getTotalVertices() * 4).fill(0.5));
 	scene.getNodeById("morphed")!.dispose();
 	scene.getNodeById("lamp")!.name = "Other lamp";
@@ -59,7 +72,9 @@ test("a save that is cut off at any moment leaves the scene as it was, or as it 
 		const { lines } = await openScene();
 		expect(trouble(lines), `after change ${end}`).toEqual([]);
 		const after = await readFolder();
-		outcomes.add(compare(saved, after).length === 0 ? "old" : compare(edited, after).length === 0 ? "new" : `a mixture after change ${end}`);
+		outcomes.add(
+			compare(saved, after).length === 0 ? "old" : compare(edited, after).length === 0 ? "new" : `a mixture after change ${end}`,
+		);
 	}
 	expect([...outcomes]).toEqual(["old", "new"]);
 }, 60_000);

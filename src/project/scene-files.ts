@@ -1,13 +1,14 @@
-import type { PlainRecord, Scene } from "korvale";
+import type { Geometry, PlainRecord, Scene } from "korvale";
 
 /** How an object's data were stored last, so that they are not encoded again while nobody has changed them. */
 export interface StoredData {
 	name: string;
-	/** Of the object, as it counts its own changes. */
-	version: number;
-	/** The parts of the mesh that stand in the same file as its geometry. */
-	subMeshes?: string;
+	/** Of the object, as it counts its own changes, with whatever else stands in the file. */
+	version: string;
 }
+
+/** What a geometry's file depends on: the geometry, and the parts of the mesh that stand with it. */
+export const getGeometryVersion = (geometry: Geometry, subMeshes: string): string => `${geometry.version} ${subMeshes}`;
 
 /** What this window knows about the files of the scene that it shows. Names are relative to the scene folder. */
 export class SceneFiles {

@@ -3,12 +3,22 @@ import { join } from "node:path";
 import type { Mesh, Scene } from "korvale";
 import { describe, expect, test, vi } from "vitest";
 import { clean } from "../../tests/support/file-shell.ts";
-import { compare, createScene, type Folder, openScene, readFolder, scenePath, trouble, useSceneFolder, writeFolder } from "../../tests/support/scene-folder.ts";
+import {
+	compare,
+	createScene,
+	type Folder,
+	openScene,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+	writeFolder,
+} from "../../tests/support/scene-folder.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
 
-useSceneFolder();
+startWithSceneFolder();
 
 test("a scene that is loaded and saved is the same, byte for byte", async () => {
 	const { saved } = await createScene();
@@ -36,14 +46,24 @@ test("what is loaded is tied together as it was", async () => {
 	expect(mesh("twin").material).toBe(mesh("box").material);
 	expect(scene.materials.filter((material) => material.id === "wood")).toHaveLength(1);
 	expect(mesh("ground").subMeshes.map((part) => part.getMaterial()?.name)).toEqual(["Wood", "Paint"]);
-	expect(mesh("sphere").getLODLevels().map((level) => [level.distanceOrScreenCoverage, level.mesh?.id])).toEqual([
+	expect(
+		mesh("sphere")
+			.getLODLevels()
+			.map((level) => [level.distanceOrScreenCoverage, level.mesh?.id]),
+	).toEqual([
 		[5000, undefined],
 		[1000, "sphere-far"],
 		[500, "sphere-near"],
 	]);
 	expect(mesh("skinned").skeleton?.bones.map((bone) => bone.name)).toEqual(["Root", "Tip"]);
 	expect(mesh("morphed").morphTargetManager?.getTarget(0).positions).toHaveLength(mesh("morphed").getTotalVertices() * 3);
-	expect(scene.getLightById("sun")?.getShadowGenerator()?.getShadowMap()?.renderList?.map(({ id }) => id)).toContain("box");
+	expect(
+		scene
+			.getLightById("sun")
+			?.getShadowGenerator()
+			?.getShadowMap()
+			?.renderList?.map(({ id }) => id),
+	).toContain("box");
 	expect(editor.layout.preview.clusteredLightContainer?.lights.map(({ id }) => id)).toEqual(["one-of-many"]);
 	expect(scene.animationGroups[0]?.targetedAnimations).toHaveLength(2);
 	expect(scene.activeCamera).toBe(editor.layout.preview.camera);
@@ -161,7 +181,12 @@ describe("a damaged file costs only itself", () => {
 			(node as Mesh).morphTargetManager?.numTargets,
 			(node as Mesh).getLODLevels?.().length,
 		]),
-		shadows: scene.lights.map((light) => light.getShadowGenerator()?.getShadowMap()?.renderList?.map(({ id }) => id)),
+		shadows: scene.lights.map((light) =>
+			light
+				.getShadowGenerator()
+				?.getShadowMap()
+				?.renderList?.map(({ id }) => id),
+		),
 		animations: scene.animationGroups.map((group) => group.targetedAnimations.length),
 	});
 });

@@ -56,8 +56,12 @@ export async function ensureSceneFolders(scenePath: string): Promise<void> {
 }
 
 /** Names of all files in the folder, relative to it and without hidden ones. */
-export async function listSceneFiles(scenePath: string): Promise<string[]> {
-	return files.glob("**/*", { cwd: scenePath, nodir: true });
+export async function listSceneFiles(scenePath: string, folder = ""): Promise<string[]> {
+	const entries = (await files.list(paths.join(scenePath, folder))).filter((entry) => !entry.name.startsWith("."));
+	const names = await Promise.all(
+		entries.map(({ name, isFolder }) => (isFolder ? listSceneFiles(scenePath, `${folder}${name}/`) : `${folder}${name}`)),
+	);
+	return names.flat();
 }
 
 /** Made anew by every save that has something to merge, and read by nobody here. */

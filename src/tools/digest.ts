@@ -1,34 +1,44 @@
-/**
- * A number that differs when a content differs, made quickly: it only tells whether something must be written again,
- * and protects against nobody.
- */
-export function digestText(text: string): number {
-	let first = 0xdeadbeef;
-	let second = 0x41c6ce57;
-	for (let at = 0; at < text.length; at++) {
-		const code = text.charCodeAt(at);
-		first = Math.imul(first ^ code, 0x9e3779b1);
-		second = Math.imul(second ^ code, 0x5f356495);
+// Numbers that differ when contents differ, made quickly: they tell whether a file must be written again, and protect
+// against nobody.
+
+const encoder = new TextEncoder();
+let scratch = new Uint8Array(1 << 16);
+
+function reserve(length: number): Uint8Array {
+	if (scratch.length < length) {
+		scratch = new Uint8Array(Math.ceil(length / 4) * 8);
 	}
-	return finish(first, second, text.length);
+	return scratch;
 }
 
-/** Looks at four thousand places of a large file, not at every byte. */
+/** Of the texts in a row, as `digestBytes` of their UTF-8 says it. Joining them first would cost more than all the rest. */
+export function digestText(...texts: string[]): number {
+	// A character takes three bytes at most.
+	const target = reserve(texts.reduce((sum, text) => sum + text.length, 0) * 3 + 4);
+	let length = 0;
+	for (const text of texts) {
+		length += encoder.encodeInto(text, target.subarray(length)).written;
+	}
+	return digestScratch(length);
+}
+
 export function digestBytes(bytes: Uint8Array): number {
-	let first = 0xdeadbeef;
-	let second = 0x41c6ce57;
-	const step = Math.max(1, bytes.length / 4096);
-	for (let at = 0; at < bytes.length; at += step) {
-		const byte = bytes[Math.floor(at)]!;
-		first = Math.imul(first ^ byte, 0x9e3779b1);
-		second = Math.imul(second ^ byte, 0x5f356495);
-	}
-	return finish(first, second, bytes.length);
+	// Copied to where whole words can be read: single bytes take many times as long.
+	reserve(bytes.length + 4).set(bytes);
+	return digestScratch(bytes.length);
 }
 
-/** 53 bits, all that a number holds exactly. */
-function finish(first: number, second: number, length: number): number {
-	const high = Math.imul(first ^ (first >>> 15) ^ length, 0x735a2d97) ^ (second >>> 13);
-	const low = Math.imul(second ^ (second >>> 15), 0xcaf649a9) ^ (high >>> 16);
-	return (high & 0x1fffff) * 0x100000000 + (low >>> 0);
+function digestScratch(length: number): number {
+	scratch.fill(0, length, length + 4);
+	const words = new Int32Array(scratch.buffer, 0, Math.ceil(length / 4));
+	let first = length;
+	let second = ~length;
+	for (let at = 0; at < words.length; at++) {
+		const word = words[at]!;
+		first = (Math.imul(first, 0x9e3779b1) + word) | 0;
+		second = Math.imul(second ^ word, 0x85ebca6b);
+		second ^= second >>> 15;
+	}
+	// 53 bits, all that a number holds exactly.
+	return (second & 0x1fffff) * 0x100000000 + (first >>> 0);
 }

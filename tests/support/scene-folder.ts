@@ -17,7 +17,7 @@ export const project = () => projectFolder;
 export const scenePath = () => join(projectFolder, "assets/main.scene");
 
 /** Gives each test of a file an empty scene folder in a project of its own. */
-export function useSceneFolder() {
+export function startWithSceneFolder() {
 	beforeEach(async () => {
 		shell.reset();
 		projectFolder = await mkdtemp(join(tmpdir(), "scene-"));

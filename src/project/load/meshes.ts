@@ -5,6 +5,7 @@ import { configureSimultaneousLightsForMaterial } from "../../tools/material/lig
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
 import { readBinaryGeometry } from "../binary-geometry.ts";
 import { rememberMissingReference } from "../missing-references.ts";
+import { getGeometryVersion } from "../scene-files.ts";
 import type { SceneSubfolder } from "../scene-folder.ts";
 import { UnreadMaterial } from "../unread-material.ts";
 import { awaitParent, getRootUrl, reportFailedFile, type SceneReader, type SceneReaderOptions } from "./options.ts";
@@ -194,7 +195,7 @@ class MeshImporter {
 		}
 		const { subMeshes, ...arrays } = readBinaryGeometry(entry, content);
 		const loaded = { ...this._createGeometry(entry, arrays), subMeshes };
-		this._options.files.data.set(loaded.geometry, { name, version: loaded.geometry.version, subMeshes: JSON.stringify(subMeshes ?? []) });
+		this._options.files.data.set(loaded.geometry, { name, version: getGeometryVersion(loaded.geometry, JSON.stringify(subMeshes ?? [])) });
 		return loaded;
 	}
 

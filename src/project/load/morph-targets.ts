@@ -22,7 +22,7 @@ export const loadMorphTargetManagers: SceneReader = async (editor, names, scene,
 				const manager = attachManager(mesh, record);
 				for (const [place, dataName] of dataNames) {
 					const target = manager.getTarget(place);
-					options.files.data.set(target, { name: dataName, version: target.version });
+					options.files.data.set(target, { name: dataName, version: String(target.version) });
 					options.claimed.add(dataName);
 				}
 				options.claimed.add(name);

@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { Node, PlainRecord, Scene } from "korvale";
 import type { Editor } from "../../editor/main.tsx";
-import { digestText } from "../../tools/digest.ts";
+import { digestBytes } from "../../tools/digest.ts";
 import type { SceneSubfolder } from "../scene-folder.ts";
 import { awaitParent, reportFailedFile, type SceneReader, type SceneReaderOptions } from "./options.ts";
 import { decodeText, readFiles } from "./read-files.ts";
@@ -22,12 +22,11 @@ export interface ObjectKind<T extends object> {
 
 /** Parses the content of a file and remembers it, so that a save can tell whether the file must change. */
 export function parseRecord(name: string, content: Uint8Array | Error, { files }: SceneReaderOptions): PlainRecord {
-	const text = decodeText(content);
-	const record: unknown = JSON.parse(text);
+	const record: unknown = JSON.parse(decodeText(content));
 	if (typeof record !== "object" || record === null || Array.isArray(record)) {
 		throw new Error("it holds no record");
 	}
-	files.digests.set(name, digestText(text));
+	files.digests.set(name, digestBytes(content as Uint8Array)); // an error was thrown above
 	return record;
 }
 

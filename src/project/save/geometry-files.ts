@@ -1,102 +1,116 @@
 import { type Geometry, type Mesh, type PlainRecord, VertexBuffer } from "korvale";
 import { extractBinaryGeometry, fitsBinaryGeometry } from "../binary-geometry.ts";
+import { getGeometryVersion } from "../scene-files.ts";
 import type { SceneWriter } from "./scene-writer.ts";
 
 /** The arrays of a geometry's record, by the engine's names for their kinds. */
-const vertexKinds: Record<string, string> = {
-	positions: VertexBuffer.PositionKind,
-	normals: VertexBuffer.NormalKind,
-	uvs: VertexBuffer.UVKind,
-	uv2s: VertexBuffer.UV2Kind,
-	uv3s: VertexBuffer.UV3Kind,
-	uv4s: VertexBuffer.UV4Kind,
-	uv5s: VertexBuffer.UV5Kind,
-	uv6s: VertexBuffer.UV6Kind,
-	tangents: VertexBuffer.TangentKind,
-	colors: VertexBuffer.ColorKind,
-	matricesIndices: VertexBuffer.MatricesIndicesKind,
-	matricesWeights: VertexBuffer.MatricesWeightsKind,
-	matricesIndicesExtra: VertexBuffer.MatricesIndicesExtraKind,
-	matricesWeightsExtra: VertexBuffer.MatricesWeightsExtraKind,
-};
+const vertexKinds: [key: string, kind: string][] = [
+	["positions", VertexBuffer.PositionKind],
+	["normals", VertexBuffer.NormalKind],
+	["uvs", VertexBuffer.UVKind],
+	["uv2s", VertexBuffer.UV2Kind],
+	["uv3s", VertexBuffer.UV3Kind],
+	["uv4s", VertexBuffer.UV4Kind],
+	["uv5s", VertexBuffer.UV5Kind],
+	["uv6s", VertexBuffer.UV6Kind],
+	["tangents", VertexBuffer.TangentKind],
+	["colors", VertexBuffer.ColorKind],
+	["matricesIndices", VertexBuffer.MatricesIndicesKind],
+	["matricesWeights", VertexBuffer.MatricesWeightsKind],
+	["matricesIndicesExtra", VertexBuffer.MatricesIndicesExtraKind],
+	["matricesWeightsExtra", VertexBuffer.MatricesWeightsExtraKind],
+];
 
-/** A geometry's record with its live arrays: nothing is copied for a file that needs no writing. */
-function getArrays(geometry: Geometry): PlainRecord {
-	const arrays = Object.entries(vertexKinds).map(([key, kind]) => [key, geometry.getVerticesData(kind, false)]);
-	return { ...Object.fromEntries(arrays), indices: geometry.getIndices() };
+/** How a mesh's record speaks of a geometry in a file of its own. */
+interface GeometryLayout {
+	/** Of the geometry and of the parts that stand in the same file. */
+	version: string;
+	subMeshes: string;
+	/** Replaces what the record says; null for a geometry that has no place in such a file. */
+	values: PlainRecord | null;
+	getBytes: () => Uint8Array;
 }
 
-const noCorner = [0, 0, 0];
+/** Most geometries are the same from one save to the next. */
+const layouts = new WeakMap<Geometry, GeometryLayout>();
 
 /** Writes geometry beside the meshes' records, each once however many meshes share it. One for each save. */
 export class GeometryFiles {
-	private readonly _written = new Map<string, { subMeshes: string; write: Promise<void> }>();
+	private readonly _written = new Map<Geometry, { layout: GeometryLayout; write: Promise<void> | undefined }>();
 
 	constructor(private readonly _writer: SceneWriter) {}
 
 	/**
-	 * Lets a mesh's record name its geometry's file. Answers the write that the record relies on, or nothing for a
-	 * geometry that the file format has no place for: `file` then holds it.
+	 * Lets a mesh's record name its geometry's file. `need` gets the write that the record relies on. A geometry for which
+	 * the file format has no place goes into `file`.
 	 */
-	extract(mesh: Mesh, record: PlainRecord, file: PlainRecord): Promise<void> | undefined {
+	extract(mesh: Mesh, record: PlainRecord, file: PlainRecord, need: (data: Promise<void>) => void): void {
 		const { geometry } = mesh;
 		if (!geometry || !record.geometryId) {
-			return undefined;
-		}
-		const arrays = getArrays(geometry);
-		if (!arrays.positions || !fitsBinaryGeometry(arrays)) {
-			file.geometries.vertexData.push(geometry.serializeVertexData());
-			return undefined;
-		}
-
-		const name = this._writer.getName("geometries", `${geometry.id}.korvalebinarymeshdata`);
-		this._writer.savedFiles.add(name);
-		const { minimum, maximum } = getCorners(arrays.positions);
-		Object.assign(record, {
-			delayLoadingFile: `${this._writer.relativeScenePath}/${name}`,
-			boundingBoxMinimum: minimum,
-			boundingBoxMaximum: maximum,
-			_binaryInfo: {},
-		});
-
-		const subMeshes = JSON.stringify(record.subMeshes ?? []);
-		const written = this._written.get(name);
-		if (written && written.subMeshes !== subMeshes) {
-			// The file holds the parts of the mesh that came first; these have no place but here.
-			const own = record.subMeshes;
-			record.subMeshes = [];
-			extractBinaryGeometry(record, arrays);
-			record.subMeshes = own;
-			return written.write;
-		}
-		const getBytes = extractBinaryGeometry(record, arrays);
-		if (written) {
-			return written.write;
-		}
-		const write = this._write(geometry, name, subMeshes, record.name, getBytes);
-		this._written.set(name, { subMeshes, write });
-		return write;
-	}
-
-	private async _write(geometry: Geometry, name: string, subMeshes: string, meshName: string, getBytes: () => Uint8Array): Promise<void> {
-		const { data } = this._writer.files;
-		const stored = data.get(geometry);
-		const { version } = geometry;
-		if (stored?.name === name && stored.version === version && stored.subMeshes === subMeshes && this._writer.isStored(name)) {
 			return;
 		}
-		await this._writer.saveData(name, `Failed to write geometry for mesh ${meshName}`, getBytes, () =>
-			data.set(geometry, { name, version, subMeshes }),
+		const subMeshes = JSON.stringify(record.subMeshes ?? []);
+		const written = this._written.get(geometry);
+		const layout = written?.layout ?? getLayout(geometry, subMeshes);
+		if (!layout.values) {
+			file.geometries.vertexData.push(geometry.serializeVertexData());
+			return;
+		}
+		const name = this._writer.getName("geometries", `${geometry.id}.korvalebinarymeshdata`);
+		const ownSubMeshes = record.subMeshes;
+		record.delayLoadingFile = `${this._writer.relativeScenePath}/${name}`;
+		Object.assign(record, layout.values);
+		if (layout.subMeshes !== subMeshes) {
+			// The file holds the parts of the mesh that came first; these have no place but here.
+			record.subMeshes = ownSubMeshes;
+		}
+		const write = written ? written.write : this._write(geometry, name, record.name, layout);
+		this._written.set(geometry, { layout, write });
+		if (write) {
+			need(write);
+		}
+	}
+
+	private _write(geometry: Geometry, name: string, meshName: string, { version, getBytes }: GeometryLayout): Promise<void> | undefined {
+		this._writer.savedFiles.add(name);
+		const { data } = this._writer.files;
+		const stored = data.get(geometry);
+		if (stored?.name === name && stored.version === version && this._writer.isStored(name)) {
+			return undefined;
+		}
+		return this._writer.saveData(name, `Failed to write geometry for mesh ${meshName}`, getBytes, () =>
+			data.set(geometry, { name, version }),
 		);
 	}
 }
 
-/** Of the undeformed mesh, so that the file doesn't change with the pose in which the scene was saved. */
-function getCorners(positions: ArrayLike<number>): { minimum: number[]; maximum: number[] } {
-	if (positions.length < 3) {
-		return { minimum: noCorner, maximum: noCorner };
+function getLayout(geometry: Geometry, subMeshes: string): GeometryLayout {
+	const version = getGeometryVersion(geometry, subMeshes);
+	const known = layouts.get(geometry);
+	if (known?.version === version) {
+		return known;
 	}
-	const minimum = [positions[0]!, positions[1]!, positions[2]!];
+	const layout = createLayout(geometry, version, subMeshes);
+	layouts.set(geometry, layout);
+	return layout;
+}
+
+function createLayout(geometry: Geometry, version: string, subMeshes: string): GeometryLayout {
+	// The live arrays: nothing is copied for a file that needs no writing.
+	const arrays: PlainRecord = { indices: geometry.getIndices() };
+	for (const [key, kind] of vertexKinds) {
+		arrays[key] = geometry.getVerticesData(kind, false);
+	}
+	if (!arrays.positions || !fitsBinaryGeometry(arrays)) {
+		return { version, subMeshes, values: null, getBytes: () => new Uint8Array() };
+	}
+	const values: PlainRecord = { ...getCorners(arrays.positions), _binaryInfo: {}, subMeshes: JSON.parse(subMeshes) };
+	return { version, subMeshes, getBytes: extractBinaryGeometry(values, arrays), values };
+}
+
+/** Of the undeformed mesh, so that the file doesn't change with the pose in which the scene was saved. */
+function getCorners(positions: ArrayLike<number>): { boundingBoxMinimum: number[]; boundingBoxMaximum: number[] } {
+	const minimum = [positions[0] ?? 0, positions[1] ?? 0, positions[2] ?? 0];
 	const maximum = [...minimum];
 	for (let at = 3; at + 2 < positions.length; at += 3) {
 		for (let axis = 0; axis < 3; axis++) {
@@ -108,5 +122,5 @@ function getCorners(positions: ArrayLike<number>): { minimum: number[]; maximum:
 			}
 		}
 	}
-	return { minimum, maximum };
+	return { boundingBoxMinimum: minimum, boundingBoxMaximum: maximum };
 }

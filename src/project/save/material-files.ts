@@ -4,8 +4,8 @@ import type { Editor } from "../../editor/main.tsx";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { UnreadMaterial } from "../unread-material.ts";
 
-/** Installed packages are not the user's, and exported materials have textures of their own. */
-const ignored = ["**/node_modules/**", "public/scene/**"];
+/** Installed packages are not the user's, exported materials have textures of their own, and scenes hold no such files. */
+const ignored = ["**/node_modules/**", "public/scene/**", "**/*.scene/**"];
 
 /**
  * Brings the project's material files in line with the materials of the scene that came from them. False when one could

@@ -27,13 +27,12 @@ export async function saveMergedDecals(editor: Editor, scene: Scene, writer: Sce
 		let merged: Mesh | null = null;
 		try {
 			merged = mergeDecals(material, decals, previous);
-			const record = merged?.serialize() ?? {};
-			const geometry = merged && geometries.extract(merged, record, { geometries: { vertexData: [] } });
-			if (!geometry) {
+			if (!merged?.geometry) {
 				editor.layout.console.warn(`Failed to merge decals "${decals[0]!.name}": geometry not found.`);
 				continue;
 			}
-			needed.push(geometry);
+			const record = merged.serialize();
+			geometries.extract(merged, record, { geometries: { vertexData: [] } }, (data) => needed.push(data));
 			records.push(record);
 		} catch (error) {
 			writer.report(`Failed to merge decals "${decals[0]!.name}":`);

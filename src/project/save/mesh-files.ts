@@ -5,7 +5,7 @@ import { configureSimultaneousLightsForMaterial } from "../../tools/material/lig
 import { ensureNodeMetadata, isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { restoreMissingReferences } from "../missing-references.ts";
 import { GeometryFiles } from "./geometry-files.ts";
-import { nameParent, toFileText } from "./records.ts";
+import { appendLists, nameParent, toElementText, toFileText } from "./records.ts";
 import type { SceneWriter } from "./scene-writer.ts";
 
 /** Meshes with files of their own. Levels of detail go with their masters, instances with their sources. */
@@ -21,7 +21,7 @@ type Need = (data: Promise<void>) => void;
 export class MeshFiles {
 	private readonly _geometries: GeometryFiles;
 	private readonly _materials: Set<Material>;
-	private readonly _materialRecords = new Map<Material, PlainRecord>();
+	private readonly _materialTexts = new Map<Material, string>();
 
 	constructor(
 		private readonly _writer: SceneWriter,
@@ -42,14 +42,15 @@ export class MeshFiles {
 				const entry = getLevelEntry(master, number, lods);
 				lods.push(entry);
 				await this._writer.save("lods", entry, failure, (need) => {
-					const { materials: _, multiMaterials: __, ...file } = this._createFile(mesh, need);
+					const file = this._createFile(mesh, need);
 					return toFileText({ ...file, masterMeshId: master.id, distanceOrScreenCoverage });
 				});
 			}
 		}
 		await this._writer.save("meshes", `${master.id}.json`, failure, (need) => {
 			const file = this._createFile(master, need);
-			return toFileText(lods.length > 0 ? { ...file, lods } : file);
+			const text = toFileText(lods.length > 0 ? { ...file, lods } : file);
+			return isCollisionMesh(master) ? text : appendLists(text, this._collectMaterials(master.material));
 		});
 	}
 
@@ -65,14 +66,9 @@ export class MeshFiles {
 		if (isCollisionMesh(mesh)) {
 			file.isCollisionMesh = true;
 			file.collisionMeshType = mesh.type;
-		} else {
-			Object.assign(file, this._collectMaterials(mesh.material));
 		}
 		const record = this._createRecord(mesh);
-		const geometry = this._geometries.extract(mesh, record, file);
-		if (geometry) {
-			need(geometry);
-		}
+		this._geometries.extract(mesh, record, file, need);
 		file.metadata = record.metadata;
 		file.meshes.push(record);
 		return file;
@@ -107,26 +103,27 @@ export class MeshFiles {
 		return record;
 	}
 
-	private _collectMaterials(material: Material | null): PlainRecord {
+	/** Finished texts: a material may stand in thousands of files. */
+	private _collectMaterials(material: Material | null): { materials: string[]; multiMaterials: string[] } {
 		if (!material || !this._materials.has(material)) {
 			return { materials: [], multiMaterials: [] };
 		}
 		if (!isMultiMaterial(material)) {
-			return { materials: [this._serializeMaterial(material)], multiMaterials: [] };
+			return { materials: [this._getMaterialText(material)], multiMaterials: [] };
 		}
 		const parts = new Set(material.subMaterials.filter((part) => part !== null && this._materials.has(part)) as Material[]);
-		return { materials: [...parts].map((part) => this._serializeMaterial(part)), multiMaterials: [this._serializeMaterial(material)] };
+		return { materials: [...parts].map((part) => this._getMaterialText(part)), multiMaterials: [this._getMaterialText(material)] };
 	}
 
-	private _serializeMaterial(material: Material): PlainRecord {
-		let record = this._materialRecords.get(material);
-		if (!record) {
+	private _getMaterialText(material: Material): string {
+		let text = this._materialTexts.get(material);
+		if (text === undefined) {
 			// As every load does: otherwise the next save would change the file of a scene that nobody has edited.
 			configureSimultaneousLightsForMaterial(material);
-			record = material.serialize();
-			this._materialRecords.set(material, record);
+			text = toElementText(material.serialize());
+			this._materialTexts.set(material, text);
 		}
-		return record;
+		return text;
 	}
 }
 

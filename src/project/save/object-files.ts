@@ -66,7 +66,7 @@ async function saveMorphTarget(
 	const getBytes = extractBinaryMorphTarget(record, target);
 
 	const { data } = writer.files;
-	const { version } = target;
+	const version = String(target.version);
 	const stored = data.get(target);
 	if (stored?.name !== name || stored.version !== version || !writer.isStored(name)) {
 		const failure = `Failed to write morph target binary geometry for mesh ${meshName}`;

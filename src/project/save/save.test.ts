@@ -1,8 +1,16 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { compare, createScene, project, readFolder, scenePath, trouble, useSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import {
+	compare,
+	createScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+} from "../../../tests/support/scene-folder.ts";
 import { loadProject } from "../load/project.ts";
 import { saveProject } from "./save.ts";
 
@@ -13,7 +21,7 @@ vi.mock("../load/trust.ts", () => ({ askForTrust: async () => false }));
 // Notices ask for it.
 vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
 
-useSceneFolder();
+startWithSceneFolder();
 
 async function openProject(settings: object) {
 	const path = join(project(), "project.kvleditor");

@@ -11,11 +11,6 @@ const writesAtOnce = 32;
 /** Written by others than the save of the scene, or later than the rest. */
 const standingFiles = new Set(["attributes.json", "preview.png"]);
 
-const decoder = new TextDecoder();
-
-const digestFile = (name: string, content: Uint8Array) =>
-	name.endsWith(".json") ? digestText(decoder.decode(content)) : digestBytes(content);
-
 /**
  * Collects what a save wants the scene folder to hold, and changes the files that differ. A file that can't be written
  * costs only itself, and then nothing is removed.
@@ -67,53 +62,51 @@ export class SceneWriter {
 	/** The name of an object's file. Ids come from files, too, and must not lead elsewhere. */
 	getName(folder: SceneSubfolder, entry: string): string {
 		const name = `${folder}/${entry}`;
-		if (entry.startsWith(".") || paths.dirname(paths.join("/", name)) !== `/${folder}`) {
+		if (!/^[^./\\][^/\\]*$/.test(entry)) {
 			throw new Error(`"${entry}" can't be the name of a file`);
 		}
 		return name;
 	}
 
 	/**
-	 * Takes the present state of an object and writes it, if need be, while the caller goes on. The text may `need` data
-	 * in other files: when these can't be written, the file stays as it was.
+	 * Takes the present state of an object, as a text or its pieces, and writes it, if need be, while the caller goes on.
+	 * The text may `need` data in other files: when these can't be written, the file stays as it was.
 	 */
 	async save(
 		folder: SceneSubfolder | null,
 		entry: string,
 		failure: string,
-		getText: (need: (data: Promise<void>) => void) => string,
+		getText: (need: (data: Promise<void>) => void) => string | string[],
 	): Promise<void> {
 		await this.breath.take();
 		try {
 			const name = folder ? this.getName(folder, entry) : entry;
 			this.savedFiles.add(name);
 			const data: Promise<void>[] = [];
-			const text = getText((needed) => {
-				// Its failure is reported there, and looked at below.
-				needed.catch(() => {});
-				data.push(needed);
-			});
-			await this._start(async () => {
-				const isComplete = (await Promise.allSettled(data)).every(({ status }) => status === "fulfilled");
-				if (isComplete) {
-					await this._write(name, digestText(text), text);
-				}
-			}, failure);
+			const text = [getText((needed) => data.push(needed))].flat();
+			const digest = digestText(...text);
+			if (!this._isUpToDate(name, digest)) {
+				await this._makeRoom();
+				this._track(this._writeWith(data, name, digest, text).catch((error) => this.report(failure, error)));
+			}
 		} catch (error) {
 			this.report(failure, error);
 		}
 	}
 
 	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */
-	async saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void> {
-		try {
+	saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void> {
+		const write = async () => {
 			const bytes = getBytes();
 			await this._write(name, digestBytes(bytes), bytes);
 			this._onStored.set(name, onStored);
-		} catch (error) {
+		};
+		const result = write().catch((error) => {
 			this.report(failure, error);
 			throw error;
-		}
+		});
+		this._track(result.catch(() => {}));
+		return result;
 	}
 
 	/** Waits for all writes that were started. */
@@ -149,28 +142,40 @@ export class SceneWriter {
 		return this._transaction.close();
 	}
 
-	private async _start(write: () => Promise<void>, failure: string) {
+	private _track(write: Promise<void>) {
+		const running: Promise<void> = write.finally(() => this._running.delete(running));
+		this._running.add(running);
+	}
+
+	private async _makeRoom() {
 		while (this._running.size >= writesAtOnce) {
 			await Promise.race(this._running);
 		}
-		const running: Promise<void> = write()
-			.catch((error) => this.report(failure, error))
-			.finally(() => this._running.delete(running));
-		this._running.add(running);
+	}
+
+	private _isUpToDate(name: string, digest: number): boolean {
+		return this.files.digests.get(name) === digest && this._existing.has(name) && !this.files.kept.has(name);
+	}
+
+	private async _writeWith(data: Promise<void>[], name: string, digest: number, text: string[]) {
+		const results = await Promise.allSettled(data);
+		if (results.every(({ status }) => status === "fulfilled")) {
+			await this._write(name, digest, text.join(""));
+		}
 	}
 
 	private async _write(name: string, digest: number, content: string | Uint8Array) {
 		if (this.files.kept.has(name)) {
 			throw new Error(`"${name}" holds what could not be read, and stays as it is`);
 		}
+		if (this._isUpToDate(name, digest)) {
+			return;
+		}
 		if (this._existing.has(name)) {
 			const known = this.files.digests.get(name);
-			if (known === digest) {
-				return;
-			}
 			const path = paths.join(this.scenePath, name);
 			const [present, status] = await Promise.all([files.read(path), files.stat(path)]);
-			const presentDigest = digestFile(name, present);
+			const presentDigest = digestBytes(present);
 			if (presentDigest === digest) {
 				this._staged.set(name, digest);
 				return;
@@ -202,7 +207,7 @@ export class SceneWriter {
 		for (const [index, name] of unneeded.entries()) {
 			const content = contents[index]!;
 			const known = this.files.digests.get(name);
-			const isChanged = known !== undefined && !(content instanceof Error) && digestFile(name, content) !== known;
+			const isChanged = known !== undefined && !(content instanceof Error) && digestBytes(content) !== known;
 			const isOwn = (this.files.own.has(name) && !isChanged) || isMergedDecalFile(name);
 			(isOwn ? stale : foreign).push(name);
 		}

@@ -26,8 +26,16 @@ const arrayKinds: Partial<Record<SerializedFieldKind, { FromArray(array: ArrayLi
 	color4: Color4,
 };
 
+type Field = [name: string, kind: SerializedFieldKind];
+
+const knownFields = new WeakMap<object, Field[]>();
+
 /** The fields of the object's class and of all classes above it, the topmost first. */
-function fieldsOf(target: object): [name: string, kind: SerializedFieldKind][] {
+function fieldsOf(target: object): Field[] {
+	const known = knownFields.get(target.constructor);
+	if (known) {
+		return known;
+	}
 	const fields = new Map<string, SerializedFieldKind>();
 	const lists: Record<string, SerializedFieldKind>[] = [];
 	for (let type = target.constructor; type && type !== Object; type = Object.getPrototypeOf(type)) {
@@ -38,7 +46,9 @@ function fieldsOf(target: object): [name: string, kind: SerializedFieldKind][] {
 	for (const [name, kind] of lists.flatMap((list) => Object.entries(list))) {
 		fields.set(name, kind);
 	}
-	return [...fields];
+	const found = [...fields];
+	knownFields.set(target.constructor, found);
+	return found;
 }
 
 /** Writes the marked fields under their own names. Plain records and lists pass unchanged. */

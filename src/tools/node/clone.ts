@@ -1,0 +1,108 @@
+import { type AbstractMesh, type Camera, type Light, type Mesh, Node, Tools, type TransformNode } from "korvale";
+import type { Editor } from "../../editor/main.tsx";
+import { isCamera, isInstancedMesh, isLight, isMesh, isTransformNode } from "../guards/nodes.ts";
+import { isTexture } from "../guards/texture.ts";
+import { isClusteredLight } from "../light/cluster.ts";
+import { cloneJSObject, UniqueNumber } from "../tools.ts";
+import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "./imported.ts";
+import { isNodeVisibleInGraph } from "./metadata.ts";
+
+export interface CloneNodeOptions {
+	/** Give each cloned mesh a material of its own. */
+	cloneMaterial?: boolean;
+	shareSkeleton?: boolean;
+	shareGeometry?: boolean;
+	/** True when absent. */
+	cloneThinInstances?: boolean;
+	doNotCloneChildren?: boolean;
+}
+
+/** A clone's clone doesn't pile up suffixes. */
+const getCloneName = (name: string) => `${name.replace(" (Clone)", "")} (Clone)`;
+
+/** Clones an object of the scene where it stands, with all below it. Null for kinds that can't be cloned. */
+export function cloneNode(editor: Editor, object: unknown, options: CloneNodeOptions = {}): Node | null {
+	const clone = createClone(editor, object, options);
+	if (!clone) {
+		return null;
+	}
+	for (const node of [clone, ...clone.getDescendants(false).filter(isNodeVisibleInGraph)]) {
+		if (isMesh(node)) {
+			separateMesh(editor, node, options);
+		}
+		configureImportedNodeIds(node);
+		removeAncestorNames(node);
+		separateMetadata(editor, node);
+	}
+	return clone;
+}
+
+function createClone(editor: Editor, object: unknown, { doNotCloneChildren, cloneThinInstances }: CloneNodeOptions): Node | null {
+	if (!(object instanceof Node)) {
+		return null;
+	}
+	const name = getCloneName(object.name);
+	if (isMesh(object)) {
+		return (object as Mesh).clone(name, object.parent, doNotCloneChildren, false, cloneThinInstances ?? true);
+	}
+	if (isLight(object)) {
+		const clone = (object as Light).clone(name, object.parent);
+		if (clone && isClusteredLight(object, editor)) {
+			editor.layout.preview.clusteredLightContainer?.addLight(clone);
+		}
+		return clone;
+	}
+	if (isCamera(object)) {
+		return (object as Camera).clone(name, object.parent);
+	}
+	if (isTransformNode(object) || isInstancedMesh(object)) {
+		return (object as TransformNode | AbstractMesh).clone(name, object.parent, doNotCloneChildren);
+	}
+	return null;
+}
+
+/** Takes apart what the engine's clone still shares with its source, as far as the options ask for it. */
+function separateMesh(editor: Editor, mesh: Mesh, { cloneMaterial, shareSkeleton, shareGeometry }: CloneNodeOptions) {
+	if (cloneMaterial && mesh.material) {
+		const material = mesh.material.clone(getCloneName(mesh.material.name));
+		if (material) {
+			configureImportedMaterial(material);
+			for (const texture of material.getActiveTextures().filter(isTexture)) {
+				configureImportedTexture(texture);
+			}
+			mesh.material = material;
+		} else {
+			editor.layout.console.warn(`Failed to clone material for the mesh being cloned ${mesh.material.name}`);
+		}
+	}
+	if (!shareSkeleton && mesh.skeleton) {
+		const skeleton = mesh.skeleton.clone(getCloneName(mesh.skeleton.name), Tools.RandomId());
+		skeleton.uniqueId = UniqueNumber.Get();
+		skeleton.bones.forEach(configureImportedNodeIds);
+		mesh.skeleton = skeleton;
+	}
+	if (!shareGeometry && mesh.geometry) {
+		mesh.makeGeometryUnique();
+		mesh.geometry.id = Tools.RandomId();
+		mesh.geometry.uniqueId = UniqueNumber.Get();
+	}
+}
+
+/** The engine names a cloned child after its new parents. */
+function removeAncestorNames(node: Node) {
+	for (let ancestor = node.parent; ancestor; ancestor = ancestor.parent) {
+		node.name = node.name.replace(`${ancestor.name}.`, () => "");
+	}
+}
+
+function separateMetadata(editor: Editor, node: Node) {
+	if (!node.metadata) {
+		return;
+	}
+	try {
+		node.metadata = cloneJSObject(node.metadata);
+	} catch (error) {
+		const reason = error instanceof Error ? error.message : error;
+		editor.layout.console.warn(`Failed to clone metadata for the mesh being cloned ${node.name}: ${reason}`);
+	}
+}
