@@ -6,6 +6,9 @@ import { Observable } from "korvale";
 /** After the project file was written and before the scene is exported. */
 export const onProjectSavedObservable = new Observable<void>();
 
+/** Told of each finished drag of a gizmo, with the object that was dragged. */
+export const onGizmoNodeChangedObservable = new Observable<Node>();
+
 export const onNodesAddedObservable = new Observable<void>();
 export const onNodeModifiedObservable = new Observable<Node>();
 export const onSkeletonModifiedObservable = new Observable<Skeleton>();

@@ -3,8 +3,10 @@ import { toast } from "sonner";
 import type { Editor } from "../../editor/main.tsx";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
+import { forgetAssetsCache } from "../assets-cache.ts";
 import { type CheckDependenciesOptions, checkDependencies } from "../install/check-dependencies.ts";
 import type { ProjectFile } from "../save/project-file.ts";
+import { loadProjectPlugins } from "./plugins.ts";
 import { loadScene } from "./scene.ts";
 import { askForTrust } from "./trust.ts";
 
@@ -12,6 +14,7 @@ import { askForTrust } from "./trust.ts";
 export async function loadProject(editor: Editor, path: string): Promise<void> {
 	const directory = paths.dirname(path);
 	const project = await readProjectFile(path);
+	forgetAssetsCache();
 	const packageManager = (project.packageManager ?? "yarn") as NonNullable<Editor["state"]["packageManager"]>; // any other text means yarn
 	const { lastOpenedScene } = project;
 	const scenePath = lastOpenedScene ? paths.join(directory, lastOpenedScene) : null;
@@ -49,6 +52,7 @@ export async function loadProject(editor: Editor, path: string): Promise<void> {
 async function prepareToRun(editor: Editor, options: CheckDependenciesOptions) {
 	if ((await askForTrust(options.directory)) && editor.state.projectPath === options.path) {
 		await checkDependencies(editor, options);
+		await loadProjectPlugins(editor, options.path, options.project);
 	}
 }
 

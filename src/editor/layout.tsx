@@ -1,0 +1,170 @@
+import { Actions, DockLocation, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
+import { Observable } from "korvale";
+import { Component, type ReactElement, type ReactNode } from "react";
+import { EditorConsole } from "./layout/console/console.tsx";
+import { createDefaultLayout, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
+import { EditorGraph } from "./layout/graph/graph.tsx";
+import { EditorInspector } from "./layout/inspector/inspector.tsx";
+import { PanelBoundary } from "./layout/panel-boundary.tsx";
+import { EditorPreview } from "./layout/preview/preview.tsx";
+import { EditorToolbar } from "./layout/toolbar/toolbar.tsx";
+import type { Editor } from "./main.tsx";
+
+export interface LayoutTabOptions {
+	/** The tab's id and component key; a random one when absent, written back here. */
+	id?: string;
+	title: string;
+	enableClose?: boolean;
+	/** Bring the new tab to the front; otherwise the one in front stays there. */
+	setAsActiveTab?: boolean;
+	/** The new tab joins the tabset of this tab. */
+	neighborId?: string;
+}
+
+/** Tabs whose presence the menus tick. */
+const trackedTabs = ["marketplace"];
+
+/**
+ * The dock layout: creates every panel once and is the way by which all code reaches them (`editor.layout.preview`).
+ * To add a panel: a member, an entry in `_components`, a tab in layout/default-layout.ts.
+ */
+export class EditorLayout extends Component<{ editor: Editor }> {
+	preview!: EditorPreview;
+	console!: EditorConsole;
+	inspector!: EditorInspector;
+	graph!: EditorGraph;
+
+	/** Notified after every change of the arrangement, once it is stored. */
+	readonly onLayoutChanged = new Observable<void>();
+
+	private readonly _components = new Map<string, ReactElement>([
+		["console", <EditorConsole key="console" editor={this.props.editor} ref={(panel) => this._setPanel("console", panel)} />],
+		["preview", <EditorPreview key="preview" editor={this.props.editor} ref={(panel) => this._setPanel("preview", panel)} />],
+		["inspector", <EditorInspector key="inspector" editor={this.props.editor} ref={(panel) => this._setPanel("inspector", panel)} />],
+		["graph", <EditorGraph key="graph" editor={this.props.editor} ref={(panel) => this._setPanel("graph", panel)} />],
+	]);
+
+	private readonly _model: Model = this._restoreModel();
+
+	override componentDidMount() {
+		this._updateOpenedTabs();
+	}
+
+	override render() {
+		return (
+			<div className="flex h-screen w-screen flex-col">
+				<EditorToolbar editor={this.props.editor} />
+				<div className="relative min-h-0 flex-1">
+					<Layout model={this._model} factory={(node) => this._createContent(node)} onModelChange={(model) => this._storeModel(model)} />
+				</div>
+			</div>
+		);
+	}
+
+	/** Shows a component in a tab of its own and returns the tab's id. A tab of the same id is replaced where it stands. */
+	addLayoutTab(component: ReactElement, options: LayoutTabOptions): string {
+		const id = (options.id ??= crypto.randomUUID());
+		const front = this._model.getActiveTabset()?.getSelectedNode()?.getId();
+		const neighbor = this._getTab(id) ?? this._getTab(options.neighborId);
+		const target = neighbor?.getParent() ?? this._model.getActiveTabset() ?? this._model.getFirstTabSet()!;
+
+		if (this._getTab(id)) {
+			this._model.doAction(Actions.deleteTab(id));
+		}
+		this._components.set(id, component);
+		const tab = {
+			type: "tab",
+			id,
+			name: options.title,
+			component: id,
+			enableRenderOnDemand: false,
+			...(options.enableClose === undefined ? {} : { enableClose: options.enableClose }),
+		};
+		this._model.doAction(Actions.addTab(tab, target.getId(), DockLocation.CENTER, -1, true));
+		if (front && front !== id && !options.setAsActiveTab && this._getTab(front)) {
+			this._model.doAction(Actions.selectTab(front));
+		}
+		return id;
+	}
+
+	removeLayoutTab(id: string): void {
+		if (this._getTab(id)) {
+			this._model.doAction(Actions.deleteTab(id));
+		}
+	}
+
+	selectTab(id: string): void {
+		const tab = this._getTab(id);
+		if (tab && !tab.isVisible()) {
+			this._model.doAction(Actions.selectTab(id));
+		}
+	}
+
+	isTabMaximized(id: string): boolean {
+		const parent = this._getTab(id)?.getParent();
+		return parent instanceof TabSetNode && parent.isMaximized();
+	}
+
+	private _setPanel(name: "preview" | "console" | "inspector" | "graph", panel: Component | null) {
+		// A panel that is built anew after an error first clears its place, then takes it again.
+		if (panel) {
+			Object.assign(this, { [name]: panel });
+		}
+	}
+
+	private _getTab(id: string | undefined): TabNode | undefined {
+		const node = id === undefined ? undefined : this._model.getNodeById(id);
+		return node?.getType() === "tab" ? (node as TabNode) : undefined;
+	}
+
+	private _createContent(node: TabNode): ReactNode {
+		const key = node.getComponent();
+		const component = key === undefined ? undefined : this._components.get(key);
+		if (!component) {
+			// Tabs that were added at run time are stored too, but what they showed ended with the page.
+			if (key !== undefined) {
+				setTimeout(() => this.removeLayoutTab(key));
+			}
+			return <p className="p-2">Error, see console...</p>;
+		}
+		node.setEventListener("resize", () => requestAnimationFrame(() => this.preview?.resize()));
+		return (
+			<PanelBoundary title={node.getName()} onError={(message) => this.console?.error(message)}>
+				{component}
+			</PanelBoundary>
+		);
+	}
+
+	private _restoreModel(): Model {
+		try {
+			const stored = JSON.parse(localStorage.getItem(layoutStorageKey) ?? "null");
+			if (stored?.version === layoutVersion) {
+				const model = Model.fromJson(stored);
+				if (["preview", "graph", "inspector"].every((id) => model.getNodeById(id))) {
+					return model;
+				}
+			}
+		} catch {
+			// Rubbish in the store gives the default arrangement.
+		}
+		return Model.fromJson(createDefaultLayout((key) => this._components.has(key)));
+	}
+
+	private _storeModel(model: Model) {
+		try {
+			localStorage.setItem(layoutStorageKey, JSON.stringify({ ...model.toJson(), version: layoutVersion }));
+		} catch {
+			// The arrangement holds for this window all the same.
+		}
+		this._updateOpenedTabs();
+		this.onLayoutChanged.notify();
+	}
+
+	private _updateOpenedTabs() {
+		const { editor } = this.props;
+		const openedTabs = trackedTabs.filter((id) => this._getTab(id));
+		if (openedTabs.length !== editor.state.openedTabs.length || openedTabs.some((id) => !editor.state.openedTabs.includes(id))) {
+			editor.setState({ openedTabs }, () => editor.updateMenu());
+		}
+	}
+}

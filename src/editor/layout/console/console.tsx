@@ -1,0 +1,138 @@
+import { system } from "desktop-shell/page";
+import { Trash2 } from "lucide-react";
+import { Component, createRef, type ReactNode } from "react";
+import { UniqueNumber } from "../../../tools/tools.ts";
+import { Button } from "../../../ui/button.tsx";
+import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
+import type { Editor } from "../../main.tsx";
+import { getMessageText } from "./message-text.ts";
+import { EditorConsoleProgressLogComponent } from "./progress.tsx";
+
+export type ConsoleLevel = "log" | "warn" | "error";
+
+/** One recorded message, as the agents' tools hand it out. */
+export interface ConsoleEntry {
+	level: ConsoleLevel;
+	/** Milliseconds since 1970. */
+	time: number;
+	id: number;
+	message: string;
+}
+
+interface ConsoleRow {
+	key: number;
+	level: ConsoleLevel;
+	message: ReactNode;
+}
+
+/** Rows and entries are kept apart: "Clear" empties what is shown, not what was recorded. */
+const maximumCount = 1000;
+
+const levelClasses: Record<ConsoleLevel, string> = {
+	log: "",
+	warn: "text-yellow-600 dark:text-yellow-400",
+	error: "text-red-600 dark:text-red-400",
+};
+
+function appendLimited<T>(list: T[], item: T): T[] {
+	return [...(list.length >= maximumCount ? list.slice(list.length - maximumCount + 1) : list), item];
+}
+
+/** The panel in which every operation reports its progress and failures. */
+export class EditorConsole extends Component<{ editor: Editor }, { rows: ConsoleRow[] }> {
+	override state = { rows: [] as ConsoleRow[] };
+
+	/** The id that the next entry will get. */
+	nextEntryId = 0;
+
+	private _entries: ConsoleEntry[] = [];
+	/** The rows to show; the state follows at the next display. */
+	private _rows: ConsoleRow[] = [];
+	private _mounted = false;
+	/** What the row under the open menu shows. */
+	private _rowText = "";
+	private readonly _view = createRef<HTMLDivElement>();
+
+	log(message: ReactNode): void {
+		this._add("log", message);
+	}
+
+	warn(message: ReactNode): void {
+		this._add("warn", message);
+	}
+
+	error(message: ReactNode): void {
+		this._add("error", message);
+	}
+
+	/** Adds a progress line; resolves with its handle once it is shown. */
+	progress(message: ReactNode): Promise<EditorConsoleProgressLogComponent> {
+		return new Promise((resolve) => this.log(<EditorConsoleProgressLogComponent message={message} onMount={resolve} />));
+	}
+
+	getEntriesSince(id: number): ConsoleEntry[] {
+		return this._entries.filter((entry) => entry.id >= id);
+	}
+
+	override componentDidMount() {
+		this._mounted = true;
+		this.setState({ rows: this._rows });
+	}
+
+	override componentWillUnmount() {
+		this._mounted = false;
+	}
+
+	override render() {
+		return (
+			<div ref={this._view} className="flex h-full w-full flex-col overflow-auto font-mono text-xs">
+				<div className="sticky top-0 z-10 flex items-center border-border border-b bg-background px-2 py-1">
+					<Button variant="ghost" size="sm" onClick={() => this._clear()}>
+						<Trash2 className="size-3.5" /> Clear
+					</Button>
+				</div>
+				{/* One menu for all rows: a thousand menus would slow every message down. */}
+				<ContextMenu>
+					<ContextMenuTrigger asChild>
+						<div className="flex-1">
+							{this.state.rows.map((row) => (
+								<div
+									key={row.key}
+									className={`whitespace-pre-wrap break-words px-2 py-0.5 hover:bg-accent/50 ${levelClasses[row.level]}`}
+									onContextMenu={(event) => {
+										this._rowText = event.currentTarget.textContent;
+									}}
+								>
+									{row.message}
+								</div>
+							))}
+						</div>
+					</ContextMenuTrigger>
+					<ContextMenuContent>
+						<ContextMenuItem onClick={() => void system.writeClipboard(this._rowText)}>Copy</ContextMenuItem>
+					</ContextMenuContent>
+				</ContextMenu>
+			</div>
+		);
+	}
+
+	private _add(level: ConsoleLevel, message: ReactNode) {
+		this._entries = appendLimited(this._entries, { level, time: Date.now(), id: this.nextEntryId++, message: getMessageText(message) });
+		this._rows = appendLimited(this._rows, { key: UniqueNumber.Get(), level, message });
+		if (!this._mounted) {
+			return;
+		}
+		const view = this._view.current;
+		const wasAtEnd = !view || view.scrollTop >= view.scrollHeight - view.clientHeight - 10;
+		this.setState({ rows: this._rows }, () => {
+			if (wasAtEnd && view) {
+				view.scrollTop = view.scrollHeight;
+			}
+		});
+	}
+
+	private _clear() {
+		this._rows = [];
+		this.setState({ rows: this._rows });
+	}
+}

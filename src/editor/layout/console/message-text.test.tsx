@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { getMessageText } from "./message-text.ts";
+
+test.each([
+	["plain", "plain"],
+	[42, "42"],
+	[undefined, ""],
+	[true, ""],
+	[
+		<p key="a">
+			<b>[UNCAUGHT ERROR] </b>x is not a function
+		</p>,
+		"[UNCAUGHT ERROR] x is not a function",
+	],
+	[[<i key="a">one</i>, " and ", 2], "one and 2"],
+])("a message's text %#", (message, text) => {
+	expect(getMessageText(message)).toBe(text);
+});

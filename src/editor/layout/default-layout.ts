@@ -1,0 +1,53 @@
+import type { IJsonModel, IJsonTabNode } from "flexlayout-react";
+
+/** Stored layouts of another version are not read. */
+export const layoutVersion = "5.0.0-alpha.3";
+
+export const layoutStorageKey = "korvale-editor-layout";
+
+/** A tab's id is also the key of the panel that it shows. */
+function tab(id: string, name: string, enableClose = false): IJsonTabNode {
+	return { type: "tab", id, name, component: id, enableClose, enableRenderOnDemand: false };
+}
+
+/** Panels of the default arrangement, by where they stand. Those that this build doesn't have are left out. */
+export function createDefaultLayout(hasPanel: (key: string) => boolean): IJsonModel {
+	const modules = [
+		tab("assets-browser", "Assets Browser"),
+		tab("animations", "Animations"),
+		tab("console", "Console"),
+		tab("terminal", "Terminal"),
+		tab("marketplace", "Marketplace", true),
+	];
+	return {
+		global: { tabSetEnableMaximize: true, tabEnableRename: false, tabSetMinHeight: 50, tabSetMinWidth: 240, enableEdgeDock: false },
+		borders: [],
+		layout: {
+			type: "row",
+			children: [
+				{
+					type: "row",
+					weight: 75,
+					children: [
+						{
+							type: "row",
+							weight: 70,
+							children: [
+								{ type: "tabset", weight: 25, children: [tab("graph", "Graph")] },
+								{ type: "tabset", weight: 75, children: [tab("preview", "Preview")] },
+							],
+						},
+						{
+							type: "tabset",
+							id: "modules-tabset",
+							weight: 57,
+							active: true,
+							children: modules.filter((module) => hasPanel(module.id!)),
+						},
+					],
+				},
+				{ type: "tabset", weight: 25, children: [tab("inspector", "Inspector")] },
+			],
+		},
+	};
+}

@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import { addObjectToSelection, getSelectedRows, selectByClick, selectObject } from "./selection.ts";
+import { forEachRow, type GraphObject, type GraphTreeNode } from "./tree-node.ts";
+
+/** "a(b c(d)) e" → rows with these ids; objects know their parents. */
+function createRows(): GraphTreeNode[] {
+	const row = (id: string, parent: GraphObject | null, ...children: string[]): GraphTreeNode => {
+		const nodeData = { id, name: id, uniqueId: 0, parent } as unknown as GraphObject;
+		const childNodes = children.map((child) => row(child, nodeData, ...(child === "c" ? ["d"] : [])));
+		return { id, nodeData, isSelected: false, isExpanded: false, hasCaret: childNodes.length > 0, childNodes };
+	};
+	return [row("a", null, "b", "c"), row("e", null)];
+}
+
+const selectedIds = (rows: GraphTreeNode[]) =>
+	getSelectedRows(rows)
+		.map((row) => row.id)
+		.join("");
+
+function findObject(rows: GraphTreeNode[], id: string): GraphObject {
+	let found: GraphObject | undefined;
+	forEachRow(rows, (row) => {
+		found = row.id === id ? row.nodeData : found;
+	});
+	return found!;
+}
+
+test.each([
+	{ before: "", click: "c", keys: {}, after: "c", what: "a click selects one row" },
+	{ before: "ab", click: "e", keys: {}, after: "e", what: "a click drops the others" },
+	{ before: "ab", click: "b", keys: { toggle: true }, after: "a", what: "Ctrl takes one out" },
+	{ before: "ac", click: "e", keys: { range: true }, after: "abcde", what: "Shift spans from the first selected row to the clicked one" },
+	{ before: "ac", click: "b", keys: { range: true }, after: "abc", what: "Shift inside the selection fills it" },
+	{ before: "", click: "b", keys: { range: true }, after: "", what: "Shift with nothing selected selects nothing" },
+])("$what", ({ before, click, keys, after }) => {
+	const rows = createRows();
+	for (const id of before) {
+		addObjectToSelection(rows, findObject(rows, id));
+	}
+	selectByClick(rows, click, { toggle: false, range: false, ...keys });
+	expect(selectedIds(rows)).toBe(after);
+});
+
+test("an object selected from elsewhere gets its way opened", () => {
+	const rows = createRows();
+	expect(selectObject(rows, findObject(rows, "d"))).toBe("d");
+	expect(selectedIds(rows)).toBe("d");
+	expect(rows[0]!.isExpanded && rows[0]!.childNodes![1]!.isExpanded).toBe(true);
+	expect(rows[1]!.isExpanded).toBe(false);
+});

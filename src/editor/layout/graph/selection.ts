@@ -1,0 +1,84 @@
+import type { ClusteredLightContainer, Node } from "korvale";
+import { forEachRow, type GraphObject, type GraphTreeNode } from "./tree-node.ts";
+
+// The selection is the flag of the rows; there is no other record of it.
+
+/** The selected rows in tree order, one for each object. */
+export function getSelectedRows(rows: readonly GraphTreeNode[]): GraphTreeNode[] {
+	const byObject = new Map<GraphObject, GraphTreeNode>();
+	forEachRow(rows, (row) => {
+		if (row.isSelected && !byObject.has(row.nodeData)) {
+			byObject.set(row.nodeData, row);
+		}
+	});
+	return [...byObject.values()];
+}
+
+export function selectByClick(rows: readonly GraphTreeNode[], id: string | number, keys: { toggle: boolean; range: boolean }): void {
+	if (keys.toggle) {
+		forEachRow(rows, (row) => {
+			if (row.id === id) {
+				row.isSelected = !row.isSelected;
+			}
+		});
+	} else if (keys.range) {
+		selectRange(rows, id);
+	} else {
+		forEachRow(rows, (row) => {
+			row.isSelected = row.id === id;
+		});
+	}
+}
+
+/** From the first to the last of the selected rows and the given one; nothing is deselected. */
+function selectRange(rows: readonly GraphTreeNode[], id: string | number) {
+	const flat: GraphTreeNode[] = [];
+	forEachRow(rows, (row) => flat.push(row));
+	const inside = (row: GraphTreeNode) => row.isSelected || row.id === id;
+	const start = flat.findIndex(inside);
+	const end = flat.findLastIndex(inside);
+	if (start !== end) {
+		for (const row of flat.slice(start, end + 1)) {
+			row.isSelected = true;
+		}
+	}
+}
+
+/**
+ * Makes an object's rows the only selected ones and opens the way to them. Returns the id of the row to scroll to.
+ */
+export function selectObject(
+	rows: readonly GraphTreeNode[],
+	object: GraphObject,
+	container?: ClusteredLightContainer,
+): string | number | null {
+	const expanded = new Set<string | number>();
+	const open = (start: Node | null) => {
+		for (let node = start; node; node = node.parent) {
+			expanded.add(node.id);
+		}
+	};
+	open("parent" in object ? object : null);
+	if (container?.lights.some((light) => light === object)) {
+		open(container);
+	}
+	let selected: string | number | null = null;
+	forEachRow(rows, (row) => {
+		row.isExpanded ||= expanded.has(row.id);
+		row.isSelected = row.nodeData === object;
+		selected = row.isSelected ? row.id : selected;
+	});
+	return selected;
+}
+
+/** Adds an object's rows to the selection and opens nothing. Returns the id of the row to scroll to. */
+export function addObjectToSelection(rows: readonly GraphTreeNode[], object: GraphObject): string | number | null {
+	let selected: string | number | null = null;
+	forEachRow(rows, (row) => {
+		if (row.nodeData === object) {
+			row.isSelected = true;
+			selected = row.id;
+		}
+	});
+	return selected;
+}

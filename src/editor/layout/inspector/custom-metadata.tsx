@@ -1,0 +1,95 @@
+import type { Node } from "korvale";
+import { Plus, X } from "lucide-react";
+import { useReducer } from "react";
+import { ensureNodeMetadata } from "../../../tools/node/metadata.ts";
+import { registerUndoRedo } from "../../../tools/undoredo.ts";
+import { Button } from "../../../ui/button.tsx";
+import { showAlert, showPrompt } from "../../../ui/dialog.tsx";
+import { EditorInspectorSectionField } from "./fields/section.tsx";
+import { EditorInspectorStringField } from "./fields/string.tsx";
+
+const keyPattern = /^[a-zA-Z_][a-zA-Z0-9_]*$/;
+
+type Values = Record<string, string>;
+
+function getValues(object: Node): Values | undefined {
+	return object.metadata?.["customMetadata"];
+}
+
+/** Stored as an own member whatever the key, "__proto__" included. */
+function setValue(object: Node, key: string, value: string) {
+	const metadata = ensureNodeMetadata(object);
+	metadata["customMetadata"] ??= {};
+	Object.defineProperty(metadata["customMetadata"], key, { value, enumerable: true, configurable: true, writable: true });
+}
+
+/** The "Metadata" section: named texts on an object, for the project's own code to read. */
+export function CustomMetadataInspector({ object }: { object: Node }) {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const values = getValues(object);
+	const keys = Object.keys(values ?? {});
+	return (
+		<EditorInspectorSectionField title="Metadata">
+			{keys.length === 0 && (
+				<p className="text-center text-muted-foreground">No metadata found. Click "Add" to create a new key-value pair.</p>
+			)}
+			{keys.map((key) => (
+				<div key={key} className="flex items-center gap-1">
+					<div className="flex-1">
+						<EditorInspectorStringField label={key} object={values!} property={key} onChange={redraw} />
+					</div>
+					<Button variant="ghost" size="icon" aria-label={`Remove ${key}`} onClick={() => removeKey(object, key, redraw)}>
+						<X className="size-4" />
+					</Button>
+				</div>
+			))}
+			<Button variant="secondary" className="w-full" onClick={() => void addKey(object, redraw)}>
+				<Plus className="size-4" /> Add
+			</Button>
+		</EditorInspectorSectionField>
+	);
+}
+
+async function addKey(object: Node, redraw: () => void) {
+	const key = await showPrompt("Add Custom Metadata", "Enter the key name for the new metadata:");
+	if (!key) {
+		return;
+	}
+	if (!keyPattern.test(key)) {
+		showAlert("Invalid Key Name", "Key must start with a letter or underscore and contain only letters, numbers, and underscores.");
+		return;
+	}
+	if (Object.hasOwn(getValues(object) ?? {}, key)) {
+		showAlert("Duplicate Key", `Key "${key}" already exists.`);
+		return;
+	}
+	registerUndoRedo({
+		executeRedo: true,
+		redo: () => setValue(object, key, ""),
+		undo: () => {
+			delete getValues(object)?.[key];
+		},
+	});
+	redraw();
+}
+
+function removeKey(object: Node, key: string, redraw: () => void) {
+	const value = getValues(object)?.[key];
+	if (value === undefined) {
+		return;
+	}
+	registerUndoRedo({
+		executeRedo: true,
+		redo: () => {
+			const values = getValues(object);
+			if (values) {
+				delete values[key];
+				if (Object.keys(values).length === 0) {
+					delete object.metadata!["customMetadata"];
+				}
+			}
+		},
+		undo: () => setValue(object, key, value),
+	});
+	redraw();
+}

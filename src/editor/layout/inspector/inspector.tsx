@@ -1,0 +1,103 @@
+import { Box, SearchX } from "lucide-react";
+import { Component, type ComponentType } from "react";
+import { isNode } from "../../../tools/guards/nodes.ts";
+import { isNodeLocked } from "../../../tools/node/metadata.ts";
+import { Badge } from "../../../ui/badge.tsx";
+import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
+import { Input } from "../../../ui/input.tsx";
+import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
+import type { Editor } from "../../main.tsx";
+import { setInspectorSearch } from "./fields/search.ts";
+import { EditorNodeInspector } from "./node.tsx";
+import { EditorTransformNodeInspector } from "./transform.tsx";
+
+/** What an object inspector is: a component with a test for the objects that it can show. */
+export type EditorObjectInspector = ComponentType<{ editor: Editor; object: never }> & { IsSupported(object: unknown): boolean };
+
+/** Every inspector that accepts the edited object is shown, in this order. */
+const inspectors = [EditorTransformNodeInspector, EditorNodeInspector] as unknown as EditorObjectInspector[];
+
+interface InspectorState {
+	editedObject: unknown;
+	search: string;
+	/** A new number builds the inspectors anew, so that they read the object again. */
+	version: number;
+}
+
+/** Shows the properties of one object. It watches nothing: whoever changes the object calls `refresh`. */
+export class EditorInspector extends Component<{ editor: Editor }, InspectorState> {
+	override state: InspectorState = { editedObject: null, search: "", version: 0 };
+
+	setEditedObject(editedObject: unknown): void {
+		this.setState(({ version }) => ({ editedObject, version: version + 1 }));
+	}
+
+	refresh(): void {
+		this.setState(({ version }) => ({ version: version + 1 }));
+	}
+
+	override render() {
+		const { editedObject, search } = this.state;
+		const isLocked = isNode(editedObject) && isNodeLocked(editedObject);
+		return (
+			<div className="flex h-full w-full flex-col gap-2 p-2" data-testid="inspector">
+				<Tabs defaultValue="entity" className="flex min-h-0 flex-1 flex-col gap-2">
+					<TabsList className="w-full">
+						<TabsTrigger value="entity">
+							<Box className="size-4" /> Entity
+						</TabsTrigger>
+					</TabsList>
+					{isLocked && <LockedBadge />}
+					<Input
+						aria-label="Search properties"
+						placeholder="Search..."
+						value={search}
+						onChange={(event) => this._search(event.currentTarget.value)}
+					/>
+					<TabsContent value="entity" className="min-h-0 flex-1 overflow-auto">
+						<div inert={isLocked} className={`flex flex-col gap-2 ${isLocked ? "cursor-not-allowed opacity-50" : ""}`}>
+							{editedObject ? this._renderInspectors(editedObject) : <EmptyState />}
+						</div>
+					</TabsContent>
+				</Tabs>
+			</div>
+		);
+	}
+
+	private _renderInspectors(object: unknown) {
+		return inspectors
+			.filter((inspector) => inspector.IsSupported(object))
+			.map((Inspector) => (
+				<Inspector key={`${this.state.version}-${Inspector.name}`} editor={this.props.editor} object={object as never} />
+			));
+	}
+
+	private _search(search: string) {
+		setInspectorSearch(search);
+		this.setState(({ version }) => ({ search, version: version + 1 }));
+	}
+}
+
+function LockedBadge() {
+	return (
+		<HoverCard openDelay={150} closeDelay={150}>
+			<HoverCardTrigger asChild>
+				<Badge variant="secondary" className="w-full justify-center">
+					Object is locked and cannot be edited.
+				</Badge>
+			</HoverCardTrigger>
+			<HoverCardContent>
+				The object is locked, meaning it cannot be modified in the inspector. You can unlock it in the scene graph.
+			</HoverCardContent>
+		</HoverCard>
+	);
+}
+
+function EmptyState() {
+	return (
+		<div className="flex flex-col items-center gap-4 py-16 text-muted-foreground">
+			<SearchX size={96} strokeWidth={1} />
+			<p className="font-medium">No object selected</p>
+		</div>
+	);
+}

@@ -1,0 +1,168 @@
+import {
+	CameraGizmo,
+	type Gizmo,
+	GizmoCoordinatesMode,
+	type Node,
+	PositionGizmo,
+	RotationGizmo,
+	ScaleGizmo,
+	type Scene,
+	Tools,
+	UtilityLayer,
+} from "korvale";
+import { isCamera, isNode } from "../../../../tools/guards/nodes.ts";
+import { isNodeLocked } from "../../../../tools/node/metadata.ts";
+import { onGizmoNodeChangedObservable } from "../../../../tools/observables.ts";
+import { defaultGizmoSnapPreferences, type GizmoSnapPreferences } from "../../../../tools/scene/gizmo.ts";
+import { registerUndoRedo } from "../../../../tools/undoredo.ts";
+import { type DraggedProperty, refreshShadowsOf, TransformDrag, writeValue } from "./drag.ts";
+
+export type GizmoType = "position" | "rotation" | "scaling" | "none";
+
+/** The gizmo on the selected object: one kind at a time, one undo entry a drag. */
+export class EditorPreviewGizmo {
+	/** Drawn over the scene; play mode switches its picking off. */
+	readonly _gizmosLayer: UtilityLayer;
+
+	private _gizmo: Gizmo | null = null;
+	private _type: GizmoType = "none";
+	private _cameraGizmo: CameraGizmo | null = null;
+	private _attachedNode: Node | null = null;
+	private _coordinatesMode: number = GizmoCoordinatesMode.Local;
+	private _snapPreferences: GizmoSnapPreferences = { ...defaultGizmoSnapPreferences };
+
+	constructor(private readonly scene: Scene) {
+		this._gizmosLayer = new UtilityLayer(scene);
+		this._gizmosLayer.utilityLayerScene.postProcessesEnabled = false;
+	}
+
+	get currentGizmo(): Gizmo | null {
+		return this._gizmo;
+	}
+
+	get attachedNode(): Node | null {
+		return this._attachedNode;
+	}
+
+	setGizmoType(type: GizmoType): void {
+		this._gizmo?.dispose();
+		this._type = type;
+		this._gizmo = this._createGizmo(type);
+		if (this._gizmo) {
+			this._gizmo.scaleRatio = 2;
+			this._gizmo.coordinatesMode = this._coordinatesMode;
+			this._recordDrags(this._gizmo, type as DraggedProperty);
+		}
+		this.setAttachedObject(this._attachedNode);
+		this._applySnapping();
+	}
+
+	getSnapPreferences(): GizmoSnapPreferences {
+		return { ...this._snapPreferences };
+	}
+
+	setSnapPreferences(preferences: GizmoSnapPreferences): void {
+		this._snapPreferences = { ...preferences };
+		this._applySnapping();
+	}
+
+	getCoordinateMode(): number {
+		return this._coordinatesMode;
+	}
+
+	getCoordinatesModeString(): "World" | "Local" {
+		return this._coordinatesMode === GizmoCoordinatesMode.World ? "World" : "Local";
+	}
+
+	setCoordinatesMode(mode: number): void {
+		this._coordinatesMode = mode;
+		if (this._gizmo) {
+			this._gizmo.coordinatesMode = mode;
+		}
+	}
+
+	/** Anything that can't be moved, a locked or a disposed node included, gets no gizmo. */
+	setAttachedObject(object: unknown): void {
+		const node = isNode(object) && !object.isDisposed() && !isNodeLocked(object) ? object : null;
+		this._attachedNode = node;
+		this._updateCameraGizmo(node);
+		if (this._gizmo) {
+			this._gizmo.attachedNode = node;
+		}
+	}
+
+	private _createGizmo(type: GizmoType): Gizmo | null {
+		switch (type) {
+			case "position":
+				return this._createPositionGizmo();
+			case "rotation":
+				return new RotationGizmo(this._gizmosLayer);
+			case "scaling":
+				return new ScaleGizmo(this._gizmosLayer);
+			default:
+				return null;
+		}
+	}
+
+	private _createPositionGizmo(): PositionGizmo {
+		const gizmo = new PositionGizmo(this._gizmosLayer);
+		gizmo.planarGizmoEnabled = true;
+		for (const handle of [gizmo.xPlaneGizmo, gizmo.yPlaneGizmo, gizmo.zPlaneGizmo]) {
+			handle.coloredMaterial.alpha = 0.3;
+			handle.hoverMaterial.alpha = 1;
+		}
+		return gizmo;
+	}
+
+	/** The camera's body and view are drawn whatever the kind of the gizmo. */
+	private _updateCameraGizmo(node: Node | null) {
+		if (node && isCamera(node) && this.scene.cameras.includes(node)) {
+			this._cameraGizmo ??= new CameraGizmo(this._gizmosLayer);
+			this._cameraGizmo.camera = node;
+			this._cameraGizmo.attachedNode = node;
+		} else {
+			this._cameraGizmo?.dispose();
+			this._cameraGizmo = null;
+		}
+	}
+
+	private _recordDrags(gizmo: Gizmo, property: DraggedProperty) {
+		let drag: TransformDrag | null = null;
+		gizmo.onDragStartObservable.add(() => {
+			drag = this._attachedNode && new TransformDrag(this._attachedNode, property);
+		});
+		gizmo.onDragObservable.add(() => drag?.move());
+		gizmo.onDragEndObservable.add(() => {
+			const change = drag?.finish();
+			const node = drag?.node;
+			drag = null;
+			if (!change || !node) {
+				return;
+			}
+			const write = (value: typeof change.before) => {
+				writeValue(node, property, value);
+				refreshShadowsOf(node);
+				this.setAttachedObject(node);
+			};
+			registerUndoRedo({ undo: () => write(change.before), redo: () => write(change.after) });
+			onGizmoNodeChangedObservable.notify(node);
+		});
+	}
+
+	private _applySnapping() {
+		const gizmo = this._gizmo;
+		const snap = this._snapPreferences;
+		if (!gizmo) {
+			return;
+		}
+		const distances: Record<string, number> = {
+			position: snap.translationEnabled ? snap.translationStep : 0,
+			rotation: snap.rotationEnabled ? Tools.ToRadians(snap.rotationStepDegrees) : 0,
+			scaling: snap.scaleEnabled ? snap.scaleStep : 0,
+		};
+		gizmo.snapDistance = Math.max(0, distances[this._type] ?? 0);
+		if (gizmo instanceof ScaleGizmo) {
+			gizmo.incrementalSnap = true;
+		}
+	}
+}

@@ -1,0 +1,199 @@
+import {
+	type AbstractMesh,
+	ArcRotateCamera,
+	Camera,
+	Color3,
+	MeshBuilder,
+	Quaternion,
+	Scene,
+	StandardMaterial,
+	type TargetCamera,
+	TransformNode,
+	Vector3,
+	Viewport,
+} from "korvale";
+import { Component, createRef } from "react";
+import { Tween } from "../../../../tools/animation/tween.ts";
+import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
+import { waitUntil } from "../../../../tools/tools.ts";
+import type { Editor } from "../../../main.tsx";
+
+/** Side of the corner, in page pixels. */
+const cornerSize = 164;
+
+const axes: { name: "X" | "Y" | "Z"; color: string; rotation: Vector3; direction: Vector3 }[] = [
+	{ name: "X", color: "#ff4466", rotation: new Vector3(0, 0, -Math.PI / 2), direction: new Vector3(1, 0, 0) },
+	{ name: "Y", color: "#88ff44", rotation: new Vector3(0, 0, 0), direction: new Vector3(0, 1, 0) },
+	{ name: "Z", color: "#4488ff", rotation: new Vector3(Math.PI / 2, 0, 0), direction: new Vector3(0, 0, 1) },
+];
+
+/** How a camera looks back at its target from each end of the axes. */
+const lookBack: [axis: Vector3, rotation: Vector3][] = [
+	[new Vector3(0, 1, 0), new Vector3(Math.PI / 2, 0, 0)],
+	[new Vector3(0, -1, 0), new Vector3(-Math.PI / 2, 0, 0)],
+	[new Vector3(1, 0, 0), new Vector3(0, -Math.PI / 2, 0)],
+	[new Vector3(-1, 0, 0), new Vector3(0, Math.PI / 2, 0)],
+	[new Vector3(0, 0, 1), new Vector3(0, Math.PI, 0)],
+	[new Vector3(0, 0, -1), new Vector3(0, 0, 0)],
+];
+
+/** The small turning axes in the corner of the viewport; a click on an end looks along it. */
+export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden: boolean }> {
+	scene: Scene | null = null;
+
+	private _root: TransformNode | null = null;
+	private _hovered: AbstractMesh | null = null;
+	private readonly _ends = new Map<string, AbstractMesh>();
+	private readonly _labels = createRef<HTMLDivElement>();
+
+	get enabled(): boolean {
+		return this.scene !== null;
+	}
+
+	get isUnderPointer(): boolean {
+		return this._hovered !== null;
+	}
+
+	async start(): Promise<void> {
+		const { preview } = this.props.editor.layout;
+		await waitUntil(() => preview.scene);
+		if (this.scene || !preview.engine) {
+			return;
+		}
+		this.scene = new Scene(preview.engine);
+		this.scene.autoClear = false;
+		this._build(this.scene);
+		this.scene.onBeforeRenderObservable.add(() => this._update());
+		this.scene.onPointerTapObservable.add(({ event }) => this._tap(event));
+		this.forceUpdate();
+	}
+
+	stop(): void {
+		this.scene?.dispose();
+		this.scene = null;
+		this._root = null;
+		this._hovered = null;
+		this._ends.clear();
+		this.forceUpdate();
+	}
+
+	override componentWillUnmount() {
+		this.scene?.dispose();
+		this.scene = null;
+	}
+
+	override render() {
+		return (
+			<div ref={this._labels} hidden={this.props.hidden || !this.enabled} className="pointer-events-none absolute inset-0 overflow-hidden">
+				{axes.map(({ name }) => (
+					<span key={name} className="absolute top-0 left-0 font-semibold text-black/50 text-xs">
+						{name}
+					</span>
+				))}
+			</div>
+		);
+	}
+
+	private _build(scene: Scene) {
+		const camera = new ArcRotateCamera("cam", -Math.PI / 2, Math.PI / 2, 3.5, Vector3.Zero(), scene);
+		camera.mode = Camera.ORTHOGRAPHIC_CAMERA;
+		camera.orthoLeft = camera.orthoBottom = -1;
+		camera.orthoRight = camera.orthoTop = 1;
+		scene.activeCamera = camera;
+
+		const root = new TransformNode("dummy", scene);
+		root.rotationQuaternion = Quaternion.Identity();
+		this._root = root;
+		for (const { name, color, rotation, direction } of axes) {
+			const material = createMaterial(scene, Color3.FromHexString(color), 1);
+			const cylinder = MeshBuilder.CreateCylinder("cylinder", { diameter: 0.03, height: 0.5, subdivisions: 32 }, scene);
+			cylinder.position = direction.scale(0.25);
+			cylinder.rotation = rotation.clone();
+			cylinder.material = material;
+			cylinder.parent = root;
+			this._ends.set(name, this._createEnd(scene, root, direction, material));
+			this._createEnd(scene, root, direction.scale(-1), createMaterial(scene, Color3.Black(), 0.25));
+		}
+	}
+
+	private _createEnd(scene: Scene, root: TransformNode, axis: Vector3, material: StandardMaterial): AbstractMesh {
+		const sphere = MeshBuilder.CreateSphere("sphere", { diameter: 0.2, segments: 32 }, scene);
+		sphere.position = axis.scale(0.5);
+		sphere.material = material;
+		sphere.metadata = { axis };
+		sphere.parent = root;
+		return sphere;
+	}
+
+	private _update() {
+		const { preview } = this.props.editor.layout;
+		const scene = this.scene;
+		const engine = preview.engine;
+		if (!scene || !engine || !this._root) {
+			return;
+		}
+		const watched = preview.scene?.activeCamera;
+		if (watched) {
+			this._root.rotationQuaternion!.copyFrom(watched.absoluteRotation.inverse());
+		}
+		const size = cornerSize / engine.hardwareScalingLevel;
+		const width = engine.getRenderWidth();
+		const height = engine.getRenderHeight();
+		scene.activeCamera!.viewport = new Viewport(1 - size / width, 0, size / width, size / height);
+		this._placeLabels(scene);
+		this._hover(scene);
+	}
+
+	private _placeLabels(scene: Scene) {
+		const labels = this._labels.current;
+		if (!labels || labels.hidden) {
+			return;
+		}
+		for (const [index, { name }] of axes.entries()) {
+			const position = projectVectorOnScreen(this._ends.get(name)!.getAbsolutePosition(), scene);
+			// Measured from the top of the corner, which stands at the bottom of the viewport.
+			const top = labels.clientHeight - (cornerSize - position.y);
+			(labels.children[index] as HTMLElement).style.transform = `translate(${position.x}px, ${top}px) translate(-50%, -50%)`;
+		}
+	}
+
+	private _hover(scene: Scene) {
+		const { preview } = this.props.editor.layout;
+		const mesh = scene.pick(scene.pointerX, scene.pointerY, (mesh) => Boolean(mesh.metadata?.["axis"])).pickedMesh;
+		if (this._hovered && this._hovered !== mesh) {
+			Tween.killTweensOf(this._hovered);
+			void Tween.create(this._hovered, 0.35, { scaling: Vector3.One() });
+			this._hovered = null;
+		}
+		if (mesh) {
+			this._hovered = mesh;
+			mesh.scaling.set(1.4, 1.4, 1.4);
+			preview.handleMouseLeave();
+		}
+	}
+
+	private _tap(event: PointerEvent) {
+		const camera = this.props.editor.layout.preview.scene?.activeCamera as TargetCamera | null | undefined;
+		if (!this._hovered || !camera) {
+			return;
+		}
+		event.stopImmediatePropagation();
+		if (camera instanceof ArcRotateCamera) {
+			return;
+		}
+		const axis = this._hovered.metadata!["axis"] as Vector3;
+		const target = camera.getTarget().clone();
+		const distance = Math.max(Vector3.Distance(camera.position, target), 100);
+		const rotation = lookBack.find(([direction]) => direction.equals(axis))![1];
+		Tween.killTweensOf(camera);
+		void Tween.create(camera, 0.35, { rotation: rotation.clone(), position: target.add(axis.scale(distance)) });
+	}
+}
+
+function createMaterial(scene: Scene, color: Color3, alpha: number): StandardMaterial {
+	const material = new StandardMaterial("", scene);
+	material.emissiveColor = color;
+	material.disableLighting = true;
+	material.alpha = alpha;
+	return material;
+}

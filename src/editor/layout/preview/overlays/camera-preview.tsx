@@ -1,0 +1,50 @@
+import type { Camera } from "korvale";
+import { X } from "lucide-react";
+import { Component, createRef } from "react";
+import { Button } from "../../../../ui/button.tsx";
+import type { Editor } from "../../../main.tsx";
+
+/** What a selected camera sees, live, in a corner of the viewport. */
+export class EditorPreviewCamera extends Component<{ editor: Editor; camera: Camera; hidden: boolean }> {
+	private readonly _canvas = createRef<HTMLCanvasElement>();
+
+	override componentDidMount() {
+		const engine = this.props.editor.layout.preview.engine!;
+		const view = engine.registerView(this._canvas.current!, this.props.camera);
+		// Drawn at the size of the main view and scaled down by the page.
+		view.customResize = (canvas) => {
+			const main = engine.getRenderingCanvas()!;
+			canvas.width = main.width;
+			canvas.height = main.height;
+		};
+	}
+
+	override componentWillUnmount() {
+		this.props.editor.layout.preview.engine?.unregisterView(this._canvas.current!);
+	}
+
+	override render() {
+		const { editor, camera, hidden } = this.props;
+		return (
+			<div
+				data-testid="camera-preview"
+				hidden={hidden}
+				className="absolute bottom-2 left-2 h-1/3 w-1/3 overflow-hidden rounded-lg border border-border bg-black/50 shadow-lg"
+			>
+				<div className="flex h-7 items-center justify-between bg-background/80 px-2 text-xs">
+					<span className="truncate">{camera.name ?? "Preview Camera"}</span>
+					<Button
+						variant="ghost"
+						size="icon"
+						className="size-5"
+						aria-label="Close the camera preview"
+						onClick={() => editor.layout.preview.setCameraPreviewActive(null)}
+					>
+						<X className="size-3.5" />
+					</Button>
+				</div>
+				<canvas ref={this._canvas} className="h-[calc(100%-1.75rem)] w-full bg-black object-contain" />
+			</div>
+		);
+	}
+}

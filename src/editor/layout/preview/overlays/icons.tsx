@@ -1,0 +1,183 @@
+import { type Camera, Mesh, type Node, type Observer, Ray, Vector3 } from "korvale";
+import { Camera as CameraGlyph, Lightbulb } from "lucide-react";
+import { Component } from "react";
+import { isCamera, isEditorCamera, isLight } from "../../../../tools/guards/nodes.ts";
+import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
+import { isNodeLocked } from "../../../../tools/node/metadata.ts";
+import type { Editor } from "../../../main.tsx";
+import { isPickable, isTriangleFacingCamera } from "../picking.ts";
+import { selectObject } from "../pointer.ts";
+
+interface NodeIcon {
+	node: Node;
+	position: Vector3;
+}
+
+/** Which objects get an icon is found out anew after so many milliseconds of frames in which the view changes. */
+const rebuildInterval = 1000;
+
+/** Icons over lights and cameras, which have nothing to see or click on in the scene itself. */
+export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: boolean }, { buttons: NodeIcon[] }> {
+	override state = { buttons: [] as NodeIcon[] };
+
+	private _frame: (() => void) | null = null;
+	/** An empty mesh, outside the scene's lists, that is moved about to ask whether a place is in view. */
+	private _probe: Mesh | null = null;
+	private _camera: Camera | null = null;
+	private _cameraObserver: Observer<Camera> | null = null;
+	private readonly _elements = new Map<Node, HTMLElement>();
+
+	get enabled(): boolean {
+		return this._frame !== null;
+	}
+
+	start(): void {
+		const { engine, scene } = this.props.editor.layout.preview;
+		if (this._frame || !engine || !scene) {
+			return;
+		}
+		this._probe?.dispose();
+		this._probe = new Mesh("editor-preview-icons-temp-node", scene);
+		scene.removeMesh(this._probe);
+
+		let elapsed = 0;
+		let isViewDirty = true;
+		this._frame = () => {
+			const { preview } = this.props.editor.layout;
+			if (!preview.renderScene) {
+				return;
+			}
+			if (scene.activeCamera && scene.activeCamera !== this._camera) {
+				this._camera?.onViewMatrixChangedObservable.remove(this._cameraObserver);
+				this._camera = scene.activeCamera;
+				isViewDirty = true;
+				this._cameraObserver = this._camera.onViewMatrixChangedObservable.add(() => {
+					isViewDirty = true;
+				});
+			}
+			if (!isViewDirty) {
+				return;
+			}
+			elapsed += scene.deltaTime;
+			if (elapsed >= rebuildInterval) {
+				elapsed = 0;
+				isViewDirty = false;
+				this.setState({ buttons: this._collect().filter(({ position }) => this._isInView(position, true)) });
+			}
+			this._placeIcons();
+		};
+		engine.runRenderLoop(this._frame);
+	}
+
+	stop(): void {
+		if (this._frame) {
+			this.props.editor.layout.preview.engine?.stopRenderLoop(this._frame);
+		}
+		this._camera?.onViewMatrixChangedObservable.remove(this._cameraObserver);
+		this._frame = null;
+		this._camera = null;
+		this._elements.clear();
+		this.setState({ buttons: [] });
+	}
+
+	override componentWillUnmount() {
+		this.stop();
+	}
+
+	override render() {
+		return (
+			<div hidden={this.props.hidden} className="pointer-events-none absolute inset-0 overflow-hidden">
+				{this.state.buttons.map(({ node }) => (
+					<button
+						key={node.id}
+						type="button"
+						aria-label={node.name}
+						ref={(element) => this._mountIcon(node, element)}
+						className={`absolute top-0 left-0 size-16 rounded-lg opacity-0 transition-opacity duration-300 hover:bg-black/30 ${isNodeLocked(node) ? "" : "pointer-events-auto"}`}
+						onClick={(event) => this._select(node, event.shiftKey)}
+						onContextMenu={(event) => {
+							this._select(node, event.shiftKey);
+							this.props.editor.layout.preview.setState({ rightClickedObject: node });
+						}}
+					>
+						{isCamera(node) ? (
+							<CameraGlyph className="size-full fill-white stroke-black" strokeWidth={0.4} />
+						) : (
+							<Lightbulb className="size-full fill-white stroke-black" strokeWidth={0.4} />
+						)}
+					</button>
+				))}
+			</div>
+		);
+	}
+
+	private _mountIcon(node: Node, element: HTMLElement | null) {
+		if (!element) {
+			this._elements.delete(node);
+			return;
+		}
+		this._elements.set(node, element);
+		setTimeout(() => {
+			this._placeIcons();
+			element.style.opacity = "1";
+		});
+	}
+
+	private _select(node: Node, add: boolean) {
+		const { editor } = this.props;
+		selectObject(editor, node, add);
+		if (!add && isCamera(node)) {
+			editor.layout.preview.setCameraPreviewActive(node);
+		}
+	}
+
+	private _collect(): NodeIcon[] {
+		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
+		if (!scene) {
+			return [];
+		}
+		const lights = [...scene.lights.filter(isLight), ...(clusteredLightContainer?.lights ?? [])];
+		const cameras = scene.cameras.filter((camera) => !isEditorCamera(camera) && camera !== scene.activeCamera);
+		return [
+			...lights.map((node) => ({ node, position: node.getAbsolutePosition().clone() })),
+			...cameras.map((node) => ({ node, position: node.computeWorldMatrix(true).getTranslation() })),
+		];
+	}
+
+	private _isInView(position: Vector3, withOcclusion: boolean): boolean {
+		const scene = this.props.editor.layout.preview.scene;
+		const camera = scene?.activeCamera;
+		if (!this._probe || !scene || !camera) {
+			return false;
+		}
+		this._probe.position.copyFrom(position);
+		this._probe.computeWorldMatrix(true);
+		if (!camera.isInFrustum(this._probe)) {
+			return false;
+		}
+		if (!withOcclusion) {
+			return true;
+		}
+		const distance = Vector3.Distance(camera.globalPosition, position);
+		const ray = new Ray(camera.globalPosition.clone(), position.subtract(camera.globalPosition).normalize(), distance);
+		const hit = scene.pickWithRay(ray, (mesh) => isPickable(mesh) && camera.isInFrustum(mesh), isTriangleFacingCamera);
+		return !hit.hit || hit.distance >= distance - 1;
+	}
+
+	/** Between two rebuilds the icons follow the view, frame by frame, without a render of the page's tree. */
+	private _placeIcons() {
+		const scene = this.props.editor.layout.preview.scene;
+		for (const { node, position } of scene ? this.state.buttons : []) {
+			const element = this._elements.get(node);
+			if (!element) {
+				continue;
+			}
+			const isVisible = this._isInView(position, false);
+			element.style.visibility = isVisible ? "visible" : "hidden";
+			if (isVisible) {
+				const { x, y } = projectVectorOnScreen(position, scene!);
+				element.style.transform = `translate(${x}px, ${y}px) translate(-50%, -50%)`;
+			}
+		}
+	}
+}

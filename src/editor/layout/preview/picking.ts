@@ -1,0 +1,51 @@
+import { type AbstractMesh, type Mesh, type Node, type PickingInfo, type Ray, type Scene, Vector3 } from "korvale";
+import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
+
+/** Farther apart than this, in units, a decal and the surface behind it are not the same spot. */
+const decalTolerance = 1;
+
+/** What the viewport and its overlays count as something to click on. */
+export function isPickable(mesh: AbstractMesh): boolean {
+	return !(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh) && mesh.isVisible && mesh.isEnabled();
+}
+
+/** Back faces are seen through: the pick goes on to what lies behind. */
+export function isTriangleFacingCamera(p0: Vector3, p1: Vector3, p2: Vector3, ray: Ray): boolean {
+	return Vector3.Dot(Vector3.Cross(p0.subtract(p1), p2.subtract(p1)), ray.direction) < 0;
+}
+
+/**
+ * The nearest object at canvas coordinates. A decal wins over the surface that it lies on, except the one chosen last
+ * time: so repeated clicks reach stacked decals.
+ */
+export class ViewportPicker {
+	private _lastPickedDecal: AbstractMesh | null = null;
+
+	pick(scene: Scene, x: number, y: number): PickingInfo {
+		const isDecal = (mesh: AbstractMesh) => Boolean(mesh.metadata?.["decal"]) && mesh !== this._lastPickedDecal && isPickable(mesh);
+		const hasDecals = scene.meshes.some((mesh) => mesh.metadata?.["decal"]);
+		const decal = hasDecals ? scene.pick(x, y, isDecal) : null;
+		const mesh = scene.pick(x, y, isPickable, isTriangleFacingCamera);
+
+		this._lastPickedDecal = null;
+		if (decal?.pickedPoint && mesh.pickedPoint && Vector3.Distance(decal.pickedPoint, mesh.pickedPoint) <= decalTolerance) {
+			this._lastPickedDecal = decal.pickedMesh;
+			return decal;
+		}
+		return mesh;
+	}
+}
+
+/** The object that a hit stands for: a level of detail stands for its main mesh. */
+export function getPickedObject(info: PickingInfo): Node | null {
+	return (info.pickedMesh as Mesh | null)?._masterMesh ?? info.pickedMesh;
+}
+
+/** Skinned and morphed meshes are hit where they are drawn only after their bounds were brought up to date. */
+export function refreshDeformedBounds(scene: Scene): void {
+	for (const mesh of scene.meshes) {
+		if (mesh.geometry && (mesh.skeleton || mesh.morphTargetManager)) {
+			mesh.refreshBoundingInfo({ applyMorph: true, applySkeleton: true, updatePositionsCache: true });
+		}
+	}
+}

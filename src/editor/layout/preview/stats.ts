@@ -1,0 +1,74 @@
+import { EngineInstrumentation, Observable, SceneInstrumentation } from "korvale";
+import type { Editor } from "../../main.tsx";
+
+export type StatsValues = Record<string, number | undefined>;
+
+/** Measures the viewport's drawing and publishes the values every 150 ms. */
+export class Stats {
+	readonly onValuesChangedObservable = new Observable<StatsValues>();
+	readonly values: StatsValues = {};
+
+	private readonly _scene: SceneInstrumentation;
+	private readonly _engine: EngineInstrumentation;
+	private readonly _timer: number;
+
+	constructor(private readonly editor: Editor) {
+		this._scene = new SceneInstrumentation(editor.layout.preview.scene!);
+		this._scene.captureActiveMeshesEvaluationTime = true;
+		this._scene.captureRenderTargetsRenderTime = true;
+		this._scene.captureFrameTime = true;
+		this._scene.captureRenderTime = true;
+		this._scene.captureInterFrameTime = true;
+		this._scene.captureParticlesRenderTime = true;
+		this._scene.capturePhysicsTime = true;
+		this._scene.captureAnimationsTime = true;
+		this._engine = new EngineInstrumentation(editor.layout.preview.engine!);
+		this._engine.captureGPUFrameTime = true;
+		this._update();
+		this._timer = window.setInterval(() => this._update(), 150);
+	}
+
+	dispose(): void {
+		clearInterval(this._timer);
+		this._scene.dispose();
+		this._engine.dispose();
+	}
+
+	private _update() {
+		const { engine, scene } = this.editor.layout.preview;
+		if (!engine || !scene) {
+			return;
+		}
+		const { performanceMonitor } = engine;
+		const gpu = this._engine.gpuFrameTimeCounter;
+		Object.assign(this.values, {
+			averageFPS: performanceMonitor.averageFPS,
+			instantaneousFPS: performanceMonitor.instantaneousFPS,
+			averageFrameTime: performanceMonitor.averageFrameTime,
+			instantaneousFrameTime: performanceMonitor.instantaneousFrameTime,
+			activeFaces: scene.getActiveIndices() / 3,
+			activeIndices: scene.getActiveIndices(),
+			activeBones: scene.getActiveBones(),
+			activeParticles: scene.getActiveParticles(),
+			activeMeshes: scene.getActiveMeshes().length,
+			drawCalls: this._scene.drawCallsCounter.current,
+			totalVertices: scene.getTotalVertices(),
+			totalMeshes: scene.meshes.length,
+			totalMaterials: scene.materials.length,
+			totalTextures: scene.textures.length,
+			totalLights: scene.lights.length,
+			// Nanoseconds to milliseconds.
+			...(gpu ? { gpuFrameTime: gpu.lastSecAverage * 0.000001, gpuFrameTimeAvarage: gpu.average * 0.000001 } : {}),
+			absoluteFPS: 1000 / this._scene.frameTimeCounter.lastSecAverage,
+			render: this._scene.renderTimeCounter.lastSecAverage,
+			frameTotal: this._scene.frameTimeCounter.lastSecAverage,
+			interFrame: this._scene.interFrameTimeCounter.lastSecAverage,
+			meshSelection: this._scene.activeMeshesEvaluationTimeCounter.lastSecAverage,
+			renderTargets: this._scene.renderTargetsRenderTimeCounter.lastSecAverage,
+			animations: this._scene.animationsTimeCounter.lastSecAverage,
+			particles: this._scene.particlesRenderTimeCounter.lastSecAverage,
+			physics: this._scene.physicsTimeCounter.lastSecAverage,
+		});
+		this.onValuesChangedObservable.notify(this.values);
+	}
+}

@@ -1,0 +1,160 @@
+import { application, currentWindow, paths } from "desktop-shell/page";
+import { Component } from "react";
+import { createRoot } from "react-dom/client";
+import { loadProject } from "../project/load/project.ts";
+import { saveProject } from "../project/save/save.ts";
+import { isDomTextInputFocused } from "../tools/dom.ts";
+import { isDarwin } from "../tools/os.ts";
+import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
+import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
+import { waitUntil } from "../tools/tools.ts";
+import { onRedoObservable, onUndoObservable, redo, undo } from "../tools/undoredo.ts";
+import { showAlert } from "../ui/dialog.tsx";
+import { Toaster } from "../ui/toaster.tsx";
+import { CommandPalette } from "./dialogs/command-palette/command-palette.tsx";
+import { removeNodes } from "./layout/graph/remove.ts";
+import { EditorLayout } from "./layout.tsx";
+import { LayoutBoundary } from "./layout-boundary.tsx";
+import { onEditorMessage, sendToMainProcess } from "./messages.ts";
+import { createEditorState, type EditorState } from "./state.ts";
+
+export interface EditorProps {
+	/** Absolute path of the project file, or null until the main process names one. */
+	projectPath: string | null;
+	/** The scene folder that a scene window edits; absent in a project window. */
+	editedScenePath?: string;
+}
+
+/**
+ * The root of an editor window. It holds references and shared state; behaviour lives in functions that take it as
+ * their first argument.
+ */
+export class Editor extends Component<EditorProps, EditorState> {
+	layout!: EditorLayout;
+	commandPalette!: CommandPalette;
+	/** The application's own folder; null until known. The viewport waits for it. */
+	path: string | null = null;
+
+	override state = createEditorState(this.props.projectPath);
+
+	override render() {
+		return (
+			<div className="h-full w-full">
+				<LayoutBoundary>
+					<EditorLayout
+						editor={this}
+						ref={(layout) => {
+							this.layout = layout ?? this.layout;
+						}}
+					/>
+				</LayoutBoundary>
+				<CommandPalette
+					editor={this}
+					ref={(palette) => {
+						this.commandPalette = palette ?? this.commandPalette;
+					}}
+				/>
+				<Toaster />
+			</div>
+		);
+	}
+
+	override async componentDidMount() {
+		this._answerCommands();
+		this._bindShortcuts();
+		for (const observable of [onUndoObservable, onRedoObservable]) {
+			observable.add(() => this.refreshPanels());
+		}
+
+		await checkNodeJSAvailable();
+		this.setState({ nodeJSAvailable });
+		void checkVisualStudioCodeAvailable().then(() => this.setState({ visualStudioCodeAvailable }));
+		currentWindow.ready("editor");
+
+		await waitUntil(() => this.layout?.preview?.scene);
+		this._bindUndoKeys();
+		this.updateMenu();
+	}
+
+	/** Redraws the panels that show values of the scene, after an edit from outside them. */
+	refreshPanels(): void {
+		void this.layout.graph.refresh();
+		this.layout.inspector.forceUpdate();
+	}
+
+	/** Opens a project in this window, with its last scene. */
+	async openProject(absolutePath: string): Promise<void> {
+		await waitUntil(() => this.layout?.preview?.scene && this.path);
+
+		const projectPath = absolutePath.replace(/\\/g, "/");
+		projectConfiguration.path = projectPath;
+		onProjectConfigurationChangedObservable.notify(projectConfiguration);
+		await loadProject(this, projectPath);
+	}
+
+	updateMenu(): void {
+		const { enableExperimentalFeatures, openedTabs, assistantOpen } = this.state;
+		sendToMainProcess("main:menu-options", { enableExperimentalFeatures, openedTabs, assistantOpen });
+	}
+
+	close(): void {
+		currentWindow.close();
+	}
+
+	quitApp(): void {
+		application.quit();
+	}
+
+	private _answerCommands() {
+		onEditorMessage("editor:save", () => void saveProject(this));
+		onEditorMessage("editor:application-path", (folder) => {
+			this.path = folder.replace(/\\/g, "/");
+		});
+		onEditorMessage("editor:open-project", async (projectFile) => {
+			try {
+				await this.openProject(paths.normalize(projectFile));
+			} catch (error) {
+				showAlert("Can't open the project", error instanceof Error ? error.message : String(error));
+			}
+		});
+		onEditorMessage("editor:quit", () => this.quitApp());
+		onEditorMessage("editor:close", () => this.close());
+		if (isDarwin()) {
+			onEditorMessage("editor:undo", undo);
+			onEditorMessage("editor:redo", redo);
+		}
+	}
+
+	private _bindShortcuts() {
+		document.addEventListener("keydown", (event) => {
+			const command = isDarwin() ? event.metaKey : event.ctrlKey;
+			if (command && event.key.toLowerCase() === "p") {
+				event.preventDefault();
+				this.commandPalette.setOpen(true);
+			} else if (event.key === "Delete" && !isDomTextInputFocused() && this.layout.graph.getSelectedNodes().length > 0) {
+				event.preventDefault();
+				removeNodes(this);
+			}
+		});
+	}
+
+	/** Elsewhere than on macOS the page itself handles these keys, so that text inputs keep their own undo. */
+	private _bindUndoKeys() {
+		if (isDarwin()) {
+			return;
+		}
+		const actions: Record<string, () => void> = { z: undo, y: redo };
+		document.addEventListener("keydown", (event) => {
+			const action = event.ctrlKey && Object.hasOwn(actions, event.key.toLowerCase()) ? actions[event.key.toLowerCase()] : undefined;
+			if (action && !isDomTextInputFocused()) {
+				event.preventDefault();
+				action();
+			}
+		});
+	}
+}
+
+/** Mounts a project window's editor. */
+export function createEditor(): void {
+	createRoot(document.getElementById("korvale-editor-main-div")!).render(<Editor projectPath={null} />);
+}

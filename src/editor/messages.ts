@@ -1,0 +1,14 @@
+import { messages } from "desktop-shell/page";
+import type { EditorWindowMessages, MainProcessMessages } from "../tools/messages.ts";
+
+/** Answers a command that the main process sends to this window. Returns how to stop. */
+export function onEditorMessage<K extends keyof EditorWindowMessages>(
+	name: K,
+	handler: (...args: EditorWindowMessages[K]) => void,
+): () => void {
+	return messages.on(name, handler as (...args: never[]) => void);
+}
+
+export function sendToMainProcess<K extends keyof MainProcessMessages>(name: K, ...args: MainProcessMessages[K]): void {
+	messages.send(name, ...args);
+}

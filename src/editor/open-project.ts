@@ -1,0 +1,19 @@
+import { files } from "desktop-shell/page";
+import { closeAllPlugins } from "../tools/plugin.ts";
+import { clearUndoRedo } from "../tools/undoredo.ts";
+import type { Editor } from "./main.tsx";
+
+/**
+ * Opens another project in this window. Its file is read first: a file that can't be read must not cost the user the
+ * scene that is open.
+ */
+export async function openProjectFile(editor: Editor, path: string): Promise<void> {
+	const content = await files.readJson(path);
+	if (typeof content !== "object" || content === null || Array.isArray(content)) {
+		throw new Error(`${path} is not a project file. The open project stays as it is.`);
+	}
+	clearUndoRedo();
+	await closeAllPlugins(editor);
+	await editor.layout.preview.reset();
+	await editor.openProject(path);
+}

@@ -1,0 +1,16 @@
+import type { Editor } from "../../editor/main.tsx";
+import { requirePlugin } from "../../tools/plugin.ts";
+import type { ProjectFile } from "../save/project-file.ts";
+
+/** Loads the project's plug-ins in their order. One that fails costs only itself. */
+export async function loadProjectPlugins(editor: Editor, projectPath: string, project: ProjectFile): Promise<void> {
+	for (const { nameOrPath } of project.plugins) {
+		try {
+			await requirePlugin(editor, { pluginNameOrPath: nameOrPath, projectPath });
+		} catch (error) {
+			console.error(error);
+			const reason = error instanceof Error ? error.message : error;
+			editor.layout.console.error(`Failed to load plugin from project "${nameOrPath}": ${reason}`);
+		}
+	}
+}

@@ -1,0 +1,87 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openFixture, TestApplication } from "./support/application.ts";
+
+test("a project opens behind a splash in a window with its folder's name, and closes after a question", async () => {
+	const editor = await openFixture("empty");
+	const { application, page } = editor;
+	await editor.sees("Graph");
+	expect(await page.title()).toBe("empty");
+	expect(new URL(page.url()).search).toBe("?isWebGPU=false");
+	await expect.poll(() => application.pages("splash")).toHaveLength(0);
+	expect(application.pages("dashboard")).toHaveLength(0);
+
+	await editor.close({ confirm: false });
+	await editor.sees("Graph");
+	const question = application.dialogs.answerNext(true);
+	await editor.click("Close");
+	expect(await question).toContain("Are you sure you want to close the window?");
+	await (await application.window("dashboard")).sees("Projects");
+	expect(application.pages("editor")).toHaveLength(0);
+});
+
+test("a reloaded page gets its project and the application's folder again", async () => {
+	const editor = await openFixture("empty");
+	await editor.sees("Graph");
+	await editor.page.reload();
+	// The question names the project, and the viewport has a scene only once it knows the application's folder.
+	await editor.sees('Do you trust the project "empty"?');
+	await editor.page.getByText("Clustered Light Container").waitFor();
+});
+
+test("a second start hands its project to the running instance, which shares its settings between windows", async () => {
+	const first = await openFixture("empty");
+	const { application } = first;
+	await first.sees("Graph");
+	await first.page.evaluate(() => localStorage.setItem("shared", "yes"));
+
+	expect(await application.startAgain()).toBe(0);
+	expect(application.pages("editor")).toHaveLength(1);
+
+	const other = join(application.folder, "other.kvleditor");
+	writeFileSync(other, '{ "isWebGPU": true }');
+	expect(await application.startAgain({ args: ["--flag", "other.kvleditor"] })).toBe(0);
+	await expect.poll(() => application.pages("editor").length, { timeout: 10_000 }).toBe(2);
+	const second = await application.window("editor");
+	expect(second.page.url()).toContain("isWebGPU=true");
+	expect(await second.page.evaluate(() => localStorage.getItem("shared"))).toBe("yes");
+});
+
+test("an unreadable project file is named in an alert, and the dashboard shows", async () => {
+	const application = new TestApplication();
+	const file = join(application.folder, "broken.kvleditor");
+	writeFileSync(file, "{ broken");
+	const alert = application.dialogs.answerNext(true);
+	await application.start({ args: [file] });
+	expect(await alert).toContain(`The project ${file} can't be opened`);
+	const dashboard = await application.window("dashboard");
+	await dashboard.sees("Projects");
+
+	writeFileSync(file, "{}");
+	await application.startAgain({ args: [file] });
+	await application.window("editor");
+});
+
+test("quitting asks window after window and stops at the first refusal", async () => {
+	const first = await openFixture("empty");
+	const { application } = first;
+	mkdirSync(join(application.folder, "harbour"));
+	const other = join(application.folder, "harbour/project.kvleditor");
+	writeFileSync(other, "{}");
+	await application.startAgain({ args: [other] });
+	await expect.poll(() => application.pages("editor").length, { timeout: 10_000 }).toBe(2);
+	const second = await application.window("editor");
+	await expect.poll(() => second.page.title()).toBe("harbour");
+
+	const answers = [application.dialogs.answerNext(true), application.dialogs.answerNext(false)];
+	await second.keys("Control+Q");
+	await Promise.all(answers);
+	await expect.poll(() => application.pages("editor")).toHaveLength(1);
+	expect(application.pages("dashboard")).toHaveLength(0);
+
+	const last = application.dialogs.answerNext(true);
+	await (await application.window("editor")).keys("Control+Q");
+	await last;
+	expect(await application.ended()).toBe(0);
+});
