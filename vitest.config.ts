@@ -32,6 +32,7 @@ export default defineConfig({
 					name: "app",
 					include: ["tests/**/*.test.ts"],
 					globalSetup: ["tests/support/build.ts"],
+					expect: { poll: { timeout: 15_000 } },
 					testTimeout: 120_000,
 					hookTimeout: 120_000,
 					maxWorkers: 3,

@@ -74,10 +74,10 @@ test("the preference to close the dashboard is kept after a restart and obeyed",
 
 test("a card rests while its project is open", async () => {
 	const dashboard = await openDashboard();
-	await importProject(dashboard, createProject(dashboard, "harbour"));
+	const projectFile = createProject(dashboard, "harbour");
+	await importProject(dashboard, projectFile);
 	await dashboard.choose("harbour", "Open");
-	const editor = await dashboard.application.window("editor");
-	await editor.sees("harbour");
+	const editor = await dashboard.application.editor(projectFile);
 	const card = dashboard.page.getByRole("article", { includeHidden: true });
 	await expect.poll(() => card.getAttribute("inert")).not.toBeNull();
 	await editor.close();

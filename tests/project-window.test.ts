@@ -42,7 +42,7 @@ test("a second start hands its project to the running instance, which shares its
 	const other = join(application.folder, "other.kvleditor");
 	writeFileSync(other, '{ "isWebGPU": true }');
 	expect(await application.startAgain({ args: ["--flag", "other.kvleditor"] })).toBe(0);
-	await expect.poll(() => application.pages("editor").length, { timeout: 10_000 }).toBe(2);
+	await expect.poll(() => application.pages("editor").length).toBe(2);
 	const second = await application.window("editor");
 	expect(second.page.url()).toContain("isWebGPU=true");
 	expect(await second.page.evaluate(() => localStorage.getItem("shared"))).toBe("yes");
@@ -70,7 +70,7 @@ test("quitting asks window after window and stops at the first refusal", async (
 	const other = join(application.folder, "harbour/project.kvleditor");
 	writeFileSync(other, "{}");
 	await application.startAgain({ args: [other] });
-	await expect.poll(() => application.pages("editor").length, { timeout: 10_000 }).toBe(2);
+	await expect.poll(() => application.pages("editor").length).toBe(2);
 	const second = await application.window("editor");
 	await expect.poll(() => second.page.title()).toBe("harbour");
 

@@ -1,6 +1,5 @@
 import type { Menu, ShellWindow } from "desktop-shell/main";
 import type { Application } from "./application.ts";
-import { installMenu } from "./menu.ts";
 import { quitApplication } from "./quit.ts";
 import { createDashboardWindow } from "./windows/dashboard-window.ts";
 
@@ -74,5 +73,5 @@ function setupDashboardMenu(application: Application): void {
 			],
 		},
 	];
-	installMenu(application.shell, menu);
+	application.shell.setMenu(menu);
 }

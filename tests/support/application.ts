@@ -22,6 +22,11 @@ export interface StartOptions {
 	workingFolder?: string;
 }
 
+export interface OpenOptions {
+	/** Lets the project install its packages and run its scripts, which takes a while. */
+	trust?: boolean;
+}
+
 const running = new Set<TestApplication>();
 // Registered for each test file that imports this: nothing outlives it.
 afterAll(async () => {
@@ -131,6 +136,14 @@ export class TestApplication {
 		return new TestWindow(this, page);
 	}
 
+	/** The editor window of a project, once it has opened it and the user has answered whether to trust it. */
+	async editor(projectFile: string, { trust = false }: OpenOptions = {}): Promise<TestWindow> {
+		const editor = await this.window("editor");
+		editor.projectFile = projectFile;
+		await editor.click(trust ? "Trust project" : "Not now");
+		return editor;
+	}
+
 	/** Copies a project of tests/fixtures and answers the copy's project file. */
 	copyFixture(name: string): string {
 		const folder = join(this.folder, "projects", name);
@@ -169,12 +182,10 @@ export async function openDashboard(options?: StartOptions): Promise<TestWindow>
 	return application.window("dashboard");
 }
 
-/** Starts the application on a copy of a project of tests/fixtures. */
-export async function openFixture(name: string, options: StartOptions = {}): Promise<TestWindow> {
+/** Starts the application on a copy of a project of tests/fixtures. Resolves once the editor has opened it. */
+export async function openFixture(name: string, options: StartOptions & OpenOptions = {}): Promise<TestWindow> {
 	const application = new TestApplication();
 	const projectFile = application.copyFixture(name);
 	await application.start({ ...options, args: [projectFile, ...(options.args ?? [])] });
-	const editor = await application.window("editor");
-	editor.projectFile = projectFile;
-	return editor;
+	return application.editor(projectFile, options);
 }

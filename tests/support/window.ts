@@ -137,9 +137,7 @@ export class TestWindow {
 		const { application, projectFile } = this;
 		await application.stop();
 		await application.start({ args: [projectFile] });
-		const editor = await application.window("editor");
-		editor.projectFile = projectFile;
-		return editor;
+		return application.editor(projectFile);
 	}
 
 	/** Closes the window by its button. An editor window asks first; `confirm` is the user's answer. */

@@ -17,7 +17,7 @@ import { createHandlers } from "./services/index.ts";
 import { openUrl } from "./services/system.ts";
 import { becomeOnlyInstance } from "./single-instance.ts";
 import type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowOptions } from "./types.ts";
-import { Window } from "./windows/window.ts";
+import { type Target, Window } from "./windows/window.ts";
 
 type AnyHandler = (sender: unknown, ...args: unknown[]) => unknown;
 
@@ -51,6 +51,10 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	private readonly server: PageServer;
 	private browser!: Browser;
 	private lastWindowId = 0;
+	private firstWindowCreated: (window: Window) => void = () => {};
+	private readonly firstWindow = new Promise<Window>((resolve) => {
+		this.firstWindowCreated = resolve;
+	});
 	private lastFocused: Window | undefined;
 	private quitting: Promise<void> | undefined;
 
@@ -71,9 +75,10 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				const window = this.open.get(Number(id));
 				return window && isSameSecret(secret, window.secret) ? window : undefined;
 			},
-			awaitBirth: (windowId) => {
-				const window = this.open.get(windowId);
-				return window?.ready.then(() => window.address);
+			awaitBirth: async (windowId) => {
+				const window = this.open.get(windowId) ?? (windowId === 1 && this.lastWindowId === 0 ? await this.firstWindow : undefined);
+				await window?.ready;
+				return window?.address;
 			},
 			answer: (sender, name, args) => this.answer(sender, name, args),
 		});
@@ -89,12 +94,12 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			port: this.port,
 			debuggingPort,
 			headless: this.headless,
+			firstAddress: this.birthAddress(1),
 			env: process.env,
 			onEvent: (event) => this.receive(event),
 			onExit: () => this.browserEnded(),
 		});
 		const { devtools } = this.browser;
-		const cookie = { name: sessionCookie, value: this.session, domain: this.host, path: "/", httpOnly: true, sameSite: "Strict" };
 		await Promise.all([
 			devtools.send("Target.setAutoAttach", {
 				autoAttach: true,
@@ -102,10 +107,16 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				flatten: true,
 				filter: [{ type: "page" }],
 			}),
-			devtools.send("Storage.setCookies", { cookies: [cookie] }),
+			this.giveCookie(),
 		]);
 		this.guard.watchPatiently(this.browser.process.pid ?? 0);
 		this.debuggingPort = this.browser.readDebuggingPort();
+	}
+
+	/** What files are served to. The browser forgets it with the last window, so each new one is preceded by it. */
+	private async giveCookie(): Promise<void> {
+		const cookie = { name: sessionCookie, value: this.session, domain: this.host, path: "/", httpOnly: true, sameSite: "Strict" };
+		await this.browser.devtools.send("Storage.setCookies", { cookies: [cookie] });
 	}
 
 	private async answer(sender: Sender, name: string, args: unknown[]): Promise<unknown> {
@@ -121,12 +132,12 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		if (method === "Target.attachedToTarget") {
 			const { sessionId, targetInfo } = params;
 			const [, id] = /\/~shell\/window\/(\d+)$/.exec(targetInfo.url) ?? [];
+			const target = { sessionId, targetId: targetInfo.targetId };
 			const window = this.open.get(Number(id));
 			if (window) {
-				window.attach({ sessionId, targetId: targetInfo.targetId }).catch((error) => {
-					console.error("A window could not be prepared.", error);
-					window.detach();
-				});
+				this.attach(window, target);
+			} else if (Number(id) === 1 && this.lastWindowId === 0) {
+				void this.firstWindow.then((window) => this.attach(window, target));
 			} else {
 				// Developer tools, or a page that the user opened: not ours.
 				void this.browser.devtools.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
@@ -140,6 +151,17 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		} else {
 			window?.receive(event);
 		}
+	}
+
+	private attach(window: Window, target: Target): void {
+		window.attach(target).catch((error) => {
+			console.error("A window could not be prepared.", error);
+			window.detach();
+		});
+	}
+
+	private birthAddress(windowId: number): string {
+		return `http://${this.host}/~shell/window/${windowId}`;
 	}
 
 	private browserEnded(): void {
@@ -193,7 +215,13 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			}
 		});
 		this.open.set(id, window);
-		this.browser.openWindow(`http://${this.host}/~shell/window/${id}`);
+		await this.giveCookie();
+		if (id === 1 && !this.headless) {
+			// The browser has brought it along.
+			this.firstWindowCreated(window);
+		} else {
+			this.browser.openWindow(this.birthAddress(id));
+		}
 		await window.ready;
 		return window;
 	}
