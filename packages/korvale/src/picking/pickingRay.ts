@@ -6,7 +6,7 @@ import { Ray } from "./ray.ts";
 
 /**
  * The ray through a point of the picture, in page pixels from its top left corner, as a camera sees it: from the near
- * to the far end of what is drawn.
+ * to the far end of what is drawn. Beside the picture, where nothing is drawn, it has a direction but no length.
  */
 export function createPickingRay(scene: Scene, x: number, y: number, camera: Camera | null): Ray {
 	if (!camera) {
@@ -23,7 +23,8 @@ export function createPickingRay(scene: Scene, x: number, y: number, camera: Cam
 	const isPerspective = camera.getProjectionMatrix().m[15] === 0;
 	// In view space the eye is the origin. Taken from there, and not from a far point, the direction is exact.
 	const direction = isPerspective ? near.clone().normalize() : new Vector3(0, 0, 1);
-	const length = (camera.maxZ - camera.minZ) / direction.z;
+	const isInPicture = across >= 0 && across <= 1 && up >= 0 && up <= 1;
+	const length = isInPicture ? (camera.maxZ - camera.minZ) / direction.z : 0;
 	return new Ray(Vector3.TransformPoint(near, world), Vector3.TransformDirection(direction, world).normalize(), length);
 }
 

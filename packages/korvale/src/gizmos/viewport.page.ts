@@ -1,0 +1,108 @@
+import {
+	Color3,
+	Engine,
+	FreeCamera,
+	type Mesh,
+	MeshBuilder,
+	PositionGizmo,
+	Scene,
+	StandardMaterial,
+	UtilityLayer,
+	Vector3,
+} from "../index.ts";
+
+const colors: Record<string, Color3> = {
+	red: new Color3(1, 0, 0),
+	green: new Color3(0, 1, 0),
+	blue: new Color3(0, 0, 1),
+	white: new Color3(1, 1, 1),
+};
+
+let scene: Scene;
+let camera: FreeCamera;
+let canvas: HTMLCanvasElement;
+let box: Mesh;
+
+function paint(mesh: Mesh): void {
+	const material = new StandardMaterial(mesh.name, scene);
+	material.disableLighting = true;
+	material.emissiveColor = colors[mesh.name]!;
+	material.diffuseColor = new Color3(0, 0, 0);
+	mesh.material = material;
+}
+
+/**
+ * A viewport as an editor has it: drawn on a working canvas, shown on a visible one, which takes the input. With a
+ * fixed size the picture stands letterboxed.
+ */
+export async function open(fixedSize: [number, number] | null) {
+	document.body.innerHTML = '<canvas style="position:absolute;left:20px;top:10px;width:600px;height:300px;object-fit:contain"></canvas>';
+	document.body.style.background = "black";
+	canvas = document.querySelector("canvas")!;
+	const engine = new Engine(document.createElement("canvas"), { adaptToDeviceRatio: true });
+	await engine.initialize();
+	engine.inputElement = canvas;
+	scene = new Scene(engine);
+	scene.clearColor.set(0, 0, 0, 1);
+	camera = new FreeCamera("camera", new Vector3(20, 30, -100), scene);
+	camera.setTarget(Vector3.Zero());
+	camera.attachControl(true);
+	const view = engine.registerView(canvas);
+	if (fixedSize) {
+		view.customResize = (target) => {
+			[target.width, target.height] = fixedSize;
+			engine.setSize(...fixedSize);
+		};
+	}
+	engine.runRenderLoop(() => scene.render());
+}
+
+/** Shapes of one colour each, named after it: some mirrored, some instances. */
+export async function showShapes() {
+	const ball = MeshBuilder.CreateSphere("red", { diameter: 40, segments: 32 }, scene);
+	ball.position.set(-50, 10, 0);
+	const knot = MeshBuilder.CreateTorusKnot("green", { radius: 14, tube: 5 }, scene);
+	knot.scaling.set(1, 1.4, -1);
+	knot.position.set(45, 0, 10);
+	const block = MeshBuilder.CreateBox("blue", { width: 30, height: 60, depth: 10 }, scene);
+	block.rotation.set(0.4, 0.8, 0.2);
+	const ground = MeshBuilder.CreateGround("white", { width: 400, height: 200 }, scene);
+	ground.position.y = -30;
+	for (const mesh of [ball, knot, block, ground]) {
+		paint(mesh);
+	}
+	const again = block.createInstance("blue");
+	again.position.set(80, 20, 40);
+	await drawn();
+}
+
+/** What the scene finds at places of the page: the colour's name, or "black". */
+export function pickAt(places: [number, number][]): string[] {
+	return places.map(([clientX, clientY]) => {
+		canvas.dispatchEvent(new PointerEvent("pointermove", { clientX, clientY, bubbles: true }));
+		return scene.pick(scene.pointerX, scene.pointerY).pickedMesh?.name ?? "black";
+	});
+}
+
+export async function showGizmo() {
+	const layer = new UtilityLayer(scene);
+	box = MeshBuilder.CreateBox("white", { size: 10 }, scene);
+	paint(box);
+	const gizmo = new PositionGizmo(layer);
+	gizmo.scaleRatio = 4;
+	gizmo.attachedNode = box;
+	gizmo.xGizmo.coloredMaterial.emissiveColor = colors.red!;
+	gizmo.xGizmo.hoverMaterial.emissiveColor = colors.green!;
+	await drawn();
+}
+
+export function readPlaces() {
+	return { box: box.position.asArray(), camera: camera.rotation.asArray() };
+}
+
+/** Several frames, so that shaders made on the way are in use. */
+export async function drawn() {
+	for (let frame = 0; frame < 5; frame++) {
+		await new Promise((resolve) => requestAnimationFrame(resolve));
+	}
+}
