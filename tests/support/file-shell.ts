@@ -1,6 +1,8 @@
+import { createHash } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, renameSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
+import sharp from "sharp";
 import { files as services, toStat } from "../../packages/desktop-shell/src/main/services/files.ts";
 
 // Stands in for "desktop-shell/page" where code that works on files runs without a window:
@@ -95,7 +97,11 @@ export const workers = {
 	},
 };
 export const dialogs = { saveFile: () => "" };
-export const digests = {};
+export const digests = { sha256: async (input: Uint8Array | string) => createHash("sha256").update(input).digest("hex") };
+export const images = {
+	png: (data: Uint8Array, width: number, height: number, channels: 3 | 4): Promise<Uint8Array> =>
+		sharp(data, { raw: { width, height, channels } }).png().toBuffer(),
+};
 export const processes = {};
 export const terminals = {};
 export const watchers = {};

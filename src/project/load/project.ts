@@ -75,10 +75,10 @@ async function showLastScene(editor: Editor, directory: string, scenePath: strin
 	}
 	try {
 		await loadScene(editor, directory, scenePath);
+		inspector.setEditedObject(preview.scene ?? null);
 	} catch {
-		return; // the loader has told the user
+		// The loader has told the user.
+	} finally {
+		void graph.refresh();
 	}
-	const { scene } = preview;
-	scene?.onAfterRenderObservable.addOnce(() => void graph.refresh());
-	inspector.setEditedObject(scene ?? null);
 }

@@ -1,0 +1,45 @@
+// Runs TypeScript of this repository in Node, outside the test runner: for benches and for makers of fixtures.
+import { mkdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { build } from "esbuild";
+
+const top = join(fileURLToPath(import.meta.url), "../..");
+const standIns = {
+	"desktop-shell/page": join(top, "tests/support/file-shell.ts"),
+	"progress.tsx": join(top, "tests/support/progress.ts"),
+};
+
+/** Imports a module, given from the top of the repository. Files and progress dialogs are those that the tests use. */
+export async function importTypescript(path) {
+	const folder = join(top, "build/typescript");
+	const outfile = join(folder, `${path.replaceAll("/", "-")}-${process.pid}.mjs`);
+	mkdirSync(folder, { recursive: true });
+	await build({
+		absWorkingDir: top,
+		entryPoints: [path],
+		bundle: true,
+		platform: "node",
+		format: "esm",
+		target: "node20",
+		outfile,
+		external: ["three", "three/*", "sharp", "node-pty"],
+		banner: { js: 'import { createRequire as korvaleRequire } from "node:module"; const require = korvaleRequire(import.meta.url);' },
+		logLevel: "error",
+		plugins: [
+			{
+				name: "stand-ins",
+				setup(builder) {
+					for (const [name, standIn] of Object.entries(standIns)) {
+						builder.onResolve({ filter: new RegExp(`(^|/)${name}$`) }, () => ({ path: standIn }));
+					}
+				},
+			},
+		],
+	});
+	try {
+		return await import(pathToFileURL(outfile).href);
+	} finally {
+		rmSync(outfile, { force: true });
+	}
+}
