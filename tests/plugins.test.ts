@@ -1,0 +1,32 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { TestApplication } from "./support/application.ts";
+
+test("a project's plug-in runs with the editor's own engine, UI framework and tools", async () => {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("empty");
+	const plugin = join(application.folder, "plugin");
+	mkdirSync(plugin);
+	writeFileSync(
+		join(plugin, "index.js"),
+		`const { Editor, registerUndoRedo, showAlert, Button, UniqueNumber } = require("korvale-editor");
+		const { createElement, Component } = require("react");
+		const { Vector3 } = require("korvale");
+		exports.title = "Greeter";
+		exports.main = (editor) => {
+			const facts = {
+				editor: editor instanceof Editor && editor instanceof Component,
+				engine: editor.layout.preview.scene.activeCamera.position instanceof Vector3,
+				tools: typeof registerUndoRedo + typeof UniqueNumber.Get(),
+			};
+			showAlert("Hello", createElement("div", null, JSON.stringify(facts), createElement(Button, null, "Mine")), true);
+		};`,
+	);
+	writeFileSync(projectFile, JSON.stringify({ plugins: [{ nameOrPath: plugin }], packageManager: "npm" }));
+	await application.start({ args: [projectFile] });
+	const editor = await application.window("editor");
+	await editor.click("Trust project");
+	await editor.sees("Hello");
+	expect(await editor.page.getByRole("alertdialog").textContent()).toContain('{"editor":true,"engine":true,"tools":"functionnumber"}');
+});
