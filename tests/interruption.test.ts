@@ -1,0 +1,62 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import { openDashboard, type TestApplication } from "./support/application.ts";
+
+/** Processes that carry the test's folder in their command line or environment: the browser, its helpers, terminals. */
+function processesOf({ folder }: TestApplication): number[] {
+	return readdirSync("/proc")
+		.map(Number)
+		.filter((id) => {
+			try {
+				return id !== process.pid && ["cmdline", "environ"].some((file) => readFileSync(`/proc/${id}/${file}`, "utf8").includes(folder));
+			} catch {
+				return false;
+			}
+		});
+}
+
+const commandLineOf = (id: number) => readFileSync(`/proc/${id}/cmdline`, "utf8");
+
+const browserOf = (application: TestApplication): number =>
+	processesOf(application).find((id) => commandLineOf(id).includes("--user-data-dir") && !commandLineOf(id).includes("--type="))!;
+
+const deaths: [what: string, die: (application: TestApplication) => void][] = [
+	["main process", (application) => application.process.kill("SIGKILL")],
+	["browser", (application) => process.kill(browserOf(application), "SIGKILL")],
+];
+
+test.each(deaths)("a killed %s leaves nothing behind, and the next start finds the settings", async (_, die) => {
+	let dashboard = await openDashboard();
+	const { application } = dashboard;
+	await dashboard.click("Preferences", "Close dashboard on project open");
+	await application.stop();
+
+	await application.start();
+	dashboard = await application.window("dashboard");
+	await dashboard.page.evaluate(() => {
+		for (let index = 0; index < 200; index++) {
+			localStorage.setItem(`key ${index}`, "x".repeat(1000));
+		}
+	});
+	expect(processesOf(application).length).toBeGreaterThan(3);
+	die(application);
+	await expect.poll(() => processesOf(application)).toEqual([]);
+
+	await application.start();
+	dashboard = await application.window("dashboard");
+	await dashboard.click("Preferences");
+	await expect.poll(() => dashboard.page.getByRole("switch").isChecked()).toBe(true);
+});
+
+test("a killed page leaves the other windows alone", async () => {
+	const dashboard = await openDashboard();
+	const { application } = dashboard;
+	const crashed = dashboard.page.waitForEvent("crash");
+	const pages = processesOf(application).filter((id) => commandLineOf(id).includes("--type=renderer"));
+	for (const id of pages) {
+		process.kill(id, "SIGKILL");
+	}
+	await crashed;
+	expect(await application.startAgain({ args: [application.copyFixture("empty")] })).toBe(0);
+	await (await application.window("editor")).sees("Graph");
+});
