@@ -1,3 +1,7 @@
+// Meshes: `Mesh` has triangles of its own in a `Geometry`, which others may share; `InstancedMesh` shows a mesh once more.
+// What belongs to a mesh but stands on its own has a file of its own: levels of detail, thin instances, the record for
+// files, merging, simplification. Shapes lie in builders/, bones and morph targets in skeleton/.
+
 import type { Material } from "../materials/index.ts";
 import { Matrix } from "../maths/matrix.ts";
 import { CopyRecord, type FloatArray, type IndicesArray, type PlainRecord } from "../misc/plainRecord.ts";
@@ -42,6 +46,9 @@ class MeshInner {
 	waitingLevels: WaitingLevels | null = null;
 	waitingFreeze = false;
 }
+
+/** Asked for each mesh on each frame, so it is always the same one. */
+const noLevels: LevelOfDetail[] = [];
 
 /** Levels of detail as a file names them. */
 export interface WaitingLevels {
@@ -345,7 +352,7 @@ export class Mesh extends AbstractMesh {
 
 	/** The farthest, coarsest level first. */
 	getLODLevels(): LevelOfDetail[] {
-		return this[inner].levels?.levels ?? [];
+		return this[inner].levels?.levels ?? noLevels;
 	}
 
 	/** From `distance` on, `mesh` is drawn in this one's place; null: nothing is. */

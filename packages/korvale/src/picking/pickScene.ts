@@ -1,3 +1,6 @@
+// Finding what a ray meets. First the boxes of all meshes (sceneBoxes.ts), then the triangles of those few whose box is
+// met (pickMesh.ts) with the help of a tree over the triangles (triangleTree.ts).
+
 import type { AbstractMesh } from "../meshes/abstractMesh.ts";
 import type { Scene } from "../scene/index.ts";
 import { type MeshPredicate, sceneServices, type TrianglePredicate } from "../scene/services.ts";

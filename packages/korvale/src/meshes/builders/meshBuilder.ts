@@ -1,3 +1,6 @@
+// All shapes. To add one, copy torus.ts: an options record and a function that gives vertex data; then name it here and
+// in the table of builders.test.ts, which checks size, fronts and normals.
+
 import type { Color4 } from "../../maths/color.ts";
 import type { Vector3 } from "../../maths/vector3.ts";
 import { lastScene } from "../../scene/lastScene.ts";

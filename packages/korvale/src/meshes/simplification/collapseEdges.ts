@@ -2,32 +2,22 @@
 // 4 × 4 matrix (ten numbers). An edge is cheap to collapse when the end that stays lies near the planes of both ends.
 // Vertices never move to new places, so that texture coordinates, colours and bones stay right.
 
+import type { Pauses } from "./pauses.ts";
+
 const numbersPerQuadric = 10;
 /** The borders of an open surface hold this many times as strong as the surface. */
 const borderWeight = 100;
-/** A longer piece of work lets the page draw in between. */
-const sliceLength = 8;
-
-class Pauses {
-	private _end = performance.now() + sliceLength;
-
-	get isDue(): boolean {
-		return performance.now() > this._end;
-	}
-
-	async take(): Promise<void> {
-		await new Promise((resolve) => setTimeout(resolve, 0));
-		this._end = performance.now() + sliceLength;
-	}
-}
-
 /** The triangles that remain when about `wanted` of them are kept. */
-export async function collapseEdges(positions: ArrayLike<number>, triangles: Uint32Array, wanted: number): Promise<Uint32Array> {
-	const pauses = new Pauses();
+export async function collapseEdges(
+	positions: ArrayLike<number>,
+	triangles: Uint32Array,
+	wanted: number,
+	pauses: Pauses,
+): Promise<Uint32Array> {
 	const quadrics = new Float64Array((positions.length / 3) * numbersPerQuadric);
 	let live = triangles;
 	let around = listTriangles(live, positions.length / 3);
-	addPlanes(positions, live, around, quadrics);
+	await addPlanes(positions, live, around, quadrics, pauses);
 	let boldness = 0.5;
 	while (live.length / 3 > wanted) {
 		const before = live.length;
@@ -104,8 +94,17 @@ function normalOf(p: ArrayLike<number>, a: number, b: number, c: number): [numbe
 	return [x / length, y / length, z / length];
 }
 
-function addPlanes(positions: ArrayLike<number>, triangles: Uint32Array, around: TrianglesAround, quadrics: Float64Array): void {
+async function addPlanes(
+	positions: ArrayLike<number>,
+	triangles: Uint32Array,
+	around: TrianglesAround,
+	quadrics: Float64Array,
+	pauses: Pauses,
+): Promise<void> {
 	for (let at = 0; at < triangles.length; at += 3) {
+		if (at % 3072 === 0 && pauses.isDue) {
+			await pauses.take();
+		}
 		const corners = [triangles[at], triangles[at + 1], triangles[at + 2]];
 		const [x, y, z] = normalOf(positions, corners[0], corners[1], corners[2]);
 		const first = corners[0] * 3;

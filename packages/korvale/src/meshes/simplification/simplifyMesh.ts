@@ -3,6 +3,7 @@ import { Mesh } from "../mesh.ts";
 import { elementSizeOf, vertexKinds } from "../vertexBuffer.ts";
 import { VertexData } from "../vertexData.ts";
 import { collapseEdges } from "./collapseEdges.ts";
+import { Pauses } from "./pauses.ts";
 import { weldVertices } from "./weldVertices.ts";
 
 export interface SimplificationLevel {
@@ -43,9 +44,10 @@ async function simplifyData(
 	indices: ArrayLike<number>,
 	{ quality, optimizeMesh = false }: SimplificationLevel,
 ): Promise<VertexData> {
-	const triangles = optimizeMesh ? weldVertices(positions, indices) : Uint32Array.from(indices);
+	const pauses = new Pauses();
+	const triangles = optimizeMesh ? await weldVertices(positions, indices, pauses) : Uint32Array.from(indices);
 	const wanted = Math.max(1, Math.round((indices.length / 3) * Math.min(1, Math.max(0, quality))));
-	const kept = await collapseEdges(positions, triangles, wanted);
+	const kept = await collapseEdges(positions, triangles, wanted, pauses);
 	return keepVertices(source, kept, positions.length / 3, optimizeMesh);
 }
 
