@@ -1,0 +1,50 @@
+import { type Mesh, MeshBuilder, NullEngine, Scene } from "korvale";
+import { beforeEach, expect, test } from "vitest";
+import { getCollisionMeshFor } from "./collision.ts";
+import { CollisionMesh } from "./collision-mesh.ts";
+
+let scene: Scene;
+let source: Mesh;
+
+beforeEach(() => {
+	scene = new Scene(new NullEngine());
+	// From (-1, 0, -2) to (1, 4, 2), with an instance on either side.
+	source = MeshBuilder.CreateBox("Source", { width: 2, height: 4, depth: 4 }, scene);
+	source.setVerticesData(
+		"position",
+		source.getVerticesData("position")!.map((value, index) => (index % 3 === 1 ? value + 2 : value)),
+	);
+	source.createInstance("Left").position.x = -10;
+	source.createInstance("Right").position.x = 10;
+});
+
+async function createCollider(type: "cube" | "sphere" | "capsule" | "lod") {
+	const collider = new CollisionMesh("Collider", scene, source);
+	await collider.setType(type, source);
+	return collider;
+}
+
+test.each([
+	["cube", [2, 4, 4]],
+	["sphere", [2, 4, 4]],
+	["capsule", [1, 1, 1]],
+] as const)("a %s lies over the mesh and over each of its instances", async (type, scaling) => {
+	const collider = await createCollider(type);
+	for (const node of [collider, ...collider.instances]) {
+		expect(node.position.asArray()).toEqual([0, 2, 0]);
+		expect(node.scaling.asArray()).toEqual(scaling);
+	}
+	expect(collider.instances.map((instance) => [instance.parent, instance.isVisible])).toEqual(source.instances.map((of) => [of, false]));
+	expect(getCollisionMeshFor(source)).toBe(collider);
+	collider.updateInstances(source);
+	expect(collider.instances).toHaveLength(2);
+});
+
+test("a simplified copy has fewer triangles, and the mesh gets no level of detail", async () => {
+	source = MeshBuilder.CreateSphere("Ball", { diameter: 10, segments: 16 }, scene);
+	const collider = await createCollider("lod");
+	expect(collider.getTotalIndices()).toBeGreaterThan(0);
+	expect(collider.getTotalIndices()).toBeLessThan(source.getTotalIndices() / 4);
+	expect(source.getLODLevels()).toEqual([]);
+	expect(scene.meshes.map((mesh) => mesh.name)).toEqual(["Source", "Left", "Right", "Ball", "Collider"]);
+});
