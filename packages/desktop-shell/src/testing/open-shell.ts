@@ -58,6 +58,8 @@ export async function buildTestPage(folder: string): Promise<string> {
 /** The real shell with the installed browser, a profile of its own and the test page. */
 export async function openShell(options: Partial<ShellOptions> = {}): Promise<TestShell> {
 	const folder = mkdtempSync(join(tmpdir(), "shell-test-"));
+	// What the user's own shell does at its start may take long, and is not made to be killed in the middle.
+	process.env.SHELL = "/bin/sh";
 	const page = await buildTestPage(folder);
 	const shell = await createShell({
 		name: "shell-test",

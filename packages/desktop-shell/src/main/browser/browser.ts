@@ -14,6 +14,8 @@ export interface BrowserOptions {
 	port: number;
 	debuggingPort: number;
 	headless: boolean;
+	/** What the first window opens. Without windows there is none. */
+	firstAddress: string;
 	env: NodeJS.ProcessEnv;
 	onEvent: (event: DevtoolsEvent) => void;
 	/** However it ended. */
@@ -95,14 +97,14 @@ export async function endLeftOverBrowser(profileFolder: string): Promise<void> {
 	rmSync(lock, { force: true });
 }
 
-/** The user's Chromium with a profile of its own and, at first, no window. */
+/** The user's Chromium with a profile of its own. */
 export class Browser {
 	readonly devtools: Devtools;
 	readonly process: ChildProcess;
 	private readonly program = findBrowser();
 
 	constructor(private readonly options: BrowserOptions) {
-		const { host, port, debuggingPort, headless, env, onEvent, onExit } = options;
+		const { host, port, debuggingPort, headless, firstAddress, env, onEvent, onExit } = options;
 		this.process = spawn(
 			this.program,
 			[
@@ -114,9 +116,15 @@ export class Browser {
 				...pageFlags,
 				...(headless ? ["--headless", "--screen-info={1600x900}"] : []),
 				...(env.KORVALE_CHROMIUM_FLAGS?.split(/\s+/).filter(Boolean) ?? []),
-				"--no-startup-window",
+				// The first window comes up while the application is still getting ready for it.
+				headless ? "--no-startup-window" : `--app=${firstAddress}`,
 			],
-			{ stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"], env, detached: process.platform !== "win32" },
+			{
+				stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+				// Linux: a window shows this theme's colour until its page has painted; a white one would flash.
+				env: { GTK_THEME: "Adwaita:dark", ...env },
+				detached: process.platform !== "win32",
+			},
 		);
 		this.process.once("exit", onExit);
 		this.process.once("error", onExit);

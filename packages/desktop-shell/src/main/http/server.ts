@@ -21,7 +21,7 @@ export interface PageServerOptions {
 	/** The window that owns the secret, or nothing. */
 	findWindow: (credentials: string) => Window | undefined;
 	/** The address that a new window was opened with leads here; answers where its page lies. */
-	awaitBirth: (windowId: number) => Promise<string> | undefined;
+	awaitBirth: (windowId: number) => Promise<string | undefined>;
 	/** Runs a named request. */
 	answer: (sender: Sender, name: string, args: unknown[]) => unknown;
 }
@@ -76,17 +76,17 @@ export class PageServer {
 	}
 
 	private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
-		const refusal = this.options.wall.refuse(request);
+		const target = request.url ?? "/";
+		const [, birth] = /^\/~shell\/window\/(\d+)$/.exec(target) ?? [];
+		const refusal = birth ? this.options.wall.refuseStranger(request) : this.options.wall.refuse(request);
 		if (refusal) {
 			response.writeHead(403, { connection: "close", "content-type": "text/plain" }).end(refusal);
 			return;
 		}
-		const target = request.url ?? "/";
 		if (target === requestPath || target.startsWith(`${writePath}?`)) {
 			await this.serveRequest(target, request, response);
 			return;
 		}
-		const [, birth] = /^\/~shell\/window\/(\d+)$/.exec(target) ?? [];
 		const address = birth && (await this.options.awaitBirth(Number(birth)));
 		if (address) {
 			response.writeHead(302, { location: address, "cache-control": "no-store" }).end();

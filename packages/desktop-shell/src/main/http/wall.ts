@@ -19,7 +19,12 @@ export class Wall {
 
 	/** Why a request is turned away, or nothing. */
 	refuse(request: IncomingMessage): string | undefined {
-		const { host, origin, cookie = "" } = request.headers;
+		return this.refuseStranger(request) ?? this.refuseSession(request);
+	}
+
+	/** All that can be asked of a window that is just being born: it has no session yet, and learns nothing but its own address. */
+	refuseStranger(request: IncomingMessage): string | undefined {
+		const { host, origin } = request.headers;
 		if (host !== this.host) {
 			return "Unknown host.";
 		}
@@ -30,6 +35,10 @@ export class Wall {
 		if (site !== undefined && site !== "same-origin" && site !== "none") {
 			return "Foreign site.";
 		}
+		return undefined;
+	}
+
+	private refuseSession({ headers: { cookie = "" } }: IncomingMessage): string | undefined {
 		const given = cookie
 			.split(/;\s*/)
 			.find((part) => part.startsWith(`${sessionCookie}=`))

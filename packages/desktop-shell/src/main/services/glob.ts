@@ -1,8 +1,8 @@
-import { glob } from "tinyglobby";
 import type { GlobOptions } from "../../messages.ts";
 
 /** Names that begin with "." are neither found nor entered; the order is always the same. */
 export async function findByPattern(patterns: string[], { cwd, ignore, absolute, nodir }: GlobOptions): Promise<string[]> {
+	const { glob } = await import("tinyglobby");
 	const found = await glob(patterns, {
 		cwd: cwd ?? process.cwd(),
 		ignore: ignore ?? [],

@@ -1,5 +1,5 @@
 import { statSync } from "node:fs";
-import { type IPty, spawn } from "node-pty";
+import type { IPty } from "node-pty";
 import type { Guard } from "../guard.ts";
 import type { PageResource } from "../windows/page.ts";
 import { findProgram } from "./find-program.ts";
@@ -69,13 +69,15 @@ const listArguments = (args: string[] | string) => (typeof args === "string" && 
 
 export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 	return {
-		"terminals.start": ({ page }, id, command, options, forcedShell) => {
+		"terminals.start": async ({ page }, id, command, options, forcedShell) => {
 			const { file, args = [], interactive = false, cwd, env, ...settings } = options as TerminalRequest;
 			const shell = chooseShell(forcedShell);
 			const program = file ? (findProgram(file, env ?? process.env) ?? file) : shell;
 			if (!program) {
 				return false;
 			}
+			// Loaded with the first terminal, to keep the application's start short.
+			const { spawn } = await import("node-pty");
 			const pty = spawn(program, file ? listArguments(args) : shellArguments, {
 				name: "xterm-color",
 				cols: 80,

@@ -1,6 +1,5 @@
 import { relative } from "node:path";
-import { type FSWatcher, watch } from "chokidar";
-import picomatch from "picomatch";
+import type { FSWatcher } from "chokidar";
 import type { WatchEventKind, WatchOptions } from "../../messages.ts";
 import type { PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
@@ -15,7 +14,8 @@ export class Watcher implements PageResource {
 	}
 }
 
-function ignoreTest(folder: string, patterns: string[] = []): (path: string) => boolean {
+async function ignoreTest(folder: string, patterns: string[] = []): Promise<(path: string) => boolean> {
+	const { default: picomatch } = await import("picomatch");
 	const matches = patterns.map((pattern) => picomatch(pattern, { dot: true }));
 	return (path) => {
 		const full = slashes(path);
@@ -24,16 +24,17 @@ function ignoreTest(folder: string, patterns: string[] = []): (path: string) => 
 	};
 }
 
-export function startWatcher(
+export async function startWatcher(
 	path: string,
 	{ recursive = false, events, ignore, settle }: WatchOptions,
 	onEvent: (kind: WatchEventKind, path: string) => void,
 	onError: (error: Error) => void,
-): { watcher: Watcher; ready: Promise<void> } {
+): Promise<{ watcher: Watcher; ready: Promise<void> }> {
+	const { watch } = await import("chokidar");
 	const watcher = watch(path, {
 		ignoreInitial: true,
 		depth: recursive ? undefined : 0,
-		ignored: ignoreTest(path, ignore),
+		ignored: await ignoreTest(path, ignore),
 		awaitWriteFinish: settle ? { stabilityThreshold: settle, pollInterval: 50 } : false,
 		// A file that an editor saves by replacing it is the same file to its user.
 		atomic: true,
@@ -50,7 +51,7 @@ export function startWatcher(
 
 export const watchers: HandlersOf<"watchers"> = {
 	"watchers.start": async ({ page }, id, path, options) => {
-		const { watcher, ready } = startWatcher(
+		const { watcher, ready } = await startWatcher(
 			path,
 			options,
 			(kind, changed) => page.tell("watchers.event", id, kind, changed),

@@ -14,7 +14,7 @@ interface Bounds {
 	windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
 }
 
-interface Target {
+export interface Target {
 	targetId: string;
 	sessionId: string;
 }
@@ -88,8 +88,9 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId: target.targetId })
 			.then(({ windowId }) => windowId);
 		this.browserWindow.catch(() => {});
+		// The window finds its place while its page loads.
+		this.place().catch(() => {});
 		await Promise.all([
-			this.place(),
 			devtools.send("Page.enable", {}, sessionId),
 			devtools.send("Page.addScriptToEvaluateOnNewDocument", { source: this.options.birthScript }, sessionId),
 			devtools.send("Runtime.runIfWaitingForDebugger", {}, sessionId),
@@ -216,7 +217,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			}
 			await this.setBounds(bounds);
 		}
-		if (!visible) {
+		// The first window is on the screen before anything can hide it. Taking it away to bring it back would only flicker.
+		if (!visible && this.id > 1) {
 			await this.setBounds({ windowState: "minimized" });
 			void this.keepFramesGoing();
 		}
