@@ -16,7 +16,7 @@ import type { UtilityLayer } from "./utilityLayer.ts";
 export const GizmoCoordinatesMode = { World: 0, Local: 1 } as const;
 
 /** Length of an axis as a share of the picture's height. */
-const axisLength = 0.06;
+const axisLength = 0.075;
 
 /** One kind of change to the dragged node. `apply` writes the node and tells whether anything changed. */
 export interface Drag {
@@ -27,7 +27,7 @@ export interface Drag {
 
 export abstract class Gizmo {
 	readonly layer: UtilityLayer;
-	/** 1: an axis takes 6 % of the picture's height. */
+	/** 1: an axis takes 7.5 % of the picture's height. */
 	scaleRatio = 1;
 	coordinatesMode: number = GizmoCoordinatesMode.Local;
 	/** Units, radians or scale by which a drag moves on; 0: freely. */

@@ -61,7 +61,7 @@ function drag(...points: Vector3[]): void {
 /** World length of the gizmo's axes, which take a fixed share of the picture. */
 function sizeAt(point: Vector3): number {
 	const depth = Vector3.TransformPoint(point, camera.getViewMatrix()).z;
-	return 0.06 * 2 * depth * Math.tan(camera.fov / 2);
+	return 0.075 * 2 * depth * Math.tan(camera.fov / 2);
 }
 
 function attach<G extends Gizmo>(gizmo: G, node: Node): G {
@@ -214,7 +214,7 @@ describe("turning", () => {
 describe("scaling", () => {
 	test.each([
 		{ start: 1, isIncremental: false, snap: 0, expected: 1.5 },
-		{ start: 100, isIncremental: true, snap: 20, expected: 160 },
+		{ start: 100, isIncremental: true, snap: 15, expected: 145 },
 		{ start: 2, isIncremental: false, snap: 0.25, expected: 3 },
 		{ start: -4, isIncremental: true, snap: 1, expected: -6 },
 	])("from $start by half, in steps of $snap, gives $expected", ({ start, isIncremental, snap, expected }) => {
@@ -279,14 +279,14 @@ test("a gizmo is as large in the picture from near and far, and for an orthograp
 		const [low, high] = [Vector3.Zero(), up].map((point) => Vector3.TransformPoint(point, camera.getTransformationMatrix()).y);
 		return Math.round(((high! - low!) / 2) * 1000) / 1000;
 	};
-	expect(heightInPicture()).toBe(0.06);
+	expect(heightInPicture()).toBe(0.075);
 	camera.position.scaleInPlace(30);
-	expect(heightInPicture()).toBe(0.06);
+	expect(heightInPicture()).toBe(0.075);
 	gizmo.scaleRatio = 2;
 	camera.mode = Camera.ORTHOGRAPHIC_CAMERA;
-	expect(heightInPicture()).toBe(0.12);
+	expect(heightInPicture()).toBe(0.15);
 	Object.assign(camera, { orthoLeft: -2, orthoRight: 2, orthoTop: 1, orthoBottom: -1 });
-	expect(heightInPicture()).toBe(0.12);
+	expect(heightInPicture()).toBe(0.15);
 });
 
 test("the layer ends with its scene and leaves the user's scene the newest", () => {
