@@ -51,8 +51,6 @@ export const sceneRows = new Rows([
 	"fogRange",
 	/** Colour. */
 	"ambient",
-	/** Cosine and sine of the surroundings' turn, strength, number of the blurriest picture. */
-	"environment",
 	/** Number of lights, 1 when colours are written as screens show them, number of clustered lights, exposure. */
 	"frame",
 	/** Normal and distance; nothing is drawn in front of it. */
@@ -69,4 +67,6 @@ export const groupRows = new Rows([
 	"line",
 	/** Which lights count: bits, 24 in each number. */
 	"lights",
+	/** Nothing, nothing, number of vertices, number of shapes. */
+	"shapes",
 ]);

@@ -124,11 +124,12 @@ interface Words {
 	refract: Make;
 	reflect: Make;
 	fwidth: Make;
+	negateOnBackSide: Make;
 	select: Make;
 	attribute(name: string, type: string): Value;
 	buffer(data: Float32Array, type: string, count: number): Value;
 	uniformTexture(texture: object): Value;
-	cubeTexture(texture: object): Value;
+	uniformCubeTexture(texture: object): Value;
 	texture(texture: object, at?: Value): Value;
 	screenUV: Value;
 	If(condition: Value, run: () => void): Branch;
@@ -179,7 +180,10 @@ interface Words {
 	clearcoatRoughness: Value;
 	emissive: Value;
 	ambientOcclusion: Value;
-	ior: Value;
+	alphaT: Value;
+	anisotropy: Value;
+	anisotropyT: Value;
+	anisotropyB: Value;
 }
 
 /** The same functions and values, under the loose type. */

@@ -6,6 +6,8 @@ import type { Scene } from "../scene/index.ts";
 import { CameraCopy } from "./cameraCopy.ts";
 import { sceneRows } from "./parameters.ts";
 import { SceneCopy } from "./scene/sceneCopy.ts";
+import { Surroundings } from "./textures/surroundings.ts";
+import { TextureCopies } from "./textures/textureCopies.ts";
 
 const clearColor = new Color();
 
@@ -15,12 +17,16 @@ export class ThreeDrawing implements Drawing {
 	private readonly renderer: WebGPURenderer;
 	private readonly camera = new CameraCopy();
 	private readonly scenes = new Map<Scene, SceneCopy>();
+	private readonly textures: TextureCopies;
+	private readonly surroundings: Surroundings;
 	private width = 1;
 	private height = 1;
 
 	constructor(engine: Engine, renderer: WebGPURenderer) {
 		this.engine = engine;
 		this.renderer = renderer;
+		this.textures = new TextureCopies(renderer);
+		this.surroundings = new Surroundings(renderer);
 		// Surfaces write what the screen shows, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
@@ -39,9 +45,10 @@ export class ThreeDrawing implements Drawing {
 	render(scene: Scene, camera: Camera): void {
 		let copy = this.scenes.get(scene);
 		if (!copy) {
-			copy = new SceneCopy(scene);
+			copy = new SceneCopy(scene, this.textures, this.surroundings);
 			this.scenes.set(scene, copy);
 		}
+		this.textures.sweep();
 		copy.update(camera);
 		const { renderer } = this;
 		const { r, g, b, a } = scene.clearColor;
@@ -75,6 +82,8 @@ export class ThreeDrawing implements Drawing {
 
 	dispose(): void {
 		this.wipeCaches();
+		this.surroundings.dispose();
+		this.textures.dispose();
 		this.renderer.dispose();
 	}
 }

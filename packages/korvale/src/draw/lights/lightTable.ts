@@ -1,5 +1,6 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
+import { pictureNode } from "../textures/pictureNode.ts";
 
 /** Numbers of a light, each of these a group of four. */
 export const lightRows = [
@@ -21,7 +22,7 @@ export const lightKinds = { directional: 0, point: 1, spot: 2, hemispheric: 3 } 
 
 const placeholder = new DataTexture(new Float32Array(lightRows.length * 4), lightRows.length, 1, RGBAFormat, FloatType);
 placeholder.needsUpdate = true;
-const lightTexture = tsl.uniformTexture(placeholder);
+const lightTexture = pictureNode(placeholder);
 
 export function readLight(index: Value, row: LightRow): Value {
 	return lightTexture.load(tsl.ivec2(lightRows.indexOf(row), index));

@@ -18,25 +18,22 @@ function aimOf(light: DirectionalLight | SpotLight | HemisphericLight): Vector3 
 	return direction.lengthSquared() > 0 ? direction.normalize() : direction.set(0, -1, 0);
 }
 
-/** Fills the table with all lights that shine. */
-export function readLights(scene: Scene, table: LightTable): void {
+/** The lights that shine, in the order of the table. */
+export function shiningLights(scene: Scene): Light[] {
+	const isShining = (light: Light) => light.getClassName() !== "ClusteredLightContainer" && light.isEnabled();
+	return scene.lightsEnabled ? scene.lights.filter(isShining) : [];
+}
+
+export function readLights(lights: readonly Light[], table: LightTable): void {
 	table.begin();
-	if (!scene.lightsEnabled) {
-		return;
-	}
-	for (const light of scene.lights) {
-		if (light.isEnabled()) {
-			writeLight(light, table);
-		}
+	for (const light of lights) {
+		writeLight(light, table);
 	}
 }
 
 /** Positions and directions are mirrored along z, as everything that is drawn. */
-function writeLight(light: Light, table: LightTable): void {
+export function writeLight(light: Light, table: LightTable): void {
 	const kind = light.getClassName();
-	if (kind === "ClusteredLightContainer") {
-		return;
-	}
 	const at = table.add();
 	const { block } = table;
 	const { m } = light.worldMatrix;

@@ -1,28 +1,10 @@
 import { LightsNode, type NodeBuilder } from "three/webgpu";
 import { groupRows, sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
+import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { lightKinds, readLight } from "./lightTable.ts";
 
 const { float, vec3, vec4, int, mix, min, max, dot, If, Loop, Continue } = tsl;
-
-/** What the shader of a surface has to know of the lights before it is built. */
-export interface LightingShape {
-	/** Light falls off with the square of the distance. */
-	isPhysical: boolean;
-	/** Some lights don't count for every mesh. */
-	hasMask: boolean;
-	/** The surface answers with highlights and a diffuse part apart, each in its own light's colour. */
-	shadow(light: ShadowQuery): Value | null;
-}
-
-export interface ShadowQuery {
-	index: Value;
-	/** First map and number of maps. */
-	maps: Value;
-	count: Value;
-	/** From the surface to the light, in the view. */
-	direction: Value;
-}
 
 interface LightShare {
 	directDiffuse: Value;
@@ -37,9 +19,9 @@ interface LightingContext {
 
 /** One turn for each light that the table holds; the surface's own model says what becomes of the light. */
 export class SurfaceLights extends LightsNode {
-	private readonly shape: LightingShape;
+	private readonly shape: SurfaceShape;
 
-	constructor(shape: LightingShape) {
+	constructor(shape: SurfaceShape) {
 		super();
 		this.shape = shape;
 	}
@@ -58,7 +40,7 @@ export class SurfaceLights extends LightsNode {
 
 		tsl.Fn(() => {
 			Loop({ start: int(0), end: int(sceneRows.row("frame").x), type: "int" }, ({ i }) => {
-				if (this.shape.hasMask) {
+				if (this.shape.has("lightMask")) {
 					If(isMasked(i), () => Continue());
 				}
 				this.addLight(i, context, builder);
@@ -97,12 +79,6 @@ export class SurfaceLights extends LightsNode {
 			const fromAbove = dot(tsl.normalView, toLight).mul(0.5).add(0.5);
 			context.irradiance.addAssign(mix(direction.xyz, diffuse.xyz, fromAbove).mul(Math.PI));
 		}).Else(() => {
-			const shadow = this.shape.shadow({ index, maps: cone.z, count: cone.w, direction: toLight });
-			if (shadow) {
-				If(cone.w.greaterThan(0).and(groupRows.row("look").y.greaterThan(0)), () => {
-					strength.mulAssign(shadow);
-				});
-			}
 			If(strength.greaterThan(0), () => {
 				// The model takes one colour, lights have two: give it the stronger of both and take back what was too much.
 				const color = max(max(diffuse.xyz, specular.xyz), 1e-6).toVar();
@@ -120,7 +96,7 @@ export class SurfaceLights extends LightsNode {
 	/** `inverseRange` is 0 for lights that reach everywhere. */
 	private falloff(distance: Value, inverseRange: Value): Value {
 		const share = distance.mul(inverseRange).toVar();
-		if (!this.shape.isPhysical) {
+		if (!this.shape.has("physicalFalloff")) {
 			return max(share.oneMinus(), 0);
 		}
 		// Light is measured at a metre from the lamp, and a unit of the scene is a centimetre.

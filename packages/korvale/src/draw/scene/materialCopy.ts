@@ -1,78 +1,104 @@
-import { BackSide, DoubleSide, FrontSide } from "three/webgpu";
+import { DoubleSide, FrontSide } from "three/webgpu";
 import type { Material, PBRMaterial, StandardMaterial } from "../../materials/index.ts";
+import { isPremultiplied, setBlending } from "../surface/blending.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
 import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
-import { SurfaceShape } from "../surface/surfaceShape.ts";
+import type { SurfaceReader } from "../surface/surfaceReader.ts";
+import type { SurfaceFlag } from "../surface/surfaceShape.ts";
 
 /** What a mesh adds to its material, as far as the shader must know. */
-export interface MeshTraits {
-	hasColors: boolean;
-	isFlat: boolean;
-	isTransparent: boolean;
-	hasOverlay: boolean;
+export const meshTraits = [
+	"vertexColors",
+	"flat",
+	"blended",
+	"overlay",
+	"lines",
+	"skinned",
+	"manyBones",
+	"morphed",
+	"edges",
+] as const satisfies SurfaceFlag[];
+
+export type MeshTrait = (typeof meshTraits)[number];
+
+/** Traits as bits, in the order of `meshTraits`. */
+export function traitBit(trait: MeshTrait): number {
+	return 1 << meshTraits.indexOf(trait);
 }
 
-function traitKey(traits: MeshTraits): number {
-	return (traits.hasColors ? 1 : 0) | (traits.isFlat ? 2 : 0) | (traits.isTransparent ? 4 : 0) | (traits.hasOverlay ? 8 : 0);
-}
-
-interface Variant {
-	traits: MeshTraits;
-	surface: SurfaceMaterial;
-}
-
-/** A material of the scene as the graphics card knows it: one block of values, and a shader for each kind of mesh. */
+/** A material of the scene as the graphics card knows it: one surface for each kind of mesh that it is on. */
 export class MaterialCopy {
 	readonly material: Material;
-	private readonly variants = new Map<number, Variant>();
-	private readonly shape = new SurfaceShape();
+	/** Groups that draw with it. */
+	users = 0;
+	/** It is see-through, so that its meshes are drawn one by one, the farthest first. */
+	isBlended = false;
+	private readonly surfaces = new Map<number, SurfaceMaterial>();
 
 	constructor(material: Material) {
 		this.material = material;
+		this.updateState();
 	}
 
-	surfaceFor(traits: MeshTraits): SurfaceMaterial {
-		const key = traitKey(traits);
-		let variant = this.variants.get(key);
-		if (!variant) {
-			variant = { traits, surface: new SurfaceMaterial() };
-			this.variants.set(key, variant);
-			this.updateVariant(variant);
-		}
-		return variant.surface;
+	updateState(): void {
+		this.isBlended = this.material.needAlphaBlending();
 	}
 
-	update(): void {
-		for (const variant of this.variants.values()) {
-			this.updateVariant(variant);
+	surfaceFor(traits: number, reader: SurfaceReader): SurfaceMaterial {
+		let surface = this.surfaces.get(traits);
+		if (!surface) {
+			surface = new SurfaceMaterial();
+			this.surfaces.set(traits, surface);
+			this.updateSurface(surface, traits, reader);
+		}
+		return surface;
+	}
+
+	update(reader: SurfaceReader): void {
+		for (const [traits, surface] of this.surfaces) {
+			this.updateSurface(surface, traits, reader);
 		}
 	}
 
-	private updateVariant({ surface, traits }: Variant): void {
-		const { material, shape } = this;
-		shape.clear();
-		switch (material.getClassName()) {
-			case "PBRMaterial":
-				readPbr(material as PBRMaterial, shape, surface.values); // told by its class name
-				break;
-			default:
-				readStandard(material as StandardMaterial, shape, surface.values); // told by its class name
+	private updateSurface(surface: SurfaceMaterial, traits: number, reader: SurfaceReader): void {
+		const { material } = this;
+		const { shape, look } = reader;
+		reader.begin(surface);
+		if (traits & traitBit("lines")) {
+			reader.write("color", 1, 1, 1, 1);
+			reader.write("emissive", 0, 0, 0, 0);
+		} else if (material.getClassName() === "PBRMaterial") {
+			readPbr(material as PBRMaterial, reader); // told by its class name
+		} else {
+			readStandard(material as StandardMaterial, reader); // told by its class name
 		}
-		shape.set("vertexColors", traits.hasColors);
-		shape.set("flat", traits.isFlat);
-		shape.set("overlay", traits.hasOverlay);
+		for (const [place, trait] of meshTraits.entries()) {
+			shape.set(trait, (traits & (1 << place)) !== 0);
+		}
+		const isBlended = shape.has("blended");
+		shape.set("premultiplied", isBlended && isPremultiplied(material.alphaMode));
+		shape.set("fog", look.hasFog && material.fogEnabled);
+		shape.set("clipped", look.isClipped);
+		shape.set("lightMask", shape.has("lit") && look.hasLightMasks);
+		shape.set("shadows", shape.has("lit") && look.hasShadows);
+		shape.set("softShadows", shape.has("lit") && look.hasSoftShadows);
 		surface.setShape(shape);
+
 		surface.side = material.backFaceCulling ? FrontSide : DoubleSide;
-		surface.transparent = traits.isTransparent;
-		surface.depthWrite = !traits.isTransparent && !material.disableDepthWrite;
-		void BackSide;
+		surface.forceSinglePass = !material.separateCullingPass;
+		surface.wireframe = material.wireframe || look.isWireframe;
+		surface.depthWrite = !isBlended && !material.disableDepthWrite;
+		surface.polygonOffset = material.zOffset !== 0 || material.zOffsetUnits !== 0;
+		surface.polygonOffsetFactor = material.zOffset;
+		surface.polygonOffsetUnits = material.zOffsetUnits;
+		setBlending(surface, isBlended, material.alphaMode);
 	}
 
 	dispose(): void {
-		for (const { surface } of this.variants.values()) {
+		for (const surface of this.surfaces.values()) {
 			surface.dispose();
 		}
-		this.variants.clear();
+		this.surfaces.clear();
 	}
 }

@@ -1,56 +1,88 @@
-import { InstancedBufferGeometry, InstancedInterleavedBuffer, InterleavedBufferAttribute, Matrix4, Mesh } from "three/webgpu";
-import type { Matrix } from "../../maths/matrix.ts";
-import { groupRows } from "../parameters.ts";
+import {
+	type BufferGeometry,
+	Mesh as DrawnMesh,
+	InstancedBufferGeometry,
+	InstancedInterleavedBuffer,
+	InterleavedBufferAttribute,
+	LineSegments,
+	Matrix4,
+	Sphere,
+} from "three/webgpu";
+import { Matrix } from "../../maths/matrix.ts";
+import type { AbstractMesh, Mesh, MorphTargetManager, Skeleton } from "../../meshes/index.ts";
+import type { ThinInstances } from "../../meshes/thinInstances.ts";
+import { groupRows, writeRow } from "../parameters.ts";
 import { placeAttributes } from "../surface/placement.ts";
-import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import type { GroupData, SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import type { DeformationCopy } from "./deformationCopy.ts";
 import type { GeometryCopy } from "./geometryCopy.ts";
+import type { MaterialCopy } from "./materialCopy.ts";
 
-const numbersPerPlace = 12;
+const numbersPerPlace = placeAttributes.length * 4;
+/** Larger groups are always drawn: asking each member whether it is seen would cost more than drawing it. */
+const largestCulledGroup = 64;
 
 /** The library's world is right-handed, ours is left-handed: everything is drawn mirrored along z. */
 const mirror = new Matrix4().makeScale(1, 1, -1);
 
 export interface GroupMember {
+	mesh: AbstractMesh;
 	group: MeshGroup | null;
 	/** Its place among the instances. */
 	index: number;
+	/** In which shadow maps it is, as bits. */
+	casting: number;
+}
+
+export interface GroupParts {
+	key: string;
+	geometry: GeometryCopy;
+	material: MaterialCopy;
+	surface: SurfaceMaterial;
+	/** Corners run clockwise when seen from the front. */
+	isClockwise: boolean;
+	isLines: boolean;
+	/** The part of the geometry that is drawn. */
+	start: number;
+	count: number;
+	layerMask: number;
+	deformation: DeformationCopy | null;
 }
 
 /** Meshes that share geometry, material and all switches, drawn with one call. */
 export class MeshGroup {
-	readonly geometryCopy: GeometryCopy;
-	readonly drawn: Mesh<InstancedBufferGeometry, SurfaceMaterial>;
+	readonly parts: GroupParts;
+	readonly drawn: DrawnMesh<InstancedBufferGeometry, SurfaceMaterial>;
 	readonly values = groupRows.create();
-	/** Corners run clockwise when seen from the front. */
-	private readonly isClockwise: boolean;
-	private readonly start: number;
-	private readonly length: number;
-	private members: GroupMember[] = [];
+	readonly members: GroupMember[] = [];
+	/** Places of lights that don't shine on its members. */
+	hiddenLights = "";
+	/** Counts up when a member comes, goes or moves. */
+	version = 0;
 	private places = new InstancedInterleavedBuffer(new Float32Array(numbersPerPlace), numbersPerPlace);
 	private geometryVersion = -1;
 	private firstChanged = Number.POSITIVE_INFINITY;
 	private lastChanged = -1;
+	private readonly sphere = new Sphere();
 
-	constructor(geometry: GeometryCopy, material: SurfaceMaterial, isClockwise: boolean, start: number, length: number) {
-		this.geometryCopy = geometry;
-		geometry.users++;
-		this.isClockwise = isClockwise;
-		this.start = start;
-		this.length = length;
-		this.drawn = new Mesh(new InstancedBufferGeometry(), material);
-		this.drawn.frustumCulled = false;
+	constructor(parts: GroupParts) {
+		this.parts = parts;
+		parts.geometry.users++;
+		parts.material.users++;
+		const geometry = new InstancedBufferGeometry();
+		// Lines differ from meshes in nothing that matters here.
+		this.drawn = (parts.isLines ? new LineSegments(geometry, parts.surface) : new DrawnMesh(geometry, parts.surface)) as typeof this.drawn;
+		this.drawn.name = parts.key;
 		this.drawn.matrixAutoUpdate = false;
 		this.drawn.matrixWorldAutoUpdate = false;
-		this.drawn.userData = { values: this.values };
+		const data: GroupData = { values: this.values, deformation: parts.deformation ?? undefined };
+		this.drawn.userData = data;
+		geometry.boundingSphere = this.sphere;
 		// A mirrored object turns the library's idea of the front round; otherwise the mirror is in the places.
-		if (isClockwise) {
+		if (parts.isClockwise) {
 			this.drawn.matrixWorld.copy(mirror);
 		}
 		this.refreshGeometry();
-	}
-
-	get size(): number {
-		return this.members.length;
 	}
 
 	add(member: GroupMember): void {
@@ -59,6 +91,7 @@ export class MeshGroup {
 		this.members.push(member);
 		this.reserve(this.members.length);
 		this.drawn.geometry.instanceCount = this.members.length;
+		this.version++;
 	}
 
 	/** The last member takes the free place. */
@@ -73,8 +106,10 @@ export class MeshGroup {
 		}
 		member.group = null;
 		this.drawn.geometry.instanceCount = this.members.length;
+		this.version++;
 	}
 
+	/** Makes room for so many instances. */
 	reserve(count: number): void {
 		const present = this.places.array;
 		if (count * numbersPerPlace <= present.length) {
@@ -89,10 +124,10 @@ export class MeshGroup {
 	}
 
 	/** Writes where an instance stands. */
-	place(index: number, { m }: Matrix): void {
+	place(index: number, { m }: Pick<Matrix, "m">, casting: number): void {
 		const to = this.places.array;
 		const at = index * numbersPerPlace;
-		const depth = this.isClockwise ? 1 : -1;
+		const depth = this.parts.isClockwise ? 1 : -1;
 		to[at] = m[0]!;
 		to[at + 1] = m[4]!;
 		to[at + 2] = m[8]!;
@@ -105,12 +140,41 @@ export class MeshGroup {
 		to[at + 9] = m[6]! * depth;
 		to[at + 10] = m[10]! * depth;
 		to[at + 11] = m[14]! * depth;
+		to[at + 12] = casting;
+		this.markChanged(index);
+	}
+
+	/** Many copies of one mesh, each relative to it. */
+	placeCopies({ matrices, count }: ThinInstances, world: Matrix, casting: number): void {
+		this.reserve(count);
+		this.drawn.geometry.instanceCount = count;
+		const [from, to] = [new Matrix(), new Matrix()];
+		for (let index = 0; index < count; index++) {
+			for (let at = 0; at < 16; at++) {
+				from.m[at] = matrices[index * 16 + at]!;
+			}
+			this.place(index, from.multiplyToRef(world, to), casting);
+		}
+	}
+
+	deform(mesh: Mesh, skeleton: Skeleton | null, morphs: MorphTargetManager | null): void {
+		this.parts.deformation?.update(mesh, skeleton, morphs);
+		writeRow(this.values, groupRows.at("shapes"), 0, 0, mesh.getTotalVertices(), morphs?.numTargets ?? 0);
+	}
+
+	setCasting(index: number, casting: number): void {
+		this.places.array[index * numbersPerPlace + 12] = casting;
 		this.markChanged(index);
 	}
 
 	private markChanged(index: number): void {
-		this.firstChanged = Math.min(this.firstChanged, index);
-		this.lastChanged = Math.max(this.lastChanged, index);
+		this.version++;
+		if (index < this.firstChanged) {
+			this.firstChanged = index;
+		}
+		if (index > this.lastChanged) {
+			this.lastChanged = index;
+		}
 	}
 
 	/** Sends to the graphics card what has changed since the last picture. */
@@ -124,15 +188,35 @@ export class MeshGroup {
 		this.places.needsUpdate = true;
 		this.firstChanged = Number.POSITIVE_INFINITY;
 		this.lastChanged = -1;
+		this.measure();
+	}
+
+	/** A sphere round all members, by which the library leaves out what isn't seen and sorts what is see-through. */
+	private measure(): void {
+		const { members, sphere, parts } = this;
+		const isCulled =
+			members.length <= largestCulledGroup && !parts.deformation && !members.some(({ mesh }) => mesh.alwaysSelectAsActiveMesh);
+		this.drawn.frustumCulled = isCulled;
+		if (!isCulled) {
+			return;
+		}
+		sphere.makeEmpty();
+		for (const { mesh } of members) {
+			const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
+			memberSphere.center.set(centerWorld.x, centerWorld.y, parts.isClockwise ? centerWorld.z : -centerWorld.z);
+			memberSphere.radius = radiusWorld;
+			sphere.union(memberSphere);
+		}
 	}
 
 	private refreshGeometry(): void {
-		const copy = this.geometryCopy;
+		const copy = this.parts.geometry;
 		if (this.geometryVersion === copy.version) {
 			return;
 		}
 		this.geometryVersion = copy.version;
-		const { geometry } = this.drawn;
+		this.version++;
+		const geometry: BufferGeometry = this.drawn.geometry;
 		for (const name of Object.keys(geometry.attributes)) {
 			geometry.deleteAttribute(name);
 		}
@@ -143,24 +227,30 @@ export class MeshGroup {
 			geometry.setAttribute(name, new InterleavedBufferAttribute(this.places, 4, row * 4));
 		}
 		geometry.setIndex(copy.index);
-		geometry.setDrawRange(this.start, this.length);
+		geometry.setDrawRange(this.parts.start, this.parts.count);
 	}
 
 	/** Frees what belongs to this group alone; the vertices are shared. */
 	private freeOwn(): void {
-		const { geometry } = this.drawn;
-		for (const name of this.geometryCopy.attributes.keys()) {
-			geometry.deleteAttribute(name);
+		const geometry: BufferGeometry = this.drawn.geometry;
+		for (const name of Object.keys(geometry.attributes)) {
+			if (!(placeAttributes as readonly string[]).includes(name)) {
+				geometry.deleteAttribute(name);
+			}
 		}
 		geometry.setIndex(null);
 		geometry.dispose();
 	}
 
 	dispose(): void {
-		this.geometryCopy.users--;
+		this.parts.geometry.users--;
+		this.parts.material.users--;
 		this.freeOwn();
+		this.parts.deformation?.dispose();
 		this.drawn.removeFromParent();
 		// The library drops what it keeps for an object when it hears of its end.
 		(this.drawn as unknown as { dispatchEvent(event: { type: string }): void }).dispatchEvent({ type: "dispose" });
 	}
 }
+
+const memberSphere = new Sphere();

@@ -3,44 +3,34 @@
 
 import { Scene as DrawnScene } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
-import type { Material } from "../../materials/index.ts";
-import type { AbstractMesh, Geometry, Mesh } from "../../meshes/index.ts";
+import type { Material, MultiMaterial } from "../../materials/index.ts";
+import { Vector3 } from "../../maths/vector3.ts";
+import type { AbstractMesh, Geometry } from "../../meshes/index.ts";
 import type { Scene } from "../../scene/index.ts";
+import { LightMasks } from "../lights/lightMasks.ts";
 import { LightTable } from "../lights/lightTable.ts";
-import { readLights } from "../lights/readLights.ts";
+import { readLights, shiningLights } from "../lights/readLights.ts";
 import { groupRows, sceneRows, writeRow } from "../parameters.ts";
+import { type SceneLook, SurfaceReader, toLight } from "../surface/surfaceReader.ts";
+import { SurfaceShape } from "../surface/surfaceShape.ts";
+import type { Surroundings } from "../textures/surroundings.ts";
+import type { TextureCopies } from "../textures/textureCopies.ts";
+import { DeformationCopy } from "./deformationCopy.ts";
 import { GeometryCopy } from "./geometryCopy.ts";
-import { MaterialCopy } from "./materialCopy.ts";
+import { MaterialCopy, traitBit } from "./materialCopy.ts";
+import { asLines, isWhole, MeshCopy, type MeshPart, sourceOf } from "./meshCopy.ts";
 import { type GroupMember, MeshGroup } from "./meshGroup.ts";
 
-/** A mesh as it was drawn last. */
-class MeshCopy implements GroupMember {
-	mesh: AbstractMesh;
-	group: MeshGroup | null = null;
-	index = 0;
-	/** The picture in which the scene last had it. */
-	seen = 0;
-
-	isShown = false;
-	geometry: Geometry | null = null;
-	material: Material | null = null;
-	layerMask = 0;
-	visibility = 1;
-	receiveShadows = false;
-	isClockwise = false;
-	worldVersion = -1;
-	isMirrored = false;
-
-	constructor(mesh: AbstractMesh) {
-		this.mesh = mesh;
-	}
-}
+const eye = new Vector3();
 
 export class SceneCopy {
 	readonly drawn = new DrawnScene();
 	readonly values = sceneRows.create();
 	readonly lights = new LightTable();
 	private readonly scene: Scene;
+	private readonly look: SceneLook;
+	private readonly reader: SurfaceReader;
+	private readonly masks = new LightMasks();
 	private meshes: MeshCopy[] = [];
 	private readonly known = new Map<AbstractMesh, MeshCopy>();
 	private readonly geometries = new Map<Geometry, GeometryCopy>();
@@ -48,26 +38,62 @@ export class SceneCopy {
 	private readonly groups = new Map<string, MeshGroup>();
 	private picture = 0;
 
-	constructor(scene: Scene) {
+	constructor(scene: Scene, textures: TextureCopies, surroundings: Surroundings) {
 		this.scene = scene;
 		this.drawn.matrixWorldAutoUpdate = false;
+		this.look = {
+			texturesEnabled: true,
+			environment: null,
+			environmentStrength: 1,
+			hasFog: false,
+			isClipped: false,
+			isWireframe: false,
+			hasLightMasks: false,
+			hasShadows: false,
+			hasSoftShadows: false,
+		};
+		this.reader = new SurfaceReader(this.look, new SurfaceShape(), textures, surroundings);
 	}
 
+	/** Brings everything up to date for a picture that this camera takes. */
 	update(camera: Camera): void {
 		this.picture++;
-		this.updateMeshes();
-		for (const geometry of this.geometries.values()) {
-			geometry.update();
-		}
+		const lights = shiningLights(this.scene);
+		readLights(lights, this.lights);
+		this.masks.update(lights);
+		this.updateLook(lights.length);
+		eye.copyFrom(camera.worldMatrix.getTranslation());
 		for (const material of this.materials.values()) {
-			material.update();
+			material.updateState();
 		}
+		this.updateMeshes();
+		this.updateShared();
 		for (const group of this.groups.values()) {
 			group.upload();
+			group.drawn.visible = (group.parts.layerMask & camera.layerMask) !== 0;
 		}
-		readLights(this.scene, this.lights);
-		writeRow(this.values, sceneRows.at("frame"), this.lights.count, 1, 0, 1);
-		void camera;
+	}
+
+	private updateLook(lightCount: number): void {
+		const { scene, look, values } = this;
+		look.texturesEnabled = scene.texturesEnabled;
+		look.environment = scene.environmentTexture;
+		look.environmentStrength = scene.environmentIntensity * scene.iblIntensity;
+		look.hasFog = scene.fogEnabled && scene.fogMode !== 0; // Scene.FOGMODE_NONE
+		look.isClipped = scene.clipPlane !== null;
+		look.isWireframe = scene.forceWireframe;
+		const fewest = Math.min(...[...this.materials.keys()].map((material) => mostLights(material)));
+		look.hasLightMasks = this.masks.hasRestrictions || fewest < lightCount;
+
+		const { fogColor, ambientColor, clipPlane } = scene;
+		writeRow(values, sceneRows.at("fog"), toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), scene.fogMode);
+		writeRow(values, sceneRows.at("fogRange"), scene.fogStart, scene.fogEnd, scene.fogDensity, 0);
+		writeRow(values, sceneRows.at("ambient"), toLight(ambientColor.r), toLight(ambientColor.g), toLight(ambientColor.b), 0);
+		writeRow(values, sceneRows.at("frame"), lightCount, 1, 0, 1);
+		if (clipPlane) {
+			const { normal, d } = clipPlane;
+			writeRow(values, sceneRows.at("clipPlane"), normal.x, normal.y, -normal.z, d);
+		}
 	}
 
 	private updateMeshes(): void {
@@ -98,17 +124,16 @@ export class SceneCopy {
 	private forgetUnseen(): void {
 		for (const [mesh, copy] of this.known) {
 			if (copy.seen !== this.picture) {
-				this.leaveGroup(copy);
+				this.leaveGroups(copy);
 				this.known.delete(mesh);
 			}
 		}
 	}
 
 	private updateMesh(mesh: AbstractMesh, copy: MeshCopy): void {
-		const isShown = mesh.isVisible && mesh.visibility > 0 && mesh.isEnabled() && !mesh.isBlocked;
-		if (!isShown) {
+		if (!mesh.isVisible || mesh.isBlocked || mesh.visibility <= 0 || !mesh.isEnabled()) {
 			if (copy.group) {
-				this.leaveGroup(copy);
+				this.leaveGroups(copy);
 			}
 			return;
 		}
@@ -117,79 +142,261 @@ export class SceneCopy {
 			copy.worldVersion = mesh.worldVersion;
 			copy.isMirrored = isMirrored(mesh.worldMatrix.m);
 		}
-		const { geometry, material, visibility, receiveShadows, layerMask } = mesh;
-		const isClockwise = mesh.hasReversedFaces !== copy.isMirrored;
+		let shown = sourceOf(mesh);
+		if (shown.getLODLevels().length > 0) {
+			const level = shown.getLODAt(Vector3.Distance(mesh.boundingInfo.boundingSphere.centerWorld, eye));
+			if (!level) {
+				this.leaveGroups(copy);
+				return;
+			}
+			shown = level;
+		}
+		const { geometry } = shown;
+		const material = shown.material ?? this.scene.defaultMaterial;
 		if (
 			copy.group === null ||
+			copy.shown !== shown ||
 			copy.geometry !== geometry ||
+			copy.geometryVersion !== geometry?.version ||
 			copy.material !== material ||
-			copy.visibility !== visibility ||
-			copy.receiveShadows !== receiveShadows ||
-			copy.layerMask !== layerMask ||
-			copy.isClockwise !== isClockwise
+			copy.isBlended !== (copy.materialCopy?.isBlended === true || shown.visibility < 1) ||
+			copy.receiveShadows !== shown.receiveShadows ||
+			copy.layerMask !== mesh.layerMask ||
+			copy.hasOverlay !== mesh.renderOverlay ||
+			copy.isFlat !== shown.useFlatShading ||
+			copy.isClockwise !== (shown.hasReversedFaces !== copy.isMirrored) ||
+			copy.skeleton !== shown.skeleton ||
+			copy.morphs !== shown.morphTargetManager ||
+			(copy.parts !== null && this.haveMaterialsChanged(copy)) ||
+			(this.masks.hasRestrictions && copy.hiddenLights !== this.masks.hiddenFrom(mesh))
 		) {
-			this.leaveGroup(copy);
+			copy.shown = shown;
 			copy.geometry = geometry;
 			copy.material = material;
-			copy.visibility = visibility;
-			copy.receiveShadows = receiveShadows;
-			copy.layerMask = layerMask;
-			copy.isClockwise = isClockwise;
-			if (geometry && geometry.getTotalVertices() > 0) {
-				const group = this.groupFor(copy, geometry);
-				group.add(copy);
-				group.place(copy.index, mesh.worldMatrix);
+			this.regroup(copy);
+			if (!copy.group) {
+				return;
 			}
-			return;
+			this.placeAll(copy);
+		} else if (hasMoved || copy.thinVersion !== (shown.thinInstances?.version ?? -1)) {
+			this.placeAll(copy);
 		}
-		if (hasMoved) {
-			copy.group.place(copy.index, mesh.worldMatrix);
-		}
-	}
-
-	private leaveGroup(copy: MeshCopy): void {
-		const { group } = copy;
-		if (!group) {
-			return;
-		}
-		group.remove(copy);
-		if (group.size === 0) {
-			this.groups.delete(group.drawn.name);
-			group.dispose();
+		if (copy.isAlone) {
+			this.updateAlone(copy);
 		}
 	}
 
-	private groupFor(copy: MeshCopy, geometry: Geometry): MeshGroup {
-		const material = copy.material ?? this.scene.defaultMaterial;
-		const isTransparent = copy.visibility < 1 || material.needAlphaBlending();
+	private placeAll(copy: MeshCopy): void {
+		const { mesh, shown } = copy;
+		const thin = shown.thinInstances;
+		copy.thinVersion = thin?.version ?? -1;
+		for (const member of copy.parts ?? [copy]) {
+			if (thin && thin.count > 0) {
+				member.group?.placeCopies(thin, mesh.worldMatrix, copy.casting);
+			} else {
+				member.group?.place(member.index, mesh.worldMatrix, copy.casting);
+			}
+		}
+	}
+
+	private leaveGroups(copy: MeshCopy): void {
+		for (const member of copy.parts ?? [copy]) {
+			this.leaveGroup(member);
+		}
+		copy.group = null;
+		copy.parts = null;
+	}
+
+	private leaveGroup(member: GroupMember): void {
+		const { group } = member;
+		if (group) {
+			group.remove(member);
+			if (group.members.length === 0) {
+				this.groups.delete(group.parts.key);
+				group.dispose();
+			}
+		}
+	}
+
+	/** Finds out anew with which others a mesh is drawn. */
+	private regroup(copy: MeshCopy): void {
+		const { mesh, shown, geometry } = copy;
+		copy.geometryVersion = geometry?.version ?? -1;
+		copy.receiveShadows = shown.receiveShadows;
+		copy.layerMask = mesh.layerMask;
+		copy.hasOverlay = mesh.renderOverlay;
+		copy.isFlat = shown.useFlatShading;
+		copy.isClockwise = shown.hasReversedFaces !== copy.isMirrored;
+		copy.skeleton = shown.skeleton;
+		copy.morphs = shown.morphTargetManager;
+		copy.hiddenLights = this.masks.hasRestrictions ? this.masks.hiddenFrom(mesh) : "";
+		if (!geometry || geometry.getTotalVertices() === 0) {
+			this.leaveGroups(copy);
+			return;
+		}
+		const { subMeshes } = shown;
+		const isSplit = "subMaterials" in copy.material! || !isWhole(subMeshes, geometry);
+		if (!isSplit) {
+			if (copy.parts) {
+				this.leaveGroups(copy);
+			}
+			copy.materialCopy = this.copyMaterial(copy.material!);
+			this.join(copy, copy, copy.materialCopy, 0, Number.POSITIVE_INFINITY);
+			return;
+		}
+		const former = copy.parts ?? (copy.group ? [copy] : []);
+		const parts: MeshPart[] = subMeshes.map((part) => ({
+			mesh,
+			group: null,
+			index: 0,
+			casting: copy.casting,
+			material: materialOf(copy.material!, part.materialIndex) ?? this.scene.defaultMaterial,
+			start: part.indexStart,
+			count: part.indexCount,
+		}));
+		for (const part of parts) {
+			copy.materialCopy = this.copyMaterial(part.material);
+			this.join(copy, part, copy.materialCopy, part.start, part.count);
+		}
+		// Only now, so that groups that go on existing aren't made again.
+		for (const member of former) {
+			this.leaveGroup(member);
+		}
+		copy.parts = parts;
+		copy.group = parts[0]?.group ?? null;
+	}
+
+	private haveMaterialsChanged(copy: MeshCopy): boolean {
+		const { subMeshes } = copy.shown;
+		return (
+			subMeshes.length !== copy.parts!.length ||
+			subMeshes.some((part, index) => {
+				const known = copy.parts![index]!;
+				return (
+					known.material !== (materialOf(copy.material!, part.materialIndex) ?? this.scene.defaultMaterial) ||
+					known.start !== part.indexStart ||
+					known.count !== part.indexCount
+				);
+			})
+		);
+	}
+
+	private join(copy: MeshCopy, member: GroupMember, material: MaterialCopy, start: number, count: number): void {
+		const geometry = this.copyGeometry(copy.geometry!);
+		const lines = asLines(copy.shown);
+		const thin = copy.shown.thinInstances;
+		copy.isBlended = material.isBlended || copy.shown.visibility < 1 || (lines !== null && lines.alpha < 1);
+		copy.isAlone = copy.isBlended || copy.hasOverlay || lines !== null || (thin?.count ?? 0) > 0;
+		const isDeformed = copy.skeleton !== null || (copy.morphs?.numTargets ?? 0) > 0;
+		const traits =
+			(geometry.has("color") ? traitBit("vertexColors") : 0) |
+			((copy.isFlat || !geometry.has("normal")) && !lines ? traitBit("flat") : 0) |
+			(copy.isBlended ? traitBit("blended") : 0) |
+			(copy.hasOverlay ? traitBit("overlay") : 0) |
+			(lines ? traitBit("lines") : 0) |
+			(copy.skeleton && geometry.has("bones") && geometry.has("boneWeights") ? traitBit("skinned") : 0) |
+			(copy.skeleton && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? traitBit("manyBones") : 0) |
+			((copy.morphs?.numTargets ?? 0) > 0 ? traitBit("morphed") : 0);
 		const key = [
-			numberOf(geometry),
-			numberOf(material),
+			numberOf(copy.geometry!),
+			numberOf(material.material),
+			traits,
 			copy.layerMask,
-			copy.visibility,
-			copy.receiveShadows,
-			copy.isClockwise,
-			isTransparent ? numberOf(copy.mesh) : "",
+			copy.receiveShadows ? 1 : 0,
+			copy.isClockwise ? 1 : 0,
+			start,
+			count,
+			copy.hiddenLights,
+			copy.isAlone ? numberOf(copy.mesh) : "",
+			isDeformed ? numberOf(copy.shown) : "",
 		].join("|");
+		if (member.group?.parts.key === key) {
+			return;
+		}
 		let group = this.groups.get(key);
 		if (!group) {
-			const geometryCopy = this.geometries.get(geometry) ?? new GeometryCopy(geometry);
-			this.geometries.set(geometry, geometryCopy);
-			const materialCopy = this.materials.get(material) ?? new MaterialCopy(material);
-			this.materials.set(material, materialCopy);
-			const surface = materialCopy.surfaceFor({
-				hasColors: geometryCopy.has("color"),
-				isFlat: !geometryCopy.has("normal") || (copy.mesh as Mesh).useFlatShading === true,
-				isTransparent,
-				hasOverlay: false,
+			group = new MeshGroup({
+				key,
+				geometry,
+				material,
+				surface: material.surfaceFor(traits, this.reader),
+				isClockwise: copy.isClockwise,
+				isLines: lines !== null,
+				start,
+				count,
+				layerMask: copy.layerMask,
+				deformation: isDeformed ? new DeformationCopy() : null,
 			});
-			group = new MeshGroup(geometryCopy, surface, copy.isClockwise, 0, Number.POSITIVE_INFINITY);
-			group.drawn.name = key;
-			writeRow(group.values, groupRows.at("look"), copy.visibility, copy.receiveShadows ? 1 : 0, 0, 0);
+			group.hiddenLights = copy.hiddenLights;
+			writeRow(group.values, groupRows.at("look"), copy.shown.visibility, copy.receiveShadows ? 1 : 0, 0, 0);
 			this.groups.set(key, group);
 			this.drawn.add(group.drawn);
 		}
-		return group;
+		this.leaveGroup(member);
+		group.add(member);
+	}
+
+	/** Values of a mesh that is drawn by itself. */
+	private updateAlone(copy: MeshCopy): void {
+		const { mesh, shown } = copy;
+		const lines = asLines(shown);
+		for (const member of copy.parts ?? [copy]) {
+			const { values } = member.group!;
+			writeRow(values, groupRows.at("look"), shown.visibility, copy.receiveShadows ? 1 : 0, mesh.overlayAlpha, 0);
+			const { r, g, b } = mesh.overlayColor;
+			writeRow(values, groupRows.at("overlay"), toLight(r), toLight(g), toLight(b), 0);
+			if (lines) {
+				writeRow(values, groupRows.at("line"), toLight(lines.color.r), toLight(lines.color.g), toLight(lines.color.b), lines.alpha);
+			}
+		}
+	}
+
+	private copyGeometry(geometry: Geometry): GeometryCopy {
+		let copy = this.geometries.get(geometry);
+		if (!copy) {
+			copy = new GeometryCopy(geometry);
+			this.geometries.set(geometry, copy);
+		}
+		copy.update();
+		return copy;
+	}
+
+	private copyMaterial(material: Material): MaterialCopy {
+		let copy = this.materials.get(material);
+		if (!copy) {
+			copy = new MaterialCopy(material);
+			this.materials.set(material, copy);
+		}
+		return copy;
+	}
+
+	/** Geometries, materials and deformations, which belong to whole groups. What nobody draws any more is freed. */
+	private updateShared(): void {
+		for (const [geometry, copy] of this.geometries) {
+			if (copy.users === 0) {
+				copy.dispose();
+				this.geometries.delete(geometry);
+			} else {
+				copy.update();
+			}
+		}
+		for (const [material, copy] of this.materials) {
+			if (copy.users === 0) {
+				copy.dispose();
+				this.materials.delete(material);
+			} else {
+				copy.update(this.reader);
+			}
+		}
+		for (const group of this.groups.values()) {
+			if (group.parts.deformation) {
+				const { shown, skeleton, morphs } = this.known.get(group.members[0]!.mesh)!;
+				group.deform(shown, skeleton, morphs);
+			}
+			if (this.look.hasLightMasks) {
+				this.masks.write(group.values, group.hiddenLights, mostLights(group.parts.material.material));
+			}
+		}
 	}
 
 	dispose(): void {
@@ -209,6 +416,14 @@ export class SceneCopy {
 		this.known.clear();
 		this.meshes = [];
 	}
+}
+
+function mostLights(material: Material): number {
+	return (material as { maxSimultaneousLights?: number }).maxSimultaneousLights ?? Number.POSITIVE_INFINITY;
+}
+
+function materialOf(material: Material, index: number): Material | null {
+	return "subMaterials" in material ? ((material as MultiMaterial).subMaterials?.[index] ?? null) : material;
 }
 
 let nextNumber = 1;

@@ -1,8 +1,9 @@
-import type { groupRows, sceneRows } from "../parameters.ts";
+import { groupRows, sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
+import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
-const { vec3, vec4, mix } = tsl;
+const { vec3, vec4, mix, max, If, exp } = tsl;
 
 /** From amounts of light to what screens show. */
 export const toScreen = tsl.Fn(([light]) => {
@@ -17,12 +18,78 @@ export const toScreen = tsl.Fn(([light]) => {
 	);
 });
 
-/** Everything that comes after the light: fog, overlay, and the way to the screen. */
-export function finishColor(lit: Value, shape: SurfaceShape, scene: typeof sceneRows, group: typeof groupRows): Value {
-	const color = lit.rgb.toVar();
+/** Nothing is drawn on the far side of the scene's clip plane. */
+export function cutAway(): void {
+	const plane = sceneRows.row("clipPlane");
+	tsl.dot(plane.xyz, tsl.positionWorld).add(plane.w).greaterThan(0).discard();
+}
+
+/** Everything that comes after the light: overlay, fog, and the way to the screen. */
+export function finishColor(lit: Value, shape: SurfaceShape): Value {
+	const color = vec3(lit.rgb).toVar();
 	if (shape.has("overlay")) {
-		color.assign(mix(color, group.row("overlay").rgb, group.row("look").z));
+		color.assign(mix(color, groupRows.row("overlay").rgb, groupRows.row("look").z));
 	}
-	const shown = scene.row("frame").y.greaterThan(0.5).select(toScreen(color), color);
-	return vec4(shown, lit.a);
+	if (shape.has("fog")) {
+		color.assign(mix(sceneRows.row("fog").rgb, color, clearness()));
+	}
+	if (shape.has("processed")) {
+		color.assign(processed(color));
+	}
+	const shown = sceneRows.row("frame").y.greaterThan(0.5).select(toScreen(color), color);
+	const alpha = lit.a;
+	return shape.has("premultiplied") ? vec4(shown.mul(alpha), alpha) : vec4(shown, alpha);
+}
+
+/** 1 before the fog, 0 deep in it. Modes as `Scene.FOGMODE_...`. */
+function clearness(): Value {
+	const mode = sceneRows.row("fog").w;
+	const { x: start, y: end, z: density } = sceneRows.row("fogRange");
+	const distance = tsl.positionView.z.abs();
+	const amount = distance.mul(density).toVar();
+	const linear = end.sub(distance).div(max(end.sub(start), 0.0001));
+	const thick = mode.equal(1).select(exp(amount.negate()), exp(amount.mul(amount).negate()));
+	return mode.equal(3).select(linear, thick).clamp(0, 1);
+}
+
+/** Exposure, tone mapping, contrast and dithering, as the material's image processing says. */
+function processed(light: Value): Value {
+	const { x: exposure, y: contrast, z: curve, w: noise } = surfaceRows.row("processing");
+	const color = light.mul(exposure).toVar();
+	If(curve.equal(0), () => {
+		const film = (value: Value) =>
+			value
+				.mul(value.mul(0.15).add(0.05))
+				.add(0.004)
+				.div(value.mul(value.mul(0.15).add(0.5)).add(0.06))
+				.sub(0.0667);
+		color.assign(film(color.mul(2)).div(film(vec3(11.2))));
+	})
+		.ElseIf(curve.equal(1), () => {
+			color.assign(color.div(color.add(1)));
+		})
+		.ElseIf(curve.equal(2), () => {
+			const lifted = max(color.sub(0.004), 0).toVar();
+			const shown = lifted.mul(lifted.mul(6.2).add(0.5)).div(lifted.mul(lifted.mul(6.2).add(1.7)).add(0.06));
+			// This curve ends in what screens show; the rest of the way expects light.
+			color.assign(shown.pow(vec3(2.2)));
+		})
+		.ElseIf(curve.equal(3), () => {
+			color.assign(exp(color.negate()).oneMinus());
+		});
+	// Contrast works on shades, as the eye sees them.
+	const shade = color
+		.clamp(0, 1)
+		.pow(vec3(1 / 2.2))
+		.toVar();
+	const steep = shade.mul(shade).mul(vec3(3).sub(shade.mul(2)));
+	const even = vec3(0.5);
+	const result = contrast
+		.lessThan(1)
+		.select(mix(even, shade, contrast), mix(shade, steep, contrast.sub(1).clamp(0, 1)))
+		.toVar();
+	const grain = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(12.9898, 78.233)).sin().mul(43758.5453).fract().sub(0.5);
+	result.addAssign(vec3(grain.mul(noise)));
+	const isPlain = contrast.equal(1).and(noise.equal(0));
+	return isPlain.select(color, max(result, 0).pow(vec3(2.2)));
 }

@@ -5,11 +5,11 @@ import { tsl, type Value } from "../shaderWords.ts";
 
 const { vec3, vec4, dot, cross, attribute } = tsl;
 
-/** The vertex attributes that hold the place of an instance: three rows of its matrix. */
-export const placeAttributes = ["placeX", "placeY", "placeZ"] as const;
+/** The vertex attributes of an instance: three rows of its matrix, and in which shadow maps it is (as bits). */
+export const placeAttributes = ["placeX", "placeY", "placeZ", "casting"] as const;
 
 function readPlace() {
-	const [x, y, z] = placeAttributes.map((name) => attribute(name, "vec4")) as [Value, Value, Value];
+	const [x, y, z] = placeAttributes.slice(0, 3).map((name) => attribute(name, "vec4")) as [Value, Value, Value];
 	return { x, y, z };
 }
 
@@ -18,21 +18,18 @@ export function placeInstance(builder: NodeBuilder): void {
 	const { x, y, z } = readPlace();
 	const position = vec4(tsl.positionLocal, 1).toVar();
 	tsl.positionLocal.assign(vec3(dot(x, position), dot(y, position), dot(z, position)));
-	if (!builder.geometry!.hasAttribute("normal")) {
-		return;
+	if (builder.geometry!.hasAttribute("normal")) {
+		tsl.normalLocal.assign(turnNormal(tsl.normalLocal.toVar()));
 	}
-	// Normals stay upright on stretched and mirrored meshes when the columns' cross products carry them.
-	const columns = [vec3(x.x, y.x, z.x), vec3(x.y, y.y, z.y), vec3(x.z, y.z, z.z)] as [Value, Value, Value];
-	const side = cross(columns[1], columns[2]).toVar();
-	const normal = tsl.normalLocal.toVar();
-	const turned = side
-		.mul(normal.x)
-		.add(cross(columns[2], columns[0]).mul(normal.y))
-		.add(cross(columns[0], columns[1]).mul(normal.z))
-		.mul(dot(columns[0], side).sign());
-	tsl.normalLocal.assign(turned.normalize());
-	if (builder.geometry!.hasAttribute("tangent")) {
-		const tangent = tsl.tangentLocal.toVar();
-		tsl.tangentLocal.assign(columns[0].mul(tangent.x).add(columns[1].mul(tangent.y), columns[2].mul(tangent.z)));
-	}
+}
+
+/** Normals stay upright on stretched and mirrored meshes when the cross products of the matrix's columns carry them. */
+export function turnNormal(normal: Value): Value {
+	const { x, y, z } = readPlace();
+	const first = vec3(x.x, y.x, z.x);
+	const second = vec3(x.y, y.y, z.y);
+	const third = vec3(x.z, y.z, z.z);
+	const side = cross(second, third).toVar();
+	const turned = side.mul(normal.x).add(cross(third, first).mul(normal.y), cross(first, second).mul(normal.z));
+	return turned.mul(dot(first, side).sign()).normalize();
 }

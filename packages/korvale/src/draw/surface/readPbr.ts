@@ -1,31 +1,123 @@
 import type { PBRMaterial } from "../../materials/index.ts";
-import type { Color3 } from "../../maths/color.ts";
-import { writeRow } from "../parameters.ts";
-import { surfaceRows } from "./surfaceRows.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
+import { readBump, readDetail, readProcessing } from "./readCommon.ts";
+import type { SurfaceReader } from "./surfaceReader.ts";
 
-const at = {
-	color: surfaceRows.at("color"),
-	emissive: surfaceRows.at("emissive"),
-	ambient: surfaceRows.at("ambient"),
-	surface: surfaceRows.at("surface"),
-	specular: surfaceRows.at("specular"),
-};
+/** Plain switches of the material that the shader knows under another name. */
+const switches = [
+	["physicalFalloff", "usePhysicalLightFalloff"],
+	["metallicFromBlue", "useMetallnessFromMetallicTextureBlue"],
+	["roughnessFromGreen", "useRoughnessFromMetallicTextureGreen"],
+	["roughnessFromAlpha", "useRoughnessFromMetallicTextureAlpha"],
+	["ambientFromRed", "useAmbientOcclusionFromMetallicTextureRed"],
+	["onlyMetallicReflectance", "useOnlyMetallicFromMetallicReflectanceTexture"],
+	["smoothnessFromAlpha", "useMicroSurfaceFromReflectivityMapAlpha"],
+	["smoothnessFromColor", "useAutoMicroSurfaceFromReflectivityMap"],
+	["lightmapAsShadow", "useLightmapAsShadowmap"],
+	["ambientInGray", "useAmbientInGrayScale"],
+	["specularOverAlpha", "useSpecularOverAlpha"],
+	["radianceOverAlpha", "useRadianceOverAlpha"],
+	["horizonOcclusion", "useHorizonOcclusion"],
+	["radianceOcclusion", "useRadianceOcclusion"],
+	["specularAntiAliasing", "enableSpecularAntiAliasing"],
+	["forwardNormal", "forceNormalForward"],
+] as const;
 
-function writeColor(values: Float32Array, place: number, color: Color3, strength: number, last: number): void {
-	writeRow(values, place, color.r * strength, color.g * strength, color.b * strength, last);
+/** The colours of a physical material are amounts of light. */
+export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
+	const { shape, look } = reader;
+	const hasMetal = material.metallic !== null || material.roughness !== null;
+	for (const [flag, property] of switches) {
+		shape.set(flag, material[property]);
+	}
+	shape.set("physical", true);
+	shape.set("lit", !material.unlit);
+	shape.set("specularWorkflow", !hasMetal);
+
+	reader.writeColor("color", material.albedoColor, material.baseWeight, material.alpha, false);
+	reader.writeColor("emissive", material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, false);
+	reader.writeColor("ambient", material.ambientColor, 1, material.ambientTextureStrength, false);
+	const roughness = hasMetal ? (material.roughness ?? 1) : 1 - material.microSurface;
+	reader.write("surface", material.metallic ?? 0, roughness, material.metallicF0Factor, 1);
+	const specular = hasMetal ? material.metallicReflectanceColor : material.reflectivityColor;
+	reader.writeColor("specular", specular, 1, material.specularIntensity, false);
+	const lamps = material.disableLighting ? 0 : material.directIntensity;
+	reader.write("lighting", lamps, material.ambientTextureImpactOnAnalyticalLights, material.subSurface.tintColorAtDistance, 0);
+
+	reader.picture("base", material.albedoTexture, true);
+	reader.picture("metallic", hasMetal ? material.metallicTexture : null);
+	reader.picture("reflectance", hasMetal ? material.metallicReflectanceTexture : null, true);
+	reader.picture("reflectivity", hasMetal ? null : material.reflectivityTexture, true);
+	reader.picture("smoothness", material.microSurfaceTexture);
+	reader.picture("ambient", material.ambientTexture);
+	reader.picture("emissive", material.emissiveTexture, true);
+	reader.picture("lightmap", material.lightmapTexture);
+	reader.picture("opacity", material.opacityTexture);
+	shape.set("opacityFromColor", material.opacityTexture?.getAlphaFromRGB === true);
+	if (material.disableBumpMap) {
+		reader.picture("bump", null);
+	} else {
+		readBump(material, reader);
+		shape.set("objectSpaceBump", material.useObjectSpaceNormalMap);
+	}
+	readDetail(material.detailMap, reader);
+	readLayers(material, reader);
+	readInside(material, reader);
+	readProcessing(material.imageProcessingConfiguration, reader);
+
+	const surroundings = material.reflectionTexture ?? look.environment;
+	const strength = material.environmentIntensity * (material.reflectionTexture ? 1 : look.environmentStrength);
+	reader.reflection(surroundings, material.reflectionColor, strength, false);
+
+	const { transparencyMode } = material;
+	shape.set("baseAlpha", material.useAlphaFromAlbedoTexture || transparencyMode === 1 || material.forceAlphaTest);
+	shape.set("alphaTest", material.forceAlphaTest || transparencyMode === 1 || transparencyMode === 3);
 }
 
-export function readPbr(material: PBRMaterial, shape: SurfaceShape, values: Float32Array): void {
-	const hasMetal = material.metallic !== null || material.roughness !== null;
-	shape.set("physical", true);
-	shape.set("lit", !material.unlit && !material.disableLighting);
-	shape.set("physicalFalloff", material.usePhysicalLightFalloff);
-	shape.set("specularWorkflow", !hasMetal);
-	writeColor(values, at.color, material.albedoColor, material.baseWeight, material.alpha);
-	writeColor(values, at.emissive, material.emissiveColor, material.emissiveIntensity, material.alphaCutOff);
-	writeColor(values, at.ambient, material.ambientColor, 1, material.ambientTextureStrength);
-	const roughness = hasMetal ? (material.roughness ?? 0) : 1 - material.microSurface;
-	writeRow(values, at.surface, material.metallic ?? 0, roughness, material.metallicF0Factor, 1);
-	writeColor(values, at.specular, hasMetal ? material.metallicReflectanceColor : material.reflectivityColor, 1, material.specularIntensity);
+function readLayers(material: PBRMaterial, reader: SurfaceReader): void {
+	const { shape } = reader;
+	const { sheen, iridescence, clearCoat, anisotropy } = material;
+	shape.set("sheen", sheen.isEnabled);
+	reader.picture("sheen", sheen.isEnabled ? sheen.texture : null, true);
+	reader.picture("sheenRoughness", sheen.isEnabled ? sheen.textureRoughness : null);
+	shape.set("sheenRoughnessFromMain", sheen.useRoughnessFromMainTexture);
+	shape.set("sheenOwnRoughness", sheen.roughness !== null);
+	reader.writeColor("sheen", sheen.color, sheen.intensity, sheen.roughness ?? 0, false);
+
+	shape.set("iridescence", iridescence.isEnabled);
+	reader.picture("iridescence", iridescence.isEnabled ? iridescence.texture : null);
+	reader.picture("iridescenceThickness", iridescence.isEnabled ? iridescence.thicknessTexture : null);
+	reader.write(
+		"iridescence",
+		iridescence.intensity,
+		iridescence.indexOfRefraction,
+		iridescence.minimumThickness,
+		iridescence.maximumThickness,
+	);
+
+	shape.set("coat", clearCoat.isEnabled);
+	reader.picture("coat", clearCoat.isEnabled ? clearCoat.texture : null);
+	reader.picture("coatRoughness", clearCoat.isEnabled ? clearCoat.textureRoughness : null);
+	reader.write("coat", clearCoat.intensity, clearCoat.roughness, 0, 0);
+
+	shape.set("anisotropy", anisotropy.isEnabled);
+	reader.write("anisotropy", Math.cos(anisotropy.angle), Math.sin(anisotropy.angle), anisotropy.intensity, 0);
+}
+
+function readInside(material: PBRMaterial, reader: SurfaceReader): void {
+	const { shape } = reader;
+	const { subSurface } = material;
+	const isUsed = subSurface.isRefractionEnabled || subSurface.isTranslucencyEnabled;
+	shape.set("refraction", subSurface.isRefractionEnabled);
+	shape.set("translucency", subSurface.isTranslucencyEnabled);
+	shape.set("maskFromThickness", subSurface.useMaskFromThicknessTexture);
+	reader.picture("thickness", isUsed ? subSurface.thicknessTexture : null);
+	reader.picture("refraction", subSurface.isRefractionEnabled ? subSurface.refractionIntensityTexture : null);
+	reader.writeColor("tint", subSurface.tintColor, 1, subSurface.refractionIntensity, false);
+	reader.write(
+		"inside",
+		subSurface.translucencyIntensity,
+		subSurface.indexOfRefraction,
+		subSurface.minimumThickness,
+		subSurface.maximumThickness,
+	);
 }

@@ -1,32 +1,46 @@
 import type { StandardMaterial } from "../../materials/index.ts";
-import type { Color3 } from "../../maths/color.ts";
-import { writeRow } from "../parameters.ts";
-import { surfaceRows } from "./surfaceRows.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
+import { Color3 } from "../../maths/color.ts";
+import { readBump, readDetail, readProcessing } from "./readCommon.ts";
+import type { SurfaceReader } from "./surfaceReader.ts";
 
-/** From what a screen shows to an amount of light. */
-export function toLight(value: number): number {
-	return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
-}
-
-const at = {
-	color: surfaceRows.at("color"),
-	emissive: surfaceRows.at("emissive"),
-	ambient: surfaceRows.at("ambient"),
-	surface: surfaceRows.at("surface"),
-	specular: surfaceRows.at("specular"),
-};
-
-function writeColor(values: Float32Array, place: number, color: Color3, strength: number, last: number): void {
-	writeRow(values, place, toLight(color.r) * strength, toLight(color.g) * strength, toLight(color.b) * strength, last);
-}
+const white = new Color3(1, 1, 1);
 
 /** The colours of a standard material are those that the screen shows in full light. */
-export function readStandard(material: StandardMaterial, shape: SurfaceShape, values: Float32Array): void {
+export function readStandard(material: StandardMaterial, reader: SurfaceReader): void {
+	const { shape } = reader;
 	shape.set("lit", !material.disableLighting);
-	writeColor(values, at.color, material.diffuseColor, 1, material.alpha);
-	writeColor(values, at.emissive, material.emissiveColor, material.emissiveIntensity, material.alphaCutOff);
-	writeColor(values, at.ambient, material.ambientColor, 1, material.ambientTextureStrength);
-	writeRow(values, at.surface, 0, 1, 1, material.specularPower);
-	writeColor(values, at.specular, material.specularColor, material.specularIntensity, 1);
+	shape.set("specularOverAlpha", material.useSpecularOverAlpha);
+	shape.set("lightmapAsShadow", material.useLightmapAsShadowmap);
+	shape.set("ambientInGray", material.useAmbientInGrayScale);
+
+	reader.writeColor("color", material.diffuseColor, 1, material.alpha, true);
+	reader.writeColor("emissive", material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, true);
+	reader.writeColor("ambient", material.ambientColor, 1, material.ambientTextureStrength, true);
+	reader.writeColor("specular", material.specularColor, material.specularIntensity, 1, true);
+	reader.write("surface", 0, 0, 1, material.specularPower);
+	reader.write("lighting", material.directIntensity, 1, 1, 0);
+
+	const { diffuseTexture } = material;
+	reader.picture("base", diffuseTexture, true);
+	reader.picture("reflectivity", material.specularTexture, true);
+	reader.picture("ambient", material.ambientTexture);
+	reader.picture("lightmap", material.lightmapTexture);
+	if (reader.picture("emissive", material.emissiveTexture, true) && isBlack(material.emissiveColor)) {
+		// A glowing picture glows by itself; the colour only tints it.
+		reader.writeColor("emissive", white, material.emissiveIntensity, material.alphaCutOff, true);
+	}
+	reader.picture("opacity", material.opacityTexture);
+	shape.set("opacityFromColor", material.opacityTexture?.getAlphaFromRGB === true);
+	readBump(material, reader);
+	readDetail(material.detailMap, reader);
+	readProcessing(material.imageProcessingConfiguration, reader);
+	reader.reflection(material.reflectionTexture, white, material.environmentIntensity, true);
+
+	const isCutOut = diffuseTexture?.hasAlpha === true && !material.useAlphaFromDiffuseTexture && material.transparencyMode === null;
+	shape.set("baseAlpha", material.useAlphaFromDiffuseTexture || isCutOut || material.transparencyMode === 1);
+	shape.set("alphaTest", isCutOut || material.transparencyMode === 1 || material.transparencyMode === 3);
+}
+
+function isBlack({ r, g, b }: Color3): boolean {
+	return r === 0 && g === 0 && b === 0;
 }

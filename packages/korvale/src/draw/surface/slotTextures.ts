@@ -1,5 +1,6 @@
 import { DataTexture, type Texture } from "three/webgpu";
-import { tsl, type Value } from "../shaderWords.ts";
+import type { Value } from "../shaderWords.ts";
+import { pictureNode } from "../textures/pictureNode.ts";
 import { type Slot, slots } from "./slots.ts";
 
 function makePlaceholder(): DataTexture {
@@ -9,7 +10,7 @@ function makePlaceholder(): DataTexture {
 }
 
 /** One texture of the shader for each slot; what it shows changes from one drawn object to the next. */
-const nodes = Object.fromEntries(slots.map((slot) => [slot, tsl.uniformTexture(makePlaceholder())])) as Record<Slot, Value>;
+const nodes = Object.fromEntries(slots.map((slot) => [slot, pictureNode(makePlaceholder())])) as Record<Slot, Value>;
 const placeholders = Object.fromEntries(slots.map((slot) => [slot, nodes[slot].value])) as Record<Slot, Texture>;
 
 export function slotTexture(slot: Slot): Value {

@@ -2,28 +2,40 @@
 
 import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLightingModel, type Texture } from "three/webgpu";
 import { SurfaceLights } from "../lights/surfaceLights.ts";
-import { groupRows, sceneRows } from "../parameters.ts";
+import { groupRows } from "../parameters.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
-import { finishColor } from "./finishColor.ts";
-import { PhysicalModel, StandardModel } from "./lightingModels.ts";
+import { bumpedNormal } from "./bump.ts";
+import { type DeformationData, deform, showDeformation } from "./deformation.ts";
+import { cutAway, finishColor } from "./finishColor.ts";
+import { PhysicalModel } from "./physicalModel.ts";
+import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { placeInstance } from "./placement.ts";
 import type { Slot } from "./slots.ts";
-import { showPictures } from "./slotTextures.ts";
+import { showPictures, slotTexture } from "./slotTextures.ts";
+import { StandardModel } from "./standardModel.ts";
 import { SurfacePictures } from "./surfacePictures.ts";
 import { surfaceRows } from "./surfaceRows.ts";
 import { SurfaceShape } from "./surfaceShape.ts";
+import { lookThrough, reflectionCoordinates, showSurroundings } from "./surroundingsLight.ts";
 
-const { float, vec3, vec4, mix, max } = tsl;
+const { vec3, vec4, mix, dot } = tsl;
+
+const brightness = vec3(0.2126, 0.7152, 0.0722);
 
 /** What the drawn object brings along for the shader. */
 export interface GroupData {
 	values: Float32Array;
+	deformation?: DeformationData;
 }
+
+/** Several materials may be built at the same time, so what belongs to one building lies beside its builder. */
+const readers = new WeakMap<NodeBuilder, SurfacePictures>();
 
 export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	readonly shape = new SurfaceShape();
 	readonly values = surfaceRows.create();
 	readonly slotPictures: Partial<Record<Slot, Texture>> = {};
+	surroundings: Texture | null = null;
 	private _key = "";
 
 	constructor() {
@@ -40,11 +52,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		this._key = shape.key;
 		this.flatShading = shape.has("flat");
 		this.lights = shape.has("lit");
-		this.lightsNode = new SurfaceLights({
-			isPhysical: shape.has("physicalFalloff"),
-			hasMask: shape.has("lightMask"),
-			shadow: () => null,
-		});
+		this.lightsNode = new SurfaceLights(this.shape);
 		this.needsUpdate = true;
 	}
 
@@ -56,73 +64,105 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		tsl.OnObjectUpdate(({ object, material }) => {
 			const surface = material as SurfaceMaterial; // this shader draws no other kind
 			surfaceRows.show(surface.values);
-			groupRows.show((object as { userData: GroupData }).userData.values);
+			const { values, deformation } = (object as { userData: GroupData }).userData;
+			groupRows.show(values);
+			showDeformation(deformation);
 			showPictures(surface.slotPictures);
+			showSurroundings(surface.surroundings);
 		});
+		deform(this.shape, builder);
 		placeInstance(builder);
 		return asNode(tsl.positionLocal);
 	}
 
 	override setupDiffuseColor(builder: NodeBuilder): void {
 		const { shape } = this;
+		if (shape.has("clipped")) {
+			cutAway();
+		}
 		const pictures = new SurfacePictures(shape, builder);
+		readers.set(builder, pictures);
 		const color = vec4(surfaceRows.row("color")).toVar();
 		if (shape.has("vertexColors")) {
 			const vertex = tsl.attribute("color", "vec4");
 			color.assign(shape.has("vertexAlpha") ? color.mul(vertex) : vec4(color.rgb.mul(vertex.rgb), color.a));
 		}
+		if (shape.has("lines")) {
+			color.mulAssign(groupRows.row("line"));
+		}
 		const base = pictures.read("base");
 		if (base) {
-			color.assign(vec4(color.rgb.mul(base.rgb), shape.has("baseAlpha") ? color.a.mul(base.a) : color.a));
+			color.assign(vec4(color.rgb.mul(base.rgb).mul(pictures.level("base")), shape.has("baseAlpha") ? color.a.mul(base.a) : color.a));
+		}
+		const detail = pictures.read("detail");
+		if (detail) {
+			const shade = mix(0.5, detail.r, surfaceRows.row("detail").x).mul(2);
+			color.assign(vec4(color.rgb.mul(shade), color.a));
 		}
 		const opacity = pictures.read("opacity");
 		if (opacity) {
-			color.a.mulAssign(shape.has("opacityFromColor") ? tsl.dot(opacity.rgb, vec3(0.3, 0.59, 0.11)) : opacity.a);
+			const share = shape.has("opacityFromColor") ? dot(opacity.rgb, brightness) : opacity.a;
+			color.a.mulAssign(share.mul(pictures.level("opacity")));
 		}
 		if (shape.has("alphaTest")) {
 			color.a.lessThan(surfaceRows.row("emissive").w).discard();
 		}
-		tsl.diffuseColor.assign(vec4(color.rgb, color.a.mul(groupRows.row("look").x)));
+		tsl.diffuseColor.assign(vec4(color.rgb, shape.has("blended") ? color.a.mul(groupRows.row("look").x) : 1));
 	}
 
-	override setupVariants(_builder: NodeBuilder): void {
-		const surface = surfaceRows.row("surface");
-		const specular = surfaceRows.row("specular");
-		if (!this.shape.has("physical")) {
-			return;
-		}
-		const metallic = surface.x;
-		tsl.metalness.assign(metallic);
-		tsl.roughness.assign(max(surface.y, 0.045));
-		if (this.shape.has("specularWorkflow")) {
-			tsl.specularColor.assign(specular.rgb);
-			tsl.specularColorBlended.assign(specular.rgb);
-			tsl.diffuseContribution.assign(tsl.diffuseColor.rgb.mul(max(max(specular.r, specular.g), specular.b).oneMinus()));
-		} else {
-			tsl.specularColor.assign(specular.rgb.mul(surface.z.mul(0.04)));
-			tsl.specularColorBlended.assign(mix(tsl.specularColor, tsl.diffuseColor.rgb, metallic));
-			tsl.diffuseContribution.assign(tsl.diffuseColor.rgb.mul(metallic.oneMinus()));
-		}
-		tsl.specularF90.assign(float(1));
+	override setupNormal(builder?: NodeBuilder): Node<"vec3"> {
+		const { shape } = this;
+		const isPlain = shape.useOf("bump") === 0 && shape.useOf("detail") === 0 && !shape.has("forwardNormal");
+		// The pictures are read again: this part of the shader may stand before all others.
+		return asNode(isPlain ? tsl.normalView : bumpedNormal(new SurfacePictures(shape, builder!), shape));
 	}
 
-	override setupLightingModel(): PhysicalLightingModel {
+	override setupVariants(builder: NodeBuilder): void {
+		if (this.shape.has("physical")) {
+			assignPhysicalSurface(this.shape, readers.get(builder)!);
+		}
+	}
+
+	override setupLightingModel(builder?: NodeBuilder): PhysicalLightingModel {
+		const pictures = readers.get(builder!)!; // the library always gives it
 		// The library only asks for what every lighting model has.
-		return this.shape.has("physical") ? new PhysicalModel(this.shape) : (new StandardModel() as unknown as PhysicalLightingModel);
+		return this.shape.has("physical")
+			? new PhysicalModel(this.shape, pictures)
+			: (new StandardModel(this.shape, pictures) as unknown as PhysicalLightingModel);
 	}
 
 	override setupEnvironment(): null {
 		return null;
 	}
 
+	override setupAmbientOcclusion(): Node {
+		return asNode(tsl.float(1));
+	}
+
 	override setupLighting(builder: NodeBuilder): Node {
-		const light = this.shape.has("lit")
-			? (super.setupLighting(builder) as unknown as Value) // the library's type of the same node
-			: tsl.diffuseColor.rgb;
-		return asNode(light.add(surfaceRows.row("emissive").rgb));
+		const { shape } = this;
+		const pictures = readers.get(builder)!;
+		if (shape.has("skybox")) {
+			return asNode(lookThrough(surfaceRows.row("surface").y).add(surfaceRows.row("emissive").rgb));
+		}
+		const light = vec3(shape.has("lit") ? (super.setupLighting(builder) as unknown as Value) : tsl.diffuseColor.rgb).toVar();
+		const lightmap = pictures.read("lightmap");
+		if (lightmap) {
+			const baked = lightmap.rgb.mul(pictures.level("lightmap"));
+			shape.has("lightmapAsShadow") ? light.mulAssign(baked) : light.addAssign(baked.mul(tsl.diffuseColor.rgb));
+		}
+		const flatReflection = shape.useOf("reflection");
+		if (flatReflection >= 16) {
+			const mirrored = slotTexture("reflection").sample(reflectionCoordinates(flatReflection - 16, pictures)).rgb;
+			light.addAssign(mirrored.mul(surfaceRows.row("reflection").rgb).mul(surfaceRows.row("reflection").w));
+		}
+		const emissive = pictures.read("emissive");
+		const glow = surfaceRows.row("emissive").rgb;
+		light.addAssign(emissive ? glow.mul(emissive.rgb).mul(pictures.level("emissive")) : glow);
+		return asNode(light);
 	}
 
 	override setupOutput(_builder: NodeBuilder, output: Node): Node {
-		return asNode(finishColor(output as unknown as Value, this.shape, sceneRows, groupRows));
+		return asNode(finishColor(output as unknown as Value, this.shape));
 	}
 }

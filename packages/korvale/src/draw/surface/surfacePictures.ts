@@ -1,32 +1,50 @@
 import type { NodeBuilder } from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
+import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
 import type { Slot } from "./slots.ts";
 import { slotTexture } from "./slotTextures.ts";
 import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
-const { vec2, vec3, vec4, dot } = tsl;
+const { vec2, vec3, dot, float, Loop, If, Break } = tsl;
 
 /** Names of the vertex attributes that hold texture coordinates. */
 export const uvAttributes = ["uv", "uv1", "uv2", "uv3", "uv4", "uv5"] as const;
 
-/** Reads the pictures of a surface at its texture coordinates. */
+/** Steps into the depth of a surface; few, since each reads the height once. */
+const depthSteps = 16;
+
+/** Reads the pictures of a surface at its texture coordinates; each picture once. */
 export class SurfacePictures {
 	private readonly shape: SurfaceShape;
 	private readonly builder: NodeBuilder;
+	private readonly known = new Map<Slot, Value>();
+	/** By how much heights shift all pictures. */
+	private shift: Value | null = null;
 
 	constructor(shape: SurfaceShape, builder: NodeBuilder) {
 		this.shape = shape;
 		this.builder = builder;
+		if (shape.has("parallax") && shape.useOf("bump") !== 0) {
+			this.shift = this.findShift();
+		}
+	}
+
+	has(slot: Slot): boolean {
+		return this.shape.useOf(slot) !== 0;
 	}
 
 	/** Null when the surface has no such picture. */
 	read(slot: Slot): Value | null {
-		const use = this.shape.useOf(slot);
-		if (use === 0) {
+		if (!this.has(slot)) {
 			return null;
 		}
-		return slotTexture(slot).sample(this.coordinates(slot)).toVar();
+		let value = this.known.get(slot);
+		if (!value) {
+			value = slotTexture(slot).sample(this.coordinates(slot)).toVar();
+			this.known.set(slot, value);
+		}
+		return value;
 	}
 
 	/** The picture's strength. */
@@ -35,11 +53,44 @@ export class SurfacePictures {
 	}
 
 	coordinates(slot: Slot): Value {
+		const own = this.unshifted(slot);
+		return this.shift ? own.add(this.shift) : own;
+	}
+
+	private unshifted(slot: Slot): Value {
 		const name = uvAttributes[this.shape.useOf(slot) - 1] ?? "uv";
 		const uv = this.builder.geometry!.hasAttribute(name) ? tsl.attribute(name, "vec2") : vec2(0, 0);
 		const place = vec3(uv, 1);
 		return vec2(dot(surfaceRows.row(`${slot}U`).xyz, place), dot(surfaceRows.row(`${slot}V`).xyz, place));
 	}
-}
 
-export { vec4 };
+	/** The bump picture's alpha is a height: look along the view for the place where the surface really is hit. */
+	private findShift(): Value {
+		const depth = surfaceRows.row("bump").w;
+		const start = this.unshifted("bump").toVar();
+		const { along, across, up } = bumpFrame(start, smoothNormal(this.shape.has("flat")));
+		const view = tsl.positionViewDirection;
+		const slope = vec2(dot(view, along), dot(view, across))
+			.div(tsl.max(dot(view, up), 0.15))
+			.mul(depth)
+			.toVar();
+		const texture = slotTexture("bump");
+		if (!this.shape.has("parallaxOcclusion")) {
+			return slope.mul(texture.sample(start).a).toVar();
+		}
+		// Read once outside of the loop for the size of a step on the screen: inside, it isn't known.
+		const [stepX, stepY] = [start.dFdx().toVar(), start.dFdy().toVar()];
+		const height = float(1).toVar();
+		Loop({ start: tsl.int(0), end: tsl.int(depthSteps), type: "int" }, () => {
+			If(
+				texture
+					.sample(start.add(slope.mul(height)))
+					.grad(stepX, stepY)
+					.a.greaterThanEqual(height),
+				() => Break(),
+			);
+			height.subAssign(1 / depthSteps);
+		});
+		return slope.mul(height).toVar();
+	}
+}

@@ -17,7 +17,9 @@ export const surfaceRows = new Rows([
 	"specular",
 	/** Colour and strength of what is reflected. */
 	"reflection",
-	/** Strength of lamps, how much the ambient texture darkens them, factor of the base colour. */
+	/** Cosine and sine of the surroundings' turn, -1 when they are mirrored, number of their roughest picture. */
+	"turn",
+	/** Strength of lamps, how much the ambient texture darkens them, depth at which the tint is reached. */
 	"lighting",
 	/** Signs of the bump's x and y, its strength, depth for parallax. */
 	"bump",

@@ -1,0 +1,104 @@
+import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
+import type { AbstractMesh, MorphTargetManager, Skeleton } from "../../meshes/index.ts";
+import { type DeformationData, shapeTextureWidth } from "../surface/deformation.ts";
+
+function makeTable(numbers: Float32Array, width: number): DataTexture {
+	return new DataTexture(numbers, width, numbers.length / width / 4, RGBAFormat, FloatType);
+}
+
+/** Bones and shapes of a mesh, as tables on the graphics card. */
+export class DeformationCopy implements DeformationData {
+	bones: DataTexture | null = null;
+	shapes: DataTexture | null = null;
+	influences: DataTexture | null = null;
+	private seenSkeleton = -1;
+	private seenShapes = "";
+
+	update(mesh: AbstractMesh, skeleton: Skeleton | null, manager: MorphTargetManager | null): void {
+		if (skeleton) {
+			this.updateBones(mesh, skeleton);
+		}
+		if (manager) {
+			this.updateShapes(mesh, manager);
+		}
+	}
+
+	private updateBones(mesh: AbstractMesh, skeleton: Skeleton): void {
+		// With a pose of its own the mesh has other matrices than the skeleton's version tells of.
+		if (this.bones && this.seenSkeleton === skeleton.version && !skeleton.needInitialSkinMatrix) {
+			return;
+		}
+		this.seenSkeleton = skeleton.version;
+		const matrices = skeleton.getTransformMatrices(mesh);
+		if (matrices.length === 0) {
+			return;
+		}
+		if (!this.bones || this.bones.image.data!.length !== matrices.length) {
+			this.bones?.dispose();
+			this.bones = makeTable(new Float32Array(matrices.length), 4);
+		}
+		(this.bones.image.data as Float32Array).set(matrices); // made above
+		this.bones.needsUpdate = true;
+	}
+
+	private updateShapes(mesh: AbstractMesh, manager: MorphTargetManager): void {
+		const count = manager.numTargets;
+		let versions = `${manager.version}|${mesh.geometry?.version}`;
+		for (let index = 0; index < count; index++) {
+			versions += `|${manager.getTarget(index).version}`;
+		}
+		if (versions !== this.seenShapes) {
+			this.seenShapes = versions;
+			this.shapes?.dispose();
+			this.influences?.dispose();
+			this.shapes = count > 0 ? makeShapes(mesh, manager) : null;
+			this.influences = count > 0 ? makeTable(new Float32Array(count * 4), count) : null;
+		}
+		const numbers = this.influences?.image.data as Float32Array | undefined; // made above
+		for (let index = 0; numbers && index < count; index++) {
+			const { influence } = manager.getTarget(index);
+			if (numbers[index * 4] !== Math.fround(influence)) {
+				numbers[index * 4] = influence;
+				this.influences!.needsUpdate = true;
+			}
+		}
+		if (this.influences && this.influences.version === 0) {
+			this.influences.needsUpdate = true;
+		}
+	}
+
+	dispose(): void {
+		this.bones?.dispose();
+		this.shapes?.dispose();
+		this.influences?.dispose();
+		this.bones = this.shapes = this.influences = null;
+	}
+}
+
+/** How far each shape moves each vertex, and how it changes the vertex's normal. */
+function makeShapes(mesh: AbstractMesh, manager: MorphTargetManager): DataTexture {
+	const vertexCount = mesh.getTotalVertices();
+	const size = manager.numTargets * 2 * vertexCount;
+	const height = Math.ceil(size / shapeTextureWidth);
+	const numbers = new Float32Array(height * shapeTextureWidth * 4);
+	const own = { positions: mesh.getVerticesData("position", false), normals: mesh.getVerticesData("normal", false) };
+	for (let index = 0; index < manager.numTargets; index++) {
+		const target = manager.getTarget(index);
+		for (const [part, key] of (["positions", "normals"] as const).entries()) {
+			const [from, to] = [own[key], target[key]];
+			if (!from || !to) {
+				continue;
+			}
+			let at = (index * 2 + part) * vertexCount * 4;
+			const length = Math.min(from.length, to.length, vertexCount * 3);
+			for (let place = 0; place + 2 < length; place += 3, at += 4) {
+				numbers[at] = to[place]! - from[place]!;
+				numbers[at + 1] = to[place + 1]! - from[place + 1]!;
+				numbers[at + 2] = to[place + 2]! - from[place + 2]!;
+			}
+		}
+	}
+	const texture = makeTable(numbers, shapeTextureWidth);
+	texture.needsUpdate = true;
+	return texture;
+}

@@ -1,0 +1,58 @@
+import {
+	AddEquation,
+	type BlendingDstFactor,
+	type BlendingSrcFactor,
+	ConstantColorFactor,
+	CustomBlending,
+	DstColorFactor,
+	type Material,
+	NoBlending,
+	NormalBlending,
+	OneFactor,
+	OneMinusConstantColorFactor,
+	OneMinusSrcAlphaFactor,
+	OneMinusSrcColorFactor,
+	SrcAlphaFactor,
+	ZeroFactor,
+} from "three/webgpu";
+import { Constants } from "../../misc/constants.ts";
+
+type Factors = readonly [BlendingSrcFactor, BlendingDstFactor];
+
+/** How a see-through surface mixes with what is behind it, by `alphaMode`. */
+const factors: Record<number, Factors> = {
+	[Constants.ALPHA_ADD]: [SrcAlphaFactor, OneFactor],
+	[Constants.ALPHA_COMBINE]: [SrcAlphaFactor, OneMinusSrcAlphaFactor],
+	[Constants.ALPHA_SUBTRACT]: [ZeroFactor, OneMinusSrcColorFactor],
+	[Constants.ALPHA_MULTIPLY]: [DstColorFactor, ZeroFactor],
+	[Constants.ALPHA_MAXIMIZED]: [SrcAlphaFactor, OneMinusSrcColorFactor],
+	[Constants.ALPHA_ONEONE]: [OneFactor, OneFactor],
+	[Constants.ALPHA_PREMULTIPLIED]: [OneFactor, OneMinusSrcAlphaFactor],
+	[Constants.ALPHA_PREMULTIPLIED_PORTERDUFF]: [OneFactor, OneMinusSrcAlphaFactor],
+	[Constants.ALPHA_INTERPOLATE]: [ConstantColorFactor, OneMinusConstantColorFactor],
+	[Constants.ALPHA_SCREENMODE]: [OneFactor, OneMinusSrcColorFactor],
+};
+
+/** Modes that expect colours already multiplied by their alpha. */
+export function isPremultiplied(alphaMode: number): boolean {
+	return alphaMode === Constants.ALPHA_PREMULTIPLIED || alphaMode === Constants.ALPHA_PREMULTIPLIED_PORTERDUFF;
+}
+
+export function setBlending(drawn: Material, isBlended: boolean, alphaMode: number): void {
+	const pair = factors[alphaMode];
+	drawn.transparent = isBlended;
+	if (!isBlended) {
+		drawn.blending = NormalBlending;
+	} else if (!pair) {
+		drawn.blending = NoBlending;
+	} else {
+		drawn.blending = CustomBlending;
+		drawn.blendEquation = AddEquation;
+		[drawn.blendSrc, drawn.blendDst] = pair;
+		// The canvas keeps its own alpha, so that the page behind it doesn't shine through.
+		drawn.blendSrcAlpha = OneFactor;
+		drawn.blendDstAlpha = OneMinusSrcAlphaFactor;
+		drawn.blendColor.setRGB(0.5, 0.5, 0.5);
+		drawn.blendAlpha = 0.5;
+	}
+}

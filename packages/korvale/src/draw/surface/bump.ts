@@ -1,0 +1,33 @@
+import { tsl, type Value } from "../shaderWords.ts";
+import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
+import { turnNormal } from "./placement.ts";
+import type { SurfacePictures } from "./surfacePictures.ts";
+import { surfaceRows } from "./surfaceRows.ts";
+import type { SurfaceShape } from "./surfaceShape.ts";
+
+const { vec2, vec3, float } = tsl;
+
+/** The surface's normal in the view, with its bumps. */
+export function bumpedNormal(pictures: SurfacePictures, shape: SurfaceShape): Value {
+	const smooth = smoothNormal(shape.has("flat"));
+	const bump = pictures.read("bump");
+	const detail = pictures.read("detail");
+	let normal = smooth;
+	if (bump && shape.has("objectSpaceBump")) {
+		const own = bump.xyz.mul(2).sub(1);
+		const turned = tsl.modelNormalMatrix.mul(turnNormal(own));
+		normal = turned.transformDirection(tsl.cameraViewMatrix);
+	} else if (bump || detail) {
+		const { along, across, up } = bumpFrame(pictures.coordinates(bump ? "bump" : "detail"), smooth);
+		const signs = surfaceRows.row("bump");
+		const slope = bump ? bump.xy.mul(2).sub(1).mul(signs.xy) : vec2(0, 0);
+		const grain = detail ? vec2(detail.a, detail.g).mul(2).sub(1).mul(signs.xy).mul(surfaceRows.row("detail").y) : vec2(0, 0);
+		const height = bump ? tsl.max(bump.z.mul(2).sub(1), 0.001) : float(1);
+		const sum = slope.mul(signs.z).add(grain).toVar();
+		normal = along.mul(sum.x).add(across.mul(sum.y), up.mul(height)).normalize();
+	}
+	if (shape.has("forwardNormal")) {
+		normal = normal.mul(normal.dot(tsl.positionViewDirection).lessThan(0).select(-1, 1));
+	}
+	return vec3(normal);
+}

@@ -1,0 +1,43 @@
+import type { DetailMapConfiguration, ImageProcessingConfiguration } from "../../materials/index.ts";
+import type { BaseTexture } from "../../textures/index.ts";
+import type { SurfaceReader } from "./surfaceReader.ts";
+
+interface Bumpy {
+	bumpTexture: BaseTexture | null;
+	invertNormalMapX: boolean;
+	invertNormalMapY: boolean;
+	useParallax: boolean;
+	useParallaxOcclusion: boolean;
+	parallaxScaleBias: number;
+}
+
+export function readBump(material: Bumpy, reader: SurfaceReader): void {
+	const { bumpTexture } = material;
+	if (!reader.picture("bump", bumpTexture)) {
+		reader.write("bump", 1, 1, 1, 0);
+		return;
+	}
+	// Green means up in the picture, which is up in its coordinates only when its lowest row comes first.
+	const up = (bumpTexture?.internalTexture?.isFlipped ?? true) ? 1 : -1;
+	reader.write(
+		"bump",
+		material.invertNormalMapX ? -1 : 1,
+		material.invertNormalMapY ? -up : up,
+		bumpTexture?.level ?? 1,
+		material.parallaxScaleBias,
+	);
+	reader.shape.set("parallax", material.useParallax);
+	reader.shape.set("parallaxOcclusion", material.useParallax && material.useParallaxOcclusion);
+}
+
+export function readDetail(detail: DetailMapConfiguration, reader: SurfaceReader): void {
+	reader.picture("detail", detail.isEnabled ? detail.texture : null);
+	reader.write("detail", detail.diffuseBlendLevel, detail.bumpLevel, detail.roughnessBlendLevel, 0);
+}
+
+export function readProcessing(processing: ImageProcessingConfiguration, reader: SurfaceReader): void {
+	const { exposure, contrast, toneMappingEnabled, toneMappingType, ditheringEnabled, ditheringIntensity } = processing;
+	const isActive = !processing.applyByPostProcess && (exposure !== 1 || contrast !== 1 || toneMappingEnabled || ditheringEnabled);
+	reader.shape.set("processed", isActive);
+	reader.write("processing", exposure, contrast, toneMappingEnabled ? toneMappingType : -1, ditheringEnabled ? ditheringIntensity : 0);
+}

@@ -1,0 +1,70 @@
+import { LightingModel, type NodeBuilder } from "three/webgpu";
+import { tsl, type Value } from "../shaderWords.ts";
+import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
+import type { SurfacePictures } from "./surfacePictures.ts";
+import { surfaceRows } from "./surfaceRows.ts";
+import type { SurfaceShape } from "./surfaceShape.ts";
+import { lookAround } from "./surroundingsLight.ts";
+
+export interface DirectLight {
+	lightDirection: Value;
+	lightColor: Value;
+	reflectedLight: { directDiffuse: Value; directSpecular: Value };
+}
+
+export interface SurfaceContext {
+	irradiance: Value;
+	iblIrradiance: Value;
+	radiance: Value;
+	reflectedLight: { directDiffuse: Value; directSpecular: Value; indirectDiffuse: Value; indirectSpecular: Value };
+}
+
+/** Shiny spots stay visible on see-through surfaces. */
+export function keepHighlights(highlights: Value): void {
+	const strength = tsl.dot(highlights, tsl.vec3(0.2126, 0.7152, 0.0722));
+	tsl.diffuseColor.a.assign(tsl.diffuseColor.a.add(strength).clamp(0, 1));
+}
+
+/** Plain shading: a matt colour, and highlights of any colour and sharpness. Lights come in multiplied by pi. */
+export class StandardModel extends LightingModel {
+	private readonly shape: SurfaceShape;
+	private readonly pictures: SurfacePictures;
+
+	constructor(shape: SurfaceShape, pictures: SurfacePictures) {
+		super();
+		this.shape = shape;
+		this.pictures = pictures;
+	}
+
+	override direct(light: never): void {
+		const { lightDirection, lightColor, reflectedLight } = light as DirectLight;
+		const facing = tsl.normalView.dot(lightDirection).clamp();
+		const half = lightDirection.add(tsl.positionViewDirection).normalize();
+		const sharpness = tsl.max(surfaceRows.row("surface").w, 0.0001);
+		const highlight = tsl.max(tsl.normalView.dot(half), 0.00001).pow(sharpness).mul(facing.greaterThan(0).select(1, 0));
+		const color = lightColor.mul(surfaceRows.row("lighting").x.div(Math.PI)).toVar();
+		reflectedLight.directDiffuse.addAssign(color.mul(facing).mul(tsl.diffuseColor.rgb));
+		reflectedLight.directSpecular.addAssign(color.mul(highlight));
+	}
+
+	override indirect(builder: NodeBuilder): void {
+		const { irradiance, reflectedLight } = builder.context as unknown as SurfaceContext; // made by the library for each surface
+		const light = irradiance.div(Math.PI).mul(surfaceRows.row("lighting").x).add(ambientLight());
+		reflectedLight.indirectDiffuse.addAssign(light.mul(tsl.diffuseColor.rgb));
+		const specular = this.pictures.read("reflectivity");
+		const color = surfaceRows.row("specular").rgb;
+		reflectedLight.directSpecular.mulAssign(specular ? color.mul(specular.rgb) : color);
+		const share = ambientShare(this.shape, this.pictures);
+		if (share) {
+			reflectedLight.indirectDiffuse.mulAssign(share);
+			reflectedLight.directDiffuse.mulAssign(share);
+		}
+		if (this.shape.has("specularOverAlpha")) {
+			keepHighlights(reflectedLight.directSpecular);
+		}
+		if (this.shape.has("surroundings")) {
+			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView).transformDirection(tsl.cameraWorldMatrix);
+			reflectedLight.indirectSpecular.addAssign(lookAround(mirrored, tsl.float(0)));
+		}
+	}
+}

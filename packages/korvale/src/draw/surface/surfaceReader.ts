@@ -1,0 +1,122 @@
+import type { Texture } from "three/webgpu";
+import type { Color3 } from "../../maths/color.ts";
+import type { BaseTexture, Texture as FlatTexture } from "../../textures/index.ts";
+import { readUvMatrix } from "../../textures/uvMatrix.ts";
+import { writeRow } from "../parameters.ts";
+import type { Surroundings } from "../textures/surroundings.ts";
+import type { TextureCopies } from "../textures/textureCopies.ts";
+import type { Slot } from "./slots.ts";
+import type { SurfaceMaterial } from "./surfaceMaterial.ts";
+import { surfaceRows } from "./surfaceRows.ts";
+import type { SurfaceShape } from "./surfaceShape.ts";
+
+/** What the scene adds to all of its surfaces. */
+export interface SceneLook {
+	texturesEnabled: boolean;
+	environment: BaseTexture | null;
+	environmentStrength: number;
+	hasFog: boolean;
+	isClipped: boolean;
+	isWireframe: boolean;
+	/** Some lights don't count for every mesh. */
+	hasLightMasks: boolean;
+	hasShadows: boolean;
+	hasSoftShadows: boolean;
+}
+
+const rows = Object.fromEntries(surfaceRows.names.map((name) => [name, surfaceRows.at(name)])) as Record<
+	(typeof surfaceRows.names)[number],
+	number
+>;
+const uv: number[] = [];
+
+/** From what a screen shows to an amount of light. */
+export function toLight(value: number): number {
+	return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
+}
+
+/** Writes the present values of a material into the surface that draws it. */
+export class SurfaceReader {
+	readonly look: SceneLook;
+	readonly shape: SurfaceShape;
+	private surface!: SurfaceMaterial;
+	private readonly textures: TextureCopies;
+	private readonly surroundings: Surroundings;
+
+	constructor(look: SceneLook, shape: SurfaceShape, textures: TextureCopies, surroundings: Surroundings) {
+		this.look = look;
+		this.shape = shape;
+		this.textures = textures;
+		this.surroundings = surroundings;
+	}
+
+	begin(surface: SurfaceMaterial): void {
+		this.surface = surface;
+		this.shape.clear();
+		surface.surroundings = null;
+	}
+
+	write(name: (typeof surfaceRows.names)[number], x: number, y: number, z: number, w: number): void {
+		writeRow(this.surface.values, rows[name], x, y, z, w);
+	}
+
+	/** `isShade`: the colour is one that the screen shows, not an amount of light. */
+	writeColor(name: (typeof surfaceRows.names)[number], { r, g, b }: Color3, strength: number, last: number, isShade: boolean): void {
+		if (isShade) {
+			this.write(name, toLight(r) * strength, toLight(g) * strength, toLight(b) * strength, last);
+		} else {
+			this.write(name, r * strength, g * strength, b * strength, last);
+		}
+	}
+
+	/** Shows a picture, or none. Tells whether there is one. */
+	picture(slot: Slot, source: BaseTexture | null, isColor = false): boolean {
+		const { slotPictures } = this.surface;
+		if (!source || !this.look.texturesEnabled || source.loadingError) {
+			slotPictures[slot] = undefined;
+			return false;
+		}
+		slotPictures[slot] = this.textures.get(source, isColor) ?? undefined;
+		this.shape.setUse(slot, 1 + Math.min(5, Math.max(0, source.coordinatesIndex)));
+		this.placePicture(slot, source);
+		return true;
+	}
+
+	private placePicture(slot: Slot, source: BaseTexture): void {
+		if ("uScale" in source) {
+			readUvMatrix(source as FlatTexture, uv); // only flat textures have a scale
+		} else {
+			uv.splice(0, 6, 1, 0, 0, 0, 1, 0);
+		}
+		this.write(`${slot}U`, uv[0]!, uv[1]!, uv[2]!, source.level);
+		this.write(`${slot}V`, uv[3]!, uv[4]!, uv[5]!, 0);
+	}
+
+	/** What the surface mirrors: a cube or panorama all around it, or a flat picture. */
+	reflection(source: BaseTexture | null, color: Color3, strength: number, isShade: boolean): void {
+		const { look, shape, surface } = this;
+		surface.slotPictures.reflection = undefined;
+		const picture = source && look.texturesEnabled && !source.loadingError ? this.textures.get(source, true) : null;
+		if (!source || !picture) {
+			this.writeColor("reflection", color, strength, 0, isShade);
+			return;
+		}
+		this.writeColor("reflection", color, strength, source.level, isShade);
+		if (!source.isCube) {
+			surface.slotPictures.reflection = picture;
+			shape.setUse("reflection", 16 + source.coordinatesMode);
+			this.placePicture("reflection", source);
+			return;
+		}
+		if (source.internalTexture?.data?.kind !== "panorama") {
+			return;
+		}
+		const { rotationY = 0, invertZ = false } = source as { rotationY?: number; invertZ?: boolean };
+		const isSky = source.coordinatesMode === 5; // BaseTexture.SKYBOX_MODE
+		shape.set(isSky ? "skybox" : "surroundings", true);
+		surface.slotPictures.reflection = isSky ? picture : undefined;
+		const blurred = this.surroundings.get(picture as Texture);
+		surface.surroundings = blurred.texture;
+		this.write("turn", Math.cos(rotationY), Math.sin(rotationY), invertZ ? -1 : 1, blurred.lastLevel);
+	}
+}

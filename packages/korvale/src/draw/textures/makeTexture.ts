@@ -1,0 +1,90 @@
+import {
+	ClampToEdgeWrapping,
+	type CompressedPixelFormat,
+	CompressedTexture,
+	DataTexture,
+	DataUtils,
+	EquirectangularReflectionMapping,
+	HalfFloatType,
+	LinearFilter,
+	LinearMipmapLinearFilter,
+	MirroredRepeatWrapping,
+	NearestFilter,
+	NoColorSpace,
+	RepeatWrapping,
+	RGBAFormat,
+	SRGBColorSpace,
+	Texture,
+	type Wrapping,
+} from "three/webgpu";
+import type { BaseTexture } from "../../textures/index.ts";
+import type { PictureData } from "../../textures/internalTexture.ts";
+
+const wrappings: readonly Wrapping[] = [ClampToEdgeWrapping, RepeatWrapping, MirroredRepeatWrapping];
+
+/** What happens beyond the picture's edges. */
+export function setWrapping(texture: Texture, source: BaseTexture): void {
+	texture.wrapS = wrappings[source.wrapU] ?? RepeatWrapping;
+	texture.wrapT = wrappings[source.wrapV] ?? RepeatWrapping;
+}
+
+/** Half floats: unlike full ones, every graphics card smooths between them. */
+export function toHalfFloats(numbers: Float32Array): Uint16Array {
+	const result = new Uint16Array(numbers.length);
+	for (let index = 0; index < numbers.length; index++) {
+		result[index] = DataUtils.toHalfFloat(Math.min(65504, Math.max(-65504, numbers[index]!)));
+	}
+	return result;
+}
+
+/** The picture as the library takes it; null for kinds that surfaces don't show. */
+function fromData(data: PictureData): Texture | null {
+	switch (data.kind) {
+		case "image":
+			return new Texture(data.bitmap);
+		case "pixels": {
+			const { width, height, pixels, format } = data;
+			if (format === "byte") {
+				return new DataTexture(pixels as Uint8Array, width, height); // as `format` says
+			}
+			const halves = format === "half" ? (pixels as Uint16Array) : toHalfFloats(pixels as Float32Array);
+			return new DataTexture(halves, width, height, RGBAFormat, HalfFloatType);
+		}
+		case "panorama": {
+			const texture = new DataTexture(toHalfFloats(data.pixels), data.width, data.height, RGBAFormat, HalfFloatType);
+			texture.mapping = EquirectangularReflectionMapping;
+			return texture;
+		}
+		case "compressed": {
+			const [largest] = data.mipmaps;
+			// The numbers of the graphics interface are the library's own as well.
+			return new CompressedTexture(data.mipmaps as never, largest!.width, largest!.height, data.glFormat as CompressedPixelFormat);
+		}
+		default:
+			return null;
+	}
+}
+
+/** `isColor`: the numbers are shades as screens show them, to be turned into amounts of light. */
+export function makeTexture(data: PictureData, source: BaseTexture, isColor: boolean, anisotropy: number): Texture | null {
+	const texture = fromData(data);
+	if (!texture) {
+		return null;
+	}
+	const canMakeMipmaps = data.kind === "image" || (data.kind === "pixels" && data.format === "byte");
+	const hasMipmaps = data.kind === "compressed" ? data.mipmaps.length > 1 : canMakeMipmaps && !(source as { noMipmap?: boolean }).noMipmap;
+	const isNearest = source.samplingMode === 1; // BaseTexture.NEAREST_SAMPLINGMODE
+	texture.flipY = false;
+	setWrapping(texture, source);
+	if (data.kind === "panorama") {
+		texture.wrapS = RepeatWrapping;
+		texture.wrapT = ClampToEdgeWrapping;
+	}
+	texture.magFilter = isNearest ? NearestFilter : LinearFilter;
+	texture.minFilter = isNearest ? NearestFilter : hasMipmaps && source.samplingMode !== 2 ? LinearMipmapLinearFilter : LinearFilter;
+	texture.generateMipmaps = canMakeMipmaps && texture.minFilter === LinearMipmapLinearFilter;
+	texture.anisotropy = texture.minFilter === LinearMipmapLinearFilter ? anisotropy : 1;
+	texture.colorSpace = isColor && data.kind !== "panorama" ? SRGBColorSpace : NoColorSpace;
+	texture.needsUpdate = true;
+	return texture;
+}

@@ -1,0 +1,82 @@
+import type { Texture } from "three/webgpu";
+import type { BaseTexture } from "../../textures/index.ts";
+import type { InternalTexture } from "../../textures/internalTexture.ts";
+import { Ktx2Reader } from "./ktx2Reader.ts";
+import { makeTexture } from "./makeTexture.ts";
+
+interface PictureCopy {
+	version: number;
+	/** By sampling, wrapping and colour space: the graphics card knows these as parts of a texture. */
+	textures: Map<number, Texture>;
+	/** The picture for which it was last asked. */
+	used: number;
+}
+
+/** Pictures that nobody has drawn for so many frames leave the graphics card. */
+const longestRest = 600;
+
+/** The scenes' pictures on the graphics card. Textures that show the same picture in the same way share it. */
+export class TextureCopies {
+	private readonly pictures = new Map<InternalTexture, PictureCopy>();
+	private readonly ktx2: Ktx2Reader;
+	private frame = 0;
+
+	constructor(renderer: object) {
+		this.ktx2 = new Ktx2Reader(renderer);
+	}
+
+	/** Null while there is no picture, or none that can be shown. */
+	get(source: BaseTexture, isColor: boolean): Texture | null {
+		const picture = source.internalTexture;
+		if (!picture?.data) {
+			return null;
+		}
+		let copy = this.pictures.get(picture);
+		if (copy && copy.version !== picture.version) {
+			free(copy);
+			copy = undefined;
+		}
+		if (!copy) {
+			copy = { version: picture.version, textures: new Map(), used: this.frame };
+			this.pictures.set(picture, copy);
+		}
+		copy.used = this.frame;
+		const isShade = source._gammaSpace ?? isColor;
+		const key = source.samplingMode + source.wrapU * 4 + source.wrapV * 16 + (isShade ? 64 : 0);
+		let texture = copy.textures.get(key) ?? null;
+		if (!texture) {
+			texture =
+				picture.data.kind === "ktx2" ? this.ktx2.read(picture.data.bytes, source, isShade) : makeTexture(picture.data, source, isShade, 4);
+			if (texture) {
+				copy.textures.set(key, texture);
+			}
+		}
+		return texture;
+	}
+
+	/** Once a frame: lets go of what is no longer shown. */
+	sweep(): void {
+		this.frame++;
+		for (const [picture, copy] of this.pictures) {
+			if (picture.references <= 0 || picture.data === null || this.frame - copy.used > longestRest) {
+				free(copy);
+				this.pictures.delete(picture);
+			}
+		}
+	}
+
+	dispose(): void {
+		for (const copy of this.pictures.values()) {
+			free(copy);
+		}
+		this.pictures.clear();
+		this.ktx2.dispose();
+	}
+}
+
+function free(copy: PictureCopy): void {
+	for (const texture of copy.textures.values()) {
+		texture.dispose();
+	}
+	copy.textures.clear();
+}
