@@ -40,10 +40,9 @@ async function look({ page }: Viewport, ratio: number) {
 	};
 }
 
-test.each(viewports)("what the pointer finds is what the screen shows there: ratio $ratio, size $fixedSize", async (kind) => {
-	const viewport = await open(kind);
-	await viewport.call("showShapes");
-	const colorAt = await look(viewport, kind.ratio);
+/** Compares what the scene finds with what the screen shows, all over the picture. */
+async function expectAgreement(viewport: Viewport, ratio: number): Promise<void> {
+	const colorAt = await look(viewport, ratio);
 	const places: [number, number][] = [];
 	for (let x = 30; x < 610; x += 14) {
 		for (let y = 20; y < 300; y += 14) {
@@ -51,10 +50,22 @@ test.each(viewports)("what the pointer finds is what the screen shows there: rat
 		}
 	}
 	const found = await viewport.call("pickAt", places);
-	const seen = places.map(([x, y]) => colorAt(x, y));
-	const clear = seen.flatMap((color, index) => (color ? [{ place: places[index], seen: color, found: found[index] }] : []));
+	const clear = places.map((place, index) => ({ place, seen: colorAt(...place), found: found[index] })).filter(({ seen }) => seen);
 	expect(new Set(clear.map(({ seen }) => seen)).size).toBeGreaterThan(3);
 	expect(clear.filter(({ seen, found }) => seen !== found)).toEqual([]);
+}
+
+test.each(viewports)("what the pointer finds is what the screen shows there: ratio $ratio, size $fixedSize", async (kind) => {
+	const viewport = await open(kind);
+	await viewport.call("showShapes");
+	await expectAgreement(viewport, kind.ratio);
+	await viewport.close();
+});
+
+test("bent, morphed and thinly copied meshes are found where they are drawn", async () => {
+	const viewport = await open(viewports[0]!);
+	await viewport.call("showDeformed");
+	await expectAgreement(viewport, 1);
 	await viewport.close();
 });
 

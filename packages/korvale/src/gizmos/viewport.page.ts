@@ -1,11 +1,16 @@
 import {
+	Bone,
 	Color3,
 	Engine,
 	FreeCamera,
+	Matrix,
 	type Mesh,
 	MeshBuilder,
+	MorphTarget,
+	MorphTargetManager,
 	PositionGizmo,
 	Scene,
+	Skeleton,
 	StandardMaterial,
 	UtilityLayer,
 	Vector3,
@@ -73,6 +78,33 @@ export async function showShapes() {
 	}
 	const again = block.createInstance("blue");
 	again.position.set(80, 20, 40);
+	await drawn();
+}
+
+/** A rod bent by its bones, a ball that is half on the way to another shape, and a row of thin instances. */
+export async function showDeformed() {
+	const rod = MeshBuilder.CreateCylinder("red", { height: 60, diameter: 12, subdivisions: 12 }, scene);
+	rod.position.x = -40;
+	const heights = rod.getVerticesData("position")!.filter((_, at) => at % 3 === 1);
+	const upper = [...heights].map((y) => Math.min(1, Math.max(0, y / 20 + 0.5)));
+	rod.setVerticesData("matricesIndices", Float32Array.from(upper.flatMap(() => [0, 1, 0, 0])));
+	rod.setVerticesData("matricesWeights", Float32Array.from(upper.flatMap((share) => [1 - share, share, 0, 0])));
+	rod.skeleton = new Skeleton("bones", "bones", scene);
+	const root = new Bone("root", rod.skeleton);
+	new Bone("tip", rod.skeleton, root).rotation.z = 1.2;
+
+	const ball = MeshBuilder.CreateSphere("green", { diameter: 20, segments: 24 }, scene);
+	const target = MorphTarget.FromMesh(ball, "tall", 0.5);
+	target.positions = target.positions!.map((value, at) => (at % 3 === 1 ? value * 5 : value + (at % 3 === 0 ? 30 : 0)));
+	ball.morphTargetManager = new MorphTargetManager(scene);
+	ball.morphTargetManager.addTarget(target);
+
+	const blocks = MeshBuilder.CreateBox("blue", { size: 10 }, scene);
+	blocks.position.x = 50;
+	blocks.thinInstanceAdd([-20, 0, 20].map((y) => Matrix.Translation(0, y, y)));
+	for (const mesh of [rod, ball, blocks]) {
+		paint(mesh);
+	}
 	await drawn();
 }
 
