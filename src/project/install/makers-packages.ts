@@ -108,8 +108,7 @@ function pointOverrides(manifest: Manifest, packageManager: string, archives: Ar
 		overrides = (overrides[key] ??= {}) as Record<string, unknown>; // objects, by the manifest's own rules
 	}
 	for (const [name, archive] of Object.entries(archives)) {
-		const isDirect = name in manifest.dependencies! || name in manifest.devDependencies!;
-		// npm wants to be told that both mean the same.
-		overrides[name] = isDirect && packageManager === "npm" ? `$${name}` : getSpecifier(archive);
+		// Word for word as the manifest's own entry. Anything else, npm looks up on the registry.
+		overrides[name] = manifest.dependencies?.[name] ?? manifest.devDependencies?.[name] ?? getSpecifier(archive);
 	}
 }

@@ -1,0 +1,86 @@
+import { execFile } from "node:child_process";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { promisify } from "node:util";
+import { create } from "tar";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { type Registry, startRegistry } from "../../../tests/support/registry.ts";
+import { provideMakersPackages } from "./makers-packages.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+let folder = "";
+let registry: Registry;
+
+/** Archives as the application carries them, here without content. */
+async function packArchives(): Promise<string> {
+	const { createHash } = await import("node:crypto");
+	const target = join(folder, "makers");
+	await mkdir(target);
+	const manifests = [
+		{ name: "korvale", dependencies: { three: "*" } },
+		{ name: "korvale-gui", peerDependencies: { korvale: "5.5.3" }, peerDependenciesMeta: { korvale: { optional: true } } },
+		{ name: "korvale-editor-tools", peerDependencies: { korvale: "5.5.3" }, peerDependenciesMeta: { korvale: { optional: true } } },
+		{ name: "korvale-editor-cli" },
+		{ name: "@korvale/core", peerDependencies: { korvale: "5.5.3" }, peerDependenciesMeta: { korvale: { optional: true } } },
+	];
+	const digests: Record<string, object> = {};
+	for (const manifest of manifests) {
+		const file = `${manifest.name.replace("@korvale/", "alias-korvale-")}-5.5.3.tgz`;
+		await writeFile(join(folder, "package.json"), JSON.stringify({ ...manifest, version: "5.5.3" }));
+		await create({ cwd: folder, file: join(target, file), gzip: true, prefix: "package" }, ["package.json"]);
+		const sha256 = createHash("sha256")
+			.update(await readFile(join(target, file)))
+			.digest("hex");
+		digests[manifest.name] = { version: "5.5.3", file, sha256 };
+	}
+	await writeFile(join(target, "digests.json"), JSON.stringify(digests));
+	return target;
+}
+
+beforeAll(async () => {
+	folder = await mkdtemp(join(tmpdir(), "makers-"));
+	registry = await startRegistry();
+});
+afterAll(async () => {
+	registry.close();
+	await rm(folder, { recursive: true, force: true });
+});
+
+test("projects get the makers' packages from the application, whoever asks for them, and never from a registry", async () => {
+	const archives = await packArchives();
+	const project = join(folder, "game");
+	const plugin = join(folder, "plugin");
+	await mkdir(join(project, "korvale-packages"), { recursive: true });
+	await writeFile(join(project, "korvale-packages/korvale-5.0.0.tgz"), "of an older editor");
+	await writeFile(join(project, "korvale-packages/korvale-5.5.3.tgz"), "not what it says");
+	await mkdir(plugin);
+	await writeFile(
+		join(plugin, "package.json"),
+		JSON.stringify({ name: "plugin", version: "1.0.0", dependencies: { "korvale-gui": "^5.0.0" } }),
+	);
+	const manifest = { name: "game", dependencies: { plugin: "file:../plugin", korvale: "^5.0.0", "@korvale/core": "*", sharp: "*" } };
+	await writeFile(join(project, "package.json"), JSON.stringify(manifest, null, 2));
+
+	const getSpecifier = await provideMakersPackages(project, "npm", archives);
+	expect(getSpecifier("korvale-editor-tools")).toBe("korvale-editor-tools@file:korvale-packages/korvale-editor-tools-5.5.3.tgz");
+	expect(await readdir(join(project, "korvale-packages"))).toEqual(
+		await readdir(archives).then((names) => names.filter((name) => name !== "digests.json")),
+	);
+	const text = await readFile(join(project, "package.json"), "utf8");
+	expect(text).toMatch(/^ {2}"name"/m);
+	await provideMakersPackages(project, "npm", archives);
+	expect(await readFile(join(project, "package.json"), "utf8")).toBe(text);
+
+	await promisify(execFile)("npm", ["i", "--no-audit", "--no-fund", "--install-links", "--registry", registry.address], {
+		cwd: project,
+		shell: process.platform === "win32",
+	});
+	const installed = async (name: string) => JSON.parse(await readFile(join(project, "node_modules", name, "package.json"), "utf8")).version;
+	for (const name of ["korvale", "korvale-gui", "korvale-editor-tools", "korvale-editor-cli", "@korvale/core"]) {
+		expect(await installed(name), name).toBe("5.5.3");
+	}
+	expect(registry.requests).toContain("sharp");
+	expect(registry.requests.filter((path) => path.includes("korvale"))).toEqual([]);
+});
