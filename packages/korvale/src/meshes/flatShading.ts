@@ -1,5 +1,6 @@
+import { computeNormals } from "./normals.ts";
 import { elementSizeOf, vertexKinds } from "./vertexBuffer.ts";
-import { VertexData } from "./vertexData.ts";
+import type { VertexData } from "./vertexData.ts";
 
 /** Gives each triangle corner a vertex of its own, so that neighbours share nothing. */
 export function separateTriangles(data: VertexData): void {
@@ -26,10 +27,10 @@ export function separateTriangles(data: VertexData): void {
 }
 
 /** Gives each triangle one even normal. */
-export function flattenFaces(data: VertexData): void {
+export function flattenFaces(data: VertexData, areReversed: boolean): void {
 	separateTriangles(data);
 	if (data.positions && data.indices) {
 		data.normals = new Float32Array(data.positions.length);
-		VertexData.ComputeNormals(data.positions, data.indices, data.normals);
+		computeNormals(data.positions, data.indices, data.normals, areReversed);
 	}
 }

@@ -204,7 +204,7 @@ export class Mesh extends AbstractMesh {
 
 	/** Gives each triangle vertices of its own with the triangle's normal. */
 	convertToFlatShadedMesh(): this {
-		return this._changeVertices(flattenFaces);
+		return this._changeVertices((data) => flattenFaces(data, this.hasReversedFaces));
 	}
 
 	/** Moves the vertices themselves; the mesh's own placement stays. */
@@ -508,13 +508,13 @@ export class Mesh extends AbstractMesh {
 		return parseMesh(record, scene, rootUrl);
 	}
 
-	/** Its instances and levels of detail end with it; a geometry ends with its last mesh. */
+	/** Its instances and levels of detail end with it; a geometry leaves the scene with its last mesh. */
 	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
 		if (this.isDisposed()) {
 			return;
 		}
 		const own = this[inner];
-		const { material, geometry } = this;
+		const { material } = this;
 		own.masterMesh?.removeLODLevel(this);
 		for (const { mesh } of this.getLODLevels().slice()) {
 			mesh?.dispose(false, disposeMaterialAndTextures);
@@ -523,7 +523,8 @@ export class Mesh extends AbstractMesh {
 			instance.dispose(doNotRecurse);
 		}
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
-		geometry?.releaseForMesh(this, true);
+		// Not disposed: whoever has kept it can give it to another mesh.
+		this._setGeometry(null);
 		if (disposeMaterialAndTextures) {
 			material?.dispose(false, true);
 		}

@@ -138,8 +138,14 @@ describe("geometry", () => {
 		replaced.applyToMesh(heir);
 		expect(heir.getTotalVertices()).toBe(24);
 		expect(scene.geometries).toEqual([replaced]);
-		replaced.releaseForMesh(heir, true);
-		expect(heir.getTotalVertices()).toBe(0);
+		heir.dispose();
+		expect(scene.geometries).toEqual([]);
+		const last = new Mesh("last", scene);
+		replaced.applyToMesh(last);
+		expect(last.getTotalVertices()).toBe(24);
+		replaced.releaseForMesh(last, true);
+		expect(replaced.isDisposed()).toBe(true);
+		expect(last.getTotalVertices()).toBe(0);
 		expect(scene.geometries).toEqual([]);
 	});
 
@@ -161,6 +167,21 @@ describe("geometry", () => {
 		expect(data.positions![2]).toBe(-before.positions![2]!);
 		expect([...data.indices!].slice(0, 3)).toEqual([...before.indices!].slice(0, 3).reverse());
 	});
+});
+
+test("flat shading keeps normals outside, whichever way the triangles run", () => {
+	for (const isReversed of [false, true]) {
+		const mesh = box("mesh");
+		if (isReversed) {
+			mesh.setIndices(mesh.getIndices()!.slice().reverse());
+			mesh.sideOrientation = 0;
+		}
+		mesh.convertToFlatShadedMesh();
+		const [positions, normals] = [mesh.getVerticesData("position")!, mesh.getVerticesData("normal")!];
+		expect(normals).toHaveLength(36 * 3);
+		const outside = Array.from({ length: 36 }, (_, at) => Vector3.FromArray(positions, at * 3).dot(Vector3.FromArray(normals, at * 3)));
+		expect(Math.min(...outside)).toBeCloseTo(1);
+	}
 });
 
 test("levels of detail are sorted from far to near, and cull where they have no mesh", () => {
@@ -190,6 +211,7 @@ describe("merging", () => {
 		parent.position.x = 100;
 		parent.scaling.set(2, 2, -2);
 		const [one, other] = [box("one"), box("other")];
+		other.geometry!.removeVerticesData("normal");
 		one.parent = parent;
 		other.position.y = 10;
 		const merged = Mesh.MergeMeshes([one, new Mesh("empty", scene), other], { disposeSource: false })!;

@@ -2,9 +2,9 @@ import type { FloatArray, IndicesArray } from "../misc/plainRecord.ts";
 
 /**
  * Seen from its front, a triangle's corners a, b, c run counterclockwise on the screen. In a left-handed world its
- * normal is therefore (a − b) × (c − b).
+ * normal is therefore (a − b) × (c − b). With `areReversed` (see `AbstractMesh.hasReversedFaces`) they run clockwise.
  */
-export function computeNormals(positions: FloatArray, indices: IndicesArray, normals: FloatArray): void {
+export function computeNormals(positions: FloatArray, indices: IndicesArray, normals: FloatArray, areReversed = false): void {
 	for (let at = 0; at < normals.length; at++) {
 		normals[at] = 0;
 	}
@@ -29,7 +29,7 @@ export function computeNormals(positions: FloatArray, indices: IndicesArray, nor
 		}
 	}
 	for (let at = 0; at + 2 < normals.length; at += 3) {
-		const length = Math.hypot(normals[at], normals[at + 1], normals[at + 2]) || 1;
+		const length = (Math.hypot(normals[at], normals[at + 1], normals[at + 2]) || 1) * (areReversed ? -1 : 1);
 		normals[at] = normals[at] / length;
 		normals[at + 1] = normals[at + 1] / length;
 		normals[at + 2] = normals[at + 2] / length;

@@ -76,9 +76,14 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 		return this;
 	}
 
-	/** Appends others. A kind that some of them lack is filled up: white for colours, 0 for all else. */
+	/** Appends others. A kind that some of them lack is filled up: with computed normals, white for colours, 0 for all else. */
 	merge(others: VertexData[]): this {
 		const all = [this, ...others] as VertexData[];
+		if (all.some((data) => data.normals)) {
+			for (const data of all) {
+				data.addMissingNormals();
+			}
+		}
 		const counts = all.map((data) => (data.positions?.length ?? 0) / 3);
 		const total = counts.reduce((sum, count) => sum + count, 0);
 		const merged: Partial<Record<VertexField, Float32Array>> = {};
@@ -100,6 +105,13 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 		Object.assign(this, merged);
 		this.indices = indices;
 		return this;
+	}
+
+	private addMissingNormals(): void {
+		if (!this.normals && this.positions && this.indices) {
+			this.normals = new Float32Array(this.positions.length);
+			computeNormals(this.positions, this.indices, this.normals);
+		}
 	}
 
 	/** Data of a right-handed program (or the way back): mirrors z and reverses each triangle. */

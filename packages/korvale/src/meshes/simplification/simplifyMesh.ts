@@ -1,5 +1,6 @@
 import { Geometry } from "../geometry.ts";
 import { Mesh } from "../mesh.ts";
+import { computeNormals } from "../normals.ts";
 import { elementSizeOf, vertexKinds } from "../vertexBuffer.ts";
 import { VertexData } from "../vertexData.ts";
 import { collapseEdges } from "./collapseEdges.ts";
@@ -29,9 +30,13 @@ export async function simplifyMesh(
 				simplified.dispose();
 				return;
 			}
+			if (level.optimizeMesh && data.positions && data.normals && data.indices) {
+				computeNormals(data.positions, data.indices, data.normals, mesh.hasReversedFaces);
+			}
 			new Geometry(simplified.id, mesh.getScene(), data, false, simplified);
 		}
 		simplified.material = mesh.material;
+		simplified.sideOrientation = mesh.sideOrientation;
 		simplified.skeleton = mesh.skeleton;
 		mesh.addLODLevel(level.distance, simplified);
 		onSuccess?.(simplified, number);
@@ -48,11 +53,11 @@ async function simplifyData(
 	const triangles = optimizeMesh ? await weldVertices(positions, indices, pauses) : Uint32Array.from(indices);
 	const wanted = Math.max(1, Math.round((indices.length / 3) * Math.min(1, Math.max(0, quality))));
 	const kept = await collapseEdges(positions, triangles, wanted, pauses);
-	return keepVertices(source, kept, positions.length / 3, optimizeMesh);
+	return keepVertices(source, kept, positions.length / 3);
 }
 
 /** Only the vertices that the triangles still use. */
-function keepVertices(source: VertexData, triangles: Uint32Array, vertexCount: number, isWelded: boolean): VertexData {
+function keepVertices(source: VertexData, triangles: Uint32Array, vertexCount: number): VertexData {
 	const newIndexOf = new Int32Array(vertexCount).fill(-1);
 	const kept: number[] = [];
 	const data = new VertexData();
@@ -75,9 +80,6 @@ function keepVertices(source: VertexData, triangles: Uint32Array, vertexCount: n
 			}
 		}
 		data[field] = to;
-	}
-	if (data.positions && data.normals && isWelded) {
-		VertexData.ComputeNormals(data.positions, data.indices, data.normals);
 	}
 	return data;
 }
