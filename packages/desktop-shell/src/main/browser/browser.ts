@@ -51,6 +51,8 @@ const pageFlags = [
 	"--disable-background-timer-throttling",
 	// A page that waits for a file dialog is not hung.
 	"--disable-hang-monitor",
+	// The application decides when it ends: its last window may make way for another one.
+	"--keep-alive-for-test",
 	// Windows that shared a process would wait for each other's dialogs.
 	"--renderer-process-limit=64",
 	"--force_high_performance_gpu",
