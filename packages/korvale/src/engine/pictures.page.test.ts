@@ -1,0 +1,33 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
+
+const red = [255, 0, 0, 255];
+const green = [0, 255, 0, 255];
+
+let pictures: TestPage<typeof import("./pictures.page.ts")>;
+
+beforeAll(async () => {
+	pictures = await openTestPage<typeof import("./pictures.page.ts")>("packages/korvale/src/engine/pictures.page.ts");
+});
+
+afterAll(() => pictures.close());
+
+test("two views show one scene from two cameras, each in its own size", async () => {
+	expect(await pictures.call("showTwoViews")).toEqual({ main: red, inset: green, sizes: [200, 100, 60, 60] });
+});
+
+test("a sized picture has exactly the size asked for, and the view keeps its own", async () => {
+	expect(await pictures.call("takeSizedPicture", 1280, 720)).toEqual({ size: [1280, 720], middle: red, view: [200, 100], viewMiddle: red });
+});
+
+test("a canvas can be used by fifty engines in a row, without growth", async () => {
+	const session = await pictures.page.context().newCDPSession(pictures.page);
+	const measure = async () => {
+		await session.send("HeapProfiler.collectGarbage");
+		return (await session.send("Runtime.getHeapUsage")).usedSize;
+	};
+	await pictures.call("reuseCanvas", 10);
+	const before = await measure();
+	expect(await pictures.call("reuseCanvas", 50)).toEqual(red);
+	expect((await measure()) - before).toBeLessThan(2_000_000);
+});

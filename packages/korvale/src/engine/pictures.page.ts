@@ -1,0 +1,141 @@
+import { type ArcRotateCamera, Color3, Color4, Engine, FreeCamera, MeshBuilder, PBRMaterial, Scene, Vector3 } from "../index.ts";
+
+type Pixel = number[];
+
+let engine: Engine;
+let scene: Scene;
+
+function paint(name: string, color: Color3, x: number) {
+	const box = MeshBuilder.CreateBox(name, { size: 2 }, scene);
+	const material = new PBRMaterial(name, scene);
+	material.unlit = true;
+	material.albedoColor = color;
+	box.material = material;
+	box.position.x = x;
+	return box;
+}
+
+async function openScene(canvas: HTMLCanvasElement) {
+	engine = new Engine(canvas, { antialias: false });
+	await engine.initialize();
+	scene = new Scene(engine);
+	scene.clearColor = new Color4(0, 0, 0, 1);
+	new FreeCamera("left", new Vector3(-10, 0, -10), scene);
+	paint("red", new Color3(1, 0, 0), -10);
+	paint("green", new Color3(0, 1, 0), 10);
+}
+
+function readPixel(canvas: HTMLCanvasElement | OffscreenCanvas, x: number, y: number): Pixel {
+	const copy = document.createElement("canvas");
+	[copy.width, copy.height] = [canvas.width, canvas.height];
+	const context = copy.getContext("2d")!;
+	context.drawImage(canvas, 0, 0);
+	return [...context.getImageData(x * canvas.width, y * canvas.height, 1, 1).data];
+}
+
+const rendered = (count: number) =>
+	new Promise<void>((resolve) => {
+		const observer = scene.onAfterRenderObservable.add(() => {
+			if (--count === 0) {
+				scene.onAfterRenderObservable.remove(observer);
+				setTimeout(resolve);
+			}
+		});
+	});
+
+/** One scene in two visible canvases, each from its own camera. */
+export async function showTwoViews() {
+	document.body.innerHTML = '<canvas style="width:200px;height:100px"></canvas><canvas style="width:60px;height:60px"></canvas>';
+	const [main, inset] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
+	await openScene(document.createElement("canvas"));
+	const other = new FreeCamera("right", new Vector3(10, 0, -10), scene);
+	engine.registerView(main);
+	engine.registerView(inset, other);
+	engine.runRenderLoop(() => scene.render());
+	await rendered(6);
+	engine.stopRenderLoop();
+	const result = {
+		main: readPixel(main, 0.5, 0.5),
+		inset: readPixel(inset, 0.5, 0.5),
+		sizes: [main.width, main.height, inset.width, inset.height],
+	};
+	engine.dispose();
+	return result;
+}
+
+/** A screenshot of a given size, taken between two frames of a smaller view. */
+export async function takeSizedPicture(width: number, height: number) {
+	document.body.innerHTML = '<canvas style="width:200px;height:100px"></canvas>';
+	const main = document.querySelector("canvas")!;
+	const working = document.createElement("canvas");
+	await openScene(working);
+	engine.registerView(main);
+	engine.runRenderLoop(() => scene.render());
+	await rendered(2);
+	const picture = await new Promise<Blob>((resolve) => {
+		scene.onAfterRenderObservable.addOnce(() => {
+			const level = engine.hardwareScalingLevel;
+			[working.width, working.height] = [width, height];
+			engine.hardwareScalingLevel = 0.25;
+			engine.resize();
+			scene.render();
+			resolve(engine.readCanvas());
+			engine.hardwareScalingLevel = level;
+			engine.resize();
+		});
+	});
+	await rendered(2);
+	const bitmap = await createImageBitmap(picture);
+	const copy = document.createElement("canvas");
+	[copy.width, copy.height] = [bitmap.width, bitmap.height];
+	copy.getContext("2d")!.drawImage(bitmap, 0, 0);
+	const result = {
+		size: [bitmap.width, bitmap.height],
+		middle: readPixel(copy, 0.5, 0.5),
+		view: [main.width, main.height],
+		viewMiddle: readPixel(main, 0.5, 0.5),
+	};
+	engine.dispose();
+	return result;
+}
+
+/** Ends and makes again on one canvas, as a viewport does with each scene. */
+export async function reuseCanvas(times: number) {
+	document.body.innerHTML = '<canvas style="width:64px;height:64px"></canvas>';
+	const canvas = document.querySelector("canvas")!;
+	let middle: Pixel = [];
+	for (let count = 0; count < times; count++) {
+		await openScene(canvas);
+		scene.render();
+		middle = readPixel(canvas, 0.5, 0.5);
+		engine.dispose();
+	}
+	return middle;
+}
+
+/** What a model viewer shows before anybody has touched it. */
+export async function showModel() {
+	document.body.innerHTML = '<canvas style="width:400px;height:300px"></canvas>';
+	engine = new Engine(document.querySelector("canvas")!, { antialias: true });
+	await engine.initialize();
+	scene = new Scene(engine);
+	const body = MeshBuilder.CreateTorusKnot("knot", { radius: 40, tube: 12, radialSegments: 32, tubularSegments: 128 }, scene);
+	body.position.set(100, 60, 0);
+	const material = new PBRMaterial("metal", scene);
+	material.albedoColor = new Color3(0.8, 0.3, 0.2);
+	material.metallic = 0.1;
+	material.roughness = 0.5;
+	body.material = material;
+	scene.createDefaultCameraAndLight();
+	scene.createDefaultEnvironment();
+	const camera = scene.activeCamera as ArcRotateCamera;
+	camera.alpha = -0.666 * Math.PI;
+	camera.beta = 0.35 * Math.PI;
+	for (let frame = 0; frame < 3; frame++) {
+		scene.render();
+		await new Promise((resolve) => setTimeout(resolve, 50));
+	}
+	scene.render();
+	const box = body.getBoundingInfo().boundingBox;
+	return { lights: scene.lights.map((light) => light.name), inFrustum: camera.isInFrustum(body), center: box.centerWorld.asArray() };
+}
