@@ -9,9 +9,11 @@ import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { MeshBuilder } from "../meshes/builders/meshBuilder.ts";
 import type { AbstractMesh, Mesh } from "../meshes/index.ts";
+import { InstancedMesh } from "../meshes/instancedMesh.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { Scene } from "./scene.ts";
 import { sceneServices } from "./services.ts";
+import { TransformNode } from "./transformNode.ts";
 
 interface Extent {
 	center: Vector3;
@@ -58,17 +60,21 @@ export interface DefaultEnvironmentOptions {
 	createGround?: boolean;
 	/** Lets content cast shadows on the ground. */
 	enableGroundShadow?: boolean;
+	/** Shows a faint reflection in the ground. */
+	enableGroundMirror?: boolean;
 	color?: Color3;
 }
 
-/** A plain room round the content: a backdrop, and a ground that takes its shadows. */
+/** A plain room round the content: a backdrop, and a ground that takes its shadows and mirrors it. */
 function createDefaultEnvironment(scene: Scene, options: DefaultEnvironmentOptions = {}) {
-	const { createSkybox = true, createGround = true, enableGroundShadow = true, color = new Color3(0.35, 0.38, 0.42) } = options;
+	const { createSkybox = true, createGround = true, enableGroundShadow = true, enableGroundMirror = true } = options;
+	const { color = new Color3(0.35, 0.38, 0.42) } = options;
 	const content = scene.meshes.filter(isContent);
 	const extent = measureContent(scene);
 	const skybox = createSkybox ? makeBackdrop(scene, extent, color) : null;
 	const ground = createGround ? makeGround(scene, extent, color) : null;
 	const sun = ground && enableGroundShadow ? makeSun(scene, extent, content) : null;
+	const reflection = ground && enableGroundMirror ? makeReflection(scene, ground, content) : null;
 	return {
 		skybox,
 		ground,
@@ -76,6 +82,7 @@ function createDefaultEnvironment(scene: Scene, options: DefaultEnvironmentOptio
 			skybox?.dispose(false, true);
 			ground?.dispose(false, true);
 			sun?.dispose();
+			reflection?.dispose();
 		},
 	};
 }
@@ -103,6 +110,31 @@ function makeGround(scene: Scene, { center, radius, bottom }: Extent, color: Col
 	ground.receiveShadows = true;
 	ground.isPickable = false;
 	return ground;
+}
+
+/** Copies of the content, upside down below a ground that lets them shine through. They follow every movement. */
+function makeReflection(scene: Scene, ground: Mesh, content: AbstractMesh[]): TransformNode {
+	const mirror = new TransformNode("default reflection", scene);
+	mirror.scaling.y = -1;
+	mirror.position.y = 2 * ground.position.y;
+	ground.material!.alpha = 0.85;
+	const copies = content.map((mesh) => {
+		const copy = (mesh instanceof InstancedMesh ? mesh.sourceMesh : (mesh as Mesh)).createInstance(`${mesh.name} reflection`);
+		copy.parent = mirror;
+		copy.isPickable = false;
+		copy.doNotSerialize = true;
+		copy.reservedDataStore = { hidden: true };
+		copy.setPreTransformMatrix(mesh.getWorldMatrix());
+		return { copy, mesh };
+	});
+	const follow = scene.onBeforeRenderObservable.add(() => {
+		for (const { copy, mesh } of copies) {
+			copy.getPivotMatrix().copyFrom(mesh.getWorldMatrix());
+			copy.setEnabled(mesh.isEnabled() && !mesh.isDisposed());
+		}
+	});
+	mirror.onDisposeObservable.add(() => scene.onBeforeRenderObservable.remove(follow));
+	return mirror;
 }
 
 function makeSun(scene: Scene, { center, radius }: Extent, content: AbstractMesh[]): DirectionalLight {
