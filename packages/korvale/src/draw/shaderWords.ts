@@ -4,7 +4,7 @@
 import * as words from "three/tsl";
 import type { Node, NodeBuilder } from "three/webgpu";
 
-type Operand = Value | number | boolean;
+export type Operand = Value | number | boolean;
 
 /** A value in a shader: a number, a vector, a matrix, a texture. */
 export interface Value {
@@ -96,6 +96,12 @@ interface Branch {
 	Else(run: () => void): void;
 }
 
+interface LoopRange {
+	start: Operand;
+	end: Operand;
+	type: "int";
+}
+
 interface Words {
 	float: Make;
 	int: Make;
@@ -131,9 +137,11 @@ interface Words {
 	uniformTexture(texture: object): Value;
 	uniformCubeTexture(texture: object): Value;
 	texture(texture: object, at?: Value): Value;
+	textureSize(texture: Value, level: Operand): Value;
 	screenUV: Value;
 	If(condition: Value, run: () => void): Branch;
-	Loop(range: Value | number | { start: Operand; end: Operand; type?: string }, run: (loop: { i: Value }) => void): void;
+	Loop(range: LoopRange, run: (loop: { i: Value }) => void): void;
+	Loop(outer: LoopRange, inner: LoopRange, run: (loop: { i: Value; j: Value }) => void): void;
 	Break(): void;
 	Continue(): void;
 	Discard(condition?: Value): void;

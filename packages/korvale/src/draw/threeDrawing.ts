@@ -4,8 +4,8 @@ import type { Drawing } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { CameraCopy } from "./cameraCopy.ts";
-import { sceneRows } from "./parameters.ts";
 import { SceneCopy } from "./scene/sceneCopy.ts";
+import { ShadowMaps } from "./shadows/shadowMaps.ts";
 import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
 
@@ -45,18 +45,18 @@ export class ThreeDrawing implements Drawing {
 	render(scene: Scene, camera: Camera): void {
 		let copy = this.scenes.get(scene);
 		if (!copy) {
-			copy = new SceneCopy(scene, this.textures, this.surroundings);
+			copy = new SceneCopy(scene, this.textures, this.surroundings, new ShadowMaps(this.renderer, this.capabilities.maxTextureSize));
 			this.scenes.set(scene, copy);
 		}
 		this.textures.sweep();
-		copy.update(camera);
+		const drawnCamera = this.camera.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
+		copy.update(camera, drawnCamera);
 		const { renderer } = this;
 		const { r, g, b, a } = scene.clearColor;
 		renderer.setClearColor(clearColor.setRGB(r, g, b), a);
 		renderer.autoClearColor = scene.autoClear;
-		sceneRows.show(copy.values);
-		copy.lights.show();
-		renderer.render(copy.drawn, this.camera.update(camera, this.engine.getAspectRatio(camera), this.width, this.height));
+		copy.show();
+		renderer.render(copy.drawn, drawnCamera);
 	}
 
 	copyTo(target: HTMLCanvasElement): void {

@@ -50,6 +50,13 @@ export class LightTable {
 		return this.count++ * size;
 	}
 
+	/** Tells a light's shadow maps; a negative number of them are the sun's, one behind the other. */
+	setMaps(light: number, first: number, count: number): void {
+		const at = (light * lightRows.length + lightRows.indexOf("cone")) * 4;
+		this.numbers[at + 2] = first;
+		this.numbers[at + 3] = count;
+	}
+
 	get block(): Float32Array {
 		return this.numbers;
 	}

@@ -1,6 +1,7 @@
 import { LightsNode, type NodeBuilder } from "three/webgpu";
 import { groupRows, sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
+import { shadowShare } from "../shadows/shadowShader.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { lightKinds, readLight } from "./lightTable.ts";
 
@@ -79,6 +80,11 @@ export class SurfaceLights extends LightsNode {
 			const fromAbove = dot(tsl.normalView, toLight).mul(0.5).add(0.5);
 			context.irradiance.addAssign(mix(direction.xyz, diffuse.xyz, fromAbove).mul(Math.PI));
 		}).Else(() => {
+			if (this.shape.has("shadows")) {
+				If(strength.greaterThan(0).and(cone.w.notEqual(0), groupRows.row("look").y.greaterThan(0)), () => {
+					strength.mulAssign(shadowShare(this.shape, builder, { place, firstMap: cone.z, count: cone.w, toLight }));
+				});
+			}
 			If(strength.greaterThan(0), () => {
 				// The model takes one colour, lights have two: give it the stronger of both and take back what was too much.
 				const color = max(max(diffuse.xyz, specular.xyz), 1e-6).toVar();

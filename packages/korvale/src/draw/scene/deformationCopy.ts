@@ -14,13 +14,20 @@ export class DeformationCopy implements DeformationData {
 	private seenSkeleton = -1;
 	private seenShapes = "";
 
-	update(mesh: AbstractMesh, skeleton: Skeleton | null, manager: MorphTargetManager | null): void {
+	/** Tells whether anything has changed. */
+	update(mesh: AbstractMesh, skeleton: Skeleton | null, manager: MorphTargetManager | null): boolean {
+		const before = this.version;
 		if (skeleton) {
 			this.updateBones(mesh, skeleton);
 		}
 		if (manager) {
 			this.updateShapes(mesh, manager);
 		}
+		return this.version !== before;
+	}
+
+	private get version(): number {
+		return (this.bones?.version ?? 0) + (this.shapes?.id ?? 0) + (this.influences?.version ?? 0);
 	}
 
 	private updateBones(mesh: AbstractMesh, skeleton: Skeleton): void {

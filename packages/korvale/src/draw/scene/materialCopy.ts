@@ -81,8 +81,11 @@ export class MaterialCopy {
 		shape.set("fog", look.hasFog && material.fogEnabled);
 		shape.set("clipped", look.isClipped);
 		shape.set("lightMask", shape.has("lit") && look.hasLightMasks);
-		shape.set("shadows", shape.has("lit") && look.hasShadows);
-		shape.set("softShadows", shape.has("lit") && look.hasSoftShadows);
+		if (shape.has("lit")) {
+			for (const flag of look.shadowFlags) {
+				shape.set(flag, true);
+			}
+		}
 		surface.setShape(shape);
 
 		surface.side = material.backFaceCulling ? FrontSide : DoubleSide;

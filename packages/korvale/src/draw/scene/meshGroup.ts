@@ -157,9 +157,10 @@ export class MeshGroup {
 		}
 	}
 
-	deform(mesh: Mesh, skeleton: Skeleton | null, morphs: MorphTargetManager | null): void {
-		this.parts.deformation?.update(mesh, skeleton, morphs);
+	/** Tells whether the vertices have moved. */
+	deform(mesh: Mesh, skeleton: Skeleton | null, morphs: MorphTargetManager | null): boolean {
 		writeRow(this.values, groupRows.at("shapes"), 0, 0, mesh.getTotalVertices(), morphs?.numTargets ?? 0);
+		return this.parts.deformation?.update(mesh, skeleton, morphs) ?? false;
 	}
 
 	setCasting(index: number, casting: number): void {

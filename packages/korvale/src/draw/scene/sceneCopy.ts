@@ -1,7 +1,7 @@
 // What the graphics card holds of one scene. Before each picture the scene's present values are compared with those
 // shown last, mesh by mesh; nothing in the scene has to tell that it has changed.
 
-import { Scene as DrawnScene } from "three/webgpu";
+import { type Camera as DrawnCamera, Scene as DrawnScene } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
@@ -11,6 +11,7 @@ import { LightMasks } from "../lights/lightMasks.ts";
 import { LightTable } from "../lights/lightTable.ts";
 import { readLights, shiningLights } from "../lights/readLights.ts";
 import { groupRows, sceneRows, writeRow } from "../parameters.ts";
+import type { ShadowMaps } from "../shadows/shadowMaps.ts";
 import { type SceneLook, SurfaceReader, toLight } from "../surface/surfaceReader.ts";
 import { SurfaceShape } from "../surface/surfaceShape.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
@@ -26,20 +27,25 @@ const eye = new Vector3();
 export class SceneCopy {
 	readonly drawn = new DrawnScene();
 	readonly values = sceneRows.create();
-	readonly lights = new LightTable();
+	private readonly lights = new LightTable();
+	private readonly shadows: ShadowMaps;
+	/** For the shadow maps, which are drawn again when something has changed. */
+	revision = 0;
+	arrivals = 0;
 	private readonly scene: Scene;
 	private readonly look: SceneLook;
 	private readonly reader: SurfaceReader;
 	private readonly masks = new LightMasks();
 	private meshes: MeshCopy[] = [];
-	private readonly known = new Map<AbstractMesh, MeshCopy>();
+	readonly known = new Map<AbstractMesh, MeshCopy>();
 	private readonly geometries = new Map<Geometry, GeometryCopy>();
 	private readonly materials = new Map<Material, MaterialCopy>();
-	private readonly groups = new Map<string, MeshGroup>();
+	readonly groups = new Map<string, MeshGroup>();
 	private picture = 0;
 
-	constructor(scene: Scene, textures: TextureCopies, surroundings: Surroundings) {
+	constructor(scene: Scene, textures: TextureCopies, surroundings: Surroundings, shadows: ShadowMaps) {
 		this.scene = scene;
+		this.shadows = shadows;
 		this.drawn.matrixWorldAutoUpdate = false;
 		this.look = {
 			texturesEnabled: true,
@@ -49,18 +55,19 @@ export class SceneCopy {
 			isClipped: false,
 			isWireframe: false,
 			hasLightMasks: false,
-			hasShadows: false,
-			hasSoftShadows: false,
+			shadowFlags: this.shadows.flags,
 		};
 		this.reader = new SurfaceReader(this.look, new SurfaceShape(), textures, surroundings);
 	}
 
 	/** Brings everything up to date for a picture that this camera takes. */
-	update(camera: Camera): void {
+	update(camera: Camera, drawnCamera: DrawnCamera): void {
 		this.picture++;
-		const lights = shiningLights(this.scene);
+		const { scene } = this;
+		const lights = shiningLights(scene);
 		readLights(lights, this.lights);
 		this.masks.update(lights);
+		this.shadows.begin(lights, camera, scene.shadowsEnabled);
 		this.updateLook(lights.length);
 		eye.copyFrom(camera.worldMatrix.getTranslation());
 		for (const material of this.materials.values()) {
@@ -68,10 +75,19 @@ export class SceneCopy {
 		}
 		this.updateMeshes();
 		this.updateShared();
+		this.shadows.mark(this);
 		for (const group of this.groups.values()) {
 			group.upload();
 			group.drawn.visible = (group.parts.layerMask & camera.layerMask) !== 0;
 		}
+		this.shadows.update(lights, this, drawnCamera, this.lights, scene.renderTargetsEnabled);
+	}
+
+	/** Lets the next drawn surfaces read the values of this scene. */
+	show(): void {
+		sceneRows.show(this.values);
+		this.lights.show();
+		this.shadows.show();
 	}
 
 	private updateLook(lightCount: number): void {
@@ -118,6 +134,7 @@ export class SceneCopy {
 	private addMesh(mesh: AbstractMesh): MeshCopy {
 		const copy = new MeshCopy(mesh);
 		this.known.set(mesh, copy);
+		this.arrivals++;
 		return copy;
 	}
 
@@ -187,6 +204,7 @@ export class SceneCopy {
 	}
 
 	private placeAll(copy: MeshCopy): void {
+		this.revision++;
 		const { mesh, shown } = copy;
 		const thin = shown.thinInstances;
 		copy.thinVersion = thin?.version ?? -1;
@@ -210,6 +228,7 @@ export class SceneCopy {
 	private leaveGroup(member: GroupMember): void {
 		const { group } = member;
 		if (group) {
+			this.revision++;
 			group.remove(member);
 			if (group.members.length === 0) {
 				this.groups.delete(group.parts.key);
@@ -391,7 +410,9 @@ export class SceneCopy {
 		for (const group of this.groups.values()) {
 			if (group.parts.deformation) {
 				const { shown, skeleton, morphs } = this.known.get(group.members[0]!.mesh)!;
-				group.deform(shown, skeleton, morphs);
+				if (group.deform(shown, skeleton, morphs)) {
+					this.revision++;
+				}
 			}
 			if (this.look.hasLightMasks) {
 				this.masks.write(group.values, group.hiddenLights, mostLights(group.parts.material.material));
@@ -410,6 +431,7 @@ export class SceneCopy {
 			material.dispose();
 		}
 		this.lights.dispose();
+		this.shadows.dispose();
 		this.groups.clear();
 		this.geometries.clear();
 		this.materials.clear();

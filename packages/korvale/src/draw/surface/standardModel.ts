@@ -1,6 +1,7 @@
 import { LightingModel, type NodeBuilder } from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
+import { brightness } from "./surfaceColor.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
 import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
@@ -21,7 +22,7 @@ export interface SurfaceContext {
 
 /** Shiny spots stay visible on see-through surfaces. */
 export function keepHighlights(highlights: Value): void {
-	const strength = tsl.dot(highlights, tsl.vec3(0.2126, 0.7152, 0.0722));
+	const strength = tsl.dot(highlights, brightness);
 	tsl.diffuseColor.a.assign(tsl.diffuseColor.a.add(strength).clamp(0, 1));
 }
 

@@ -13,14 +13,13 @@ import { placeInstance } from "./placement.ts";
 import type { Slot } from "./slots.ts";
 import { showPictures, slotTexture } from "./slotTextures.ts";
 import { StandardModel } from "./standardModel.ts";
+import { surfaceColor } from "./surfaceColor.ts";
 import { SurfacePictures } from "./surfacePictures.ts";
 import { surfaceRows } from "./surfaceRows.ts";
 import { SurfaceShape } from "./surfaceShape.ts";
 import { lookThrough, reflectionCoordinates, showSurroundings } from "./surroundingsLight.ts";
 
-const { vec3, vec4, mix, dot } = tsl;
-
-const brightness = vec3(0.2126, 0.7152, 0.0722);
+const { vec3 } = tsl;
 
 /** What the drawn object brings along for the shader. */
 export interface GroupData {
@@ -60,15 +59,19 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return this._key;
 	}
 
+	/** Lets the shaders read the values of this surface and of the group that is drawn next. */
+	show({ values, deformation }: GroupData): void {
+		surfaceRows.show(this.values);
+		groupRows.show(values);
+		showDeformation(deformation);
+		showPictures(this.slotPictures);
+		showSurroundings(this.surroundings);
+	}
+
 	override setupPosition(builder: NodeBuilder): Node {
 		tsl.OnObjectUpdate(({ object, material }) => {
 			const surface = material as SurfaceMaterial; // this shader draws no other kind
-			surfaceRows.show(surface.values);
-			const { values, deformation } = (object as { userData: GroupData }).userData;
-			groupRows.show(values);
-			showDeformation(deformation);
-			showPictures(surface.slotPictures);
-			showSurroundings(surface.surroundings);
+			surface.show((object as { userData: GroupData }).userData);
 		});
 		deform(this.shape, builder);
 		placeInstance(builder);
@@ -82,32 +85,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		const pictures = new SurfacePictures(shape, builder);
 		readers.set(builder, pictures);
-		const color = vec4(surfaceRows.row("color")).toVar();
-		if (shape.has("vertexColors")) {
-			const vertex = tsl.attribute("color", "vec4");
-			color.assign(shape.has("vertexAlpha") ? color.mul(vertex) : vec4(color.rgb.mul(vertex.rgb), color.a));
-		}
-		if (shape.has("lines")) {
-			color.mulAssign(groupRows.row("line"));
-		}
-		const base = pictures.read("base");
-		if (base) {
-			color.assign(vec4(color.rgb.mul(base.rgb).mul(pictures.level("base")), shape.has("baseAlpha") ? color.a.mul(base.a) : color.a));
-		}
-		const detail = pictures.read("detail");
-		if (detail) {
-			const shade = mix(0.5, detail.r, surfaceRows.row("detail").x).mul(2);
-			color.assign(vec4(color.rgb.mul(shade), color.a));
-		}
-		const opacity = pictures.read("opacity");
-		if (opacity) {
-			const share = shape.has("opacityFromColor") ? dot(opacity.rgb, brightness) : opacity.a;
-			color.a.mulAssign(share.mul(pictures.level("opacity")));
-		}
-		if (shape.has("alphaTest")) {
-			color.a.lessThan(surfaceRows.row("emissive").w).discard();
-		}
-		tsl.diffuseColor.assign(vec4(color.rgb, shape.has("blended") ? color.a.mul(groupRows.row("look").x) : 1));
+		tsl.diffuseColor.assign(surfaceColor(shape, pictures));
 	}
 
 	override setupNormal(builder?: NodeBuilder): Node<"vec3"> {

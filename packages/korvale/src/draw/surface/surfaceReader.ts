@@ -8,7 +8,7 @@ import type { TextureCopies } from "../textures/textureCopies.ts";
 import type { Slot } from "./slots.ts";
 import type { SurfaceMaterial } from "./surfaceMaterial.ts";
 import { surfaceRows } from "./surfaceRows.ts";
-import type { SurfaceShape } from "./surfaceShape.ts";
+import type { SurfaceFlag, SurfaceShape } from "./surfaceShape.ts";
 
 /** What the scene adds to all of its surfaces. */
 export interface SceneLook {
@@ -20,8 +20,8 @@ export interface SceneLook {
 	isWireframe: boolean;
 	/** Some lights don't count for every mesh. */
 	hasLightMasks: boolean;
-	hasShadows: boolean;
-	hasSoftShadows: boolean;
+	/** What the shadows of the scene ask of its surfaces. */
+	shadowFlags: ReadonlySet<SurfaceFlag>;
 }
 
 const rows = Object.fromEntries(surfaceRows.names.map((name) => [name, surfaceRows.at(name)])) as Record<

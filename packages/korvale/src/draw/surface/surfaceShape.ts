@@ -55,7 +55,10 @@ export const surfaceFlags = [
 	"maskFromThickness",
 	"forwardNormal",
 	"shadows",
-	"softShadows",
+	"poissonShadows",
+	"evenShadows",
+	"contactShadows",
+	"exponentialShadows",
 	"clustered",
 ] as const;
 

@@ -1,0 +1,156 @@
+// How a light looks at the scene for its shadow map.
+
+import { Matrix4, OrthographicCamera, PerspectiveCamera, Vector3 } from "three/webgpu";
+
+/** A box in the drawn world, which is mirrored along z. */
+export class Extent {
+	readonly low = new Vector3();
+	readonly high = new Vector3();
+
+	clear(): void {
+		this.low.setScalar(Number.POSITIVE_INFINITY);
+		this.high.setScalar(Number.NEGATIVE_INFINITY);
+	}
+
+	get isEmpty(): boolean {
+		return this.low.x > this.high.x;
+	}
+
+	corner(index: number, result: Vector3): Vector3 {
+		return result.set(index & 1 ? this.high.x : this.low.x, index & 2 ? this.high.y : this.low.y, index & 4 ? this.high.z : this.low.z);
+	}
+}
+
+const right = new Vector3();
+const up = new Vector3();
+const back = new Vector3();
+const point = new Vector3();
+
+/** A camera at `place` that looks along `direction`. */
+function aim(camera: PerspectiveCamera | OrthographicCamera, place: Vector3, direction: Vector3, wantedUp?: Vector3): void {
+	back.copy(direction).negate();
+	up.copy(wantedUp ?? (Math.abs(direction.y) > 0.99 ? unitX : unitY));
+	right.crossVectors(up, back).normalize();
+	up.crossVectors(back, right);
+	camera.matrixWorld.makeBasis(right, up, back).setPosition(place);
+	camera.matrixWorldInverse.copy(camera.matrixWorld).invert();
+}
+
+const unitX = new Vector3(1, 0, 0);
+const unitY = new Vector3(0, 1, 0);
+
+function still<T extends PerspectiveCamera | OrthographicCamera>(camera: T): T {
+	camera.matrixAutoUpdate = false;
+	camera.matrixWorldAutoUpdate = false;
+	return camera;
+}
+
+/** One shadow map's view. */
+export class LightView {
+	readonly wide = still(new PerspectiveCamera());
+	readonly flat = still(new OrthographicCamera());
+	camera: PerspectiveCamera | OrthographicCamera = this.wide;
+	/** Size of one pixel in the world; for a cone at distance 1. */
+	pixelSize = 0;
+	private readonly seen = new Matrix4();
+
+	/** Of a lamp; everything within `angle` radians. */
+	lookInCone(place: Vector3, direction: Vector3, angle: number, near: number, far: number, size: number, wantedUp?: Vector3): void {
+		this.camera = this.wide;
+		this.wide.fov = (angle * 180) / Math.PI;
+		this.wide.near = near;
+		this.wide.far = far;
+		aim(this.wide, place, direction, wantedUp);
+		this.wide.updateProjectionMatrix();
+		this.pixelSize = (2 * Math.tan(angle / 2)) / size;
+	}
+
+	/** Of the sun, over a whole extent. */
+	lookAtExtent(extent: Extent, direction: Vector3, size: number, fixedSide: number): void {
+		const { flat } = this;
+		aim(flat, point.set(0, 0, 0), direction);
+		const [low, high] = this.spanOf(extent);
+		const margin = Math.max(high.x - low.x, high.y - low.y, 1e-3) * 0.01;
+		if (fixedSide > 0) {
+			low.x = low.y = -fixedSide / 2;
+			high.x = high.y = fixedSide / 2;
+		}
+		this.frame(low.x - margin, high.x + margin, low.y - margin, high.y + margin, low.z, high.z, size);
+	}
+
+	/** Of the sun, over what the camera sees between two distances; casters in front of it count too. */
+	lookAtSlice(corners: readonly Vector3[], casters: Extent, direction: Vector3, size: number, isStable: boolean): void {
+		const { flat } = this;
+		aim(flat, point.set(0, 0, 0), direction);
+		const slice = sliceExtent;
+		slice.clear();
+		for (const corner of corners) {
+			point.copy(corner).applyMatrix4(flat.matrixWorldInverse);
+			slice.low.min(point);
+			slice.high.max(point);
+		}
+		const [low, high] = this.spanOf(casters);
+		let [left, right, bottom, top] = [slice.low.x, slice.high.x, slice.low.y, slice.high.y];
+		if (isStable) {
+			// Always as large, and moved by whole pixels: then edges don't crawl when the camera moves.
+			const side = Math.ceil(longest(corners));
+			const pixel = side / size;
+			left = Math.floor(((left + right) / 2 - side / 2) / pixel) * pixel;
+			bottom = Math.floor(((bottom + top) / 2 - side / 2) / pixel) * pixel;
+			[right, top] = [left + side, bottom + side];
+		}
+		this.frame(left, right, bottom, top, Math.min(low.z, slice.low.z), Math.max(high.z, slice.low.z), size);
+	}
+
+	private spanOf(extent: Extent): [Vector3, Vector3] {
+		spanExtent.clear();
+		for (let index = 0; index < 8; index++) {
+			extent.corner(index, point).applyMatrix4(this.flat.matrixWorldInverse);
+			spanExtent.low.min(point);
+			spanExtent.high.max(point);
+		}
+		return [spanExtent.low, spanExtent.high];
+	}
+
+	/** The light looks along -z of its own space. */
+	private frame(left: number, right: number, bottom: number, top: number, far: number, near: number, size: number): void {
+		const { flat } = this;
+		this.camera = flat;
+		const margin = (near - far) * 0.01 + 0.1;
+		point.set((left + right) / 2, (bottom + top) / 2, near + margin).applyMatrix4(flat.matrixWorld);
+		flat.matrixWorld.setPosition(point);
+		flat.matrixWorldInverse.copy(flat.matrixWorld).invert();
+		flat.right = (right - left) / 2;
+		flat.left = -flat.right;
+		flat.top = (top - bottom) / 2;
+		flat.bottom = -flat.top;
+		flat.near = 0;
+		flat.far = near - far + margin * 2;
+		flat.updateProjectionMatrix();
+		this.pixelSize = Math.max(right - left, top - bottom) / size;
+	}
+
+	/** Tells whether the view is another than when it was last asked. */
+	hasChanged(): boolean {
+		const { camera, seen } = this;
+		viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse);
+		const isSame = viewProjection.equals(seen);
+		seen.copy(viewProjection);
+		return !isSame;
+	}
+}
+
+const sliceExtent = new Extent();
+const spanExtent = new Extent();
+const viewProjection = new Matrix4();
+
+/** The longest way between two corners of a slice: it stays the same however the camera turns. */
+function longest(corners: readonly Vector3[]): number {
+	let result = 0;
+	for (const a of corners) {
+		for (const b of corners) {
+			result = Math.max(result, a.distanceTo(b));
+		}
+	}
+	return result;
+}

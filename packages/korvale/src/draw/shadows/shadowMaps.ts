@@ -1,0 +1,489 @@
+import {
+	AlwaysDepth,
+	type Camera as DrawnCamera,
+	Scene as DrawnScene,
+	Matrix4,
+	Mesh,
+	NodeMaterial,
+	type OrthographicCamera,
+	type PerspectiveCamera,
+	PlaneGeometry,
+	type RenderTarget,
+	Vector3,
+	type WebGPURenderer,
+} from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
+import type { CascadedShadowGenerator, DirectionalLight, Light, ShadowGenerator, SpotLight } from "../../lights/index.ts";
+import type { AbstractMesh } from "../../meshes/index.ts";
+import type { LightTable } from "../lights/lightTable.ts";
+import { writeRow } from "../parameters.ts";
+import type { MeshCopy } from "../scene/meshCopy.ts";
+import type { MeshGroup } from "../scene/meshGroup.ts";
+import { asNode, tsl } from "../shaderWords.ts";
+import type { SurfaceFlag } from "../surface/surfaceShape.ts";
+import { CasterMaterial, casterRows } from "./casterMaterial.ts";
+import { Extent, LightView } from "./lightView.ts";
+import { edgeKinds, showSheet } from "./shadowShader.ts";
+import { layTiles, makeSheet, type Tile } from "./shadowSheet.ts";
+import { mostMaps, ShadowTable } from "./shadowTable.ts";
+
+/** What the scene's copy lends to its shadows. */
+export interface Casters {
+	readonly known: ReadonlyMap<AbstractMesh, MeshCopy>;
+	readonly groups: ReadonlyMap<string, MeshGroup>;
+	/** Counts up when anything that casts shadows has changed. */
+	readonly revision: number;
+	/** Counts up when a mesh is new. */
+	readonly arrivals: number;
+}
+
+/** The shadow maps of one light, as they were drawn last. */
+class LightShadow {
+	readonly generator: ShadowGenerator;
+	readonly views: LightView[] = [];
+	tiles: Tile[] = [];
+	firstMap = 0;
+	/** The casters as they stood in the generator's list. */
+	list: AbstractMesh[] = [];
+	members = new Set<AbstractMesh>();
+	extent = new Extent();
+	revision = -1;
+	/** State of the scene for which `extent` was measured. */
+	measured = -1;
+	arrivals = -1;
+	refreshVersion = -1;
+	framesSinceDrawn = 0;
+	isDrawn = false;
+
+	constructor(generator: ShadowGenerator) {
+		this.generator = generator;
+	}
+}
+
+const faceDirections = [
+	[1, 0, 0],
+	[-1, 0, 0],
+	[0, 1, 0],
+	[0, -1, 0],
+	[0, 0, 1],
+	[0, 0, -1],
+].map(([x, y, z]) => new Vector3(x, y, z));
+
+const filters: Record<ShadowGenerator["filter"], { kind: number; flag: SurfaceFlag | null; blur: (generator: ShadowGenerator) => number }> =
+	{
+		none: { kind: edgeKinds.hard, flag: null, blur: () => 0 },
+		poisson: { kind: edgeKinds.poisson, flag: "poissonShadows", blur: () => 0 },
+		percentageCloser: { kind: edgeKinds.even, flag: "evenShadows", blur: ({ filteringQuality }) => [1.5, 1, 0.5][filteringQuality] ?? 1.5 },
+		contactHardening: {
+			kind: edgeKinds.contact,
+			flag: "contactShadows",
+			blur: ({ contactHardeningLightSizeUVRatio }) => contactHardeningLightSizeUVRatio,
+		},
+		exponential: { kind: edgeKinds.exponential, flag: "exponentialShadows", blur: () => 0 },
+		blurExponential: { kind: edgeKinds.exponential, flag: "exponentialShadows", blur: ({ blurScale }) => blurScale },
+		closeExponential: { kind: edgeKinds.closeExponential, flag: "exponentialShadows", blur: () => 0 },
+		blurCloseExponential: { kind: edgeKinds.closeExponential, flag: "exponentialShadows", blur: ({ blurScale }) => blurScale },
+	};
+
+const place = new Vector3();
+const direction = new Vector3();
+const cornerPoint = new Vector3();
+
+export class ShadowMaps {
+	readonly flags = new Set<SurfaceFlag>();
+	private readonly renderer: WebGPURenderer;
+	private readonly largestSheet: number;
+	private readonly table = new ShadowTable();
+	private readonly drawn = new DrawnScene();
+	private readonly eraser = makeEraser();
+	private readonly casters = new Map<MeshGroup, { solid: Mesh; version: number; casting: number }>();
+	private shadows = new Map<ShadowGenerator, LightShadow>();
+	private sheet: RenderTarget | null = null;
+	private layout = "";
+
+	constructor(renderer: WebGPURenderer, largestSheet: number) {
+		this.renderer = renderer;
+		this.largestSheet = largestSheet;
+		this.drawn.matrixWorldAutoUpdate = false;
+		this.drawn.add(this.eraser);
+	}
+
+	/** Finds out which lights have shadows in this picture, before the surfaces are brought up to date. */
+	begin(lights: readonly Light[], camera: Camera, isEnabled: boolean): void {
+		const shadows = new Map<ShadowGenerator, LightShadow>();
+		this.flags.clear();
+		for (const light of isEnabled ? lights : []) {
+			const generator = light.shadowEnabled ? (light.getShadowGenerator(camera) ?? light.getShadowGenerator()) : null;
+			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight" && shadows.size < 24) {
+				shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
+				this.flags.add("shadows");
+				const { flag } = filters[generator.filter];
+				if (flag) {
+					this.flags.add(flag);
+				}
+			}
+		}
+		this.shadows = shadows;
+		this.lay();
+	}
+
+	private lay(): void {
+		const wanted = [...this.shadows.values()].flatMap((shadow) => {
+			const count = mapCount(shadow.generator);
+			return Array.from({ length: count }, () => ({ shadow, size: shadow.generator.getShadowMap()!.getRenderSize() }));
+		});
+		wanted.length = Math.min(wanted.length, mostMaps);
+		const layout = wanted.map(({ shadow, size }) => `${shadow.generator.id}:${size}`).join();
+		if (layout === this.layout) {
+			return;
+		}
+		this.layout = layout;
+		const { side, tiles } = layTiles(
+			wanted.map(({ size }) => size),
+			this.largestSheet,
+		);
+		if (wanted.length > 0 && this.sheet?.width !== side) {
+			this.freeSheet();
+			this.sheet = makeSheet(side);
+		}
+		for (const shadow of this.shadows.values()) {
+			shadow.tiles = [];
+			shadow.isDrawn = false;
+		}
+		for (const [map, { shadow }] of wanted.entries()) {
+			if (shadow.tiles.length === 0) {
+				shadow.firstMap = map;
+			}
+			shadow.tiles.push(tiles[map]!);
+		}
+	}
+
+	/** Marks the casters of each light on the instances. */
+	mark(casters: Casters): void {
+		let bit = 1;
+		for (const shadow of this.shadows.values()) {
+			this.markLight(shadow, bit, casters);
+			bit *= 2;
+		}
+	}
+
+	private markLight(shadow: LightShadow, bit: number, { known, revision, arrivals }: Casters): void {
+		const map = shadow.generator.getShadowMap()!; // asked in `begin`
+		const list = map.renderList ?? [...known.keys()];
+		const predicate = map.renderListPredicate;
+		if (predicate || shadow.arrivals !== arrivals || !isSameList(list, shadow.list)) {
+			shadow.arrivals = arrivals;
+			shadow.list = list.slice();
+			const members = new Set(predicate ? list.filter(predicate) : list);
+			for (const mesh of shadow.members) {
+				if (!members.has(mesh)) {
+					setCasting(known.get(mesh), bit, false);
+					shadow.isDrawn = false;
+				}
+			}
+			for (const mesh of members) {
+				shadow.isDrawn &&= shadow.members.has(mesh);
+				setCasting(known.get(mesh), bit, true);
+			}
+			shadow.members = members;
+			shadow.measured = -1;
+		}
+		if (shadow.measured !== revision) {
+			shadow.measured = revision;
+			shadow.extent.clear();
+			for (const mesh of shadow.members) {
+				if (known.get(mesh)?.group) {
+					include(shadow.extent, mesh);
+				}
+			}
+		}
+	}
+
+	/** Draws the maps that are due, and writes for each light which are its own. */
+	update(lights: readonly Light[], casters: Casters, camera: DrawnCamera, table: LightTable, mayDraw: boolean): void {
+		if (this.shadows.size === 0) {
+			return;
+		}
+		const bits = new Map([...this.shadows.keys()].map((generator, index) => [generator, 2 ** index]));
+		for (const [index, light] of lights.entries()) {
+			const shadow = [...this.shadows.values()].find(({ generator }) => generator.getLight() === light);
+			if (!shadow || shadow.extent.isEmpty || shadow.tiles.length === 0) {
+				continue;
+			}
+			this.look(light, shadow, camera);
+			const isDue = this.isDue(shadow, casters.revision);
+			if (isDue && mayDraw) {
+				this.draw(shadow, casters, bits.get(shadow.generator)!);
+			}
+			if (!shadow.isDrawn) {
+				continue;
+			}
+			const isCascaded = shadow.generator.getClassName() === "CascadedShadowGenerator";
+			table.setMaps(index, shadow.firstMap, isCascaded ? -shadow.tiles.length : shadow.tiles.length);
+		}
+		this.table.upload();
+	}
+
+	private isDue(shadow: LightShadow, revision: number): boolean {
+		const map = shadow.generator.getShadowMap()!; // asked in `begin`
+		const hasMoved = shadow.views.map((view) => view.hasChanged()).includes(true);
+		const hasChanged = hasMoved || shadow.revision !== revision;
+		const isAsked = shadow.refreshVersion !== map.refreshVersion;
+		shadow.framesSinceDrawn++;
+		const isTurn = map.refreshRate > 0 && shadow.framesSinceDrawn >= map.refreshRate;
+		// A map that would come out the same isn't drawn again.
+		return !shadow.isDrawn || isAsked || (isTurn && (hasChanged || shadow.framesSinceDrawn > 1));
+	}
+
+	private look(light: Light, shadow: LightShadow, camera: DrawnCamera): void {
+		const { tiles, views, generator, extent } = shadow;
+		while (views.length < tiles.length) {
+			views.push(new LightView());
+		}
+		const { m } = light.worldMatrix;
+		place.set(m[12]!, m[13]!, -m[14]!);
+		const size = tiles[0]!.size;
+		if (light.getClassName() === "PointLight") {
+			const far = farthest(extent, place, light.range);
+			for (const [face, way] of faceDirections.entries()) {
+				views[face]?.lookInCone(place, way, Math.PI / 2 + 8 / size, far / 2000, far, size);
+			}
+			return;
+		}
+		const { x, y, z } = (light as DirectionalLight).direction; // the other kinds have one
+		direction.set(x * m[0]! + y * m[4]! + z * m[8]!, x * m[1]! + y * m[5]! + z * m[9]!, -(x * m[2]! + y * m[6]! + z * m[10]!)).normalize();
+		if (light.getClassName() === "SpotLight") {
+			const { angle, shadowAngleScale } = light as SpotLight; // told by its class name
+			const far = farthest(extent, place, light.range);
+			views[0]!.lookInCone(place, direction, Math.min(3.1, Math.max(0.01, angle * shadowAngleScale)), far / 2000, far, size);
+			return;
+		}
+		if (generator.getClassName() !== "CascadedShadowGenerator") {
+			views[0]!.lookAtExtent(extent, direction, size, (light as DirectionalLight).shadowFrustumSize);
+			return;
+		}
+		this.lookInSlices(generator as CascadedShadowGenerator, shadow, camera as PerspectiveCamera | OrthographicCamera);
+	}
+
+	private lookInSlices(generator: CascadedShadowGenerator, shadow: LightShadow, camera: PerspectiveCamera | OrthographicCamera): void {
+		const { views, tiles, extent } = shadow;
+		const far = Math.min(camera.far, generator.shadowMaxZ, Math.max(camera.near * 2, deepest(extent, camera)));
+		// Nearer than this nothing would use the fine pixels.
+		const near = Math.max(camera.near, far / 500);
+		let start = near;
+		for (let index = 0; index < tiles.length; index++) {
+			const share = (index + 1) / tiles.length;
+			const end = generator.lambda * near * (far / near) ** share + (1 - generator.lambda) * (near + (far - near) * share);
+			views[index]!.lookAtSlice(
+				sliceCorners(camera, index === 0 ? camera.near : start, end),
+				extent,
+				direction,
+				tiles[index]!.size,
+				generator.stabilizeCascades,
+			);
+			this.table.write(shadow.firstMap + index, "cascade", end, generator.cascadeBlendPercentage, generator.penumbraDarkness, 0);
+			start = end;
+		}
+	}
+
+	private draw(shadow: LightShadow, casters: Casters, bit: number): void {
+		const { renderer, sheet } = this;
+		const { generator } = shadow;
+		const map = generator.getShadowMap()!; // asked in `begin`
+		this.gather(casters, bit, generator);
+		casterRows.show(writeMapRow(bit, generator.enableSoftTransparentShadow));
+		const { autoClear } = renderer;
+		renderer.autoClear = false;
+		renderer.setRenderTarget(sheet);
+		for (const [index, tile] of shadow.tiles.entries()) {
+			sheet!.viewport.set(tile.x, tile.y, tile.size, tile.size);
+			sheet!.scissor.copy(sheet!.viewport);
+			renderer.render(this.drawn, shadow.views[index]!.camera);
+		}
+		renderer.setRenderTarget(null);
+		renderer.autoClear = autoClear;
+		shadow.isDrawn = true;
+		shadow.revision = casters.revision;
+		shadow.refreshVersion = map.refreshVersion;
+		shadow.framesSinceDrawn = 0;
+		this.describe(shadow);
+	}
+
+	/** Shows the groups that have casters of this light. */
+	private gather({ groups }: Casters, bit: number, { transparencyShadow, forceBackFacesOnly }: ShadowGenerator): void {
+		for (const [group, { solid }] of this.casters) {
+			if (groups.get(group.parts.key) !== group) {
+				forget(solid);
+				this.casters.delete(group);
+			}
+		}
+		for (const group of groups.values()) {
+			let caster = this.casters.get(group);
+			if (!caster) {
+				const { drawn, parts } = group;
+				const solid = new Mesh(drawn.geometry, new CasterMaterial(parts.surface, forceBackFacesOnly));
+				solid.userData = drawn.userData;
+				solid.matrixWorld = drawn.matrixWorld;
+				solid.matrixAutoUpdate = solid.matrixWorldAutoUpdate = false;
+				caster = { solid, version: -1, casting: 0 };
+				this.casters.set(group, caster);
+				this.drawn.add(solid);
+			}
+			if (caster.version !== group.version) {
+				caster.version = group.version;
+				caster.casting = group.members.reduce((sum, member) => sum | member.casting, 0);
+				caster.solid.frustumCulled = false;
+			}
+			const isSeeThrough = group.parts.surface.shape.has("blended");
+			caster.solid.visible = (caster.casting & bit) !== 0 && !group.parts.isLines && (transparencyShadow || !isSeeThrough);
+		}
+	}
+
+	/** Tells the surfaces how to find their place on the maps. */
+	private describe({ views, tiles, firstMap, generator }: LightShadow): void {
+		const { kind, blur } = filters[generator.filter];
+		for (const [index, tile] of tiles.entries()) {
+			const { camera, pixelSize } = views[index]!;
+			const map = firstMap + index;
+			const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements as number[]; // a 4 × 4 matrix
+			const w = [e[3]!, e[7]!, e[11]!, e[15]!] as const;
+			const across = [0, 4, 8, 12].map((at, part) => (e[at]! + w[part]!) / 2) as [number, number, number, number];
+			const down = [1, 5, 9, 13].map((at, part) => (w[part]! - e[at]!) / 2) as [number, number, number, number];
+			this.table.write(map, "across", ...across);
+			this.table.write(map, "down", ...down);
+			this.table.write(map, "share", ...w);
+			const v = camera.matrixWorldInverse.elements as number[]; // a 4 × 4 matrix
+			this.table.write(map, "depth", -v[2]!, -v[6]!, -v[10]!, -v[14]!);
+			this.table.write(map, "tile", tile.x, tile.y, tile.size, pixelSize);
+			this.table.write(map, "range", camera.near, camera.far, camera === views[index]!.wide ? 1 : 0, blur(generator));
+			this.table.write(map, "edge", kind, generator.darkness, generator.bias * 100, generator.normalBias * 100);
+			if (generator.getClassName() !== "CascadedShadowGenerator") {
+				this.table.write(map, "cascade", 0, 0, 1, 0);
+			}
+		}
+	}
+
+	/** Lets the next drawn surfaces read these maps. */
+	show(): void {
+		if (this.sheet) {
+			this.table.show();
+			showSheet(this.sheet.depthTexture!);
+		}
+	}
+
+	private freeSheet(): void {
+		this.sheet?.depthTexture?.dispose();
+		this.sheet?.dispose();
+		this.sheet = null;
+	}
+
+	dispose(): void {
+		for (const { solid } of this.casters.values()) {
+			forget(solid);
+		}
+		this.casters.clear();
+		this.shadows.clear();
+		this.freeSheet();
+		this.layout = "";
+		this.table.dispose();
+		this.eraser.geometry.dispose();
+		this.eraser.material.dispose();
+	}
+}
+
+const viewProjection = new Matrix4();
+const mapBlock = casterRows.create();
+
+function writeMapRow(bit: number, isSoft: boolean): Float32Array {
+	writeRow(mapBlock, casterRows.at("map"), bit, isSoft ? 1 : 0, 0, 0);
+	return mapBlock;
+}
+
+function mapCount(generator: ShadowGenerator): number {
+	if (generator.getClassName() === "CascadedShadowGenerator") {
+		return Math.max(1, Math.min(4, Math.round((generator as CascadedShadowGenerator).numCascades)));
+	}
+	return generator.getLight().getClassName() === "PointLight" ? 6 : 1;
+}
+
+function isSameList(a: readonly AbstractMesh[], b: readonly AbstractMesh[]): boolean {
+	if (a.length !== b.length) {
+		return false;
+	}
+	for (let index = 0; index < a.length; index++) {
+		if (a[index] !== b[index]) {
+			return false;
+		}
+	}
+	return true;
+}
+
+function setCasting(copy: MeshCopy | undefined, bit: number, isCasting: boolean): void {
+	if (!copy || ((copy.casting & bit) !== 0) === isCasting) {
+		return;
+	}
+	copy.casting = isCasting ? copy.casting | bit : copy.casting & ~bit;
+	for (const member of copy.parts ?? [copy]) {
+		member.casting = copy.casting;
+		member.group?.setCasting(member.index, copy.casting);
+	}
+}
+
+function include(extent: Extent, mesh: AbstractMesh): void {
+	const { minimumWorld: low, maximumWorld: high } = mesh.boundingInfo.boundingBox;
+	extent.low.min(place.set(low.x, low.y, -high.z));
+	extent.high.max(place.set(high.x, high.y, -low.z));
+}
+
+/** How far a lamp has to see. */
+function farthest(extent: Extent, from: Vector3, range: number): number {
+	let far = 0;
+	for (let index = 0; index < 8; index++) {
+		far = Math.max(far, extent.corner(index, cornerPoint).distanceTo(from));
+	}
+	return Math.max(0.01, Math.min(far * 1.01, range > 0 ? range : Number.POSITIVE_INFINITY));
+}
+
+/** How far from the camera the last caster ends. */
+function deepest(extent: Extent, camera: DrawnCamera): number {
+	let depth = 0;
+	for (let index = 0; index < 8; index++) {
+		depth = Math.max(depth, -extent.corner(index, place).applyMatrix4(camera.matrixWorldInverse).z);
+	}
+	return depth * 1.2;
+}
+
+const corners = Array.from({ length: 8 }, () => new Vector3());
+
+/** The corners of what the camera sees between two distances. */
+function sliceCorners(camera: PerspectiveCamera | OrthographicCamera, near: number, far: number): Vector3[] {
+	for (const [index, corner] of corners.entries()) {
+		const depth = index & 4 ? far : near;
+		if ("fov" in camera) {
+			const height = Math.tan((camera.fov * Math.PI) / 360) * depth;
+			corner.set((index & 1 ? 1 : -1) * height * camera.aspect, (index & 2 ? 1 : -1) * height, -depth);
+		} else {
+			corner.set(index & 1 ? camera.right : camera.left, index & 2 ? camera.top : camera.bottom, -depth);
+		}
+		corner.applyMatrix4(camera.matrixWorld);
+	}
+	return corners;
+}
+
+/** Covers a tile with the farthest depth: clearing would clear the whole sheet on some graphics cards. */
+function makeEraser(): Mesh<PlaneGeometry, NodeMaterial> {
+	const material = new NodeMaterial();
+	material.vertexNode = asNode(tsl.vec4(tsl.positionGeometry.xy, 1, 1));
+	material.fragmentNode = asNode(tsl.vec4(0, 0, 0, 1));
+	material.depthFunc = AlwaysDepth;
+	const eraser = new Mesh(new PlaneGeometry(2, 2), material);
+	eraser.frustumCulled = false;
+	eraser.renderOrder = -1;
+	return eraser;
+}
+
+function forget(solid: Mesh): void {
+	solid.removeFromParent();
+	(solid.material as CasterMaterial).dispose(); // made for it alone
+	(solid as unknown as { dispatchEvent(event: { type: string }): void }).dispatchEvent({ type: "dispose" });
+}

@@ -1,0 +1,197 @@
+// How much of a lamp's light reaches a surface, read from the scene's sheet of shadow maps.
+
+import { DepthTexture, FloatType, type NodeBuilder, type Texture } from "three/webgpu";
+import { type Operand, tsl, type Value } from "../shaderWords.ts";
+import type { SurfaceShape } from "../surface/surfaceShape.ts";
+import { pictureNode } from "../textures/pictureNode.ts";
+import { type MapRow, readMap } from "./shadowTable.ts";
+
+const { vec2, vec4, float, int, ivec2, mix, max, min, dot, If, Loop } = tsl;
+
+/** Numbers of the filters in the table. */
+export const edgeKinds = { hard: 0, poisson: 1, even: 2, contact: 3, exponential: 4, closeExponential: 5 } as const;
+
+const sheet = pictureNode(new DepthTexture(1, 1, FloatType));
+
+export function showSheet(texture: Texture): void {
+	sheet.value = texture;
+}
+
+/** Points spread evenly over a disc, by the golden angle. */
+function discPoint(index: Value, count: number, turn: Value): Value {
+	const angle = index.mul(2.39996323).add(turn);
+	return vec2(tsl.cos(angle), tsl.sin(angle)).mul(index.add(0.5).div(count).sqrt());
+}
+
+interface Map {
+	read(row: MapRow): Value;
+	/** Distance between the light and what it sees at a place on the map, in pixels. */
+	distanceAt(place: Value): Value;
+}
+
+function openMap(index: Value, isFlipped: boolean): Map {
+	const tile = readMap(index, "tile").toVar();
+	const range = readMap(index, "range").toVar();
+	const read = (row: MapRow) => (row === "tile" ? tile : row === "range" ? range : readMap(index, row));
+	const height = tsl.textureSize(sheet, int(0)).y;
+	return {
+		read,
+		distanceAt(place) {
+			const inside = place.clamp(0, tile.z.sub(1)).add(tile.xy).toVar();
+			const row = isFlipped ? int(height).sub(int(1)).sub(int(inside.y)) : int(inside.y);
+			const depth = sheet.load(ivec2(int(inside.x), row)).x;
+			const even = mix(range.x, range.y, depth);
+			const widening = range.x.mul(range.y).div(range.y.sub(depth.mul(range.y.sub(range.x))));
+			// Where nothing is, rounding must not put something just before the end.
+			return depth.greaterThan(0.99999).select(1e9, range.z.greaterThan(0.5).select(widening, even));
+		},
+	};
+}
+
+/** `firstMap` and `count` of the light; more than six are no faces of a cube but cascades, which a negative count tells. */
+export function shadowShare(
+	shape: SurfaceShape,
+	builder: NodeBuilder,
+	light: { place: Value; firstMap: Value; count: Value; toLight: Value },
+): Value {
+	const noise = tsl.dot(tsl.screenCoordinate.xy, vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract().toVar();
+	const index = int(chooseMap(light, noise)).toVar();
+	const map = openMap(index, (builder as unknown as { isFlipY(): boolean }).isFlipY());
+	const tile = map.read("tile");
+	const range = map.read("range");
+	const edge = map.read("edge").toVar();
+
+	// A little off the surface, so that it doesn't shade itself: more where light only grazes it.
+	const normal = tsl.normalViewGeometry.transformDirection(tsl.cameraWorldMatrix).toVar();
+	const toLight = light.toLight.transformDirection(tsl.cameraWorldMatrix).toVar();
+	const facing = dot(normal, toLight).toVar();
+	const depthRow = map.read("depth").toVar();
+	const away = dot(depthRow, vec4(tsl.positionWorld, 1)).toVar();
+	const pixel = tile.w.mul(range.z.greaterThan(0.5).select(away, 1)).toVar();
+	const slope = max(facing.mul(facing).oneMinus(), 0).sqrt().toVar();
+	// By how much the surface itself is nearer to the light one pixel further on.
+	const grade = pixel.mul(min(slope.div(max(facing.abs(), 0.05)), 4)).toVar();
+	const lift = normal.mul(facing.sign()).mul(pixel.mul(slope.mul(1.5).add(0.3)).add(edge.w));
+	const place = vec4(tsl.positionWorld.add(lift), 1).toVar();
+
+	const share = dot(map.read("share"), place).toVar();
+	const at = vec2(dot(map.read("across"), place), dot(map.read("down"), place))
+		.div(share)
+		.mul(tile.z)
+		.toVar();
+	const distance = dot(depthRow, place).sub(pixel.mul(0.3).add(edge.z)).toVar();
+	const isInside = at.x
+		.greaterThan(0)
+		.and(at.y.greaterThan(0), at.x.lessThan(tile.z), at.y.lessThan(tile.z), share.greaterThan(0), distance.lessThan(range.y));
+
+	const lit = float(1).toVar();
+	If(isInside, () => {
+		const isLit = (offset: Value, spread: Operand = 0) =>
+			map.distanceAt(at.add(offset)).add(grade.mul(spread)).greaterThanEqual(distance).select(1, 0);
+		const kind = edge.x;
+		lit.assign(isLit(vec2(0, 0)));
+		if (shape.has("poissonShadows")) {
+			If(kind.equal(edgeKinds.poisson), () => {
+				lit.assign(average(8, (i) => isLit(discPoint(i, 8, noise.mul(6.28)).mul(1.8), 1.8)));
+			});
+		}
+		if (shape.has("evenShadows")) {
+			If(kind.equal(edgeKinds.even), () => {
+				lit.assign(evenEdge(at, range.w, (place) => isLit(place.sub(at), range.w.add(1))));
+			});
+		}
+		if (shape.has("contactShadows")) {
+			If(kind.equal(edgeKinds.contact), () => {
+				lit.assign(contactEdge(map, at, distance, grade, noise));
+			});
+		}
+		if (shape.has("exponentialShadows")) {
+			If(kind.greaterThanEqual(edgeKinds.exponential), () => {
+				const steepness = kind.equal(edgeKinds.exponential).select(30, 150).div(range.y.sub(range.x));
+				const leak = (offset: Value) =>
+					tsl.exp(
+						max(distance.sub(map.distanceAt(at.add(offset))), 0)
+							.mul(steepness)
+							.negate(),
+					);
+				lit.assign(average(12, (i) => leak(discPoint(i, 12, noise.mul(6.28)).mul(range.w.add(0.7)))));
+			});
+		}
+	});
+	// A weaker edge lets more of the light through where the shadow only begins.
+	const soft = lit.pow(max(map.read("cascade").z, 0.001));
+	return mix(edge.y, 1, lit.greaterThan(0).select(soft, 0));
+}
+
+function average(count: number, read: (index: Value) => Value): Value {
+	const sum = float(0).toVar();
+	Loop({ start: int(0), end: int(count), type: "int" }, ({ i }) => {
+		sum.addAssign(read(float(i)));
+	});
+	return sum.div(count);
+}
+
+/** Each pixel around counts by how much of it the blurred point covers: no pattern, no steps. */
+function evenEdge(at: Value, blur: Value, isLit: (place: Value) => Value): Value {
+	const corner = at.sub(0.5).sub(blur).floor().toVar();
+	const rest = at.sub(0.5).sub(blur).sub(corner).toVar();
+	const width = blur.mul(2).add(1).toVar();
+	const sum = float(0).toVar();
+	const end = int(width.add(1.5)).toVar();
+	const weight = (step: Value, part: Value) => step.equal(0).select(part.oneMinus(), step.equal(width).select(part, 1));
+	Loop({ start: int(0), end, type: "int" }, { start: int(0), end, type: "int" }, ({ i, j }) => {
+		const step = vec2(float(i), float(j)).toVar();
+		sum.addAssign(isLit(corner.add(step).add(0.5)).mul(weight(step.x, rest.x)).mul(weight(step.y, rest.y)));
+	});
+	return sum.div(width.mul(width));
+}
+
+/** Sharp where the shadow's cause is near, soft where it is far. */
+function contactEdge(map: Map, at: Value, distance: Value, grade: Value, noise: Value): Value {
+	const range = map.read("range");
+	const size = range.w.mul(map.read("tile").z).toVar();
+	const turn = noise.mul(6.28).toVar();
+	const before = float(0).toVar();
+	const count = float(0).toVar();
+	Loop({ start: int(0), end: int(12), type: "int" }, ({ i }) => {
+		const offset = discPoint(float(i), 12, turn).mul(size).toVar();
+		const seen = map.distanceAt(at.add(offset)).toVar();
+		If(seen.add(offset.length().mul(grade)).lessThan(distance), () => {
+			before.addAssign(seen);
+			count.addAssign(1);
+		});
+	});
+	const cause = before.div(max(count, 1));
+	const gap = distance.sub(cause).toVar();
+	const spread = range.z.greaterThan(0.5).select(gap.div(max(cause, 0.001)), gap.div(range.y.sub(range.x)).mul(2));
+	const radius = min(max(size.mul(spread), 0.7), size).toVar();
+	const lit = average(16, (i) => {
+		const offset = discPoint(i, 16, turn).mul(radius).toVar();
+		return map.distanceAt(at.add(offset)).add(offset.length().mul(grade)).greaterThanEqual(distance).select(1, 0);
+	});
+	return count.lessThan(0.5).select(1, lit);
+}
+
+/** A cube's face for a lamp that shines all around, a cascade for the sun, else the only map. */
+function chooseMap({ place, firstMap, count }: { place: Value; firstMap: Value; count: Value }, noise: Value): Value {
+	const chosen = float(firstMap).toVar();
+	If(count.equal(6), () => {
+		const way = tsl.positionWorld.sub(place.xyz).toVar();
+		const size = way.abs().toVar();
+		const side = (value: Value) => value.lessThan(0).select(1, 0);
+		const face = size.x
+			.greaterThanEqual(max(size.y, size.z))
+			.select(side(way.x), size.y.greaterThanEqual(size.z).select(side(way.y).add(2), side(way.z).add(4)));
+		chosen.addAssign(face);
+	}).ElseIf(count.lessThan(0), () => {
+		const depth = tsl.positionView.z.negate().toVar();
+		Loop({ start: int(0), end: int(count.negate().sub(1)), type: "int" }, ({ i }) => {
+			const { x: end, y: blend } = readMap(int(firstMap).add(i), "cascade");
+			// Where two maps meet, neighbouring points take turns, so that no line shows.
+			If(depth.greaterThan(end.sub(end.mul(blend).mul(noise))), () => {
+				chosen.assign(firstMap.add(float(i)).add(1));
+			});
+		});
+	});
+	return chosen;
+}

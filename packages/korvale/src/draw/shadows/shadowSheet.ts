@@ -1,0 +1,48 @@
+import { DepthTexture, FloatType, RedFormat, RenderTarget, UnsignedByteType } from "three/webgpu";
+
+export interface Tile {
+	x: number;
+	y: number;
+	size: number;
+}
+
+/** Where the n-th of equal squares lies when they fill a square quarter by quarter. */
+function unweave(index: number): number {
+	let result = 0;
+	for (let bit = 0; bit < 16; bit++) {
+		result |= ((index >> (bit * 2)) & 1) << bit;
+	}
+	return result;
+}
+
+function lowerPowerOfTwo(value: number): number {
+	return 2 ** Math.floor(Math.log2(Math.max(1, value)));
+}
+
+/** Places squares on one sheet, whose side is at most `largest`. When they don't fit, all become smaller. */
+export function layTiles(sizes: readonly number[], largest: number): { side: number; tiles: Tile[] } {
+	let wanted = sizes.map((size) => Math.min(largest, lowerPowerOfTwo(size)));
+	const area = () => wanted.reduce((sum, size) => sum + size * size, 0);
+	while (area() > largest * largest) {
+		wanted = wanted.map((size) => Math.max(1, size / 2));
+	}
+	const side = 2 ** Math.ceil(Math.log2(Math.max(1, Math.sqrt(area()))));
+	const tiles: Tile[] = [];
+	let used = 0;
+	// The largest first: powers of two then leave no gaps.
+	for (const index of wanted.map((_, index) => index).sort((a, b) => wanted[b]! - wanted[a]!)) {
+		const size = wanted[index]!;
+		const place = used / (size * size);
+		tiles[index] = { x: unweave(place) * size, y: unweave(place >> 1) * size, size };
+		used += size * size;
+	}
+	return { side, tiles };
+}
+
+/** The one depth picture that holds all shadow maps of a scene. */
+export function makeSheet(side: number): RenderTarget {
+	const target = new RenderTarget(side, side, { format: RedFormat, type: UnsignedByteType, generateMipmaps: false });
+	target.depthTexture = new DepthTexture(side, side, FloatType);
+	target.scissorTest = true;
+	return target;
+}

@@ -1,0 +1,61 @@
+import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
+import type { Value } from "../shaderWords.ts";
+import { tsl } from "../shaderWords.ts";
+import { pictureNode } from "../textures/pictureNode.ts";
+
+/** Numbers of a shadow map, each of these a group of four. */
+const mapRows = [
+	/** From a place in the world to the map: across, down, and by what both are divided. */
+	"across",
+	"down",
+	"share",
+	/** Distance from the light along its view. */
+	"depth",
+	/** Where the map lies on the sheet, in pixels: left, top, size; size of one pixel in the world. */
+	"tile",
+	/** Nearest and farthest distance, 1 for maps that widen with distance, blur. */
+	"range",
+	/** Kind of edge, darkness, bias, bias along the normal. */
+	"edge",
+	/** Distance from the camera at which the next map takes over, share in which both mix, darkness of the edge, last map. */
+	"cascade",
+] as const;
+
+export type MapRow = (typeof mapRows)[number];
+
+export const numbersPerMap = mapRows.length * 4;
+export const mostMaps = 96;
+
+const placeholder = new DataTexture(new Float32Array(numbersPerMap), mapRows.length, 1, RGBAFormat, FloatType);
+placeholder.needsUpdate = true;
+const node = pictureNode(placeholder);
+
+export function readMap(index: Value, row: MapRow): Value {
+	return node.load(tsl.ivec2(mapRows.indexOf(row), index));
+}
+
+/** All shadow maps of a scene as a table of numbers. */
+export class ShadowTable {
+	readonly numbers = new Float32Array(mostMaps * numbersPerMap);
+	private readonly texture = new DataTexture(this.numbers, mapRows.length, mostMaps, RGBAFormat, FloatType);
+
+	write(map: number, row: MapRow, x: number, y: number, z: number, w: number): void {
+		const at = map * numbersPerMap + mapRows.indexOf(row) * 4;
+		this.numbers[at] = x;
+		this.numbers[at + 1] = y;
+		this.numbers[at + 2] = z;
+		this.numbers[at + 3] = w;
+	}
+
+	upload(): void {
+		this.texture.needsUpdate = true;
+	}
+
+	show(): void {
+		node.value = this.texture;
+	}
+
+	dispose(): void {
+		this.texture.dispose();
+	}
+}
