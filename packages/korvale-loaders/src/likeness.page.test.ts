@@ -1,0 +1,30 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../tests/support/test-page.ts";
+import type { Shot } from "./likeness.page.ts";
+
+let page: TestPage<typeof import("./likeness.page.ts")>;
+beforeAll(async () => {
+	page = await openTestPage("packages/korvale-loaders/src/likeness.page.ts");
+});
+afterAll(() => page.close());
+
+const shots: Shot[] = [
+	{ file: "box-textured.glb", time: 0, eye: [1.1, 0.9, 1.6], target: [0, 0, 0] },
+	{ file: "simple-skin.gltf", time: 1.2, eye: [0, 1, 4], target: [0, 1, 0] },
+	{ file: "AnimatedMorphCube.gltf", time: 2, eye: [2, 3, 5], target: [0, 0.5, 0] },
+];
+
+test.each(shots)("$file looks as the WebGL library's own loader shows it", async (shot) => {
+	const [ours, theirs] = [await page.call("drawOurs", shot), await page.call("drawTheirs", shot)];
+	const isDrawn = (pixels: number[], at: number) => pixels[at]! + pixels[at + 1]! + pixels[at + 2]! > 24;
+	let [drawn, otherShape, difference] = [0, 0, 0];
+	for (let at = 0; at < theirs.length; at += 4) {
+		drawn += isDrawn(theirs, at) ? 1 : 0;
+		otherShape += isDrawn(ours, at) === isDrawn(theirs, at) ? 0 : 1;
+		difference += [0, 1, 2].reduce((sum, part) => sum + Math.abs(ours[at + part]! - theirs[at + part]!), 0) / 3;
+	}
+	expect(drawn).toBeGreaterThan(500);
+	expect(otherShape / drawn).toBeLessThan(0.02);
+	// Of 255 for each pixel of the model.
+	expect(difference / drawn).toBeLessThan(12);
+});

@@ -1,0 +1,108 @@
+// The same file drawn twice: by the engine, and by the WebGL library with its own loader. Even light from all sides, and
+// no metal, which shows nothing but its surroundings.
+
+import {
+	Color3,
+	Engine,
+	FileReading,
+	FreeCamera,
+	HemisphericLight,
+	ImportMeshAsync,
+	type PBRMaterial,
+	Scene,
+	SetPropertyByPath,
+	Vector3,
+} from "korvale";
+import "korvale-loaders";
+import {
+	AmbientLight,
+	AnimationMixer,
+	LoadingManager,
+	PerspectiveCamera,
+	Mesh as PlainMesh,
+	Scene as PlainScene,
+	WebGLRenderer,
+} from "three";
+import { GLTFLoader } from "three/examples/jsm/loaders/GLTFLoader.js";
+
+const size = 128;
+
+export interface Shot {
+	file: string;
+	/** Seconds into the first animation. */
+	time: number;
+	eye: [number, number, number];
+	target: [number, number, number];
+}
+
+type Pixels = number[];
+
+const url = (file: string) => (file.includes("/") ? file : `/packages/korvale-loaders/src/fixtures/${file}`);
+
+export async function drawOurs({ file, time, eye, target }: Shot): Promise<Pixels> {
+	FileReading.read = null;
+	const canvas = document.createElement("canvas");
+	canvas.width = canvas.height = size;
+	const engine = new Engine(canvas, { antialias: false });
+	await engine.initialize();
+	engine.setSize(size, size);
+	const scene = new Scene(engine);
+	scene.clearColor.set(0, 0, 0, 1);
+	const { animationGroups } = await ImportMeshAsync(url(file), scene);
+	for (const { animation, target: animated } of animationGroups[0]?.targetedAnimations ?? []) {
+		SetPropertyByPath(animated, animation.targetProperty, animation.evaluate(time * 60));
+	}
+	// The engine's z runs the other way.
+	const camera = new FreeCamera("camera", new Vector3(eye[0], eye[1], -eye[2]), scene);
+	camera.fov = 0.8;
+	camera.minZ = 0.01;
+	camera.setTarget(new Vector3(target[0], target[1], -target[2]));
+	const light = new HemisphericLight("light", Vector3.Up(), scene);
+	light.groundColor = new Color3(1, 1, 1);
+	light.specular = new Color3(0, 0, 0);
+	for (const material of scene.materials) {
+		(material as PBRMaterial).metallic = 0; // the loader makes this kind only
+	}
+	await scene.whenReadyAsync();
+	for (let frame = 0; frame < 3; frame++) {
+		engine.beginFrame();
+		scene.render();
+		engine.endFrame();
+	}
+	const picture = await createImageBitmap(await engine.readCanvas());
+	engine.dispose();
+	return read(picture);
+}
+
+export async function drawTheirs({ file, time, eye, target }: Shot): Promise<Pixels> {
+	const renderer = new WebGLRenderer({ antialias: false, preserveDrawingBuffer: true });
+	renderer.setPixelRatio(1);
+	renderer.setSize(size, size);
+	const model = await new GLTFLoader(new LoadingManager()).loadAsync(url(file));
+	if (model.animations[0]) {
+		const mixer = new AnimationMixer(model.scene);
+		mixer.clipAction(model.animations[0]).play();
+		mixer.setTime(time);
+	}
+	model.scene.traverse((node) => {
+		if (node instanceof PlainMesh) {
+			node.material.metalness = 0;
+		}
+	});
+	const scene = new PlainScene();
+	scene.add(model.scene, new AmbientLight(0xffffff, Math.PI));
+	const camera = new PerspectiveCamera((0.8 * 180) / Math.PI, 1, 0.01, 1000);
+	camera.position.set(...eye);
+	camera.lookAt(...target);
+	renderer.render(scene, camera);
+	const picture = await createImageBitmap(renderer.domElement);
+	renderer.dispose();
+	return read(picture);
+}
+
+function read(picture: ImageBitmap): Pixels {
+	const canvas = new OffscreenCanvas(size, size);
+	const context = canvas.getContext("2d")!;
+	context.drawImage(picture, 0, 0, size, size);
+	return [...context.getImageData(0, 0, size, size).data];
+}
