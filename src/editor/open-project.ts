@@ -12,6 +12,7 @@ export async function openProjectFile(editor: Editor, path: string): Promise<voi
 	if (typeof content !== "object" || content === null || Array.isArray(content)) {
 		throw new Error(`${path} is not a project file. The open project stays as it is.`);
 	}
+	// What belongs to the old project must not reach into the new one.
 	clearUndoRedo();
 	await closeAllPlugins(editor);
 	await editor.layout.preview.reset();
