@@ -300,6 +300,16 @@ test.each(damaged)("%s gives one clear error and leaves the scene as it was", as
 	expect(counts()).toEqual(before);
 });
 
+test("a model finds its neighbours beside itself, wherever the root is", async () => {
+	const { buffers, ...record } = triangle({ images: [{ uri: "50%.png" }], textures: [{ source: 0 }] });
+	files["/p/models/far/tri.bin"] = Buffer.from(buffers[0].uri.split(",")[1], "base64");
+	const materials = [{ emissiveTexture: { index: 0 } }];
+	const meshes = [{ primitives: [{ attributes: { POSITION: 0 }, material: 0 }] }];
+	files["/p/models/far/tri.gltf"] = JSON.stringify({ ...record, materials, meshes, buffers: [{ byteLength: 44, uri: "tri.bin" }] });
+	await ImportMeshAsync("models/far/tri.gltf", scene, { rootUrl: "/p/" });
+	expect(scene.textures[0]!.url).toBe("/p/models/far/50%.png");
+});
+
 test("a container holds a model without adding it to the scene", async () => {
 	files["/tri.gltf"] = JSON.stringify(triangle());
 	const container: AssetContainer = await LoadAssetContainerAsync("/tri.gltf", scene);

@@ -1,4 +1,5 @@
 import { BuildInContainer, CreateContainerPlugin, SceneLoader } from "korvale";
+import { folderOf } from "../folderOf.ts";
 import { buildScene } from "./buildScene.ts";
 import { knownMaterialExtensions } from "./materials.ts";
 import { readGltfFile } from "./readFile.ts";
@@ -22,7 +23,7 @@ export const gltfLoader = CreateContainerPlugin({
 	name: "gltf",
 	extensions: { ".gltf": { isBinary: true }, ".glb": { isBinary: true } },
 	async load({ scene, data, rootUrl, fileName, names, options }) {
-		const source = { ...readGltfFile(data), rootUrl, fileName, options };
+		const source = { ...readGltfFile(data), rootUrl: folderOf(rootUrl, fileName), fileName: fileName.replace(/.*\//, ""), options };
 		const unknown = (source.json.extensionsRequired ?? []).filter((name) => !knownExtensions.has(name));
 		if (unknown.length > 0) {
 			throw new Error(`it needs ${unknown.join(", ")}, which can't be read here`);

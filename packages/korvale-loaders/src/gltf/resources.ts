@@ -25,13 +25,22 @@ export interface GltfResources {
 	unpacked: Map<number, Float32Array | Uint32Array>;
 }
 
+function decodeName(uri: string): string {
+	try {
+		return decodeURIComponent(uri);
+	} catch {
+		// A plain name with a percent sign in it.
+		return uri;
+	}
+}
+
 async function resolveAddress(uri: string, { rootUrl, options }: GltfSource): Promise<string> {
 	if (uri.startsWith("data:")) {
 		return uri;
 	}
 	// Files name their neighbours in address form ("%20"), folders of a computer don't.
 	const isWebAddress = /^[a-z][a-z0-9+.-]+:\/\//i;
-	const name = isWebAddress.test(uri) || isWebAddress.test(rootUrl) ? uri : decodeURIComponent(uri);
+	const name = isWebAddress.test(uri) || isWebAddress.test(rootUrl) ? uri : decodeName(uri);
 	const address = isWebAddress.test(uri) ? uri : rootUrl + name;
 	return options.preprocessUrlAsync ? options.preprocessUrlAsync(address) : address;
 }

@@ -1,4 +1,5 @@
 import { BuildInContainer, CreateContainerPlugin, LoadText, Mesh, SceneLoader, StandardMaterial, VertexData } from "korvale";
+import { folderOf } from "../folderOf.ts";
 import { mirrorZ } from "../mirrorZ.ts";
 import { buildMaterials } from "./mtl.ts";
 import { readObj } from "./readObj.ts";
@@ -19,13 +20,14 @@ export const objLoader = CreateContainerPlugin({
 	name: "obj",
 	extensions: { ".obj": { isBinary: false } },
 	async load({ scene, data, rootUrl, fileName, names }) {
+		const folder = folderOf(rootUrl, fileName);
 		const { parts, libraries } = readObj(typeof data === "string" ? data : new TextDecoder().decode(data));
 		if (parts.length === 0) {
 			throw new Error("it holds no shapes");
 		}
-		const materialTexts = await loadLibraries(libraries, rootUrl, fileName);
+		const materialTexts = await loadLibraries(libraries, folder, fileName);
 		return BuildInContainer(scene, () => {
-			const materials = buildMaterials(materialTexts, scene, rootUrl);
+			const materials = buildMaterials(materialTexts, scene, folder);
 			for (const part of parts) {
 				if (names && !names.has(part.name)) {
 					continue;

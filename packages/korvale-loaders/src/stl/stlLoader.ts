@@ -13,7 +13,7 @@ export const stlLoader = CreateContainerPlugin({
 				vertexData.positions = mirrorZ(positions);
 				vertexData.normals = mirrorZ(normals);
 				vertexData.indices = Uint32Array.from({ length: positions.length / 3 }, (_, index) => index);
-				vertexData.applyToMesh(new Mesh(name || fileName.replace(/\.[^.]*$/, ""), scene));
+				vertexData.applyToMesh(new Mesh(name || fileName.replace(/.*\/|\.[^./]*$/g, ""), scene));
 			}
 		});
 	},

@@ -178,6 +178,25 @@ test("a scene with one object of every kind goes to a file and back", async () =
 	expect(second.meshes).toHaveLength(2);
 });
 
+test("an exported scene names the kind, size and turn of its surroundings apart", async () => {
+	const environmentTexture = { name: "assets/sky.hdr", url: "assets/sky.hdr", customType: "KORVALE.CubeTexture" };
+	const record = {
+		environmentTexture,
+		environmentTextureType: "KORVALE.HDRCubeTexture",
+		environmentTextureSize: 128,
+		environmentTextureRotationY: 2,
+	};
+	FileReading.read = async () => new TextEncoder().encode(JSON.stringify(record)).buffer as ArrayBuffer;
+	await AppendSceneAsync("/game/level.korvale", scene);
+	const sky = scene.environmentTexture as HDRCubeTexture;
+	expect([sky.getClassName(), sky.size, sky.rotationY, sky.internalTexture!.url]).toEqual([
+		"HDRCubeTexture",
+		128,
+		2,
+		"/game/assets/sky.hdr",
+	]);
+});
+
 test("a file that can't be read is named in the error, and the scene stays as it was", async () => {
 	const box = MeshBuilder.CreateBox("box", {}, scene);
 	const whole = SceneSerializer.SerializeMesh(box);

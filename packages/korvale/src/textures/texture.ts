@@ -59,6 +59,12 @@ export class Texture extends BaseTexture {
 		this._buffer = options.buffer ?? null;
 		this._samplingMode = options.samplingMode ?? BaseTexture.TRILINEAR_SAMPLINGMODE;
 		this._gammaSpace = options.gammaSpace ?? null;
+		if (options.buffer instanceof Blob) {
+			// As bytes, since a record must be written at once.
+			void options.buffer.arrayBuffer().then((bytes) => {
+				this._buffer = this._buffer === options.buffer ? bytes : this._buffer;
+			});
+		}
 		if (url || options.buffer) {
 			this._load(url, options);
 		}
