@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 
@@ -7,10 +7,22 @@ const dataFolders: Partial<Record<NodeJS.Platform, () => string>> = {
 	darwin: () => join(homedir(), "Library/Application Support"),
 };
 
+/** What a browser offers on web pages has no place over an application: saving passwords, filling in, translating. */
+const preferences = {
+	autofill: { profile_enabled: false, credit_card_enabled: false },
+	credentials_enable_service: false,
+	profile: { password_manager_enabled: false },
+	translate: { enabled: false },
+};
+
 /** Where the browser keeps the local storage of all windows. */
 export function prepareProfileFolder(name: string, given?: string): string {
 	const data = dataFolders[process.platform]?.() ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), ".config");
 	const folder = process.env.KORVALE_PROFILE || given || join(data, name);
-	mkdirSync(folder, { recursive: true, mode: 0o700 });
+	mkdirSync(join(folder, "Default"), { recursive: true, mode: 0o700 });
+	const file = join(folder, "Default", "Preferences");
+	if (!existsSync(file)) {
+		writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
+	}
 	return folder;
 }

@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openShell, type TestShell, type TestWindow } from "../testing/open-shell.ts";
+import type { Window } from "./windows/window.ts";
 
 let shell: TestShell;
 let page: TestWindow;
@@ -20,4 +21,49 @@ test("a page reads a file and knows the application", async () => {
 	expect(await page.run((_, path) => fetch(path).then((response) => response.text()), file)).toBe("grüß dich");
 	expect(await page.run(({ files }, path) => [files.existsSync(path), files.existsSync(`${path}x`)], file)).toEqual([true, false]);
 	expect(await page.run(({ application }) => application.version)).toBe("1.2.3");
+});
+
+test("files dropped from the file manager tell where they lie", async () => {
+	const file = join(shell.folder, "dropped.png");
+	writeFileSync(file, "");
+	await page.run(({ system }) => {
+		document.body.style.height = "300px";
+		addEventListener("drop", ({ dataTransfer }) => Object.assign(globalThis, { dropped: system.droppedPaths(dataTransfer!.files) }));
+	});
+	const data = { items: [], files: [file, shell.folder], dragOperationsMask: 1 };
+	for (const type of ["dragEnter", "dragOver", "drop"]) {
+		await (page.window as Window).command("Input.dispatchDragEvent", { type, x: 50, y: 50, data });
+	}
+	expect(await page.run(() => (globalThis as unknown as { dropped: Promise<string[]> }).dropped)).toEqual([file, shell.folder]);
+});
+
+test("two windows share one local storage, and messages wait for their listener", async () => {
+	const other = await shell.open();
+	await page.run(() => localStorage.setItem("theme", "light"));
+	shell.shell.broadcast("theme-changed", "light", new Uint8Array([1, 2]));
+	const heard = await other.run(async ({ messages }) => {
+		const args = await new Promise<unknown[]>((resolve) => messages.on("theme-changed", (...args: unknown[]) => resolve(args)));
+		return [localStorage.getItem("theme"), args[0], (args[1] as Uint8Array).length];
+	});
+	expect(heard).toEqual(["light", "light", 2]);
+	await other.window.close();
+});
+
+test("the application answers requests of its own, knows who asks, and hears of reloads", async () => {
+	shell.shell.handle("double", (sender: { id: number }, value: number) => [sender.id, value * 2]);
+	shell.shell.handle("fails", () => {
+		throw Object.assign(new Error("No such project."), { code: "ENOENT" });
+	});
+	const { id } = page.window;
+	expect(await page.run(({ messages }) => Promise.all([messages.request("double", 2), messages.requestSync("double", 4)]))).toEqual([
+		[id, 4],
+		[id, 8],
+	]);
+	await expect(page.run(({ messages }) => messages.request("fails"))).rejects.toThrow("No such project.");
+	await expect(page.run(({ messages }) => messages.request("unknown"))).rejects.toThrow('Nobody answers "unknown".');
+	const loaded = page.window.once("loaded");
+	await page.window.reload();
+	await loaded;
+	page.window.send("again", 1);
+	expect(await page.run(({ messages }) => new Promise((resolve) => messages.on("again", resolve as () => void)))).toBe(1);
 });

@@ -215,7 +215,9 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			}
 		});
 		this.open.set(id, window);
-		await this.giveCookie();
+		if (id > 1) {
+			await this.giveCookie();
+		}
 		if (id === 1 && !this.headless) {
 			// The browser has brought it along.
 			this.firstWindowCreated(window);

@@ -6,13 +6,14 @@
 import { birth } from "./birth.ts";
 import { installFileAddresses } from "./file-addresses.ts";
 import { installKeys } from "./keys.ts";
-import { guardClose, reportWindowLife } from "./window-life.ts";
+import { guardClose, keepPage, reportWindowLife } from "./window-life.ts";
 
 if (birth) {
 	installFileAddresses();
 	installKeys();
 	reportWindowLife();
 	guardClose();
+	keepPage();
 }
 
 export type { DialogOptions, FileStat, FolderEntry, GlobOptions, ImageFacts, RunOptions, RunResult, WatchOptions } from "../messages.ts";

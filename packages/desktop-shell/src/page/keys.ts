@@ -1,6 +1,7 @@
 import type { PageAccelerator } from "../messages.ts";
 import { on, send } from "./link.ts";
 import { listen, runNext } from "./originals.ts";
+import { isTextInput } from "./text-input.ts";
 
 /** What browsers do with a key although no menu item has it: new windows, printing, searching, going back. */
 const browserKeys = {
@@ -39,15 +40,6 @@ function isBrowserKey(event: KeyboardEvent): boolean {
 		return !event.altKey && browserKeys.withControl.has(name) && !(event.shiftKey && "IJ".includes(name));
 	}
 	return (event.altKey ? browserKeys.withAlt : browserKeys.alone).has(name);
-}
-
-const withoutText = new Set(["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"]);
-
-function isTextInput(target: EventTarget | undefined): boolean {
-	if (target instanceof HTMLInputElement) {
-		return !withoutText.has(target.type);
-	}
-	return target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable);
 }
 
 /**

@@ -1,6 +1,7 @@
 import { birth } from "./birth.ts";
 import { send } from "./link.ts";
 import { listen } from "./originals.ts";
+import { isTextInput } from "./text-input.ts";
 
 /** Tells the main process what becomes of the window, as far as only the page sees it. */
 export function reportWindowLife(): void {
@@ -17,6 +18,22 @@ export function reportWindowLife(): void {
 	const reportHidden = () => document.hidden && send("window.hidden");
 	reportHidden();
 	document.addEventListener("visibilitychange", reportHidden);
+}
+
+/** In a browser a link leaves the page, and a right click offers to go back. A window of an application does neither. */
+export function keepPage(): void {
+	listen("click", (event) => {
+		const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
+		if (link && !event.defaultPrevented && /^https?:$/.test(link.protocol) && link.origin !== location.origin) {
+			event.preventDefault();
+			send("system.openUrl", link.href);
+		}
+	});
+	listen("contextmenu", (event) => {
+		if (!isTextInput(event.composedPath()[0]) && getSelection()?.isCollapsed !== false) {
+			event.preventDefault();
+		}
+	});
 	// What is dropped beside a drop target would replace the page.
 	for (const type of ["dragover", "drop"] as const) {
 		listen(type, (event) => event.preventDefault());

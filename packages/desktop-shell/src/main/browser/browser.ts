@@ -116,6 +116,8 @@ export class Browser {
 				`--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
 				...quietFlags,
 				...pageFlags,
+				// The desktop groups the windows by it, under the application's own icon.
+				`--class=${host.replace(/\.localhost$/, "")}`,
 				...(headless ? ["--headless", "--screen-info={1600x900}"] : []),
 				...(env.KORVALE_CHROMIUM_FLAGS?.split(/\s+/).filter(Boolean) ?? []),
 				// The first window comes up while the application is still getting ready for it.

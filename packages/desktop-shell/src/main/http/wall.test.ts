@@ -107,6 +107,24 @@ test.each([
 	expect(answers).toEqual([]);
 });
 
+test("the debugging port answers this machine's own tools only", async () => {
+	const { debuggingPort } = shell.shell;
+	const list = (host: string) =>
+		new Promise((resolve) => {
+			const options = { host: "127.0.0.1", port: debuggingPort, path: "/json/list", headers: { host } };
+			request(options, (response) => resolve(response.resume().statusCode)).end();
+		});
+	expect([await list(`127.0.0.1:${debuggingPort}`), await list("evil.example")]).toEqual([200, 500]);
+	const [{ webSocketDebuggerUrl }] = await (await fetch(`http://127.0.0.1:${debuggingPort}/json/list`)).json();
+	const refused = (origin?: string) =>
+		new Promise((resolve) => {
+			const socket = new WebSocket(webSocketDebuggerUrl, { origin });
+			socket.on("open", () => resolve(socket.terminate()));
+			socket.on("error", ({ message }) => resolve(message));
+		});
+	expect([await refused(), await refused("http://evil.example")]).toEqual([undefined, expect.stringContaining("403")]);
+});
+
 test("nothing secret stands in an address or a command line", async () => {
 	const { secret } = page.window as Window;
 	const shown = await page.run(() => `${location.href} ${document.cookie} ${JSON.stringify(Object.getOwnPropertyNames(globalThis))}`);

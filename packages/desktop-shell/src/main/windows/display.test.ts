@@ -81,7 +81,7 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 			{ label: "Copy", role: "copy", accelerator: "CommandOrControl+C" },
 		]);
 		const windows = shell.shell.windows().length;
-		const shown = () => input("search", "--onlyvisible", "--class", "chromium").split("\n").length;
+		const shown = () => input("search", "--onlyvisible", "--class", "shell-test").split("\n").length;
 		await expect.poll(shown).toBe(windows);
 		await activate("First");
 		await expect.poll(() => shell.shell.focusedWindow()?.id).toBe(first.window.id);
