@@ -30,9 +30,13 @@ export default defineConfig({
 		rolldownOptions: {
 			input: startUpScripts,
 			output: {
-				// Class names are read at run time; whitespace is all that may go.
+				// Names of classes and functions are read at run time, and by people in call stacks.
 				keepNames: true,
-				minify: { mangle: false, compress: false, codegen: true },
+				minify: {
+					mangle: { keepNames: true },
+					compress: { keepNames: { function: true, class: true } },
+					codegen: true,
+				},
 			},
 		},
 	},

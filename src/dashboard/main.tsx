@@ -1,8 +1,7 @@
 import { application, currentWindow, files, system } from "desktop-shell/page";
 import { Settings } from "lucide-react";
-import { Component, type ReactNode } from "react";
+import { Component, lazy, type ReactNode, Suspense } from "react";
 import { createRoot } from "react-dom/client";
-import { toast } from "sonner";
 import icon from "../../assets/icon.svg";
 import { openSingleFileDialog } from "../tools/dialog.ts";
 import {
@@ -16,13 +15,15 @@ import {
 import { onWindowMessage } from "../tools/window-messages.ts";
 import { Button } from "../ui/button.tsx";
 import { Separator } from "../ui/separator.tsx";
-import { showAlert, showConfirm } from "../ui/show-dialog.tsx";
-import { Toaster } from "../ui/toaster.tsx";
-import { DashboardProjectItem } from "./item.tsx";
-import { DashboardPreferences } from "./preferences.tsx";
 import { DashboardWindowControls } from "./window-controls.tsx";
 
 // The page of the dashboard window: the known projects, newest first, and the way into each of them.
+
+// Loaded beside the first picture, which needs none of it.
+const ProjectList = lazy(() => import("./list.tsx"));
+const DashboardPreferences = lazy(() => import("./preferences.tsx"));
+const Toaster = lazy(async () => ({ default: (await import("../ui/toaster.tsx")).Toaster }));
+const dialogs = () => import("../ui/show-dialog.tsx");
 
 /** Where users get the script runtime that projects are built with. */
 const runtimeDownloadPage = "https://nodejs.org/en/download";
@@ -69,7 +70,7 @@ export class Dashboard extends Component<object, DashboardState> {
 	}
 
 	override render(): ReactNode {
-		const { closeDashboardOnProjectOpen, preferencesOpen } = this.state;
+		const { projects, openedProjects, closeDashboardOnProjectOpen, preferencesOpen } = this.state;
 		return (
 			<main className="flex h-screen select-none flex-col bg-background text-foreground">
 				<DashboardWindowControls />
@@ -90,51 +91,39 @@ export class Dashboard extends Component<object, DashboardState> {
 					</Button>
 				</div>
 				<div className="min-h-0 flex-1 overflow-y-auto py-1 pr-[30px] pl-10 pb-10 [scrollbar-gutter:stable] animate-in fade-in fill-mode-both delay-750 duration-500">
-					{this.renderProjects()}
+					<Suspense>
+						<ProjectList
+							projects={projects}
+							openedProjects={openedProjects}
+							closeDashboardOnProjectOpen={closeDashboardOnProjectOpen}
+							onRemove={(project) => this._tryRemoveProjectFromLocalStorage(project)}
+						/>
+					</Suspense>
 				</div>
 				<div className="fixed bottom-6 right-6 animate-in fade-in fill-mode-both delay-1000 duration-500">
 					<Button variant="ghost" size="icon" aria-label="Preferences" onClick={() => this.setState({ preferencesOpen: true })}>
 						<Settings />
 					</Button>
 				</div>
-				<DashboardPreferences
-					open={preferencesOpen}
-					closeDashboardOnProjectOpen={closeDashboardOnProjectOpen}
-					onClose={() => this.setState({ preferencesOpen: false })}
-					onCloseDashboardOnProjectOpenChanged={(enabled) => this._handleKeepDashboardChanged(enabled)}
-				/>
-				<Toaster />
-			</main>
-		);
-	}
-
-	private renderProjects(): ReactNode {
-		const { projects, openedProjects, closeDashboardOnProjectOpen } = this.state;
-		if (projects.length === 0) {
-			return <div className="flex h-full items-center justify-center text-muted-foreground">No project found.</div>;
-		}
-		return (
-			<div className="grid grid-cols-3 gap-6 xl:grid-cols-4 2xl:grid-cols-5">
-				{projects.map((project) => (
-					<DashboardProjectItem
-						key={project.absolutePath}
-						project={project}
-						isOpened={openedProjects.includes(project.absolutePath)}
+				<Suspense>
+					<DashboardPreferences
+						open={preferencesOpen}
 						closeDashboardOnProjectOpen={closeDashboardOnProjectOpen}
-						onRemove={() => this._tryRemoveProjectFromLocalStorage(project)}
+						onClose={() => this.setState({ preferencesOpen: false })}
+						onCloseDashboardOnProjectOpenChanged={(enabled) => this._handleKeepDashboardChanged(enabled)}
 					/>
-				))}
-			</div>
+					<Toaster />
+				</Suspense>
+			</main>
 		);
 	}
 
 	/** Projects are built and run with Node.js; without it everything else still works. */
 	private async _checkSystemAvailabilities(): Promise<void> {
-		// Loaded late: it brings the engine along, which the first picture doesn't need.
 		const tools = await import("../tools/process.ts");
 		await tools.checkNodeJSAvailable();
 		if (!tools.nodeJSAvailable) {
-			showAlert(
+			(await dialogs()).showAlert(
 				"Node.js not found",
 				<div>
 					Node.js was not found on your system.
@@ -150,7 +139,7 @@ export class Dashboard extends Component<object, DashboardState> {
 		}
 	}
 
-	private _handleImportProject(): void {
+	private async _handleImportProject(): Promise<void> {
 		const absolutePath = openSingleFileDialog({
 			title: "Open Project",
 			filters: [{ name: "Korvale Editor Project File", extensions: ["kvleditor"] }],
@@ -159,16 +148,19 @@ export class Dashboard extends Component<object, DashboardState> {
 			return;
 		}
 		if (tryGetProjectsFromLocalStorage().some((project) => project.absolutePath === absolutePath)) {
+			const { showAlert } = await dialogs();
 			showAlert("Project already exists", "The project you are trying to import already exists in the dashboard.");
 			return;
 		}
 		if (!tryAddProjectToLocalStorage(absolutePath)) {
+			const { toast } = await import("sonner");
 			toast.error("The project could not be added: the list of projects can't be stored.");
 		}
 		this._readProjects();
 	}
 
 	private async _tryRemoveProjectFromLocalStorage({ absolutePath }: DashboardProjectEntry): Promise<void> {
+		const { showConfirm } = await dialogs();
 		if (await showConfirm("Remove project", "Are you sure you want to remove this project?")) {
 			this._removeEntry(absolutePath);
 		}

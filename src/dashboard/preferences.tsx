@@ -14,7 +14,7 @@ export interface DashboardPreferencesProps {
 	onCloseDashboardOnProjectOpenChanged: (enabled: boolean) => void;
 }
 
-export function DashboardPreferences(props: DashboardPreferencesProps) {
+export default function DashboardPreferences(props: DashboardPreferencesProps) {
 	const { open, closeDashboardOnProjectOpen, onClose, onCloseDashboardOnProjectOpenChanged } = props;
 	return (
 		<Dialog open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
