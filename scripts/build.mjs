@@ -29,7 +29,6 @@ function digestSources(folders) {
 	return hash.digest("hex");
 }
 
-const workspacePackages = readdirSync(join(top, "packages"));
 /** These load files of their own at run time and stay where npm put them. */
 const outside = ["node-pty", "sharp", "esbuild", "fsevents", "vite", "playwright-core"];
 

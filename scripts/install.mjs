@@ -1,6 +1,6 @@
 // What a fresh machine lacks: the npm packages, and the system's browser and dialog program.
 import { spawnSync } from "node:child_process";
-import { accessSync, constants, existsSync, readFileSync } from "node:fs";
+import { accessSync, constants, existsSync, readFileSync, realpathSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -33,10 +33,18 @@ function arePackagesInstalled() {
 	);
 }
 
+/** Node's headers, where they came with it: the compiler's helper would download them otherwise. */
+function findNodeHeaders() {
+	const nodedir = join(dirname(realpathSync(process.execPath)), "..");
+	return existsSync(join(nodedir, "include/node/node.h")) ? { npm_config_nodedir: nodedir } : {};
+}
+
 function installPackages() {
 	if (arePackagesInstalled()) {
 		return;
 	}
+	// The terminal's native part is compiled here.
+	installSystemPrograms(["python3", "make", "g++"].filter((name) => !onPath([name])));
 	console.log("Installing packages…");
 	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
 	// Packages that are there already stay: another copy of the application may be running on them.
@@ -45,6 +53,7 @@ function installPackages() {
 		cwd: top,
 		stdio: "inherit",
 		shell: process.platform === "win32",
+		env: { ...process.env, ...findNodeHeaders() },
 	});
 	if (status !== 0) {
 		throw new Error("The packages could not be installed. The lines above say why.");
