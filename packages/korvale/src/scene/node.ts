@@ -122,6 +122,15 @@ export class Node {
 		}
 	}
 
+	/**
+	 * The live list in which this node stands: its parent's children, or the scene's root nodes. Only to bring nodes
+	 * that came back to the place where they stood.
+	 */
+	get _siblings(): Node[] {
+		const own = this[links];
+		return own.parent ? own.parent[links].children : own.scene.rootNodes;
+	}
+
 	getChildren(filter?: (node: Node) => boolean, directOnly = true): Node[] {
 		return this.getDescendants(directOnly, filter);
 	}

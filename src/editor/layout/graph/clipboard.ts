@@ -1,17 +1,10 @@
-import { type InstancedMesh, type Mesh, type Node, type Quaternion, type Scene, Tools, TransformNode, type Vector3 } from "korvale";
-import { isAbstractMesh, isInstancedMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
-import { getCollisionMeshFor } from "../../../tools/mesh/collision.ts";
-import { cloneNode } from "../../../tools/node/clone.ts";
-import { configureImportedNodeIds } from "../../../tools/node/imported.ts";
-import {
-	applyNodeParentingConfiguration,
-	applyTransformNodeParentingConfiguration,
-	getNodeParentingConfiguration,
-} from "../../../tools/node/parenting.ts";
-import { cloneJSObject } from "../../../tools/tools.ts";
-import { registerUndoRedo } from "../../../tools/undoredo.ts";
+import type { Node } from "korvale";
+import { isDisposed } from "../../../tools/disposed.ts";
+import { isNode } from "../../../tools/guards/nodes.ts";
 import type { Editor } from "../../main.tsx";
-import { selectAfterEdit } from "./select-after-edit.ts";
+import { pasteCopies, pasteCutNodes } from "./paste.ts";
+import { pasteTransform } from "./paste-transform.ts";
+import { getSceneNodes } from "./scene-places.ts";
 import type { GraphObject } from "./tree-node.ts";
 
 /** Copied, cut and transform-copied objects of one window. Nothing goes to the system's clipboard. */
@@ -44,188 +37,28 @@ export class NodeClipboard {
 		this._transformSource = node;
 	}
 
-	/** Moves what was cut, or adds clones of what was copied. With `keepPlace` the world transforms stay. */
+	/**
+	 * Moves what was cut, or adds clones of what was copied. With `keepPlace` the world transforms stay. Without a target
+	 * cut nodes go to the root, and clones stand beside their sources.
+	 */
 	paste(target: Node | null, keepPlace: boolean): void {
-		const scene = this.editor.layout.preview.scene;
-		if (!scene) {
-			return;
-		}
-		// What was disposed since, or belongs to another scene, is no longer there to paste.
-		const alive = (object: GraphObject): object is Node => isNode(object) && !object.isDisposed() && object.getScene() === scene;
 		if (this._cut.length > 0) {
-			pasteCutNodes(this.editor, scene, this._cut.filter(alive), target, keepPlace);
+			pasteCutNodes(this.editor, this._keepPresent(this._cut).filter(isNode), target, keepPlace);
 		} else if (this._copied.length > 0) {
-			pasteCopies(this.editor, scene, this._copied.filter(alive), target, keepPlace);
+			pasteCopies(this.editor, this._keepPresent(this._copied), target, keepPlace);
 		}
 	}
 
 	pasteTransform(target: Node): void {
 		const source = this._transformSource;
-		if (source && !source.isDisposed()) {
+		if (source && this._keepPresent([source]).length > 0) {
 			pasteTransform(this.editor, source, target);
 		}
 	}
-}
 
-function pasteCutNodes(editor: Editor, scene: Scene, cut: Node[], target: Node | null, keepPlace: boolean) {
-	const nodes = cut.filter((node) => node !== target && !target?.isDescendantOf(node));
-	if (nodes.length === 0) {
-		return;
+	/** Between copying and pasting, objects can be removed, and their scene can make way for another one. */
+	private _keepPresent(objects: GraphObject[]): GraphObject[] {
+		const nodes = getSceneNodes(this.editor);
+		return objects.filter((object) => (isNode(object) ? nodes.has(object) : !isDisposed(object)));
 	}
-	const before = nodes.map(getNodeParentingConfiguration);
-	registerUndoRedo({
-		executeRedo: true,
-		redo: () =>
-			withTemporaryNode(scene, (temporary) => {
-				for (const node of nodes) {
-					if (keepPlace) {
-						applyTransformNodeParentingConfiguration(node, target, temporary);
-					} else {
-						node.parent = target;
-					}
-				}
-			}),
-		undo: () => {
-			for (const [index, node] of nodes.entries()) {
-				applyNodeParentingConfiguration(node, before[index]!);
-			}
-		},
-		action: () => void editor.layout.graph.refresh(),
-	});
-}
-
-function pasteCopies(editor: Editor, scene: Scene, copied: Node[], target: Node | null, keepPlace: boolean) {
-	if (copied.length === 0) {
-		return;
-	}
-	let clones: Node[] = [];
-	registerUndoRedo({
-		executeRedo: true,
-		redo: () =>
-			withTemporaryNode(scene, (temporary) => {
-				for (const node of copied) {
-					const clone = cloneWithChildren(editor, scene, node, clones);
-					if (!clone || !target) {
-						continue;
-					}
-					if (keepPlace) {
-						applyTransformNodeParentingConfiguration(clone, target, temporary);
-					} else {
-						clone.parent = target;
-					}
-				}
-			}),
-		undo: () => {
-			for (const clone of clones) {
-				clone.dispose();
-			}
-			clones = [];
-		},
-		action: () => void selectAfterEdit(editor, clones[0] ?? null),
-	});
-}
-
-/** An error ends the step; what was done before it stays undoable. */
-function withTemporaryNode(scene: Scene, run: (temporary: TransformNode) => void) {
-	const temporary = new TransformNode("tempParent", scene);
-	try {
-		run(temporary);
-	} catch (error) {
-		console.error(error);
-	} finally {
-		temporary.dispose();
-	}
-}
-
-function cloneWithChildren(editor: Editor, scene: Scene, node: Node, clones: Node[]): Node | null {
-	const children = node.getChildren();
-	const clone = cloneOne(editor, scene, node);
-	if (clone) {
-		clones.push(clone);
-	}
-	for (const child of children) {
-		const childClone = cloneWithChildren(editor, scene, child, clones);
-		if (childClone && clone) {
-			childClone.parent = clone;
-		}
-	}
-	return clone;
-}
-
-function cloneOne(editor: Editor, scene: Scene, node: Node): Node | null {
-	const clone = isMesh(node) || isInstancedMesh(node) ? createInstanceCopy(node) : cloneNode(editor, node, { doNotCloneChildren: true });
-	if (!clone) {
-		return null;
-	}
-	configureImportedNodeIds(clone);
-	if (isAbstractMesh(clone)) {
-		for (const light of scene.lights) {
-			light.getShadowGenerator()?.getShadowMap()?.renderList?.push(clone);
-		}
-	}
-	return clone as Node;
-}
-
-const instanceSuffix = " (Instanced Mesh)";
-
-/** Copies of meshes are instances: they cost next to nothing and follow their source. */
-function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh {
-	const mesh = isInstancedMesh(source) ? source.sourceMesh : source;
-	const name = isInstancedMesh(source) ? source.name : `${source.name.replace(instanceSuffix, "")}${instanceSuffix}`;
-	const instance = mesh.createInstance(name);
-	instance.id = Tools.RandomId();
-	instance.isPickable = source.isPickable;
-	instance.isVisible = source.isVisible;
-	instance.setEnabled(source.isEnabled(false));
-	instance.position.copyFrom(source.position);
-	instance.rotation.copyFrom(source.rotation);
-	instance.scaling.copyFrom(source.scaling);
-	instance.rotationQuaternion = source.rotationQuaternion?.clone() ?? null;
-	instance.billboardMode = source.billboardMode;
-	instance.parent = source.parent;
-	try {
-		instance.metadata = source.metadata && cloneJSObject(source.metadata);
-	} catch {
-		// A record that can't be copied stays with its owner.
-	}
-	getCollisionMeshFor(mesh)?.updateInstances(mesh);
-	return instance;
-}
-
-type TransformValues = { [K in "position" | "rotation" | "scaling" | "direction"]?: Vector3 } & { rotationQuaternion?: Quaternion | null };
-
-const vectors = ["position", "rotation", "scaling", "direction"] as const;
-
-function pasteTransform(editor: Editor, sourceNode: Node, targetNode: Node) {
-	// Lights and cameras have only some of these members; each is looked for on the live object.
-	const source = sourceNode as unknown as TransformValues;
-	const target = targetNode as unknown as TransformValues;
-	const before = new Map(vectors.map((name) => [name, target[name]?.clone()]));
-	const quaternionBefore = target.rotationQuaternion?.clone() ?? null;
-
-	registerUndoRedo({
-		executeRedo: true,
-		redo: () => {
-			for (const name of vectors) {
-				if (source[name] && target[name]) {
-					target[name].copyFrom(source[name]);
-				}
-			}
-			if (source.rotationQuaternion && "rotationQuaternion" in target) {
-				target.rotationQuaternion = source.rotationQuaternion.clone();
-			}
-		},
-		undo: () => {
-			for (const name of vectors) {
-				const value = before.get(name);
-				if (value) {
-					target[name]?.copyFrom(value);
-				}
-			}
-			if ("rotationQuaternion" in target) {
-				target.rotationQuaternion = quaternionBefore?.clone() ?? null;
-			}
-		},
-	});
-	editor.layout.inspector.refresh();
 }

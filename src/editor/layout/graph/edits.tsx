@@ -11,11 +11,10 @@ import {
 	setNodeSerializable,
 } from "../../../tools/node/metadata.ts";
 import { onNodesAddedObservable } from "../../../tools/observables.ts";
-import { registerUndoRedo } from "../../../tools/undoredo.ts";
 import { showConfirm } from "../../../ui/dialog.tsx";
 import type { Editor } from "../../main.tsx";
 import { EditorInspectorSwitchField } from "../inspector/fields/switch.tsx";
-import { selectAfterEdit } from "./select-after-edit.ts";
+import { registerCreation } from "./register-creation.ts";
 
 // What the context menu does to the scene by itself.
 
@@ -43,9 +42,17 @@ export function mergeMeshes(meshes: Mesh[], parent: Node | null): void {
 }
 
 export function createInstance(editor: Editor, mesh: Mesh): void {
-	registerCreation(editor, () => createMeshInstance(editor, mesh));
+	registerCreation(editor, () => [createMeshInstance(editor, mesh)]);
 }
 
+export function cloneObject(editor: Editor, object: Node, options: CloneNodeOptions): void {
+	registerCreation(editor, () => {
+		const clone = cloneNode(editor, object, options);
+		return clone ? [clone] : [];
+	});
+}
+
+/** Asks first what the clones of meshes share with their sources. */
 export async function cloneWithOptions(editor: Editor, object: Node): Promise<void> {
 	const options: CloneNodeOptions = { shareGeometry: true, shareSkeleton: true, cloneMaterial: true, cloneThinInstances: true };
 	const cloned = [object, ...object.getDescendants()].filter(
@@ -54,7 +61,7 @@ export async function cloneWithOptions(editor: Editor, object: Node): Promise<vo
 	if (cloned.some(isMesh) && !(await showConfirm("Clone options", <CloneOptions options={options} />, { confirmText: "Clone" }))) {
 		return;
 	}
-	registerCreation(editor, () => cloneNode(editor, object, options) as Node | null);
+	cloneObject(editor, object, options);
 }
 
 const cloneSwitches: [label: string, property: keyof CloneNodeOptions][] = [
@@ -73,22 +80,6 @@ function CloneOptions({ options }: { options: CloneNodeOptions }) {
 			))}
 		</div>
 	);
-}
-
-/** One undo entry that makes an object and selects it; undo disposes it, redo makes a new one. */
-function registerCreation(editor: Editor, create: () => Node | null) {
-	let created: Node | null = null;
-	registerUndoRedo({
-		executeRedo: true,
-		redo: () => {
-			created = create();
-		},
-		undo: () => {
-			created?.dispose();
-			created = null;
-		},
-		action: () => void selectAfterEdit(editor, created),
-	});
 }
 
 function getSelectedSceneNodes(editor: Editor): Node[] {

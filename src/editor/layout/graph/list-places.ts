@@ -1,0 +1,60 @@
+import { isDisposed } from "../../../tools/disposed.ts";
+
+/** Where some elements stand in lists, to bring them back there after they have left or moved. */
+export class ListPlaces {
+	private readonly _places = new Map<unknown[], Map<unknown, number>>();
+
+	constructor(lists: Iterable<unknown[]>, elements: ReadonlySet<unknown>) {
+		for (const list of lists) {
+			const places = new Map<unknown, number>();
+			list.forEach((element, index) => {
+				if (elements.has(element)) {
+					places.set(element, index);
+				}
+			});
+			this._places.set(list, places);
+		}
+	}
+
+	has(list: unknown[], element: unknown): boolean {
+		return this._places.get(list)?.has(element) ?? false;
+	}
+
+	/** Missing elements join again, those that `belongs` refuses stay out. What came since keeps its own order. */
+	restore(belongs: (element: unknown, list: unknown[]) => boolean): void {
+		for (const [list, places] of this._places) {
+			const others = list.filter((element) => !places.has(element));
+			let next = 0;
+			list.length = 0;
+			for (const [element, index] of places) {
+				if (!belongs(element, list)) {
+					continue;
+				}
+				while (list.length < index && next < others.length) {
+					list.push(others[next++]);
+				}
+				list.push(element);
+			}
+			for (; next < others.length; next++) {
+				list.push(others[next]);
+			}
+		}
+	}
+}
+
+/** Takes elements out of a list. The result puts them back where they stood. */
+export function takeOutOf<T>(list: T[], elements: ReadonlySet<unknown>): () => void {
+	const places = new ListPlaces([list], elements);
+	removeFrom(list, elements);
+	return () => places.restore((element) => !isDisposed(element as object)); // lists of the scene hold objects
+}
+
+export function removeFrom<T>(list: T[], elements: ReadonlySet<unknown>): void {
+	const kept = list.filter((element) => !elements.has(element));
+	if (kept.length < list.length) {
+		list.length = 0;
+		for (const element of kept) {
+			list.push(element);
+		}
+	}
+}

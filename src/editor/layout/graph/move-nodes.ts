@@ -1,0 +1,82 @@
+import { ClusteredLightContainer, type Light, type Node, type Scene, TransformNode } from "korvale";
+import { isClusteredLightContainer, isLight } from "../../../tools/guards/nodes.ts";
+import { isScene } from "../../../tools/guards/scene.ts";
+import { isClusteredLight } from "../../../tools/light/cluster.ts";
+import {
+	applyNodeParentingConfiguration,
+	applyTransformNodeParentingConfiguration,
+	getNodeParentingConfiguration,
+} from "../../../tools/node/parenting.ts";
+import type { Editor } from "../../main.tsx";
+import { rememberPlaces } from "./scene-places.ts";
+
+/** Where nodes can go: under a node, to the root (the scene, or null), or into the clustered light container. */
+export type NewParent = Node | Scene | null;
+
+/**
+ * The move of some nodes as the two steps of an undo entry. With `keepPlace` they stay where they are in the world,
+ * otherwise their local values stay. Undo also gives them back their places among the siblings.
+ */
+export function createMove(editor: Editor, nodes: readonly Node[], newParent: NewParent, keepPlace: boolean) {
+	const putBack = rememberPlaces(editor, nodes);
+	const before = nodes.map(getNodeParentingConfiguration);
+	return {
+		redo: () =>
+			withTemporaryNode(editor, (temporary) => {
+				if (newParent && !isScene(newParent) && newParent.isDisposed()) {
+					return;
+				}
+				for (const node of nodes) {
+					if (!node.isDisposed()) {
+						moveNode(editor, node, newParent, keepPlace ? temporary : null);
+					}
+				}
+			}),
+		undo: () => {
+			putBack();
+			for (const [index, node] of nodes.entries()) {
+				if (!node.isDisposed()) {
+					applyNodeParentingConfiguration(node, { ...before[index], parent: node.parent });
+				}
+			}
+		},
+	};
+}
+
+function moveNode(editor: Editor, node: Node, newParent: NewParent, temporary: TransformNode | null) {
+	if (isClusteredLightContainer(newParent)) {
+		newParent.addLight(node as Light); // refuses all others
+		return;
+	}
+	if (isLight(node) && isClusteredLight(node, editor)) {
+		editor.layout.preview.clusteredLightContainer?.removeLight(node);
+		temporary = null;
+	}
+	if (temporary) {
+		applyTransformNodeParentingConfiguration(node, newParent, temporary);
+	} else {
+		node.parent = isScene(newParent) ? null : newParent;
+	}
+}
+
+/** Whether the move would change anything, and may be done. */
+export function canMove(editor: Editor, node: Node, newParent: NewParent): boolean {
+	const isClustered = isLight(node) && isClusteredLight(node, editor);
+	if (isClusteredLightContainer(newParent)) {
+		return isLight(node) && !isClustered && ClusteredLightContainer.IsLightSupported(node);
+	}
+	const parent = isScene(newParent) ? null : newParent;
+	return parent !== node && !parent?.isDescendantOf(node) && (isClustered || node.parent !== parent);
+}
+
+/** Nodes that keep their place in the world need another one on the way. An error ends the step, what was done stays. */
+export function withTemporaryNode(editor: Editor, run: (temporary: TransformNode) => void): void {
+	const temporary = new TransformNode("tempParent", editor.layout.preview.scene!); // edits run on a scene
+	try {
+		run(temporary);
+	} catch (error) {
+		console.error(error);
+	} finally {
+		temporary.dispose();
+	}
+}

@@ -1,0 +1,47 @@
+import type { Node, Quaternion, Vector3 } from "korvale";
+import { registerUndoRedo } from "../../../tools/undoredo.ts";
+import type { Editor } from "../../main.tsx";
+
+const vectors = ["position", "rotation", "scaling", "direction"] as const;
+
+/** Kinds of nodes differ in which of these they have. */
+type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuaternion?: Quaternion | null };
+
+/** Gives a node the transform of another one, as far as both have its parts. */
+export function pasteTransform(editor: Editor, sourceNode: Node, targetNode: Node): void {
+	const source = sourceNode as Node & Transform;
+	const target = targetNode as Node & Transform;
+	const before = vectors.map((name) => [name, target[name]?.clone()] as const);
+	const quaternionBefore = target.rotationQuaternion?.clone() ?? null;
+
+	registerUndoRedo({
+		executeRedo: true,
+		redo: () => {
+			if (source.isDisposed() || target.isDisposed()) {
+				return;
+			}
+			for (const name of vectors) {
+				if (source[name]) {
+					target[name]?.copyFrom(source[name]);
+				}
+			}
+			if (source.rotationQuaternion && target.rotationQuaternion !== undefined) {
+				target.rotationQuaternion = source.rotationQuaternion.clone();
+			}
+		},
+		undo: () => {
+			if (target.isDisposed()) {
+				return;
+			}
+			for (const [name, value] of before) {
+				if (value) {
+					target[name]?.copyFrom(value);
+				}
+			}
+			if (target.rotationQuaternion !== undefined) {
+				target.rotationQuaternion = quaternionBefore?.clone() ?? null;
+			}
+		},
+	});
+	editor.layout.inspector.refresh();
+}

@@ -1,0 +1,99 @@
+import type { InstancedMesh, Mesh, Node } from "korvale";
+import { isInstancedMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
+import { isSprite } from "../../../tools/guards/sprites.ts";
+import { getCollisionMeshFor } from "../../../tools/mesh/collision.ts";
+import { cloneNode } from "../../../tools/node/clone.ts";
+import { configureImportedNodeIds } from "../../../tools/node/imported.ts";
+import { applyTransformNodeParentingConfiguration } from "../../../tools/node/parenting.ts";
+import { cloneJSObject } from "../../../tools/tools.ts";
+import { registerUndoRedo } from "../../../tools/undoredo.ts";
+import type { Editor } from "../../main.tsx";
+import { createMove, withTemporaryNode } from "./move-nodes.ts";
+import { registerCreation } from "./register-creation.ts";
+import type { GraphObject } from "./tree-node.ts";
+
+/** Moves cut nodes under the target, or to the root. A node never goes under itself. */
+export function pasteCutNodes(editor: Editor, cut: readonly Node[], target: Node | null, keepPlace: boolean): void {
+	const nodes = cut.filter((node) => node !== target && !target?.isDescendantOf(node));
+	if (nodes.length > 0) {
+		registerUndoRedo({
+			executeRedo: true,
+			...createMove(editor, nodes, target, keepPlace),
+			action: () => void editor.layout.graph.refresh(),
+		});
+	}
+}
+
+/** Adds clones of the objects, with all below them, under the target, or beside their sources without one. */
+export function pasteCopies(editor: Editor, copied: readonly GraphObject[], target: Node | null, keepPlace: boolean): void {
+	registerCreation(editor, () => {
+		const clones: GraphObject[] = [];
+		withTemporaryNode(editor, (temporary) => {
+			for (const object of copied) {
+				const clone = cloneWithChildren(editor, object, clones);
+				if (!target || !isNode(clone)) {
+					continue;
+				}
+				if (keepPlace) {
+					applyTransformNodeParentingConfiguration(clone, target, temporary);
+				} else {
+					clone.parent = target;
+				}
+			}
+		});
+		return clones;
+	});
+}
+
+/** Where a node gives no clone (a link to another scene), nothing below it is copied either. */
+function cloneWithChildren(editor: Editor, object: GraphObject, clones: GraphObject[]): GraphObject | null {
+	const children = isNode(object) ? object.getChildren(isNode) : [];
+	const clone = cloneOne(editor, object);
+	if (!clone) {
+		return null;
+	}
+	clones.push(clone);
+	for (const child of children) {
+		const childClone = cloneWithChildren(editor, child, clones);
+		if (isNode(childClone) && isNode(clone)) {
+			childClone.parent = clone;
+		}
+	}
+	return clone;
+}
+
+function cloneOne(editor: Editor, object: GraphObject): GraphObject | null {
+	if (isMesh(object) || isInstancedMesh(object)) {
+		return createInstanceCopy(object);
+	}
+	return isNode(object) || isSprite(object) ? cloneNode(editor, object, { doNotCloneChildren: true }) : null;
+}
+
+const instanceSuffix = " (Instanced Mesh)";
+
+/** Copies of meshes are instances: they cost next to nothing and follow their source. */
+function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh {
+	const mesh = isInstancedMesh(source) ? source.sourceMesh : source;
+	const name = isInstancedMesh(source) ? source.name : `${source.name.replace(instanceSuffix, "")}${instanceSuffix}`;
+	const instance = mesh.createInstance(name);
+	configureImportedNodeIds(instance);
+	instance.isPickable = source.isPickable;
+	instance.isVisible = source.isVisible;
+	instance.setEnabled(source.isEnabled(false));
+	instance.position.copyFrom(source.position);
+	instance.rotation.copyFrom(source.rotation);
+	instance.scaling.copyFrom(source.scaling);
+	instance.rotationQuaternion = source.rotationQuaternion?.clone() ?? null;
+	instance.billboardMode = source.billboardMode;
+	instance.parent = source.parent;
+	try {
+		instance.metadata = source.metadata && cloneJSObject(source.metadata);
+	} catch {
+		// A record that can't be copied stays with its owner.
+	}
+	getCollisionMeshFor(mesh)?.updateInstances(mesh);
+	for (const light of mesh.getScene().lights) {
+		light.getShadowGenerator()?.getShadowMap()?.renderList?.push(instance);
+	}
+	return instance;
+}

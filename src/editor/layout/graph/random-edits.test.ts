@@ -1,0 +1,156 @@
+import {
+	Animation,
+	AnimationGroup,
+	Bone,
+	DirectionalLight,
+	FreeCamera,
+	type Light,
+	type Mesh,
+	MeshBuilder,
+	type Node,
+	PointLight,
+	ShadowGenerator,
+	Skeleton,
+	TransformNode,
+	Vector3,
+} from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
+import { isAbstractMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
+import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
+import { cloneObject, createInstance } from "./edits.tsx";
+import { pasteCopies, pasteCutNodes } from "./paste.ts";
+import { pasteTransform } from "./paste-transform.ts";
+import { removeNodes } from "./remove.ts";
+import { renameObject } from "./rename.ts";
+import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
+import { getSceneNodes } from "./scene-places.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+
+beforeEach(clearUndoRedo);
+
+/** An editor whose tree has only a selection. */
+function createEditor() {
+	const { editor, scene } = createSceneEditor();
+	let selected: unknown[] = [];
+	const { preview, graph, inspector } = editor.layout;
+	Object.assign(preview, { switchToCamera() {}, setCameraPreviewActive() {}, previewCamera: null });
+	Object.assign(graph, { getSelectedNodes: () => selected.map((nodeData) => ({ nodeData })) });
+	Object.assign(inspector, { refresh() {} });
+	return { editor, scene, select: (...objects: unknown[]) => void (selected = objects) };
+}
+
+type Window = ReturnType<typeof createEditor>;
+
+/** Some of everything: a tree of boxes, instances, lights with shadows, held lights, a skeleton, animations. */
+function fillScene({ editor, scene }: Window) {
+	const sun = new DirectionalLight("sun", new Vector3(0, -1, 0), scene);
+	const shadows = new ShadowGenerator(64, sun).getShadowMap()!.renderList!;
+	const nodes: Node[] = [];
+	for (let index = 0; index < 12; index++) {
+		const node = index % 4 === 3 ? new TransformNode(`group ${index}`, scene) : MeshBuilder.CreateBox(`box ${index}`, {}, scene);
+		node.position.set(index, 2 * index, 0);
+		node.rotation.y = index / 3;
+		node.parent = nodes[Math.floor(index / 2) - 1] ?? null;
+		nodes.push(node);
+		if (isAbstractMesh(node)) {
+			shadows.push(node);
+		}
+	}
+	const source = nodes[1] as Mesh; // a box
+	source.createInstance("instance").parent = nodes[3]!;
+	source.createInstance("other instance");
+	source.skeleton = new Skeleton("skeleton", "skeleton", scene);
+	new Bone("bone", source.skeleton);
+	const group = new AnimationGroup("group", scene);
+	for (const node of nodes.slice(0, 4)) {
+		group.addTargetedAnimation(new Animation("x", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT), node);
+	}
+	for (const name of ["lamp", "torch", "candle"]) {
+		const light = new PointLight(name, new Vector3(1, 2, 3), scene);
+		light.parent = name === "torch" ? nodes[2]! : null;
+		if (name !== "lamp") {
+			editor.layout.preview.clusteredLightContainer!.addLight(light);
+		}
+	}
+	new FreeCamera("eye", Vector3.Zero(), scene);
+	for (const node of getSceneNodes(editor)) {
+		node.metadata ??= {};
+	}
+}
+
+/** All that a user could see or save, in its order. */
+function describeScene({ editor, scene }: Window) {
+	const ids = (nodes: { id: string }[]) => nodes.map((node) => node.id);
+	const describe = (node: Node) => ({ ...node.serialize(), parentId: node.parent?.id, children: ids(node.getChildren()) });
+	const held = editor.layout.preview.clusteredLightContainer!.lights;
+	return {
+		roots: ids(scene.rootNodes),
+		nodes: [...scene.meshes, ...scene.transformNodes, ...scene.lights, ...scene.cameras, ...held].map(describe),
+		held: ids(held),
+		shadows: scene.lights.map((light: Light) => ids(light.getShadowGenerator()?.getShadowMap()?.renderList ?? [])),
+		instances: scene.meshes.filter(isMesh).map((mesh) => ids(mesh.instances)),
+		skeletons: ids(scene.skeletons),
+		animations: scene.animationGroups.map((group) => group.serialize()),
+	};
+}
+
+/** The same numbers each time for a seed. */
+function createRandom(seed: number) {
+	let state = seed;
+	const next = () => {
+		state = (state * 1103515245 + 12345) % 2147483648;
+		return state / 2147483648;
+	};
+	return { chance: () => next() < 0.5, pick: <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]! };
+}
+
+const edits = {
+	rename: ({ editor }, node) => renameObject(editor, node, `${node.name}!`),
+	move: (_, node) =>
+		"position" in node &&
+		registerSimpleUndoRedo({
+			executeRedo: true,
+			object: node,
+			property: "position.x",
+			oldValue: (node.position as Vector3).x,
+			newValue: 7,
+		}),
+	reparent: ({ editor, scene }, _, other, keepPlace) => setNewParentForGraphSelectedNodes(editor, other ?? scene, keepPlace),
+	hold: ({ editor }) => setNewParentForGraphSelectedNodes(editor, editor.layout.preview.clusteredLightContainer!, false),
+	cutAndPaste: ({ editor }, node, other, keepPlace) => pasteCutNodes(editor, [node], other, keepPlace),
+	copyAndPaste: ({ editor }, node, other, keepPlace) => pasteCopies(editor, [node], other, keepPlace),
+	pasteTransform: ({ editor }, node, other) => other && pasteTransform(editor, other, node),
+	clone: ({ editor }, node, _, share) => cloneObject(editor, node, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
+	instance: ({ editor }, node) => isMesh(node) && createInstance(editor, node),
+	remove: ({ editor }) => getSceneNodes(editor).size > 12 && removeNodes(editor),
+} satisfies Record<string, (window: Window, node: Node, other: Node | null, flag: boolean) => unknown>;
+
+test.each([1, 2, 3, 4])("fifty random edits, fifty undos and fifty redos pass through the same states (seed %i)", (seed) => {
+	const window = createEditor();
+	fillScene(window);
+	const random = createRandom(seed);
+	const states = [describeScene(window)];
+	const done: string[] = [];
+	while (stack.length < 50) {
+		const nodes = [...getSceneNodes(window.editor)].filter((node) => isNode(node) && node.getClassName() !== "EditorCamera");
+		const [node, second] = [random.pick(nodes), random.pick(nodes)];
+		const target = random.chance() ? random.pick(nodes) : null;
+		window.select(node, second);
+		const name = random.pick(Object.keys(edits) as (keyof typeof edits)[]);
+		edits[name](window, node, target, random.chance());
+		if (stack.length === states.length) {
+			states.push(describeScene(window));
+			done.push(`${name} ${node.name}, ${second.name} → ${target?.name}`);
+		}
+	}
+	for (let index = 49; index >= 0; index--) {
+		undo();
+		expect(describeScene(window), `undo of ${done[index]}`).toEqual(states[index]);
+	}
+	for (let index = 1; index <= 50; index++) {
+		redo();
+		expect(describeScene(window), `redo of ${done[index - 1]}`).toEqual(states[index]);
+	}
+});

@@ -1,0 +1,123 @@
+import type { AbstractMesh, Camera, Light, Node, Scene, TransformNode } from "korvale";
+import { isAbstractMesh, isAnyTransformNode, isCamera, isCollisionMesh, isInstancedMesh, isLight } from "../../../tools/guards/nodes.ts";
+import type { Editor } from "../../main.tsx";
+import { ListPlaces, removeFrom } from "./list-places.ts";
+
+/** How the nodes of one kind join and leave the scene. */
+interface NodeList {
+	list: (scene: Scene) => Node[];
+	add: (scene: Scene, node: Node) => void;
+	remove: (scene: Scene, node: Node) => void;
+}
+
+// Each is only asked for nodes of its kind.
+const meshList: NodeList = {
+	list: (scene) => scene.meshes,
+	add: (scene, node) => scene.addMesh(node as AbstractMesh),
+	remove: (scene, node) => scene.removeMesh(node as AbstractMesh),
+};
+const transformNodeList: NodeList = {
+	list: (scene) => scene.transformNodes,
+	add: (scene, node) => scene.addTransformNode(node as TransformNode),
+	remove: (scene, node) => scene.removeTransformNode(node as TransformNode),
+};
+const lightList: NodeList = {
+	list: (scene) => scene.lights,
+	add: (scene, node) => scene.addLight(node as Light),
+	remove: (scene, node) => scene.removeLight(node as Light),
+};
+const cameraList: NodeList = {
+	list: (scene) => scene.cameras,
+	add: (scene, node) => scene.addCamera(node as Camera),
+	remove: (scene, node) => scene.removeCamera(node as Camera),
+};
+
+function getNodeList(node: Node): NodeList | null {
+	if (isAbstractMesh(node) || isCollisionMesh(node)) {
+		return meshList;
+	}
+	if (isAnyTransformNode(node)) {
+		return transformNodeList;
+	}
+	return isLight(node) ? lightList : isCamera(node) ? cameraList : null;
+}
+
+/** All nodes that are in the scene, or in its clustered light container. Removed ones are still alive, but not there. */
+export function getSceneNodes({ layout: { preview } }: Editor): Set<Node> {
+	const { scene, clusteredLightContainer } = preview;
+	return new Set(
+		scene ? [...scene.meshes, ...scene.transformNodes, ...scene.lights, ...scene.cameras, ...(clusteredLightContainer?.lights ?? [])] : [],
+	);
+}
+
+/** For each shadow map of the scene, the meshes that are drawn into it. */
+function getShadowLists(lights: readonly Light[]): AbstractMesh[][] {
+	const generators = lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
+	return generators.map((generator) => generator.getShadowMap()?.renderList).filter((list) => list != null);
+}
+
+/** All lists that can hold some of the nodes. */
+function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]): Set<unknown[]> {
+	const kinds = new Set(nodes.map(getNodeList));
+	return new Set<unknown[]>([
+		...nodes.map((node) => node._siblings),
+		...[...kinds].flatMap((kind) => (kind ? [kind.list(scene)] : [])),
+		...nodes.filter(isInstancedMesh).map((instance) => instance.sourceMesh.instances),
+		...(kinds.has(meshList) ? getShadowLists(scene.lights) : []),
+		...(kinds.has(lightList) ? [clusteredLights] : []),
+	]);
+}
+
+/**
+ * Remembers where nodes stand: their parents, and their places among the siblings and in the lists of the scene. The
+ * result brings the very same nodes back there, from wherever they are by then. Those disposed since stay away.
+ */
+export function rememberPlaces(editor: Editor, nodes: readonly Node[]): () => void {
+	const { preview } = editor.layout;
+	const scene = preview.scene!; // edits run on a scene
+	const clusteredLights = preview.clusteredLightContainer?.lights ?? [];
+	const places = new ListPlaces(getLists(scene, clusteredLights, nodes), new Set(nodes));
+	const parents = nodes.map((node) => node.parent);
+	const siblings = new Set(nodes.map((node) => node._siblings));
+	return () => {
+		for (const [index, node] of nodes.entries()) {
+			if (node.isDisposed()) {
+				continue;
+			}
+			const kind = getNodeList(node);
+			if (places.has(clusteredLights, node)) {
+				preview.clusteredLightContainer?.addLight(node as Light); // only lights are in there
+			} else if (kind && places.has(kind.list(scene), node)) {
+				preview.clusteredLightContainer?.removeLight(node as Light);
+				kind.add(scene, node);
+			}
+			const parent = parents[index]!;
+			node.parent = parent?.isDisposed() ? null : parent;
+		}
+		places.restore((element, list) => {
+			const node = element as Node; // only nodes are remembered
+			return !node.isDisposed() && (!siblings.has(list as Node[]) || node._siblings === list);
+		});
+	};
+}
+
+/** Takes nodes out of the scene, alive. The result puts them back where they stood. */
+export function takeOutNodes(editor: Editor, nodes: readonly Node[]): () => void {
+	const { preview } = editor.layout;
+	const scene = preview.scene!; // edits run on a scene
+	const putBack = rememberPlaces(editor, nodes);
+	const removed = new Set<unknown>(nodes);
+	// The last ones first: lists are searched from their end.
+	for (const node of nodes.toReversed()) {
+		preview.clusteredLightContainer?.removeLight(node as Light); // others are not found there
+		getNodeList(node)?.remove(scene, node);
+		// Left under its parent, it would come back with the parent's next clone.
+		if (node.parent && !removed.has(node.parent)) {
+			node.parent = null;
+		}
+	}
+	for (const list of getShadowLists(scene.lights)) {
+		removeFrom(list, removed);
+	}
+	return putBack;
+}

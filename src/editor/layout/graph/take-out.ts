@@ -1,0 +1,113 @@
+import type { AbstractMesh, Node, PlainRecord, Scene, Skeleton } from "korvale";
+import { isAbstractMesh, isMesh, isNode, isSkeleton } from "../../../tools/guards/nodes.ts";
+import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
+import { isSprite } from "../../../tools/guards/sprites.ts";
+import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
+import { getLinkedAnimationGroupsFor } from "../../../tools/scene/animations.ts";
+import type { Editor } from "../../main.tsx";
+import { takeOutOf } from "./list-places.ts";
+import { takeOutNodes } from "./scene-places.ts";
+import type { GraphObject } from "./tree-node.ts";
+
+/**
+ * Takes objects out of the scene with all that hangs on them. Nothing is disposed: the result puts the very same
+ * objects back where they stood, whatever else has joined the scene since.
+ */
+export function takeOut(editor: Editor, objects: readonly GraphObject[]): () => void {
+	const scene = editor.layout.preview.scene!; // edits run on a scene
+	const nodes = collectNodes(objects.filter(isNode));
+	const removed = new Set<unknown>(nodes);
+	const skeletons = collectSkeletons(scene, nodes, objects.filter(isSkeleton));
+	const particleSystems = new Set<PlainRecord>([
+		...scene.particleSystems.filter(({ emitter }) => removed.has(emitter)),
+		...objects.filter(isAnyParticleSystem),
+	]);
+	const sprites: PlainRecord[] = objects.filter(isSprite);
+	const guiTextures = objects.filter(isAdvancedDynamicTexture);
+
+	leaveCameras(editor, removed);
+	const putBack = [
+		takeOutAnimations(scene, [...nodes, ...particleSystems, ...guiTextures]),
+		takeOutNodes(editor, nodes),
+		takeOutOf(scene.skeletons, new Set(skeletons)),
+		takeOutOf(scene.particleSystems, particleSystems),
+		...sprites.map((sprite) => takeOutOf(sprite.manager.sprites, new Set([sprite]))),
+		takeOutOf(scene.textures, new Set(guiTextures)),
+		...scene.layers.filter(({ texture }) => guiTextures.includes(texture)).map(hideLayer),
+	];
+	return () => {
+		for (const step of putBack.toReversed()) {
+			step();
+		}
+	};
+}
+
+/** The viewport must not go on looking through a camera that is no longer there. */
+function leaveCameras({ layout: { preview } }: Editor, removed: ReadonlySet<unknown>) {
+	if (preview.camera && removed.has(preview.scene?.activeCamera)) {
+		preview.switchToCamera(preview.camera);
+	}
+	if (removed.has(preview.previewCamera)) {
+		preview.setCameraPreviewActive(null);
+	}
+}
+
+/** The nodes with all below them. Instances, levels of detail and collision meshes go with their mesh. */
+function collectNodes(roots: readonly Node[]): Node[] {
+	const nodes = new Set<Node>();
+	const add = (node: Node) => {
+		if (nodes.has(node)) {
+			return;
+		}
+		nodes.add(node);
+		for (const child of node.getChildren()) {
+			add(child);
+		}
+		if ("instances" in node) {
+			(node.instances as Node[]).forEach(add); // only meshes have instances
+		}
+		if (isMesh(node)) {
+			for (const { mesh } of node.getLODLevels()) {
+				if (mesh) {
+					add(mesh);
+				}
+			}
+		}
+	};
+	roots.forEach(add);
+	return [...nodes];
+}
+
+/** Skeletons that no remaining mesh uses, and those that were chosen themselves. */
+function collectSkeletons(scene: Scene, nodes: readonly Node[], chosen: readonly Skeleton[]): Skeleton[] {
+	const own = new Set(nodes.flatMap((node) => (isAbstractMesh(node) && node.skeleton ? [node.skeleton] : [])));
+	if (own.size > 0) {
+		const removed = new Set<unknown>(nodes);
+		for (const mesh of scene.meshes as AbstractMesh[]) {
+			if (mesh.skeleton && !removed.has(mesh)) {
+				own.delete(mesh.skeleton);
+			}
+		}
+	}
+	return [...own, ...chosen];
+}
+
+/** Groups lose the animations of these objects; one that keeps none leaves the scene. */
+function takeOutAnimations(scene: Scene, objects: object[]): () => void {
+	const linked = getLinkedAnimationGroupsFor(objects, scene);
+	const putBack = [...linked].map(([group, animations]) => takeOutOf(group.targetedAnimations, new Set(animations)));
+	const emptied = [...linked.keys()].filter((group) => group.targetedAnimations.length === 0);
+	putBack.push(takeOutOf(scene.animationGroups, new Set(emptied)));
+	return () => {
+		for (const step of putBack) {
+			step();
+		}
+	};
+}
+
+function hideLayer(layer: PlainRecord): () => void {
+	layer.isEnabled = false;
+	return () => {
+		layer.isEnabled = true;
+	};
+}
