@@ -68,18 +68,18 @@ function end(ids) {
 	const family = familyOf(ids);
 	for (const { id } of family) {
 		signal(id, "SIGHUP");
-		signal(id, "SIGTERM");
 	}
 	let rounds = 0;
 	const timer = setInterval(() => {
 		const now = listProcesses();
 		const left = family.filter((member) => now.some(({ id, start }) => id === member.id && start === member.start));
-		if (left.length > 0 && ++rounds < 20) {
-			return;
+		rounds++;
+		if (left.length === 0 || rounds === 20) {
+			clearInterval(timer);
 		}
-		clearInterval(timer);
-		for (const { id } of left) {
-			signal(id, "SIGKILL");
+		// One at a time: a second signal would end a script in the middle of its tidying up.
+		for (const { id } of rounds === 10 || rounds === 20 ? left : []) {
+			signal(id, rounds === 10 ? "SIGTERM" : "SIGKILL");
 		}
 	}, 50);
 }

@@ -139,6 +139,16 @@ test.each<[string, (page: TestWindow) => Promise<unknown>]>([
 	await page.window.destroy();
 });
 
+test("a script that is ended puts its things in order", async () => {
+	const lock = join(shell.folder, "lock");
+	const page = await shell.open();
+	const script = `trap 'sleep 0.1; rm ${lock}' EXIT; touch ${lock}; while true; do sleep 0.05; done`;
+	await page.run(({ terminals }, script) => terminals.start("", "tidy", { file: "bash", args: ["-c", script] }), script);
+	await expect.poll(() => existsSync(lock)).toBe(true);
+	await page.window.close();
+	await expect.poll(() => existsSync(lock)).toBe(false);
+});
+
 test("watchers tell of changes, not of what was there", async () => {
 	const folder = join(shell.folder, "watched");
 	const events = await page.run(async ({ files, watchers }, folder) => {
