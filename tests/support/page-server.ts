@@ -27,7 +27,17 @@ export default async function startPageServer(project: TestProject) {
 		plugins: [react(), tailwindcss()],
 		cacheDir,
 		server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
-		optimizeDeps: { include: ["three/webgpu", "three/tsl", "react", "react-dom/client", "react/jsx-dev-runtime"] },
+		optimizeDeps: {
+			include: [
+				"three/webgpu",
+				"three/tsl",
+				"three/addons/loaders/KTX2Loader.js",
+				"three-mesh-bvh",
+				"react",
+				"react-dom/client",
+				"react/jsx-dev-runtime",
+			],
+		},
 		logLevel: "error",
 		appType: "custom",
 	});

@@ -1,9 +1,11 @@
 // Draws scenes with the WebGL library; the only folder that knows it. `ThreeDrawing` is what the engine talks to,
-// `scene/` compares the live objects with what is on the graphics card, `surface/` is the shader of all materials.
+// `scene/` compares the live objects with what is on the graphics card, `surface/` is the shader of all materials,
+// `lights/` and `shadows/` are what shines on them.
 
 import { WebGPURenderer } from "three/webgpu";
 import type { Drawing } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
+import { closeContext, openContext } from "./graphicsContext.ts";
 import { ThreeDrawing } from "./threeDrawing.ts";
 
 export async function createDrawing(engine: Engine): Promise<Drawing> {
@@ -11,12 +13,22 @@ export async function createDrawing(engine: Engine): Promise<Drawing> {
 	if (!canvas) {
 		throw new Error("This engine has no canvas to draw on.");
 	}
+	const { options } = engine;
+	const antialias = options.antialias ?? false;
+	const powerPreference = options.powerPreference ?? "default";
+	const failIfMajorPerformanceCaveat = options.failIfMajorPerformanceCaveat ?? false;
+	const context = engine.isWebGPU ? null : await openContext(canvas, { antialias, powerPreference, failIfMajorPerformanceCaveat });
 	const renderer = new WebGPURenderer({
 		canvas: canvas as HTMLCanvasElement, // off-screen ones work as well
-		antialias: engine.options.antialias ?? false,
-		forceWebGL: !engine.isWebGPU,
-		powerPreference: engine.options.powerPreference === "high-performance" ? "high-performance" : undefined,
+		antialias,
+		forceWebGL: context !== null,
+		context: context ?? undefined,
+		powerPreference: powerPreference === "default" ? undefined : powerPreference,
 	});
 	await renderer.init();
-	return new ThreeDrawing(engine, renderer);
+	return new ThreeDrawing(engine, renderer, context, () => {
+		if (context) {
+			closeContext(canvas, context);
+		}
+	});
 }

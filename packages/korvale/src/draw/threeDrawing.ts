@@ -2,8 +2,11 @@ import { Color, LinearSRGBColorSpace, NoToneMapping, type WebGPURenderer } from 
 import type { Camera } from "../cameras/index.ts";
 import type { Drawing } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
+import type { Material } from "../materials/index.ts";
+import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { CameraCopy } from "./cameraCopy.ts";
+import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
 import { SceneCopy } from "./scene/sceneCopy.ts";
 import { ShadowMaps } from "./shadows/shadowMaps.ts";
 import { Surroundings } from "./textures/surroundings.ts";
@@ -12,28 +15,33 @@ import { TextureCopies } from "./textures/textureCopies.ts";
 const clearColor = new Color();
 
 export class ThreeDrawing implements Drawing {
-	readonly capabilities = { maxTextureSize: 4096, textureFormats: [] as string[] };
+	readonly capabilities: GraphicsCard;
+	drawCalls = 0;
+	gpuFrameTime: number | null = null;
 	private readonly engine: Engine;
 	private readonly renderer: WebGPURenderer;
+	private readonly close: () => void;
 	private readonly camera = new CameraCopy();
 	private readonly scenes = new Map<Scene, SceneCopy>();
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
 	private width = 1;
 	private height = 1;
+	private sweptFrame = -1;
+	private isTimePending = false;
+	private isDisposed = false;
 
-	constructor(engine: Engine, renderer: WebGPURenderer) {
+	/** `close` gives up the canvas when all else has ended. */
+	constructor(engine: Engine, renderer: WebGPURenderer, context: WebGL2RenderingContext | null, close: () => void) {
 		this.engine = engine;
 		this.renderer = renderer;
-		this.textures = new TextureCopies(renderer);
+		this.close = close;
+		this.capabilities = describeCard(renderer, context);
+		this.textures = new TextureCopies(renderer, this.capabilities.isSoftware ? 1 : 4);
 		this.surroundings = new Surroundings(renderer);
 		// Surfaces write what the screen shows, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
-	}
-
-	get drawCalls(): number {
-		return this.renderer.info.render.drawCalls;
 	}
 
 	setSize(width: number, height: number): void {
@@ -42,21 +50,110 @@ export class ThreeDrawing implements Drawing {
 		this.renderer.setSize(width, height, false);
 	}
 
-	render(scene: Scene, camera: Camera): void {
+	private copyOf(scene: Scene): SceneCopy {
 		let copy = this.scenes.get(scene);
 		if (!copy) {
-			copy = new SceneCopy(scene, this.textures, this.surroundings, new ShadowMaps(this.renderer, this.capabilities.maxTextureSize));
+			const { maxTextureSize, isSoftware } = this.capabilities;
+			// Half a gigabyte of shadows is enough; a processor that draws would take seconds for it.
+			const shadows = new ShadowMaps(this.renderer, Math.min(maxTextureSize, isSoftware ? 2048 : 8192));
+			copy = new SceneCopy(scene, this.textures, this.surroundings, shadows);
 			this.scenes.set(scene, copy);
 		}
-		this.textures.sweep();
-		const drawnCamera = this.camera.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
+		return copy;
+	}
+
+	render(scene: Scene, camera: Camera): void {
+		const { renderer, engine } = this;
+		if (this.sweptFrame !== engine.frameId) {
+			this.sweptFrame = engine.frameId;
+			this.textures.sweep();
+		}
+		const copy = this.copyOf(scene);
+		const before = renderer.info.render.drawCalls;
+		const drawnCamera = this.camera.update(camera, engine.getAspectRatio(camera), this.width, this.height);
 		copy.update(camera, drawnCamera);
-		const { renderer } = this;
+		copy.show();
+
 		const { r, g, b, a } = scene.clearColor;
 		renderer.setClearColor(clearColor.setRGB(r, g, b), a);
+		// Whatever was drawn before lies behind: only colours stay.
 		renderer.autoClearColor = scene.autoClear;
-		copy.show();
+		this.frame(camera);
 		renderer.render(copy.drawn, drawnCamera);
+		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
+		this.readTime();
+	}
+
+	/** The part of the picture that the camera fills. Its viewport counts from the bottom, the library from the top. */
+	private frame({ viewport }: Camera): void {
+		const { renderer, width, height } = this;
+		const [x, y] = [viewport.x * width, (1 - viewport.y - viewport.height) * height];
+		const [partWidth, partHeight] = [viewport.width * width, viewport.height * height];
+		const isWhole = viewport.width === 1 && viewport.height === 1;
+		renderer.setViewport(x, y, partWidth, partHeight);
+		renderer.setScissor(x, y, partWidth, partHeight);
+		renderer.setScissorTest(!isWhole);
+	}
+
+	get measureGpuTime(): boolean {
+		return this.timing.trackTimestamp;
+	}
+
+	set measureGpuTime(value: boolean) {
+		this.timing.trackTimestamp = value;
+		if (!value) {
+			this.gpuFrameTime = null;
+		}
+	}
+
+	private get timing(): { trackTimestamp: boolean } {
+		return this.renderer.backend as unknown as { trackTimestamp: boolean }; // a switch that the types leave out
+	}
+
+	/** The card answers some frames later. */
+	private readTime(): void {
+		if (!this.measureGpuTime || this.isTimePending) {
+			return;
+		}
+		this.isTimePending = true;
+		this.renderer
+			.resolveTimestampsAsync("render")
+			.then((milliseconds) => {
+				this.gpuFrameTime = typeof milliseconds === "number" ? milliseconds * 1e6 : null;
+			})
+			.catch(() => {
+				this.gpuFrameTime = null; // this card doesn't tell
+			})
+			.finally(() => {
+				this.isTimePending = false;
+			});
+	}
+
+	/** Builds the shaders that a mesh needs, beside the page's other work. */
+	async compile(_material: Material, mesh: AbstractMesh): Promise<void> {
+		const scene = mesh.getScene();
+		const camera = scene.activeCamera;
+		if (!camera) {
+			return;
+		}
+		const copy = this.copyOf(scene);
+		const drawnCamera = this.camera.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
+		copy.update(camera, drawnCamera);
+		copy.show();
+		const errors: string[] = [];
+		const { debug } = this.renderer;
+		const former = debug.onShaderError;
+		debug.onShaderError = () => errors.push("its shader has errors");
+		try {
+			for (const group of copy.groupsOf(mesh)) {
+				await this.renderer.compileAsync(group.drawn, drawnCamera, copy.drawn);
+			}
+		} finally {
+			debug.onShaderError = former;
+		}
+		if (errors.length > 0) {
+			throw new Error(`The material of "${mesh.name}" can't be drawn: ${errors[0]}.`);
+		}
 	}
 
 	copyTo(target: HTMLCanvasElement): void {
@@ -81,9 +178,16 @@ export class ThreeDrawing implements Drawing {
 	}
 
 	dispose(): void {
+		if (this.isDisposed) {
+			return;
+		}
+		this.isDisposed = true;
 		this.wipeCaches();
 		this.surroundings.dispose();
 		this.textures.dispose();
+		// The canvas is given up on purpose: no reason to report a loss.
+		this.renderer.onDeviceLost = () => {};
 		this.renderer.dispose();
+		this.close();
 	}
 }

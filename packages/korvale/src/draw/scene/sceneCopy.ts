@@ -420,6 +420,12 @@ export class SceneCopy {
 		}
 	}
 
+	/** What draws this mesh at present. */
+	groupsOf(mesh: AbstractMesh): MeshGroup[] {
+		const copy = this.known.get(mesh);
+		return (copy?.parts ?? [copy]).map((member) => member?.group).filter((group) => group !== null && group !== undefined);
+	}
+
 	dispose(): void {
 		for (const group of this.groups.values()) {
 			group.dispose();

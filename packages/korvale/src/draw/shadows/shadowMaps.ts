@@ -293,6 +293,7 @@ export class ShadowMaps {
 		this.gather(casters, bit, generator);
 		casterRows.show(writeMapRow(bit, generator.enableSoftTransparentShadow));
 		const { autoClear } = renderer;
+		const target = renderer.getRenderTarget();
 		renderer.autoClear = false;
 		renderer.setRenderTarget(sheet);
 		for (const [index, tile] of shadow.tiles.entries()) {
@@ -300,7 +301,7 @@ export class ShadowMaps {
 			sheet!.scissor.copy(sheet!.viewport);
 			renderer.render(this.drawn, shadow.views[index]!.camera);
 		}
-		renderer.setRenderTarget(null);
+		renderer.setRenderTarget(target);
 		renderer.autoClear = autoClear;
 		shadow.isDrawn = true;
 		shadow.revision = casters.revision;

@@ -19,9 +19,12 @@ const longestRest = 600;
 export class TextureCopies {
 	private readonly pictures = new Map<InternalTexture, PictureCopy>();
 	private readonly ktx2: Ktx2Reader;
+	/** How sharp pictures stay that are seen at a slant. */
+	private readonly anisotropy: number;
 	private frame = 0;
 
-	constructor(renderer: object) {
+	constructor(renderer: object, anisotropy: number) {
+		this.anisotropy = anisotropy;
 		this.ktx2 = new Ktx2Reader(renderer);
 	}
 
@@ -46,7 +49,9 @@ export class TextureCopies {
 		let texture = copy.textures.get(key) ?? null;
 		if (!texture) {
 			texture =
-				picture.data.kind === "ktx2" ? this.ktx2.read(picture.data.bytes, source, isShade) : makeTexture(picture.data, source, isShade, 4);
+				picture.data.kind === "ktx2"
+					? this.ktx2.read(picture.data.bytes, source, isShade)
+					: makeTexture(picture.data, source, isShade, this.anisotropy);
 			if (texture) {
 				copy.textures.set(key, texture);
 			}

@@ -1,0 +1,50 @@
+// The WebGL context of a canvas. A browser keeps only a handful of them and drops the oldest, so an engine that ends
+// gives its context up at once; the next engine on the same canvas calls it back.
+
+type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
+
+const longestWait = 5000;
+
+/** A canvas keeps its context for ever; giving it up needs this object, which a lost context no longer hands out. */
+const switches = new WeakMap<WebGL2RenderingContext, WEBGL_lose_context>();
+
+export interface ContextOptions {
+	antialias: boolean;
+	powerPreference: WebGLPowerPreference;
+	failIfMajorPerformanceCaveat: boolean;
+}
+
+export async function openContext(canvas: AnyCanvas, options: ContextOptions): Promise<WebGL2RenderingContext> {
+	const context = (canvas as HTMLCanvasElement).getContext("webgl2", { alpha: true, depth: true, ...options }); // both kinds have it
+	if (!context) {
+		throw new Error(
+			"This canvas can't be drawn on with WebGL 2: the browser has it switched off, or the canvas already has another context.",
+		);
+	}
+	if (context.isContextLost()) {
+		await callBack(canvas, context);
+	}
+	const loseContext = context.getExtension("WEBGL_lose_context");
+	if (loseContext) {
+		switches.set(context, loseContext);
+	}
+	return context;
+}
+
+async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Promise<void> {
+	// The browser allows it only once it has told of the loss.
+	await new Promise((resolve) => setTimeout(resolve));
+	const restored = new Promise((resolve) => canvas.addEventListener("webglcontextrestored", resolve, { once: true }));
+	switches.get(context)?.restoreContext();
+	await Promise.race([restored, new Promise((resolve) => setTimeout(resolve, longestWait))]);
+	if (context.isContextLost()) {
+		throw new Error("The graphics card doesn't give back the canvas's WebGL context.");
+	}
+}
+
+/** Frees all that the graphics card holds for the canvas. `openContext` makes it usable again. */
+export function closeContext(canvas: AnyCanvas, context: WebGL2RenderingContext): void {
+	// Without this the loss would be for good.
+	canvas.addEventListener("webglcontextlost", (event) => event.preventDefault(), { once: true });
+	switches.get(context)?.loseContext();
+}
