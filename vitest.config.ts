@@ -2,7 +2,7 @@ import { defineConfig } from "vitest/config";
 
 // Three kinds of test, told apart by where they stand and how they are named:
 // "unit" runs in Node beside the code, "page" needs a real browser page (*.page.test.ts),
-// "app" starts the whole application (tests/).
+// "app" starts the whole application (tests/). They run in this order, as each needs more of the machine.
 export default defineConfig({
 	test: {
 		projects: [
@@ -10,6 +10,7 @@ export default defineConfig({
 				extends: true,
 				test: {
 					name: "unit",
+					sequence: { groupOrder: 0 },
 					include: ["packages/*/src/**/*.test.{ts,tsx}", "src/**/*.test.{ts,tsx}", "scripts/**/*.test.ts"],
 					exclude: ["**/*.page.test.{ts,tsx}", "**/node_modules/**"],
 					testTimeout: 20_000,
@@ -19,6 +20,7 @@ export default defineConfig({
 				extends: true,
 				test: {
 					name: "page",
+					sequence: { groupOrder: 1 },
 					include: ["packages/*/src/**/*.page.test.{ts,tsx}", "src/**/*.page.test.{ts,tsx}"],
 					globalSetup: ["tests/support/page-server.ts"],
 					testTimeout: 60_000,
@@ -30,6 +32,7 @@ export default defineConfig({
 				extends: true,
 				test: {
 					name: "app",
+					sequence: { groupOrder: 2 },
 					include: ["tests/**/*.test.ts"],
 					globalSetup: ["tests/support/build.ts"],
 					expect: { poll: { timeout: 15_000 } },

@@ -1,7 +1,7 @@
 // Builds the application into build/: the main process, and one page for each window kind.
 // What has not changed since the last build stays as it is.
 import { createHash } from "node:crypto";
-import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { copyFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 import { packMakers } from "./pack-makers.mjs";
@@ -100,19 +100,29 @@ const parts = [
 	{ name: "makers", build: packMakers, sources: ["packages", "scripts/pack-makers.mjs"] },
 ];
 
+const usualFolder = join(top, "build");
+
+const isBuilt = (folder, name, digest) => {
+	const stamp = join(folder, `${name}.digest`);
+	return existsSync(stamp) && readFileSync(stamp, "utf8") === digest;
+};
+
 /** Builds what changed and answers the folder of the built application. */
-export async function buildApplication(folder = join(top, "build")) {
+export async function buildApplication(folder = usualFolder) {
 	mkdirSync(folder, { recursive: true });
 	await Promise.all(
 		parts.map(async ({ name, build, sources }) => {
-			const target = join(folder, name);
-			const stamp = join(folder, `${name}.digest`);
 			const digest = digestSources(sources);
-			if (existsSync(target) && existsSync(stamp) && readFileSync(stamp, "utf8") === digest) {
+			if (isBuilt(folder, name, digest)) {
 				return;
 			}
+			const stamp = join(folder, `${name}.digest`);
 			rmSync(stamp, { force: true });
-			await build(target);
+			if (isBuilt(usualFolder, name, digest)) {
+				cpSync(join(usualFolder, name), join(folder, name), { recursive: true });
+			} else {
+				await build(join(folder, name));
+			}
 			writeFileSync(stamp, digest);
 		}),
 	);

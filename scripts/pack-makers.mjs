@@ -41,7 +41,8 @@ function compile(names, folder) {
 			typeRoots: [join(root, "node_modules/@types")],
 		},
 		include: names.map((name) => join(root, "packages", name, "src")),
-		exclude: ["**/*.test.ts", "**/*.page.ts", "**/node_modules"],
+		// Patterns count from the folder of this configuration, and the sources lie elsewhere.
+		exclude: ["*.test.ts", "*.page.ts"].map((pattern) => join(root, "packages/**", pattern)),
 	});
 	try {
 		execFileSync(process.execPath, [join(root, "node_modules/typescript/bin/tsc"), "-p", folder], { stdio: "pipe" });

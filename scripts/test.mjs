@@ -30,19 +30,19 @@ if (extra.length === 0) {
 const results = mkdtempSync(join(tmpdir(), "korvale-tests-"));
 const report = join(results, "report.json");
 const ok = run(bin("vitest"), ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...extra]);
+let failedTests = 0;
 try {
 	const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(report, "utf8"));
 	const brokenFiles = testResults.filter(
 		(file) => file.status === "failed" && file.assertionResults.every((test) => test.status !== "failed"),
 	);
 	passed += numPassedTests;
-	failed += numFailedTests + brokenFiles.length;
-} catch {
-	failed++;
+	failedTests = numFailedTests + brokenFiles.length;
+} catch (error) {
+	console.error(`The tests left no report: ${error.message}`);
 }
-if (!ok && failed === 0) {
-	failed = 1;
-}
+// The runner also fails for errors outside of any test.
+failed += ok ? failedTests : Math.max(1, failedTests);
 rmSync(results, { recursive: true, force: true });
 
 console.log(`${passed} passed, ${failed} failed`);
