@@ -1,6 +1,7 @@
-import { paths, type ShellWorker, workers } from "desktop-shell/page";
+import { paths } from "desktop-shell/page";
 import { ensureTemporaryDirectoryExists } from "./project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "./project-configuration.ts";
+import { type BackgroundWorker, executeSimpleWorker, loadWorker } from "./worker.ts";
 import type { BundleRequest } from "./workers/bundle-scripts.ts";
 
 export interface CompileScriptOptions {
@@ -8,72 +9,43 @@ export interface CompileScriptOptions {
 	entryPoints: string[];
 	/** Absolute path of the one file that is written; ends with ".cjs". */
 	outfile: string;
-	/** Told of each source file that is read. */
+	/** Told of each source file that went in. */
 	onTransformSource?: (absolutePath: string) => void;
 }
 
 export interface CompileRequest extends BundleRequest {
 	id: number;
-	tellsSources: boolean;
 }
 
-export type CompileMessage = { id: number; sources: string[] } | { id: number; isDone: true; error?: string };
+export type CompileReply = { id: number; sources: string[] } | { id: number; error: string };
 
-interface Job {
-	onSource?: (absolutePath: string) => void;
-	resolve: () => void;
-	reject: (error: Error) => void;
-}
-
-const jobs = new Map<number, Job>();
+let compiler: BackgroundWorker | undefined;
 let lastId = 0;
-let compiler: ShellWorker | undefined;
-
-function startCompiler(): ShellWorker {
-	const worker = workers.start("compile");
-	worker.onmessage = ({ data }) => {
-		const message = data as CompileMessage; // what the worker sends
-		const job = jobs.get(message.id);
-		if ("sources" in message) {
-			for (const path of message.sources) {
-				job?.onSource?.(path);
-			}
-			return;
-		}
-		jobs.delete(message.id);
-		if (message.error === undefined) {
-			job?.resolve();
-		} else {
-			job?.reject(new Error(message.error));
-		}
-	};
-	worker.onerror = (error) => {
-		worker.terminate();
-		compiler = undefined;
-		for (const job of jobs.values()) {
-			job.reject(error);
-		}
-		jobs.clear();
-	};
-	return worker;
-}
 
 /**
  * Packs scripts of the open project, with all that they import, into one file that the page can load.
  * Rejects with the bundler's text, which names file and line. Without an open project nothing happens.
  */
-export function compileScript({ entryPoints, outfile, onTransformSource }: CompileScriptOptions): Promise<void> {
+export async function compileScript({ entryPoints, outfile, onTransformSource }: CompileScriptOptions): Promise<void> {
 	if (!projectConfiguration.path) {
-		return Promise.resolve();
+		return;
 	}
-	const projectFolder = paths.dirname(projectConfiguration.path);
-	compiler ??= startCompiler();
-	const id = ++lastId;
-	const request: CompileRequest = { id, entryPoints, outfile, projectFolder, tellsSources: onTransformSource !== undefined };
-	return new Promise((resolve, reject) => {
-		jobs.set(id, { onSource: onTransformSource, resolve, reject });
-		compiler!.postMessage(request);
-	});
+	compiler ??= loadWorker("workers/compile");
+	const request: CompileRequest = { id: ++lastId, entryPoints, outfile, projectFolder: paths.dirname(projectConfiguration.path) };
+	let reply: CompileReply;
+	try {
+		reply = await executeSimpleWorker<CompileReply>(compiler, request);
+	} catch (error) {
+		// The worker died; the next compilation starts another.
+		compiler = undefined;
+		throw error;
+	}
+	if ("error" in reply) {
+		throw new Error(reply.error);
+	}
+	for (const source of reply.sources) {
+		onTransformSource?.(source);
+	}
 }
 
 /** Compiles one ".js" file of the project, to be run from the assets browser. Resolves with the path of the output. */

@@ -1,26 +1,61 @@
-import { Slider as Parts } from "radix-ui";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useEffect, useRef, useState } from "react";
 import { cn } from "./class-names.ts";
 
-/** Tells every moving value (`onValueChange`) and the released one (`onValueCommit`). */
-export function Slider({ className, "aria-label": label, ...props }: ComponentProps<typeof Parts.Root>) {
-	const values = props.value ?? props.defaultValue ?? [props.min ?? 0];
+export interface SliderProps extends Omit<ComponentProps<"input">, "value" | "defaultValue" | "min" | "max" | "step" | "ref"> {
+	/** One number, in a list as the toolkit's sliders take it. */
+	value?: number[];
+	defaultValue?: number[];
+	min?: number;
+	max?: number;
+	step?: number;
+	/** Every moving value. */
+	onValueChange?: (value: number[]) => void;
+	/** The released one. */
+	onValueCommit?: (value: number[]) => void;
+}
+
+/** The browser's own slider in the looks of the editor. */
+export function Slider({
+	value,
+	defaultValue,
+	min = 0,
+	max = 100,
+	step = 1,
+	onValueChange,
+	onValueCommit,
+	className,
+	...props
+}: SliderProps) {
+	const input = useRef<HTMLInputElement>(null);
+	const [own, setOwn] = useState(defaultValue?.[0] ?? min);
+	const shown = value?.[0] ?? own;
+	const commit = useRef(onValueCommit);
+	commit.current = onValueCommit;
+
+	useEffect(() => {
+		// The framework's event of this name tells of every move; the browser's only of the release.
+		const element = input.current!;
+		const handleChange = () => commit.current?.([element.valueAsNumber]);
+		element.addEventListener("change", handleChange);
+		return () => element.removeEventListener("change", handleChange);
+	}, []);
+
+	const filled = max > min ? Math.min(100, Math.max(0, ((shown - min) / (max - min)) * 100)) : 0;
 	return (
-		<Parts.Root
+		<input
 			{...props}
-			className={cn("relative flex h-6 w-full touch-none select-none items-center data-[disabled]:opacity-50", className)}
-		>
-			<Parts.Track className="relative h-1 w-full grow overflow-hidden rounded-full bg-input">
-				<Parts.Range className="absolute h-full bg-primary" />
-			</Parts.Track>
-			{values.map((_, index) => (
-				<Parts.Thumb
-					// biome-ignore lint/suspicious/noArrayIndexKey: a thumb is known by its place
-					key={index}
-					aria-label={label}
-					className="block size-3 rounded-full border border-black/20 bg-white shadow-sm hover:scale-110 focus-visible:outline-offset-1"
-				/>
-			))}
-		</Parts.Root>
+			ref={input}
+			type="range"
+			min={min}
+			max={max}
+			step={step}
+			value={shown}
+			onChange={({ target }) => {
+				setOwn(target.valueAsNumber);
+				onValueChange?.([target.valueAsNumber]);
+			}}
+			className={cn("slider", className)}
+			style={{ "--filled": `${filled}%` } as React.CSSProperties} // own variables are missing in its type
+		/>
 	);
 }

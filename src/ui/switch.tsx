@@ -1,17 +1,37 @@
-import { Switch as Parts } from "radix-ui";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useState } from "react";
 import { cn } from "./class-names.ts";
 
-export function Switch({ className, ...props }: ComponentProps<typeof Parts.Root>) {
+export interface SwitchProps extends Omit<ComponentProps<"button">, "onChange"> {
+	checked?: boolean;
+	/** Where the owner keeps no state for it. */
+	defaultChecked?: boolean;
+	onCheckedChange?: (checked: boolean) => void;
+}
+
+export function Switch({ checked, defaultChecked = false, onCheckedChange, onClick, className, ...props }: SwitchProps) {
+	const [own, setOwn] = useState(defaultChecked);
+	const isOn = checked ?? own;
 	return (
-		<Parts.Root
+		<button
+			type="button"
+			role="switch"
+			aria-checked={isOn}
+			data-state={isOn ? "checked" : "unchecked"}
 			{...props}
+			onClick={(event) => {
+				onClick?.(event);
+				if (!event.defaultPrevented) {
+					setOwn(!isOn);
+					onCheckedChange?.(!isOn);
+				}
+			}}
 			className={cn(
-				"inline-flex h-4 w-7 shrink-0 items-center rounded-full bg-input p-0.5 transition-colors focus-visible:outline-offset-1 disabled:opacity-50 data-[state=checked]:bg-primary",
+				"inline-flex h-4 w-7 shrink-0 items-center rounded-full p-0.5 transition-colors focus-visible:outline-offset-1 disabled:opacity-50",
+				isOn ? "justify-end bg-primary" : "bg-input",
 				className,
 			)}
 		>
-			<Parts.Thumb className="size-3 rounded-full bg-white shadow-sm transition-transform data-[state=checked]:translate-x-3" />
-		</Parts.Root>
+			<span className="size-3 rounded-full bg-white shadow-sm" />
+		</button>
 	);
 }

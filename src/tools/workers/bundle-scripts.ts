@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { build, type Plugin } from "esbuild";
+import { build } from "esbuild";
 
 export interface BundleRequest {
 	/** Absolute paths of the sources to start from. */
@@ -26,42 +26,24 @@ const externalModules = [
 	"@recast-navigation/generators",
 ];
 
-/** Projects may import single files of the engine; each stands for the whole package. */
-const scopedNames: [begins: string, name: string][] = [
-	["@korvale/core", "korvale"],
-	["@korvale/gui", "korvale-gui"],
-	["@korvale/loaders", "korvale-loaders"],
-	["@korvale/materials", "korvale-materials"],
-	["@korvale/post-processes", "korvale-post-process"],
-	["@korvale/procedural-textures", "korvale-procedural-textures"],
-	["@korvale/addons", "korvale-addons"],
-];
-
-const scopedImports: Plugin = {
-	name: "scoped engine imports",
-	setup({ onResolve }) {
-		onResolve({ filter: /^@korvale\// }, ({ path }) => {
-			const found = scopedNames.find(([begins]) => path.startsWith(begins));
-			return found && { path: found[1], external: true };
-		});
-	},
+/** Projects may import single files of the engine by these names; at run time each stands for the whole package. */
+const scopedNames = {
+	"@korvale/core": "korvale",
+	"@korvale/gui": "korvale-gui",
+	"@korvale/loaders": "korvale-loaders",
+	"@korvale/materials": "korvale-materials",
+	"@korvale/post-processes": "korvale-post-process",
+	"@korvale/procedural-textures": "korvale-procedural-textures",
+	"@korvale/addons": "korvale-addons",
 };
 
-const tellSources = (onSource: (path: string) => void): Plugin => ({
-	name: "tell sources",
-	setup({ onLoad }) {
-		// Answers nothing: the bundler reads the files itself.
-		onLoad({ filter: /.*/ }, ({ path }) => void onSource(path));
-	},
-});
-
 /**
- * Packs a project's scripts and all that they import into one CommonJS file for the editor's page.
- * Fails with a text that names file, line and column.
+ * Packs a project's scripts and all that they import into one CommonJS file for the editor's page. Resolves with the
+ * absolute paths of all sources. Fails with a text that names file, line and column.
  */
-export async function bundleScripts(request: BundleRequest, onSource?: (path: string) => void): Promise<void> {
+export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 	const settings = join(request.projectFolder, "tsconfig.json");
-	await build({
+	const { metafile } = await build({
 		absWorkingDir: request.projectFolder,
 		entryPoints: request.entryPoints,
 		outfile: request.outfile,
@@ -74,11 +56,14 @@ export async function bundleScripts(request: BundleRequest, onSource?: (path: st
 		keepNames: true,
 		loader: { ".ts": "ts", ".tsx": "tsx", ".node": "file" },
 		...(existsSync(settings) ? { tsconfig: settings } : { tsconfigRaw: { compilerOptions: { experimentalDecorators: true } } }),
+		alias: scopedNames,
 		external: externalModules,
 		define: { "import.meta.dirname": "__dirname" },
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false },
-		plugins: [scopedImports, ...(onSource ? [tellSources(onSource)] : [])],
+		// The bundler's hooks would tell each source as it is read, and take half the time of the whole compilation.
+		metafile: true,
 		logLevel: "silent",
 	});
+	return Object.keys(metafile.inputs).map((path) => join(request.projectFolder, path));
 }

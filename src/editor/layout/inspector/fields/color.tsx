@@ -5,8 +5,8 @@ import { getInspectorPropertyValue } from "../../../../tools/property.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { ColorPicker } from "../../../../ui/color-picker.tsx";
 import { formatHex, type Rgba } from "../../../../ui/hex-color.ts";
-import { Popover, PopoverContent, PopoverTrigger } from "../../../../ui/popover.tsx";
-import { FieldRow, nameOf } from "./field-row.tsx";
+import { PopoverButton } from "../../../../ui/popover-button.tsx";
+import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import { NumberInput } from "./number-input.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 
@@ -28,10 +28,10 @@ export interface EditorInspectorColorFieldProps extends EditorInspectorFieldOpti
 }
 
 const channels = [
-	{ name: "r", markLook: "bg-red-500/80" },
-	{ name: "g", markLook: "bg-green-500/80" },
-	{ name: "b", markLook: "bg-blue-500/80" },
-	{ name: "a", markLook: "bg-neutral-500/80" },
+	{ name: "r", mark: "mark-red" },
+	{ name: "g", mark: "mark-green" },
+	{ name: "b", mark: "mark-blue" },
+	{ name: "a", mark: "mark-gray" },
 ] as const;
 
 const differs = (one: EditableColor, other: EditableColor) => channels.some(({ name }) => one[name] !== other[name]);
@@ -39,9 +39,6 @@ const differs = (one: EditableColor, other: EditableColor) => channels.some(({ n
 function writeChannels(color: EditableColor, { r, g, b, a }: Rgba | EditableColor) {
 	Object.assign(color, { r, g, b }, color.a === undefined ? {} : { a });
 }
-
-/** Over a chequered ground, which shows through. */
-const swatchOf = (hex: string) => `linear-gradient(${hex}, ${hex}), repeating-conic-gradient(#888 0 25%, #bbb 0 50%) 0 0 / 10px 10px`;
 
 /**
  * Edits the channels of the colour in place. Showing a colour changes nothing in it, also when it leaves the range:
@@ -83,44 +80,46 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 	const bounds = noClamp ? {} : { min: 0, max: 1 };
 	return (
 		<FieldRow label={label} tooltip={tooltip}>
-			{channels.slice(0, noColorPicker && hasAlpha ? 4 : 3).map(({ name, markLook }) => (
-				<NumberInput
-					// The numbers follow the picker.
-					key={`${name}${picks}`}
-					{...bounds}
-					object={object}
-					property={`${property}.${name}`}
-					name={`${nameOf(label, property)} ${name}`}
-					markLook={markLook}
-					noUndoRedo={noUndoRedo}
-					onChange={() => {
-						onChange?.(color);
-						redrawSwatch();
-					}}
-					onFinishChange={finish}
-				/>
-			))}
-			{!noColorPicker && (
-				<Popover modal>
-					<PopoverTrigger
-						aria-label={`${nameOf(label, property)} picker`}
-						className="size-6 shrink-0 rounded-md border border-input"
-						style={{ background: swatchOf(formatHex(color, hasAlpha)) }}
+			<FieldControls>
+				{channels.slice(0, noColorPicker && hasAlpha ? 4 : 3).map(({ name, mark }) => (
+					<NumberInput
+						// The numbers follow the picker.
+						key={`${name}${picks}`}
+						{...bounds}
+						object={object}
+						property={`${property}.${name}`}
+						name={`${nameOf(label, property)} ${name}`}
+						mark={mark}
+						noUndoRedo={noUndoRedo}
+						onChange={() => {
+							onChange?.(color);
+							redrawSwatch();
+						}}
+						onFinishChange={finish}
 					/>
-					<PopoverContent side="left" className="w-auto">
-						<ColorPicker
-							color={formatHex(color, hasAlpha)}
-							alpha={hasAlpha}
-							onChange={(picked) => {
-								writeChannels(color, picked);
-								onChange?.(color);
-								countPick();
-							}}
-							onFinish={finishPick}
-						/>
-					</PopoverContent>
-				</Popover>
-			)}
+				))}
+				{!noColorPicker && (
+					<PopoverButton
+						modal
+						aria-label={`${nameOf(label, property)} picker`}
+						className="chequered size-6 shrink-0 rounded-md border border-input"
+						style={{ boxShadow: `inset 0 0 0 1rem ${formatHex(color, hasAlpha)}` }}
+						layer={{ side: "left", className: "w-auto" }}
+						content={() => (
+							<ColorPicker
+								color={formatHex(color, hasAlpha)}
+								alpha={hasAlpha}
+								onChange={(picked) => {
+									writeChannels(color, picked);
+									onChange?.(color);
+									countPick();
+								}}
+								onFinish={finishPick}
+							/>
+						)}
+					/>
+				)}
+			</FieldControls>
 		</FieldRow>
 	);
 }

@@ -8,32 +8,43 @@ export interface FieldRowProps {
 	tooltip?: ReactNode;
 	/** The label is muted while the pointer is elsewhere. */
 	grayLabel?: boolean;
+	/** One control. */
 	children: ReactNode;
 }
+
+// Panels hold hundreds of rows, and are built anew after every undo: each element and each style here counts.
+const rowLook = "group flex min-h-6 w-full items-center gap-2 px-1 *:last:w-2/3";
+const labelLook = "w-1/3 truncate";
+const grayLabelLook = `${labelLook} text-muted-foreground transition-colors group-hover:text-foreground`;
 
 /** A third for the label, two thirds for the control; without a label all of it. */
 export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps) {
 	if (!label) {
-		return <div className="flex w-full items-center">{children}</div>;
+		return children;
 	}
+	const look = grayLabel ? grayLabelLook : labelLook;
 	return (
-		<div className="group flex min-h-6 w-full items-center gap-2 px-1">
-			<div className={grayLabel ? grayLabelLook : labelLook}>
-				<span className="truncate" title={typeof label === "string" ? label : undefined}>
+		<div className={rowLook}>
+			{tooltip ? (
+				<span className={`${look} flex items-center gap-1`}>
+					<span className="truncate">{label}</span>
+					<FieldTooltip>{tooltip}</FieldTooltip>
+				</span>
+			) : (
+				<span className={look} title={typeof label === "string" ? label : undefined}>
 					{label}
 				</span>
-				{tooltip && <FieldTooltip>{tooltip}</FieldTooltip>}
-			</div>
-			<div className="flex w-2/3 min-w-0 items-center gap-1">{children}</div>
+			)}
+			{children}
 		</div>
 	);
 }
 
+/** Several controls in the place of one. */
+export const FieldControls = ({ children }: { children: ReactNode }) => <div className="flex min-w-0 items-center gap-1">{children}</div>;
+
 /** What a control is called for those who don't see its label. */
 export const nameOf = (label: ReactNode, property: string) => readElementText(label) || property;
-
-const labelLook = "flex w-1/3 min-w-0 items-center gap-1";
-const grayLabelLook = `${labelLook} text-muted-foreground transition-colors group-hover:text-foreground`;
 
 /** An information icon that explains at once. */
 export function FieldTooltip({ children }: { children: ReactNode }) {

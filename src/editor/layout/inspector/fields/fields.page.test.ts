@@ -156,10 +156,7 @@ test("a text makes one entry when it is left, a switch one with each click", asy
 
 test("a slider moves live and commits when released", async () => {
 	const { page } = gallery;
-	const track = (await page
-		.getByRole("slider", { name: "Contrast" })
-		.locator("xpath=ancestor::*[@data-orientation][last()]")
-		.boundingBox())!;
+	const track = (await field("Contrast").boundingBox())!;
 	await page.mouse.move(track.x + track.width / 2, track.y + track.height / 2);
 	await page.mouse.down();
 	await page.mouse.move(track.x + track.width - 2, track.y + track.height / 2, { steps: 3 });

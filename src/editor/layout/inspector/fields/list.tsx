@@ -1,7 +1,7 @@
-import { Check, ChevronsUpDown } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { Check } from "lucide-react";
+import { type ReactNode, useRef, useState } from "react";
 import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from "../../../../ui/command.tsx";
-import { Popover, PopoverContent, PopoverTrigger } from "../../../../ui/popover.tsx";
+import { PopoverButton } from "../../../../ui/popover-button.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../../ui/select.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldRow, nameOf } from "./field-row.tsx";
@@ -55,6 +55,21 @@ export function EditorInspectorListField(props: EditorInspectorListFieldProps) {
 	);
 }
 
+const buttonLook =
+	"chevron h-6 w-full min-w-0 cursor-default truncate rounded-md border border-input bg-field pr-6 pl-2 text-left text-sm hover:border-muted-foreground/60";
+
+function Choice({ item }: { item: EditorInspectorListFieldItem | undefined }) {
+	if (!item?.icon) {
+		return item?.text ?? placeholder;
+	}
+	return (
+		<span className="flex items-center gap-2 [&_svg]:size-4 [&_svg]:shrink-0">
+			{item.icon}
+			<span className="truncate">{item.text}</span>
+		</span>
+	);
+}
+
 interface ListProps {
 	name: string;
 	items: readonly EditorInspectorListFieldItem[];
@@ -62,9 +77,44 @@ interface ListProps {
 	onChoose: (item: EditorInspectorListFieldItem) => void;
 }
 
+/** Closed, a plain button in the looks of the toolkit's list, whose machinery costs thirty times as much. */
 function PlainList({ name, items, chosen, onChoose }: ListProps) {
+	const [isOpen, setOpen] = useState(false);
+	const wasOpen = useRef(false);
+	if (!isOpen) {
+		return (
+			<button
+				type="button"
+				role="combobox"
+				aria-label={name}
+				aria-expanded={false}
+				className={`${buttonLook} ${chosen ? "" : "text-muted-foreground"}`}
+				ref={(button) => {
+					if (wasOpen.current) {
+						wasOpen.current = false;
+						button?.focus();
+					}
+				}}
+				onClick={() => setOpen(true)}
+				onKeyDown={(event) => {
+					if (event.key === "ArrowDown" || event.key === "ArrowUp") {
+						event.preventDefault();
+						setOpen(true);
+					}
+				}}
+			>
+				<Choice item={chosen} />
+			</button>
+		);
+	}
+	wasOpen.current = true;
 	return (
-		<Select value={chosen ? keyOf(chosen) : ""} onValueChange={(key) => onChoose(items.find((item) => keyOf(item) === key)!)}>
+		<Select
+			open
+			onOpenChange={setOpen}
+			value={chosen ? keyOf(chosen) : ""}
+			onValueChange={(key) => onChoose(items.find((item) => keyOf(item) === key)!)}
+		>
 			<SelectTrigger size="sm" aria-label={name} className="text-sm">
 				<SelectValue placeholder={placeholder} />
 			</SelectTrigger>
@@ -81,20 +131,12 @@ function PlainList({ name, items, chosen, onChoose }: ListProps) {
 }
 
 function SearchList({ name, items, chosen, onChoose }: ListProps) {
-	const [open, setOpen] = useState(false);
 	return (
-		<Popover open={open} onOpenChange={setOpen}>
-			<PopoverTrigger
-				aria-label={name}
-				className="flex h-6 w-full min-w-0 cursor-default items-center gap-2 rounded-md border border-input bg-field px-2 text-left text-sm hover:border-muted-foreground/60 [&_svg]:size-4 [&_svg]:shrink-0"
-			>
-				{chosen?.icon}
-				<span className={`grow truncate ${chosen && chosen !== noneItem ? "font-semibold" : "text-muted-foreground"}`}>
-					{chosen?.text ?? placeholder}
-				</span>
-				<ChevronsUpDown className="size-3.5! text-muted-foreground" />
-			</PopoverTrigger>
-			<PopoverContent align="end" className="w-64 min-w-(--radix-popover-trigger-width) p-0">
+		<PopoverButton
+			aria-label={name}
+			className={`${buttonLook} ${chosen && chosen !== noneItem ? "font-semibold" : "text-muted-foreground"}`}
+			layer={{ align: "end", className: "w-64 p-0" }}
+			content={(close) => (
 				<Command startAt={chosen && keyOf(chosen)}>
 					<CommandInput placeholder="Search..." />
 					<CommandList>
@@ -104,7 +146,7 @@ function SearchList({ name, items, chosen, onChoose }: ListProps) {
 								key={keyOf(item)}
 								value={keyOf(item)}
 								onSelect={() => {
-									setOpen(false);
+									close();
 									onChoose(item);
 								}}
 							>
@@ -115,7 +157,9 @@ function SearchList({ name, items, chosen, onChoose }: ListProps) {
 						))}
 					</CommandList>
 				</Command>
-			</PopoverContent>
-		</Popover>
+			)}
+		>
+			<Choice item={chosen} />
+		</PopoverButton>
 	);
 }

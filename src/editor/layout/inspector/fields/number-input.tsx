@@ -5,18 +5,19 @@ import { followSidewaysDrag } from "./sideways-drag.ts";
 export interface NumberInputProps extends NumberOptions {
 	/** For screen readers: what the number is. */
 	name?: string;
-	/** Marks the left edge, to tell components apart. */
-	markLook?: string;
+	/** Class that colours the left edge, to tell components apart. */
+	mark?: string;
 }
 
 const look =
 	"h-6 w-full min-w-0 cursor-ew-resize rounded-md border border-input bg-field px-1.5 text-sm tabular-nums outline-none hover:border-muted-foreground/60 focus:border-ring focus:outline-1 focus:outline-ring";
+const filledLook = `${look} bg-linear-to-r from-selection to-selection bg-no-repeat`;
 const warnedLook = `${look} border-warning! outline-1! outline-warning!`;
 
 const arrows: Record<string, number> = { ArrowUp: 1, ArrowDown: -1 };
 
 /** A number to type, to drag sideways and to step with the arrow keys. The rules are NumberEdit's. */
-export function NumberInput({ name, markLook, ...options }: NumberInputProps) {
+export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 	const [edit] = useState(() => new NumberEdit(options));
 	const [, redraw] = useReducer((count: number) => count + 1, 0);
 	edit.adopt(options);
@@ -70,31 +71,26 @@ export function NumberInput({ name, markLook, ...options }: NumberInputProps) {
 
 	const filled = edit.filled;
 	return (
-		<span className="relative flex w-full min-w-0">
-			{markLook && <span className={`pointer-events-none absolute inset-y-1 left-0 w-0.5 rounded-full ${markLook}`} />}
-			<input
-				aria-label={name}
-				spellCheck={false}
-				autoComplete="off"
-				value={edit.text}
-				className={edit.isWarned ? warnedLook : look}
-				style={filled === undefined ? undefined : { backgroundImage: fillBar(filled) }}
-				onChange={(event) => {
-					edit.type(event.target.value);
-					redraw();
-				}}
-				onBlur={() => {
-					edit.commit();
-					redraw();
-				}}
-				onKeyDown={handleKey}
-				onKeyUp={(event) => event.key === "Enter" && event.currentTarget.blur()}
-				onPointerDown={handlePress}
-				// The press alone neither focuses nor selects: it may become a drag.
-				onMouseDown={(event) => document.activeElement !== event.currentTarget && event.preventDefault()}
-			/>
-		</span>
+		<input
+			aria-label={name}
+			spellCheck={false}
+			autoComplete="off"
+			value={edit.text}
+			className={`${edit.isWarned ? warnedLook : filled === undefined ? look : filledLook} ${mark ?? ""}`}
+			style={filled === undefined ? undefined : { backgroundSize: `${filled}% 100%` }}
+			onChange={(event) => {
+				edit.type(event.target.value);
+				redraw();
+			}}
+			onBlur={() => {
+				edit.commit();
+				redraw();
+			}}
+			onKeyDown={handleKey}
+			onKeyUp={(event) => event.key === "Enter" && event.currentTarget.blur()}
+			onPointerDown={handlePress}
+			// The press alone neither focuses nor selects: it may become a drag.
+			onMouseDown={(event) => document.activeElement !== event.currentTarget && event.preventDefault()}
+		/>
 	);
 }
-
-const fillBar = (percent: number) => `linear-gradient(to right, var(--selection) ${percent}%, transparent ${percent}%)`;

@@ -1,6 +1,6 @@
 import { Slider } from "../../../../ui/slider.tsx";
 import { useBoundValue } from "./bound-value.ts";
-import { FieldRow, nameOf } from "./field-row.tsx";
+import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 
 export interface EditorInspectorSliderFieldProps extends Omit<EditorInspectorFieldOptions, "noUndoRedo"> {
@@ -17,25 +17,27 @@ export function EditorInspectorSliderField(props: EditorInspectorSliderFieldProp
 	const number = useBoundValue({ object, property }, 0);
 	return (
 		<FieldRow label={label} tooltip={tooltip}>
-			<Slider
-				aria-label={nameOf(label, property)}
-				min={min}
-				max={max}
-				step={step}
-				value={[number.value]}
-				onValueChange={([value]) => number.change(value!)}
-				onValueCommit={([value]) => {
-					number.change(value!);
-					number.commit();
-				}}
-				onDoubleClick={() => {
-					if (defaultValue !== undefined) {
-						number.change(defaultValue);
+			<FieldControls>
+				<Slider
+					aria-label={nameOf(label, property)}
+					min={min}
+					max={max}
+					step={step}
+					value={[number.value]}
+					onValueChange={([value]) => number.change(value!)}
+					onValueCommit={([value]) => {
+						number.change(value!);
 						number.commit();
-					}
-				}}
-			/>
-			<output className="w-10 shrink-0 text-right text-sm text-muted-foreground tabular-nums">{Number(number.value.toFixed(3))}</output>
+					}}
+					onDoubleClick={() => {
+						if (defaultValue !== undefined) {
+							number.change(defaultValue);
+							number.commit();
+						}
+					}}
+				/>
+				<output className="w-10 shrink-0 text-right text-sm text-muted-foreground tabular-nums">{Number(number.value.toFixed(3))}</output>
+			</FieldControls>
 		</FieldRow>
 	);
 }

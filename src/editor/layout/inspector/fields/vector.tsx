@@ -1,4 +1,4 @@
-import { FieldRow, nameOf } from "./field-row.tsx";
+import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import { NumberInput } from "./number-input.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 
@@ -25,32 +25,34 @@ export function ComponentsField({
 	onChange,
 	onFinishChange,
 	...options
-}: ComponentFieldOptions & { asDegrees?: boolean; components: readonly { name: string; markLook?: string }[] }) {
+}: ComponentFieldOptions & { asDegrees?: boolean; components: readonly { name: string; mark?: string }[] }) {
 	const boundOf = (bound: number | number[] | undefined, index: number) => (Array.isArray(bound) ? bound[index] : bound);
 	return (
 		<FieldRow label={label} tooltip={tooltip} grayLabel={grayLabel}>
-			{components.map(({ name, markLook }, index) => (
-				<NumberInput
-					{...options}
-					key={name}
-					name={`${nameOf(label, property)} ${name}`}
-					markLook={markLook}
-					property={`${property}.${name}`}
-					min={boundOf(min, index)}
-					max={boundOf(max, index)}
-					onChange={onChange && (() => onChange())}
-					onFinishChange={onFinishChange && (() => onFinishChange())}
-				/>
-			))}
+			<FieldControls>
+				{components.map(({ name, mark }, index) => (
+					<NumberInput
+						{...options}
+						key={name}
+						name={`${nameOf(label, property)} ${name}`}
+						mark={mark}
+						property={`${property}.${name}`}
+						min={boundOf(min, index)}
+						max={boundOf(max, index)}
+						onChange={onChange && (() => onChange())}
+						onFinishChange={onFinishChange && (() => onFinishChange())}
+					/>
+				))}
+			</FieldControls>
 		</FieldRow>
 	);
 }
 
 const axes = [
-	{ name: "x", markLook: "bg-red-500/80" },
-	{ name: "y", markLook: "bg-green-500/80" },
-	{ name: "z", markLook: "bg-blue-500/80" },
-	{ name: "w", markLook: "bg-neutral-500/80" },
+	{ name: "x", mark: "mark-red" },
+	{ name: "y", mark: "mark-green" },
+	{ name: "z", mark: "mark-blue" },
+	{ name: "w", mark: "mark-gray" },
 ];
 
 /** `property` names a member of the object: a vector of two, three or four components. */

@@ -1,0 +1,80 @@
+// What a full inspector costs: 200 value fields against 200 plain inputs of the UI framework, and a number that is dragged.
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import tailwindcss from "@tailwindcss/vite";
+import react from "@vitejs/plugin-react";
+import { chromium } from "playwright-core";
+import { build, preview } from "vite";
+
+const folder = join(process.cwd(), `node_modules/.cache/bench-fields-${process.pid}`);
+
+const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+
+async function importTypeScript(path) {
+	const { build } = await import("esbuild");
+	const { outputFiles } = await build({ entryPoints: [path], format: "esm", platform: "node", write: false });
+	return import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
+}
+
+async function buildPage() {
+	await build({
+		configFile: false,
+		root: join(process.cwd(), "bench/fields"),
+		plugins: [react(), tailwindcss()],
+		build: { outDir: folder, emptyOutDir: true, target: "chrome130", chunkSizeWarningLimit: Number.POSITIVE_INFINITY },
+		define: { "process.env.NODE_ENV": '"production"' },
+		logLevel: "error",
+	});
+	return preview({
+		configFile: false,
+		root: folder,
+		build: { outDir: folder },
+		preview: { port: 0, host: "127.0.0.1" },
+		logLevel: "error",
+	});
+}
+
+async function benchMounting(page, report) {
+	const times = await page.evaluate(() => window.measureMounting(40));
+	const plain = median(times.plain);
+	for (const [kind, values] of Object.entries(times)) {
+		if (kind !== "plain") {
+			report(`200 fields mount, ${kind}`, median(values) / plain, 3);
+		}
+	}
+}
+
+/** Every move of the pointer must reach the object, and none may hold the page up. */
+async function benchDragging(page, report) {
+	await page.evaluate(() => window.showDraggable());
+	const box = await page.getByLabel("Brightness").boundingBox();
+	const moves = 120;
+	await page.mouse.move(box.x + 20, box.y + 5);
+	await page.mouse.down();
+	await page.mouse.move(box.x + 30, box.y + 5);
+	const before = await page.evaluate(() => window.startWatching());
+	for (let move = 1; move <= moves; move++) {
+		await page.mouse.move(box.x + 30 + move, box.y + 5);
+	}
+	const { events, writes, longest } = await page.evaluate(() => window.readWatch());
+	await page.mouse.up();
+	report("pointer moves for each write of a dragged number", events / (writes - before.writes), 1);
+	report("longest task while dragging, of 50 ms", longest / 50, 1);
+}
+
+export default async function benchFields(report) {
+	const server = await buildPage();
+	const { findChromium, testBrowserFlags } = await importTypeScript("tests/support/chromium.ts");
+	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
+	try {
+		const page = await browser.newPage({ viewport: { width: 400, height: 800 } });
+		await page.goto(server.resolvedUrls.local[0]);
+		await page.waitForFunction(() => window.measureMounting);
+		await benchMounting(page, report);
+		await benchDragging(page, report);
+	} finally {
+		await browser.close();
+		await server.close();
+		await rm(folder, { recursive: true, force: true });
+	}
+}
