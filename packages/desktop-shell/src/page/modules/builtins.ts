@@ -106,7 +106,7 @@ export const builtins: Record<string, unknown> = {
 	buffer: { Buffer },
 	child_process: childProcess,
 	crypto,
-	events: Object.assign(events.EventEmitter, events),
+	events: events.EventEmitter,
 	fs,
 	"fs/promises": fsPromises,
 	os,

@@ -1,0 +1,43 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, expect, test } from "vitest";
+import { prepareEnvironment } from "./environment.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "environment-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+const installation = { usageEndpoint: "", updateFeed: "", sketchfabClientId: "" };
+
+function prepare(workingFolder: string, environment: NodeJS.ProcessEnv = {}, isPackaged = true): NodeJS.ProcessEnv {
+	prepareEnvironment(workingFolder, isPackaged, installation, environment);
+	return environment;
+}
+
+test("of a file in the working folder only the editor's own settings count, and the environment wins", () => {
+	const file = "DEBUG=yes\nEDITOR_TOOLS_URL=https://tools.example\nSPACE_SECRET=hidden\nNODE_OPTIONS=--inspect\n";
+	writeFileSync(join(folder, ".env"), file);
+	expect(prepare(folder, { SHELL: "/bin/zsh", DEBUG: "no" })).toEqual({
+		SHELL: "/bin/zsh",
+		DEBUG: "no",
+		EDITOR_TOOLS_URL: "https://tools.example",
+	});
+});
+
+test("the file of a project is left alone, from every folder in it", () => {
+	const inside = join(folder, "game/assets/models");
+	mkdirSync(inside, { recursive: true });
+	writeFileSync(join(folder, "game/project.kvleditor"), "{}");
+	for (const place of [join(folder, "game"), inside]) {
+		writeFileSync(join(place, ".env"), "DEBUG=yes\n");
+		expect(prepare(place)).not.toHaveProperty("DEBUG");
+	}
+});
+
+test("a missing shell is filled in, and a run from the sources debugs", () => {
+	mkdirSync(join(folder, "bare"));
+	expect(prepare(join(folder, "bare")).SHELL).toMatch(/^\/.+/);
+	expect(prepare(join(folder, "bare"))).not.toHaveProperty("DEBUG");
+	expect(prepare(join(folder, "bare"), {}, false).DEBUG).toBe("true");
+	expect(prepare(join(folder, "bare"), { DEBUG: "1" }, false).DEBUG).toBe("1");
+});

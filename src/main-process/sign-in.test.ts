@@ -1,0 +1,65 @@
+import { request } from "node:http";
+import type { ShellWindow } from "desktop-shell/main";
+import { expect, test, vi } from "vitest";
+import { deliverSchemeAddress, startSignInListener } from "./sign-in.ts";
+
+function createWindow() {
+	const window = { closed: false, send: vi.fn(), restore: vi.fn(), show: vi.fn(), focus: vi.fn() };
+	// The listener uses no more of a window than this.
+	return window as typeof window & ShellWindow;
+}
+
+interface Call {
+	method?: string;
+	path?: string;
+	headers?: Record<string, string>;
+	body?: string;
+}
+
+/** `fetch` would not let a test choose its `Host`. */
+function call({ method = "GET", path = "/sketchfab/callback", headers = {}, body }: Call): Promise<{ status: number; text: string }> {
+	return new Promise((resolve, reject) => {
+		const sent = request({ host: "localhost", port: 9542, method, path, headers: { host: "localhost:9542", ...headers } }, (response) => {
+			let text = "";
+			response.on("data", (chunk) => {
+				text += chunk;
+			});
+			response.on("end", () => resolve({ status: response.statusCode!, text }));
+		});
+		sent.on("error", reject);
+		sent.end(body);
+	});
+}
+
+const origin = "http://localhost:9542";
+
+test("the answer of a sign-in reaches the window that asked last, once, and nobody else", async () => {
+	const log = vi.spyOn(console, "log").mockImplementation(() => {});
+	const [first, last] = [createWindow(), createWindow()];
+	startSignInListener(first);
+	startSignInListener(last);
+	await vi.waitFor(() => expect(log).toHaveBeenCalledWith(`OAuth callback server listening on ${origin}`));
+
+	const refused: [Call, number][] = [
+		[{ headers: { host: "evil.example:9542" } }, 403],
+		[{ path: "/" }, 404],
+		[{ method: "POST", headers: { origin: "https://evil.example" }, body: "#access_token=planted" }, 403],
+		[{ method: "POST", body: "#access_token=planted" }, 403],
+	];
+	for (const [attempt, status] of refused) {
+		expect(await call(attempt)).toMatchObject({ status });
+	}
+	expect(last.send).not.toHaveBeenCalled();
+
+	const page = await call({ path: "/sketchfab/callback?state=1" });
+	expect(page).toMatchObject({ status: 200, text: expect.stringContaining("Authentication Successful") });
+	expect(await call({ method: "POST", headers: { origin }, body: "#access_token=secret&state=1" })).toMatchObject({ status: 204 });
+	expect(last.send.mock.calls).toEqual([["sign-in:callback", "korvale-editor://oauth#access_token=secret&state=1"]]);
+	await vi.waitFor(() => expect(last.focus).toHaveBeenCalled());
+
+	await deliverSchemeAddress("korvale-editor://oauth#access_token=other");
+	expect(last.send).toHaveBeenCalledTimes(1);
+	expect(first.send).not.toHaveBeenCalled();
+	expect(JSON.stringify(log.mock.calls)).not.toContain("secret");
+	await vi.waitFor(() => expect(log).toHaveBeenCalledWith("OAuth callback server stopped."), 5000);
+});
