@@ -47,9 +47,8 @@ async function openOurs(places) {
 		material.albedoColor.set(index / materialCount, 0.5, 0.5);
 		return material;
 	});
-	const first = MeshBuilder.CreateBox("0", { size: 1 }, scene);
 	const boxes = places.map(([x, y, z], index) => {
-		const box = index === 0 ? first : first.clone(`${index}`);
+		const box = MeshBuilder.CreateBox(`${index}`, { size: 1 }, scene);
 		box.material = materials[index % materialCount];
 		box.position.set(x, y, z);
 		return box;

@@ -29,11 +29,13 @@ export class GeometryCopy {
 	readonly geometry: Geometry;
 	/** Groups that draw it. */
 	users = 0;
+	isDisposed = false;
+	/** The geometry's version that it shows. */
+	seenVersion = -1;
 	/** Counts up when attributes were replaced by others, so that groups take them over. */
 	version = 0;
 	readonly attributes = new Map<string, AttributeCopy>();
 	index: BufferAttribute | null = null;
-	private seenVersion = -1;
 	private seenIndices = -1;
 
 	constructor(geometry: Geometry) {
@@ -94,6 +96,7 @@ export class GeometryCopy {
 	}
 
 	dispose(): void {
+		this.isDisposed = true;
 		for (const { attribute } of this.attributes.values()) {
 			attribute.dispose();
 		}

@@ -5,7 +5,7 @@ import { type Camera as DrawnCamera, Scene as DrawnScene } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
-import type { AbstractMesh, Geometry } from "../../meshes/index.ts";
+import type { AbstractMesh } from "../../meshes/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import { LightMasks } from "../lights/lightMasks.ts";
 import { LightTable } from "../lights/lightTable.ts";
@@ -17,7 +17,7 @@ import { SurfaceShape } from "../surface/surfaceShape.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
 import { DeformationCopy } from "./deformationCopy.ts";
-import { GeometryCopy } from "./geometryCopy.ts";
+import { GeometryCopies } from "./geometryCopies.ts";
 import { MaterialCopy, traitBit } from "./materialCopy.ts";
 import { asLines, isWhole, MeshCopy, type MeshPart, sourceOf } from "./meshCopy.ts";
 import { type GroupMember, MeshGroup } from "./meshGroup.ts";
@@ -38,7 +38,7 @@ export class SceneCopy {
 	private readonly masks = new LightMasks();
 	private meshes: MeshCopy[] = [];
 	readonly known = new Map<AbstractMesh, MeshCopy>();
-	private readonly geometries = new Map<Geometry, GeometryCopy>();
+	private readonly geometries = new GeometryCopies();
 	private readonly materials = new Map<Material, MaterialCopy>();
 	readonly groups = new Map<string, MeshGroup>();
 	private picture = 0;
@@ -301,7 +301,7 @@ export class SceneCopy {
 	}
 
 	private join(copy: MeshCopy, member: GroupMember, material: MaterialCopy, start: number, count: number): void {
-		const geometry = this.copyGeometry(copy.geometry!);
+		const geometry = this.geometries.get(copy.geometry!);
 		const lines = asLines(copy.shown);
 		const thin = copy.shown.thinInstances;
 		copy.isBlended = material.isBlended || copy.shown.visibility < 1 || (lines !== null && lines.alpha < 1);
@@ -317,7 +317,7 @@ export class SceneCopy {
 			(copy.skeleton && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? traitBit("manyBones") : 0) |
 			((copy.morphs?.numTargets ?? 0) > 0 ? traitBit("morphed") : 0);
 		const key = [
-			numberOf(copy.geometry!),
+			numberOf(geometry),
 			numberOf(material.material),
 			traits,
 			copy.layerMask,
@@ -370,16 +370,6 @@ export class SceneCopy {
 		}
 	}
 
-	private copyGeometry(geometry: Geometry): GeometryCopy {
-		let copy = this.geometries.get(geometry);
-		if (!copy) {
-			copy = new GeometryCopy(geometry);
-			this.geometries.set(geometry, copy);
-		}
-		copy.update();
-		return copy;
-	}
-
 	private copyMaterial(material: Material): MaterialCopy {
 		let copy = this.materials.get(material);
 		if (!copy) {
@@ -391,14 +381,7 @@ export class SceneCopy {
 
 	/** Geometries, materials and deformations, which belong to whole groups. What nobody draws any more is freed. */
 	private updateShared(): void {
-		for (const [geometry, copy] of this.geometries) {
-			if (copy.users === 0) {
-				copy.dispose();
-				this.geometries.delete(geometry);
-			} else {
-				copy.update();
-			}
-		}
+		this.geometries.sweep();
 		for (const [material, copy] of this.materials) {
 			if (copy.users === 0) {
 				copy.dispose();
@@ -430,16 +413,13 @@ export class SceneCopy {
 		for (const group of this.groups.values()) {
 			group.dispose();
 		}
-		for (const geometry of this.geometries.values()) {
-			geometry.dispose();
-		}
+		this.geometries.dispose();
 		for (const material of this.materials.values()) {
 			material.dispose();
 		}
 		this.lights.dispose();
 		this.shadows.dispose();
 		this.groups.clear();
-		this.geometries.clear();
 		this.materials.clear();
 		this.known.clear();
 		this.meshes = [];
