@@ -29,6 +29,7 @@ export default defineConfig({
 		chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
 		rolldownOptions: {
 			input: startUpScripts,
+			checks: { ineffectiveDynamicImport: false },
 			output: {
 				// Names of classes and functions are read at run time, and by people in call stacks.
 				keepNames: true,

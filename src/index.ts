@@ -10,6 +10,7 @@ import { endWithTheWindows } from "./main-process/end.ts";
 import { prepareEnvironment } from "./main-process/environment.ts";
 import { readInstallation } from "./main-process/installation.ts";
 import { openProject } from "./main-process/projects.ts";
+import { startDevelopmentReloader } from "./main-process/reloader.ts";
 import { answerRequests } from "./main-process/requests.ts";
 import { completeSearchPath } from "./main-process/search-path.ts";
 import { readProjectArgument, type Start, takeOverSecondStart } from "./main-process/second-start.ts";
@@ -49,6 +50,9 @@ if (!shell) {
 application = createApplication(shell, installation, `${buildFolder}/pages`);
 answerRequests(application);
 endWithTheWindows(application);
+if (process.env.DEBUG) {
+	startDevelopmentReloader(application, buildFolder);
+}
 
 if (shell.headless) {
 	console.log(
