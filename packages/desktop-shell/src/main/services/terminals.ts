@@ -22,6 +22,8 @@ function chooseShell(forced: string | undefined): string | undefined {
 	return forced && forced !== "Automatic" && isFile(forced) ? forced : system || undefined;
 }
 
+const largestBacklog = 4 * 1024 * 1024;
+
 const shellArguments = process.platform === "darwin" ? ["-l"] : [];
 
 export class Terminal implements PageResource {
@@ -96,12 +98,24 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 					output = "";
 				}
 			};
+			const waitForPage = () => {
+				if (page.backlog > largestBacklog) {
+					pty.pause();
+					setTimeout(waitForPage, 20);
+				} else {
+					pty.resume();
+				}
+			};
 			// Both come after this answer: the acknowledgement is on its way before the first output.
 			pty.onData((text) => {
 				if (!output) {
 					setImmediate(flush);
 				}
 				output += text;
+				// A program may print faster than its page can read.
+				if (page.backlog > largestBacklog) {
+					waitForPage();
+				}
 			});
 			pty.onExit(({ exitCode }) => {
 				flush();

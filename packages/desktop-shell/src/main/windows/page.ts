@@ -46,6 +46,11 @@ export class Page {
 		}
 	}
 
+	/** Bytes that the page has not taken yet. */
+	get backlog(): number {
+		return this.socket?.bufferedAmount ?? 0;
+	}
+
 	private flush(): void {
 		this.flushing = false;
 		if (this.socket && this.outgoing.length > 0) {
