@@ -1,7 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { arch, availableParallelism, homedir, tmpdir } from "node:os";
-import { birthmark, fileAddress } from "../addresses.ts";
-import type { WindowBirth } from "../messages.ts";
+import { fileAddress } from "../addresses.ts";
 import { Browser, endLeftOverBrowser } from "./browser/browser.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { Events } from "./events.ts";
@@ -17,11 +15,10 @@ import { createHandlers } from "./services/index.ts";
 import { openUrl } from "./services/system.ts";
 import { becomeOnlyInstance } from "./single-instance.ts";
 import type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowOptions } from "./types.ts";
+import { slashes, writeBirthScript } from "./windows/birth.ts";
 import { type Target, Window } from "./windows/window.ts";
 
 type AnyHandler = (sender: unknown, ...args: unknown[]) => unknown;
-
-const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
 
 function isHeadless({ headless }: ShellOptions): boolean {
 	const { KORVALE_HEADLESS, DISPLAY, WAYLAND_DISPLAY } = process.env;
@@ -76,7 +73,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				return window && isSameSecret(secret, window.secret) ? window : undefined;
 			},
 			awaitBirth: async (windowId) => {
-				const window = this.open.get(windowId) ?? (windowId === 1 && this.lastWindowId === 0 ? await this.firstWindow : undefined);
+				const window = await this.findWindow(windowId);
 				await window?.ready;
 				return window?.address;
 			},
@@ -133,15 +130,14 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			const { sessionId, targetInfo } = params;
 			const [, id] = /\/~shell\/window\/(\d+)$/.exec(targetInfo.url) ?? [];
 			const target = { sessionId, targetId: targetInfo.targetId };
-			const window = this.open.get(Number(id));
-			if (window) {
-				this.attach(window, target);
-			} else if (Number(id) === 1 && this.lastWindowId === 0) {
-				void this.firstWindow.then((window) => this.attach(window, target));
-			} else {
-				// Developer tools, or a page that the user opened: not ours.
-				void this.browser.devtools.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
-			}
+			void this.findWindow(Number(id)).then((window) => {
+				if (window) {
+					this.attach(window, target);
+				} else {
+					// Developer tools, or a page that the user opened: not ours.
+					void this.browser.devtools.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
+				}
+			});
 			return;
 		}
 		const sessionId = method === "Target.detachedFromTarget" ? params.sessionId : event.sessionId;
@@ -151,6 +147,11 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		} else {
 			window?.receive(event);
 		}
+	}
+
+	/** The browser brings the first window along, perhaps before the application has asked for it. */
+	private async findWindow(id: number): Promise<Window | undefined> {
+		return this.open.get(id) ?? (id === 1 && this.lastWindowId === 0 ? this.firstWindow : undefined);
 	}
 
 	private attach(window: Window, target: Target): void {
@@ -176,29 +177,12 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	async createWindow(options: WindowOptions): Promise<Window> {
 		const id = ++this.lastWindowId;
 		const secret = randomBytes(24).toString("hex");
-		const { applicationFolder, isPackaged, version } = this.options;
-		const birth: WindowBirth = {
-			id,
-			kind: options.kind,
-			secret,
-			version,
-			platform: process.platform as WindowBirth["platform"],
-			arch: arch(),
-			processors: availableParallelism(),
-			home: slashes(homedir()),
-			temporary: slashes(tmpdir()),
-			folder: applicationFolder,
-			isPackaged,
-			env: this.options.env ?? process.env,
-			guardClose: !this.headless,
-		};
 		const window = new Window(this.browser, {
 			...options,
 			id,
 			secret,
 			address: `${fileAddress(options.page)}${options.query ? `?${options.query}` : ""}`,
-			// Frames inside the page, of whatever origin, get nothing.
-			birthScript: `if (self === top && location.hostname === ${JSON.stringify(this.host)}) Object.defineProperty(self, ${JSON.stringify(birthmark)}, { configurable: true, value: ${JSON.stringify(birth)} });`,
+			birthScript: writeBirthScript(this.host, this.options, { id, kind: options.kind, secret, guardClose: !this.headless }),
 			workArea: () => this.workArea(),
 			onFocus: (window) => this.noteFocus(window),
 			onClosed: (window) => {

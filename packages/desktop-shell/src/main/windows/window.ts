@@ -4,15 +4,8 @@ import type { Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
 import type { ShellWindow, WindowEvents, WindowOptions } from "../types.ts";
+import { Frame } from "./frame.ts";
 import { Page } from "./page.ts";
-
-interface Bounds {
-	left?: number;
-	top?: number;
-	width?: number;
-	height?: number;
-	windowState?: "normal" | "minimized" | "maximized" | "fullscreen";
-}
 
 export interface Target {
 	targetId: string;
@@ -41,7 +34,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	closed = false;
 
 	private target: Target | undefined;
-	private browserWindow: Promise<number> | undefined;
+	private readonly frame: Frame;
 	private page = new Page("");
 	/** Documents that a newer one has replaced; what they still send is ignored. */
 	private formerDocuments = new Set<string>();
@@ -65,6 +58,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		private readonly options: WindowBirthOptions,
 	) {
 		super();
+		this.frame = new Frame(browser.devtools);
 		this.id = options.id;
 		this.kind = options.kind;
 		this.secret = options.secret;
@@ -84,10 +78,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.target = target;
 		const { devtools } = this.browser;
 		const { sessionId } = target;
-		this.browserWindow = devtools
-			.send<{ windowId: number }>("Browser.getWindowForTarget", { targetId: target.targetId })
-			.then(({ windowId }) => windowId);
-		this.browserWindow.catch(() => {});
+		this.frame.attach(target.targetId);
 		// The window finds its place while its page loads.
 		this.place().catch(() => {});
 		await Promise.all([
@@ -184,48 +175,26 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 	}
 
-	private async setBounds(bounds: Bounds): Promise<void> {
-		const windowId = await this.browserWindow?.catch(() => undefined);
-		if (windowId !== undefined && !this.closed) {
-			// Some window managers refuse a size or a state; the window then stays as it is.
-			await this.browser.devtools.send("Browser.setWindowBounds", { windowId, bounds }).catch(() => {});
-		}
-	}
-
-	private async bounds(): Promise<Bounds> {
-		const windowId = await this.browserWindow?.catch(() => undefined);
-		if (windowId === undefined || this.closed) {
-			return {};
-		}
-		// It may close while it is asked.
-		const known = this.browser.devtools.send<{ bounds: Bounds }>("Browser.getWindowBounds", { windowId });
-		return known.then(
-			({ bounds }) => bounds,
-			() => ({}),
-		);
-	}
-
 	private async place(): Promise<void> {
 		const { width, height, centred, visible = true } = this.options;
-		const bounds: Bounds = {};
 		if (width && height) {
-			Object.assign(bounds, { width: Math.round(width), height: Math.round(height) });
-			if (centred) {
-				const area = await this.options.workArea();
-				bounds.left = Math.max(0, Math.round((area.width - width) / 2));
-				bounds.top = Math.max(0, Math.round((area.height - height) / 2));
-			}
-			await this.setBounds(bounds);
+			const size = { width: Math.round(width), height: Math.round(height) };
+			const area = centred ? await this.options.workArea() : undefined;
+			const middle = area && {
+				left: Math.max(0, Math.round((area.width - width) / 2)),
+				top: Math.max(0, Math.round((area.height - height) / 2)),
+			};
+			await this.frame.set({ ...size, ...middle });
 		}
 		// The first window is on the screen before anything can hide it. Taking it away to bring it back would only flicker.
 		if (!visible && this.id > 1) {
-			await this.setBounds({ windowState: "minimized" });
+			await this.minimize();
 			void this.keepFramesGoing();
 		}
 	}
 
 	async show(): Promise<void> {
-		if (await this.isMinimized()) {
+		if (await this.frame.isMinimized()) {
 			await this.restore();
 		}
 	}
@@ -237,19 +206,23 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	}
 
 	minimize(): Promise<void> {
-		return this.setBounds({ windowState: "minimized" });
+		return this.frame.minimize();
 	}
 
 	maximize(): Promise<void> {
-		return this.setBounds({ windowState: "maximized" });
+		return this.frame.maximize();
 	}
 
 	restore(): Promise<void> {
-		return this.setBounds({ windowState: "normal" });
+		return this.frame.restore();
 	}
 
-	private async isMinimized(): Promise<boolean> {
-		return (await this.bounds()).windowState === "minimized";
+	isMaximized(): Promise<boolean> {
+		return this.frame.isMaximized();
+	}
+
+	async toggleMaximize(): Promise<void> {
+		await ((await this.isMaximized()) ? this.restore() : this.maximize());
 	}
 
 	/** A minimized window gets no frames, and a video that is rendered there would stand still. */
@@ -259,12 +232,12 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 		this.pretending = true;
 		// The page knows of it a little before the window manager tells.
-		for (let waited = 0; waited < 1000 && !(await this.isMinimized()); waited += 50) {
+		for (let waited = 0; waited < 1000 && !(await this.frame.isMinimized()); waited += 50) {
 			await setTimeout(50);
 		}
-		if (await this.isMinimized()) {
+		if (await this.frame.isMinimized()) {
 			await this.command("Emulation.setFocusEmulationEnabled", { enabled: true });
-			while (await this.isMinimized()) {
+			while (await this.frame.isMinimized()) {
 				await setTimeout(200);
 			}
 			await this.command("Emulation.setFocusEmulationEnabled", { enabled: false });
@@ -275,14 +248,6 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		if (state?.result.value) {
 			this.options.onFocus(this);
 		}
-	}
-
-	async toggleMaximize(): Promise<void> {
-		await ((await this.isMaximized()) ? this.restore() : this.maximize());
-	}
-
-	async isMaximized(): Promise<boolean> {
-		return (await this.bounds()).windowState === "maximized";
 	}
 
 	setTitle(title: string): void {

@@ -1,0 +1,28 @@
+import { arch, availableParallelism, homedir, tmpdir } from "node:os";
+import { birthmark } from "../../addresses.ts";
+import type { WindowBirth } from "../../messages.ts";
+import type { ShellOptions } from "../types.ts";
+
+export const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
+
+/** Tells a page what it is and gives it the window's secret, before its own scripts run. Frames in it get nothing. */
+export function writeBirthScript(
+	host: string,
+	{ version, applicationFolder, isPackaged, env = process.env }: ShellOptions,
+	window: Pick<WindowBirth, "id" | "kind" | "secret" | "guardClose">,
+): string {
+	const birth: WindowBirth = {
+		...window,
+		version,
+		platform: process.platform as WindowBirth["platform"],
+		arch: arch(),
+		processors: availableParallelism(),
+		home: slashes(homedir()),
+		temporary: slashes(tmpdir()),
+		folder: applicationFolder,
+		isPackaged,
+		env,
+	};
+	const property = `{ configurable: true, value: ${JSON.stringify(birth)} }`;
+	return `if (self === top && location.hostname === ${JSON.stringify(host)}) Object.defineProperty(self, ${JSON.stringify(birthmark)}, ${property});`;
+}
