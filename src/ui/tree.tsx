@@ -1,6 +1,6 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import { ChevronRight } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useImperativeHandle, useRef } from "react";
+import { type KeyboardEvent, type MouseEvent, type ReactNode, type Ref, useId, useImperativeHandle, useRef } from "react";
 import { cn } from "./class-names.ts";
 
 /** What the tree reads of a row; everything else is the owner's. */
@@ -13,7 +13,7 @@ export interface TreeRow<Row> {
 }
 
 export interface TreeHandle {
-	/** Brings a row into view. Nothing happens while a collapsed row holds it. */
+	/** Brings a row into view, in the middle unless it shows already. Nothing happens while a collapsed row holds it. */
 	scrollTo(id: string | number): void;
 }
 
@@ -66,8 +66,16 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		overscan: 8,
 	});
 
-	const scrollToPlace = (index: number) => index >= 0 && virtualizer.scrollToIndex(index, { align: "auto" });
-	useImperativeHandle(ref, () => ({ scrollTo: (id) => scrollToPlace(shown.findIndex(({ row }) => getId(row) === id)) }));
+	const scrollToPlace = (index: number, align: "auto" | "center") => index >= 0 && virtualizer.scrollToIndex(index, { align });
+	useImperativeHandle(ref, () => ({
+		scrollTo: (id) => {
+			const index = shown.findIndex(({ row }) => getId(row) === id);
+			const [top, height] = [virtualizer.scrollOffset ?? 0, scroller.current?.clientHeight ?? 0];
+			if (index * rowHeight < top || (index + 1) * rowHeight > top + height) {
+				scrollToPlace(index, "center");
+			}
+		},
+	}));
 
 	const handleKey = (event: KeyboardEvent) => {
 		const place = shown.findLastIndex(({ row }) => row.isSelected);
@@ -82,7 +90,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		event.stopPropagation();
 		if (target) {
 			props.onClick?.(target.row, event);
-			scrollToPlace(place + step);
+			scrollToPlace(place + step, "auto");
 		} else if (current) {
 			props.onToggle?.(current.row);
 		}
@@ -117,6 +125,7 @@ interface RowViewProps<Row extends TreeRow<Row>> {
 
 function RowView<Row extends TreeRow<Row>>({ row, depth, top, tree }: RowViewProps<Row>) {
 	const hasCaret = row.hasCaret ?? Boolean(row.childNodes?.length);
+	const labelId = useId();
 	// Menus and dialogs of a row hang elsewhere on the page, but their events still come by here.
 	const own = (handler?: (row: Row, event: RowEvent) => void) => (event: MouseEvent) => {
 		if (event.currentTarget.contains(event.target as Element)) {
@@ -126,6 +135,7 @@ function RowView<Row extends TreeRow<Row>>({ row, depth, top, tree }: RowViewPro
 	return (
 		<div
 			role="treeitem"
+			aria-labelledby={labelId}
 			aria-level={depth + 1}
 			aria-selected={row.isSelected ?? false}
 			aria-expanded={hasCaret ? (row.isExpanded ?? false) : undefined}
@@ -152,7 +162,9 @@ function RowView<Row extends TreeRow<Row>>({ row, depth, top, tree }: RowViewPro
 				<ChevronRight className={cn("size-3.5 transition-transform", row.isExpanded && "rotate-90")} />
 			</button>
 			{tree.renderIcon?.(row)}
-			<div className="flex h-full min-w-0 grow items-center [&>*]:min-w-0 [&>*]:grow">{tree.renderLabel(row)}</div>
+			<div id={labelId} className="flex h-full min-w-0 grow items-center [&>*]:min-w-0 [&>*]:grow">
+				{tree.renderLabel(row)}
+			</div>
 		</div>
 	);
 }

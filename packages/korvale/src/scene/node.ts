@@ -122,13 +122,14 @@ export class Node {
 		}
 	}
 
-	/**
-	 * The live list in which this node stands: its parent's children, or the scene's root nodes. Only to bring nodes
-	 * that came back to the place where they stood.
-	 */
-	get _siblings(): Node[] {
-		const own = this[links];
-		return own.parent ? own.parent[links].children : own.scene.rootNodes;
+	/** The live list, to look at without a copy, or to bring nodes that came back to the place where they stood. */
+	get _children(): Node[] {
+		return this[links].children;
+	}
+
+	/** False for nodes that were removed without being disposed, and for those that another object holds. */
+	get _isInScene(): boolean {
+		return this[links].isListed;
 	}
 
 	getChildren(filter?: (node: Node) => boolean, directOnly = true): Node[] {

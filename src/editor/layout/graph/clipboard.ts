@@ -4,7 +4,7 @@ import { isNode } from "../../../tools/guards/nodes.ts";
 import type { Editor } from "../../main.tsx";
 import { pasteCopies, pasteCutNodes } from "./paste.ts";
 import { pasteTransform } from "./paste-transform.ts";
-import { getSceneNodes } from "./scene-places.ts";
+import { isPresent } from "./scene-places.ts";
 import type { GraphObject } from "./tree-node.ts";
 
 /** Copied, cut and transform-copied objects of one window. Nothing goes to the system's clipboard. */
@@ -58,7 +58,6 @@ export class NodeClipboard {
 
 	/** Between copying and pasting, objects can be removed, and their scene can make way for another one. */
 	private _keepPresent(objects: GraphObject[]): GraphObject[] {
-		const nodes = getSceneNodes(this.editor);
-		return objects.filter((object) => (isNode(object) ? nodes.has(object) : !isDisposed(object)));
+		return objects.filter((object) => (isNode(object) ? isPresent(this.editor, object) : !isDisposed(object)));
 	}
 }

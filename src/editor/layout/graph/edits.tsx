@@ -1,5 +1,5 @@
 import { type Mesh, Mesh as MeshClass, type Node } from "korvale";
-import { isAbstractMesh, isCamera, isMesh, isNode } from "../../../tools/guards/nodes.ts";
+import { isCamera, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { createMeshInstance } from "../../../tools/mesh/instance.ts";
 import { type CloneNodeOptions, cloneNode } from "../../../tools/node/clone.ts";
 import { configureImportedMaterial, configureImportedNodeIds } from "../../../tools/node/imported.ts";
@@ -15,6 +15,7 @@ import { showConfirm } from "../../../ui/dialog.tsx";
 import type { Editor } from "../../main.tsx";
 import { EditorInspectorSwitchField } from "../inspector/fields/switch.tsx";
 import { registerCreation } from "./register-creation.ts";
+import type { GraphObject } from "./tree-node.ts";
 
 // What the context menu does to the scene by itself.
 
@@ -45,7 +46,7 @@ export function createInstance(editor: Editor, mesh: Mesh): void {
 	registerCreation(editor, () => [createMeshInstance(editor, mesh)]);
 }
 
-export function cloneObject(editor: Editor, object: Node, options: CloneNodeOptions): void {
+export function cloneObject(editor: Editor, object: GraphObject, options: CloneNodeOptions): void {
 	registerCreation(editor, () => {
 		const clone = cloneNode(editor, object, options);
 		return clone ? [clone] : [];
@@ -53,15 +54,13 @@ export function cloneObject(editor: Editor, object: Node, options: CloneNodeOpti
 }
 
 /** Asks first what the clones of meshes share with their sources. */
-export async function cloneWithOptions(editor: Editor, object: Node): Promise<void> {
+export async function cloneWithOptions(editor: Editor, object: GraphObject): Promise<void> {
 	const options: CloneNodeOptions = { shareGeometry: true, shareSkeleton: true, cloneMaterial: true, cloneThinInstances: true };
-	const cloned = [object, ...object.getDescendants()].filter(
-		(node) => isNodeVisibleInGraph(node) && !(isAbstractMesh(node) && (node as Mesh)._masterMesh),
-	);
-	if (cloned.some(isMesh) && !(await showConfirm("Clone options", <CloneOptions options={options} />, { confirmText: "Clone" }))) {
-		return;
+	const cloned = isNode(object) ? [object, ...object.getDescendants()].filter((node) => isNodeVisibleInGraph(node)) : [];
+	const hasMeshes = cloned.some((node) => isMesh(node) && !node._masterMesh);
+	if (!hasMeshes || (await showConfirm("Clone options", <CloneOptions options={options} />, { confirmText: "Clone" }))) {
+		cloneObject(editor, object, options);
 	}
-	cloneObject(editor, object, options);
 }
 
 const cloneSwitches: [label: string, property: keyof CloneNodeOptions][] = [
@@ -89,25 +88,26 @@ function getSelectedSceneNodes(editor: Editor): Node[] {
 		.filter(isNode);
 }
 
-/** The right-clicked node decides the new state, all selected ones take it. */
-export function toggleLocked(editor: Editor, node: Node): void {
-	const locked = !isNodeLocked(node);
-	const active = editor.layout.preview.scene?.activeCamera;
-	for (const selected of getSelectedSceneNodes(editor)) {
-		setNodeLocked(selected, locked);
-		if (isCamera(selected) && selected === active) {
-			locked ? selected.detachControl() : selected.attachControl(true);
+/** The right-clicked object decides the new state, all selected nodes take it. */
+export function toggleLocked(editor: Editor, object: GraphObject): void {
+	const { graph, preview, inspector } = editor.layout;
+	const locked = !isNodeLocked(object);
+	for (const node of getSelectedSceneNodes(editor)) {
+		setNodeLocked(node, locked);
+		if (isCamera(node) && node === preview.scene?.activeCamera) {
+			locked ? node.detachControl() : node.attachControl(true);
 		}
 	}
-	editor.layout.preview.gizmo.setAttachedObject(editor.layout.preview.gizmo.attachedNode ?? node);
-	void editor.layout.graph.refresh();
-	editor.layout.inspector.refresh();
+	// Locked objects have no gizmo and can't be edited.
+	preview.gizmo.setAttachedObject(preview.gizmo.attachedNode ?? object);
+	void graph.refresh();
+	inspector.refresh();
 }
 
-export function toggleSerializable(editor: Editor, node: Node): void {
-	const serializable = !isNodeSerializable(node);
-	for (const selected of getSelectedSceneNodes(editor)) {
-		setNodeSerializable(selected, serializable);
+export function toggleSerializable(editor: Editor, object: GraphObject): void {
+	const serializable = !isNodeSerializable(object);
+	for (const node of getSelectedSceneNodes(editor)) {
+		setNodeSerializable(node, serializable);
 	}
 	void editor.layout.graph.refresh();
 }

@@ -1,90 +1,88 @@
-import type { Node, Scene } from "korvale";
-import { Check, ListFilter } from "lucide-react";
-import { Component, createRef, type DragEvent } from "react";
+import type { Node } from "korvale";
+import { Component, createRef } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isCamera, isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
-import { onNodeModifiedObservable, onNodesAddedObservable, onSkeletonModifiedObservable } from "../../../tools/observables.ts";
+import { isSprite } from "../../../tools/guards/sprites.ts";
+import {
+	onNodeModifiedObservable,
+	onNodesAddedObservable,
+	onParticleSystemAddedObservable,
+	onParticleSystemModifiedObservable,
+	onSkeletonModifiedObservable,
+	onSpriteModifiedObservable,
+	onTextureModifiedObservable,
+} from "../../../tools/observables.ts";
 import { isDarwin } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable } from "../../../tools/project-configuration.ts";
 import { waitNextAnimationFrame } from "../../../tools/tools.ts";
-import { Button } from "../../../ui/button.tsx";
-import {
-	ContextMenu,
-	ContextMenuContent,
-	ContextMenuSub,
-	ContextMenuSubContent,
-	ContextMenuSubTrigger,
-	ContextMenuTrigger,
-} from "../../../ui/context-menu.tsx";
-import {
-	DropdownMenu,
-	DropdownMenuContent,
-	DropdownMenuItem,
-	DropdownMenuSeparator,
-	DropdownMenuTrigger,
-} from "../../../ui/dropdown-menu.tsx";
-import { Input } from "../../../ui/input.tsx";
 import { Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import type { Editor } from "../../main.tsx";
 import { buildTree, type GraphFilters } from "./build-tree.ts";
 import { NodeClipboard } from "./clipboard.ts";
-import { AddCommandItems, EditorGraphContextMenu } from "./context-menu.tsx";
+import { EditorGraphContextMenu } from "./context-menu.tsx";
+import { GraphEmptyArea } from "./empty-area.tsx";
 import { EditorGraphIcon } from "./icon.tsx";
-import { EditorGraphLabel, graphNodeDragType } from "./label.tsx";
-import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
+import { EditorGraphLabel, getRowName } from "./label.tsx";
+import { renameObject } from "./rename.ts";
+import { RenameInput } from "./rename-input.tsx";
+import { GraphSearchBar } from "./search-bar.tsx";
 import { addObjectToSelection, getSelectedRows, selectByClick, selectObject } from "./selection.ts";
 import { forEachRow, type GraphObject, type GraphTreeNode } from "./tree-node.ts";
 
+type RowId = GraphTreeNode["id"];
+
 interface GraphState extends GraphFilters {
-	nodes: GraphTreeNode[];
-	/** A click in the panel gives it the keys for renaming, until the pointer leaves it. */
-	isFocused: boolean;
-	renamingIds: ReadonlySet<string | number>;
+	/** The rows in rename mode, in tree order. */
+	renaming: readonly RowId[];
+	/** What the context menu is about. */
+	menuObject?: GraphObject | undefined;
 }
 
 type PointerKeys = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
 
-const filters: [text: string, property: "hideInstancedMeshes" | "showOnlyLights" | "showOnlyDecals" | "showOnlyScriptAttached"][] = [
-	["Hide Instanced Meshes", "hideInstancedMeshes"],
-	["Show Only Lights", "showOnlyLights"],
-	["Show Only Decals", "showOnlyDecals"],
-	["Show Only Script Attached", "showOnlyScriptAttached"],
-];
-
 /**
  * The tree of the scene; its selected rows are the editor's selection. The panel watches nothing: whoever changes the
- * scene calls `refresh`. The tree is built in build-tree.ts, the selection rules are in selection.ts, and each edit
- * (remove, reparent, clipboard, …) has a module of its own.
+ * scene calls `refresh`. Rows are made in build-tree.ts, selection.ts has the rules of selecting, and each edit has a
+ * module of its own (remove, reparent, rename, paste, …).
  */
 export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	override state: GraphState = {
-		nodes: [],
 		search: "",
-		isFocused: false,
 		showOnlyLights: false,
 		showOnlyDecals: false,
 		showOnlyScriptAttached: false,
 		hideInstancedMeshes: false,
-		renamingIds: new Set(),
+		renaming: [],
 	};
 
 	readonly clipboard = new NodeClipboard(this.props.editor);
+	/** A click in the panel gives it the keys for renaming, until the pointer leaves it. */
+	isFocused = false;
 
-	/** The rows in place; the state follows at the next display. */
 	private _rows: GraphTreeNode[] = [];
+	/** The scene has changed since the rows were made. */
+	private _isStale = false;
+	/** What was expanded before a search, which opens the way to all that it finds. */
+	private _expandedBeforeSearch: ReadonlySet<RowId> | null = null;
 	private _scrollTimer = 0;
 	private readonly _tree = createRef<TreeHandle>();
 
 	override componentDidMount() {
-		const refresh = () => void this.refresh();
-		onNodesAddedObservable.add(refresh);
-		onProjectConfigurationChangedObservable.add(refresh);
-		onNodeModifiedObservable.add(() => this._redraw());
-		onSkeletonModifiedObservable.add(() => this._redraw());
+		for (const observable of [onNodesAddedObservable, onParticleSystemAddedObservable, onProjectConfigurationChangedObservable]) {
+			observable.add(() => void this.refresh());
+		}
+		// Labels are read from the objects as they are drawn.
+		const redraw = () => this.forceUpdate();
+		onNodeModifiedObservable.add(redraw);
+		onSpriteModifiedObservable.add(redraw);
+		onTextureModifiedObservable.add(redraw);
+		onSkeletonModifiedObservable.add(redraw);
+		onParticleSystemModifiedObservable.add(redraw);
+
 		const clipboardEvents = {
 			copy: () => this.copySelectedNodes(),
 			cut: () => this.cutSelectedNodes(),
-			paste: () => this.pasteSelectedNodes(null, false),
+			paste: () => this.pasteSelectedNodes(),
 		};
 		for (const [name, run] of Object.entries(clipboardEvents)) {
 			document.addEventListener(name, () => !isDomTextInputFocused() && run());
@@ -92,19 +90,24 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		document.addEventListener("keyup", (event) => this._handleRenameKey(event));
 	}
 
-	/** Rebuilds the rows from the scene; resolves when they are in place. */
-	async refresh(): Promise<void> {
-		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
-		if (scene) {
-			const container = scene.lights.find(isClusteredLightContainer) ?? clusteredLightContainer;
-			this._rows = buildTree(scene, container, this.state, this._rows);
-			this._redraw();
+	/** The rows as the scene is now. However many edits there were, they are built once. */
+	get nodes(): GraphTreeNode[] {
+		if (this._isStale) {
+			this._isStale = false;
+			this._buildRows();
 		}
+		return this._rows;
+	}
+
+	/** Shows the scene as it is now; resolves when the rows are in place. */
+	async refresh(): Promise<void> {
+		this._isStale = true;
+		this.forceUpdate();
 		await waitNextAnimationFrame();
 	}
 
 	getSelectedNodes(): GraphTreeNode[] {
-		return getSelectedRows(this._rows);
+		return getSelectedRows(this.nodes);
 	}
 
 	isNodeSelected(object: GraphObject): boolean {
@@ -113,29 +116,33 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 
 	/** Makes an object the only selected one, opens the way to its row and scrolls there. */
 	setSelectedNode(object: GraphObject): void {
-		const id = selectObject(this._rows, object, this.props.editor.layout.preview.clusteredLightContainer);
-		this._redraw();
-		this._scrollTo(id);
+		this._scrollTo(selectObject(this.nodes, object, this.props.editor.layout.preview.clusteredLightContainer));
+		this.forceUpdate();
 	}
 
 	addToSelectedNodes(object: GraphObject): void {
-		const id = addObjectToSelection(this._rows, object);
-		this._redraw();
-		this._scrollTo(id);
+		this._scrollTo(addObjectToSelection(this.nodes, object));
+		this.forceUpdate();
 	}
 
 	copySelectedNodes(): void {
 		this.clipboard.copy(this.getSelectedNodes().map((row) => row.nodeData));
-		this._redraw();
 	}
 
 	cutSelectedNodes(): void {
 		this.clipboard.cut(this.getSelectedNodes().map((row) => row.nodeData));
-		this._redraw();
 	}
 
 	pasteSelectedNodes(target: Node | null = null, keepPlace = false): void {
 		this.clipboard.paste(target, keepPlace);
+	}
+
+	copySelectedNodeTransform(node: Node): void {
+		this.clipboard.copyTransform(node);
+	}
+
+	pasteSelectedNodeTransform(node: Node): void {
+		this.clipboard.pasteTransform(node);
 	}
 
 	override render() {
@@ -143,153 +150,141 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		return (
 			<div
 				className="flex h-full w-full flex-col gap-1 p-1"
-				onClick={() => this.setState({ isFocused: true })}
-				onMouseLeave={() => this.setState({ isFocused: false })}
+				onClick={() => {
+					this.isFocused = true;
+				}}
+				onMouseLeave={() => {
+					this.isFocused = false;
+				}}
 			>
-				<div className="flex items-center gap-1">
-					<Input
-						aria-label="Search the scene"
-						placeholder="Search..."
-						value={this.state.search}
-						onChange={(event) => this.setState({ search: event.currentTarget.value }, () => void this.refresh())}
-					/>
-					{this._renderFilterMenu()}
-				</div>
+				<GraphSearchBar filters={this.state} onChange={(change) => this._filter(change)} />
 				<div className="min-h-0 flex-1">
-					<Tree<GraphTreeNode>
-						ref={this._tree}
-						rows={this.state.nodes}
-						getId={(row) => row.id}
-						renderIcon={(row) => <EditorGraphIcon editor={editor} row={row} />}
-						renderLabel={(row) => (
-							<EditorGraphContextMenu editor={editor} object={row.nodeData}>
-								<EditorGraphLabel
-									editor={editor}
-									row={row}
-									renaming={this.state.renamingIds.has(row.id)}
-									onRenameEnd={() => this.setState({ renamingIds: new Set() })}
-								/>
-							</EditorGraphContextMenu>
-						)}
-						onToggle={(row) => this._toggleRow(row)}
-						onClick={(row, event) => this._handleNodeClicked(row, event)}
-						onContextMenu={(row, event) => !row.isSelected && this._handleNodeClicked(row, event)}
-						onDoubleClick={(row, event) => {
-							this._toggleRow(row);
-							this._handleNodeClicked(row, event);
-						}}
-						footer={this._renderDropArea()}
-					/>
+					<EditorGraphContextMenu editor={editor} object={this.state.menuObject}>
+						<Tree<GraphTreeNode>
+							ref={this._tree}
+							rows={this.nodes}
+							getId={(row) => row.id}
+							renderIcon={(row) => <EditorGraphIcon editor={editor} row={row} />}
+							renderLabel={(row) => this._renderLabel(row)}
+							onToggle={(row) => this._toggleRow(row)}
+							onClick={(row, event) => this._handleNodeClicked(row, event)}
+							onContextMenu={(row, event) => this._handleNodeContextMenu(row, event)}
+							onDoubleClick={(row, event) => {
+								this._toggleRow(row);
+								this._handleNodeClicked(row, event);
+							}}
+							footer={<GraphEmptyArea editor={editor} />}
+						/>
+					</EditorGraphContextMenu>
 				</div>
 			</div>
 		);
 	}
 
-	private _renderFilterMenu() {
+	private _buildRows() {
+		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
+		if (scene) {
+			this._rows = buildTree(scene, scene.lights.find(isClusteredLightContainer) ?? clusteredLightContainer, this.state, this._rows);
+		}
+	}
+
+	private _renderLabel(row: GraphTreeNode) {
+		const { renaming } = this.state;
+		if (!renaming.includes(row.id)) {
+			return <EditorGraphLabel editor={this.props.editor} row={row} />;
+		}
 		return (
-			<DropdownMenu>
-				<DropdownMenuTrigger asChild>
-					<Button variant="ghost" size="icon" aria-label="Filters">
-						<ListFilter className="size-4" />
-					</Button>
-				</DropdownMenuTrigger>
-				<DropdownMenuContent>
-					{filters.map(([text, property], index) => (
-						<div key={property}>
-							<DropdownMenuItem
-								onClick={() =>
-									this.setState(
-										(state) => ({ ...state, [property]: !state[property] }),
-										() => void this.refresh(),
-									)
-								}
-							>
-								<Check className={`size-4 ${this.state[property] ? "" : "invisible"}`} />
-								{text}
-							</DropdownMenuItem>
-							{index === 0 && <DropdownMenuSeparator />}
-						</div>
-					))}
-				</DropdownMenuContent>
-			</DropdownMenu>
+			<RenameInput name={getRowName(row)} isActive={renaming[0] === row.id} onEnd={(text, goOn) => this._endRenaming(row, text, goOn)} />
 		);
 	}
 
-	/** The empty space below the rows: drops move to the root, its menu adds there. */
-	private _renderDropArea() {
-		return (
-			<ContextMenu>
-				<ContextMenuTrigger asChild>
-					<div
-						data-testid="graph-empty-area"
-						className="min-h-20 flex-1"
-						onDragOver={(event) => event.preventDefault()}
-						onDrop={(event) => this._handleDropEmpty(event)}
-					/>
-				</ContextMenuTrigger>
-				<ContextMenuContent>
-					<ContextMenuSub>
-						<ContextMenuSubTrigger>Add</ContextMenuSubTrigger>
-						<ContextMenuSubContent>
-							<AddCommandItems editor={this.props.editor} />
-						</ContextMenuSubContent>
-					</ContextMenuSub>
-				</ContextMenuContent>
-			</ContextMenu>
-		);
+	private _filter(change: Partial<GraphFilters>) {
+		this.setState(change as GraphState, () => {
+			this._isStale = true;
+			this._openFound();
+			this.forceUpdate();
+		});
 	}
 
-	private _redraw() {
-		this._rows = [...this._rows];
-		this.setState({ nodes: this._rows });
+	/** What a search finds shows at once. When it ends, the tree is as open as it was, and the way to the selection. */
+	private _openFound() {
+		if (this.state.search) {
+			this._expandedBeforeSearch ??= collectExpanded(this._rows);
+			forEachRow(this.nodes, (row) => {
+				row.isExpanded = true;
+			});
+		} else if (this._expandedBeforeSearch) {
+			const expanded = this._expandedBeforeSearch;
+			this._expandedBeforeSearch = null;
+			forEachRow(this.nodes, (row) => {
+				row.isExpanded = expanded.has(row.id);
+			});
+			const selected = this.getSelectedNodes();
+			if (selected.length === 1) {
+				this.setSelectedNode(selected[0]!.nodeData);
+			}
+		}
 	}
 
 	private _toggleRow(row: GraphTreeNode) {
 		const isExpanded = !row.isExpanded;
-		forEachRow(this._rows, (other) => {
+		forEachRow(this.nodes, (other) => {
 			if (other.id === row.id) {
 				other.isExpanded = isExpanded;
 			}
 		});
-		this._redraw();
+		this.forceUpdate();
 	}
 
 	private _handleNodeClicked(row: GraphTreeNode, event: PointerKeys) {
 		const { inspector, preview } = this.props.editor.layout;
 		const object = row.nodeData;
 		inspector.setEditedObject(object);
-		if (isNode(object)) {
+		if (isNode(object) || isSprite(object)) {
 			preview.gizmo.setAttachedObject(object);
 		}
 		if (isCamera(object)) {
 			preview.setCameraPreviewActive(object);
 		}
-		selectByClick(this._rows, row.id, { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey });
-		this._redraw();
+		selectByClick(this.nodes, row.id, { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey });
+		this.forceUpdate();
 	}
 
-	private _handleDropEmpty(event: DragEvent) {
-		event.preventDefault();
-		const scene: Scene | undefined = this.props.editor.layout.preview.scene;
-		if (scene && event.dataTransfer.getData(graphNodeDragType)) {
-			setNewParentForGraphSelectedNodes(this.props.editor, scene, event.shiftKey);
+	/** The menu acts on the selection, so the row joins it first. */
+	private _handleNodeContextMenu(row: GraphTreeNode, event: PointerKeys) {
+		if (!row.isSelected) {
+			this._handleNodeClicked(row, event);
 		}
+		this.setState({ menuObject: row.nodeData });
 	}
 
 	/** F2 (Enter on macOS) renames the selected rows, while no text input has the keys. */
 	private _handleRenameKey(event: KeyboardEvent) {
-		if (event.key !== (isDarwin() ? "Enter" : "F2") || !this.state.isFocused || isDomTextInputFocused()) {
+		if (event.key !== (isDarwin() ? "Enter" : "F2") || !this.isFocused || isDomTextInputFocused()) {
 			return;
 		}
-		const rows = this.getSelectedNodes().filter((row) => !row.caption && (row.nodeData as { name?: string }).name);
-		this.setState({ renamingIds: new Set(rows.map((row) => row.id)) });
+		const rows = this.getSelectedNodes().filter(({ caption, nodeData }) => !caption && (nodeData as { name?: string }).name);
+		this.setState({ renaming: rows.map(({ id }) => id) });
 	}
 
-	/** Several selections in a row scroll once, to the last. */
-	private _scrollTo(id: string | number | null) {
+	private _endRenaming({ id, nodeData }: GraphTreeNode, text: string | null, goOn: boolean) {
+		this.setState(({ renaming }) => ({ renaming: goOn ? renaming.filter((other) => other !== id) : [] }));
+		if (text !== null) {
+			renameObject(this.props.editor, nodeData as { name: string }, text); // only objects with names are renamed
+		}
+	}
+
+	/** Waits until the rows are drawn. Several selections in a row scroll once, to the last. */
+	private _scrollTo(id: RowId | null) {
 		clearTimeout(this._scrollTimer);
 		if (id !== null) {
 			this._scrollTimer = window.setTimeout(() => this._tree.current?.scrollTo(id), 50);
 		}
 	}
+}
+
+function collectExpanded(rows: readonly GraphTreeNode[]): Set<RowId> {
+	const expanded = new Set<RowId>();
+	forEachRow(rows, (row) => row.isExpanded && expanded.add(row.id));
+	return expanded;
 }

@@ -1,5 +1,24 @@
-import type { Node } from "korvale";
-import { Bone, Box, Camera, CircleHelp, Clapperboard, LampCeiling, Lightbulb, Link, Square } from "lucide-react";
+import type { PlainRecord } from "korvale";
+import {
+	Bone,
+	Box,
+	BoxDashed,
+	BrickWall,
+	Camera,
+	CircleHelp,
+	Clapperboard,
+	Ghost,
+	Image,
+	Lightbulb,
+	Link,
+	type LucideIcon,
+	ServerCog,
+	Sparkle,
+	Sparkles,
+	Type,
+	Volume2,
+} from "lucide-react";
+import type { ReactNode } from "react";
 import {
 	isAbstractMesh,
 	isCamera,
@@ -9,55 +28,92 @@ import {
 	isSkeleton,
 	isTransformNode,
 } from "../../../tools/guards/nodes.ts";
+import { isGPUParticleSystem, isNodeParticleSystemSetMesh, isParticleSystem } from "../../../tools/guards/particles.ts";
 import { isScene, isSceneLinkNode } from "../../../tools/guards/scene.ts";
+import { isSoundNode } from "../../../tools/guards/sound.ts";
+import { isSprite, isSpriteManagerNode, isSpriteMapNode } from "../../../tools/guards/sprites.ts";
+import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
 import { updateAllLights } from "../../../tools/light/shadows.ts";
 import type { Editor } from "../../main.tsx";
-import { type GraphObject, type GraphTreeNode, skeletonsRowId } from "./tree-node.ts";
+import { type GraphObject, type GraphTreeNode, guiRowId, skeletonsRowId } from "./tree-node.ts";
 
 /** The first kind that fits gives the glyph. */
-const glyphs: [test: (object: never) => boolean, glyph: typeof Box, classes?: string][] = [
-	[isTransformNode, Square, "text-muted-foreground"],
+const glyphs: [test: (object: unknown) => boolean, Icon: LucideIcon, look: string][] = [
+	[isTransformNode, BoxDashed, "text-muted-foreground"],
+	[isNodeParticleSystemSetMesh, ServerCog, ""],
 	[isAbstractMesh, Box, "fill-current/20"],
-	[isLight, Lightbulb, "fill-current/30 text-yellow-500"],
-	[isClusteredLightContainer, LampCeiling, "text-yellow-500"],
+	[isLight, Lightbulb, "fill-current text-amber-500"],
+	[isClusteredLightContainer, Lightbulb, "text-amber-500"],
 	[isCamera, Camera, "text-sky-500"],
-	[isSceneLinkNode, Link],
-	[isSkeleton, Bone],
-	[isScene, Clapperboard],
+	[isSceneLinkNode, Link, ""],
+	[isAdvancedDynamicTexture, Type, ""],
+	[isSoundNode, Volume2, ""],
+	[isParticleSystem, Sparkle, ""],
+	[isGPUParticleSystem, Sparkles, ""],
+	[isSprite, Image, ""],
+	[isSpriteMapNode, BrickWall, ""],
+	[isSpriteManagerNode, Ghost, "fill-current/20"],
+	[isSkeleton, Bone, ""],
+	[isScene, Clapperboard, ""],
 ];
 
-function Glyph({ object }: { object: GraphObject }) {
-	const [, Icon, classes] = glyphs.find(([test]) => test(object as never)) ?? [null, CircleHelp];
-	return <Icon className={`size-4 shrink-0 ${classes ?? ""}`} />;
+/** The group rows stand for the scene, but look like what is in them. */
+const groupGlyphs: Record<string, LucideIcon> = { [skeletonsRowId]: Bone, [guiRowId]: Type };
+
+function Glyph({ row }: { row: GraphTreeNode }) {
+	const [, KindIcon, look] = glyphs.find(([test]) => test(row.nodeData)) ?? [null, CircleHelp, ""];
+	const Icon = groupGlyphs[row.id] ?? KindIcon;
+	return <Icon className={`size-4 shrink-0 ${look}`} />;
 }
 
-/** A row's glyph. On scene nodes it also shows, and switches, whether the node is enabled. */
-export function EditorGraphIcon({ editor, row }: { editor: Editor; row: GraphTreeNode }) {
-	if (row.id === skeletonsRowId) {
-		return <Bone className="size-4 shrink-0" />;
-	}
+/** A row's glyph. On nodes and GUIs it also shows, and switches, whether the object is enabled. */
+export function EditorGraphIcon({ editor, row }: { editor: Editor; row: GraphTreeNode }): ReactNode {
 	const object = row.nodeData;
-	if (!isNode(object) && !isClusteredLightContainer(object)) {
-		return <Glyph object={object} />;
+	const glyph = <Glyph row={row} />;
+	if (isNode(object) || isClusteredLightContainer(object)) {
+		return (
+			<Toggle isOn={object.isEnabled()} onToggle={() => toggleEnabled(editor, object)}>
+				{glyph}
+			</Toggle>
+		);
 	}
+	if (!isAdvancedDynamicTexture(object)) {
+		return glyph;
+	}
+	const layer: PlainRecord | undefined = editor.layout.preview.scene?.layers.find(({ texture }) => texture === object);
+	const toggle = () => {
+		layer!.isEnabled = !layer!.isEnabled;
+		void editor.layout.graph.refresh();
+	};
+	return (
+		layer && (
+			<Toggle isOn={layer.isEnabled} onToggle={toggle}>
+				{glyph}
+			</Toggle>
+		)
+	);
+}
+
+function Toggle({ isOn, onToggle, children }: { isOn: boolean; onToggle(): void; children: ReactNode }) {
 	return (
 		<button
 			type="button"
-			aria-label={object.isEnabled() ? "Disable" : "Enable"}
-			className={`cursor-pointer ${object.isEnabled() ? "" : "opacity-20"}`}
+			tabIndex={-1}
+			aria-label={isOn ? "Disable" : "Enable"}
+			className={isOn ? "" : "opacity-20"}
 			onClick={(event) => {
 				event.stopPropagation();
-				toggleEnabled(editor, object);
+				onToggle();
 			}}
 			onDoubleClick={(event) => event.stopPropagation()}
 		>
-			<Glyph object={object} />
+			{children}
 		</button>
 	);
 }
 
 /** A click on one of several selected nodes switches them all to the same state. */
-function toggleEnabled(editor: Editor, clicked: Node) {
+function toggleEnabled(editor: Editor, clicked: GraphObject & { isEnabled(): boolean }) {
 	const { graph, preview } = editor.layout;
 	const enabled = !clicked.isEnabled();
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);

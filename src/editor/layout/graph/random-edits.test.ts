@@ -18,13 +18,13 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
 import { isAbstractMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
+import type { Editor } from "../../main.tsx";
 import { cloneObject, createInstance } from "./edits.tsx";
 import { pasteCopies, pasteCutNodes } from "./paste.ts";
 import { pasteTransform } from "./paste-transform.ts";
 import { removeNodes } from "./remove.ts";
 import { renameObject } from "./rename.ts";
 import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
-import { getSceneNodes } from "./scene-places.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
@@ -42,6 +42,11 @@ function createEditor() {
 }
 
 type Window = ReturnType<typeof createEditor>;
+
+function getSceneNodes({ layout: { preview } }: Editor): Node[] {
+	const { scene, clusteredLightContainer } = preview;
+	return [...scene!.meshes, ...scene!.transformNodes, ...scene!.lights, ...scene!.cameras, ...clusteredLightContainer!.lights];
+}
 
 /** Some of everything: a tree of boxes, instances, lights with shadows, held lights, a skeleton, animations. */
 function fillScene({ editor, scene }: Window) {
@@ -124,7 +129,7 @@ const edits = {
 	pasteTransform: ({ editor }, node, other) => other && pasteTransform(editor, other, node),
 	clone: ({ editor }, node, _, share) => cloneObject(editor, node, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
 	instance: ({ editor }, node) => isMesh(node) && createInstance(editor, node),
-	remove: ({ editor }) => getSceneNodes(editor).size > 12 && removeNodes(editor),
+	remove: ({ editor }) => getSceneNodes(editor).length > 12 && removeNodes(editor),
 } satisfies Record<string, (window: Window, node: Node, other: Node | null, flag: boolean) => unknown>;
 
 test.each([1, 2, 3, 4])("fifty random edits, fifty undos and fifty redos pass through the same states (seed %i)", (seed) => {
@@ -134,7 +139,7 @@ test.each([1, 2, 3, 4])("fifty random edits, fifty undos and fifty redos pass th
 	const states = [describeScene(window)];
 	const done: string[] = [];
 	while (stack.length < 50) {
-		const nodes = [...getSceneNodes(window.editor)].filter((node) => isNode(node) && node.getClassName() !== "EditorCamera");
+		const nodes = getSceneNodes(window.editor).filter((node) => isNode(node) && node.getClassName() !== "EditorCamera");
 		const [node, second] = [random.pick(nodes), random.pick(nodes)];
 		const target = random.chance() ? random.pick(nodes) : null;
 		window.select(node, second);

@@ -42,12 +42,10 @@ function getNodeList(node: Node): NodeList | null {
 	return isLight(node) ? lightList : isCamera(node) ? cameraList : null;
 }
 
-/** All nodes that are in the scene, or in its clustered light container. Removed ones are still alive, but not there. */
-export function getSceneNodes({ layout: { preview } }: Editor): Set<Node> {
-	const { scene, clusteredLightContainer } = preview;
-	return new Set(
-		scene ? [...scene.meshes, ...scene.transformNodes, ...scene.lights, ...scene.cameras, ...(clusteredLightContainer?.lights ?? [])] : [],
-	);
+/** Removed nodes are still alive, but neither in the scene nor in its clustered light container. */
+export function isPresent(editor: Editor, node: Node): boolean {
+	const { scene, clusteredLightContainer } = editor.layout.preview;
+	return node.getScene() === scene && (node._isInScene || (clusteredLightContainer?.lights as Node[] | undefined)?.includes(node) === true);
 }
 
 /** For each shadow map of the scene, the meshes that are drawn into it. */
@@ -56,11 +54,16 @@ function getShadowLists(lights: readonly Light[]): AbstractMesh[][] {
 	return generators.map((generator) => generator.getShadowMap()?.renderList).filter((list) => list != null);
 }
 
+/** The live list in which a node stands. */
+function getSiblings(node: Node): Node[] {
+	return node.parent ? node.parent._children : node.getScene().rootNodes;
+}
+
 /** All lists that can hold some of the nodes. */
 function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]): Set<unknown[]> {
 	const kinds = new Set(nodes.map(getNodeList));
 	return new Set<unknown[]>([
-		...nodes.map((node) => node._siblings),
+		...nodes.map(getSiblings),
 		...[...kinds].flatMap((kind) => (kind ? [kind.list(scene)] : [])),
 		...nodes.filter(isInstancedMesh).map((instance) => instance.sourceMesh.instances),
 		...(kinds.has(meshList) ? getShadowLists(scene.lights) : []),
@@ -78,7 +81,7 @@ export function rememberPlaces(editor: Editor, nodes: readonly Node[]): () => vo
 	const clusteredLights = preview.clusteredLightContainer?.lights ?? [];
 	const places = new ListPlaces(getLists(scene, clusteredLights, nodes), new Set(nodes));
 	const parents = nodes.map((node) => node.parent);
-	const siblings = new Set(nodes.map((node) => node._siblings));
+	const siblings = new Set(nodes.map(getSiblings));
 	return () => {
 		for (const [index, node] of nodes.entries()) {
 			if (node.isDisposed()) {
@@ -96,7 +99,7 @@ export function rememberPlaces(editor: Editor, nodes: readonly Node[]): () => vo
 		}
 		places.restore((element, list) => {
 			const node = element as Node; // only nodes are remembered
-			return !node.isDisposed() && (!siblings.has(list as Node[]) || node._siblings === list);
+			return !node.isDisposed() && (!siblings.has(list as Node[]) || getSiblings(node) === list);
 		});
 	};
 }

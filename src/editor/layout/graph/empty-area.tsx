@@ -1,0 +1,27 @@
+import type { DragEvent } from "react";
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
+import type { Editor } from "../../main.tsx";
+import { AddMenu } from "./add-items.tsx";
+import { graphNodeDragType } from "./label.tsx";
+import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
+
+/** The space below the rows stands for the root of the scene: what is dropped or added here hangs under nothing. */
+export function GraphEmptyArea({ editor }: { editor: Editor }) {
+	const drop = (event: DragEvent) => {
+		event.preventDefault();
+		const { scene } = editor.layout.preview;
+		if (scene && event.dataTransfer.types.includes(graphNodeDragType)) {
+			setNewParentForGraphSelectedNodes(editor, scene, event.shiftKey);
+		}
+	};
+	return (
+		<ContextMenu>
+			<ContextMenuTrigger asChild>
+				<div data-testid="graph-empty-area" className="min-h-20 flex-1" onDragOver={(event) => event.preventDefault()} onDrop={drop} />
+			</ContextMenuTrigger>
+			<ContextMenuContent>
+				<AddMenu editor={editor} />
+			</ContextMenuContent>
+		</ContextMenu>
+	);
+}

@@ -1,0 +1,73 @@
+import type { Mesh, Node } from "korvale";
+import { isClusteredLightContainer, isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
+import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
+import { isScene, isSceneLinkNode } from "../../../tools/guards/scene.ts";
+import { isSprite } from "../../../tools/guards/sprites.ts";
+import { isClusteredLight } from "../../../tools/light/cluster.ts";
+import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
+import type { Editor } from "../../main.tsx";
+import { cloneWithOptions, createInstance, mergeMeshes, toggleLocked, toggleSerializable } from "./edits.tsx";
+import { removeNodes } from "./remove.ts";
+import type { GraphObject } from "./tree-node.ts";
+
+export interface MenuItem {
+	text: string;
+	/** Key that does the same, with Ctrl or Cmd. Only shown: the window handles the keys. */
+	key?: string;
+	/** Makes it a check item. */
+	isChecked?: boolean;
+	isDisabled?: boolean;
+	isDestructive?: boolean;
+	run(keys: { shiftKey: boolean }): void;
+}
+
+/** The submenu of add commands: new objects hang under `parent`, or under nothing. */
+export interface AddMenu {
+	parent: Node | undefined;
+}
+
+/**
+ * What the context menu of an object offers, in groups. Most items act on the selection, to which the right click has
+ * added the object. `meshes`: the selected meshes with geometry.
+ */
+export function getMenuGroups(editor: Editor, object: GraphObject, meshes: Mesh[]): (MenuItem | AddMenu)[][] {
+	const { graph, preview } = editor.layout;
+	const { clipboard } = graph;
+	const node = isNode(object) && object;
+	const mesh = isMesh(object) && object;
+	const isContainer = isClusteredLightContainer(object);
+	const isThing = !isScene(object) && !isContainer;
+	const canBeCopied = isThing && !isSprite(object);
+	const hasFlags = canBeCopied && !isAnyParticleSystem(object);
+	const canHold = isScene(object) || isContainer || (node && !isSceneLinkNode(node) && !(isLight(node) && isClusteredLight(node, editor)));
+
+	const groups: (MenuItem | AddMenu | false)[][] = [
+		[node && { text: "Focus", key: "F", run: () => preview.focusObject(node) }],
+		[
+			mesh && { text: "Create Instance", run: () => createInstance(editor, mesh) },
+			mesh && meshes.length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(meshes, mesh.parent) },
+			isThing && { text: "Clone", run: () => void cloneWithOptions(editor, object) },
+		],
+		[
+			canBeCopied && { text: "Copy", key: "C", run: () => graph.copySelectedNodes() },
+			canBeCopied && { text: "Cut", key: "X", run: () => graph.cutSelectedNodes() },
+			node && {
+				text: "Paste",
+				key: "V",
+				isDisabled: clipboard.isEmpty,
+				run: ({ shiftKey }) => graph.pasteSelectedNodes(node, shiftKey),
+			},
+		],
+		[
+			node && { text: "Copy Transform", run: () => graph.copySelectedNodeTransform(node) },
+			node && { text: "Paste Transform", isDisabled: !clipboard.hasTransform, run: () => graph.pasteSelectedNodeTransform(node) },
+		],
+		[canHold && { parent: isScene(object) ? undefined : (object as Node) }], // only nodes and the container are left
+		[
+			hasFlags && { text: "Locked", isChecked: isNodeLocked(object), run: () => toggleLocked(editor, object) },
+			hasFlags && { text: "Do not serialize", isChecked: !isNodeSerializable(object), run: () => toggleSerializable(editor, object) },
+		],
+		[isThing && { text: "Remove", isDestructive: true, run: () => removeNodes(editor) }],
+	];
+	return groups.map((group) => group.filter((item) => item !== false)).filter((group) => group.length > 0);
+}

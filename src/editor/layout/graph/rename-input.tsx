@@ -1,0 +1,57 @@
+import { type KeyboardEvent, useEffect, useRef } from "react";
+import { isDarwin } from "../../../tools/os.ts";
+
+interface RenameInputProps {
+	name: string;
+	/** Of several rows in rename mode, the first has the keys. */
+	isActive: boolean;
+	/** Called once: with the text to keep it, with null to drop it. `goOn`: the next row's turn has come. */
+	onEnd(text: string | null, goOn: boolean): void;
+}
+
+/** Enter and the loss of the focus keep what was typed, Escape drops it. */
+export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
+	const input = useRef<HTMLInputElement>(null);
+	// The input loses the focus once more when it vanishes.
+	const hasEnded = useRef(false);
+	useEffect(() => {
+		if (isActive) {
+			input.current?.focus();
+			input.current?.select();
+		}
+	}, [isActive]);
+
+	const end = (text: string | null, goOn: boolean) => {
+		if (!hasEnded.current) {
+			hasEnded.current = true;
+			onEnd(text, goOn);
+		}
+	};
+	const press = (event: KeyboardEvent<HTMLInputElement>) => {
+		event.stopPropagation();
+		if (event.nativeEvent.isComposing) {
+			return;
+		}
+		if (event.key === "Enter") {
+			end(event.currentTarget.value, true);
+		} else if (event.key === "Escape" || (event.key === "F2" && !isDarwin())) {
+			end(null, false);
+		}
+	};
+	const keep = (event: { stopPropagation(): void }) => event.stopPropagation();
+	return (
+		<input
+			ref={input}
+			aria-label="Name"
+			defaultValue={name}
+			className="h-5 min-w-0 flex-1 rounded-sm border border-ring bg-field px-1 outline-none"
+			onKeyDown={press}
+			onBlur={(event) => end(event.currentTarget.value, false)}
+			onClick={keep}
+			onDoubleClick={keep}
+			onCopy={keep}
+			onCut={keep}
+			onPaste={keep}
+		/>
+	);
+}
