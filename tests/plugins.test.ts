@@ -25,8 +25,7 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 	);
 	writeFileSync(projectFile, JSON.stringify({ plugins: [{ nameOrPath: plugin }], packageManager: "npm" }));
 	await application.start({ args: [projectFile] });
-	const editor = await application.window("editor");
-	await editor.click("Trust project");
+	const editor = await application.editor(projectFile, { trust: true });
 	await editor.sees("Hello");
 	expect(await editor.page.getByRole("alertdialog").textContent()).toContain('{"editor":true,"engine":true,"tools":"functionnumber"}');
 });

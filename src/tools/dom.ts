@@ -8,11 +8,14 @@ export function isDomElementDescendantOf(element: Element, parent: Element): boo
 	return parent.contains(element);
 }
 
+/** Inputs that hold no text: their keys don't clash with the editor's. */
+const textlessInputs = new Set(["button", "checkbox", "color", "file", "image", "radio", "range", "reset", "submit"]);
+
 /** The user types: keys such as Delete, Ctrl+Z or the camera's belong to the text. */
 export function isDomTextInputFocused(): boolean {
 	const focused = document.activeElement;
 	if (focused instanceof HTMLInputElement || focused instanceof HTMLTextAreaElement) {
-		return !focused.readOnly && !focused.disabled;
+		return !focused.readOnly && !focused.disabled && !textlessInputs.has(focused.type);
 	}
 	return focused instanceof HTMLElement && focused.isContentEditable;
 }

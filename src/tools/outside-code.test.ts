@@ -176,6 +176,7 @@ test("a package plug-in comes from the project's installed packages; anything el
 		"node_modules/@acme/grass/lib/main.js": "exports.main = (editor) => { editor.seen.push('grass'); };",
 		"escape.js": "exports.main = (editor) => { editor.seen.push('escaped'); };",
 	});
+	await takeLines();
 	await run(({ requirePlugin, editor }, project) => {
 		editor.seen = [];
 		return requirePlugin("@acme/grass@1.2.0", project);

@@ -1,5 +1,6 @@
 import { modules, paths, watchers } from "desktop-shell/page";
 import type { Editor } from "../editor/main.tsx";
+import { clearTimeout, setTimeout } from "./load-time-timers.ts";
 
 /** What a plug-in's module exports. */
 export interface EditorPlugin {

@@ -1,3 +1,5 @@
+import { setTimeout } from "./load-time-timers.ts";
+
 let lastNumber = 0;
 
 export const UniqueNumber = {

@@ -101,6 +101,9 @@ test.each([
 	const { field, drag } = edit(undefined, { step });
 	drag(1, 2);
 	expect(field.text).toBe(text);
+	field.finishDrag();
+	field.read();
+	expect(Number(field.text)).toBe(Number(text));
 });
 
 test("a drag keeps the digits that it doesn't show", () => {
@@ -138,7 +141,7 @@ test("keys step without rounding and stop at the bounds", () => {
 	const { light, field } = edit(0.1, { step: 0.1, max: 0.35 });
 	field.stepBy(1);
 	field.stepBy(1);
-	expect([light.angle, field.text]).toEqual([0.30000000000000004, "0.3"]);
+	expect([light.angle, field.text]).toEqual([0.3, "0.3"]);
 	field.stepBy(1);
 	field.commit();
 	expect(light.angle).toBe(0.35);

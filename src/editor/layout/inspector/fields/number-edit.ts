@@ -19,6 +19,9 @@ export interface NumberOptions {
 
 const degreesPerRadian = 180 / Math.PI;
 
+/** Adding decimal fractions leaves ends such as 0.30000000000000004, which nobody typed or dragged. */
+const withoutNoise = (value: number) => Number(value.toPrecision(12));
+
 /**
  * The editing of one number, without the screen. `text` is what the input shows. Every accepted change goes into the
  * object at once; a commit makes one undo entry of all that came since the last one.
@@ -75,11 +78,10 @@ export class NumberEdit {
 
 	/** The keyboard's way to drag. */
 	stepBy(steps: number): void {
-		const shown = (readNumber(this.text) || 0) + steps * (this.options.step ?? 0.01);
+		const shown = withoutNoise((readNumber(this.text) || 0) + steps * (this.options.step ?? 0.01));
 		const value = this.clamp(this.toStored(shown));
 		this.isWarned = false;
-		// Without the noise of adding decimal fractions, such as 0.30000000000000004.
-		this.text = String(Number(this.toShown(value).toPrecision(14)));
+		this.text = this.formatStored(value);
 		this.write(value);
 	}
 
@@ -117,7 +119,7 @@ export class NumberEdit {
 
 	dragBy(pixels: number): void {
 		const drag = this.drag!;
-		const moved = drag.current + pixels * (this.options.step ?? 0.01) * drag.rate;
+		const moved = withoutNoise(drag.current + pixels * (this.options.step ?? 0.01) * drag.rate);
 		const value = this.clamp(this.toStored(moved));
 		// At a bound it turns round at once, without a way to make up for.
 		drag.current = value === this.toStored(moved) ? moved : this.toShown(value);

@@ -36,7 +36,7 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 			action();
 			redraw();
 		};
-		followSidewaysDrag(input, {
+		followSidewaysDrag(input, event, {
 			start: () => {
 				// Whatever was being typed, here or elsewhere, is finished before this edit begins.
 				(document.activeElement as HTMLElement | null)?.blur();

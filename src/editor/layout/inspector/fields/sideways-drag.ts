@@ -14,10 +14,12 @@ const clickTolerance = 3;
  * Follows the pointer from a press to its release, over the whole window and, locked, beyond its edges.
  * Escape takes everything back. Where the platform refuses the lock, the drag ends at the window's edge.
  */
-export function followSidewaysDrag(element: HTMLElement, gesture: SidewaysGesture): void {
+export function followSidewaysDrag(element: HTMLElement, press: { clientX: number }, gesture: SidewaysGesture): void {
 	const listening = new AbortController();
 	const { signal } = listening;
-	let travelled = 0;
+	/** Where the pointer would be, had it no bounds, and how far the gesture has followed it. */
+	let place = press.clientX;
+	let followed = place;
 	let isDragging = false;
 	let isLocked = false;
 
@@ -49,12 +51,18 @@ export function followSidewaysDrag(element: HTMLElement, gesture: SidewaysGestur
 		document.addEventListener(name, listener, { signal, capture: true });
 
 	listen("pointermove", ({ movementX }) => {
-		travelled += movementX;
-		if (isDragging) {
-			gesture.move(movementX);
-		} else if (Math.abs(travelled) >= clickTolerance) {
+		place += movementX;
+		// Windows without a screen put a locked pointer back into their corner after each move, and tell of that too.
+		const isPutBack = isLocked && Math.abs(place) < 1;
+		if (movementX === 0 || isPutBack) {
+			return;
+		}
+		if (!isDragging && Math.abs(place - followed) >= clickTolerance) {
 			void start();
-			gesture.move(travelled);
+		}
+		if (isDragging) {
+			gesture.move(place - followed);
+			followed = place;
 		}
 	});
 	listen("pointerup", () => end(isDragging ? gesture.finish : gesture.click));

@@ -1,0 +1,9 @@
+/*
+ * The timers that the page began with. While a game plays, the page's own are replaced, and what was started through
+ * them ends with the game: a notice would stay for ever, a wait would never end. The editor's libraries get these too,
+ * see scripts/load-time-timers.ts.
+ */
+export const setTimeout = globalThis.setTimeout.bind(globalThis);
+export const clearTimeout = globalThis.clearTimeout.bind(globalThis);
+export const setInterval = globalThis.setInterval.bind(globalThis);
+export const clearInterval = globalThis.clearInterval.bind(globalThis);

@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+
+test("a number is dragged in the inspector; the keys take the edit back and bring it again", async () => {
+	const editor = await openFixture("empty");
+	const { page } = editor;
+	await editor.sees("Scene");
+	await editor.click("Add", "Box Mesh");
+	const field = page.getByLabel("Position x", { exact: true });
+	const box = (await field.boundingBox())!;
+	const [x, y] = [box.x + box.width / 2, box.y + box.height / 2];
+	await editor.drag({ x, y }, { x: x + 150, y });
+	await expect.poll(() => field.inputValue()).toBe("1.50");
+	await editor.keys("Control+Z");
+	await expect.poll(() => field.inputValue()).toBe("0");
+	await editor.keys("Control+Y");
+	await expect.poll(() => field.inputValue()).toBe("1.5");
+});
