@@ -31,3 +31,11 @@ test("a canvas can be used by fifty engines in a row, without growth", async () 
 	expect(await pictures.call("reuseCanvas", 50)).toEqual(red);
 	expect((await measure()) - before).toBeLessThan(2_000_000);
 });
+
+test("a viewer shows a model in the middle, and its shadow on the ground", async () => {
+	const { model, shadow, ground } = await pictures.call("showModel");
+	const sum = (pixel: number[]) => pixel[0]! + pixel[1]! + pixel[2]!;
+	expect(model[0]! - model[2]!).toBeGreaterThan(50);
+	expect(Math.abs(ground[0]! - ground[2]!)).toBeLessThan(30);
+	expect(sum(shadow)).toBeLessThan(sum(ground) * 0.9);
+});

@@ -136,6 +136,8 @@ export async function showModel() {
 		await new Promise((resolve) => setTimeout(resolve, 50));
 	}
 	scene.render();
-	const box = body.getBoundingInfo().boundingBox;
-	return { lights: scene.lights.map((light) => light.name), inFrustum: camera.isInFrustum(body), center: box.centerWorld.asArray() };
+	const canvas = document.querySelector("canvas")!;
+	const pixels = { model: readPixel(canvas, 0.33, 0.45), shadow: readPixel(canvas, 0.28, 0.81), ground: readPixel(canvas, 0.85, 0.81) };
+	engine.dispose();
+	return pixels;
 }

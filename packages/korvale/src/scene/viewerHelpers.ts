@@ -10,7 +10,9 @@ import { Vector3 } from "../maths/vector3.ts";
 import { MeshBuilder } from "../meshes/builders/meshBuilder.ts";
 import type { AbstractMesh, Mesh } from "../meshes/index.ts";
 import { InstancedMesh } from "../meshes/instancedMesh.ts";
+import { Tools } from "../misc/tools.ts";
 import type { BaseTexture } from "../textures/index.ts";
+import { RawTexture } from "../textures/rawTexture.ts";
 import type { Scene } from "./scene.ts";
 import { sceneServices } from "./services.ts";
 import { TransformNode } from "./transformNode.ts";
@@ -51,7 +53,9 @@ function createDefaultCameraAndLight(scene: Scene): void {
 	camera.speed = radius;
 	camera.attachControl(true);
 	if (scene.lights.length === 0) {
-		new HemisphericLight("default light", Vector3.Up(), scene).groundColor = new Color3(0.4, 0.4, 0.4);
+		const light = new HemisphericLight("default light", Vector3.Up(), scene);
+		light.groundColor = new Color3(0.4, 0.4, 0.4);
+		light.intensity = 0.7;
 	}
 }
 
@@ -99,17 +103,32 @@ function makeBackdrop(scene: Scene, { radius }: Extent, color: Color3): Mesh {
 }
 
 function makeGround(scene: Scene, { center, radius, bottom }: Extent, color: Color3): Mesh {
-	const ground = MeshBuilder.CreateGround("default ground", { width: radius * 8, height: radius * 8, subdivisions: 1 }, scene);
+	const ground = MeshBuilder.CreateGround("default ground", { width: radius * 12, height: radius * 12, subdivisions: 1 }, scene);
 	const material = new PBRMaterial("default ground", scene);
 	material.metallic = 0;
-	material.roughness = 0.4;
+	material.roughness = 0.6;
 	material.albedoColor = color;
+	material.opacityTexture = makeFadingDisc(scene);
+	material.transparencyMode = PBRMaterial.PBRMATERIAL_ALPHABLEND;
+	material.useRadianceOverAlpha = material.useSpecularOverAlpha = false;
 	ground.material = material;
 	// Just below what stands on it, so that the two don't flicker.
 	ground.position.set(center.x, bottom - radius * 0.002, center.z);
 	ground.receiveShadows = true;
 	ground.isPickable = false;
 	return ground;
+}
+
+/** Lets the ground melt into the backdrop. */
+function makeFadingDisc(scene: Scene): RawTexture {
+	const size = 64;
+	const pixels = new Uint8Array(size * size * 4).fill(255);
+	for (let pixel = 0; pixel < size * size; pixel++) {
+		const [x, y] = [(pixel % size) + 0.5, Math.floor(pixel / size) + 0.5];
+		const distance = Math.hypot(x / size - 0.5, y / size - 0.5) * 2;
+		pixels[pixel * 4 + 3] = 255 * Tools.Clamp(1.4 - distance * 1.5);
+	}
+	return new RawTexture(pixels, size, size, scene, { name: "default ground", samplingMode: RawTexture.BILINEAR_SAMPLINGMODE });
 }
 
 /** Copies of the content, upside down below a ground that lets them shine through. They follow every movement. */
@@ -139,6 +158,7 @@ function makeReflection(scene: Scene, ground: Mesh, content: AbstractMesh[]): Tr
 
 function makeSun(scene: Scene, { center, radius }: Extent, content: AbstractMesh[]): DirectionalLight {
 	const sun = new DirectionalLight("default sun", new Vector3(-0.4, -1, 0.5).normalize(), scene);
+	sun.intensity = 0.6;
 	sun.position = center.subtract(sun.direction.scale(radius * 3));
 	const shadows = new ShadowGenerator(1024, sun);
 	shadows.usePercentageCloserFiltering = true;
