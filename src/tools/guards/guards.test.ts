@@ -1,3 +1,4 @@
+import * as korvale from "korvale";
 import { expect, test } from "vitest";
 import * as material from "./material.ts";
 import * as math from "./math.ts";
@@ -100,4 +101,36 @@ test("an instance is a collision mesh's by its source", () => {
 
 test.each([[undefined], [null], [1], ["Mesh"], [{}], [{ getClassName: "Mesh" }]])("%j is of no kind", (value) => {
 	expect(answering(value)).toBe("");
+});
+
+test("the engine's objects report these names", () => {
+	const { MeshBuilder, Vector3 } = korvale;
+	const scene = new korvale.Scene(new korvale.NullEngine());
+	const box = MeshBuilder.CreateBox("box", {}, scene);
+	const objects = {
+		Mesh: box,
+		GroundMesh: MeshBuilder.CreateGround("ground", {}, scene),
+		LineMesh: MeshBuilder.CreateLines("lines", { points: [Vector3.Zero(), Vector3.One()] }, scene),
+		InstancedMesh: box.createInstance("copy"),
+		TransformNode: new korvale.TransformNode("node", scene),
+		FreeCamera: new korvale.FreeCamera("free", Vector3.Zero(), scene),
+		UniversalCamera: new korvale.UniversalCamera("universal", Vector3.Zero(), scene),
+		ArcRotateCamera: new korvale.ArcRotateCamera("orbit", 0, 0, 1, Vector3.Zero(), scene),
+		PointLight: new korvale.PointLight("point", Vector3.Zero(), scene),
+		SpotLight: new korvale.SpotLight("spot", Vector3.Zero(), Vector3.Up(), 1, 1, scene),
+		DirectionalLight: new korvale.DirectionalLight("sun", Vector3.Up(), scene),
+		HemisphericLight: new korvale.HemisphericLight("sky", Vector3.Up(), scene),
+		ClusteredLightContainer: new korvale.ClusteredLightContainer("container", [], scene),
+		StandardMaterial: new korvale.StandardMaterial("standard", scene),
+		PBRMaterial: new korvale.PBRMaterial("pbr", scene),
+		MultiMaterial: new korvale.MultiMaterial("multi", scene),
+		Skeleton: new korvale.Skeleton("skeleton", "skeleton", scene),
+		Texture: new korvale.Texture(null, scene),
+		Scene: scene,
+		Color4: new korvale.Color4(),
+	};
+	const found = Object.fromEntries(Object.entries(objects).map(([name, object]) => [name, answering(object)]));
+	expect(found).toEqual(Object.fromEntries(Object.keys(objects).map((name) => [name, kinds[name]])));
+	expect(texture.isColorGradingTexture(new korvale.ColorGradingTexture("/colours.3dl", scene))).toBe(true);
+	expect(texture.isColorGradingTexture(objects.Texture)).toBe(false);
 });
