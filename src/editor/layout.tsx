@@ -1,8 +1,8 @@
-import { Actions, DockLocation, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
+import { Actions, DockLocation, ICloseType, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
 import { Observable } from "korvale";
-import { Component, type ReactElement, type ReactNode } from "react";
+import { Component, cloneElement, type ReactElement, type ReactNode } from "react";
 import { EditorConsole } from "./layout/console/console.tsx";
-import { createDefaultLayout, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
+import { createDefaultLayout, fixedPanels, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
 import { EditorGraph } from "./layout/graph/graph.tsx";
 import { EditorInspector } from "./layout/inspector/inspector.tsx";
 import { PanelBoundary } from "./layout/panel-boundary.tsx";
@@ -64,25 +64,22 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	/** Shows a component in a tab of its own and returns the tab's id. A tab of the same id is replaced where it stands. */
 	addLayoutTab(component: ReactElement, options: LayoutTabOptions): string {
 		const id = (options.id ??= crypto.randomUUID());
+		const { title: name, enableClose } = options;
 		const front = this._model.getActiveTabset()?.getSelectedNode()?.getId();
-		const neighbor = this._getTab(id) ?? this._getTab(options.neighborId);
-		const target = neighbor?.getParent() ?? this._model.getActiveTabset() ?? this._model.getFirstTabSet()!;
+		// A key of its own: a component of the same kind must start anew as well.
+		this._components.set(id, cloneElement(component, { key: crypto.randomUUID() }));
 
 		if (this._getTab(id)) {
-			this._model.doAction(Actions.deleteTab(id));
+			this._model.doAction(Actions.updateNodeAttributes(id, { name, enableClose }));
+			this.forceUpdate();
+		} else {
+			const target = this._getTab(options.neighborId)?.getParent() ?? this._model.getActiveTabset() ?? this._model.getFirstTabSet()!;
+			const tab = { type: "tab", id, name, component: id, enableClose, closeType: ICloseType.Always, enableRenderOnDemand: false };
+			this._model.doAction(Actions.addTab(tab, target.getId(), DockLocation.CENTER, -1, true));
 		}
-		this._components.set(id, component);
-		const tab = {
-			type: "tab",
-			id,
-			name: options.title,
-			component: id,
-			enableRenderOnDemand: false,
-			...(options.enableClose === undefined ? {} : { enableClose: options.enableClose }),
-		};
-		this._model.doAction(Actions.addTab(tab, target.getId(), DockLocation.CENTER, -1, true));
-		if (front && front !== id && !options.setAsActiveTab && this._getTab(front)) {
-			this._model.doAction(Actions.selectTab(front));
+		const wanted = options.setAsActiveTab ? id : front;
+		if (wanted) {
+			this.selectTab(wanted);
 		}
 		return id;
 	}
@@ -140,7 +137,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 			const stored = JSON.parse(localStorage.getItem(layoutStorageKey) ?? "null");
 			if (stored?.version === layoutVersion) {
 				const model = Model.fromJson(stored);
-				if (["preview", "graph", "inspector"].every((id) => model.getNodeById(id))) {
+				if (fixedPanels.every((id) => !this._components.has(id) || model.getNodeById(id))) {
 					return model;
 				}
 			}

@@ -11,6 +11,7 @@ import { waitUntil } from "../tools/tools.ts";
 import { onRedoObservable, onUndoObservable, redo, undo } from "../tools/undoredo.ts";
 import { showAlert } from "../ui/dialog.tsx";
 import { Toaster } from "../ui/toaster.tsx";
+import { DialogBoundary } from "./dialog-boundary.tsx";
 import { CommandPalette } from "./dialogs/command-palette/command-palette.tsx";
 import { removeNodes } from "./layout/graph/remove.ts";
 import { EditorLayout } from "./layout.tsx";
@@ -24,6 +25,9 @@ export interface EditorProps {
 	/** The scene folder that a scene window edits; absent in a project window. */
 	editedScenePath?: string;
 }
+
+/** Dialogs and menus make the page behind them deaf to the pointer. Its keys rest as well. */
+const isLayerOpen = () => document.body.style.pointerEvents === "none";
 
 /**
  * The root of an editor window. It holds references and shared state; behaviour lives in functions that take it as
@@ -48,12 +52,14 @@ export class Editor extends Component<EditorProps, EditorState> {
 						}}
 					/>
 				</LayoutBoundary>
-				<CommandPalette
-					editor={this}
-					ref={(palette) => {
-						this.commandPalette = palette ?? this.commandPalette;
-					}}
-				/>
+				<DialogBoundary>
+					<CommandPalette
+						editor={this}
+						ref={(palette) => {
+							this.commandPalette = palette ?? this.commandPalette;
+						}}
+					/>
+				</DialogBoundary>
 				<Toaster />
 			</div>
 		);
@@ -79,7 +85,7 @@ export class Editor extends Component<EditorProps, EditorState> {
 	/** Redraws the panels that show values of the scene, after an edit from outside them. */
 	refreshPanels(): void {
 		void this.layout.graph.refresh();
-		this.layout.inspector.forceUpdate();
+		this.layout.inspector.refresh();
 	}
 
 	/** Opens a project in this window, with its last scene. */
@@ -127,6 +133,9 @@ export class Editor extends Component<EditorProps, EditorState> {
 
 	private _bindShortcuts() {
 		document.addEventListener("keydown", (event) => {
+			if (isLayerOpen()) {
+				return;
+			}
 			const command = isDarwin() ? event.metaKey : event.ctrlKey;
 			if (command && event.key.toLowerCase() === "p") {
 				event.preventDefault();
@@ -146,7 +155,7 @@ export class Editor extends Component<EditorProps, EditorState> {
 		const actions: Record<string, () => void> = { z: undo, y: redo };
 		document.addEventListener("keydown", (event) => {
 			const action = event.ctrlKey && Object.hasOwn(actions, event.key.toLowerCase()) ? actions[event.key.toLowerCase()] : undefined;
-			if (action && !isDomTextInputFocused()) {
+			if (action && !isDomTextInputFocused() && !isLayerOpen()) {
 				event.preventDefault();
 				action();
 			}

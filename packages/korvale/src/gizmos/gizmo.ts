@@ -33,6 +33,8 @@ export abstract class Gizmo {
 	/** Units, radians or scale by which a drag moves on; 0: freely. */
 	snapDistance = 0;
 	isEnabled = true;
+	/** The last drag ended with Escape, or with the gizmo, and left everything as it was. */
+	wasCancelled = false;
 
 	abstract readonly xGizmo: AxisHandle;
 	abstract readonly yGizmo: AxisHandle;
@@ -126,6 +128,7 @@ export abstract class Gizmo {
 
 	private _beginDrag(drag: Drag): HandleGesture {
 		this._isDragging = true;
+		this.wasCancelled = false;
 		this.onDragStartObservable.notify(this);
 		const finish = () => {
 			this._isDragging = false;
@@ -140,6 +143,7 @@ export abstract class Gizmo {
 			finish,
 			cancel: () => {
 				drag.restore();
+				this.wasCancelled = true;
 				this.onDragObservable.notify(this);
 				finish();
 			},

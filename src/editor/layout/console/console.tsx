@@ -85,20 +85,20 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 
 	override render() {
 		return (
-			<div ref={this._view} className="flex h-full w-full flex-col overflow-auto font-mono text-xs">
-				<div className="sticky top-0 z-10 flex items-center border-border border-b bg-background px-2 py-1">
+			<div ref={this._view} className="flex h-full w-full flex-col overflow-auto">
+				<div className="sticky top-0 z-10 flex items-center border-b bg-card p-1">
 					<Button variant="ghost" size="sm" onClick={() => this._clear()}>
-						<Trash2 className="size-3.5" /> Clear
+						<Trash2 /> Clear
 					</Button>
 				</div>
 				{/* One menu for all rows: a thousand menus would slow every message down. */}
 				<ContextMenu>
 					<ContextMenuTrigger asChild>
-						<div className="flex-1">
+						<div className="flex-1 select-text py-1 font-mono text-xs">
 							{this.state.rows.map((row) => (
 								<div
 									key={row.key}
-									className={`whitespace-pre-wrap break-words px-2 py-0.5 hover:bg-accent/50 ${levelClasses[row.level]}`}
+									className={`whitespace-pre-wrap break-words px-3 py-px hover:bg-accent/50 ${levelClasses[row.level]}`}
 									onContextMenu={(event) => {
 										this._rowText = event.currentTarget.textContent;
 									}}

@@ -68,6 +68,7 @@ export function focusObject(scene: Scene, object: unknown): void {
 	const camera = scene.activeCamera as TargetCamera | null;
 	const focus = camera && getFocus(object, camera);
 	if (focus) {
-		void Tween.create(camera, 0.5, { target: focus.target, ...(focus.position ? { position: focus.position } : {}) });
+		// The place comes first: the camera is aimed from where it then stands.
+		void Tween.create(camera, 0.5, { ...(focus.position ? { position: focus.position } : {}), target: focus.target });
 	}
 }

@@ -1,5 +1,4 @@
-import type { Node, PickingInfo } from "korvale";
-import { isNode } from "../../../tools/guards/nodes.ts";
+import type { Node, PickingInfo, Scene } from "korvale";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import type { Editor } from "../../main.tsx";
 import { getPickedObject, refreshDeformedBounds, ViewportPicker } from "./picking.ts";
@@ -7,61 +6,49 @@ import { getPickedObject, refreshDeformedBounds, ViewportPicker } from "./pickin
 /** Moved farther than this between press and release, in pixels, the pointer dragged and did not click. */
 const clickTolerance = 2;
 
-/** Turns the pointer's events on the viewport into hover, selection and focus. */
+/** Turns the pointer's events on the viewport into selection and focus. */
 export class ViewportPointer {
 	/** The picking of the last click; null after any other pointer event. */
 	lastPickingInfo: PickingInfo | null = null;
 
 	private readonly _picker = new ViewportPicker();
-	private _pressedAt = { x: 0, y: 0 };
+	/** Null: the press has done all there is to do. */
+	private _pressedAt: { x: number; y: number } | null = null;
 
 	constructor(private readonly editor: Editor) {}
 
 	press(event: PointerEvent): void {
 		this.lastPickingInfo = null;
-		const { preview } = this.editor.layout;
-		if (!preview.state.pickingEnabled) {
+		const scene = this._scene;
+		if (!scene) {
 			return;
 		}
 		this._pressedAt = { x: event.clientX, y: event.clientY };
-		if (event.button !== 2) {
-			return;
-		}
-		const object = this._pickUnlocked();
-		preview.setState({ rightClickedObject: object ?? undefined });
-		if (object) {
-			// The camera must not turn while the context menu is open, and the menu acts on the selection.
-			preview.scene?.activeCamera?.inputs.detachElement();
-			this.release(event);
+		if (event.button === 2) {
+			this._prepareContextMenu(scene, event);
 		}
 	}
 
 	release(event: PointerEvent): void {
 		this.lastPickingInfo = null;
-		const { preview } = this.editor.layout;
-		const scene = preview.scene;
+		const scene = this._scene;
+		const start = this._pressedAt;
+		this._pressedAt = null;
 		// Alt and the middle button steer the camera.
-		if (!scene || !preview.state.pickingEnabled || event.altKey || event.button === 1) {
+		if (!scene || !start || event.altKey || event.button === 1) {
 			return;
 		}
-		if (Math.hypot(event.clientX - this._pressedAt.x, event.clientY - this._pressedAt.y) > clickTolerance) {
-			return;
-		}
-		refreshDeformedBounds(scene);
-		const info = this._picker.pick(scene, scene.pointerX, scene.pointerY);
-		const object = getPickedObject(info);
-		this.lastPickingInfo = info;
-		if (object) {
-			selectObject(this.editor, object, event.shiftKey);
+		if (Math.hypot(event.clientX - start.x, event.clientY - start.y) <= clickTolerance) {
+			this._select(this._pick(scene), event);
 		}
 	}
 
 	doubleClick(): void {
 		this.lastPickingInfo = null;
 		const { preview } = this.editor.layout;
-		const scene = preview.scene;
-		if (scene && preview.state.pickingEnabled && !preview.axis?.isUnderPointer) {
-			const { pickedMesh } = this._picker.pick(scene, scene.pointerX, scene.pointerY);
+		const scene = this._scene;
+		if (scene && !preview.axis?.isUnderPointer) {
+			const { pickedMesh } = this._pick(scene);
 			if (pickedMesh) {
 				preview.focusObject(pickedMesh);
 			}
@@ -72,10 +59,37 @@ export class ViewportPointer {
 		this.lastPickingInfo = null;
 	}
 
-	private _pickUnlocked(): Node | null {
-		const scene = this.editor.layout.preview.scene;
-		const object = scene ? getPickedObject(this._picker.pick(scene, scene.pointerX, scene.pointerY)) : null;
-		return object && isNode(object) && !isNodeLocked(object) ? object : null;
+	/** The edited scene, while it may be clicked on. */
+	private get _scene(): Scene | undefined {
+		const { scene, state } = this.editor.layout.preview;
+		return state.pickingEnabled ? scene : undefined;
+	}
+
+	private _pick(scene: Scene): PickingInfo {
+		refreshDeformedBounds(scene);
+		return this._picker.pick(scene, scene.pointerX, scene.pointerY);
+	}
+
+	/** The menu is about what is under the pointer, and acts on the selection: so that is selected first. */
+	private _prepareContextMenu(scene: Scene, event: PointerEvent) {
+		const info = this._pick(scene);
+		const object = getPickedObject(info);
+		const isFree = object !== null && !isNodeLocked(object);
+		this.editor.layout.preview.setState({ rightClickedObject: isFree ? object : undefined });
+		if (isFree) {
+			this._pressedAt = null;
+			// The camera must not turn while the menu is open.
+			scene.activeCamera?.inputs.detachElement();
+			this._select(info, event);
+		}
+	}
+
+	private _select(info: PickingInfo, event: PointerEvent) {
+		this.lastPickingInfo = info;
+		const object = getPickedObject(info);
+		if (object) {
+			selectObject(this.editor, object, event.shiftKey);
+		}
 	}
 }
 

@@ -1,44 +1,36 @@
 import {
 	type Camera,
-	ClusteredLightContainer,
+	type ClusteredLightContainer,
 	CubicEase,
 	EasingFunction,
 	type Engine,
 	type EngineView,
-	Scene,
-	SelectionOutlineLayer,
-	Tools,
-	Vector3,
+	type Scene,
+	type SelectionOutlineLayer,
 } from "korvale";
 import { Component, type ReactNode } from "react";
 import { Tween } from "../../../tools/animation/tween.ts";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
 import { saveSceneScreenshot } from "../../../tools/scene/screenshot.ts";
-import { UniqueNumber, waitUntil } from "../../../tools/tools.ts";
+import { waitUntil } from "../../../tools/tools.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { Editor } from "../../main.tsx";
 import { onEditorMessage } from "../../messages.ts";
-import { EditorCamera } from "../../nodes/camera.ts";
+import type { EditorCamera } from "../../nodes/camera.ts";
 import { EditorGraphContextMenu } from "../graph/context-menu.tsx";
 import type { GraphObject } from "../graph/tree-node.ts";
 import { focusObject, switchToCamera } from "./cameras.ts";
-import { EditorPreviewGizmo, type GizmoType } from "./gizmo/gizmo.ts";
+import { createEditScene, type EditScene } from "./edit-scene.ts";
+import { applyFixedDimensions, type FixedDimensions } from "./fixed-dimensions.ts";
+import type { EditorPreviewGizmo, GizmoType } from "./gizmo/gizmo.ts";
 import { EditorPreviewAxisHelper } from "./overlays/axis.tsx";
 import { EditorPreviewCamera } from "./overlays/camera-preview.tsx";
 import { EditorPreviewIcons } from "./overlays/icons.tsx";
 import { ViewportPointer } from "./pointer.ts";
 import { startEngine } from "./start-engine.ts";
 import { Stats, type StatsValues } from "./stats.ts";
-import { EditorPreviewToolbar } from "./toolbar.tsx";
-
-export type FixedDimensions = "fit" | "720p" | "1080p" | "4k";
-
-const fixedSizes: Record<Exclude<FixedDimensions, "fit">, [width: number, height: number]> = {
-	"720p": [1280, 720],
-	"1080p": [1920, 1080],
-	"4k": [3840, 2160],
-};
+import { EditorPreviewToolbar } from "./toolbar/toolbar.tsx";
 
 export interface EditorPreviewState {
 	activeGizmo: GizmoType;
@@ -57,19 +49,22 @@ export interface EditorPreviewState {
 
 /**
  * The 3-D viewport: owns engine and edit scene, and runs the window's one render loop. Behaviour lives in the modules
- * beside it: cameras.ts, picking.ts, pointer.ts, gizmo/, overlays/.
+ * beside it: cameras.ts, picking.ts, pointer.ts, gizmo/, overlays/, toolbar/.
  */
-export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewState> {
+export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewState> implements Partial<EditScene> {
+	// Absent before the start and during a reset.
 	engine?: Engine;
 	scene?: Scene;
+	/** The editor's own camera; the loader puts the saved one in its place. */
 	camera?: EditorCamera;
 	gizmo!: EditorPreviewGizmo;
-	icons?: EditorPreviewIcons;
-	axis?: EditorPreviewAxisHelper;
-	statistics?: Stats;
-	canvas: HTMLCanvasElement | null = null;
 	selectionOutlineLayer?: SelectionOutlineLayer;
 	clusteredLightContainer?: ClusteredLightContainer;
+	statistics?: Stats;
+
+	icons?: EditorPreviewIcons;
+	axis?: EditorPreviewAxisHelper;
+	canvas: HTMLCanvasElement | null = null;
 	/** The camera shown in the corner of the viewport. */
 	previewCamera: Camera | null = null;
 	/**
@@ -90,9 +85,9 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	private _renderScene = true;
 	private _isStarting = false;
-	private _workingCanvas: HTMLCanvasElement | null = null;
 	private _mainView: EngineView | null = null;
 	private readonly _pointer = new ViewportPointer(this.props.editor);
+	private readonly _stops: (() => void)[] = [];
 
 	get renderScene(): boolean {
 		return this._renderScene;
@@ -104,10 +99,24 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	override componentDidMount() {
 		const { editor } = this.props;
-		onEditorMessage("editor:gizmo", (kind) => this.setActiveGizmo(kind));
-		onEditorMessage("editor:focus-selection", () => !isDomTextInputFocused() && this.focusObject());
-		onEditorMessage("editor:edit-camera", () => editor.layout.inspector.setEditedObject(this.scene?.activeCamera ?? null));
-		onEditorMessage("editor:screenshot", (size) => this.scene && void saveSceneScreenshot(this.scene, size));
+		this._stops.push(
+			onEditorMessage("editor:gizmo", (kind) => this.setActiveGizmo(kind)),
+			onEditorMessage("editor:focus-selection", () => !isDomTextInputFocused() && this.focusObject()),
+			onEditorMessage("editor:edit-camera", () => editor.layout.inspector.setEditedObject(this.scene?.activeCamera ?? null)),
+			onEditorMessage("editor:screenshot", (size) => this.scene && void saveSceneScreenshot(this.scene, size)),
+		);
+	}
+
+	/** Only an error takes the panel away. Its scene lives on, for the panel that is built in its place. */
+	override componentWillUnmount() {
+		for (const stop of this._stops.splice(0)) {
+			stop();
+		}
+		this.statistics?.dispose();
+		this.engine?.stopRenderLoop();
+		if (this.canvas) {
+			this.engine?.unregisterView(this.canvas);
+		}
 	}
 
 	/** Pauses the drawing of the edit scene; the canvas keeps its last picture. */
@@ -126,6 +135,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		if (!this.canvas) {
 			return;
 		}
+		const { inspector, graph } = this.props.editor.layout;
 		const scalingLevel = this.engine?.hardwareScalingLevel;
 		this.loadedScenePath = null;
 		this.axis?.stop();
@@ -135,31 +145,23 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this.engine?.dispose();
 		delete this.scene;
 		delete this.engine;
+		delete this.camera;
 		this.previewCamera = null;
+		inspector.setEditedObject(null);
 
 		await this._start(this.canvas);
-		const engine = this.engine as Engine | undefined;
+		const engine = this.engine as Engine | undefined; // a new one
 		if (engine && scalingLevel !== undefined) {
 			engine.hardwareScalingLevel = scalingLevel;
-			engine.resize();
 		}
+		void graph.refresh();
 	}
 
 	setFixedDimensions(fixedDimensions: FixedDimensions): void {
 		this.setState({ fixedDimensions });
-		const { engine, canvas, _mainView: view } = this;
-		if (!engine || !view || !canvas) {
-			return;
+		if (this.engine && this._mainView) {
+			applyFixedDimensions(this.engine, this._mainView, fixedDimensions);
 		}
-		delete view.customResize;
-		if (fixedDimensions === "fit") {
-			requestAnimationFrame(() => this.resize());
-			return;
-		}
-		const [width, height] = fixedSizes[fixedDimensions];
-		canvas.width = width;
-		canvas.height = height;
-		view.customResize = () => engine.setSize(width, height);
 	}
 
 	/** Brings an object into view; without one, the first selected object of the scene tree. */
@@ -204,13 +206,22 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		const { editor } = this.props;
 		const { fixedDimensions, rightClickedObject, informationMessage } = this.state;
 		const isFixed = fixedDimensions !== "fit";
+		const contextMenu = {
+			editor,
+			object: rightClickedObject,
+			onOpenChange: (open: boolean) => {
+				if (!open) {
+					this._closeContextMenu();
+				}
+			},
+		};
 		return (
 			<div className="relative h-full w-full overflow-hidden" data-testid="preview">
-				<EditorGraphContextMenu editor={editor} object={rightClickedObject} onOpenChange={(open) => !open && this._closeContextMenu()}>
+				<EditorGraphContextMenu {...contextMenu}>
 					<canvas
 						ref={(canvas) => this._mountCanvas(canvas)}
 						tabIndex={-1}
-						className={`h-full w-full touch-none select-none object-contain outline-none ${isFixed ? "bg-black" : "bg-background"}`}
+						className={`h-full w-full touch-none select-none object-contain outline-none transition-all duration-300 ${isFixed ? "bg-black" : "bg-background"}`}
 						onPointerDown={(event) => this._pointer.press(event.nativeEvent)}
 						onPointerUp={(event) => this._pointer.release(event.nativeEvent)}
 						onDoubleClick={() => this._pointer.doubleClick()}
@@ -219,7 +230,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					/>
 				</EditorGraphContextMenu>
 
-				<EditorGraphContextMenu editor={editor} object={rightClickedObject} onOpenChange={(open) => !open && this._closeContextMenu()}>
+				<EditorGraphContextMenu {...contextMenu}>
 					<EditorPreviewIcons editor={editor} hidden={false} ref={(icons) => this._mountIcons(icons)} />
 				</EditorGraphContextMenu>
 
@@ -235,11 +246,12 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					}}
 				/>
 
-				<div className="absolute top-0 left-0 flex h-12 w-full items-center justify-between bg-background/80 px-2 backdrop-blur-sm">
+				<div className="absolute inset-x-0 top-0 flex h-12 items-center bg-card/80 px-2 backdrop-blur-sm">
 					{editor.layout?.preview && <EditorPreviewToolbar editor={editor} />}
 				</div>
 
 				<div
+					role="status"
 					className={`pointer-events-none absolute left-0 flex h-10 items-center gap-2 bg-black/50 px-4 text-white transition-all duration-300 ${informationMessage ? "top-[45px] opacity-100" : "-top-[50px] opacity-0"}`}
 				>
 					<SpinnerUIComponent width="16" height="16" />
@@ -267,11 +279,17 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 		this._isStarting = true;
 		const { editor } = this.props;
+		// The panel before this one, if an error took it away. During a reset it is this one, without a scene.
+		const previous = editor.layout?.preview;
 		try {
 			await waitUntil(() => editor.path);
-			this._workingCanvas ??= document.createElement("canvas");
-			const engine = await startEngine(editor, this._workingCanvas);
-			this._createScene(engine, canvas);
+			if (previous?.scene) {
+				this.loadedScenePath = previous.loadedScenePath;
+				this.updateGizmoSnapPreferences(previous.state.gizmoSnap);
+				this._show(previous as EditScene, canvas); // with a scene it has all the rest
+			} else {
+				this._show(createEditScene(await startEngine(editor)), canvas);
+			}
 		} catch (error) {
 			editor.layout.console.error(`The viewport could not be started: ${error instanceof Error ? error.message : error}`);
 		} finally {
@@ -279,32 +297,14 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 	}
 
-	private _createScene(engine: Engine, canvas: HTMLCanvasElement) {
+	private _show(editScene: EditScene, canvas: HTMLCanvasElement) {
+		const { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer } = editScene;
+		Object.assign(this, { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer });
 		engine.inputElement = canvas;
-		const scene = new Scene(engine);
-		scene.pickOnPointerDown = scene.pickOnPointerUp = scene.pickOnPointerMove = false;
-
-		this.camera = new EditorCamera("camera", Vector3.Zero(), scene);
-		scene.activeCamera = this.camera;
-		this.camera.attachControl(true);
-
-		this.gizmo = new EditorPreviewGizmo(scene);
-		this.gizmo.setSnapPreferences(this.state.gizmoSnap);
-		this.gizmo.setGizmoType(this.state.activeGizmo);
-
-		this.selectionOutlineLayer = new SelectionOutlineLayer("selectionOutline", scene);
-		this.selectionOutlineLayer.outlineThickness = 4;
-
-		this.clusteredLightContainer = new ClusteredLightContainer("Clustered Light Container", [], scene);
-		this.clusteredLightContainer.id = Tools.RandomId();
-		this.clusteredLightContainer.uniqueId = UniqueNumber.Get();
-
 		this._mainView = engine.registerView(canvas);
-		this.engine = engine;
-		this.scene = scene;
-		if (this.state.fixedDimensions !== "fit") {
-			this.setFixedDimensions(this.state.fixedDimensions);
-		}
+		applyFixedDimensions(engine, this._mainView, this.state.fixedDimensions);
+		gizmo.setSnapPreferences(this.state.gizmoSnap);
+		gizmo.setGizmoType(this.state.activeGizmo);
 		engine.runRenderLoop(() => this._renderFrame());
 
 		Tween.Scene = scene;
@@ -332,13 +332,12 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 	}
 
+	/** While the menu was open, the camera ignored the pointer. */
 	private _closeContextMenu() {
-		if (this.state.rightClickedObject) {
-			this.setState({ rightClickedObject: undefined });
-			const camera = this.scene?.activeCamera;
-			if (camera?.isAttached) {
-				camera.inputs.attachElement(true);
-			}
+		this.setState({ rightClickedObject: undefined });
+		const camera = this.scene?.activeCamera;
+		if (camera?.isAttached) {
+			camera.inputs.attachElement(true);
 		}
 	}
 }

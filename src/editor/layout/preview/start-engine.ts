@@ -1,5 +1,6 @@
 import { Animation, Engine, type EngineOptions, SceneLoader } from "korvale";
 import type { Editor } from "../../main.tsx";
+import { configureDecoders } from "./decoders.ts";
 
 const options: EngineOptions = {
 	antialias: true,
@@ -12,28 +13,37 @@ const options: EngineOptions = {
 	useExactSrgbConversions: true,
 };
 
-/**
- * The window's engine, drawing into a canvas of its own that the views copy from. A project that asks for WebGPU gets
- * WebGL where WebGPU is missing or fails to start.
- */
-export async function startEngine(editor: Editor, canvas: HTMLCanvasElement): Promise<Engine> {
+/** The engine draws here; the views copy from it. A canvas serves one kind of graphics for ever, and every engine of that kind. */
+const workingCanvases: Partial<Record<"webgl" | "webgpu", HTMLCanvasElement>> = {};
+
+async function createEngine(kind: "webgl" | "webgpu"): Promise<Engine> {
+	workingCanvases[kind] ??= document.createElement("canvas");
+	const engine = new Engine(workingCanvases[kind], { ...options, webgpu: kind === "webgpu" });
+	try {
+		await engine.initialize();
+	} catch (error) {
+		engine.dispose();
+		throw error;
+	}
+	// The viewport's own context menu opens over the canvas.
+	engine.leaveContextMenuAlone = true;
+	return engine;
+}
+
+/** A project that asks for WebGPU gets WebGL where WebGPU is missing or fails to start. */
+export async function startEngine(editor: Editor): Promise<Engine> {
+	configureDecoders();
 	SceneLoader.ShowLoadingScreen = false;
 	Animation.AllowMatricesInterpolation = true;
 
 	const wantsWebGPU = new URLSearchParams(location.search).get("isWebGPU") === "true";
 	if (wantsWebGPU && (await Engine.IsWebGPUSupported())) {
-		const engine = new Engine(canvas, { ...options, webgpu: true });
 		try {
-			await engine.initialize();
-			return engine;
+			return await createEngine("webgpu");
 		} catch (error) {
-			engine.dispose();
-			editor.layout.console.error(
-				`WebGPU could not be started, the viewport uses WebGL: ${error instanceof Error ? error.message : error}`,
-			);
+			const reason = error instanceof Error ? error.message : error;
+			editor.layout.console.error(`WebGPU could not be started, so the viewport uses WebGL: ${reason}`);
 		}
 	}
-	const engine = new Engine(canvas, options);
-	await engine.initialize();
-	return engine;
+	return createEngine("webgl");
 }

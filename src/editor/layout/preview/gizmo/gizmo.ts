@@ -133,7 +133,7 @@ export class EditorPreviewGizmo {
 		});
 		gizmo.onDragObservable.add(() => drag?.move());
 		gizmo.onDragEndObservable.add(() => {
-			const change = drag?.finish();
+			const change = gizmo.wasCancelled ? null : drag?.finish();
 			const node = drag?.node;
 			drag = null;
 			if (!change || !node) {

@@ -192,6 +192,7 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 
 function createMaterial(scene: Scene, color: Color3, alpha: number): StandardMaterial {
 	const material = new StandardMaterial("", scene);
+	material.diffuseColor = Color3.Black();
 	material.emissiveColor = color;
 	material.disableLighting = true;
 	material.alpha = alpha;

@@ -13,9 +13,12 @@ export class EditorPreviewCamera extends Component<{ editor: Editor; camera: Cam
 		const view = engine.registerView(this._canvas.current!, this.props.camera);
 		// Drawn at the size of the main view and scaled down by the page.
 		view.customResize = (canvas) => {
-			const main = engine.getRenderingCanvas()!;
-			canvas.width = main.width;
-			canvas.height = main.height;
+			const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
+			// Even the same size empties a canvas.
+			if (canvas.width !== width || canvas.height !== height) {
+				canvas.width = width;
+				canvas.height = height;
+			}
 		};
 	}
 

@@ -42,9 +42,11 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 
 		let elapsed = 0;
 		let isViewDirty = true;
+		let count = 0;
 		this._frame = () => {
 			const { preview } = this.props.editor.layout;
-			if (!preview.renderScene) {
+			// The camera preview is drawn in the same frame, from another camera.
+			if (!preview.renderScene || engine.activeView?.camera) {
 				return;
 			}
 			if (scene.activeCamera && scene.activeCamera !== this._camera) {
@@ -54,6 +56,12 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 				this._cameraObserver = this._camera.onViewMatrixChangedObservable.add(() => {
 					isViewDirty = true;
 				});
+			}
+			// Something came or went, by whatever way: an icon must not outlive its object.
+			if (count !== this._countObjects()) {
+				count = this._countObjects();
+				elapsed = rebuildInterval;
+				isViewDirty = true;
 			}
 			if (!isViewDirty) {
 				return;
@@ -129,6 +137,11 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		if (!add && isCamera(node)) {
 			editor.layout.preview.setCameraPreviewActive(node);
 		}
+	}
+
+	private _countObjects(): number {
+		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
+		return (scene?.lights.length ?? 0) + (scene?.cameras.length ?? 0) + (clusteredLightContainer?.lights.length ?? 0);
 	}
 
 	private _collect(): NodeIcon[] {

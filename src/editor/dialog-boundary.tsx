@@ -1,0 +1,28 @@
+import { Component, type ReactNode } from "react";
+import { toast } from "sonner";
+
+const mostAttempts = 3;
+
+/** An error in a dialog closes the dialog and harms nothing else. */
+export class DialogBoundary extends Component<{ children: ReactNode }, { hasFailed: boolean }> {
+	override state = { hasFailed: false };
+
+	private _attempts = 0;
+
+	static getDerivedStateFromError() {
+		return { hasFailed: true };
+	}
+
+	override componentDidCatch(error: Error) {
+		console.error(error);
+		toast.error(`The dialog was closed after an error: ${error.message}`);
+		// Built anew it is closed. One that fails even then stays away.
+		if (++this._attempts < mostAttempts) {
+			this.setState({ hasFailed: false });
+		}
+	}
+
+	override render() {
+		return this.state.hasFailed ? null : this.props.children;
+	}
+}

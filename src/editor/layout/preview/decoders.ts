@@ -1,0 +1,13 @@
+import dracoWasm from "draco3dgltf/draco_decoder_gltf.wasm?url";
+import dracoScript from "draco3dgltf/draco_decoder_gltf_nodejs.js?url";
+import { DracoDecoder } from "korvale-loaders";
+
+let isConfigured = false;
+
+/** Tells the engine where the unpackers of packed geometry lie. Those of ".ktx2" pictures come with the engine itself. */
+export function configureDecoders(): void {
+	if (!isConfigured) {
+		isConfigured = true;
+		DracoDecoder.configure({ script: dracoScript, wasm: dracoWasm });
+	}
+}

@@ -1,0 +1,37 @@
+import { ClusteredLightContainer, type Engine, Scene, SelectionOutlineLayer, Tools, Vector3 } from "korvale";
+import { UniqueNumber } from "../../../tools/tools.ts";
+import { EditorCamera } from "../../nodes/camera.ts";
+import { EditorPreviewGizmo } from "./gizmo/gizmo.ts";
+
+/** The edited scene, with the tools that belong to it and end with it. */
+export interface EditScene {
+	engine: Engine;
+	scene: Scene;
+	camera: EditorCamera;
+	gizmo: EditorPreviewGizmo;
+	selectionOutlineLayer: SelectionOutlineLayer;
+	clusteredLightContainer: ClusteredLightContainer;
+}
+
+/** From here a box of the usual size, put at the origin, is seen whole. At the origin the user would be inside it. */
+const firstPlace = new Vector3(300, 250, -500);
+
+export function createEditScene(engine: Engine): EditScene {
+	const scene = new Scene(engine);
+	// The viewport picks on its own, with its own rules.
+	scene.pickOnPointerDown = scene.pickOnPointerUp = scene.pickOnPointerMove = false;
+
+	const camera = new EditorCamera("camera", firstPlace, scene);
+	camera.setTarget(Vector3.Zero());
+	scene.activeCamera = camera;
+	camera.attachControl(true);
+
+	const selectionOutlineLayer = new SelectionOutlineLayer("selectionOutline", scene);
+	selectionOutlineLayer.outlineThickness = 4;
+
+	const clusteredLightContainer = new ClusteredLightContainer("Clustered Light Container", [], scene);
+	clusteredLightContainer.id = Tools.RandomId();
+	clusteredLightContainer.uniqueId = UniqueNumber.Get();
+
+	return { engine, scene, camera, gizmo: new EditorPreviewGizmo(scene), selectionOutlineLayer, clusteredLightContainer };
+}

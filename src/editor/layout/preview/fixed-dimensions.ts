@@ -1,0 +1,21 @@
+import type { Engine, EngineView } from "korvale";
+
+export type FixedDimensions = "fit" | "720p" | "1080p" | "4k";
+
+const sizes: Record<Exclude<FixedDimensions, "fit">, [width: number, height: number]> = {
+	"720p": [1280, 720],
+	"1080p": [1920, 1080],
+	"4k": [3840, 2160],
+};
+
+/** Gives a view a size of its own, whatever place it has on the page; "fit" lets it follow the page again. */
+export function applyFixedDimensions(engine: Engine, view: EngineView, dimensions: FixedDimensions): void {
+	if (dimensions === "fit") {
+		delete view.customResize;
+		return;
+	}
+	const [width, height] = sizes[dimensions];
+	view.target.width = width;
+	view.target.height = height;
+	view.customResize = () => engine.setSize(width, height);
+}

@@ -1,0 +1,98 @@
+import type { Scene } from "korvale";
+import { Settings2 } from "lucide-react";
+import { Button } from "../../../../ui/button.tsx";
+import {
+	DropdownMenu,
+	DropdownMenuCheckboxItem,
+	DropdownMenuContent,
+	DropdownMenuLabel,
+	DropdownMenuSeparator,
+	DropdownMenuTrigger,
+} from "../../../../ui/dropdown-menu.tsx";
+import type { Editor } from "../../../main.tsx";
+import type { FixedDimensions } from "../fixed-dimensions.ts";
+
+type SceneSwitch = "postProcessesEnabled" | "texturesEnabled" | "lightsEnabled" | "shadowsEnabled" | "particlesEnabled";
+
+const sceneSwitches: [text: string, property: SceneSwitch][] = [
+	["Post-processes enabled", "postProcessesEnabled"],
+	["Textures enabled", "texturesEnabled"],
+	["Lights enabled", "lightsEnabled"],
+	["Shadows enabled", "shadowsEnabled"],
+	["Particles enabled", "particlesEnabled"],
+];
+
+const dimensions: [text: string, value: FixedDimensions][] = [
+	["720p", "720p"],
+	["1080p", "1080p"],
+	["4K (UHD)", "4k"],
+	["Fit", "fit"],
+];
+
+function toggleSceneSwitch(scene: Scene, property: SceneSwitch) {
+	scene[property] = !scene[property];
+	if (property === "shadowsEnabled") {
+		scene.renderTargetsEnabled = scene.shadowsEnabled;
+	}
+}
+
+/** Each level with the factor by which the picture is made smaller than its place on the screen. */
+function getScalingLevels(): [text: string, level: number][] {
+	const ratio = window.devicePixelRatio;
+	return [
+		["50%", 2],
+		["100%", 1],
+		["200%", 0.5],
+		[`Default (${(ratio * 100).toFixed(0)}%)`, 1 / ratio],
+	];
+}
+
+export function OptionsMenu({ editor }: { editor: Editor }) {
+	const { preview } = editor.layout;
+	const { scene, engine, axis, icons } = preview;
+	const item = (text: string, isChecked: boolean | undefined, run: () => unknown) => (
+		<DropdownMenuCheckboxItem
+			key={text}
+			checked={isChecked ?? false}
+			// The menu stays open: one tries several of these in a row.
+			onSelect={(event: Event) => event.preventDefault()}
+			onCheckedChange={async () => {
+				await run();
+				preview.forceUpdate();
+			}}
+		>
+			{text}
+		</DropdownMenuCheckboxItem>
+	);
+	return (
+		<DropdownMenu>
+			<DropdownMenuTrigger asChild>
+				<Button variant="ghost" size="icon" aria-label="Options">
+					<Settings2 />
+				</Button>
+			</DropdownMenuTrigger>
+			<DropdownMenuContent align="end">
+				<DropdownMenuLabel>Options</DropdownMenuLabel>
+				<DropdownMenuSeparator />
+				{item("Axis Helper", axis?.enabled, () => (axis?.enabled ? axis.stop() : axis?.start()))}
+				{item("Icons Helper", icons?.enabled, () => (icons?.enabled ? icons.stop() : icons?.start()))}
+				<DropdownMenuSeparator />
+				{sceneSwitches.map(([text, property]) => item(text, scene?.[property], () => scene && toggleSceneSwitch(scene, property)))}
+				<DropdownMenuSeparator />
+				<DropdownMenuLabel>Dimensions</DropdownMenuLabel>
+				<DropdownMenuSeparator />
+				{dimensions.map(([text, value]) => item(text, preview.state.fixedDimensions === value, () => preview.setFixedDimensions(value)))}
+				<DropdownMenuSeparator />
+				<DropdownMenuLabel>Scaling</DropdownMenuLabel>
+				<DropdownMenuSeparator />
+				{getScalingLevels().map(([text, level]) =>
+					item(text, engine?.hardwareScalingLevel === level, () => {
+						if (engine) {
+							engine.hardwareScalingLevel = level;
+						}
+					}),
+				)}
+			</DropdownMenuContent>
+		</DropdownMenu>
+	);
+}

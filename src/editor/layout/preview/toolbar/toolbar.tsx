@@ -1,0 +1,138 @@
+import { GizmoCoordinatesMode } from "korvale";
+import { Grid3x3, MousePointer2, Move3d, Rotate3d, Scale3d } from "lucide-react";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../../ui/select.tsx";
+import { Separator } from "../../../../ui/separator.tsx";
+import { Toggle } from "../../../../ui/toggle.tsx";
+import { ToolbarRadioGroup, ToolbarRadioGroupItem } from "../../../../ui/toolbar-radio-group.tsx";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.tsx";
+import type { Editor } from "../../../main.tsx";
+import type { GizmoType } from "../gizmo/gizmo.ts";
+import { EditorPreviewGizmoSettings } from "../gizmo/settings.tsx";
+import { OptionsMenu } from "./options-menu.tsx";
+import { StatisticsMenu } from "./statistics-menu.tsx";
+
+const gizmos = [
+	{ value: "select", tooltip: "Select mode", icon: MousePointer2 },
+	{ value: "position", tooltip: "Toggle position gizmo", icon: Move3d },
+	{ value: "rotation", tooltip: "Toggle rotation gizmo", icon: Rotate3d },
+	{ value: "scaling", tooltip: "Toggle scaling gizmo", icon: Scale3d },
+];
+
+/** The viewport's own controls. They keep no state: each render shows what scene, engine and gizmo say. */
+export function EditorPreviewToolbar({ editor }: { editor: Editor }) {
+	return (
+		<div className="flex min-w-0 items-center gap-1.5">
+			<CameraList editor={editor} />
+			<Divider />
+			<GizmoList editor={editor} />
+			<Divider />
+			<EditorPreviewGizmoSettings editor={editor} />
+			<Divider />
+			<WireframeToggle editor={editor} />
+			<Divider />
+			<CoordinatesList editor={editor} />
+			<Divider />
+			<div className="flex items-center">
+				<OptionsMenu editor={editor} />
+				<StatisticsMenu editor={editor} />
+			</div>
+		</div>
+	);
+}
+
+function Divider() {
+	return <Separator orientation="vertical" className="h-5!" />;
+}
+
+function CameraList({ editor }: { editor: Editor }) {
+	const { preview } = editor.layout;
+	const scene = preview.scene;
+	return (
+		<Select
+			value={scene?.activeCamera?.id ?? ""}
+			onOpenChange={(open: boolean) => open && preview.forceUpdate()}
+			onValueChange={(id: string) => {
+				const camera = scene?.getCameraById(id);
+				if (camera) {
+					preview.switchToCamera(camera);
+				}
+			}}
+		>
+			<SelectTrigger aria-label="Camera" className="w-32 min-w-16 shrink">
+				<SelectValue placeholder="Select Value..." />
+			</SelectTrigger>
+			<SelectContent>
+				{scene?.cameras.map((camera) => (
+					<SelectItem key={camera.id} value={camera.id}>
+						{camera.name}
+					</SelectItem>
+				))}
+			</SelectContent>
+		</Select>
+	);
+}
+
+function GizmoList({ editor }: { editor: Editor }) {
+	const { preview } = editor.layout;
+	const active = preview.state.activeGizmo === "none" ? "select" : preview.state.activeGizmo;
+	return (
+		<ToolbarRadioGroup
+			aria-label="Gizmo"
+			value={active}
+			onValueChange={(value: string) => value !== active && preview.setActiveGizmo(value === "select" ? "none" : (value as GizmoType))}
+		>
+			{gizmos.map(({ value, tooltip, icon: Icon }) => (
+				<ToolbarRadioGroupItem key={value} value={value} tooltip={tooltip} aria-label={tooltip} className="size-7">
+					<Icon />
+				</ToolbarRadioGroupItem>
+			))}
+		</ToolbarRadioGroup>
+	);
+}
+
+function WireframeToggle({ editor }: { editor: Editor }) {
+	const { preview } = editor.layout;
+	return (
+		<Tooltip>
+			{/* A span of its own: the tooltip's state would take the place of the toggle's. */}
+			<TooltipTrigger asChild>
+				<span className="inline-flex">
+					<Toggle
+						aria-label="Toggle wireframe"
+						pressed={preview.scene?.forceWireframe ?? false}
+						onPressedChange={(pressed: boolean) => {
+							if (preview.scene) {
+								preview.scene.forceWireframe = pressed;
+								preview.forceUpdate();
+							}
+						}}
+					>
+						<Grid3x3 />
+					</Toggle>
+				</span>
+			</TooltipTrigger>
+			<TooltipContent>Toggle wireframe</TooltipContent>
+		</Tooltip>
+	);
+}
+
+function CoordinatesList({ editor }: { editor: Editor }) {
+	const { preview } = editor.layout;
+	return (
+		<Select
+			value={preview.gizmo?.getCoordinatesModeString() ?? "Local"}
+			onValueChange={(mode: "World" | "Local") => {
+				preview.gizmo?.setCoordinatesMode(GizmoCoordinatesMode[mode]);
+				preview.forceUpdate();
+			}}
+		>
+			<SelectTrigger aria-label="Coordinate space" className="w-20 shrink-0">
+				<SelectValue placeholder="Select Value..." />
+			</SelectTrigger>
+			<SelectContent>
+				<SelectItem value="World">World</SelectItem>
+				<SelectItem value="Local">Local</SelectItem>
+			</SelectContent>
+		</Select>
+	);
+}

@@ -1,0 +1,87 @@
+import { type ReactNode, useRef } from "react";
+import {
+	Menubar,
+	MenubarContent,
+	MenubarItem,
+	MenubarLabel,
+	MenubarMenu,
+	MenubarSeparator,
+	MenubarShortcut,
+	MenubarSub,
+	MenubarSubContent,
+	MenubarSubTrigger,
+	MenubarTrigger,
+} from "../../../ui/menubar.tsx";
+
+/** A line of a menu; null is a separator. */
+export type MenuRow = {
+	text: string;
+	shortcut?: string;
+	disabled?: boolean;
+	/** Runs once the menu is gone, and whoever had the keyboard before has it again. */
+	action?: () => unknown;
+	rows?: MenuRow[];
+	isHeading?: boolean;
+} | null;
+
+/** The menus of the window. Whoever had the keyboard gets it back: a camera goes on flying, a text is typed on. */
+export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[]][] }) {
+	const focused = useRef<HTMLElement | null>(null);
+	const chosen = useRef<MenuRow>(null);
+
+	const rememberFocus = () => {
+		const { activeElement } = document;
+		if (activeElement instanceof HTMLElement && !activeElement.closest('[role="menubar"], [role="menu"]')) {
+			focused.current = activeElement;
+		}
+	};
+	const giveFocusBack = (event: Event) => {
+		const row = chosen.current;
+		chosen.current = null;
+		// Otherwise the user has already gone on elsewhere, to the next menu for example.
+		if (document.activeElement === document.body && focused.current?.isConnected) {
+			event.preventDefault();
+			focused.current.focus({ preventScroll: true });
+		}
+		void row?.action?.();
+	};
+	const renderRow = (row: MenuRow, index: number): ReactNode => {
+		if (!row) {
+			return <MenubarSeparator key={index} />;
+		}
+		const { text, shortcut, disabled, isHeading, rows } = row;
+		if (isHeading) {
+			return <MenubarLabel key={text}>{text}</MenubarLabel>;
+		}
+		if (rows) {
+			return (
+				<MenubarSub key={text}>
+					<MenubarSubTrigger>{text}</MenubarSubTrigger>
+					<MenubarSubContent>{rows.map(renderRow)}</MenubarSubContent>
+				</MenubarSub>
+			);
+		}
+		return (
+			<MenubarItem
+				key={text}
+				disabled={disabled}
+				onSelect={() => {
+					chosen.current = row;
+				}}
+			>
+				{text}
+				{shortcut && <MenubarShortcut>{shortcut}</MenubarShortcut>}
+			</MenubarItem>
+		);
+	};
+	return (
+		<Menubar>
+			{menus.map(([title, rows]) => (
+				<MenubarMenu key={title}>
+					<MenubarTrigger onPointerDown={rememberFocus}>{title}</MenubarTrigger>
+					<MenubarContent onCloseAutoFocus={giveFocusBack}>{rows.map(renderRow)}</MenubarContent>
+				</MenubarMenu>
+			))}
+		</Menubar>
+	);
+}

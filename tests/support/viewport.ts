@@ -1,0 +1,99 @@
+import type { JSHandle } from "playwright-core";
+import type { Editor } from "../../src/editor/main.tsx";
+import type { TestWindow } from "./window.ts";
+
+export type Point = [x: number, y: number, z: number];
+
+/** Where things of the edited scene stand on the screen, and what they are to the last digit. Everything else a user sees. */
+export class Viewport {
+	private constructor(
+		private readonly window: TestWindow,
+		readonly editor: JSHandle<Editor>,
+	) {}
+
+	/** Once the window's scene is there. */
+	static async of(window: TestWindow): Promise<Viewport> {
+		const handle = await window.page.waitForFunction(() => {
+			const main = document.getElementById("korvale-editor-main-div") as unknown as Record<string, { child: unknown }>;
+			const key = Object.keys(main).find((name) => name.startsWith("__reactContainer"))!;
+			// React keeps its components in a tree; the editor's root is the first with a layout.
+			type Fiber = { stateNode?: Partial<Editor> | null; child: Fiber | null } | null;
+			for (let fiber = main[key] as Fiber; fiber; fiber = fiber.child) {
+				if (fiber.stateNode?.layout) {
+					return fiber.stateNode.layout.preview?.scene && (fiber.stateNode as Editor);
+				}
+			}
+			return undefined;
+		});
+		return new Viewport(window, handle as JSHandle<Editor>);
+	}
+
+	/** An empty scene, as another project gets it. */
+	async reset(): Promise<void> {
+		await this.editor.evaluate((editor) => editor.layout.preview.reset());
+	}
+
+	/** The place on the page of a point of the scene. */
+	async place(point: Point): Promise<{ x: number; y: number }> {
+		return this.editor.evaluate(({ layout: { preview } }, [x, y, z]) => {
+			const { m } = preview.scene!.activeCamera!.getTransformationMatrix();
+			const [right, up, depth] = [0, 1, 3].map((at) => x * m[at]! + y * m[at + 4]! + z * m[at + 8]! + m[at + 12]!) as Point;
+			const box = preview.canvas!.getBoundingClientRect();
+			return { x: box.left + (right / depth / 2 + 0.5) * box.width, y: box.top + (0.5 - up / depth / 2) * box.height };
+		}, point);
+	}
+
+	/** The place on the page of a handle of the gizmo, such as "xGizmo". */
+	async handle(name: string): Promise<{ x: number; y: number }> {
+		const center = await this.editor.evaluate(({ layout: { preview } }, name) => {
+			const gizmo = preview.gizmo.currentGizmo as unknown as Record<
+				string,
+				{ grip: { getBoundingInfo(): never; computeWorldMatrix(force: boolean): void } }
+			>;
+			const { grip } = gizmo[name]!;
+			grip.computeWorldMatrix(true);
+			const { boundingBox } = grip.getBoundingInfo() as { boundingBox: { centerWorld: { asArray(): number[] } } };
+			return boundingBox.centerWorld.asArray();
+		}, name);
+		return this.place(center as Point);
+	}
+
+	/** World position of an object, by its name. */
+	async worldPosition(name: string): Promise<Point> {
+		return this.editor.evaluate(
+			({ layout: { preview } }, name) => preview.scene!.getNodeByName(name)!.getWorldMatrix().getTranslation().asArray() as Point,
+			name,
+		);
+	}
+
+	/** Numbers of an object as they are, not as the inspector rounds them. */
+	async read(name: string, property: "position" | "rotation" | "scaling"): Promise<Point> {
+		return this.editor.evaluate(
+			({ layout: { preview } }, [name, property]) =>
+				(preview.scene!.getNodeByName(name!) as never as Record<string, { asArray(): Point }>)[property!]!.asArray(),
+			[name, property],
+		);
+	}
+
+	/** Until this many pictures more were drawn. */
+	async drawn(frames = 3): Promise<void> {
+		await this.editor.evaluate(
+			({ layout: { preview } }, frames) =>
+				new Promise<void>((resolve) => {
+					let left = frames;
+					const observer = preview.scene!.onAfterRenderObservable.add(() => {
+						if (--left === 0) {
+							preview.scene!.onAfterRenderObservable.remove(observer);
+							resolve();
+						}
+					});
+				}),
+			frames,
+		);
+	}
+
+	/** The text of a field of the inspector. */
+	field(label: string): Promise<string> {
+		return this.window.page.getByTestId("inspector").getByLabel(label, { exact: true }).inputValue();
+	}
+}
