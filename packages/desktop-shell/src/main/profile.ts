@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { findBrowser } from "./browser/find-browser.ts";
 
 const dataFolders: Partial<Record<NodeJS.Platform, () => string>> = {
 	win32: () => process.env.LOCALAPPDATA ?? join(homedir(), "AppData/Local"),
@@ -15,9 +16,14 @@ const preferences = {
 	translate: { enabled: false },
 };
 
+/** A browser that came as a snap sees only its own part of the home folder. Ubuntu's package is one in disguise. */
+const isSnap = (program: string) =>
+	program.startsWith("/snap/") || (program === "/usr/bin/chromium-browser" && existsSync("/snap/bin/chromium"));
+
 /** Where the browser keeps the local storage of all windows. */
 export function prepareProfileFolder(name: string, given?: string): string {
-	const data = dataFolders[process.platform]?.() ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), ".config");
+	const snapFolder = isSnap(findBrowser()) ? join(homedir(), "snap/chromium/common") : undefined;
+	const data = snapFolder ?? dataFolders[process.platform]?.() ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), ".config");
 	const folder = process.env.KORVALE_PROFILE || given || join(data, name);
 	mkdirSync(join(folder, "Default"), { recursive: true, mode: 0o700 });
 	const file = join(folder, "Default", "Preferences");

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { fileAddress } from "../addresses.ts";
-import { Browser, endLeftOverBrowser } from "./browser/browser.ts";
+import { Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { Events } from "./events.ts";
 import { Guard } from "./guard.ts";
@@ -83,22 +83,35 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 
 	async start(): Promise<void> {
 		[this.port] = await Promise.all([this.server.listen(), endLeftOverBrowser(this.profileFolder)]);
+		try {
+			await this.startBrowser(true);
+		} catch (error) {
+			if (canHaveSandbox()) {
+				throw error;
+			}
+			console.warn("The browser's sandbox can't work on this system; pages run without it. Debian's package chromium-sandbox helps.");
+			await this.startBrowser(false);
+		}
+		this.guard.watchPatiently(this.browser.process.pid ?? 0);
+		this.debuggingPort = this.browser.readDebuggingPort();
+		this.browser.ended.then(() => this.browserEnded());
+	}
+
+	private async startBrowser(sandbox: boolean): Promise<void> {
 		const { KORVALE_DEBUGGING_PORT } = process.env;
-		const debuggingPort = KORVALE_DEBUGGING_PORT ? Number(KORVALE_DEBUGGING_PORT) : (this.options.debuggingPort ?? 8315);
 		this.browser = new Browser({
 			profileFolder: this.profileFolder,
 			host: this.host,
 			port: this.port,
-			debuggingPort,
+			debuggingPort: KORVALE_DEBUGGING_PORT ? Number(KORVALE_DEBUGGING_PORT) : (this.options.debuggingPort ?? 8315),
 			headless: this.headless,
+			sandbox,
 			firstAddress: this.birthAddress(1),
 			env: process.env,
 			onEvent: (event) => this.receive(event),
-			onExit: () => this.browserEnded(),
 		});
-		const { devtools } = this.browser;
 		await Promise.all([
-			devtools.send("Target.setAutoAttach", {
+			this.browser.devtools.send("Target.setAutoAttach", {
 				autoAttach: true,
 				waitForDebuggerOnStart: true,
 				flatten: true,
@@ -106,8 +119,6 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			}),
 			this.giveCookie(),
 		]);
-		this.guard.watchPatiently(this.browser.process.pid ?? 0);
-		this.debuggingPort = this.browser.readDebuggingPort();
 	}
 
 	/** What files are served to. The browser forgets it with the last window, so each new one is preceded by it. */
@@ -263,19 +274,13 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		this.quitting ??= (async () => {
 			// A start from now on is a new instance; it waits for this browser's end.
 			this.release();
-			const ended = new Promise<void>((resolve) => {
-				if (this.browser.process.exitCode !== null || this.browser.process.signalCode !== null) {
-					resolve();
-				}
-				this.browser.process.once("exit", () => resolve());
-			});
 			for (const window of this.windows()) {
 				window.endPageResources();
 			}
 			// Asked this way the browser writes the local storage before it ends.
 			await this.browser.devtools.send("Browser.close").catch(() => {});
 			const force = setTimeout(() => this.browser.process.kill("SIGKILL"), 5000);
-			await ended;
+			await this.browser.ended;
 			clearTimeout(force);
 			this.server.close();
 			this.guard.end();

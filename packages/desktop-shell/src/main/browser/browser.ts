@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { existsSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
@@ -14,12 +14,11 @@ export interface BrowserOptions {
 	port: number;
 	debuggingPort: number;
 	headless: boolean;
+	sandbox: boolean;
 	/** What the first window opens. Without windows there is none. */
 	firstAddress: string;
 	env: NodeJS.ProcessEnv;
 	onEvent: (event: DevtoolsEvent) => void;
-	/** However it ended. */
-	onExit: () => void;
 }
 
 interface Screen {
@@ -61,8 +60,15 @@ const pageFlags = [
 	"--enable-unsafe-swiftshader",
 ];
 
-/** Root can't have a sandbox; the second flag only spares the bar that warns of it on every window. */
-const rootFlags = process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
+/** The second flag only spares the bar that warns of it on every window. */
+const withoutSandbox = ["--no-sandbox", "--test-type"];
+
+const isRoot = process.getuid?.() === 0;
+
+/** Pages run in a sandbox, which root can't have, nor a user whose system keeps its means to itself, as containers do. */
+export function canHaveSandbox(): boolean {
+	return process.platform !== "linux" || (!isRoot && spawnSync("unshare", ["--user", "true"]).status === 0);
+}
 
 function isAlive(id: number): boolean {
 	try {
@@ -103,10 +109,12 @@ export async function endLeftOverBrowser(profileFolder: string): Promise<void> {
 export class Browser {
 	readonly devtools: Devtools;
 	readonly process: ChildProcess;
+	/** However it ended. */
+	readonly ended: Promise<void>;
 	private readonly program = findBrowser();
 
 	constructor(private readonly options: BrowserOptions) {
-		const { host, port, debuggingPort, headless, firstAddress, env, onEvent, onExit } = options;
+		const { host, port, debuggingPort, headless, firstAddress, env, onEvent } = options;
 		this.process = spawn(
 			this.program,
 			[
@@ -130,14 +138,16 @@ export class Browser {
 				detached: process.platform !== "win32",
 			},
 		);
-		this.process.once("exit", onExit);
-		this.process.once("error", onExit);
+		this.ended = new Promise((resolve) => {
+			this.process.once("exit", () => resolve());
+			this.process.once("error", () => resolve());
+		});
 		const [, , , output, input] = this.process.stdio;
 		this.devtools = new Devtools(output as Writable, input as Readable, onEvent);
 	}
 
 	private profileFlags(): string[] {
-		return [`--user-data-dir=${this.options.profileFolder}`, ...rootFlags];
+		return [`--user-data-dir=${this.options.profileFolder}`, ...(this.options.sandbox && !isRoot ? [] : withoutSandbox)];
 	}
 
 	/** Chromium writes the port that it really listens on into the profile. */
