@@ -1,15 +1,37 @@
 import * as korvale from "./index.ts";
 
-const { ArcRotateCamera, MeshBuilder, NullEngine, Scene, SceneSerializer, Vector3 } = korvale;
+const { ArcRotateCamera, Color4, Engine, HemisphericLight, MeshBuilder, NullEngine, Scene, SceneSerializer, Vector3 } = korvale;
 
-const scene = new Scene(new NullEngine());
-new ArcRotateCamera("camera", 1, 1, 10, Vector3.Zero(), scene);
-const box = MeshBuilder.CreateBox("box", { size: 2 }, scene);
-box.position.x = 5;
-scene.render();
-const record = await SceneSerializer.SerializeAsync(scene);
-postMessage({
-	hasDocument: "document" in globalThis,
-	meshes: record.meshes.map((mesh: { name: string; position: number[] }) => [mesh.name, mesh.position]),
-	cameras: record.cameras.length,
-});
+function fill(scene: korvale.Scene) {
+	new ArcRotateCamera("camera", -Math.PI / 2, Math.PI / 2, 10, Vector3.Zero(), scene);
+	new HemisphericLight("light", new Vector3(0, 1, -1), scene);
+	MeshBuilder.CreateBox("box", { size: 2 }, scene).position.x = 1;
+	scene.render();
+}
+
+async function serialize() {
+	const scene = new Scene(new NullEngine());
+	fill(scene);
+	const record = await SceneSerializer.SerializeAsync(scene);
+	return {
+		meshes: record.meshes.map((mesh: { name: string; position: number[] }) => [mesh.name, mesh.position]),
+		cameras: record.cameras.length,
+	};
+}
+
+/** A picture as thumbnails are made: on a canvas of the worker's own. */
+async function draw() {
+	const engine = new Engine(new OffscreenCanvas(64, 64), { antialias: true, limitDeviceRatio: 1 });
+	await engine.initialize();
+	const scene = new Scene(engine);
+	scene.clearColor = new Color4(0, 0, 0, 1);
+	fill(scene);
+	const picture = await createImageBitmap(await engine.readCanvas());
+	const copy = new OffscreenCanvas(picture.width, picture.height);
+	const context = copy.getContext("2d")!;
+	context.drawImage(picture, 0, 0);
+	const brightness = (x: number) => context.getImageData(x, 32, 1, 1).data[0]!;
+	return { size: [picture.width, picture.height], isBoxLit: brightness(40) > 50, isRestDark: brightness(4) === 0 };
+}
+
+postMessage({ hasDocument: "document" in globalThis, record: await serialize(), picture: await draw() });

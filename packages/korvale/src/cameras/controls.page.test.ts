@@ -98,3 +98,10 @@ test("taps are told from drags, and can be kept from the page", async () => {
 	await controls.page.mouse.click(40, 30);
 	expect(await controls.call("read")).toMatchObject({ taps: 2, pageReleases: 2 });
 });
+
+test("the pointer is told in the picture's pixels, also while it stands letterboxed", async () => {
+	await controls.call("open", "free");
+	await controls.call("letterbox", 800, 300);
+	await controls.page.mouse.move(100, 75 + 50);
+	expect((await controls.call("read")).pointer).toEqual([200, 100]);
+});

@@ -75,6 +75,13 @@ export async function sendMadeUpEvents() {
 	await nextFrame();
 }
 
+/** A picture of fixed size, shown whole within the canvas. */
+export async function letterbox(width: number, height: number) {
+	canvas.style.objectFit = "contain";
+	engine.views[0]!.customResize = () => engine.setSize(width, height);
+	await new Promise((resolve) => scene.onAfterRenderObservable.addOnce(resolve));
+}
+
 export function close() {
 	engine.dispose();
 }

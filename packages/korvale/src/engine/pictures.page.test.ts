@@ -39,3 +39,9 @@ test("a viewer shows a model in the middle, and its shadow on the ground", async
 	expect(Math.abs(ground[0]! - ground[2]!)).toBeLessThan(30);
 	expect(sum(shadow)).toBeLessThan(sum(ground) * 0.9);
 });
+
+test("what is taken out and added back, in any order, gives the same picture", async () => {
+	const { empty, ...rest } = await pictures.call("removeAndAddBack");
+	expect(empty).toBeGreaterThan(500);
+	expect(rest).toEqual({ after: 0, instances: 1, meshes: 4 });
+});

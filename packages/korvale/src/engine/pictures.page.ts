@@ -1,4 +1,16 @@
-import { type ArcRotateCamera, Color3, Color4, Engine, FreeCamera, MeshBuilder, PBRMaterial, Scene, Vector3 } from "../index.ts";
+import {
+	type ArcRotateCamera,
+	Color3,
+	Color4,
+	Engine,
+	FreeCamera,
+	MeshBuilder,
+	PBRMaterial,
+	PointLight,
+	Scene,
+	TransformNode,
+	Vector3,
+} from "../index.ts";
 
 type Pixel = number[];
 
@@ -140,4 +152,53 @@ export async function showModel() {
 	const pixels = { model: readPixel(canvas, 0.33, 0.45), shadow: readPixel(canvas, 0.28, 0.81), ground: readPixel(canvas, 0.85, 0.81) };
 	engine.dispose();
 	return pixels;
+}
+
+/** Takes everything out of a scene and puts it back in another order; tells how many pixels differ before, without and after. */
+export async function removeAndAddBack() {
+	document.body.innerHTML = '<canvas style="width:120px;height:90px"></canvas>';
+	const canvas = document.querySelector("canvas")!;
+	await openScene(canvas);
+	const light = new PointLight("lamp", new Vector3(-12, 4, -6), scene);
+	light.range = 100;
+	const parent = new TransformNode("parent", scene);
+	parent.position.x = -8;
+	const ball = MeshBuilder.CreateSphere("ball", { diameter: 1.5 }, scene);
+	ball.parent = parent;
+	const twin = ball.createInstance("twin");
+	twin.position.x = -12;
+	const read = () => {
+		scene.render();
+		const copy = document.createElement("canvas");
+		[copy.width, copy.height] = [canvas.width, canvas.height];
+		const context = copy.getContext("2d")!;
+		context.drawImage(canvas, 0, 0);
+		return new Uint32Array(context.getImageData(0, 0, copy.width, copy.height).data.buffer);
+	};
+	const before = read();
+	const difference = (picture: Uint32Array) => picture.filter((pixel, index) => pixel !== before[index]).length;
+
+	const camera = scene.activeCamera!;
+	const meshes = scene.meshes.slice();
+	ball.removeInstance(twin);
+	for (const mesh of meshes) {
+		scene.removeMesh(mesh);
+	}
+	scene.removeTransformNode(parent);
+	scene.removeLight(light);
+	const empty = difference(read());
+	scene.removeCamera(camera);
+	scene.render();
+
+	scene.addLight(light);
+	for (const mesh of meshes.reverse()) {
+		scene.addMesh(mesh);
+	}
+	ball.addInstance(twin);
+	scene.addTransformNode(parent);
+	scene.addCamera(camera);
+	scene.activeCamera = camera;
+	const result = { empty, after: difference(read()), instances: ball.instances.length, meshes: scene.meshes.length };
+	engine.dispose();
+	return result;
 }

@@ -9,8 +9,14 @@ export class EngineInstrumentation {
 	private readonly _engine: () => Engine;
 	private _captureGPUFrameTime = false;
 	private readonly _readTime = () => {
-		const time = this._engine().drawing?.gpuFrameTime;
-		if (this._captureGPUFrameTime && time) {
+		const { drawing } = this._engine();
+		if (!drawing || !this._captureGPUFrameTime) {
+			return;
+		}
+		// Asked again each frame: the drawing side may have come later than the wish.
+		drawing.measureGpuTime ||= true;
+		const time = drawing.gpuFrameTime;
+		if (time) {
 			this.gpuFrameTimeCounter ??= new PerfCounter();
 			this.gpuFrameTimeCounter.add(time);
 		}
@@ -28,8 +34,8 @@ export class EngineInstrumentation {
 	set captureGPUFrameTime(value: boolean) {
 		this._captureGPUFrameTime = value;
 		const { drawing } = this._engine();
-		if (drawing) {
-			drawing.measureGpuTime = value;
+		if (drawing && !value) {
+			drawing.measureGpuTime = false;
 		}
 	}
 
