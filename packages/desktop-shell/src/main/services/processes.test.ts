@@ -37,6 +37,20 @@ describe("terminals", () => {
 		expect(code).toBe(3);
 	});
 
+	test("the user's shell remembers nothing of it", async () => {
+		const { SHELL, HOME } = process.env;
+		Object.assign(process.env, { SHELL: "/bin/bash", HOME: shell.folder });
+		try {
+			await page.run(async ({ terminals }) => {
+				const terminal = await terminals.start("true", crypto.randomUUID());
+				await new Promise((resolve) => (terminal!.onExit = resolve));
+			});
+			expect(existsSync(join(shell.folder, ".bash_history"))).toBe(false);
+		} finally {
+			Object.assign(process.env, { SHELL, HOME });
+		}
+	});
+
 	test("a program runs with its arguments, takes input and learns its size", async () => {
 		const result = await page.run(async ({ terminals }) => {
 			const terminal = await terminals.start("", crypto.randomUUID(), {

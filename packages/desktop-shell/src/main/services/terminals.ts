@@ -87,7 +87,8 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 				encoding: "utf8",
 				useConpty: false,
 				cwd: cwd ?? process.cwd(),
-				env: env ?? process.env,
+				// What is typed for the user must not fill his shell's history.
+				env: { ...(env ?? process.env), ...(file || interactive ? {} : { HISTFILE: "" }) },
 				...settings,
 			});
 			const terminal = page.own(id, new Terminal(guard, pty));
