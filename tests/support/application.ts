@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterAll, inject } from "vitest";
+import { afterAll, inject, onTestFinished } from "vitest";
 import { testBrowserFlags } from "./chromium.ts";
 import { SystemDialogs } from "./dialogs.ts";
 import { TestWindow } from "./window.ts";
@@ -50,8 +50,14 @@ export class TestApplication {
 	process!: ChildProcess;
 	private browser: Browser | undefined;
 
+	/** One that is made in a test ends with it; one from `beforeAll` ends with its file. */
 	constructor() {
 		running.add(this);
+		try {
+			onTestFinished(() => this.end());
+		} catch {
+			// Not in a test.
+		}
 	}
 
 	get profile(): string {
@@ -160,16 +166,20 @@ export class TestApplication {
 	/** Ends it as a user's logout does: nobody answers questions. The profile stays. */
 	async stop(): Promise<void> {
 		await this.browser?.close().catch(() => {});
-		if (this.process.exitCode === null && this.process.signalCode === null) {
-			const gone = new Promise((resolve) => this.process.once("exit", resolve));
-			this.process.kill("SIGTERM");
-			await Promise.race([gone, setTimeout(10_000).then(() => this.process.kill("SIGKILL"))]);
+		const { process } = this;
+		if (process.exitCode === null && process.signalCode === null) {
+			const gone = new Promise((resolve) => process.once("exit", resolve));
+			process.kill("SIGTERM");
+			const force = globalThis.setTimeout(() => process.kill("SIGKILL"), 20_000);
 			await gone;
+			clearTimeout(force);
 		}
 	}
 
 	async end(): Promise<void> {
-		running.delete(this);
+		if (!running.delete(this)) {
+			return;
+		}
 		await this.stop();
 		this.dialogs.end();
 		rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
