@@ -1,6 +1,7 @@
 import { modules, paths, watchers } from "desktop-shell/page";
 import type { Editor } from "../editor/main.tsx";
 import { clearTimeout, setTimeout } from "./load-time-timers.ts";
+import { projectConfiguration } from "./project-configuration.ts";
 
 /** What a plug-in's module exports. */
 export interface EditorPlugin {
@@ -54,15 +55,25 @@ export function locatePlugin(nameOrPath: string, projectPath: string): { path: s
 	return name ? { path: paths.join(folder, "node_modules", name), isLocal: false } : undefined;
 }
 
-/** Loads a plug-in and hands it the editor. Rejects when it can't be loaded or its `main` fails. */
-export async function requirePlugin(editor: Editor, options: RequirePluginOptions): Promise<EditorPlugin> {
+/**
+ * Loads a plug-in and hands it the editor. Rejects when it can't be loaded or its `main` fails. A plug-in of a project
+ * that is no longer open doesn't run.
+ */
+export async function requirePlugin(editor: Editor, options: RequirePluginOptions): Promise<void> {
 	const { pluginNameOrPath, projectPath, noWatch } = options;
+	if (projectConfiguration.path !== projectPath) {
+		return;
+	}
 	const place = locatePlugin(pluginNameOrPath, projectPath);
 	if (!place) {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" is neither a folder nor the name of a package.`);
 	}
 	const plugin = modules.require(place.path, projectPath) as EditorPlugin; // the contract of plug-ins
 	await plugin.main(editor);
+	if (projectConfiguration.path !== projectPath) {
+		await plugin.close?.(editor);
+		return;
+	}
 	runningPlugins.set(place.path, plugin);
 
 	const { console } = editor.layout;
@@ -70,7 +81,6 @@ export async function requirePlugin(editor: Editor, options: RequirePluginOption
 	if (place.isLocal && !noWatch) {
 		watchPlugin(editor, place.path, options);
 	}
-	return plugin;
 }
 
 /** Loads a local plug-in again, once, after its files have changed. `requireId` is its absolute path. */

@@ -1,6 +1,7 @@
 import { Popover as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
+import { leaveEscapeToField } from "./dialog-parts.tsx";
 
 export const Popover = Parts.Root;
 export const PopoverTrigger = Parts.Trigger;
@@ -14,6 +15,7 @@ export function PopoverContent({ className, ...props }: ComponentProps<typeof Pa
 				align="center"
 				sideOffset={4}
 				collisionPadding={8}
+				onEscapeKeyDown={leaveEscapeToField}
 				{...props}
 				className={cn(
 					"z-50 max-h-(--radix-popover-content-available-height) w-72 overflow-auto rounded-lg border bg-popover p-3 text-popover-foreground shadow-layer outline-none layer-motion",

@@ -2,6 +2,8 @@ import { CircleAlert, CircleCheck, Info, TriangleAlert } from "lucide-react";
 import { Toaster as Notices, type ToasterProps } from "sonner";
 import { SpinnerUIComponent } from "./spinner.tsx";
 
+export { toast } from "sonner";
+
 const icons = {
 	info: <Info className="size-4 text-ring" />,
 	success: <CircleCheck className="size-4 text-success" />,
@@ -10,7 +12,7 @@ const icons = {
 	loading: <SpinnerUIComponent width={16} color="var(--ring)" secondaryColor="var(--input)" />,
 };
 
-/** The place of short notices, once per page. Show one with `toast` of "sonner". */
+/** The place of short notices, once per page. Show one with `toast`. */
 export function Toaster(props: ToasterProps) {
 	return (
 		<Notices

@@ -13,6 +13,8 @@ import { EditorInspectorStringField } from "../../editor/layout/inspector/fields
 import { EditorInspectorSwitchField } from "../../editor/layout/inspector/fields/switch.tsx";
 import { EditorInspectorVectorField } from "../../editor/layout/inspector/fields/vector.tsx";
 import { onRedoObservable, onUndoObservable } from "../../tools/undoredo.ts";
+import { buttonVariants } from "../button.tsx";
+import { PopoverButton } from "../popover-button.tsx";
 
 /** The live object that the fields edit. */
 export const light = {
@@ -90,6 +92,12 @@ export function FieldSamples() {
 					<EditorInspectorNumberField object={light} property="intensity" label="In a block" />
 				</EditorInspectorBlockField>
 			</EditorInspectorSectionField>
+			<PopoverButton
+				className={buttonVariants({ variant: "outline" })}
+				content={() => <EditorInspectorNumberField object={light} property="intensity" label="In a popover" />}
+			>
+				Fields in a popover
+			</PopoverButton>
 			<EditorInspectorSectionField title="Busy" isProcessing>
 				<EditorInspectorStringField object={light} property="name" label="Name" />
 			</EditorInspectorSectionField>

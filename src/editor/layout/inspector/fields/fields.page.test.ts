@@ -216,6 +216,18 @@ test("the next key is captured, whichever it is, and a click elsewhere gives up"
 	expect(await read("key")).toBe(87);
 });
 
+test("in a popover, Escape first takes back what is typed, then closes it", async () => {
+	const { page } = gallery;
+	await page.getByRole("button", { name: "Fields in a popover" }).click();
+	const before = await read("intensity");
+	await field("In a popover").fill("1234");
+	await page.keyboard.press("Escape");
+	expect(await read("intensity")).toBe(before);
+	expect(await field("In a popover").count()).toBe(1);
+	await page.keyboard.press("Escape");
+	expect(await field("In a popover").count()).toBe(0);
+});
+
 test("a closed section holds nothing", async () => {
 	const header = gallery.page.getByRole("button", { name: "Colours" });
 	await header.click();

@@ -49,7 +49,7 @@ export class NumberEdit {
 		const isSame = object === options.object && property === options.property && step === options.step;
 		this.options = options;
 		// Some owners answer each change with a new record of the same values.
-		const isEditing = this.drag !== undefined || (this.text !== this.committed.text && !this.isWarned);
+		const isEditing = this.drag !== undefined || (this.isEdited && !this.isWarned);
 		if (!isSame && !(isEditing && this.readStored() === this.written)) {
 			this.read();
 		}
@@ -87,7 +87,7 @@ export class NumberEdit {
 
 	/** The user leaves the input. */
 	commit(): void {
-		if (this.text === this.committed.text) {
+		if (!this.isEdited) {
 			return;
 		}
 		const value = this.toStored(readNumber(this.text));
@@ -141,6 +141,11 @@ export class NumberEdit {
 		this.drag = undefined;
 		this.text = text;
 		this.restore(value);
+	}
+
+	/** Something was typed since the last commit. */
+	get isEdited(): boolean {
+		return this.text !== this.committed.text;
 	}
 
 	/** How far the value is between its bounds, in percent; nothing without both. */

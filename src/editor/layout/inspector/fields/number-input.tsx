@@ -76,6 +76,7 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 			spellCheck={false}
 			autoComplete="off"
 			value={edit.text}
+			data-takes-escape={edit.isEdited || undefined}
 			className={`${edit.isWarned ? warnedLook : filled === undefined ? look : filledLook} ${mark ?? ""}`}
 			style={filled === undefined ? undefined : { backgroundSize: `${filled}% 100%` }}
 			onChange={(event) => {
