@@ -1,72 +1,167 @@
-// Numbers on their way to shaders. Each material, each drawn group and each scene has one block of rows of four numbers;
-// the shader reads the rows by name. Changing a value is then a write into an array, whatever the value is.
+// Numbers on their way to shaders. Whatever is drawn has an entry in a table, with rows of four numbers that the shader
+// reads by name. So a change of any value is a write into an array, and things that differ only in their values are
+// drawn together.
 
+import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { tsl, type Value } from "./shaderWords.ts";
+import { pictureNode } from "./textures/pictureNode.ts";
 
+/** Entries side by side: textures may only be so high. */
+const entriesInLine = 8;
+
+/** The names of an entry's rows, and the way to them in shaders. */
 export class Rows<Name extends string> {
 	readonly names: readonly Name[];
-	private readonly places: Record<string, number> = {};
+	private readonly places = new Map<string, number>();
 	private readonly node: Value;
+	/** The entry that counts for what is being drawn. */
+	private readonly entry: () => Value;
 
-	constructor(names: readonly Name[]) {
+	constructor(names: readonly Name[], entry: () => Value) {
 		this.names = names;
+		this.entry = entry;
 		for (const [index, name] of names.entries()) {
-			this.places[name] = index;
+			this.places.set(name, index);
 		}
-		this.node = tsl.buffer(this.create(), "vec4", names.length);
+		this.node = pictureNode(makeTexture(new Float32Array(this.numbersInLine), this.numbersInLine / 4));
 	}
 
-	create(): Float32Array {
-		return new Float32Array(this.names.length * 4);
+	get numbersInLine(): number {
+		return this.names.length * entriesInLine * 4;
 	}
 
-	/** Where the four numbers of a row begin. */
+	/** Where a row begins within an entry. */
 	at(name: Name): number {
-		return this.places[name]! * 4;
+		return this.places.get(name)! * 4;
 	}
 
-	/** The row as a shader reads it. */
 	row(name: Name): Value {
-		return this.node.element(this.places[name]!);
+		const entry = this.entry();
+		const line = entry.div(tsl.int(entriesInLine));
+		const place = entry.sub(line.mul(tsl.int(entriesInLine))).mul(tsl.int(this.names.length));
+		return this.node.load(tsl.ivec2(place.add(tsl.int(this.places.get(name)!)), line));
 	}
 
-	/** The block that the next drawn object reads. */
-	show(block: Float32Array): void {
-		this.node.value = block;
+	/** Lets what is drawn from now on read this texture. */
+	show(texture: DataTexture): void {
+		this.node.value = texture;
 	}
 }
 
-export function writeRow(block: Float32Array, at: number, x: number, y: number, z: number, w: number): void {
-	block[at] = x;
-	block[at + 1] = y;
-	block[at + 2] = z;
-	block[at + 3] = w;
+function makeTexture(numbers: Float32Array, width: number): DataTexture {
+	const texture = new DataTexture(numbers, width, numbers.length / width / 4, RGBAFormat, FloatType);
+	texture.needsUpdate = true;
+	return texture;
 }
+
+/** The entries of one scene. */
+export class ValueTable<Name extends string> {
+	private readonly rows: Rows<Name>;
+	private numbers: Float32Array;
+	private texture: DataTexture | null = null;
+	private readonly free: number[] = [];
+	private count = 0;
+	private hasChanged = true;
+
+	constructor(rows: Rows<Name>) {
+		this.rows = rows;
+		this.numbers = new Float32Array(rows.numbersInLine);
+	}
+
+	/** Gives the number of an entry that nobody uses. */
+	take(): number {
+		const entry = this.free.pop() ?? this.count++;
+		const size = this.rows.names.length * 4;
+		if ((entry + 1) * size > this.numbers.length) {
+			const larger = new Float32Array(this.numbers.length * 2);
+			larger.set(this.numbers);
+			this.numbers = larger;
+			this.texture?.dispose();
+			this.texture = null;
+		}
+		return entry;
+	}
+
+	giveBack(entry: number): void {
+		this.free.push(entry);
+	}
+
+	write(entry: number, name: Name, x: number, y: number, z: number, w: number): void {
+		this.writeAt(entry * this.rows.names.length * 4 + this.rows.at(name), x, y, z, w);
+	}
+
+	private writeAt(at: number, x: number, y: number, z: number, w: number): void {
+		const { numbers } = this;
+		if (
+			numbers[at] !== Math.fround(x) ||
+			numbers[at + 1] !== Math.fround(y) ||
+			numbers[at + 2] !== Math.fround(z) ||
+			numbers[at + 3] !== Math.fround(w)
+		) {
+			numbers[at] = x;
+			numbers[at + 1] = y;
+			numbers[at + 2] = z;
+			numbers[at + 3] = w;
+			this.hasChanged = true;
+		}
+	}
+
+	/** Uploads what has changed, and lets what is drawn from now on read this table. */
+	show(): void {
+		if (!this.texture) {
+			this.texture = makeTexture(this.numbers, this.rows.numbersInLine / 4);
+		} else if (this.hasChanged) {
+			this.texture.needsUpdate = true;
+		}
+		this.hasChanged = false;
+		this.rows.show(this.texture);
+	}
+
+	dispose(): void {
+		this.texture?.dispose();
+		this.texture = null;
+	}
+}
+
+const onlyEntry = () => tsl.int(0);
 
 /** Values of a whole scene as one camera sees it. */
-export const sceneRows = new Rows([
-	/** Colour, mode. */
-	"fog",
-	/** Start, end, density. */
-	"fogRange",
-	/** Colour. */
-	"ambient",
-	/** Number of lights, 1 when colours are written as screens show them, number of clustered lights, exposure. */
-	"frame",
-	/** Normal and distance; nothing is drawn in front of it. */
-	"clipPlane",
-]);
+export const sceneRows = new Rows(
+	[
+		/** Colour, mode. */
+		"fog",
+		/** Start, end, density. */
+		"fogRange",
+		/** Colour. */
+		"ambient",
+		/** Number of lights, 1 when colours are written as screens show them. */
+		"frame",
+		/** Normal and distance; nothing is drawn in front of it. */
+		"clipPlane",
+	],
+	onlyEntry,
+);
 
-/** Values of a group of meshes that are drawn together. */
-export const groupRows = new Rows([
-	/** Visibility, receives shadows, strength of the overlay. */
-	"look",
-	/** Colour drawn over it. */
-	"overlay",
-	/** Colour of lines. */
-	"line",
-	/** Which lights count: bits, 24 in each number. */
-	"lights",
-	/** Nothing, nothing, number of vertices, number of shapes. */
-	"shapes",
-]);
+/** Which entries belong to an instance: one of its surface, one of its mesh. See `placeAttributes`. */
+const entries = tsl.attribute("entries", "vec4");
+
+export const surfaceEntry = () => tsl.int(entries.y.add(0.5));
+
+/** Values of a mesh that its material doesn't have. */
+export const meshRows = new Rows(
+	[
+		/** Visibility, receives shadows, strength of the overlay. */
+		"look",
+		/** Colour drawn over it. */
+		"overlay",
+		/** Colour of lines. */
+		"line",
+		/** Which lights count: bits, 24 in each number. */
+		"lights",
+		/** Number of vertices, number of shapes. */
+		"shapes",
+	],
+	() => tsl.int(entries.z.add(0.5)),
+);
+
+export type MeshRow = (typeof meshRows.names)[number];

@@ -23,6 +23,7 @@ export class ThreeDrawing implements Drawing {
 	private readonly close: () => void;
 	private readonly camera = new CameraCopy();
 	private readonly scenes = new Map<Scene, SceneCopy>();
+	private readonly compilations = new Map<Scene, Promise<void>>();
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
 	private width = 1;
@@ -132,8 +133,21 @@ export class ThreeDrawing implements Drawing {
 	/** Builds the shaders that a mesh needs, beside the page's other work. */
 	async compile(_material: Material, mesh: AbstractMesh): Promise<void> {
 		const scene = mesh.getScene();
+		let compilation = this.compilations.get(scene);
+		if (!compilation) {
+			// Mostly all meshes of a scene are asked for at once. One look at the scene is enough for them.
+			compilation = Promise.resolve().then(() => {
+				this.compilations.delete(scene);
+				return this.compileScene(scene);
+			});
+			this.compilations.set(scene, compilation);
+		}
+		await compilation;
+	}
+
+	private async compileScene(scene: Scene): Promise<void> {
 		const camera = scene.activeCamera;
-		if (!camera) {
+		if (!camera || this.isDisposed) {
 			return;
 		}
 		const copy = this.copyOf(scene);
@@ -143,16 +157,23 @@ export class ThreeDrawing implements Drawing {
 		const errors: string[] = [];
 		const { debug } = this.renderer;
 		const former = debug.onShaderError;
-		debug.onShaderError = () => errors.push("its shader has errors");
+		debug.onShaderError = () => errors.push("a shader has errors");
+		// What the camera doesn't see yet is prepared too. The library looks at this before its first pause.
+		const culled = [...copy.groups.values()].filter(({ drawn }) => drawn.frustumCulled);
 		try {
-			for (const group of copy.groupsOf(mesh)) {
-				await this.renderer.compileAsync(group.drawn, drawnCamera, copy.drawn);
+			for (const { drawn } of culled) {
+				drawn.frustumCulled = false;
 			}
+			const compilation = this.renderer.compileAsync(copy.drawn, drawnCamera);
+			for (const { drawn } of culled) {
+				drawn.frustumCulled = true;
+			}
+			await compilation;
 		} finally {
 			debug.onShaderError = former;
 		}
 		if (errors.length > 0) {
-			throw new Error(`The material of "${mesh.name}" can't be drawn: ${errors[0]}.`);
+			throw new Error(`Not everything in the scene can be drawn: ${errors[0]}.`);
 		}
 	}
 

@@ -1,6 +1,5 @@
 import type { Light } from "../../lights/index.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
-import { groupRows } from "../parameters.ts";
 
 interface Restriction {
 	/** The light's place in the table. */
@@ -10,7 +9,8 @@ interface Restriction {
 }
 
 const bitsInNumber = 24;
-const row = groupRows.at("lights");
+
+export type LightBits = [number, number, number, number];
 
 /** Which lights count for which mesh: some shine on chosen meshes only, and materials take only so many. */
 export class LightMasks {
@@ -45,16 +45,17 @@ export class LightMasks {
 		return hidden;
 	}
 
-	/** Writes the bits of the lights that count: the first `most` of those that aren't hidden. */
-	write(values: Float32Array, hidden: string, most: number): void {
+	/** The bits of the lights that count: the first `most` of those that aren't hidden. */
+	bitsFor(hidden: string, most: number): LightBits {
 		const left = new Set(hidden.split(",").slice(0, -1).map(Number));
-		values.fill(0, row, row + 4);
+		const bits: LightBits = [0, 0, 0, 0];
 		let taken = 0;
 		for (let place = 0; place < Math.min(this.count, bitsInNumber * 4) && taken < most; place++) {
 			if (!left.has(place)) {
-				values[row + Math.floor(place / bitsInNumber)]! += 2 ** (place % bitsInNumber);
+				bits[Math.floor(place / bitsInNumber)]! += 2 ** (place % bitsInNumber);
 				taken++;
 			}
 		}
+		return bits;
 	}
 }

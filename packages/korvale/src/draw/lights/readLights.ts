@@ -2,11 +2,17 @@ import type { DirectionalLight, HemisphericLight, Light, SpotLight } from "../..
 import type { Color3 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { Scene } from "../../scene/index.ts";
-import { writeRow } from "../parameters.ts";
 import { type LightTable, lightKinds, lightRows } from "./lightTable.ts";
 
 const direction = new Vector3();
 const [place, diffuse, specular, aim, cone] = lightRows.map((_, index) => index * 4) as [number, number, number, number, number];
+
+function writeRow(block: Float32Array, at: number, x: number, y: number, z: number, w: number): void {
+	block[at] = x;
+	block[at + 1] = y;
+	block[at + 2] = z;
+	block[at + 3] = w;
+}
 
 function writeColor(block: Float32Array, at: number, color: Color3, strength: number, last: number): void {
 	writeRow(block, at, color.r * strength, color.g * strength, color.b * strength, last);

@@ -1,5 +1,5 @@
 import { LightsNode, type NodeBuilder } from "three/webgpu";
-import { groupRows, sceneRows } from "../parameters.ts";
+import { meshRows, sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { shadowShare } from "../shadows/shadowShader.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
@@ -40,7 +40,8 @@ export class SurfaceLights extends LightsNode {
 		super.setupLights(builder, lightNodes);
 
 		tsl.Fn(() => {
-			Loop({ start: int(0), end: int(sceneRows.row("frame").x), type: "int" }, ({ i }) => {
+			const count = int(sceneRows.row("frame").x).toVar();
+			Loop({ start: int(0), end: count, type: "int" }, ({ i }) => {
 				if (this.shape.has("lightMask")) {
 					If(isMasked(i), () => Continue());
 				}
@@ -54,8 +55,6 @@ export class SurfaceLights extends LightsNode {
 		const place = readLight(index, "place").toVar();
 		const diffuse = readLight(index, "diffuse").toVar();
 		const specular = readLight(index, "specular").toVar();
-		const direction = readLight(index, "direction").toVar();
-		const cone = readLight(index, "cone").toVar();
 		const kind = place.w;
 
 		const toLight = vec3(0).toVar();
@@ -68,6 +67,8 @@ export class SurfaceLights extends LightsNode {
 			toLight.assign(way.div(max(distance, 1e-6)));
 			strength.assign(this.falloff(distance, diffuse.w));
 			If(kind.equal(lightKinds.spot), () => {
+				const direction = readLight(index, "direction").toVar();
+				const cone = readLight(index, "cone").toVar();
 				const forward = tsl.cameraViewMatrix.mul(vec4(direction.xyz, 0)).xyz;
 				const angle = dot(toLight.negate(), forward).toVar();
 				// Soft over a narrow rim, so that the cone has no stair-stepped edge.
@@ -78,10 +79,11 @@ export class SurfaceLights extends LightsNode {
 
 		If(kind.equal(lightKinds.hemispheric), () => {
 			const fromAbove = dot(tsl.normalView, toLight).mul(0.5).add(0.5);
-			context.irradiance.addAssign(mix(direction.xyz, diffuse.xyz, fromAbove).mul(Math.PI));
+			context.irradiance.addAssign(mix(readLight(index, "direction").xyz, diffuse.xyz, fromAbove).mul(Math.PI));
 		}).Else(() => {
 			if (this.shape.has("shadows")) {
-				If(strength.greaterThan(0).and(cone.w.notEqual(0), groupRows.row("look").y.greaterThan(0)), () => {
+				const cone = readLight(index, "cone").toVar();
+				If(strength.greaterThan(0).and(cone.w.notEqual(0), meshRows.row("look").y.greaterThan(0)), () => {
 					strength.mulAssign(shadowShare(this.shape, builder, { place, firstMap: cone.z, count: cone.w, toLight }));
 				});
 			}
@@ -115,7 +117,7 @@ export class SurfaceLights extends LightsNode {
 const bitsInNumber = 24;
 
 function isMasked(index: Value): Value {
-	const row = groupRows.row("lights");
+	const row = meshRows.row("lights");
 	const part = index.div(int(bitsInNumber));
 	const bits = part.equal(int(0)).select(row.x, part.equal(int(1)).select(row.y, part.equal(int(2)).select(row.z, row.w)));
 	const place = float(index.sub(part.mul(int(bitsInNumber))));

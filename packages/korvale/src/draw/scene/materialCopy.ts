@@ -1,11 +1,13 @@
 import { DoubleSide, FrontSide } from "three/webgpu";
 import type { Material, PBRMaterial, StandardMaterial } from "../../materials/index.ts";
-import { isPremultiplied, setBlending } from "../surface/blending.ts";
+import { isPremultiplied } from "../surface/blending.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
-import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import { SurfaceForm } from "../surface/surfaceForm.ts";
+import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { SurfaceReader } from "../surface/surfaceReader.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
+import type { Surfaces } from "../surface/surfaces.ts";
 
 /** What a mesh adds to its material, as far as the shader must know. */
 export const meshTraits = [
@@ -27,81 +29,106 @@ export function traitBit(trait: MeshTrait): number {
 	return 1 << meshTraits.indexOf(trait);
 }
 
-/** A material of the scene as the graphics card knows it: one surface for each kind of mesh that it is on. */
+/** How a material is drawn on meshes of certain traits. */
+export interface Variant {
+	readonly traits: number;
+	readonly form: SurfaceForm;
+	/** Another one when the material has changed in more than numbers. */
+	surface: SurfaceMaterial;
+}
+
+/** A material of the scene as the graphics card knows it. */
 export class MaterialCopy {
 	readonly material: Material;
-	/** Groups that draw with it. */
+	/** Of its numbers in the table. */
+	readonly entry: number;
+	/** Meshes and parts of meshes that have it. */
 	users = 0;
 	/** It is see-through, so that its meshes are drawn one by one, the farthest first. */
 	isBlended = false;
-	private readonly surfaces = new Map<number, SurfaceMaterial>();
+	private isLit = false;
+	private readonly variants = new Map<number, Variant>();
+	private readonly reader: SurfaceReader;
+	private readonly surfaces: Surfaces;
 
-	constructor(material: Material) {
+	constructor(material: Material, reader: SurfaceReader, surfaces: Surfaces) {
 		this.material = material;
-		this.updateState();
+		this.reader = reader;
+		this.surfaces = surfaces;
+		this.entry = reader.table.take();
+		this.update();
 	}
 
-	updateState(): void {
+	variantFor(traits: number): Variant {
+		let variant = this.variants.get(traits);
+		if (!variant) {
+			this.read();
+			this.addTraits(traits);
+			const form = new SurfaceForm();
+			form.copyFrom(this.reader.form);
+			variant = { traits, form, surface: this.surfaces.take(form) };
+			this.variants.set(traits, variant);
+		}
+		return variant;
+	}
+
+	/** Takes over the material's present values. */
+	update(): void {
 		this.isBlended = this.material.needAlphaBlending();
-	}
-
-	surfaceFor(traits: number, reader: SurfaceReader): SurfaceMaterial {
-		let surface = this.surfaces.get(traits);
-		if (!surface) {
-			surface = new SurfaceMaterial();
-			this.surfaces.set(traits, surface);
-			this.updateSurface(surface, traits, reader);
-		}
-		return surface;
-	}
-
-	update(reader: SurfaceReader): void {
-		for (const [traits, surface] of this.surfaces) {
-			this.updateSurface(surface, traits, reader);
+		this.read();
+		for (const variant of this.variants.values()) {
+			this.addTraits(variant.traits);
+			if (!variant.form.equals(this.reader.form)) {
+				variant.form.copyFrom(this.reader.form);
+				const former = variant.surface;
+				variant.surface = this.surfaces.take(variant.form);
+				this.surfaces.giveBack(former);
+			}
 		}
 	}
 
-	private updateSurface(surface: SurfaceMaterial, traits: number, reader: SurfaceReader): void {
-		const { material } = this;
-		const { shape, look } = reader;
-		reader.begin(surface);
-		if (traits & traitBit("lines")) {
-			reader.write("color", 1, 1, 1, 1);
-			reader.write("emissive", 0, 0, 0, 0);
-		} else if (material.getClassName() === "PBRMaterial") {
+	private read(): void {
+		const { material, reader } = this;
+		const { form, shape, look } = reader;
+		reader.begin(this.entry);
+		if (material.getClassName() === "PBRMaterial") {
 			readPbr(material as PBRMaterial, reader); // told by its class name
 		} else {
 			readStandard(material as StandardMaterial, reader); // told by its class name
 		}
-		for (const [place, trait] of meshTraits.entries()) {
-			shape.set(trait, (traits & (1 << place)) !== 0);
-		}
-		const isBlended = shape.has("blended");
-		shape.set("premultiplied", isBlended && isPremultiplied(material.alphaMode));
 		shape.set("fog", look.hasFog && material.fogEnabled);
 		shape.set("clipped", look.isClipped);
-		shape.set("lightMask", shape.has("lit") && look.hasLightMasks);
-		if (shape.has("lit")) {
+		this.isLit = shape.has("lit");
+		if (this.isLit) {
+			shape.set("lightMask", look.hasLightMasks);
 			for (const flag of look.shadowFlags) {
 				shape.set(flag, true);
 			}
 		}
-		surface.setShape(shape);
+		form.side = material.backFaceCulling ? FrontSide : DoubleSide;
+		form.isTwofold = material.separateCullingPass;
+		form.isWireframe = material.wireframe || look.isWireframe;
+		form.alphaMode = material.alphaMode;
+		form.depthSlope = material.zOffset;
+		form.depthShift = material.zOffsetUnits;
+	}
 
-		surface.side = material.backFaceCulling ? FrontSide : DoubleSide;
-		surface.forceSinglePass = !material.separateCullingPass;
-		surface.wireframe = material.wireframe || look.isWireframe;
-		surface.depthWrite = !isBlended && !material.disableDepthWrite;
-		surface.polygonOffset = material.zOffset !== 0 || material.zOffsetUnits !== 0;
-		surface.polygonOffsetFactor = material.zOffset;
-		surface.polygonOffsetUnits = material.zOffsetUnits;
-		setBlending(surface, isBlended, material.alphaMode);
+	private addTraits(traits: number): void {
+		const { form, shape } = this.reader;
+		for (const [place, trait] of meshTraits.entries()) {
+			shape.set(trait, (traits & (1 << place)) !== 0);
+		}
+		shape.set("lit", this.isLit && !shape.has("lines"));
+		const isBlended = shape.has("blended");
+		shape.set("premultiplied", isBlended && isPremultiplied(this.material.alphaMode));
+		form.writesDepth = !isBlended && !this.material.disableDepthWrite;
 	}
 
 	dispose(): void {
-		for (const surface of this.surfaces.values()) {
-			surface.dispose();
+		for (const { surface } of this.variants.values()) {
+			this.surfaces.giveBack(surface);
 		}
-		this.surfaces.clear();
+		this.variants.clear();
+		this.reader.table.giveBack(this.entry);
 	}
 }

@@ -1,47 +1,63 @@
 import type { Material } from "../../materials/index.ts";
 import type { AbstractMesh, Geometry, InstancedMesh, LinesMesh, Mesh, MorphTargetManager, Skeleton, SubMesh } from "../../meshes/index.ts";
-import type { MaterialCopy } from "./materialCopy.ts";
+import type { MaterialCopy, Variant } from "./materialCopy.ts";
 import type { GroupMember, MeshGroup } from "./meshGroup.ts";
 
-/** A part of a mesh with a material of its own. */
-export interface MeshPart extends GroupMember {
-	material: Material;
-	start: number;
-	count: number;
+/** The part of a mesh that one material draws. Nearly all meshes have one. */
+export class MeshPart implements GroupMember {
+	readonly mesh: AbstractMesh;
+	readonly material: Material;
+	readonly start: number;
+	readonly count: number;
+	group: MeshGroup | null = null;
+	index = 0;
+	casting = 0;
+	surfaceEntry = 0;
+	meshEntry = 0;
+	materialCopy: MaterialCopy | null = null;
+	variant: Variant | null = null;
+	/** Its material was see-through when it was put into its group. */
+	isBlended = false;
+
+	constructor(mesh: AbstractMesh, material: Material, start: number, count: number) {
+		this.mesh = mesh;
+		this.material = material;
+		this.start = start;
+		this.count = count;
+	}
 }
 
 /** A mesh as it was drawn last: everything that decides with which others it is drawn. */
-export class MeshCopy implements GroupMember {
-	mesh: AbstractMesh;
-	group: MeshGroup | null = null;
-	index = 0;
+export class MeshCopy {
+	readonly mesh: AbstractMesh;
+	/** Empty while it isn't drawn. */
+	parts: MeshPart[] = [];
+	/** In which shadow maps it is, as bits. */
 	casting = 0;
 	/** The picture in which the scene last had it. */
 	seen = 0;
 	/** Whose geometry and material are shown: its own, its source's, or those of a level of detail. */
 	shown: Mesh;
-	/** Further parts of a mesh with several materials; the copy itself stands for the first. */
-	parts: MeshPart[] | null = null;
 
 	geometry: Geometry | null = null;
+	geometryVersion = -1;
+	thinVersion = -1;
 	material: Material | null = null;
 	skeleton: Skeleton | null = null;
 	morphs: MorphTargetManager | null = null;
 	layerMask = 0;
 	receiveShadows = false;
 	isFlat = false;
+	isFaint = false;
 	hasOverlay = false;
 	isClockwise = false;
 	isMirrored = false;
 	worldVersion = -1;
-	thinVersion = -1;
-	geometryVersion = -1;
-	materialCopy: MaterialCopy | null = null;
-	isBlended = false;
-	/** No other mesh is drawn with it, so that values of its own can change at any time. */
-	isAlone = false;
 	/** Places of lights that don't shine on it. */
 	hiddenLights = "";
+	/** In the table of meshes: the one that counts, and its own, if it has one. */
+	meshEntry = 0;
+	ownEntry: number | null = null;
 
 	constructor(mesh: AbstractMesh) {
 		this.mesh = mesh;

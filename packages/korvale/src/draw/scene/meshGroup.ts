@@ -11,12 +11,10 @@ import {
 import { Matrix } from "../../maths/matrix.ts";
 import type { AbstractMesh, Mesh, MorphTargetManager, Skeleton } from "../../meshes/index.ts";
 import type { ThinInstances } from "../../meshes/thinInstances.ts";
-import { groupRows, writeRow } from "../parameters.ts";
 import { placeAttributes } from "../surface/placement.ts";
 import type { GroupData, SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { DeformationCopy } from "./deformationCopy.ts";
 import type { GeometryCopy } from "./geometryCopy.ts";
-import type { MaterialCopy } from "./materialCopy.ts";
 
 const numbersPerPlace = placeAttributes.length * 4;
 /** Larger groups are always drawn: asking each member whether it is seen would cost more than drawing it. */
@@ -32,12 +30,14 @@ export interface GroupMember {
 	index: number;
 	/** In which shadow maps it is, as bits. */
 	casting: number;
+	/** Its entries in the tables of surfaces and of meshes. */
+	surfaceEntry: number;
+	meshEntry: number;
 }
 
 export interface GroupParts {
 	key: string;
 	geometry: GeometryCopy;
-	material: MaterialCopy;
 	surface: SurfaceMaterial;
 	/** Corners run clockwise when seen from the front. */
 	isClockwise: boolean;
@@ -53,10 +53,7 @@ export interface GroupParts {
 export class MeshGroup {
 	readonly parts: GroupParts;
 	readonly drawn: DrawnMesh<InstancedBufferGeometry, SurfaceMaterial>;
-	readonly values = groupRows.create();
 	readonly members: GroupMember[] = [];
-	/** Places of lights that don't shine on its members. */
-	hiddenLights = "";
 	/** Counts up when a member comes, goes or moves. */
 	version = 0;
 	private places = new InstancedInterleavedBuffer(new Float32Array(numbersPerPlace), numbersPerPlace);
@@ -68,14 +65,13 @@ export class MeshGroup {
 	constructor(parts: GroupParts) {
 		this.parts = parts;
 		parts.geometry.users++;
-		parts.material.users++;
 		const geometry = new InstancedBufferGeometry();
 		// Lines differ from meshes in nothing that matters here.
 		this.drawn = (parts.isLines ? new LineSegments(geometry, parts.surface) : new DrawnMesh(geometry, parts.surface)) as typeof this.drawn;
 		this.drawn.name = parts.key;
 		this.drawn.matrixAutoUpdate = false;
 		this.drawn.matrixWorldAutoUpdate = false;
-		const data: GroupData = { values: this.values, deformation: parts.deformation ?? undefined };
+		const data: GroupData = { deformation: parts.deformation ?? undefined };
 		this.drawn.userData = data;
 		geometry.boundingSphere = this.sphere;
 		// A mirrored object turns the library's idea of the front round; otherwise the mirror is in the places.
@@ -124,7 +120,7 @@ export class MeshGroup {
 	}
 
 	/** Writes where an instance stands. */
-	place(index: number, { m }: Pick<Matrix, "m">, casting: number): void {
+	place(index: number, { m }: Pick<Matrix, "m">, member: GroupMember): void {
 		const to = this.places.array;
 		const at = index * numbersPerPlace;
 		const depth = this.parts.isClockwise ? 1 : -1;
@@ -140,12 +136,14 @@ export class MeshGroup {
 		to[at + 9] = m[6]! * depth;
 		to[at + 10] = m[10]! * depth;
 		to[at + 11] = m[14]! * depth;
-		to[at + 12] = casting;
+		to[at + 12] = member.casting;
+		to[at + 13] = member.surfaceEntry;
+		to[at + 14] = member.meshEntry;
 		this.markChanged(index);
 	}
 
 	/** Many copies of one mesh, each relative to it. */
-	placeCopies({ matrices, count }: ThinInstances, world: Matrix, casting: number): void {
+	placeCopies({ matrices, count }: ThinInstances, world: Matrix, member: GroupMember): void {
 		this.reserve(count);
 		this.drawn.geometry.instanceCount = count;
 		const [from, to] = [new Matrix(), new Matrix()];
@@ -153,13 +151,12 @@ export class MeshGroup {
 			for (let at = 0; at < 16; at++) {
 				from.m[at] = matrices[index * 16 + at]!;
 			}
-			this.place(index, from.multiplyToRef(world, to), casting);
+			this.place(index, from.multiplyToRef(world, to), member);
 		}
 	}
 
 	/** Tells whether the vertices have moved. */
 	deform(mesh: Mesh, skeleton: Skeleton | null, morphs: MorphTargetManager | null): boolean {
-		writeRow(this.values, groupRows.at("shapes"), 0, 0, mesh.getTotalVertices(), morphs?.numTargets ?? 0);
 		return this.parts.deformation?.update(mesh, skeleton, morphs) ?? false;
 	}
 
@@ -245,7 +242,6 @@ export class MeshGroup {
 
 	dispose(): void {
 		this.parts.geometry.users--;
-		this.parts.material.users--;
 		this.freeOwn();
 		this.parts.deformation?.dispose();
 		this.drawn.removeFromParent();

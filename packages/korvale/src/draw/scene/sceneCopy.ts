@@ -5,48 +5,53 @@ import { type Camera as DrawnCamera, Scene as DrawnScene } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
-import type { AbstractMesh } from "../../meshes/index.ts";
+import type { AbstractMesh, Mesh } from "../../meshes/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import { LightMasks } from "../lights/lightMasks.ts";
 import { LightTable } from "../lights/lightTable.ts";
 import { readLights, shiningLights } from "../lights/readLights.ts";
-import { groupRows, sceneRows, writeRow } from "../parameters.ts";
+import { sceneRows, ValueTable } from "../parameters.ts";
 import type { ShadowMaps } from "../shadows/shadowMaps.ts";
 import { type SceneLook, SurfaceReader, toLight } from "../surface/surfaceReader.ts";
-import { SurfaceShape } from "../surface/surfaceShape.ts";
+import { Surfaces } from "../surface/surfaces.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
 import { DeformationCopy } from "./deformationCopy.ts";
 import { GeometryCopies } from "./geometryCopies.ts";
+import type { GeometryCopy } from "./geometryCopy.ts";
 import { MaterialCopy, traitBit } from "./materialCopy.ts";
-import { asLines, isWhole, MeshCopy, type MeshPart, sourceOf } from "./meshCopy.ts";
-import { type GroupMember, MeshGroup } from "./meshGroup.ts";
+import { asLines, isWhole, MeshCopy, MeshPart, sourceOf } from "./meshCopy.ts";
+import { MeshGroup } from "./meshGroup.ts";
+import { MeshValues } from "./meshValues.ts";
 
 const eye = new Vector3();
 
 export class SceneCopy {
 	readonly drawn = new DrawnScene();
-	readonly values = sceneRows.create();
-	private readonly lights = new LightTable();
-	private readonly shadows: ShadowMaps;
+	readonly known = new Map<AbstractMesh, MeshCopy>();
+	readonly groups = new Map<string, MeshGroup>();
 	/** For the shadow maps, which are drawn again when something has changed. */
 	revision = 0;
 	arrivals = 0;
 	private readonly scene: Scene;
 	private readonly look: SceneLook;
-	private readonly reader: SurfaceReader;
+	private readonly values = new ValueTable(sceneRows);
+	private readonly lights = new LightTable();
 	private readonly masks = new LightMasks();
-	private meshes: MeshCopy[] = [];
-	readonly known = new Map<AbstractMesh, MeshCopy>();
+	private readonly shadows: ShadowMaps;
+	private readonly reader: SurfaceReader;
+	private readonly surfaces = new Surfaces();
+	private readonly meshValues = new MeshValues(this.masks);
 	private readonly geometries = new GeometryCopies();
 	private readonly materials = new Map<Material, MaterialCopy>();
-	readonly groups = new Map<string, MeshGroup>();
+	private meshes: MeshCopy[] = [];
 	private picture = 0;
 
 	constructor(scene: Scene, textures: TextureCopies, surroundings: Surroundings, shadows: ShadowMaps) {
 		this.scene = scene;
 		this.shadows = shadows;
 		this.drawn.matrixWorldAutoUpdate = false;
+		this.values.take();
 		this.look = {
 			texturesEnabled: true,
 			environment: null,
@@ -55,9 +60,9 @@ export class SceneCopy {
 			isClipped: false,
 			isWireframe: false,
 			hasLightMasks: false,
-			shadowFlags: this.shadows.flags,
+			shadowFlags: shadows.flags,
 		};
-		this.reader = new SurfaceReader(this.look, new SurfaceShape(), textures, surroundings);
+		this.reader = new SurfaceReader(this.look, textures, surroundings);
 	}
 
 	/** Brings everything up to date for a picture that this camera takes. */
@@ -70,13 +75,16 @@ export class SceneCopy {
 		this.shadows.begin(lights, camera, scene.shadowsEnabled);
 		this.updateLook(lights.length);
 		eye.copyFrom(camera.worldMatrix.getTranslation());
-		for (const material of this.materials.values()) {
-			material.updateState();
-		}
+		this.updateMaterials();
 		this.updateMeshes();
-		this.updateShared();
+		this.geometries.sweep();
+		this.meshValues.updateCommon();
 		this.shadows.mark(this);
 		for (const group of this.groups.values()) {
+			if (group.parts.deformation) {
+				const { shown, skeleton, morphs } = this.known.get(group.members[0]!.mesh)!;
+				this.revision += group.deform(shown, skeleton, morphs) ? 1 : 0;
+			}
 			group.upload();
 			group.drawn.visible = (group.parts.layerMask & camera.layerMask) !== 0;
 		}
@@ -85,7 +93,9 @@ export class SceneCopy {
 
 	/** Lets the next drawn surfaces read the values of this scene. */
 	show(): void {
-		sceneRows.show(this.values);
+		this.values.show();
+		this.reader.table.show();
+		this.meshValues.table.show();
 		this.lights.show();
 		this.shadows.show();
 	}
@@ -98,17 +108,31 @@ export class SceneCopy {
 		look.hasFog = scene.fogEnabled && scene.fogMode !== 0; // Scene.FOGMODE_NONE
 		look.isClipped = scene.clipPlane !== null;
 		look.isWireframe = scene.forceWireframe;
-		const fewest = Math.min(...[...this.materials.keys()].map((material) => mostLights(material)));
-		look.hasLightMasks = this.masks.hasRestrictions || fewest < lightCount;
+		look.hasLightMasks = this.masks.hasRestrictions;
+		for (const material of this.materials.keys()) {
+			look.hasLightMasks ||= mostLights(material) < lightCount;
+		}
 
 		const { fogColor, ambientColor, clipPlane } = scene;
-		writeRow(values, sceneRows.at("fog"), toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), scene.fogMode);
-		writeRow(values, sceneRows.at("fogRange"), scene.fogStart, scene.fogEnd, scene.fogDensity, 0);
-		writeRow(values, sceneRows.at("ambient"), toLight(ambientColor.r), toLight(ambientColor.g), toLight(ambientColor.b), 0);
-		writeRow(values, sceneRows.at("frame"), lightCount, 1, 0, 1);
+		values.write(0, "fog", toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), scene.fogMode);
+		values.write(0, "fogRange", scene.fogStart, scene.fogEnd, scene.fogDensity, 0);
+		values.write(0, "ambient", toLight(ambientColor.r), toLight(ambientColor.g), toLight(ambientColor.b), 0);
+		values.write(0, "frame", lightCount, 1, 0, 0);
 		if (clipPlane) {
 			const { normal, d } = clipPlane;
-			writeRow(values, sceneRows.at("clipPlane"), normal.x, normal.y, -normal.z, d);
+			values.write(0, "clipPlane", normal.x, normal.y, -normal.z, d);
+		}
+	}
+
+	/** What no mesh has any more is freed. */
+	private updateMaterials(): void {
+		for (const [material, copy] of this.materials) {
+			if (copy.users === 0) {
+				copy.dispose();
+				this.materials.delete(material);
+			} else {
+				copy.update();
+			}
 		}
 	}
 
@@ -141,7 +165,7 @@ export class SceneCopy {
 	private forgetUnseen(): void {
 		for (const [mesh, copy] of this.known) {
 			if (copy.seen !== this.picture) {
-				this.leaveGroups(copy);
+				this.hide(copy);
 				this.known.delete(mesh);
 			}
 		}
@@ -149,9 +173,7 @@ export class SceneCopy {
 
 	private updateMesh(mesh: AbstractMesh, copy: MeshCopy): void {
 		if (!mesh.isVisible || mesh.isBlocked || mesh.visibility <= 0 || !mesh.isEnabled()) {
-			if (copy.group) {
-				this.leaveGroups(copy);
-			}
+			this.hide(copy);
 			return;
 		}
 		const hasMoved = copy.worldVersion !== mesh.worldVersion;
@@ -159,24 +181,20 @@ export class SceneCopy {
 			copy.worldVersion = mesh.worldVersion;
 			copy.isMirrored = isMirrored(mesh.worldMatrix.m);
 		}
-		let shown = sourceOf(mesh);
-		if (shown.getLODLevels().length > 0) {
-			const level = shown.getLODAt(Vector3.Distance(mesh.boundingInfo.boundingSphere.centerWorld, eye));
-			if (!level) {
-				this.leaveGroups(copy);
-				return;
-			}
-			shown = level;
+		const shown = this.levelOf(mesh);
+		const geometry = shown?.geometry;
+		if (!shown || !geometry || geometry.getTotalVertices() === 0) {
+			this.hide(copy);
+			return;
 		}
-		const { geometry } = shown;
 		const material = shown.material ?? this.scene.defaultMaterial;
 		if (
-			copy.group === null ||
+			copy.parts.length === 0 ||
 			copy.shown !== shown ||
 			copy.geometry !== geometry ||
-			copy.geometryVersion !== geometry?.version ||
+			copy.geometryVersion !== geometry.version ||
 			copy.material !== material ||
-			copy.isBlended !== (copy.materialCopy?.isBlended === true || shown.visibility < 1) ||
+			copy.isFaint !== shown.visibility < 1 ||
 			copy.receiveShadows !== shown.receiveShadows ||
 			copy.layerMask !== mesh.layerMask ||
 			copy.hasOverlay !== mesh.renderOverlay ||
@@ -184,52 +202,90 @@ export class SceneCopy {
 			copy.isClockwise !== (shown.hasReversedFaces !== copy.isMirrored) ||
 			copy.skeleton !== shown.skeleton ||
 			copy.morphs !== shown.morphTargetManager ||
-			(copy.parts !== null && this.haveMaterialsChanged(copy)) ||
+			this.haveSurfacesChanged(copy) ||
 			(this.masks.hasRestrictions && copy.hiddenLights !== this.masks.hiddenFrom(mesh))
 		) {
 			copy.shown = shown;
 			copy.geometry = geometry;
 			copy.material = material;
 			this.regroup(copy);
-			if (!copy.group) {
-				return;
-			}
-			this.placeAll(copy);
+			this.placeParts(copy);
 		} else if (hasMoved || copy.thinVersion !== (shown.thinInstances?.version ?? -1)) {
-			this.placeAll(copy);
+			this.placeParts(copy);
 		}
-		if (copy.isAlone) {
-			this.updateAlone(copy);
+		if (copy.ownEntry !== null) {
+			this.meshValues.write(copy, copy.ownEntry, mostLights(material));
 		}
 	}
 
-	private placeAll(copy: MeshCopy): void {
+	/** The mesh whose look this one has at its present distance; null when it is too far away. */
+	private levelOf(mesh: AbstractMesh): Mesh | null {
+		const source = sourceOf(mesh);
+		return source.getLODLevels().length > 0 ? source.getLODAt(Vector3.Distance(mesh.boundingInfo.boundingSphere.centerWorld, eye)) : source;
+	}
+
+	private haveSurfacesChanged(copy: MeshCopy): boolean {
+		const { parts } = copy;
+		for (let index = 0; index < parts.length; index++) {
+			const part = parts[index]!;
+			if (part.variant!.surface !== part.group!.parts.surface || part.materialCopy!.isBlended !== part.isBlended) {
+				return true;
+			}
+		}
+		// One part may be the whole mesh, or all that a list of parts has left.
+		return (parts.length > 1 || parts[0]!.count !== Number.POSITIVE_INFINITY) && this.havePartsChanged(copy);
+	}
+
+	private havePartsChanged(copy: MeshCopy): boolean {
+		const { subMeshes } = copy.shown;
+		return (
+			subMeshes.length !== copy.parts.length ||
+			subMeshes.some(({ materialIndex, indexStart, indexCount }, index) => {
+				const known = copy.parts[index]!;
+				return (
+					known.material !== this.materialOf(copy.material!, materialIndex) || known.start !== indexStart || known.count !== indexCount
+				);
+			})
+		);
+	}
+
+	private materialOf(material: Material, index: number): Material {
+		const own = "subMaterials" in material ? (material as MultiMaterial).subMaterials?.[index] : material; // only these have parts
+		return own ?? this.scene.defaultMaterial;
+	}
+
+	/** Writes where a mesh stands, and which entries of the tables are its. */
+	private placeParts(copy: MeshCopy): void {
 		this.revision++;
-		const { mesh, shown } = copy;
-		const thin = shown.thinInstances;
+		const { mesh, parts } = copy;
+		const thin = copy.shown.thinInstances;
 		copy.thinVersion = thin?.version ?? -1;
-		for (const member of copy.parts ?? [copy]) {
+		for (const part of parts) {
+			part.casting = copy.casting;
+			part.meshEntry = copy.meshEntry;
+			part.surfaceEntry = part.materialCopy!.entry;
 			if (thin && thin.count > 0) {
-				member.group?.placeCopies(thin, mesh.worldMatrix, copy.casting);
+				part.group!.placeCopies(thin, mesh.worldMatrix, part);
 			} else {
-				member.group?.place(member.index, mesh.worldMatrix, copy.casting);
+				part.group!.place(part.index, mesh.worldMatrix, part);
 			}
 		}
 	}
 
-	private leaveGroups(copy: MeshCopy): void {
-		for (const member of copy.parts ?? [copy]) {
-			this.leaveGroup(member);
+	private hide(copy: MeshCopy): void {
+		if (copy.parts.length > 0) {
+			this.leaveGroups(copy.parts);
+			copy.parts = [];
+			this.meshValues.release(copy);
 		}
-		copy.group = null;
-		copy.parts = null;
 	}
 
-	private leaveGroup(member: GroupMember): void {
-		const { group } = member;
-		if (group) {
-			this.revision++;
-			group.remove(member);
+	private leaveGroups(parts: MeshPart[]): void {
+		this.revision++;
+		for (const part of parts) {
+			part.materialCopy!.users--;
+			const group = part.group!;
+			group.remove(part);
 			if (group.members.length === 0) {
 				this.groups.delete(group.parts.key);
 				group.dispose();
@@ -239,186 +295,111 @@ export class SceneCopy {
 
 	/** Finds out anew with which others a mesh is drawn. */
 	private regroup(copy: MeshCopy): void {
-		const { mesh, shown, geometry } = copy;
-		copy.geometryVersion = geometry?.version ?? -1;
+		const { mesh, shown } = copy;
+		const geometry = copy.geometry!;
+		copy.geometryVersion = geometry.version;
 		copy.receiveShadows = shown.receiveShadows;
 		copy.layerMask = mesh.layerMask;
 		copy.hasOverlay = mesh.renderOverlay;
 		copy.isFlat = shown.useFlatShading;
+		copy.isFaint = shown.visibility < 1;
 		copy.isClockwise = shown.hasReversedFaces !== copy.isMirrored;
 		copy.skeleton = shown.skeleton;
 		copy.morphs = shown.morphTargetManager;
 		copy.hiddenLights = this.masks.hasRestrictions ? this.masks.hiddenFrom(mesh) : "";
-		if (!geometry || geometry.getTotalVertices() === 0) {
-			this.leaveGroups(copy);
-			return;
-		}
+
+		const hasShapes = (copy.morphs?.numTargets ?? 0) > 0;
+		const needsOwn = copy.isFaint || copy.hasOverlay || hasShapes || asLines(shown) !== null;
+		this.meshValues.assign(copy, needsOwn, mostLights(copy.material!));
+
 		const { subMeshes } = shown;
 		const isSplit = "subMaterials" in copy.material! || !isWhole(subMeshes, geometry);
-		if (!isSplit) {
-			if (copy.parts) {
-				this.leaveGroups(copy);
-			}
-			copy.materialCopy = this.copyMaterial(copy.material!);
-			this.join(copy, copy, copy.materialCopy, 0, Number.POSITIVE_INFINITY);
-			return;
-		}
-		const former = copy.parts ?? (copy.group ? [copy] : []);
-		const parts: MeshPart[] = subMeshes.map((part) => ({
-			mesh,
-			group: null,
-			index: 0,
-			casting: copy.casting,
-			material: materialOf(copy.material!, part.materialIndex) ?? this.scene.defaultMaterial,
-			start: part.indexStart,
-			count: part.indexCount,
-		}));
+		const parts = isSplit
+			? subMeshes.map((part) => new MeshPart(mesh, this.materialOf(copy.material!, part.materialIndex), part.indexStart, part.indexCount))
+			: [new MeshPart(mesh, copy.material!, 0, Number.POSITIVE_INFINITY)];
+		const geometryCopy = this.geometries.get(geometry);
 		for (const part of parts) {
-			copy.materialCopy = this.copyMaterial(part.material);
-			this.join(copy, part, copy.materialCopy, part.start, part.count);
+			this.join(copy, part, geometryCopy);
 		}
 		// Only now, so that groups that go on existing aren't made again.
-		for (const member of former) {
-			this.leaveGroup(member);
-		}
+		this.leaveGroups(copy.parts);
 		copy.parts = parts;
-		copy.group = parts[0]?.group ?? null;
 	}
 
-	private haveMaterialsChanged(copy: MeshCopy): boolean {
-		const { subMeshes } = copy.shown;
-		return (
-			subMeshes.length !== copy.parts!.length ||
-			subMeshes.some((part, index) => {
-				const known = copy.parts![index]!;
-				return (
-					known.material !== (materialOf(copy.material!, part.materialIndex) ?? this.scene.defaultMaterial) ||
-					known.start !== part.indexStart ||
-					known.count !== part.indexCount
-				);
-			})
-		);
-	}
-
-	private join(copy: MeshCopy, member: GroupMember, material: MaterialCopy, start: number, count: number): void {
-		const geometry = this.geometries.get(copy.geometry!);
+	private join(copy: MeshCopy, part: MeshPart, geometry: GeometryCopy): void {
+		const material = this.copyMaterial(part.material);
 		const lines = asLines(copy.shown);
-		const thin = copy.shown.thinInstances;
-		copy.isBlended = material.isBlended || copy.shown.visibility < 1 || (lines !== null && lines.alpha < 1);
-		copy.isAlone = copy.isBlended || copy.hasOverlay || lines !== null || (thin?.count ?? 0) > 0;
-		const isDeformed = copy.skeleton !== null || (copy.morphs?.numTargets ?? 0) > 0;
+		const isThin = (copy.shown.thinInstances?.count ?? 0) > 0;
+		const hasShapes = (copy.morphs?.numTargets ?? 0) > 0;
+		const isDeformed = copy.skeleton !== null || hasShapes;
+		part.isBlended = material.isBlended;
+		const isBlended = material.isBlended || copy.isFaint || (lines !== null && lines.alpha < 1);
 		const traits =
 			(geometry.has("color") ? traitBit("vertexColors") : 0) |
 			((copy.isFlat || !geometry.has("normal")) && !lines ? traitBit("flat") : 0) |
-			(copy.isBlended ? traitBit("blended") : 0) |
+			(isBlended ? traitBit("blended") : 0) |
 			(copy.hasOverlay ? traitBit("overlay") : 0) |
 			(lines ? traitBit("lines") : 0) |
 			(copy.skeleton && geometry.has("bones") && geometry.has("boneWeights") ? traitBit("skinned") : 0) |
 			(copy.skeleton && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? traitBit("manyBones") : 0) |
-			((copy.morphs?.numTargets ?? 0) > 0 ? traitBit("morphed") : 0);
+			(hasShapes ? traitBit("morphed") : 0);
+		part.materialCopy = material;
+		material.users++;
+		part.variant = material.variantFor(traits);
+		const { surface } = part.variant;
 		const key = [
 			numberOf(geometry),
-			numberOf(material.material),
-			traits,
+			numberOf(surface),
 			copy.layerMask,
-			copy.receiveShadows ? 1 : 0,
 			copy.isClockwise ? 1 : 0,
-			start,
-			count,
-			copy.hiddenLights,
-			copy.isAlone ? numberOf(copy.mesh) : "",
+			part.start,
+			part.count,
+			isBlended || isThin ? numberOf(copy.mesh) : "",
 			isDeformed ? numberOf(copy.shown) : "",
 		].join("|");
-		if (member.group?.parts.key === key) {
-			return;
-		}
 		let group = this.groups.get(key);
 		if (!group) {
 			group = new MeshGroup({
 				key,
 				geometry,
-				material,
-				surface: material.surfaceFor(traits, this.reader),
+				surface,
 				isClockwise: copy.isClockwise,
 				isLines: lines !== null,
-				start,
-				count,
+				start: part.start,
+				count: part.count,
 				layerMask: copy.layerMask,
 				deformation: isDeformed ? new DeformationCopy() : null,
 			});
-			group.hiddenLights = copy.hiddenLights;
-			writeRow(group.values, groupRows.at("look"), copy.shown.visibility, copy.receiveShadows ? 1 : 0, 0, 0);
 			this.groups.set(key, group);
 			this.drawn.add(group.drawn);
 		}
-		this.leaveGroup(member);
-		group.add(member);
-	}
-
-	/** Values of a mesh that is drawn by itself. */
-	private updateAlone(copy: MeshCopy): void {
-		const { mesh, shown } = copy;
-		const lines = asLines(shown);
-		for (const member of copy.parts ?? [copy]) {
-			const { values } = member.group!;
-			writeRow(values, groupRows.at("look"), shown.visibility, copy.receiveShadows ? 1 : 0, mesh.overlayAlpha, 0);
-			const { r, g, b } = mesh.overlayColor;
-			writeRow(values, groupRows.at("overlay"), toLight(r), toLight(g), toLight(b), 0);
-			if (lines) {
-				writeRow(values, groupRows.at("line"), toLight(lines.color.r), toLight(lines.color.g), toLight(lines.color.b), lines.alpha);
-			}
-		}
+		group.add(part);
 	}
 
 	private copyMaterial(material: Material): MaterialCopy {
 		let copy = this.materials.get(material);
 		if (!copy) {
-			copy = new MaterialCopy(material);
+			copy = new MaterialCopy(material, this.reader, this.surfaces);
 			this.materials.set(material, copy);
 		}
 		return copy;
 	}
 
-	/** Geometries, materials and deformations, which belong to whole groups. What nobody draws any more is freed. */
-	private updateShared(): void {
-		this.geometries.sweep();
-		for (const [material, copy] of this.materials) {
-			if (copy.users === 0) {
-				copy.dispose();
-				this.materials.delete(material);
-			} else {
-				copy.update(this.reader);
-			}
-		}
-		for (const group of this.groups.values()) {
-			if (group.parts.deformation) {
-				const { shown, skeleton, morphs } = this.known.get(group.members[0]!.mesh)!;
-				if (group.deform(shown, skeleton, morphs)) {
-					this.revision++;
-				}
-			}
-			if (this.look.hasLightMasks) {
-				this.masks.write(group.values, group.hiddenLights, mostLights(group.parts.material.material));
-			}
-		}
-	}
-
 	/** What draws this mesh at present. */
 	groupsOf(mesh: AbstractMesh): MeshGroup[] {
-		const copy = this.known.get(mesh);
-		return (copy?.parts ?? [copy]).map((member) => member?.group).filter((group) => group !== null && group !== undefined);
+		return (this.known.get(mesh)?.parts ?? []).map((part) => part.group!);
 	}
 
 	dispose(): void {
 		for (const group of this.groups.values()) {
 			group.dispose();
 		}
-		this.geometries.dispose();
-		for (const material of this.materials.values()) {
-			material.dispose();
-		}
-		this.lights.dispose();
 		this.shadows.dispose();
+		this.geometries.dispose();
+		this.surfaces.dispose();
+		for (const table of [this.values, this.reader.table, this.meshValues.table, this.lights]) {
+			table.dispose();
+		}
 		this.groups.clear();
 		this.materials.clear();
 		this.known.clear();
@@ -428,10 +409,6 @@ export class SceneCopy {
 
 function mostLights(material: Material): number {
 	return (material as { maxSimultaneousLights?: number }).maxSimultaneousLights ?? Number.POSITIVE_INFINITY;
-}
-
-function materialOf(material: Material, index: number): Material | null {
-	return "subMaterials" in material ? ((material as MultiMaterial).subMaterials?.[index] ?? null) : material;
 }
 
 let nextNumber = 1;

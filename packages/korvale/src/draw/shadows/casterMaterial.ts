@@ -9,10 +9,13 @@ import { SurfacePictures } from "../surface/surfacePictures.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
 
 /** What the map being drawn asks of everything that casts shadows. */
-export const casterRows = new Rows([
-	/** The bit of this light in the instances' `casting`; 1 when see-through surfaces cast thinner shadows. */
-	"map",
-]);
+export const casterRows = new Rows(
+	[
+		/** The bit of this light in the instances' entries; 1 when see-through surfaces cast thinner shadows. */
+		"map",
+	],
+	() => tsl.int(0),
+);
 
 const shapeFlags: readonly SurfaceFlag[] = ["skinned", "manyBones", "morphed"];
 
@@ -49,7 +52,7 @@ export class CasterMaterial extends NodeMaterial {
 		deform(this.surface.shape, builder);
 		placeInstance(builder);
 		// Instances that cast no shadow of this light shrink to a point.
-		const bits = tsl.attribute("casting", "vec4").x;
+		const bits = tsl.attribute("entries", "vec4").x;
 		const isCasting = bits.div(casterRows.row("map").x).floor().mod(2).greaterThan(0.5);
 		tsl.positionLocal.assign(isCasting.select(tsl.positionLocal, tsl.vec3(0)));
 		return asNode(tsl.positionLocal);

@@ -16,7 +16,7 @@ import type { Camera } from "../../cameras/index.ts";
 import type { CascadedShadowGenerator, DirectionalLight, Light, ShadowGenerator, SpotLight } from "../../lights/index.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import type { LightTable } from "../lights/lightTable.ts";
-import { writeRow } from "../parameters.ts";
+import { ValueTable } from "../parameters.ts";
 import type { MeshCopy } from "../scene/meshCopy.ts";
 import type { MeshGroup } from "../scene/meshGroup.ts";
 import { asNode, tsl } from "../shaderWords.ts";
@@ -94,6 +94,7 @@ export class ShadowMaps {
 	private readonly renderer: WebGPURenderer;
 	private readonly largestSheet: number;
 	private readonly table = new ShadowTable();
+	private readonly values = new ValueTable(casterRows);
 	private readonly drawn = new DrawnScene();
 	private readonly eraser = makeEraser();
 	private readonly casters = new Map<MeshGroup, { solid: Mesh; version: number; casting: number }>();
@@ -106,6 +107,7 @@ export class ShadowMaps {
 		this.largestSheet = largestSheet;
 		this.drawn.matrixWorldAutoUpdate = false;
 		this.drawn.add(this.eraser);
+		this.values.take();
 	}
 
 	/** Finds out which lights have shadows in this picture, before the surfaces are brought up to date. */
@@ -192,7 +194,7 @@ export class ShadowMaps {
 			shadow.measured = revision;
 			shadow.extent.clear();
 			for (const mesh of shadow.members) {
-				if (known.get(mesh)?.group) {
+				if ((known.get(mesh)?.parts.length ?? 0) > 0) {
 					include(shadow.extent, mesh);
 				}
 			}
@@ -291,7 +293,8 @@ export class ShadowMaps {
 		const { generator } = shadow;
 		const map = generator.getShadowMap()!; // asked in `begin`
 		this.gather(casters, bit, generator);
-		casterRows.show(writeMapRow(bit, generator.enableSoftTransparentShadow));
+		this.values.write(0, "map", bit, generator.enableSoftTransparentShadow ? 1 : 0, 0, 0);
+		this.values.show();
 		const { autoClear } = renderer;
 		const target = renderer.getRenderTarget();
 		renderer.autoClear = false;
@@ -387,19 +390,13 @@ export class ShadowMaps {
 		this.freeSheet();
 		this.layout = "";
 		this.table.dispose();
+		this.values.dispose();
 		this.eraser.geometry.dispose();
 		this.eraser.material.dispose();
 	}
 }
 
 const viewProjection = new Matrix4();
-const mapBlock = casterRows.create();
-
-function writeMapRow(bit: number, isSoft: boolean): Float32Array {
-	writeRow(mapBlock, casterRows.at("map"), bit, isSoft ? 1 : 0, 0, 0);
-	return mapBlock;
-}
-
 function mapCount(generator: ShadowGenerator): number {
 	if (generator.getClassName() === "CascadedShadowGenerator") {
 		return Math.max(1, Math.min(4, Math.round((generator as CascadedShadowGenerator).numCascades)));
@@ -424,9 +421,9 @@ function setCasting(copy: MeshCopy | undefined, bit: number, isCasting: boolean)
 		return;
 	}
 	copy.casting = isCasting ? copy.casting | bit : copy.casting & ~bit;
-	for (const member of copy.parts ?? [copy]) {
-		member.casting = copy.casting;
-		member.group?.setCasting(member.index, copy.casting);
+	for (const part of copy.parts) {
+		part.casting = copy.casting;
+		part.group?.setCasting(part.index, copy.casting);
 	}
 }
 

@@ -2,7 +2,6 @@ import { tsl, type Value } from "../shaderWords.ts";
 import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
 import { turnNormal } from "./placement.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
-import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
 const { vec2, vec3, float } = tsl;
@@ -19,9 +18,9 @@ export function bumpedNormal(pictures: SurfacePictures, shape: SurfaceShape): Va
 		normal = turned.transformDirection(tsl.cameraViewMatrix);
 	} else if (bump || detail) {
 		const { along, across, up } = bumpFrame(pictures.coordinates(bump ? "bump" : "detail"), smooth);
-		const signs = surfaceRows.row("bump");
+		const signs = pictures.row("bump");
 		const slope = bump ? bump.xy.mul(2).sub(1).mul(signs.xy) : vec2(0, 0);
-		const grain = detail ? vec2(detail.a, detail.g).mul(2).sub(1).mul(signs.xy).mul(surfaceRows.row("detail").y) : vec2(0, 0);
+		const grain = detail ? vec2(detail.a, detail.g).mul(2).sub(1).mul(signs.xy).mul(pictures.row("detail").y) : vec2(0, 0);
 		const height = bump ? tsl.max(bump.z.mul(2).sub(1), 0.001) : float(1);
 		const sum = slope.mul(signs.z).add(grain).toVar();
 		normal = along.mul(sum.x).add(across.mul(sum.y), up.mul(height)).normalize();

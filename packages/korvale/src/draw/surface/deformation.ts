@@ -1,7 +1,7 @@
 // Shapes and bones: what moves the vertices of a mesh before the mesh itself is put to its place.
 
 import { DataTexture, FloatType, type NodeBuilder, RGBAFormat, type Texture } from "three/webgpu";
-import { groupRows } from "../parameters.ts";
+import { meshRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
@@ -57,7 +57,7 @@ export function deform(shape: SurfaceShape, builder: NodeBuilder): void {
 }
 
 function applyShapes(hasNormal: boolean): void {
-	const { z: vertexCount, w: shapeCount } = groupRows.row("shapes");
+	const { x: vertexCount, y: shapeCount } = meshRows.row("shapes").toVar();
 	const position = vec3(tsl.positionLocal).toVar();
 	const normal = vec3(hasNormal ? tsl.normalLocal : 0).toVar();
 	Loop({ start: int(0), end: int(shapeCount), type: "int" }, ({ i }) => {

@@ -1,4 +1,4 @@
-import { groupRows, sceneRows } from "../parameters.ts";
+import { meshRows, sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
@@ -28,7 +28,7 @@ export function cutAway(): void {
 export function finishColor(lit: Value, shape: SurfaceShape): Value {
 	const color = vec3(lit.rgb).toVar();
 	if (shape.has("overlay")) {
-		color.assign(mix(color, groupRows.row("overlay").rgb, groupRows.row("look").z));
+		color.assign(mix(color, meshRows.row("overlay").rgb, meshRows.row("look").z));
 	}
 	if (shape.has("fog")) {
 		color.assign(mix(sceneRows.row("fog").rgb, color, clearness()));

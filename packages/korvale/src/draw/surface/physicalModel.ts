@@ -3,7 +3,6 @@ import { tsl, type Value } from "../shaderWords.ts";
 import { type DirectLight, keepHighlights, type SurfaceContext } from "./standardModel.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
-import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 import { lookAround } from "./surroundingsLight.ts";
 
@@ -23,32 +22,32 @@ export class PhysicalModel extends PhysicalLightingModel {
 	/** Gathers what the surroundings give before the library's model makes reflections of it. */
 	override start(builder: NodeBuilder): void {
 		const context = builder.context as unknown as SurfaceContext; // made by the library for each surface
-		context.irradiance.addAssign(ambientLight().mul(Math.PI));
+		context.irradiance.addAssign(ambientLight(this.pictures).mul(Math.PI));
 		if (this.shape.has("surroundings")) {
 			const [normal, view] = [tsl.normalView, tsl.positionViewDirection];
 			const blur = tsl.roughness;
 			// Rough surfaces look more along their normal than a mirror does.
 			const mirrored = mix(tsl.reflect(view.negate(), normal), normal, blur.pow2().pow2()).normalize();
-			const radiance = lookAround(mirrored.transformDirection(tsl.cameraWorldMatrix), blur).toVar();
+			const radiance = lookAround(this.pictures, mirrored.transformDirection(tsl.cameraWorldMatrix), blur).toVar();
 			if (this.shape.has("horizonOcclusion")) {
 				// Bumps must not mirror what lies behind the surface that they are on.
 				const above = tsl.normalViewGeometry.dot(mirrored).add(1).clamp(0, 1);
 				radiance.mulAssign(above.mul(above));
 			}
 			context.radiance.addAssign(radiance);
-			context.iblIrradiance.addAssign(lookAround(normal.transformDirection(tsl.cameraWorldMatrix), float(1)).mul(Math.PI));
+			context.iblIrradiance.addAssign(lookAround(this.pictures, normal.transformDirection(tsl.cameraWorldMatrix), float(1)).mul(Math.PI));
 		}
 		super.start(builder);
 	}
 
 	override direct(light: never, builder: NodeBuilder): void {
 		const { lightDirection, lightColor, reflectedLight } = light as DirectLight;
-		const color = lightColor.mul(surfaceRows.row("lighting").x).toVar();
+		const color = lightColor.mul(this.pictures.row("lighting").x).toVar();
 		super.direct({ lightDirection, lightColor: color, reflectedLight } as never, builder);
 		if (this.shape.has("translucency")) {
 			// Light from behind comes through, spread by what is inside.
 			const behind = tsl.normalView.dot(lightDirection).negate().add(0.2).div(1.2).clamp();
-			const through = this.tintInside().mul(surfaceRows.row("inside").x).mul(this.mask("b"));
+			const through = this.tintInside().mul(this.pictures.row("inside").x).mul(this.mask("b"));
 			reflectedLight.directDiffuse.addAssign(color.mul(behind).mul(through).mul(tsl.diffuseContribution).div(Math.PI));
 		}
 	}
@@ -59,22 +58,24 @@ export class PhysicalModel extends PhysicalLightingModel {
 		const { clearcoatRadiance } = this as unknown as { clearcoatRadiance: Value | null };
 		if (hasSurroundings && clearcoatRadiance) {
 			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView).transformDirection(tsl.cameraWorldMatrix);
-			clearcoatRadiance.addAssign(lookAround(mirrored, tsl.clearcoatRoughness));
+			clearcoatRadiance.addAssign(lookAround(this.pictures, mirrored, tsl.clearcoatRoughness));
 		}
 		super.indirect(builder);
 		const context = builder.context as unknown as SurfaceContext;
 		const { directDiffuse, directSpecular, indirectDiffuse, indirectSpecular } = context.reflectedLight;
 		if (hasSurroundings && this.shape.has("translucency")) {
-			const fromBehind = lookAround(tsl.normalView.negate().transformDirection(tsl.cameraWorldMatrix), float(1));
-			const through = this.tintInside().mul(surfaceRows.row("inside").x).mul(this.mask("b"));
+			const fromBehind = lookAround(this.pictures, tsl.normalView.negate().transformDirection(tsl.cameraWorldMatrix), float(1));
+			const through = this.tintInside().mul(this.pictures.row("inside").x).mul(this.mask("b"));
 			indirectDiffuse.addAssign(fromBehind.mul(through).mul(tsl.diffuseContribution));
 		}
 		if (this.shape.has("refraction")) {
-			const inside = surfaceRows.row("inside");
+			const inside = this.pictures.row("inside");
 			const bent = tsl.refract(tsl.positionViewDirection.negate(), tsl.normalView, inside.y.reciprocal());
-			const behind = this.shape.has("surroundings") ? lookAround(bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness) : vec3(0);
+			const behind = this.shape.has("surroundings")
+				? lookAround(this.pictures, bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness)
+				: vec3(0);
 			const picture = this.pictures.read("refraction");
-			const strength = surfaceRows
+			const strength = this.pictures
 				.row("tint")
 				.w.mul(this.mask("g"))
 				.mul(picture ? picture.r : 1)
@@ -88,7 +89,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 		if (share) {
 			indirectDiffuse.mulAssign(share);
 			indirectSpecular.mulAssign(this.shape.has("radianceOcclusion") ? share : vec3(1));
-			const impact = mix(vec3(1), share, surfaceRows.row("lighting").y);
+			const impact = mix(vec3(1), share, this.pictures.row("lighting").y);
 			directDiffuse.mulAssign(impact);
 			directSpecular.mulAssign(impact);
 		}
@@ -105,11 +106,11 @@ export class PhysicalModel extends PhysicalLightingModel {
 
 	/** The colour that light has after its way through the surface. */
 	private tintInside(): Value {
-		const { z, w } = surfaceRows.row("inside");
+		const { z, w } = this.pictures.row("inside");
 		const picture = this.pictures.read("thickness");
 		const thickness = picture ? mix(z, w, this.shape.has("maskFromThickness") ? picture.r : picture.g) : w;
-		const tint = tsl.max(surfaceRows.row("tint").rgb, 0.001);
-		return tint.pow(vec3(thickness.div(tsl.max(surfaceRows.row("lighting").z, 0.0001))));
+		const tint = tsl.max(this.pictures.row("tint").rgb, 0.001);
+		return tint.pow(vec3(thickness.div(tsl.max(this.pictures.row("lighting").z, 0.0001))));
 	}
 
 	/** The thickness picture may say in its other colours where light comes through. */

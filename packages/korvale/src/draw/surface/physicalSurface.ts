@@ -1,7 +1,6 @@
 import { tsl, type Value } from "../shaderWords.ts";
 import { bumpFrame } from "./bumpFrame.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
-import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
 const { float, vec3, mix, max, dot } = tsl;
@@ -24,8 +23,8 @@ function widened(roughness: Value, shape: SurfaceShape): Value {
 
 /** Tells the lighting model what the surface is made of. */
 export function assignPhysicalSurface(shape: SurfaceShape, pictures: SurfacePictures): void {
-	const surface = surfaceRows.row("surface");
-	const specular = surfaceRows.row("specular");
+	const surface = pictures.row("surface");
+	const specular = pictures.row("specular");
 	const base = tsl.diffuseColor.rgb;
 	const metallic = surface.x.toVar();
 	const roughness = surface.y.toVar();
@@ -62,7 +61,7 @@ export function assignPhysicalSurface(shape: SurfaceShape, pictures: SurfacePict
 	}
 	const detail = pictures.read("detail");
 	if (detail) {
-		const grain = mix(0.5, detail.b, surfaceRows.row("detail").z);
+		const grain = mix(0.5, detail.b, pictures.row("detail").z);
 		roughness.assign(roughness.mul(grain.mul(2)).clamp(0, 1));
 	}
 	tsl.roughness.assign(widened(roughness, shape));
@@ -96,7 +95,7 @@ export function assignPhysicalSurface(shape: SurfaceShape, pictures: SurfacePict
 /** Cloth, soap, varnish and brushed metal. */
 function assignLayers(shape: SurfaceShape, pictures: SurfacePictures): void {
 	if (shape.has("sheen")) {
-		const sheen = surfaceRows.row("sheen");
+		const sheen = pictures.row("sheen");
 		const picture = pictures.read("sheen");
 		const own = pictures.read("sheenRoughness");
 		const fromPicture = shape.has("sheenRoughnessFromMain") ? picture?.a : own?.a;
@@ -105,7 +104,7 @@ function assignLayers(shape: SurfaceShape, pictures: SurfacePictures): void {
 		tsl.sheenRoughness.assign(max(fromPicture ? roughness.mul(fromPicture) : roughness, 0.07));
 	}
 	if (shape.has("iridescence")) {
-		const film = surfaceRows.row("iridescence");
+		const film = pictures.row("iridescence");
 		const strength = pictures.read("iridescence");
 		const thickness = pictures.read("iridescenceThickness");
 		tsl.iridescence.assign(strength ? film.x.mul(strength.r) : film.x);
@@ -113,14 +112,14 @@ function assignLayers(shape: SurfaceShape, pictures: SurfacePictures): void {
 		tsl.iridescenceThickness.assign(thickness ? mix(film.z, film.w, thickness.g) : film.w);
 	}
 	if (shape.has("coat")) {
-		const coat = surfaceRows.row("coat");
+		const coat = pictures.row("coat");
 		const strength = pictures.read("coat");
 		const roughness = pictures.read("coatRoughness");
 		tsl.clearcoat.assign(strength ? coat.x.mul(strength.r) : coat.x);
 		tsl.clearcoatRoughness.assign(max(roughness ? coat.y.mul(roughness.g) : coat.y, smoothest));
 	}
 	if (shape.has("anisotropy")) {
-		const grain = surfaceRows.row("anisotropy");
+		const grain = pictures.row("anisotropy");
 		const { along, across } = bumpFrame(tsl.attribute("uv", "vec2"), tsl.normalView);
 		tsl.anisotropy.assign(grain.z.clamp(0, 1));
 		tsl.alphaT.assign(mix(tsl.roughness.pow2(), 1, grain.z.pow2()));

@@ -5,8 +5,11 @@ import { tsl, type Value } from "../shaderWords.ts";
 
 const { vec3, vec4, dot, cross, attribute } = tsl;
 
-/** The vertex attributes of an instance: three rows of its matrix, and in which shadow maps it is (as bits). */
-export const placeAttributes = ["placeX", "placeY", "placeZ", "casting"] as const;
+/**
+ * The vertex attributes of an instance: three rows of its matrix, and numbers: in which shadow maps it is (as bits), the
+ * entry of its surface and that of its mesh in their tables.
+ */
+export const placeAttributes = ["placeX", "placeY", "placeZ", "entries"] as const;
 
 function readPlace() {
 	const [x, y, z] = placeAttributes.slice(0, 3).map((name) => attribute(name, "vec4")) as [Value, Value, Value];

@@ -17,8 +17,10 @@ export function slotTexture(slot: Slot): Value {
 	return nodes[slot];
 }
 
-export function showPictures(pictures: Partial<Record<Slot, Texture>>): void {
-	for (const slot of slots) {
-		nodes[slot].value = pictures[slot] ?? placeholders[slot];
+/** In the order of `slots`. */
+export function showPictures(pictures: readonly (Texture | null)[]): void {
+	for (let index = 0; index < slots.length; index++) {
+		const slot = slots[index]!;
+		nodes[slot].value = pictures[index] ?? placeholders[slot];
 	}
 }

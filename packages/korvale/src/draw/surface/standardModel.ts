@@ -3,7 +3,6 @@ import { tsl, type Value } from "../shaderWords.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
 import { brightness } from "./surfaceColor.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
-import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 import { lookAround } from "./surroundingsLight.ts";
 
@@ -41,19 +40,19 @@ export class StandardModel extends LightingModel {
 		const { lightDirection, lightColor, reflectedLight } = light as DirectLight;
 		const facing = tsl.normalView.dot(lightDirection).clamp();
 		const half = lightDirection.add(tsl.positionViewDirection).normalize();
-		const sharpness = tsl.max(surfaceRows.row("surface").w, 0.0001);
+		const sharpness = tsl.max(this.pictures.row("surface").w, 0.0001);
 		const highlight = tsl.max(tsl.normalView.dot(half), 0.00001).pow(sharpness).mul(facing.greaterThan(0).select(1, 0));
-		const color = lightColor.mul(surfaceRows.row("lighting").x.div(Math.PI)).toVar();
+		const color = lightColor.mul(this.pictures.row("lighting").x.div(Math.PI)).toVar();
 		reflectedLight.directDiffuse.addAssign(color.mul(facing).mul(tsl.diffuseColor.rgb));
 		reflectedLight.directSpecular.addAssign(color.mul(highlight));
 	}
 
 	override indirect(builder: NodeBuilder): void {
 		const { irradiance, reflectedLight } = builder.context as unknown as SurfaceContext; // made by the library for each surface
-		const light = irradiance.div(Math.PI).mul(surfaceRows.row("lighting").x).add(ambientLight());
+		const light = irradiance.div(Math.PI).mul(this.pictures.row("lighting").x).add(ambientLight(this.pictures));
 		reflectedLight.indirectDiffuse.addAssign(light.mul(tsl.diffuseColor.rgb));
 		const specular = this.pictures.read("reflectivity");
-		const color = surfaceRows.row("specular").rgb;
+		const color = this.pictures.row("specular").rgb;
 		reflectedLight.directSpecular.mulAssign(specular ? color.mul(specular.rgb) : color);
 		const share = ambientShare(this.shape, this.pictures);
 		if (share) {
@@ -65,7 +64,7 @@ export class StandardModel extends LightingModel {
 		}
 		if (this.shape.has("surroundings")) {
 			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView).transformDirection(tsl.cameraWorldMatrix);
-			reflectedLight.indirectSpecular.addAssign(lookAround(mirrored, tsl.float(0)));
+			reflectedLight.indirectSpecular.addAssign(lookAround(this.pictures, mirrored, tsl.float(0)));
 		}
 	}
 }

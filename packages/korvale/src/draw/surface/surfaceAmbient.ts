@@ -1,7 +1,6 @@
 import { sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
-import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
 const { vec3, mix } = tsl;
@@ -14,10 +13,10 @@ export function ambientShare(shape: SurfaceShape, pictures: SurfacePictures): Va
 		return null;
 	}
 	const seen = ambient ? (shape.has("ambientInGray") ? vec3(ambient.r) : ambient.rgb) : vec3(metal!.r);
-	return mix(vec3(1), seen, surfaceRows.row("ambient").w).toVar();
+	return mix(vec3(1), seen, pictures.row("ambient").w).toVar();
 }
 
 /** The scene's ambient light as the surface answers it, before the surface's own colour. */
-export function ambientLight(): Value {
-	return sceneRows.row("ambient").rgb.mul(surfaceRows.row("ambient").rgb);
+export function ambientLight(pictures: SurfacePictures): Value {
+	return sceneRows.row("ambient").rgb.mul(pictures.row("ambient").rgb);
 }

@@ -1,7 +1,6 @@
-import { groupRows } from "../parameters.ts";
+import { meshRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
-import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
 const { vec3, vec4, mix, dot } = tsl;
@@ -11,13 +10,11 @@ export const brightness = vec3(0.2126, 0.7152, 0.0722);
 
 /** The surface's own colour and transparency, before any light. What is cut out by its alpha isn't drawn. */
 export function surfaceColor(shape: SurfaceShape, pictures: SurfacePictures): Value {
-	const color = vec4(surfaceRows.row("color")).toVar();
+	// Lines have no colour but their own.
+	const color = vec4(shape.has("lines") ? meshRows.row("line") : pictures.row("color")).toVar();
 	if (shape.has("vertexColors")) {
 		const vertex = tsl.attribute("color", "vec4");
 		color.assign(shape.has("vertexAlpha") ? color.mul(vertex) : vec4(color.rgb.mul(vertex.rgb), color.a));
-	}
-	if (shape.has("lines")) {
-		color.mulAssign(groupRows.row("line"));
 	}
 	const base = pictures.read("base");
 	if (base) {
@@ -25,7 +22,7 @@ export function surfaceColor(shape: SurfaceShape, pictures: SurfacePictures): Va
 	}
 	const detail = pictures.read("detail");
 	if (detail) {
-		const shade = mix(0.5, detail.r, surfaceRows.row("detail").x).mul(2);
+		const shade = mix(0.5, detail.r, pictures.row("detail").x).mul(2);
 		color.assign(vec4(color.rgb.mul(shade), color.a));
 	}
 	const opacity = pictures.read("opacity");
@@ -34,7 +31,7 @@ export function surfaceColor(shape: SurfaceShape, pictures: SurfacePictures): Va
 		color.a.mulAssign(share.mul(pictures.level("opacity")));
 	}
 	if (shape.has("alphaTest")) {
-		color.a.lessThan(surfaceRows.row("emissive").w).discard();
+		color.a.lessThan(pictures.row("emissive").w).discard();
 	}
-	return vec4(color.rgb, shape.has("blended") ? color.a.mul(groupRows.row("look").x) : 1);
+	return vec4(color.rgb, shape.has("blended") ? color.a.mul(meshRows.row("look").x) : 1);
 }

@@ -2,20 +2,19 @@
 
 import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLightingModel, type Texture } from "three/webgpu";
 import { SurfaceLights } from "../lights/surfaceLights.ts";
-import { groupRows } from "../parameters.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { setBlending } from "./blending.ts";
 import { bumpedNormal } from "./bump.ts";
 import { type DeformationData, deform, showDeformation } from "./deformation.ts";
 import { cutAway, finishColor } from "./finishColor.ts";
 import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { placeInstance } from "./placement.ts";
-import type { Slot } from "./slots.ts";
 import { showPictures, slotTexture } from "./slotTextures.ts";
 import { StandardModel } from "./standardModel.ts";
 import { surfaceColor } from "./surfaceColor.ts";
+import type { SurfaceForm } from "./surfaceForm.ts";
 import { SurfacePictures } from "./surfacePictures.ts";
-import { surfaceRows } from "./surfaceRows.ts";
 import { SurfaceShape } from "./surfaceShape.ts";
 import { lookThrough, reflectionCoordinates, showSurroundings } from "./surroundingsLight.ts";
 
@@ -23,7 +22,6 @@ const { vec3 } = tsl;
 
 /** What the drawn object brings along for the shader. */
 export interface GroupData {
-	values: Float32Array;
 	deformation?: DeformationData;
 }
 
@@ -32,40 +30,44 @@ const readers = new WeakMap<NodeBuilder, SurfacePictures>();
 
 export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	readonly shape = new SurfaceShape();
-	readonly values = surfaceRows.create();
-	readonly slotPictures: Partial<Record<Slot, Texture>> = {};
-	surroundings: Texture | null = null;
-	private _key = "";
+	readonly formKey: string;
+	private readonly _pictures: readonly (Texture | null)[];
+	private readonly _surroundings: Texture | null;
+	private readonly _shapeKey: string;
 
-	constructor() {
+	constructor(form: SurfaceForm, formKey: string) {
 		super();
-		this.fog = false;
-	}
-
-	/** Takes over a shape; the shader is looked up or built again only when it differs. */
-	setShape(shape: SurfaceShape): void {
-		if (this._key !== "" && this.shape.equals(shape)) {
-			return;
-		}
+		const { shape } = form;
+		this.formKey = formKey;
 		this.shape.copyFrom(shape);
-		this._key = shape.key;
+		this._shapeKey = shape.key;
+		this._pictures = form.pictures.slice();
+		this._surroundings = form.surroundings;
+		this.fog = false;
 		this.flatShading = shape.has("flat");
 		this.lights = shape.has("lit");
 		this.lightsNode = new SurfaceLights(this.shape);
-		this.needsUpdate = true;
+		this.side = form.side;
+		this.forceSinglePass = !form.isTwofold;
+		this.wireframe = form.isWireframe;
+		this.depthWrite = form.writesDepth;
+		this.polygonOffset = form.depthSlope !== 0 || form.depthShift !== 0;
+		this.polygonOffsetFactor = form.depthSlope;
+		this.polygonOffsetUnits = form.depthShift;
+		setBlending(this, shape.has("blended"), form.alphaMode);
+		// The library would add a glow of its own, which costs numbers with every drawn object.
+		(this as { emissive: unknown }).emissive = null;
 	}
 
 	override customProgramCacheKey(): string {
-		return this._key;
+		return this._shapeKey;
 	}
 
-	/** Lets the shaders read the values of this surface and of the group that is drawn next. */
-	show({ values, deformation }: GroupData): void {
-		surfaceRows.show(this.values);
-		groupRows.show(values);
+	/** Lets the shaders read the pictures of this surface and the deformation of the group that is drawn next. */
+	show({ deformation }: GroupData): void {
 		showDeformation(deformation);
-		showPictures(this.slotPictures);
-		showSurroundings(this.surroundings);
+		showPictures(this._pictures);
+		showSurroundings(this._surroundings);
 	}
 
 	override setupPosition(builder: NodeBuilder): Node {
@@ -83,7 +85,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		if (shape.has("clipped")) {
 			cutAway();
 		}
-		const pictures = new SurfacePictures(shape, builder);
+		const pictures = new SurfacePictures(shape, builder, true);
 		readers.set(builder, pictures);
 		tsl.diffuseColor.assign(surfaceColor(shape, pictures));
 	}
@@ -121,7 +123,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		const { shape } = this;
 		const pictures = readers.get(builder)!;
 		if (shape.has("skybox")) {
-			return asNode(lookThrough(surfaceRows.row("surface").y).add(surfaceRows.row("emissive").rgb));
+			return asNode(lookThrough(pictures, pictures.row("surface").y).add(pictures.row("emissive").rgb));
 		}
 		const light = vec3(shape.has("lit") ? (super.setupLighting(builder) as unknown as Value) : tsl.diffuseColor.rgb).toVar();
 		const lightmap = pictures.read("lightmap");
@@ -132,10 +134,10 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		const flatReflection = shape.useOf("reflection");
 		if (flatReflection >= 16) {
 			const mirrored = slotTexture("reflection").sample(reflectionCoordinates(flatReflection - 16, pictures)).rgb;
-			light.addAssign(mirrored.mul(surfaceRows.row("reflection").rgb).mul(surfaceRows.row("reflection").w));
+			light.addAssign(mirrored.mul(pictures.row("reflection").rgb).mul(pictures.row("reflection").w));
 		}
 		const emissive = pictures.read("emissive");
-		const glow = surfaceRows.row("emissive").rgb;
+		const glow = pictures.row("emissive").rgb;
 		light.addAssign(emissive ? glow.mul(emissive.rgb).mul(pictures.level("emissive")) : glow);
 		return asNode(light);
 	}

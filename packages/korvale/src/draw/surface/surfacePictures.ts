@@ -3,7 +3,7 @@ import { tsl, type Value } from "../shaderWords.ts";
 import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
 import type { Slot } from "./slots.ts";
 import { slotTexture } from "./slotTextures.ts";
-import { surfaceRows } from "./surfaceRows.ts";
+import { type SurfaceRow, surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
 const { vec2, vec3, dot, float, Loop, If, Break } = tsl;
@@ -14,20 +14,43 @@ export const uvAttributes = ["uv", "uv1", "uv2", "uv3", "uv4", "uv5"] as const;
 /** Steps into the depth of a surface; few, since each reads the height once. */
 const depthSteps = 16;
 
+const commonRows: readonly [SurfaceRow, (shape: SurfaceShape) => boolean][] = [
+	["emissive", () => true],
+	["surface", (shape) => shape.has("lit")],
+	["specular", (shape) => shape.has("lit")],
+	["lighting", (shape) => shape.has("lit")],
+	["reflection", (shape) => shape.has("surroundings") || shape.has("skybox")],
+	["turn", (shape) => shape.has("surroundings") || shape.has("skybox")],
+];
+
 /** Reads the pictures of a surface at its texture coordinates; each picture once. */
 export class SurfacePictures {
 	private readonly shape: SurfaceShape;
 	private readonly builder: NodeBuilder;
 	private readonly known = new Map<Slot, Value>();
+	private readonly rows = new Map<SurfaceRow, Value>();
 	/** By how much heights shift all pictures. */
 	private shift: Value | null = null;
 
-	constructor(shape: SurfaceShape, builder: NodeBuilder) {
+	/** With `readAhead`, values that several steps need are read once, before them all. */
+	constructor(shape: SurfaceShape, builder: NodeBuilder, readAhead = false) {
 		this.shape = shape;
 		this.builder = builder;
+		if (readAhead) {
+			for (const [name, isNeeded] of commonRows) {
+				if (isNeeded(shape)) {
+					this.rows.set(name, surfaceRows.row(name).toVar());
+				}
+			}
+		}
 		if (shape.has("parallax") && shape.useOf("bump") !== 0) {
 			this.shift = this.findShift();
 		}
+	}
+
+	/** Numbers of the surface. */
+	row(name: SurfaceRow): Value {
+		return this.rows.get(name) ?? surfaceRows.row(name);
 	}
 
 	has(slot: Slot): boolean {
@@ -49,7 +72,7 @@ export class SurfacePictures {
 
 	/** The picture's strength. */
 	level(slot: Slot): Value {
-		return surfaceRows.row(`${slot}U`).w;
+		return this.row(`${slot}U`).w;
 	}
 
 	coordinates(slot: Slot): Value {
@@ -61,12 +84,12 @@ export class SurfacePictures {
 		const name = uvAttributes[this.shape.useOf(slot) - 1] ?? "uv";
 		const uv = this.builder.geometry!.hasAttribute(name) ? tsl.attribute(name, "vec2") : vec2(0, 0);
 		const place = vec3(uv, 1);
-		return vec2(dot(surfaceRows.row(`${slot}U`).xyz, place), dot(surfaceRows.row(`${slot}V`).xyz, place));
+		return vec2(dot(this.row(`${slot}U`).xyz, place), dot(this.row(`${slot}V`).xyz, place));
 	}
 
 	/** The bump picture's alpha is a height: look along the view for the place where the surface really is hit. */
 	private findShift(): Value {
-		const depth = surfaceRows.row("bump").w;
+		const depth = this.row("bump").w;
 		const start = this.unshifted("bump").toVar();
 		const { along, across, up } = bumpFrame(start, smoothNormal(this.shape.has("flat")));
 		const view = tsl.positionViewDirection;

@@ -2,12 +2,12 @@ import type { Texture } from "three/webgpu";
 import type { Color3 } from "../../maths/color.ts";
 import type { BaseTexture, Texture as FlatTexture } from "../../textures/index.ts";
 import { readUvMatrix } from "../../textures/uvMatrix.ts";
-import { writeRow } from "../parameters.ts";
+import { ValueTable } from "../parameters.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
-import type { Slot } from "./slots.ts";
-import type { SurfaceMaterial } from "./surfaceMaterial.ts";
-import { surfaceRows } from "./surfaceRows.ts";
+import { type Slot, slots } from "./slots.ts";
+import { SurfaceForm } from "./surfaceForm.ts";
+import { type SurfaceRow, surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceFlag, SurfaceShape } from "./surfaceShape.ts";
 
 /** What the scene adds to all of its surfaces. */
@@ -24,10 +24,6 @@ export interface SceneLook {
 	shadowFlags: ReadonlySet<SurfaceFlag>;
 }
 
-const rows = Object.fromEntries(surfaceRows.names.map((name) => [name, surfaceRows.at(name)])) as Record<
-	(typeof surfaceRows.names)[number],
-	number
->;
 const uv: number[] = [];
 
 /** From what a screen shows to an amount of light. */
@@ -35,33 +31,36 @@ export function toLight(value: number): number {
 	return value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4;
 }
 
-/** Writes the present values of a material into the surface that draws it. */
+/** Reads the present values of a material: numbers into the table, all else into a form. */
 export class SurfaceReader {
 	readonly look: SceneLook;
-	readonly shape: SurfaceShape;
-	private surface!: SurfaceMaterial;
+	readonly form = new SurfaceForm();
+	readonly table = new ValueTable(surfaceRows);
+	private entry = 0;
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
 
-	constructor(look: SceneLook, shape: SurfaceShape, textures: TextureCopies, surroundings: Surroundings) {
+	constructor(look: SceneLook, textures: TextureCopies, surroundings: Surroundings) {
 		this.look = look;
-		this.shape = shape;
 		this.textures = textures;
 		this.surroundings = surroundings;
 	}
 
-	begin(surface: SurfaceMaterial): void {
-		this.surface = surface;
-		this.shape.clear();
-		surface.surroundings = null;
+	get shape(): SurfaceShape {
+		return this.form.shape;
 	}
 
-	write(name: (typeof surfaceRows.names)[number], x: number, y: number, z: number, w: number): void {
-		writeRow(this.surface.values, rows[name], x, y, z, w);
+	begin(entry: number): void {
+		this.entry = entry;
+		this.form.clear();
+	}
+
+	write(name: SurfaceRow, x: number, y: number, z: number, w: number): void {
+		this.table.write(this.entry, name, x, y, z, w);
 	}
 
 	/** `isShade`: the colour is one that the screen shows, not an amount of light. */
-	writeColor(name: (typeof surfaceRows.names)[number], { r, g, b }: Color3, strength: number, last: number, isShade: boolean): void {
+	writeColor(name: SurfaceRow, { r, g, b }: Color3, strength: number, last: number, isShade: boolean): void {
 		if (isShade) {
 			this.write(name, toLight(r) * strength, toLight(g) * strength, toLight(b) * strength, last);
 		} else {
@@ -71,12 +70,10 @@ export class SurfaceReader {
 
 	/** Shows a picture, or none. Tells whether there is one. */
 	picture(slot: Slot, source: BaseTexture | null, isColor = false): boolean {
-		const { slotPictures } = this.surface;
 		if (!source || !this.look.texturesEnabled || source.loadingError) {
-			slotPictures[slot] = undefined;
 			return false;
 		}
-		slotPictures[slot] = this.textures.get(source, isColor) ?? undefined;
+		this.form.pictures[slots.indexOf(slot)] = this.textures.get(source, isColor);
 		this.shape.setUse(slot, 1 + Math.min(5, Math.max(0, source.coordinatesIndex)));
 		this.placePicture(slot, source);
 		return true;
@@ -94,8 +91,8 @@ export class SurfaceReader {
 
 	/** What the surface mirrors: a cube or panorama all around it, or a flat picture. */
 	reflection(source: BaseTexture | null, color: Color3, strength: number, isShade: boolean): void {
-		const { look, shape, surface } = this;
-		surface.slotPictures.reflection = undefined;
+		const { look, shape, form } = this;
+		const place = slots.indexOf("reflection");
 		const picture = source && look.texturesEnabled && !source.loadingError ? this.textures.get(source, true) : null;
 		if (!source || !picture) {
 			this.writeColor("reflection", color, strength, 0, isShade);
@@ -103,7 +100,7 @@ export class SurfaceReader {
 		}
 		this.writeColor("reflection", color, strength, source.level, isShade);
 		if (!source.isCube) {
-			surface.slotPictures.reflection = picture;
+			form.pictures[place] = picture;
 			shape.setUse("reflection", 16 + source.coordinatesMode);
 			this.placePicture("reflection", source);
 			return;
@@ -114,9 +111,9 @@ export class SurfaceReader {
 		const { rotationY = 0, invertZ = false } = source as { rotationY?: number; invertZ?: boolean };
 		const isSky = source.coordinatesMode === 5; // BaseTexture.SKYBOX_MODE
 		shape.set(isSky ? "skybox" : "surroundings", true);
-		surface.slotPictures.reflection = isSky ? picture : undefined;
+		form.pictures[place] = isSky ? picture : null;
 		const blurred = this.surroundings.get(picture as Texture);
-		surface.surroundings = blurred.texture;
+		form.surroundings = blurred.texture;
 		this.write("turn", Math.cos(rotationY), Math.sin(rotationY), invertZ ? -1 : 1, blurred.lastLevel);
 	}
 }

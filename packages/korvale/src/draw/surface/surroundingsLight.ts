@@ -4,7 +4,6 @@ import { CubeTexture, type Texture } from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
 import { slotTexture } from "./slotTextures.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
-import { surfaceRows } from "./surfaceRows.ts";
 
 const { vec2, vec3 } = tsl;
 
@@ -17,8 +16,8 @@ export function showSurroundings(texture: Texture | null): void {
 	cube.value = texture ?? placeholder;
 }
 
-function turned(direction: Value): Value {
-	const turn = surfaceRows.row("turn");
+function turned(pictures: SurfacePictures, direction: Value): Value {
+	const turn = pictures.row("turn");
 	return vec3(
 		direction.x.mul(turn.x).add(direction.z.mul(turn.y)),
 		direction.y,
@@ -27,14 +26,14 @@ function turned(direction: Value): Value {
 }
 
 /** `direction` in the world; `blur` from 0 to 1, as roughness. */
-export function lookAround(direction: Value, blur: Value): Value {
+export function lookAround(pictures: SurfacePictures, direction: Value, blur: Value): Value {
 	const roughness = blur.clamp();
-	const level = surfaceRows.row("turn").w.mul(roughness).mul(roughness.negate().add(2));
-	return cube.sample(turned(direction)).level(level).rgb.mul(surfaceRows.row("reflection").rgb).mul(surfaceRows.row("reflection").w);
+	const level = pictures.row("turn").w.mul(roughness).mul(roughness.negate().add(2));
+	return cube.sample(turned(pictures, direction)).level(level).rgb.mul(pictures.row("reflection").rgb).mul(pictures.row("reflection").w);
 }
 
-function panoramaCoordinates(direction: Value): Value {
-	const { x, y, z } = turned(direction);
+function panoramaCoordinates(pictures: SurfacePictures, direction: Value): Value {
+	const { x, y, z } = turned(pictures, direction);
 	return vec2(
 		tsl
 			.atan(z, x)
@@ -45,12 +44,12 @@ function panoramaCoordinates(direction: Value): Value {
 }
 
 /** Sharp surroundings as they lie behind the surface, for skies. */
-export function lookThrough(blur: Value): Value {
+export function lookThrough(pictures: SurfacePictures, blur: Value): Value {
 	const direction = tsl.positionWorld.sub(tsl.cameraPosition).normalize().toVar();
-	const sharp = slotTexture("reflection").sample(panoramaCoordinates(direction)).level(0).rgb;
-	const strength = surfaceRows.row("reflection");
+	const sharp = slotTexture("reflection").sample(panoramaCoordinates(pictures, direction)).level(0).rgb;
+	const strength = pictures.row("reflection");
 	const weight = blur.div(0.12).clamp();
-	return tsl.mix(sharp.mul(strength.rgb).mul(strength.w), lookAround(direction, blur), weight);
+	return tsl.mix(sharp.mul(strength.rgb).mul(strength.w), lookAround(pictures, direction, blur), weight);
 }
 
 /** Texture coordinates of a flat picture that is reflected, by the texture's `coordinatesMode`. */
@@ -60,7 +59,7 @@ export function reflectionCoordinates(mode: number, pictures: SurfacePictures): 
 	const inWorld = mirrored.transformDirection(tsl.cameraWorldMatrix);
 	const place = (uv: Value) => {
 		const at = vec3(uv, 1);
-		return vec2(tsl.dot(surfaceRows.row("reflectionU").xyz, at), tsl.dot(surfaceRows.row("reflectionV").xyz, at));
+		return vec2(tsl.dot(pictures.row("reflectionU").xyz, at), tsl.dot(pictures.row("reflectionV").xyz, at));
 	};
 	switch (mode) {
 		case 1: {
@@ -75,6 +74,6 @@ export function reflectionCoordinates(mode: number, pictures: SurfacePictures): 
 		case 0:
 			return pictures.coordinates("reflection");
 		default:
-			return panoramaCoordinates(inWorld);
+			return panoramaCoordinates(pictures, inWorld);
 	}
 }

@@ -1,0 +1,65 @@
+import { FrontSide, type Side, type Texture } from "three/webgpu";
+import { Constants } from "../../misc/constants.ts";
+import { slots } from "./slots.ts";
+import { SurfaceShape } from "./surfaceShape.ts";
+
+/** Everything about a surface that isn't a number in the table. Surfaces of equal form are drawn together. */
+export class SurfaceForm {
+	readonly shape = new SurfaceShape();
+	/** In the order of `slots`. */
+	readonly pictures: (Texture | null)[] = slots.map(() => null);
+	surroundings: Texture | null = null;
+	side: Side = FrontSide;
+	/** Its far side is drawn before its near one. */
+	isTwofold = false;
+	isWireframe = false;
+	writesDepth = true;
+	alphaMode: number = Constants.ALPHA_COMBINE;
+	depthSlope = 0;
+	depthShift = 0;
+
+	clear(): void {
+		this.shape.clear();
+		this.pictures.fill(null);
+		this.surroundings = null;
+	}
+
+	equals(other: SurfaceForm): boolean {
+		return (
+			this.shape.equals(other.shape) &&
+			this.surroundings === other.surroundings &&
+			this.side === other.side &&
+			this.isTwofold === other.isTwofold &&
+			this.isWireframe === other.isWireframe &&
+			this.writesDepth === other.writesDepth &&
+			this.alphaMode === other.alphaMode &&
+			this.depthSlope === other.depthSlope &&
+			this.depthShift === other.depthShift &&
+			this.pictures.every((picture, index) => picture === other.pictures[index])
+		);
+	}
+
+	copyFrom(other: SurfaceForm): void {
+		this.shape.copyFrom(other.shape);
+		for (const [index, picture] of other.pictures.entries()) {
+			this.pictures[index] = picture;
+		}
+		const { surroundings, side, isTwofold, isWireframe, writesDepth, alphaMode, depthSlope, depthShift } = other;
+		Object.assign(this, { surroundings, side, isTwofold, isWireframe, writesDepth, alphaMode, depthSlope, depthShift });
+	}
+
+	get key(): string {
+		return [
+			this.shape.key,
+			this.pictures.map((picture) => picture?.id ?? ""),
+			this.surroundings?.id,
+			this.side,
+			this.isTwofold,
+			this.isWireframe,
+			this.writesDepth,
+			this.alphaMode,
+			this.depthSlope,
+			this.depthShift,
+		].join("|");
+	}
+}

@@ -1,0 +1,33 @@
+import type { SurfaceForm } from "./surfaceForm.ts";
+import { SurfaceMaterial } from "./surfaceMaterial.ts";
+
+/** One drawn surface for each form, however many materials have it. */
+export class Surfaces {
+	private readonly byKey = new Map<string, { surface: SurfaceMaterial; users: number }>();
+
+	take(form: SurfaceForm): SurfaceMaterial {
+		const { key } = form;
+		let entry = this.byKey.get(key);
+		if (!entry) {
+			entry = { surface: new SurfaceMaterial(form, key), users: 0 };
+			this.byKey.set(key, entry);
+		}
+		entry.users++;
+		return entry.surface;
+	}
+
+	giveBack(surface: SurfaceMaterial): void {
+		const entry = this.byKey.get(surface.formKey);
+		if (entry && --entry.users === 0) {
+			this.byKey.delete(surface.formKey);
+			surface.dispose();
+		}
+	}
+
+	dispose(): void {
+		for (const { surface } of this.byKey.values()) {
+			surface.dispose();
+		}
+		this.byKey.clear();
+	}
+}
