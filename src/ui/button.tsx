@@ -4,16 +4,16 @@ import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
 
 export const buttonVariants = cva(
-	"inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap rounded-md border border-transparent font-medium transition-colors disabled:pointer-events-none disabled:opacity-50 [&_svg:not([class*='size-'])]:size-4 [&_svg]:pointer-events-none [&_svg]:shrink-0",
+	"inline-flex shrink-0 items-center justify-center gap-1.5 whitespace-nowrap rounded-md border font-medium transition-colors disabled:pointer-events-none disabled:opacity-50 [&_svg:not([class*='size-'])]:size-4 [&_svg]:pointer-events-none [&_svg]:shrink-0",
 	{
 		variants: {
 			variant: {
-				default: "bg-primary text-primary-foreground hover:bg-primary/85 active:bg-primary/75",
-				secondary: "bg-secondary text-secondary-foreground hover:bg-secondary/75 active:bg-secondary/60",
+				default: "border-transparent bg-primary text-primary-foreground hover:bg-primary/85 active:bg-primary/75",
+				secondary: "border-transparent bg-secondary text-secondary-foreground hover:bg-secondary/75 active:bg-secondary/60",
 				outline: "border-input bg-transparent hover:bg-accent active:bg-accent/70",
-				ghost: "hover:bg-accent active:bg-accent/70",
-				destructive: "bg-destructive text-destructive-foreground hover:bg-destructive/85 active:bg-destructive/75",
-				link: "text-ring underline-offset-4 hover:underline",
+				ghost: "border-transparent hover:bg-accent active:bg-accent/70",
+				destructive: "border-transparent bg-destructive text-destructive-foreground hover:bg-destructive/85 active:bg-destructive/75",
+				link: "border-transparent text-ring underline-offset-4 hover:underline",
 			},
 			size: {
 				default: "h-7 px-3",

@@ -260,51 +260,47 @@ export function CommandList({ className, children }: { className?: string; child
 		}
 	};
 
+	const renderRow = (row: Row, index: number) => {
+		if ("hasLine" in row) {
+			return <div className="my-1 h-px bg-border" />;
+		}
+		if (!isEntry(row)) {
+			return <div className="px-2 pt-1.5 pb-1 text-xs font-medium text-muted-foreground">{row.heading}</div>;
+		}
+		return (
+			<div
+				id={row.id}
+				role="option"
+				tabIndex={-1}
+				aria-selected={index === place}
+				aria-disabled={row.props.disabled}
+				onPointerMove={() => isChoosable(row) && index !== place && setActive(index)}
+				onClick={() => choose(row)}
+				className={cn(
+					"flex min-h-[26px] cursor-default items-center gap-2 rounded-md px-2 py-1 aria-disabled:opacity-45 aria-selected:bg-accent [&_svg:not([class*='size-'])]:size-4 [&_svg]:shrink-0",
+					row.props.className,
+				)}
+			>
+				{row.props.children}
+			</div>
+		);
+	};
+
 	return (
 		<div ref={scroller} id={listId} role="listbox" className={cn("max-h-80 overflow-y-auto overflow-x-hidden p-1", className)}>
 			{rows.length === 0 && <div className="py-6 text-center text-muted-foreground">{content.empty}</div>}
-			<div className="relative w-full" style={{ height: virtualizer.getTotalSize() }}>
+			<div className="relative" style={{ height: virtualizer.getTotalSize() }}>
 				{virtualizer.getVirtualItems().map(({ index, start }) => {
 					const row = rows[index]!;
-					const common = { key: isEntry(row) ? row.id : index, "data-index": index, ref: virtualizer.measureElement };
-					const style = { transform: `translateY(${start}px)` };
-					if ("hasLine" in row) {
-						return (
-							<div {...common} key={common.key} className="absolute w-full py-1" style={style}>
-								<div className="h-px bg-border" />
-							</div>
-						);
-					}
-					if (!isEntry(row)) {
-						return (
-							<div
-								{...common}
-								key={common.key}
-								className="absolute w-full px-2 pt-1.5 pb-1 text-xs font-medium text-muted-foreground"
-								style={style}
-							>
-								{row.heading}
-							</div>
-						);
-					}
 					return (
 						<div
-							{...common}
-							key={common.key}
-							id={row.id}
-							role="option"
-							tabIndex={-1}
-							aria-selected={index === place}
-							aria-disabled={row.props.disabled}
-							onPointerMove={() => isChoosable(row) && index !== place && setActive(index)}
-							onClick={() => choose(row)}
-							className={cn(
-								"absolute flex min-h-[26px] w-full cursor-default items-center gap-2 rounded-md px-2 py-1 aria-disabled:opacity-45 aria-selected:bg-accent [&_svg:not([class*='size-'])]:size-4 [&_svg]:shrink-0",
-								row.props.className,
-							)}
-							style={style}
+							key={isEntry(row) ? row.id : index}
+							data-index={index}
+							ref={virtualizer.measureElement}
+							className="absolute flow-root w-full"
+							style={{ transform: `translateY(${start}px)` }}
 						>
-							{row.props.children}
+							{renderRow(row, index)}
 						</div>
 					);
 				})}

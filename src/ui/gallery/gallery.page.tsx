@@ -1,7 +1,8 @@
 import "../theme.css";
 import { Moon, Sun } from "lucide-react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, onUndoObservable, redo, stack, undo } from "../../tools/undoredo.ts";
 import { Button } from "../button.tsx";
 import { Toaster } from "../toaster.tsx";
 import { ContainerSamples } from "./containers.tsx";
@@ -50,6 +51,9 @@ export function setTheme(theme: "dark" | "light"): void {
 export const readLight = (): Record<string, unknown> => JSON.parse(JSON.stringify(light));
 
 export const countUndoEntries = (): number => stack.length;
+
+/** As the inspector does after every change from outside. */
+export const showFieldsAgain = (): void => flushSync(() => onUndoObservable.notify());
 
 export const takeAnswers = (): unknown[] => answers.splice(0);
 

@@ -63,6 +63,20 @@ test("dragging locks the pointer, writes on every move and makes one undo entry"
 	expect(await read("intensity")).toBe(start);
 });
 
+test("a panel that is built anew during a drag doesn't end it", async () => {
+	const start = await read<number>("intensity");
+	await drag("Intensity", 10);
+	await expect.poll(() => gallery.page.evaluate(() => document.pointerLockElement !== null)).toBe(true);
+	await gallery.call("showFieldsAgain");
+	const box = (await field("Intensity").boundingBox())!;
+	await gallery.page.mouse.move(box.x + box.width / 2 + 30, box.y + 5);
+	await gallery.page.mouse.up();
+	expect(await read("intensity")).toBeCloseTo(start + 0.3, 10);
+	expect(await countEntries()).toBe(1);
+	await gallery.call("undo");
+	expect(await read("intensity")).toBe(start);
+});
+
 test("Escape takes a drag back", async () => {
 	const start = await read<number>("intensity");
 	await drag("Intensity", 40);

@@ -85,9 +85,9 @@ export class NumberEdit {
 		this.write(value);
 	}
 
-	/** The user leaves the input. */
+	/** The user leaves the input. A drag ends by itself. */
 	commit(): void {
-		if (!this.isEdited) {
+		if (!this.isEdited || this.drag) {
 			return;
 		}
 		const value = this.toStored(readNumber(this.text));

@@ -78,7 +78,10 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 	listen("pointerlockchange", () => {
 		if (isLocked && document.pointerLockElement !== element) {
 			isLocked = false;
-			end(document.hasFocus() ? gesture.cancel : gesture.finish);
+			// A panel that is built anew during the drag takes the element away; the drag goes on.
+			if (element.isConnected) {
+				end(document.hasFocus() ? gesture.cancel : gesture.finish);
+			}
 		}
 	});
 }
