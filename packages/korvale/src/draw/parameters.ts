@@ -134,8 +134,6 @@ export const sceneRows = new Rows(
 		"fogRange",
 		/** Colour. */
 		"ambient",
-		/** Number of lights, 1 when colours are written as screens show them. */
-		"frame",
 		/** Normal and distance; nothing is drawn in front of it. */
 		"clipPlane",
 	],

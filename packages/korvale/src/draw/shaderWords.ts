@@ -83,6 +83,9 @@ export interface Value {
 	toConst(name?: string): Value;
 	toStack(): Value;
 	toVarying(name?: string): Value;
+	setInterpolation(type: "flat"): Value;
+	setGroup(group: Value): Value;
+	onRenderUpdate(read: () => unknown): Value;
 	discard(): Value;
 	context(context: object): Value;
 	/** Of uniforms and textures: what is shown at present. */
@@ -133,7 +136,8 @@ interface Words {
 	negateOnBackSide: Make;
 	select: Make;
 	attribute(name: string, type: string): Value;
-	buffer(data: Float32Array, type: string, count: number): Value;
+	uniform(value: number, type: string): Value;
+	renderGroup: Value;
 	uniformTexture(texture: object): Value;
 	uniformCubeTexture(texture: object): Value;
 	texture(texture: object, at?: Value): Value;

@@ -39,7 +39,7 @@ export class ThreeDrawing implements Drawing {
 		this.close = close;
 		this.capabilities = describeCard(renderer, context);
 		this.textures = new TextureCopies(renderer, this.capabilities.isSoftware ? 1 : 4);
-		this.surroundings = new Surroundings(renderer);
+		this.surroundings = new Surroundings(renderer, this.capabilities.isSoftware);
 		// Surfaces write what the screen shows, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;

@@ -24,6 +24,14 @@ const placeholder = new DataTexture(new Float32Array(lightRows.length * 4), ligh
 placeholder.needsUpdate = true;
 const lightTexture = pictureNode(placeholder);
 
+let shownCount = 0;
+
+/** Number of lights in the table. */
+export const lightCount = tsl
+	.uniform(0, "int")
+	.setGroup(tsl.renderGroup)
+	.onRenderUpdate(() => shownCount);
+
 export function readLight(index: Value, row: LightRow): Value {
 	return lightTexture.load(tsl.ivec2(lightRows.indexOf(row), index));
 }
@@ -64,6 +72,7 @@ export class LightTable {
 	/** Uploads what has changed, and lets the next drawn objects read this table. */
 	show(): void {
 		const { numbers } = this;
+		shownCount = this.count;
 		if (numbers.length === 0) {
 			lightTexture.value = placeholder;
 			return;

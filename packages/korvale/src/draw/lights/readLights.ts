@@ -2,6 +2,7 @@ import type { DirectionalLight, HemisphericLight, Light, SpotLight } from "../..
 import type { Color3 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { Scene } from "../../scene/index.ts";
+import type { SurfaceFlag } from "../surface/surfaceShape.ts";
 import { type LightTable, lightKinds, lightRows } from "./lightTable.ts";
 
 const direction = new Vector3();
@@ -28,6 +29,25 @@ function aimOf(light: DirectionalLight | SpotLight | HemisphericLight): Vector3 
 export function shiningLights(scene: Scene): Light[] {
 	const isShining = (light: Light) => light.getClassName() !== "ClusteredLightContainer" && light.isEnabled();
 	return scene.lightsEnabled ? scene.lights.filter(isShining) : [];
+}
+
+/** Which parts of the shader these lights need. */
+export function flagLights(lights: readonly Light[], flags: Set<SurfaceFlag>): void {
+	flags.clear();
+	for (const light of lights) {
+		const kind = light.getClassName();
+		if (kind === "HemisphericLight") {
+			flags.add("skyLights");
+		} else if (kind !== "DirectionalLight") {
+			flags.add("lamps");
+		}
+		if (kind === "SpotLight") {
+			flags.add("spots");
+		}
+		if (kind !== "HemisphericLight" && !light.diffuse.equals(light.specular)) {
+			flags.add("tintedHighlights");
+		}
+	}
 }
 
 export function readLights(lights: readonly Light[], table: LightTable): void {

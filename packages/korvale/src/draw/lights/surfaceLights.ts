@@ -1,9 +1,9 @@
 import { LightsNode, type NodeBuilder } from "three/webgpu";
-import { meshRows, sceneRows } from "../parameters.ts";
+import { meshRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { shadowShare } from "../shadows/shadowShader.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
-import { lightKinds, readLight } from "./lightTable.ts";
+import { lightCount, lightKinds, readLight } from "./lightTable.ts";
 
 const { float, vec3, vec4, int, mix, min, max, dot, If, Loop, Continue } = tsl;
 
@@ -16,6 +16,13 @@ interface LightingContext {
 	reflectedLight: LightShare;
 	irradiance: Value;
 	lightingModel: { direct(light: { lightDirection: Value; lightColor: Value; reflectedLight: LightShare }, builder: NodeBuilder): void };
+}
+
+interface Shining {
+	place: Value;
+	diffuse: Value;
+	toLight: Value;
+	strength: Value;
 }
 
 /** One turn for each light that the table holds; the surface's own model says what becomes of the light. */
@@ -40,8 +47,7 @@ export class SurfaceLights extends LightsNode {
 		super.setupLights(builder, lightNodes);
 
 		tsl.Fn(() => {
-			const count = int(sceneRows.row("frame").x).toVar();
-			Loop({ start: int(0), end: count, type: "int" }, ({ i }) => {
+			Loop({ start: int(0), end: lightCount, type: "int" }, ({ i }) => {
 				if (this.shape.has("lightMask")) {
 					If(isMasked(i), () => Continue());
 				}
@@ -52,53 +58,75 @@ export class SurfaceLights extends LightsNode {
 	}
 
 	private addLight(index: Value, context: LightingContext, builder: NodeBuilder): void {
+		const { shape } = this;
 		const place = readLight(index, "place").toVar();
 		const diffuse = readLight(index, "diffuse").toVar();
-		const specular = readLight(index, "specular").toVar();
 		const kind = place.w;
 
+		// Parts for kinds that the scene doesn't have are left out: on some machines every branch costs.
 		const toLight = vec3(0).toVar();
 		const strength = float(1).toVar();
-		If(kind.equal(lightKinds.directional).or(kind.equal(lightKinds.hemispheric)), () => {
+		const shineFromAfar = () => {
 			toLight.assign(tsl.cameraViewMatrix.mul(vec4(place.xyz, 0)).xyz);
-		}).Else(() => {
-			const way = tsl.cameraViewMatrix.mul(vec4(place.xyz, 1)).xyz.sub(tsl.positionView).toVar();
-			const distance = way.length().toVar();
-			toLight.assign(way.div(max(distance, 1e-6)));
-			strength.assign(this.falloff(distance, diffuse.w));
-			If(kind.equal(lightKinds.spot), () => {
-				const direction = readLight(index, "direction").toVar();
-				const cone = readLight(index, "cone").toVar();
-				const forward = tsl.cameraViewMatrix.mul(vec4(direction.xyz, 0)).xyz;
-				const angle = dot(toLight.negate(), forward).toVar();
-				// Soft over a narrow rim, so that the cone has no stair-stepped edge.
-				const rim = angle.sub(cone.x).mul(cone.y).clamp(0, 1);
-				strength.mulAssign(max(angle, 0).pow(direction.w).mul(rim));
+		};
+		if (shape.has("lamps")) {
+			If(kind.equal(lightKinds.directional).or(kind.equal(lightKinds.hemispheric)), shineFromAfar).Else(() => {
+				this.shineFromNear(index, place, diffuse.w, toLight, strength);
 			});
-		});
-
+		} else {
+			shineFromAfar();
+		}
+		const shine = () => this.shine(index, { place, diffuse, toLight, strength }, context, builder);
+		if (!shape.has("skyLights")) {
+			shine();
+			return;
+		}
 		If(kind.equal(lightKinds.hemispheric), () => {
 			const fromAbove = dot(tsl.normalView, toLight).mul(0.5).add(0.5);
 			context.irradiance.addAssign(mix(readLight(index, "direction").xyz, diffuse.xyz, fromAbove).mul(Math.PI));
-		}).Else(() => {
-			if (this.shape.has("shadows")) {
-				const cone = readLight(index, "cone").toVar();
-				If(strength.greaterThan(0).and(cone.w.notEqual(0), meshRows.row("look").y.greaterThan(0)), () => {
-					strength.mulAssign(shadowShare(this.shape, builder, { place, firstMap: cone.z, count: cone.w, toLight }));
-				});
-			}
-			If(strength.greaterThan(0), () => {
-				// The model takes one colour, lights have two: give it the stronger of both and take back what was too much.
-				const color = max(max(diffuse.xyz, specular.xyz), 1e-6).toVar();
-				const share: LightShare = { directDiffuse: vec3(0).toVar(), directSpecular: vec3(0).toVar() };
-				context.lightingModel.direct(
-					{ lightDirection: toLight, lightColor: color.mul(strength).mul(Math.PI), reflectedLight: share },
-					builder,
-				);
-				context.reflectedLight.directDiffuse.addAssign(share.directDiffuse.mul(diffuse.xyz.div(color)));
-				context.reflectedLight.directSpecular.addAssign(share.directSpecular.mul(specular.xyz.div(color)));
-			});
+		}).Else(shine);
+	}
+
+	private shineFromNear(index: Value, place: Value, inverseRange: Value, toLight: Value, strength: Value): void {
+		const way = tsl.cameraViewMatrix.mul(vec4(place.xyz, 1)).xyz.sub(tsl.positionView).toVar();
+		const distance = way.length().toVar();
+		toLight.assign(way.div(max(distance, 1e-6)));
+		strength.assign(this.falloff(distance, inverseRange));
+		if (!this.shape.has("spots")) {
+			return;
+		}
+		If(place.w.equal(lightKinds.spot), () => {
+			const direction = readLight(index, "direction").toVar();
+			const cone = readLight(index, "cone").toVar();
+			const forward = tsl.cameraViewMatrix.mul(vec4(direction.xyz, 0)).xyz;
+			const angle = dot(toLight.negate(), forward).toVar();
+			// Soft over a narrow rim, so that the cone has no stair-stepped edge.
+			const rim = angle.sub(cone.x).mul(cone.y).clamp(0, 1);
+			strength.mulAssign(max(angle, 0).pow(direction.w).mul(rim));
 		});
+	}
+
+	private shine(index: Value, { place, diffuse, toLight, strength }: Shining, context: LightingContext, builder: NodeBuilder): void {
+		const { shape } = this;
+		if (shape.has("shadows")) {
+			const cone = readLight(index, "cone").toVar();
+			If(strength.greaterThan(0).and(cone.w.notEqual(0), meshRows.row("look").y.greaterThan(0)), () => {
+				strength.mulAssign(shadowShare(shape, builder, { place, firstMap: cone.z, count: cone.w, toLight }));
+			});
+		}
+		const model = context.lightingModel;
+		const total = context.reflectedLight;
+		if (!shape.has("tintedHighlights")) {
+			model.direct({ lightDirection: toLight, lightColor: diffuse.xyz.mul(strength).mul(Math.PI), reflectedLight: total }, builder);
+			return;
+		}
+		// The model takes one colour, lights have two: give it the stronger of both and take back what was too much.
+		const specular = readLight(index, "specular").toVar();
+		const color = max(max(diffuse.xyz, specular.xyz), 1e-6).toVar();
+		const share: LightShare = { directDiffuse: vec3(0).toVar(), directSpecular: vec3(0).toVar() };
+		model.direct({ lightDirection: toLight, lightColor: color.mul(strength).mul(Math.PI), reflectedLight: share }, builder);
+		total.directDiffuse.addAssign(share.directDiffuse.mul(diffuse.xyz.div(color)));
+		total.directSpecular.addAssign(share.directSpecular.mul(specular.xyz.div(color)));
 	}
 
 	/** `inverseRange` is 0 for lights that reach everywhere. */

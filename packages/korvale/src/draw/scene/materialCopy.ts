@@ -101,6 +101,9 @@ export class MaterialCopy {
 		this.isLit = shape.has("lit");
 		if (this.isLit) {
 			shape.set("lightMask", look.hasLightMasks);
+			for (const flag of look.lightFlags) {
+				shape.set(flag, true);
+			}
 			for (const flag of look.shadowFlags) {
 				shape.set(flag, true);
 			}

@@ -3,13 +3,14 @@
 
 import { type Camera as DrawnCamera, Scene as DrawnScene } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
+import type { Light } from "../../lights/index.ts";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { AbstractMesh, Mesh } from "../../meshes/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import { LightMasks } from "../lights/lightMasks.ts";
 import { LightTable } from "../lights/lightTable.ts";
-import { readLights, shiningLights } from "../lights/readLights.ts";
+import { flagLights, readLights, shiningLights } from "../lights/readLights.ts";
 import { sceneRows, ValueTable } from "../parameters.ts";
 import type { ShadowMaps } from "../shadows/shadowMaps.ts";
 import { type SceneLook, SurfaceReader, toLight } from "../surface/surfaceReader.ts";
@@ -60,6 +61,7 @@ export class SceneCopy {
 			isClipped: false,
 			isWireframe: false,
 			hasLightMasks: false,
+			lightFlags: new Set(),
 			shadowFlags: shadows.flags,
 		};
 		this.reader = new SurfaceReader(this.look, textures, surroundings);
@@ -73,7 +75,7 @@ export class SceneCopy {
 		readLights(lights, this.lights);
 		this.masks.update(lights);
 		this.shadows.begin(lights, camera, scene.shadowsEnabled);
-		this.updateLook(lights.length);
+		this.updateLook(lights);
 		eye.copyFrom(camera.worldMatrix.getTranslation());
 		this.updateMaterials();
 		this.updateMeshes();
@@ -100,7 +102,7 @@ export class SceneCopy {
 		this.shadows.show();
 	}
 
-	private updateLook(lightCount: number): void {
+	private updateLook(lights: readonly Light[]): void {
 		const { scene, look, values } = this;
 		look.texturesEnabled = scene.texturesEnabled;
 		look.environment = scene.environmentTexture;
@@ -110,14 +112,17 @@ export class SceneCopy {
 		look.isWireframe = scene.forceWireframe;
 		look.hasLightMasks = this.masks.hasRestrictions;
 		for (const material of this.materials.keys()) {
-			look.hasLightMasks ||= mostLights(material) < lightCount;
+			look.hasLightMasks ||= mostLights(material) < lights.length;
 		}
 
+		flagLights(lights, look.lightFlags);
 		const { fogColor, ambientColor, clipPlane } = scene;
+		if (ambientColor.r + ambientColor.g + ambientColor.b > 0) {
+			look.lightFlags.add("ambientLight");
+		}
 		values.write(0, "fog", toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), scene.fogMode);
 		values.write(0, "fogRange", scene.fogStart, scene.fogEnd, scene.fogDensity, 0);
 		values.write(0, "ambient", toLight(ambientColor.r), toLight(ambientColor.g), toLight(ambientColor.b), 0);
-		values.write(0, "frame", lightCount, 1, 0, 0);
 		if (clipPlane) {
 			const { normal, d } = clipPlane;
 			values.write(0, "clipPlane", normal.x, normal.y, -normal.z, d);

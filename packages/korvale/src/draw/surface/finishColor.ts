@@ -36,7 +36,7 @@ export function finishColor(lit: Value, shape: SurfaceShape): Value {
 	if (shape.has("processed")) {
 		color.assign(processed(color));
 	}
-	const shown = sceneRows.row("frame").y.greaterThan(0.5).select(toScreen(color), color);
+	const shown = toScreen(color);
 	const alpha = lit.a;
 	return shape.has("premultiplied") ? vec4(shown.mul(alpha), alpha) : vec4(shown, alpha);
 }

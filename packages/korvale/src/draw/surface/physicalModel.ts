@@ -22,7 +22,9 @@ export class PhysicalModel extends PhysicalLightingModel {
 	/** Gathers what the surroundings give before the library's model makes reflections of it. */
 	override start(builder: NodeBuilder): void {
 		const context = builder.context as unknown as SurfaceContext; // made by the library for each surface
-		context.irradiance.addAssign(ambientLight(this.pictures).mul(Math.PI));
+		if (this.shape.has("ambientLight")) {
+			context.irradiance.addAssign(ambientLight(this.pictures).mul(Math.PI));
+		}
 		if (this.shape.has("surroundings")) {
 			const [normal, view] = [tsl.normalView, tsl.positionViewDirection];
 			const blur = tsl.roughness;

@@ -34,7 +34,7 @@ export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 	shape.set("specularWorkflow", !hasMetal);
 
 	reader.writeColor("color", material.albedoColor, material.baseWeight, material.alpha, false);
-	reader.writeColor("emissive", material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, false);
+	reader.writeGlow(material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, false);
 	reader.writeColor("ambient", material.ambientColor, 1, material.ambientTextureStrength, false);
 	const roughness = hasMetal ? (material.roughness ?? 1) : 1 - material.microSurface;
 	reader.write("surface", material.metallic ?? 0, roughness, material.metallicF0Factor, 1);

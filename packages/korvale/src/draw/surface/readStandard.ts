@@ -14,7 +14,7 @@ export function readStandard(material: StandardMaterial, reader: SurfaceReader):
 	shape.set("ambientInGray", material.useAmbientInGrayScale);
 
 	reader.writeColor("color", material.diffuseColor, 1, material.alpha, true);
-	reader.writeColor("emissive", material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, true);
+	reader.writeGlow(material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, true);
 	reader.writeColor("ambient", material.ambientColor, 1, material.ambientTextureStrength, true);
 	reader.writeColor("specular", material.specularColor, material.specularIntensity, 1, true);
 	reader.write("surface", 0, 0, 1, material.specularPower);
@@ -27,7 +27,7 @@ export function readStandard(material: StandardMaterial, reader: SurfaceReader):
 	reader.picture("lightmap", material.lightmapTexture);
 	if (reader.picture("emissive", material.emissiveTexture, true) && isBlack(material.emissiveColor)) {
 		// A glowing picture glows by itself; the colour only tints it.
-		reader.writeColor("emissive", white, material.emissiveIntensity, material.alphaCutOff, true);
+		reader.writeGlow(white, material.emissiveIntensity, material.alphaCutOff, true);
 	}
 	reader.picture("opacity", material.opacityTexture);
 	shape.set("opacityFromColor", material.opacityTexture?.getAlphaFromRGB === true);

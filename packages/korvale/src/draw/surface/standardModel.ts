@@ -49,7 +49,8 @@ export class StandardModel extends LightingModel {
 
 	override indirect(builder: NodeBuilder): void {
 		const { irradiance, reflectedLight } = builder.context as unknown as SurfaceContext; // made by the library for each surface
-		const light = irradiance.div(Math.PI).mul(this.pictures.row("lighting").x).add(ambientLight(this.pictures));
+		const lamps = irradiance.div(Math.PI).mul(this.pictures.row("lighting").x);
+		const light = this.shape.has("ambientLight") ? lamps.add(ambientLight(this.pictures)) : lamps;
 		reflectedLight.indirectDiffuse.addAssign(light.mul(tsl.diffuseColor.rgb));
 		const specular = this.pictures.read("reflectivity");
 		const color = this.pictures.row("specular").rgb;

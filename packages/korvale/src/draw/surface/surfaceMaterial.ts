@@ -136,9 +136,11 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			const mirrored = slotTexture("reflection").sample(reflectionCoordinates(flatReflection - 16, pictures)).rgb;
 			light.addAssign(mirrored.mul(pictures.row("reflection").rgb).mul(pictures.row("reflection").w));
 		}
-		const emissive = pictures.read("emissive");
-		const glow = pictures.row("emissive").rgb;
-		light.addAssign(emissive ? glow.mul(emissive.rgb).mul(pictures.level("emissive")) : glow);
+		if (shape.has("glowing")) {
+			const picture = pictures.read("emissive");
+			const glow = pictures.row("emissive").rgb;
+			light.addAssign(picture ? glow.mul(picture.rgb).mul(pictures.level("emissive")) : glow);
+		}
 		return asNode(light);
 	}
 

@@ -11,16 +11,18 @@ const { vec2, vec3, dot, float, Loop, If, Break } = tsl;
 /** Names of the vertex attributes that hold texture coordinates. */
 export const uvAttributes = ["uv", "uv1", "uv2", "uv3", "uv4", "uv5"] as const;
 
+/** Added to the use of a slot whose picture isn't simply spread over the texture coordinates at full strength. */
+export const placedUse = 8;
+
 /** Steps into the depth of a surface; few, since each reads the height once. */
 const depthSteps = 16;
 
 const commonRows: readonly [SurfaceRow, (shape: SurfaceShape) => boolean][] = [
-	["emissive", () => true],
+	["color", (shape) => !shape.has("lines")],
+	["emissive", (shape) => shape.has("glowing") || shape.has("alphaTest")],
 	["surface", (shape) => shape.has("lit")],
 	["specular", (shape) => shape.has("lit")],
 	["lighting", (shape) => shape.has("lit")],
-	["reflection", (shape) => shape.has("surroundings") || shape.has("skybox")],
-	["turn", (shape) => shape.has("surroundings") || shape.has("skybox")],
 ];
 
 /** Reads the pictures of a surface at its texture coordinates; each picture once. */
@@ -32,14 +34,14 @@ export class SurfacePictures {
 	/** By how much heights shift all pictures. */
 	private shift: Value | null = null;
 
-	/** With `readAhead`, values that several steps need are read once, before them all. */
+	/** With `readAhead`, common values are read at the corners of triangles, not for each pixel. */
 	constructor(shape: SurfaceShape, builder: NodeBuilder, readAhead = false) {
 		this.shape = shape;
 		this.builder = builder;
 		if (readAhead) {
 			for (const [name, isNeeded] of commonRows) {
 				if (isNeeded(shape)) {
-					this.rows.set(name, surfaceRows.row(name).toVar());
+					this.rows.set(name, surfaceRows.row(name).toVarying().setInterpolation("flat"));
 				}
 			}
 		}
@@ -72,6 +74,9 @@ export class SurfacePictures {
 
 	/** The picture's strength. */
 	level(slot: Slot): Value {
+		if (this.shape.useOf(slot) < placedUse) {
+			return float(1);
+		}
 		return this.row(`${slot}U`).w;
 	}
 
@@ -81,8 +86,12 @@ export class SurfacePictures {
 	}
 
 	private unshifted(slot: Slot): Value {
-		const name = uvAttributes[this.shape.useOf(slot) - 1] ?? "uv";
+		const use = this.shape.useOf(slot);
+		const name = uvAttributes[(use % placedUse) - 1] ?? "uv";
 		const uv = this.builder.geometry!.hasAttribute(name) ? tsl.attribute(name, "vec2") : vec2(0, 0);
+		if (use < placedUse) {
+			return uv;
+		}
 		const place = vec3(uv, 1);
 		return vec2(dot(this.row(`${slot}U`).xyz, place), dot(this.row(`${slot}V`).xyz, place));
 	}

@@ -7,6 +7,7 @@ import type { Surroundings } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
 import { type Slot, slots } from "./slots.ts";
 import { SurfaceForm } from "./surfaceForm.ts";
+import { placedUse } from "./surfacePictures.ts";
 import { type SurfaceRow, surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceFlag, SurfaceShape } from "./surfaceShape.ts";
 
@@ -20,11 +21,13 @@ export interface SceneLook {
 	isWireframe: boolean;
 	/** Some lights don't count for every mesh. */
 	hasLightMasks: boolean;
-	/** What the shadows of the scene ask of its surfaces. */
+	/** What the lights of the scene and their shadows ask of its surfaces. */
+	lightFlags: Set<SurfaceFlag>;
 	shadowFlags: ReadonlySet<SurfaceFlag>;
 }
 
 const uv: number[] = [];
+const unplaced = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 
 /** From what a screen shows to an amount of light. */
 export function toLight(value: number): number {
@@ -68,25 +71,33 @@ export class SurfaceReader {
 		}
 	}
 
+	/** Light of the surface's own, and the alpha below which it isn't drawn. */
+	writeGlow(color: Color3, strength: number, cutOff: number, isShade: boolean): void {
+		this.writeColor("emissive", color, strength, cutOff, isShade);
+		this.shape.set("glowing", strength > 0 && color.r + color.g + color.b > 0);
+	}
+
 	/** Shows a picture, or none. Tells whether there is one. */
 	picture(slot: Slot, source: BaseTexture | null, isColor = false): boolean {
 		if (!source || !this.look.texturesEnabled || source.loadingError) {
 			return false;
 		}
 		this.form.pictures[slots.indexOf(slot)] = this.textures.get(source, isColor);
-		this.shape.setUse(slot, 1 + Math.min(5, Math.max(0, source.coordinatesIndex)));
-		this.placePicture(slot, source);
+		const isPlaced = this.placePicture(slot, source);
+		this.shape.setUse(slot, 1 + Math.min(5, Math.max(0, source.coordinatesIndex)) + (isPlaced ? placedUse : 0));
 		return true;
 	}
 
-	private placePicture(slot: Slot, source: BaseTexture): void {
+	/** Tells whether the picture is anything but simply spread over the surface. */
+	private placePicture(slot: Slot, source: BaseTexture): boolean {
 		if ("uScale" in source) {
 			readUvMatrix(source as FlatTexture, uv); // only flat textures have a scale
 		} else {
-			uv.splice(0, 6, 1, 0, 0, 0, 1, 0);
+			uv.splice(0, 9, ...unplaced);
 		}
 		this.write(`${slot}U`, uv[0]!, uv[1]!, uv[2]!, source.level);
 		this.write(`${slot}V`, uv[3]!, uv[4]!, uv[5]!, 0);
+		return source.level !== 1 || uv.some((value, index) => Math.abs(value - unplaced[index]!) > 1e-6);
 	}
 
 	/** What the surface mirrors: a cube or panorama all around it, or a flat picture. */

@@ -1,4 +1,11 @@
-import { PMREMGenerator, type RenderTarget, type Texture, type WebGPURenderer } from "three/webgpu";
+import {
+	CubeRenderTarget,
+	LinearMipmapLinearFilter,
+	PMREMGenerator,
+	type RenderTarget,
+	type Texture,
+	type WebGPURenderer,
+} from "three/webgpu";
 
 export interface BlurredSurroundings {
 	/** A cube whose smaller pictures show the surroundings as rougher surfaces reflect them. */
@@ -6,6 +13,8 @@ export interface BlurredSurroundings {
 	/** Number of its roughest picture. */
 	lastLevel: number;
 }
+
+const quickSize = 128;
 
 interface Entry {
 	target: RenderTarget;
@@ -17,10 +26,13 @@ interface Entry {
 export class Surroundings {
 	private readonly renderer: WebGPURenderer;
 	private readonly prepared = new Map<Texture, Entry>();
+	private readonly isQuick: boolean;
 	private generator: PMREMGenerator | null = null;
 
-	constructor(renderer: WebGPURenderer) {
+	/** `isQuick`: pictures are only made smaller, where exact ones would hold up the page for seconds. */
+	constructor(renderer: WebGPURenderer, isQuick: boolean) {
 		this.renderer = renderer;
+		this.isQuick = isQuick;
 	}
 
 	get(panorama: Texture): BlurredSurroundings {
@@ -28,17 +40,31 @@ export class Surroundings {
 		if (known) {
 			return known.blurred;
 		}
-		this.generator ??= new PMREMGenerator(this.renderer);
 		const { autoClear, autoClearColor } = this.renderer;
 		this.renderer.autoClear = this.renderer.autoClearColor = true;
-		const target = this.generator.fromEquirectangular(panorama);
+		const target = this.isQuick ? this.shrink(panorama) : this.blur(panorama);
 		Object.assign(this.renderer, { autoClear, autoClearColor });
 		const onDispose = () => this.forget(panorama);
 		panorama.addEventListener("dispose", onDispose);
 		const levels = (target.texture as { mipmaps?: unknown[] | null }).mipmaps;
-		const blurred = { texture: target.texture, lastLevel: (levels?.length ?? 1) - 1 };
+		const blurred = { texture: target.texture, lastLevel: this.isQuick ? Math.log2(quickSize) - 0.5 : (levels?.length ?? 1) - 1 };
 		this.prepared.set(panorama, { target, blurred, onDispose });
 		return blurred;
+	}
+
+	private blur(panorama: Texture): RenderTarget {
+		this.generator ??= new PMREMGenerator(this.renderer);
+		return this.generator.fromEquirectangular(panorama);
+	}
+
+	private shrink(panorama: Texture): RenderTarget {
+		const target = new CubeRenderTarget(quickSize);
+		const { minFilter } = panorama;
+		// The cube takes over how its source is smoothed.
+		panorama.minFilter = LinearMipmapLinearFilter;
+		target.fromEquirectangularTexture(this.renderer, panorama);
+		panorama.minFilter = minFilter;
+		return target;
 	}
 
 	private forget(panorama: Texture): void {
