@@ -1,5 +1,5 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -7,6 +7,7 @@ import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { buildTestPage } from "../testing/open-shell.ts";
+import { findBrowser } from "./browser/find-browser.ts";
 
 let folder: string;
 let page: string;
@@ -91,6 +92,19 @@ test("a killed main process takes everything along, and the next start keeps the
 	await third.ended;
 	await expect.poll(() => leftOvers(last), { timeout: 5000 }).toEqual([]);
 }, 60_000);
+
+test("a browser that somebody left in the profile makes way", async () => {
+	const sandbox = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+	const stranger = spawn(findBrowser(), ["--headless", `--user-data-dir=${folder}/.profile`, ...sandbox, "about:blank"], {
+		stdio: "ignore",
+	});
+	await expect.poll(() => existsSync(join(folder, ".profile", "SingletonSocket")), { timeout: 5000 }).toBe(true);
+	const { main, facts, ended } = start();
+	expect((await facts()).ids).toHaveLength(3);
+	expect(stranger.signalCode).toBe("SIGKILL");
+	main.kill("SIGTERM");
+	await ended;
+}, 30_000);
 
 test("a second start hands its command line over and ends", async () => {
 	const first = start();

@@ -54,6 +54,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	});
 	private lastFocused: Window | undefined;
 	private quitting: Promise<void> | undefined;
+	private isBrowserGone = false;
 
 	constructor(
 		readonly options: ShellOptions,
@@ -109,6 +110,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			firstAddress: this.birthAddress(1),
 			env: process.env,
 			onEvent: (event) => this.receive(event),
+			guard: this.guard,
 		});
 		await Promise.all([
 			this.browser.devtools.send("Target.setAutoAttach", {
@@ -177,6 +179,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	private browserEnded(): void {
+		this.isBrowserGone = true;
 		for (const window of this.windows()) {
 			window.detach();
 		}
@@ -186,6 +189,10 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	async createWindow(options: WindowOptions): Promise<Window> {
+		if (this.quitting || this.isBrowserGone) {
+			// The last windows close, and the application may answer with another one. Nobody waits for it any more.
+			return new Promise(() => {});
+		}
 		const id = ++this.lastWindowId;
 		const secret = randomBytes(24).toString("hex");
 		const window = new Window(this.browser, {

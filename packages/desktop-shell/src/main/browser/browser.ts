@@ -4,6 +4,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout } from "node:timers/promises";
+import type { Guard } from "../guard.ts";
 import { Devtools, type DevtoolsEvent } from "./devtools.ts";
 import { findBrowser } from "./find-browser.ts";
 
@@ -19,6 +20,7 @@ export interface BrowserOptions {
 	firstAddress: string;
 	env: NodeJS.ProcessEnv;
 	onEvent: (event: DevtoolsEvent) => void;
+	guard: Guard;
 }
 
 interface Screen {
@@ -58,10 +60,9 @@ const pageFlags = [
 	"--autoplay-policy=no-user-gesture-required",
 	// Machines without a graphics card draw in software.
 	"--enable-unsafe-swiftshader",
+	// Some systems offer WebGPU only when asked.
+	"--enable-unsafe-webgpu",
 ];
-
-/** The second flag only spares the bar that warns of it on every window. */
-const withoutSandbox = ["--no-sandbox", "--test-type"];
 
 const isRoot = process.getuid?.() === 0;
 
@@ -79,30 +80,34 @@ function isAlive(id: number): boolean {
 	}
 }
 
+/** "host-id" of the process that uses the profile, or used it when it died. */
+function readOwner(profileFolder: string): string {
+	try {
+		return readlinkSync(join(profileFolder, "SingletonLock"));
+	} catch {
+		return "";
+	}
+}
+
 /**
  * A browser whose main process was killed takes a moment to end, and one that was killed itself leaves its lock behind.
  * Either would make the next browser hand over to it or refuse to start. Only called by the profile's one owner.
  */
 export async function endLeftOverBrowser(profileFolder: string): Promise<void> {
 	rmSync(join(profileFolder, "DevToolsActivePort"), { force: true });
-	const lock = join(profileFolder, "SingletonLock");
-	let owner = "";
-	try {
-		owner = readlinkSync(lock);
-	} catch {
-		return;
-	}
+	const owner = readOwner(profileFolder);
 	const [, host, id] = /^(.*)-(\d+)$/.exec(owner) ?? [];
 	if (host === hostname() && id) {
-		for (let waited = 0; waited < 3000 && isAlive(Number(id)); waited += 50) {
+		const lives = () => isAlive(Number(id)) && readOwner(profileFolder) === owner;
+		for (let waited = 0; waited < 3000 && lives(); waited += 50) {
 			await setTimeout(50);
 		}
-		if (isAlive(Number(id)) && existsSync(lock)) {
+		if (lives()) {
 			process.kill(Number(id), "SIGKILL");
 			await setTimeout(100);
 		}
 	}
-	rmSync(lock, { force: true });
+	rmSync(join(profileFolder, "SingletonLock"), { force: true });
 }
 
 /** The user's Chromium with a profile of its own. */
@@ -146,8 +151,10 @@ export class Browser {
 		this.devtools = new Devtools(output as Writable, input as Readable, onEvent);
 	}
 
+	/** Of each start, also of those that only hand over an address. */
 	private profileFlags(): string[] {
-		return [`--user-data-dir=${this.options.profileFolder}`, ...(this.options.sandbox && !isRoot ? [] : withoutSandbox)];
+		// The second spares the window a bar that warns of the other flags.
+		return [`--user-data-dir=${this.options.profileFolder}`, "--test-type", ...(this.options.sandbox && !isRoot ? [] : ["--no-sandbox"])];
 	}
 
 	/** Chromium writes the port that it really listens on into the profile. */
@@ -169,7 +176,15 @@ export class Browser {
 			void this.devtools.send("Target.createTarget", { url: address, newWindow: true }).catch(() => {});
 			return;
 		}
-		const starter = spawn(this.program, [...this.profileFlags(), `--app=${address}`], { stdio: "ignore", env: this.options.env });
+		const { env, guard } = this.options;
+		const starter = spawn(this.program, [...this.profileFlags(), `--app=${address}`], { stdio: "ignore", env });
 		starter.on("error", (error) => console.error("A window could not be opened.", error));
+		const { pid } = starter;
+		if (pid) {
+			// A start that finds no running browser becomes one itself. It must not outlive this one.
+			guard.watch(pid);
+			starter.once("exit", () => guard.forget(pid));
+			void this.ended.then(() => starter.exitCode === null && guard.endFamily(pid));
+		}
 	}
 }

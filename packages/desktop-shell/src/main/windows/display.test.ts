@@ -147,4 +147,14 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 		press("alt+F4");
 		await expect.poll(() => window.window.closed).toBe(true);
 	});
+
+	test("a window that is asked for while the application ends leaves no browser behind", async () => {
+		const other = await openShell({ headless: false });
+		const page = await other.open();
+		page.window.on("closed", () => void other.shell.createWindow({ kind: "late", page: "/late.html" }));
+		void other.shell.createWindow({ kind: "last", page: "/last.html" });
+		await other.end();
+		const isLeft = () => execFileSync("ps", ["-A", "-ww", "-o", "args="], { encoding: "utf8" }).includes(`user-data-dir=${other.folder}`);
+		await expect.poll(isLeft, { timeout: 5000 }).toBe(false);
+	});
 });
