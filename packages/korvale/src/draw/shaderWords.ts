@@ -136,7 +136,7 @@ interface Words {
 	negateOnBackSide: Make;
 	select: Make;
 	attribute(name: string, type: string): Value;
-	uniform(value: number, type: string): Value;
+	uniform(value: number | object, type: string): Value;
 	renderGroup: Value;
 	uniformTexture(texture: object): Value;
 	uniformCubeTexture(texture: object): Value;

@@ -7,6 +7,7 @@ import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { CameraCopy } from "./cameraCopy.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
+import { SelectionOutline } from "./outline/selectionOutline.ts";
 import { SceneCopy } from "./scene/sceneCopy.ts";
 import { ShadowMaps } from "./shadows/shadowMaps.ts";
 import { Surroundings } from "./textures/surroundings.ts";
@@ -57,7 +58,7 @@ export class ThreeDrawing implements Drawing {
 			const { maxTextureSize, isSoftware } = this.capabilities;
 			// Half a gigabyte of shadows is enough; a processor that draws would take seconds for it.
 			const shadows = new ShadowMaps(this.renderer, Math.min(maxTextureSize, isSoftware ? 2048 : 8192));
-			copy = new SceneCopy(scene, this.textures, this.surroundings, shadows);
+			copy = new SceneCopy(scene, this.textures, this.surroundings, shadows, new SelectionOutline(this.renderer));
 			this.scenes.set(scene, copy);
 		}
 		return copy;
@@ -81,6 +82,7 @@ export class ThreeDrawing implements Drawing {
 		renderer.autoClearColor = scene.autoClear;
 		this.frame(camera);
 		renderer.render(copy.drawn, drawnCamera);
+		copy.drawOver(drawnCamera, this.width, this.height);
 		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
 		this.readTime();
 	}

@@ -11,7 +11,7 @@ export class MeshPart implements GroupMember {
 	readonly count: number;
 	group: MeshGroup | null = null;
 	index = 0;
-	casting = 0;
+	marks = 0;
 	surfaceEntry = 0;
 	meshEntry = 0;
 	materialCopy: MaterialCopy | null = null;
@@ -32,8 +32,8 @@ export class MeshCopy {
 	readonly mesh: AbstractMesh;
 	/** Empty while it isn't drawn. */
 	parts: MeshPart[] = [];
-	/** In which shadow maps it is, as bits. */
-	casting = 0;
+	/** In which shadow maps it is, and whether it is selected, as bits. */
+	marks = 0;
 	/** The picture in which the scene last had it. */
 	seen = 0;
 	/** Whose geometry and material are shown: its own, its source's, or those of a level of detail. */
@@ -78,4 +78,16 @@ export function isWhole(subMeshes: SubMesh[], geometry: Geometry): boolean {
 
 export function asLines(mesh: Mesh): LinesMesh | null {
 	return "color" in mesh && "alpha" in mesh ? (mesh as LinesMesh) : null; // only lines have a colour of their own
+}
+
+/** Sets or clears one bit of a mesh's marks. */
+export function setMark(copy: MeshCopy | undefined, mark: number, isMarked: boolean): void {
+	if (!copy || ((copy.marks & mark) !== 0) === isMarked) {
+		return;
+	}
+	copy.marks = isMarked ? copy.marks | mark : copy.marks & ~mark;
+	for (const part of copy.parts) {
+		part.marks = copy.marks;
+		part.group!.setMarks(part.index, copy.marks);
+	}
 }

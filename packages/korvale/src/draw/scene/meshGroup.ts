@@ -28,8 +28,8 @@ export interface GroupMember {
 	group: MeshGroup | null;
 	/** Its place among the instances. */
 	index: number;
-	/** In which shadow maps it is, as bits. */
-	casting: number;
+	/** In which shadow maps it is, and whether it is selected, as bits. */
+	marks: number;
 	/** Its entries in the tables of surfaces and of meshes. */
 	surfaceEntry: number;
 	meshEntry: number;
@@ -136,7 +136,7 @@ export class MeshGroup {
 		to[at + 9] = m[6]! * depth;
 		to[at + 10] = m[10]! * depth;
 		to[at + 11] = m[14]! * depth;
-		to[at + 12] = member.casting;
+		to[at + 12] = member.marks;
 		to[at + 13] = member.surfaceEntry;
 		to[at + 14] = member.meshEntry;
 		this.markChanged(index);
@@ -160,8 +160,8 @@ export class MeshGroup {
 		return this.parts.deformation?.update(mesh, skeleton, morphs) ?? false;
 	}
 
-	setCasting(index: number, casting: number): void {
-		this.places.array[index * numbersPerPlace + 12] = casting;
+	setMarks(index: number, marks: number): void {
+		this.places.array[index * numbersPerPlace + 12] = marks;
 		this.markChanged(index);
 	}
 

@@ -11,6 +11,7 @@ import type { Scene } from "../../scene/index.ts";
 import { LightMasks } from "../lights/lightMasks.ts";
 import { LightTable } from "../lights/lightTable.ts";
 import { flagLights, readLights, shiningLights } from "../lights/readLights.ts";
+import type { SelectionOutline } from "../outline/selectionOutline.ts";
 import { sceneRows, ValueTable } from "../parameters.ts";
 import type { ShadowMaps } from "../shadows/shadowMaps.ts";
 import { type SceneLook, SurfaceReader, toLight } from "../surface/surfaceReader.ts";
@@ -40,6 +41,8 @@ export class SceneCopy {
 	private readonly lights = new LightTable();
 	private readonly masks = new LightMasks();
 	private readonly shadows: ShadowMaps;
+	private readonly outline: SelectionOutline;
+	private hasSelection = false;
 	private readonly reader: SurfaceReader;
 	private readonly surfaces = new Surfaces();
 	private readonly meshValues = new MeshValues(this.masks);
@@ -48,9 +51,10 @@ export class SceneCopy {
 	private meshes: MeshCopy[] = [];
 	private picture = 0;
 
-	constructor(scene: Scene, textures: TextureCopies, surroundings: Surroundings, shadows: ShadowMaps) {
+	constructor(scene: Scene, textures: TextureCopies, surroundings: Surroundings, shadows: ShadowMaps, outline: SelectionOutline) {
 		this.scene = scene;
 		this.shadows = shadows;
+		this.outline = outline;
 		this.drawn.matrixWorldAutoUpdate = false;
 		this.values.take();
 		this.look = {
@@ -82,6 +86,7 @@ export class SceneCopy {
 		this.geometries.sweep();
 		this.meshValues.updateCommon();
 		this.shadows.mark(this);
+		this.hasSelection = this.outline.mark(scene.effectLayers, this.known);
 		for (const group of this.groups.values()) {
 			if (group.parts.deformation) {
 				const { shown, skeleton, morphs } = this.known.get(group.members[0]!.mesh)!;
@@ -90,16 +95,28 @@ export class SceneCopy {
 			group.upload();
 			group.drawn.visible = (group.parts.layerMask & camera.layerMask) !== 0;
 		}
+		this.showTables();
 		this.shadows.update(lights, this, drawnCamera, this.lights, scene.renderTargetsEnabled);
 	}
 
 	/** Lets the next drawn surfaces read the values of this scene. */
 	show(): void {
+		this.showTables();
+		this.lights.show();
+		this.shadows.show();
+	}
+
+	private showTables(): void {
 		this.values.show();
 		this.reader.table.show();
 		this.meshValues.table.show();
-		this.lights.show();
-		this.shadows.show();
+	}
+
+	/** What lies over the finished picture. */
+	drawOver(camera: DrawnCamera, width: number, height: number): void {
+		if (this.hasSelection) {
+			this.outline.draw(this.scene.effectLayers, this.groups, camera, width, height);
+		}
 	}
 
 	private updateLook(lights: readonly Light[]): void {
@@ -266,7 +283,7 @@ export class SceneCopy {
 		const thin = copy.shown.thinInstances;
 		copy.thinVersion = thin?.version ?? -1;
 		for (const part of parts) {
-			part.casting = copy.casting;
+			part.marks = copy.marks;
 			part.meshEntry = copy.meshEntry;
 			part.surfaceEntry = part.materialCopy!.entry;
 			if (thin && thin.count > 0) {
@@ -400,6 +417,7 @@ export class SceneCopy {
 			group.dispose();
 		}
 		this.shadows.dispose();
+		this.outline.dispose();
 		this.geometries.dispose();
 		this.surfaces.dispose();
 		for (const table of [this.values, this.reader.table, this.meshValues.table, this.lights]) {

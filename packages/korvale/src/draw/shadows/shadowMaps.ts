@@ -1,7 +1,6 @@
 import {
 	AlwaysDepth,
 	type Camera as DrawnCamera,
-	Scene as DrawnScene,
 	Matrix4,
 	Mesh,
 	NodeMaterial,
@@ -17,11 +16,13 @@ import type { CascadedShadowGenerator, DirectionalLight, Light, ShadowGenerator,
 import type { AbstractMesh } from "../../meshes/index.ts";
 import type { LightTable } from "../lights/lightTable.ts";
 import { ValueTable } from "../parameters.ts";
-import type { MeshCopy } from "../scene/meshCopy.ts";
+import { type MeshCopy, setMark } from "../scene/meshCopy.ts";
 import type { MeshGroup } from "../scene/meshGroup.ts";
+import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
+import { StandIns } from "../scene/standIns.ts";
 import { asNode, tsl } from "../shaderWords.ts";
+import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
-import { CasterMaterial, casterRows } from "./casterMaterial.ts";
 import { Extent, LightView } from "./lightView.ts";
 import { edgeKinds, showSheet } from "./shadowShader.ts";
 import { layTiles, makeSheet, type Tile } from "./shadowSheet.ts";
@@ -60,6 +61,9 @@ class LightShadow {
 	}
 }
 
+/** Each has a mark of its own on the instances, and one is left for the selection. */
+const mostShadows = 22;
+
 const faceDirections = [
 	[1, 0, 0],
 	[-1, 0, 0],
@@ -94,10 +98,9 @@ export class ShadowMaps {
 	private readonly renderer: WebGPURenderer;
 	private readonly largestSheet: number;
 	private readonly table = new ShadowTable();
-	private readonly values = new ValueTable(casterRows);
-	private readonly drawn = new DrawnScene();
+	private readonly values = new ValueTable(standInRows);
+	private readonly standIns = new StandIns(makeCaster);
 	private readonly eraser = makeEraser();
-	private readonly casters = new Map<MeshGroup, { solid: Mesh; version: number; casting: number }>();
 	private shadows = new Map<ShadowGenerator, LightShadow>();
 	private sheet: RenderTarget | null = null;
 	private layout = "";
@@ -105,8 +108,7 @@ export class ShadowMaps {
 	constructor(renderer: WebGPURenderer, largestSheet: number) {
 		this.renderer = renderer;
 		this.largestSheet = largestSheet;
-		this.drawn.matrixWorldAutoUpdate = false;
-		this.drawn.add(this.eraser);
+		this.standIns.drawn.add(this.eraser);
 		this.values.take();
 	}
 
@@ -116,7 +118,7 @@ export class ShadowMaps {
 		this.flags.clear();
 		for (const light of isEnabled ? lights : []) {
 			const generator = light.shadowEnabled ? (light.getShadowGenerator(camera) ?? light.getShadowGenerator()) : null;
-			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight" && shadows.size < 24) {
+			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight" && shadows.size < mostShadows) {
 				shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
 				this.flags.add("shadows");
 				const { flag } = filters[generator.filter];
@@ -179,13 +181,13 @@ export class ShadowMaps {
 			const members = new Set(predicate ? list.filter(predicate) : list);
 			for (const mesh of shadow.members) {
 				if (!members.has(mesh)) {
-					setCasting(known.get(mesh), bit, false);
+					setMark(known.get(mesh), bit, false);
 					shadow.isDrawn = false;
 				}
 			}
 			for (const mesh of members) {
 				shadow.isDrawn &&= shadow.members.has(mesh);
-				setCasting(known.get(mesh), bit, true);
+				setMark(known.get(mesh), bit, true);
 			}
 			shadow.members = members;
 			shadow.measured = -1;
@@ -292,8 +294,9 @@ export class ShadowMaps {
 		const { renderer, sheet } = this;
 		const { generator } = shadow;
 		const map = generator.getShadowMap()!; // asked in `begin`
-		this.gather(casters, bit, generator);
-		this.values.write(0, "map", bit, generator.enableSoftTransparentShadow ? 1 : 0, 0, 0);
+		const { transparencyShadow } = generator;
+		this.standIns.gather(casters.groups, bit, ({ parts }) => transparencyShadow || !parts.surface.shape.has("blended"));
+		this.values.write(0, "marks", bit, generator.enableSoftTransparentShadow ? 1 : 0, 0, 0);
 		this.values.show();
 		const { autoClear } = renderer;
 		const target = renderer.getRenderTarget();
@@ -302,7 +305,7 @@ export class ShadowMaps {
 		for (const [index, tile] of shadow.tiles.entries()) {
 			sheet!.viewport.set(tile.x, tile.y, tile.size, tile.size);
 			sheet!.scissor.copy(sheet!.viewport);
-			renderer.render(this.drawn, shadow.views[index]!.camera);
+			renderer.render(this.standIns.drawn, shadow.views[index]!.camera);
 		}
 		renderer.setRenderTarget(target);
 		renderer.autoClear = autoClear;
@@ -311,36 +314,6 @@ export class ShadowMaps {
 		shadow.refreshVersion = map.refreshVersion;
 		shadow.framesSinceDrawn = 0;
 		this.describe(shadow);
-	}
-
-	/** Shows the groups that have casters of this light. */
-	private gather({ groups }: Casters, bit: number, { transparencyShadow, forceBackFacesOnly }: ShadowGenerator): void {
-		for (const [group, { solid }] of this.casters) {
-			if (groups.get(group.parts.key) !== group) {
-				forget(solid);
-				this.casters.delete(group);
-			}
-		}
-		for (const group of groups.values()) {
-			let caster = this.casters.get(group);
-			if (!caster) {
-				const { drawn, parts } = group;
-				const solid = new Mesh(drawn.geometry, new CasterMaterial(parts.surface, forceBackFacesOnly));
-				solid.userData = drawn.userData;
-				solid.matrixWorld = drawn.matrixWorld;
-				solid.matrixAutoUpdate = solid.matrixWorldAutoUpdate = false;
-				caster = { solid, version: -1, casting: 0 };
-				this.casters.set(group, caster);
-				this.drawn.add(solid);
-			}
-			if (caster.version !== group.version) {
-				caster.version = group.version;
-				caster.casting = group.members.reduce((sum, member) => sum | member.casting, 0);
-				caster.solid.frustumCulled = false;
-			}
-			const isSeeThrough = group.parts.surface.shape.has("blended");
-			caster.solid.visible = (caster.casting & bit) !== 0 && !group.parts.isLines && (transparencyShadow || !isSeeThrough);
-		}
 	}
 
 	/** Tells the surfaces how to find their place on the maps. */
@@ -382,10 +355,7 @@ export class ShadowMaps {
 	}
 
 	dispose(): void {
-		for (const { solid } of this.casters.values()) {
-			forget(solid);
-		}
-		this.casters.clear();
+		this.standIns.dispose();
 		this.shadows.clear();
 		this.freeSheet();
 		this.layout = "";
@@ -414,17 +384,6 @@ function isSameList(a: readonly AbstractMesh[], b: readonly AbstractMesh[]): boo
 		}
 	}
 	return true;
-}
-
-function setCasting(copy: MeshCopy | undefined, bit: number, isCasting: boolean): void {
-	if (!copy || ((copy.casting & bit) !== 0) === isCasting) {
-		return;
-	}
-	copy.casting = isCasting ? copy.casting | bit : copy.casting & ~bit;
-	for (const part of copy.parts) {
-		part.casting = copy.casting;
-		part.group?.setCasting(part.index, copy.casting);
-	}
 }
 
 function include(extent: Extent, mesh: AbstractMesh): void {
@@ -468,6 +427,13 @@ function sliceCorners(camera: PerspectiveCamera | OrthographicCamera, near: numb
 	return corners;
 }
 
+/** Shadows only need to know how far surfaces are. */
+function makeCaster(surface: SurfaceMaterial): StandInMaterial {
+	const material = new StandInMaterial(surface);
+	material.colorWrite = false;
+	return material;
+}
+
 /** Covers a tile with the farthest depth: clearing would clear the whole sheet on some graphics cards. */
 function makeEraser(): Mesh<PlaneGeometry, NodeMaterial> {
 	const material = new NodeMaterial();
@@ -478,10 +444,4 @@ function makeEraser(): Mesh<PlaneGeometry, NodeMaterial> {
 	eraser.frustumCulled = false;
 	eraser.renderOrder = -1;
 	return eraser;
-}
-
-function forget(solid: Mesh): void {
-	solid.removeFromParent();
-	(solid.material as CasterMaterial).dispose(); // made for it alone
-	(solid as unknown as { dispatchEvent(event: { type: string }): void }).dispatchEvent({ type: "dispose" });
 }

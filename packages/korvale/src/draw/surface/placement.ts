@@ -6,7 +6,7 @@ import { tsl, type Value } from "../shaderWords.ts";
 const { vec3, vec4, dot, cross, attribute } = tsl;
 
 /**
- * The vertex attributes of an instance: three rows of its matrix, and numbers: in which shadow maps it is (as bits), the
+ * The vertex attributes of an instance: three rows of its matrix, and numbers: marks (see `MeshCopy.marks`), the
  * entry of its surface and that of its mesh in their tables.
  */
 export const placeAttributes = ["placeX", "placeY", "placeZ", "entries"] as const;

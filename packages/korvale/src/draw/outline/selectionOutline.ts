@@ -1,0 +1,152 @@
+import {
+	Color,
+	CustomBlending,
+	type Camera as DrawnCamera,
+	NodeMaterial,
+	OneFactor,
+	OneMinusSrcAlphaFactor,
+	QuadMesh,
+	RenderTarget,
+	SrcAlphaFactor,
+	type WebGPURenderer,
+} from "three/webgpu";
+import type { SelectionOutlineLayer } from "../../layers/index.ts";
+import type { AbstractMesh } from "../../meshes/index.ts";
+import type { PlainRecord } from "../../misc/plainRecord.ts";
+import { ValueTable } from "../parameters.ts";
+import { type MeshCopy, setMark } from "../scene/meshCopy.ts";
+import type { MeshGroup } from "../scene/meshGroup.ts";
+import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
+import { StandIns } from "../scene/standIns.ts";
+import { asNode, tsl, type Value } from "../shaderWords.ts";
+
+/** Of the marks that an instance can have, the one that no light uses. */
+export const selectionMark = 2 ** 22;
+
+/** Places round a pixel at which the selection is looked for. */
+const directions = 12;
+
+/** Draws a line round the selected meshes of a scene, over everything else. */
+export class SelectionOutline {
+	private readonly renderer: WebGPURenderer;
+	private readonly standIns = new StandIns((surface) => new StandInMaterial(surface));
+	private readonly values = new ValueTable(standInRows);
+	private readonly selected = new Set<AbstractMesh>();
+	private target: RenderTarget | null = null;
+	private line: QuadMesh | null = null;
+	private readonly shade = new Color();
+	private readonly color: Value = tsl.uniform(this.shade, "color");
+	private readonly thickness = tsl.uniform(4, "float");
+
+	constructor(renderer: WebGPURenderer) {
+		this.renderer = renderer;
+		this.values.take();
+	}
+
+	/** Marks what is selected. Tells whether there is anything to draw. */
+	mark(layers: readonly PlainRecord[], known: ReadonlyMap<AbstractMesh, MeshCopy>): boolean {
+		const layer = findLayer(layers);
+		const selection = layer?.isEnabled ? layer.selection : nothing;
+		for (const mesh of this.selected) {
+			if (!selection.has(mesh)) {
+				this.selected.delete(mesh);
+				setMark(known.get(mesh), selectionMark, false);
+			}
+		}
+		for (const mesh of selection) {
+			this.selected.add(mesh);
+			setMark(known.get(mesh), selectionMark, true);
+		}
+		return selection.size > 0;
+	}
+
+	draw(layers: readonly PlainRecord[], groups: ReadonlyMap<string, MeshGroup>, camera: DrawnCamera, width: number, height: number): void {
+		const layer = findLayer(layers);
+		if (!layer) {
+			return;
+		}
+		const { renderer } = this;
+		const target = this.prepare(width, height);
+		const { autoClear, autoClearColor } = renderer;
+		const former = renderer.getRenderTarget();
+		this.values.write(0, "marks", selectionMark, 0, 0, 0);
+		this.values.show();
+		this.standIns.gather(groups, selectionMark, () => true);
+		renderer.getClearColor(clearColor);
+		const clearAlpha = renderer.getClearAlpha();
+		renderer.setClearColor(0, 0);
+		renderer.autoClear = renderer.autoClearColor = true;
+		renderer.setRenderTarget(target);
+		renderer.render(this.standIns.drawn, camera);
+
+		const { r, g, b } = layer.outlineColor;
+		this.shade.setRGB(r, g, b);
+		this.thickness.value = layer.outlineThickness;
+		renderer.setRenderTarget(former);
+		renderer.autoClear = false;
+		this.line!.render(renderer);
+		Object.assign(renderer, { autoClear, autoClearColor });
+		renderer.setClearColor(clearColor, clearAlpha);
+	}
+
+	private prepare(width: number, height: number): RenderTarget {
+		if (!this.target) {
+			this.target = new RenderTarget(width, height, { samples: 0, depthBuffer: false });
+			this.line = new QuadMesh(this.makeLine(this.target));
+		}
+		this.target.setSize(width, height);
+		// The camera may fill a part of the picture only.
+		this.renderer.getViewport(this.target.viewport);
+		return this.target;
+	}
+
+	private makeLine(target: RenderTarget): NodeMaterial {
+		const { vec2, vec4, float, max } = tsl;
+		const mask = tsl.texture(target.texture);
+		const material = new NodeMaterial();
+		material.fragmentNode = asNode(
+			tsl.Fn(() => {
+				const pixel = vec2(1, 1)
+					.div(vec2(tsl.textureSize(mask, tsl.int(0))))
+					.toVar();
+				const near = float(0).toVar();
+				for (let index = 0; index < directions; index++) {
+					const angle = (index / directions) * Math.PI * 2;
+					for (const share of [0.5, 1]) {
+						const offset = vec2(Math.cos(angle) * share, Math.sin(angle) * share)
+							.mul(this.thickness)
+							.mul(pixel);
+						near.assign(max(near, mask.sample(tsl.screenUV.add(offset)).r));
+					}
+				}
+				const inside = mask.sample(tsl.screenUV).r;
+				return vec4(this.color, near.mul(inside.oneMinus()));
+			})(),
+		);
+		material.transparent = true;
+		material.blending = CustomBlending;
+		material.blendSrc = SrcAlphaFactor;
+		material.blendDst = OneMinusSrcAlphaFactor;
+		material.blendSrcAlpha = OneFactor;
+		material.blendDstAlpha = OneMinusSrcAlphaFactor;
+		material.depthTest = false;
+		material.depthWrite = false;
+		return material;
+	}
+
+	dispose(): void {
+		this.standIns.dispose();
+		this.values.dispose();
+		this.target?.dispose();
+		(this.line?.material as NodeMaterial | undefined)?.dispose(); // made here
+		this.target = this.line = null;
+		this.selected.clear();
+	}
+}
+
+const clearColor = new Color();
+const nothing: ReadonlySet<AbstractMesh> = new Set();
+
+function findLayer(layers: readonly PlainRecord[]): SelectionOutlineLayer | undefined {
+	return layers.find((layer) => layer.getClassName?.() === "SelectionOutlineLayer") as SelectionOutlineLayer | undefined; // told by its class name
+}
