@@ -6,6 +6,9 @@ interface Restriction {
 	place: number;
 	included: Set<AbstractMesh> | null;
 	excluded: Set<AbstractMesh>;
+	/** How far it shines; infinite when that doesn't matter. */
+	range: number;
+	light: Light;
 }
 
 const bitsInNumber = 24;
@@ -17,15 +20,16 @@ export class LightMasks {
 	private restrictions: Restriction[] = [];
 	private count = 0;
 
-	update(lights: readonly Light[]): void {
+	/** `areScarce`: some material takes fewer lights than there are, so none must be wasted on one that doesn't reach. */
+	update(lights: readonly Light[], areScarce: boolean): void {
 		this.count = lights.length;
-		if (this.restrictions.length > 0) {
-			this.restrictions = [];
-		}
+		this.restrictions = [];
 		for (const [place, light] of lights.entries()) {
-			if (light.includedOnlyMeshes.length > 0 || light.excludedMeshes.length > 0) {
-				const included = light.includedOnlyMeshes.length > 0 ? new Set(light.includedOnlyMeshes) : null;
-				this.restrictions.push({ place, included, excluded: new Set(light.excludedMeshes) });
+			const { includedOnlyMeshes, excludedMeshes } = light;
+			const range = areScarce && "position" in light && light.range < 1e30 ? light.range : Number.POSITIVE_INFINITY;
+			if (includedOnlyMeshes.length > 0 || excludedMeshes.length > 0 || range !== Number.POSITIVE_INFINITY) {
+				const included = includedOnlyMeshes.length > 0 ? new Set(includedOnlyMeshes) : null;
+				this.restrictions.push({ place, included, excluded: new Set(excludedMeshes), range, light });
 			}
 		}
 	}
@@ -37,8 +41,8 @@ export class LightMasks {
 	/** The places of the lights that leave out this mesh; part of what decides with which others it is drawn. */
 	hiddenFrom(mesh: AbstractMesh): string {
 		let hidden = "";
-		for (const { place, included, excluded } of this.restrictions) {
-			if (excluded.has(mesh) || (included && !included.has(mesh))) {
+		for (const { place, included, excluded, range, light } of this.restrictions) {
+			if (excluded.has(mesh) || (included && !included.has(mesh)) || !reaches(light, range, mesh)) {
 				hidden += `${place},`;
 			}
 		}
@@ -58,4 +62,13 @@ export class LightMasks {
 		}
 		return bits;
 	}
+}
+
+function reaches(light: Light, range: number, mesh: AbstractMesh): boolean {
+	if (range === Number.POSITIVE_INFINITY) {
+		return true;
+	}
+	const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
+	const { m } = light.worldMatrix;
+	return Math.hypot(centerWorld.x - m[12]!, centerWorld.y - m[13]!, centerWorld.z - m[14]!) < range + radiusWorld;
 }

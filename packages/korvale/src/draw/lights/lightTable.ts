@@ -39,12 +39,20 @@ export function readLight(index: Value, row: LightRow): Value {
 /** All lights of a scene as a table of numbers, so that shaders stay the same when lights come and go. */
 export class LightTable {
 	count = 0;
+	/** Those after them are only asked where they reach: see `LightClusters`. */
+	private commonCount: number | null = null;
 	private numbers = new Float32Array(0);
 	private written = new Float32Array(0);
 	private texture: DataTexture | null = null;
 
 	begin(): void {
 		this.count = 0;
+		this.commonCount = null;
+	}
+
+	/** Lights that are added from now on are clustered ones. */
+	beginClustered(): void {
+		this.commonCount = this.count;
 	}
 
 	/** Gives the place of the light's numbers in `block`. */
@@ -72,7 +80,7 @@ export class LightTable {
 	/** Uploads what has changed, and lets the next drawn objects read this table. */
 	show(): void {
 		const { numbers } = this;
-		shownCount = this.count;
+		shownCount = this.commonCount ?? this.count;
 		if (numbers.length === 0) {
 			lightTexture.value = placeholder;
 			return;

@@ -1,4 +1,4 @@
-import type { DirectionalLight, HemisphericLight, Light, SpotLight } from "../../lights/index.ts";
+import type { ClusteredLightContainer, DirectionalLight, HemisphericLight, Light, SpotLight } from "../../lights/index.ts";
 import type { Color3 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { Scene } from "../../scene/index.ts";
@@ -31,6 +31,27 @@ export function shiningLights(scene: Scene): Light[] {
 	return scene.lightsEnabled ? scene.lights.filter(isShining) : [];
 }
 
+/** The first container that holds lights, which its own switch turns off together. */
+export function findClustered(scene: Scene): ClusteredLightContainer | null {
+	if (!scene.lightsEnabled) {
+		return null;
+	}
+	const isFull = (light: Light) =>
+		light.getClassName() === "ClusteredLightContainer" && light.isEnabled() && (light as ClusteredLightContainer).lights.length > 0;
+	return (scene.lights.find(isFull) as ClusteredLightContainer | undefined) ?? null; // told by its class name
+}
+
+/** Held lights are in no list of the scene, so nobody else keeps their places up to date. */
+export function readClustered(container: ClusteredLightContainer, table: LightTable): Light[] {
+	const lights = container.lights.filter((light) => light.isEnabled());
+	table.beginClustered();
+	for (const light of lights) {
+		light.getWorldMatrix();
+		writeLight(light, table, container.maxRange);
+	}
+	return lights;
+}
+
 /** Which parts of the shader these lights need. */
 export function flagLights(lights: readonly Light[], flags: Set<SurfaceFlag>): void {
 	flags.clear();
@@ -58,13 +79,14 @@ export function readLights(lights: readonly Light[], table: LightTable): void {
 }
 
 /** Positions and directions are mirrored along z, as everything that is drawn. */
-export function writeLight(light: Light, table: LightTable): void {
+function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_INFINITY): void {
 	const kind = light.getClassName();
 	const at = table.add();
 	const { block } = table;
 	const { m } = light.worldMatrix;
 	const strength = light.intensity;
-	const inverseRange = light.range > 0 && light.range < 1e30 ? 1 / light.range : 0;
+	const range = Math.min(light.range, maxRange);
+	const inverseRange = range > 0 && range < 1e30 ? 1 / range : 0;
 	writeColor(block, at + diffuse, light.diffuse, strength, inverseRange);
 	writeColor(block, at + specular, light.specular, strength, light.radius);
 	writeRow(block, at + cone, -2, 1, 0, 0);

@@ -3,6 +3,7 @@ import { meshRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { shadowShare } from "../shadows/shadowShader.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
+import { forEachClusteredLight } from "./lightClusters.ts";
 import { lightCount, lightKinds, readLight } from "./lightTable.ts";
 
 const { float, vec3, vec4, int, mix, min, max, dot, If, Loop, Continue } = tsl;
@@ -53,6 +54,9 @@ export class SurfaceLights extends LightsNode {
 				}
 				this.addLight(i, context, builder);
 			});
+			if (this.shape.has("clustered")) {
+				forEachClusteredLight((light) => this.addLight(light, context, builder));
+			}
 			return undefined;
 		}, "void")();
 	}

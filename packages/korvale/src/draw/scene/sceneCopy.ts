@@ -1,16 +1,17 @@
 // What the graphics card holds of one scene. Before each picture the scene's present values are compared with those
 // shown last, mesh by mesh; nothing in the scene has to tell that it has changed.
 
-import { type Camera as DrawnCamera, Scene as DrawnScene } from "three/webgpu";
+import { type Camera as DrawnCamera, Scene as DrawnScene, type PerspectiveCamera } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { Light } from "../../lights/index.ts";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { AbstractMesh, Mesh } from "../../meshes/index.ts";
 import type { Scene } from "../../scene/index.ts";
+import { LightClusters } from "../lights/lightClusters.ts";
 import { LightMasks } from "../lights/lightMasks.ts";
 import { LightTable } from "../lights/lightTable.ts";
-import { flagLights, readLights, shiningLights } from "../lights/readLights.ts";
+import { findClustered, flagLights, readClustered, readLights, shiningLights } from "../lights/readLights.ts";
 import type { SelectionOutline } from "../outline/selectionOutline.ts";
 import { sceneRows, ValueTable } from "../parameters.ts";
 import type { ShadowMaps } from "../shadows/shadowMaps.ts";
@@ -39,6 +40,7 @@ export class SceneCopy {
 	private readonly look: SceneLook;
 	private readonly values = new ValueTable(sceneRows);
 	private readonly lights = new LightTable();
+	private readonly clusters = new LightClusters();
 	private readonly masks = new LightMasks();
 	private readonly shadows: ShadowMaps;
 	private readonly outline: SelectionOutline;
@@ -77,9 +79,14 @@ export class SceneCopy {
 		const { scene } = this;
 		const lights = shiningLights(scene);
 		readLights(lights, this.lights);
-		this.masks.update(lights);
+		const container = findClustered(scene);
+		const clustered = container ? readClustered(container, this.lights) : [];
+		if (container) {
+			// The library's camera is one of the two that have a near and a far end.
+			this.clusters.fill(container, clustered, lights.length, drawnCamera as PerspectiveCamera);
+		}
 		this.shadows.begin(lights, camera, scene.shadowsEnabled);
-		this.updateLook(lights);
+		this.updateLook(lights, clustered);
 		eye.copyFrom(camera.worldMatrix.getTranslation());
 		this.updateMaterials();
 		this.updateMeshes();
@@ -103,6 +110,7 @@ export class SceneCopy {
 	show(): void {
 		this.showTables();
 		this.lights.show();
+		this.clusters.show();
 		this.shadows.show();
 	}
 
@@ -119,7 +127,7 @@ export class SceneCopy {
 		}
 	}
 
-	private updateLook(lights: readonly Light[]): void {
+	private updateLook(lights: readonly Light[], clustered: readonly Light[]): void {
 		const { scene, look, values } = this;
 		look.texturesEnabled = scene.texturesEnabled;
 		look.environment = scene.environmentTexture;
@@ -127,12 +135,15 @@ export class SceneCopy {
 		look.hasFog = scene.fogEnabled && scene.fogMode !== 0; // Scene.FOGMODE_NONE
 		look.isClipped = scene.clipPlane !== null;
 		look.isWireframe = scene.forceWireframe;
-		look.hasLightMasks = this.masks.hasRestrictions;
-		for (const material of this.materials.keys()) {
-			look.hasLightMasks ||= mostLights(material) < lights.length;
-		}
+		const hasFewer = (material: Material) => mostLights(material) < lights.length;
+		const areScarce = hasFewer(scene.defaultMaterial) || scene.materials.some(hasFewer);
+		this.masks.update(lights, areScarce);
+		look.hasLightMasks = areScarce || this.masks.hasRestrictions;
 
-		flagLights(lights, look.lightFlags);
+		flagLights([...lights, ...clustered], look.lightFlags);
+		if (clustered.length > 0) {
+			look.lightFlags.add("clustered");
+		}
 		const { fogColor, ambientColor, clipPlane } = scene;
 		if (ambientColor.r + ambientColor.g + ambientColor.b > 0) {
 			look.lightFlags.add("ambientLight");
@@ -420,7 +431,7 @@ export class SceneCopy {
 		this.outline.dispose();
 		this.geometries.dispose();
 		this.surfaces.dispose();
-		for (const table of [this.values, this.reader.table, this.meshValues.table, this.lights]) {
+		for (const table of [this.values, this.reader.table, this.meshValues.table, this.lights, this.clusters]) {
 			table.dispose();
 		}
 		this.groups.clear();
