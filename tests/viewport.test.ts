@@ -1,6 +1,6 @@
-import { beforeAll, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
-import { Viewport } from "./support/viewport.ts";
+import { type Point, Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 let editor: TestWindow;
@@ -12,6 +12,13 @@ beforeAll(async () => {
 });
 
 beforeEach(() => viewport.reset());
+
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		await editor.screenshot(task.name);
+		await editor.keys("Escape", "Escape");
+	}
+});
 
 const row = (name: string) => editor.page.getByRole("treeitem", { name, exact: true });
 const isSelected = (name: string) => row(name).getAttribute("aria-selected");
@@ -44,4 +51,126 @@ test("a click selects what it hits in tree, inspector and gizmo", async () => {
 	await editor.page.keyboard.up("Shift");
 	await expect.poll(() => isSelected("New Box")).toBe("true");
 	expect(await isSelected("New Sphere")).toBe("true");
+});
+
+const plus = (point: Point, way: Point, factor = 1) => point.map((value, at) => value + way[at]! * factor) as Point;
+/** The mouse aims at whole pixels. */
+const close = (point: Point) => point.map((value) => expect.closeTo(value, 0)) as unknown as Point;
+
+/** A box of which everything is crooked: its parent is turned, stretched and elsewhere. */
+async function addChild() {
+	await add("Transform Node");
+	await editor.type("Position x", "50");
+	await editor.type("Rotation y", "30");
+	await editor.type("Scaling x", "2");
+	await editor.type("Scaling z", "2");
+	await editor.press("New Transform Node", { button: "right" });
+	await editor.click(editor.page.getByRole("menu").getByText("Add", { exact: true }), "Meshes", "Box Mesh");
+	await editor.select("New Box");
+	await viewport.drawn();
+}
+
+const snapKinds = ["Translation", "Rotation (°)", "Scaling"] as const;
+
+async function setSnapping(kind: (typeof snapKinds)[number], step: string | null) {
+	await editor.click("Snap");
+	const settings = editor.page.getByRole("dialog");
+	await settings.getByRole("switch", { name: kind }).setChecked(step !== null);
+	if (step !== null) {
+		await editor.type(settings.getByRole("textbox").nth(snapKinds.indexOf(kind)), step);
+	}
+	await editor.keys("Escape");
+}
+
+async function setSpace(space: "World" | "Local") {
+	await editor.click(editor.page.getByRole("combobox", { name: "Coordinate space" }), editor.page.getByRole("option", { name: space }));
+}
+
+/** The parent's x axis. */
+const slanted: Point = [Math.cos(Math.PI / 6), 0, -Math.sin(Math.PI / 6)];
+
+test.each<{ space: "World" | "Local"; axis: Point; snap: string | null; moved: number }>([
+	{ space: "World", axis: [1, 0, 0], snap: null, moved: 83 },
+	{ space: "Local", axis: slanted, snap: null, moved: 83 },
+	{ space: "World", axis: [1, 0, 0], snap: "25", moved: 75 },
+	{ space: "Local", axis: slanted, snap: "25", moved: 75 },
+])("the position gizmo moves a child along the axes of $space, snapping to $snap", async ({ space, axis, snap, moved }) => {
+	await addChild();
+	await editor.click(editor.page.getByRole("radio", { name: "Toggle position gizmo" }));
+	await setSpace(space);
+	await setSnapping("Translation", snap);
+	await viewport.drawn();
+	const before = await viewport.worldPosition("New Box");
+	const { center } = await viewport.handle("xGizmo");
+	await viewport.drag(center, plus(center, axis, 83));
+	expect(await viewport.worldPosition("New Box")).toEqual(close(plus(before, axis, moved)));
+	const [x] = await viewport.read("New Box", "position");
+	expect(Number(await viewport.field("Position x"))).toBeCloseTo(x, 2);
+
+	await editor.keys("Control+Z");
+	expect(await viewport.worldPosition("New Box")).toEqual(before);
+	await expect.poll(() => viewport.field("Position x")).toBe("0");
+	await editor.keys("Control+Y");
+	expect((await viewport.read("New Box", "position"))[0]).toBe(x);
+});
+
+test.each([
+	{ snap: null, turned: 40 },
+	{ snap: "15", turned: 45 },
+])("the rotation gizmo turns a child by what the pointer goes round, snapping to $snap", async ({ snap, turned }) => {
+	await addChild();
+	await editor.click(editor.page.getByRole("radio", { name: "Toggle rotation gizmo" }));
+	await setSpace("World");
+	await setSnapping("Rotation (°)", snap);
+	await viewport.drawn();
+	const { center, radius } = await viewport.handle("yGizmo");
+	const onRing = (degrees: number): Point => {
+		const angle = (degrees * Math.PI) / 180;
+		return plus(center, [Math.cos(angle), 0, -Math.sin(angle)], radius * 0.97);
+	};
+	await viewport.drag(onRing(30), onRing(70));
+	const [x, y, z] = (await viewport.read("New Box", "rotation")).map((angle) => (angle * 180) / Math.PI);
+	expect([x, Math.abs(y!), z]).toEqual(close([0, turned, 0]));
+	expect(Number(await viewport.field("Rotation y"))).toBeCloseTo(y!, 1);
+	await editor.keys("Control+Z");
+	expect(await viewport.read("New Box", "rotation")).toEqual([0, 0, 0]);
+});
+
+test.each([
+	{ snap: null, scale: 1.6 },
+	{ snap: "0.25", scale: 1.5 },
+])("the scaling gizmo stretches a child along one of its axes, snapping to $snap", async ({ snap, scale }) => {
+	await addChild();
+	await editor.click(editor.page.getByRole("radio", { name: "Toggle scaling gizmo" }));
+	await setSnapping("Scaling", snap);
+	await viewport.drawn();
+	const origin = await viewport.worldPosition("New Box");
+	const { center } = await viewport.handle("xGizmo");
+	const way = plus(center, origin, -1);
+	await viewport.drag(center, plus(origin, way, 1.6));
+	const [x, y, z] = await viewport.read("New Box", "scaling");
+	expect([x, y, z]).toEqual([expect.closeTo(scale, 1), 1, 1]);
+	expect(Number(await viewport.field("Scaling x"))).toBeCloseTo(x, 2);
+	await editor.keys("Control+Z");
+	expect(await viewport.read("New Box", "scaling")).toEqual([1, 1, 1]);
+});
+
+test("Escape takes a drag back and leaves nothing to undo", async () => {
+	await add("Box Mesh");
+	await editor.type("Position x", "10");
+	await editor.click(editor.page.getByRole("radio", { name: "Toggle position gizmo" }));
+	await setSnapping("Translation", null);
+	await viewport.drawn();
+	const { center } = await viewport.handle("yGizmo");
+	const [from, to] = [await viewport.place(center), await viewport.place(plus(center, [0, 50, 0]))];
+	const { mouse } = editor.page;
+	await mouse.move(from.x, from.y);
+	await mouse.down();
+	await mouse.move(to.x, to.y, { steps: 5 });
+	await expect.poll(async () => (await viewport.read("New Box", "position"))[1]).toBeGreaterThan(40);
+	await editor.keys("Escape");
+	await mouse.up();
+	expect(await viewport.read("New Box", "position")).toEqual([10, 0, 0]);
+	await editor.keys("Control+Z");
+	expect(await viewport.read("New Box", "position")).toEqual([0, 0, 0]);
 });

@@ -1,3 +1,4 @@
+import type { AbstractMesh } from "korvale";
 import type { JSHandle } from "playwright-core";
 import type { Editor } from "../../src/editor/main.tsx";
 import type { TestWindow } from "./window.ts";
@@ -43,19 +44,21 @@ export class Viewport {
 		}, point);
 	}
 
-	/** The place on the page of a handle of the gizmo, such as "xGizmo". */
-	async handle(name: string): Promise<{ x: number; y: number }> {
-		const center = await this.editor.evaluate(({ layout: { preview } }, name) => {
-			const gizmo = preview.gizmo.currentGizmo as unknown as Record<
-				string,
-				{ grip: { getBoundingInfo(): never; computeWorldMatrix(force: boolean): void } }
-			>;
+	/** The middle of a handle of the gizmo, such as "xGizmo", in the scene, and how far it reaches sideways. */
+	async handle(name: string): Promise<{ center: Point; radius: number }> {
+		return this.editor.evaluate(({ layout: { preview } }, name) => {
+			const gizmo = preview.gizmo.currentGizmo as unknown as Record<string, { grip: AbstractMesh }>;
 			const { grip } = gizmo[name]!;
 			grip.computeWorldMatrix(true);
-			const { boundingBox } = grip.getBoundingInfo() as { boundingBox: { centerWorld: { asArray(): number[] } } };
-			return boundingBox.centerWorld.asArray();
+			const { centerWorld, maximumWorld } = grip.getBoundingInfo().boundingBox;
+			return { center: centerWorld.asArray() as Point, radius: maximumWorld.x - centerWorld.x };
 		}, name);
-		return this.place(center as Point);
+	}
+
+	/** Pulls from one point of the scene to another, as they are seen. */
+	async drag(from: Point, to: Point): Promise<void> {
+		await this.window.drag(await this.place(from), await this.place(to));
+		await this.drawn(1);
 	}
 
 	/** World position of an object, by its name. */
