@@ -67,3 +67,13 @@ test("the application answers requests of its own, knows who asks, and hears of 
 	page.window.send("again", 1);
 	expect(await page.run(({ messages }) => new Promise((resolve) => messages.on("again", resolve as () => void)))).toBe(1);
 });
+
+test("a second copy beside this one takes another debugging port", async () => {
+	const other = await openShell({ debuggingPort: shell.shell.debuggingPort });
+	const ports = [shell.shell.debuggingPort, other.shell.debuggingPort];
+	expect(new Set(ports).size).toBe(2);
+	for (const port of ports) {
+		expect((await fetch(`http://127.0.0.1:${port}/json/version`)).status).toBe(200);
+	}
+	await other.end();
+});

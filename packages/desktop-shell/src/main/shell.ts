@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { fileAddress } from "../addresses.ts";
 import { Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.ts";
+import { chooseDebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { Events } from "./events.ts";
 import { Guard } from "./guard.ts";
@@ -83,28 +84,29 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	async start(): Promise<void> {
+		// A browser left over from before may still hold the port.
 		[this.port] = await Promise.all([this.server.listen(), endLeftOverBrowser(this.profileFolder)]);
+		const debuggingPort = await chooseDebuggingPort(this.options.debuggingPort);
 		try {
-			await this.startBrowser(true);
+			await this.startBrowser(debuggingPort, true);
 		} catch (error) {
 			if (canHaveSandbox()) {
 				throw error;
 			}
 			console.warn("The browser's sandbox can't work on this system; pages run without it. Debian's package chromium-sandbox helps.");
-			await this.startBrowser(false);
+			await this.startBrowser(debuggingPort, false);
 		}
 		this.guard.watchPatiently(this.browser.process.pid ?? 0);
-		this.debuggingPort = this.browser.readDebuggingPort();
+		this.debuggingPort = await this.browser.readDebuggingPort();
 		this.browser.ended.then(() => this.browserEnded());
 	}
 
-	private async startBrowser(sandbox: boolean): Promise<void> {
-		const { KORVALE_DEBUGGING_PORT } = process.env;
+	private async startBrowser(debuggingPort: number, sandbox: boolean): Promise<void> {
 		this.browser = new Browser({
 			profileFolder: this.profileFolder,
 			host: this.host,
 			port: this.port,
-			debuggingPort: KORVALE_DEBUGGING_PORT ? Number(KORVALE_DEBUGGING_PORT) : (this.options.debuggingPort ?? 8315),
+			debuggingPort,
 			headless: this.headless,
 			sandbox,
 			firstAddress: this.birthAddress(1),

@@ -157,10 +157,18 @@ export class Browser {
 		return [`--user-data-dir=${this.options.profileFolder}`, "--test-type", ...(this.options.sandbox && !isRoot ? [] : ["--no-sandbox"])];
 	}
 
-	/** Chromium writes the port that it really listens on into the profile. */
-	readDebuggingPort(): number {
-		const file = join(this.options.profileFolder, "DevToolsActivePort");
-		return existsSync(file) ? Number(readFileSync(file, "utf8").split("\n")[0]) : this.options.debuggingPort;
+	/** Chromium writes a port that it chose itself into the profile, at about the time of its first answer. */
+	async readDebuggingPort(): Promise<number> {
+		const { debuggingPort, profileFolder } = this.options;
+		const file = join(profileFolder, "DevToolsActivePort");
+		for (let waited = 0; debuggingPort === 0 && waited < 5000; waited += 10) {
+			const port = existsSync(file) && Number.parseInt(readFileSync(file, "utf8"), 10);
+			if (port) {
+				return port;
+			}
+			await setTimeout(10);
+		}
+		return debuggingPort;
 	}
 
 	/** Of the primary display, without task bars. */
