@@ -192,7 +192,7 @@ export class Browser {
 			// A start that finds no running browser becomes one itself. It must not outlive this one.
 			guard.watch(pid);
 			starter.once("exit", () => guard.forget(pid));
-			void this.ended.then(() => starter.exitCode === null && guard.endFamily(pid));
+			void this.ended.then(() => starter.kill("SIGKILL"));
 		}
 	}
 }

@@ -153,8 +153,9 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 		const page = await other.open();
 		page.window.on("closed", () => void other.shell.createWindow({ kind: "late", page: "/late.html" }));
 		void other.shell.createWindow({ kind: "last", page: "/last.html" });
-		await other.end();
+		await other.shell.quit();
 		const isLeft = () => execFileSync("ps", ["-A", "-ww", "-o", "args="], { encoding: "utf8" }).includes(`user-data-dir=${other.folder}`);
 		await expect.poll(isLeft, { timeout: 5000 }).toBe(false);
+		await other.end();
 	});
 });
