@@ -124,6 +124,10 @@ export interface ShellRequests {
 	"system.isProcessAlive"(id: number): boolean;
 	"system.quit"(): void;
 
+	"secrets.read"(name: string): string | null;
+	"secrets.write"(name: string, secret: string): void;
+	"secrets.remove"(name: string): void;
+
 	"window.minimize"(): void;
 	"window.toggleMaximize"(): void;
 	"window.close"(): void;

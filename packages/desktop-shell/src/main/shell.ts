@@ -59,7 +59,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 
 	constructor(
 		readonly options: ShellOptions,
-		private readonly profileFolder: string,
+		readonly profileFolder: string,
 		private readonly release: () => void,
 	) {
 		super();

@@ -24,7 +24,7 @@ export { modules } from "./modules/index.ts";
 export * as paths from "./paths.ts";
 export { processes } from "./processes.ts";
 export { type ServerAnswer, type ServerRequest, servers } from "./servers.ts";
-export { application, currentWindow, dialogs, messages, system } from "./system.ts";
+export { application, currentWindow, dialogs, messages, secrets, system } from "./system.ts";
 export { type Terminal, terminals } from "./terminals.ts";
 export { watchers } from "./watchers.ts";
 export { type ShellWorker, workers } from "./workers.ts";

@@ -35,6 +35,14 @@ export const system = {
 	},
 };
 
+/** Credentials, by name, in the system's protected storage. Where there is none they last until the application ends. */
+export const secrets = {
+	/** Holds the page; the system may ask its user first. */
+	read: (name: string): string | null => requestSync("secrets.read", name),
+	write: (name: string, secret: string): Promise<void> => request("secrets.write", name, secret),
+	remove: (name: string): Promise<void> => request("secrets.remove", name),
+};
+
 let processId = 0;
 
 export const application = {

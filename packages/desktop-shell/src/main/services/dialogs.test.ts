@@ -110,3 +110,17 @@ test("the file manager shows an item, or at least its folder", async () => {
 	await expect.poll(() => asked("dbus-send")).toContain("array:string:file:///a%20b/c%2C%20d.txt");
 	await expect.poll(() => asked("xdg-open")).toEqual(["/a b", ""]);
 });
+
+test("credentials go to the system's protected storage, by pipe, and last without one", async () => {
+	const keep = `'${bin}/kept'`;
+	standIn("secret-tool", `case $1 in store) cat > ${keep};; lookup) cat ${keep};; clear) rm ${keep};; esac`);
+	await page.run(({ secrets }) => secrets.write("shop", 'to"ken'));
+	expect([readFileSync(join(bin, "kept"), "utf8"), asked("secret-tool").join(" ")]).toEqual(['to"ken', expect.not.stringContaining("ken")]);
+	await page.run(({ secrets }) => secrets.remove("shop"));
+	expect(await page.run(({ secrets }) => secrets.read("shop"))).toBe(null);
+	writeFileSync(join(bin, "kept"), "from last time");
+	expect(await page.run(({ secrets }) => secrets.read("other"))).toBe("from last time");
+	standIn("secret-tool", "exit 1");
+	await page.run(({ secrets }) => secrets.write("shop", "second"));
+	expect(await page.run(({ secrets }) => secrets.read("shop"))).toBe("second");
+});

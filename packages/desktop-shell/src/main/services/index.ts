@@ -8,6 +8,7 @@ import type { Handler } from "./handlers.ts";
 import { images } from "./images.ts";
 import { modules } from "./modules.ts";
 import { createProcesses } from "./processes.ts";
+import { createSecrets } from "./secrets.ts";
 import { servers } from "./servers.ts";
 import { createSystem } from "./system.ts";
 import { createTerminals } from "./terminals.ts";
@@ -22,6 +23,7 @@ export function createHandlers(shell: RunningShell): { [K in keyof ShellRequests
 		...files,
 		...createDialogs(guard),
 		...createSystem(shell),
+		...createSecrets(guard, options.name, shell.profileFolder),
 		...createWindowActions(shell),
 		...createTerminals(guard),
 		...createProcesses(guard),
