@@ -1,5 +1,4 @@
 import type { Application } from "./application.ts";
-import { openDashboard } from "./dashboard.ts";
 import { quitApplication } from "./quit.ts";
 
 /** The application ends with its last window, except on macOS, and with its browser. */
@@ -17,11 +16,6 @@ export function endWithTheWindows(application: Application): void {
 		}
 	});
 	shell.on("quit-requested", () => quitApplication(application));
-	shell.on("activate", () => {
-		if (shell.windows().length === 0) {
-			openDashboard(application).catch(console.error);
-		}
-	});
 	shell.on("browser-gone", () => {
 		console.error("The application ends: its browser was closed or has crashed.");
 		process.exit(1);

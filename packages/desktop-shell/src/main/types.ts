@@ -58,8 +58,6 @@ export interface ShellEvents {
 	"all-windows-closed": [];
 	/** A page called `application.quit()`. The application decides what to ask, and calls `quit`. */
 	"quit-requested": [];
-	/** macOS: the application was activated from the dock. */
-	activate: [];
 	/** The browser ended although nobody asked for it: the user quit it, or it crashed. Everything is cleaned up already. */
 	"browser-gone": [];
 }
