@@ -1,5 +1,6 @@
 import type { Geometry } from "../../meshes/index.ts";
 import { GeometryCopy } from "./geometryCopy.ts";
+import { SeparateGeometryCopy } from "./separateGeometryCopy.ts";
 
 interface Entry {
 	copy: GeometryCopy;
@@ -15,6 +16,7 @@ const mostCommonNumbers = 30_000;
 /** Geometries on the graphics card. Small ones of equal content share a copy: boxes made one by one are drawn as one. */
 export class GeometryCopies {
 	private entries = new WeakMap<Geometry, Entry>();
+	private readonly separate = new WeakMap<Geometry, GeometryCopy>();
 	private readonly common = new Map<string, GeometryCopy>();
 	private readonly all = new Set<GeometryCopy>();
 
@@ -36,6 +38,18 @@ export class GeometryCopies {
 		return copy;
 	}
 
+	/** With vertices of its own for each triangle. */
+	getSeparate(geometry: Geometry): GeometryCopy {
+		let copy = this.separate.get(geometry);
+		if (!copy || copy.isDisposed) {
+			copy = new SeparateGeometryCopy(geometry);
+			this.separate.set(geometry, copy);
+			this.all.add(copy);
+		}
+		copy.update();
+		return copy;
+	}
+
 	private getCommon(geometry: Geometry): GeometryCopy {
 		const key = sumUp(geometry);
 		let copy = this.common.get(key);
@@ -48,6 +62,7 @@ export class GeometryCopies {
 
 	private add(geometry: Geometry): GeometryCopy {
 		const copy = new GeometryCopy(geometry);
+		copy.update();
 		this.all.add(copy);
 		return copy;
 	}

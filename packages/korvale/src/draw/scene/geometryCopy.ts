@@ -40,9 +40,9 @@ export class GeometryCopy {
 
 	constructor(geometry: Geometry) {
 		this.geometry = geometry;
-		this.update();
 	}
 
+	/** Takes over what has changed; a new copy is empty until then. */
 	update(): void {
 		const { geometry } = this;
 		if (this.seenVersion === geometry.version) {

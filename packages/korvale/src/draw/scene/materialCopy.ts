@@ -46,6 +46,8 @@ export class MaterialCopy {
 	users = 0;
 	/** It is see-through, so that its meshes are drawn one by one, the farthest first. */
 	isBlended = false;
+	/** It shows the triangles of its meshes. */
+	hasEdges = false;
 	private isLit = false;
 	private readonly variants = new Map<number, Variant>();
 	private readonly reader: SurfaceReader;
@@ -75,6 +77,7 @@ export class MaterialCopy {
 	/** Takes over the material's present values. */
 	update(): void {
 		this.isBlended = this.material.needAlphaBlending();
+		this.hasEdges = (this.material as Partial<PBRMaterial>).debugPlugin?.mode === 1; // MeshDebugPlugin.MODE_TRIANGLES
 		this.read();
 		for (const variant of this.variants.values()) {
 			this.addTraits(variant.traits);

@@ -16,8 +16,9 @@ export class MeshPart implements GroupMember {
 	meshEntry = 0;
 	materialCopy: MaterialCopy | null = null;
 	variant: Variant | null = null;
-	/** Its material was see-through when it was put into its group. */
+	/** What its material was like when it was put into its group. */
 	isBlended = false;
+	hasEdges = false;
 
 	constructor(mesh: AbstractMesh, material: Material, start: number, count: number) {
 		this.mesh = mesh;

@@ -21,7 +21,6 @@ import type { Surroundings } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
 import { DeformationCopy } from "./deformationCopy.ts";
 import { GeometryCopies } from "./geometryCopies.ts";
-import type { GeometryCopy } from "./geometryCopy.ts";
 import { MaterialCopy, traitBit } from "./materialCopy.ts";
 import { asLines, isWhole, MeshCopy, MeshPart, sourceOf } from "./meshCopy.ts";
 import { MeshGroup } from "./meshGroup.ts";
@@ -261,7 +260,8 @@ export class SceneCopy {
 		const { parts } = copy;
 		for (let index = 0; index < parts.length; index++) {
 			const part = parts[index]!;
-			if (part.variant!.surface !== part.group!.parts.surface || part.materialCopy!.isBlended !== part.isBlended) {
+			const { isBlended, hasEdges } = part.materialCopy!;
+			if (part.variant!.surface !== part.group!.parts.surface || part.isBlended !== isBlended || part.hasEdges !== hasEdges) {
 				return true;
 			}
 		}
@@ -350,17 +350,18 @@ export class SceneCopy {
 		const parts = isSplit
 			? subMeshes.map((part) => new MeshPart(mesh, this.materialOf(copy.material!, part.materialIndex), part.indexStart, part.indexCount))
 			: [new MeshPart(mesh, copy.material!, 0, Number.POSITIVE_INFINITY)];
-		const geometryCopy = this.geometries.get(geometry);
 		for (const part of parts) {
-			this.join(copy, part, geometryCopy);
+			this.join(copy, part);
 		}
 		// Only now, so that groups that go on existing aren't made again.
 		this.leaveGroups(copy.parts);
 		copy.parts = parts;
 	}
 
-	private join(copy: MeshCopy, part: MeshPart, geometry: GeometryCopy): void {
+	private join(copy: MeshCopy, part: MeshPart): void {
 		const material = this.copyMaterial(part.material);
+		const geometry = material.hasEdges ? this.geometries.getSeparate(copy.geometry!) : this.geometries.get(copy.geometry!);
+		part.hasEdges = material.hasEdges;
 		const lines = asLines(copy.shown);
 		const isThin = (copy.shown.thinInstances?.count ?? 0) > 0;
 		const hasShapes = (copy.morphs?.numTargets ?? 0) > 0;
@@ -375,7 +376,8 @@ export class SceneCopy {
 			(lines ? traitBit("lines") : 0) |
 			(copy.skeleton && geometry.has("bones") && geometry.has("boneWeights") ? traitBit("skinned") : 0) |
 			(copy.skeleton && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? traitBit("manyBones") : 0) |
-			(hasShapes ? traitBit("morphed") : 0);
+			(hasShapes ? traitBit("morphed") : 0) |
+			(material.hasEdges ? traitBit("edges") : 0);
 		part.materialCopy = material;
 		material.users++;
 		part.variant = material.variantFor(traits);

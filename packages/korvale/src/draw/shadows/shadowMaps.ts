@@ -55,6 +55,10 @@ class LightShadow {
 	refreshVersion = -1;
 	framesSinceDrawn = 0;
 	isDrawn = false;
+	/** The light looks at the scene from elsewhere than when its maps were drawn. */
+	hasMoved = false;
+	/** Distances from the camera at which cascades end. */
+	readonly ends: number[] = [];
 
 	constructor(generator: ShadowGenerator) {
 		this.generator = generator;
@@ -222,6 +226,7 @@ export class ShadowMaps {
 			if (!shadow.isDrawn) {
 				continue;
 			}
+			this.describeEdge(shadow);
 			const isCascaded = shadow.generator.getClassName() === "CascadedShadowGenerator";
 			table.setMaps(index, shadow.firstMap, isCascaded ? -shadow.tiles.length : shadow.tiles.length);
 		}
@@ -230,13 +235,16 @@ export class ShadowMaps {
 
 	private isDue(shadow: LightShadow, revision: number): boolean {
 		const map = shadow.generator.getShadowMap()!; // asked in `begin`
-		const hasMoved = shadow.views.map((view) => view.hasChanged()).includes(true);
-		const hasChanged = hasMoved || shadow.revision !== revision;
-		const isAsked = shadow.refreshVersion !== map.refreshVersion;
+		for (const view of shadow.views) {
+			shadow.hasMoved = view.hasChanged() || shadow.hasMoved;
+		}
 		shadow.framesSinceDrawn++;
-		const isTurn = map.refreshRate > 0 && shadow.framesSinceDrawn >= map.refreshRate;
+		if (!shadow.isDrawn || shadow.refreshVersion !== map.refreshVersion) {
+			return true;
+		}
 		// A map that would come out the same isn't drawn again.
-		return !shadow.isDrawn || isAsked || (isTurn && (hasChanged || shadow.framesSinceDrawn > 1));
+		const isTurn = map.refreshRate > 0 && shadow.framesSinceDrawn >= map.refreshRate;
+		return isTurn && (shadow.hasMoved || shadow.revision !== revision);
 	}
 
 	private look(light: Light, shadow: LightShadow, camera: DrawnCamera): void {
@@ -285,7 +293,7 @@ export class ShadowMaps {
 				tiles[index]!.size,
 				generator.stabilizeCascades,
 			);
-			this.table.write(shadow.firstMap + index, "cascade", end, generator.cascadeBlendPercentage, generator.penumbraDarkness, 0);
+			shadow.ends[index] = end;
 			start = end;
 		}
 	}
@@ -313,12 +321,12 @@ export class ShadowMaps {
 		shadow.revision = casters.revision;
 		shadow.refreshVersion = map.refreshVersion;
 		shadow.framesSinceDrawn = 0;
+		shadow.hasMoved = false;
 		this.describe(shadow);
 	}
 
 	/** Tells the surfaces how to find their place on the maps. */
-	private describe({ views, tiles, firstMap, generator }: LightShadow): void {
-		const { kind, blur } = filters[generator.filter];
+	private describe({ views, tiles, firstMap, generator, ends }: LightShadow): void {
 		for (const [index, tile] of tiles.entries()) {
 			const { camera, pixelSize } = views[index]!;
 			const map = firstMap + index;
@@ -332,11 +340,18 @@ export class ShadowMaps {
 			const v = camera.matrixWorldInverse.elements as number[]; // a 4 × 4 matrix
 			this.table.write(map, "depth", -v[2]!, -v[6]!, -v[10]!, -v[14]!);
 			this.table.write(map, "tile", tile.x, tile.y, tile.size, pixelSize);
-			this.table.write(map, "range", camera.near, camera.far, camera === views[index]!.wide ? 1 : 0, blur(generator));
+			this.table.write(map, "range", camera.near, camera.far, camera === views[index]!.wide ? 1 : 0, 0);
+			this.table.write(map, "cascade", ends[index] ?? 0, asCascaded(generator)?.cascadeBlendPercentage ?? 0, 0, 0);
+		}
+	}
+
+	/** Values that count at once, whether the map is drawn anew or not. */
+	private describeEdge({ tiles, firstMap, generator }: LightShadow): void {
+		const { kind, blur } = filters[generator.filter];
+		const penumbraDarkness = asCascaded(generator)?.penumbraDarkness ?? 1;
+		for (let map = firstMap; map < firstMap + tiles.length; map++) {
 			this.table.write(map, "edge", kind, generator.darkness, generator.bias * 100, generator.normalBias * 100);
-			if (generator.getClassName() !== "CascadedShadowGenerator") {
-				this.table.write(map, "cascade", 0, 0, 1, 0);
-			}
+			this.table.write(map, "softness", blur(generator), penumbraDarkness, 0, 0);
 		}
 	}
 
@@ -367,9 +382,14 @@ export class ShadowMaps {
 }
 
 const viewProjection = new Matrix4();
+function asCascaded(generator: ShadowGenerator): CascadedShadowGenerator | null {
+	return generator.getClassName() === "CascadedShadowGenerator" ? (generator as CascadedShadowGenerator) : null; // told by its class name
+}
+
 function mapCount(generator: ShadowGenerator): number {
-	if (generator.getClassName() === "CascadedShadowGenerator") {
-		return Math.max(1, Math.min(4, Math.round((generator as CascadedShadowGenerator).numCascades)));
+	const cascaded = asCascaded(generator);
+	if (cascaded) {
+		return Math.max(1, Math.min(4, Math.round(cascaded.numCascades)));
 	}
 	return generator.getLight().getClassName() === "PointLight" ? 6 : 1;
 }

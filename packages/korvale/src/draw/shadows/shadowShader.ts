@@ -60,6 +60,8 @@ export function shadowShare(
 	const tile = map.read("tile");
 	const range = map.read("range");
 	const edge = map.read("edge").toVar();
+	const softness = map.read("softness").toVar();
+	const blur = softness.x;
 
 	// A little off the surface, so that it doesn't shade itself: more where light only grazes it.
 	const normal = tsl.normalViewGeometry.transformDirection(tsl.cameraWorldMatrix).toVar();
@@ -80,9 +82,8 @@ export function shadowShare(
 		.mul(tile.z)
 		.toVar();
 	const distance = dot(depthRow, place).sub(pixel.mul(0.3).add(edge.z)).toVar();
-	const isInside = at.x
-		.greaterThan(0)
-		.and(at.y.greaterThan(0), at.x.lessThan(tile.z), at.y.lessThan(tile.z), share.greaterThan(0), distance.lessThan(range.y));
+	// Farther away than all that casts shadows they fall all the same.
+	const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(tile.z), at.y.lessThan(tile.z), share.greaterThan(0));
 
 	const lit = float(1).toVar();
 	If(isInside, () => {
@@ -97,12 +98,12 @@ export function shadowShare(
 		}
 		if (shape.has("evenShadows")) {
 			If(kind.equal(edgeKinds.even), () => {
-				lit.assign(evenEdge(at, range.w, (place) => isLit(place.sub(at), range.w.add(1))));
+				lit.assign(evenEdge(at, blur, (place) => isLit(place.sub(at), blur.add(1))));
 			});
 		}
 		if (shape.has("contactShadows")) {
 			If(kind.equal(edgeKinds.contact), () => {
-				lit.assign(contactEdge(map, at, distance, grade, noise));
+				lit.assign(contactEdge(map, at, distance, { grade, noise, blur }));
 			});
 		}
 		if (shape.has("exponentialShadows")) {
@@ -114,12 +115,12 @@ export function shadowShare(
 							.mul(steepness)
 							.negate(),
 					);
-				lit.assign(average(12, (i) => leak(discPoint(i, 12, noise.mul(6.28)).mul(range.w.add(0.7)))));
+				lit.assign(average(12, (i) => leak(discPoint(i, 12, noise.mul(6.28)).mul(blur.add(0.7)))));
 			});
 		}
 	});
 	// A weaker edge lets more of the light through where the shadow only begins.
-	const soft = lit.pow(max(map.read("cascade").z, 0.001));
+	const soft = lit.pow(max(softness.y, 0.001));
 	return mix(edge.y, 1, lit.greaterThan(0).select(soft, 0));
 }
 
@@ -147,9 +148,9 @@ function evenEdge(at: Value, blur: Value, isLit: (place: Value) => Value): Value
 }
 
 /** Sharp where the shadow's cause is near, soft where it is far. */
-function contactEdge(map: Map, at: Value, distance: Value, grade: Value, noise: Value): Value {
+function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur }: Record<"grade" | "noise" | "blur", Value>): Value {
 	const range = map.read("range");
-	const size = range.w.mul(map.read("tile").z).toVar();
+	const size = blur.mul(map.read("tile").z).toVar();
 	const turn = noise.mul(6.28).toVar();
 	const before = float(0).toVar();
 	const count = float(0).toVar();

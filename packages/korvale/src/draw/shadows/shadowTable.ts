@@ -13,12 +13,14 @@ const mapRows = [
 	"depth",
 	/** Where the map lies on the sheet, in pixels: left, top, size; size of one pixel in the world. */
 	"tile",
-	/** Nearest and farthest distance, 1 for maps that widen with distance, blur. */
+	/** Nearest and farthest distance, 1 for maps that widen with distance. */
 	"range",
+	/** Distance from the camera at which the next map takes over, share in which both mix. */
+	"cascade",
 	/** Kind of edge, darkness, bias, bias along the normal. */
 	"edge",
-	/** Distance from the camera at which the next map takes over, share in which both mix, darkness of the edge, last map. */
-	"cascade",
+	/** Blur, darkness of the edge. */
+	"softness",
 ] as const;
 
 export type MapRow = (typeof mapRows)[number];

@@ -68,7 +68,10 @@ export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 	const strength = material.environmentIntensity * (material.reflectionTexture ? 1 : look.environmentStrength);
 	reader.reflection(surroundings, material.reflectionColor, strength, false);
 
-	const { transparencyMode } = material;
+	const { debugPlugin, transparencyMode } = material;
+	if (debugPlugin) {
+		reader.writeColor("edges", debugPlugin.wireframeTrianglesColor, 1, debugPlugin.wireframeThickness, false);
+	}
 	shape.set("baseAlpha", material.useAlphaFromAlbedoTexture || transparencyMode === 1 || material.forceAlphaTest);
 	shape.set("alphaTest", material.forceAlphaTest || transparencyMode === 1 || transparencyMode === 3);
 }

@@ -141,6 +141,13 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			const glow = pictures.row("emissive").rgb;
 			light.addAssign(picture ? glow.mul(picture.rgb).mul(pictures.level("emissive")) : glow);
 		}
+		if (shape.has("edges")) {
+			const edges = pictures.row("edges");
+			const corner = tsl.attribute("corner", "vec3");
+			const distance = corner.div(tsl.max(tsl.fwidth(corner), 1e-6)).toVar();
+			const nearest = tsl.min(tsl.min(distance.x, distance.y), distance.z);
+			light.assign(tsl.mix(edges.rgb, light, tsl.smoothstep(edges.w.mul(0.5), edges.w.mul(0.5).add(1), nearest)));
+		}
 		return asNode(light);
 	}
 

@@ -1,0 +1,29 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
+
+type Pictures = typeof import("./pictures.page.ts");
+
+describe.each([
+	{ name: "WebGL", webgpu: false },
+	{ name: "WebGPU", webgpu: true },
+])("$name", ({ webgpu }) => {
+	let page: TestPage<Pictures>;
+	let isOffered = false;
+	beforeAll(async () => {
+		page = await openTestPage<Pictures>("packages/korvale/src/draw/pictures.page.ts");
+		isOffered = await page.call("open", webgpu);
+	});
+	afterAll(() => page.close());
+
+	test("every value shows in the next picture, and nothing else changes it", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		const wrong: string[] = [];
+		for (const name of await page.call("caseNames")) {
+			const { changed, still, least } = await page.call("tryCase", name);
+			if (changed < least || still > 0.01) {
+				wrong.push(`${name}: ${changed.toFixed(2)} after the change, ${still.toFixed(2)} without one`);
+			}
+		}
+		expect(wrong).toEqual([]);
+	}, 240_000);
+});

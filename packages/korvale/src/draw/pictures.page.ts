@@ -1,0 +1,524 @@
+// Small scenes for `pictures.page.test.ts`: each case draws one, changes one value as a user would, and draws again.
+
+import { RenderTarget, type WebGPURenderer } from "three/webgpu";
+import {
+	ArcRotateCamera,
+	CascadedShadowGenerator,
+	ClusteredLightContainer,
+	Color3,
+	Constants,
+	CubeTexture,
+	DirectionalLight,
+	Engine,
+	FreeCamera,
+	HemisphericLight,
+	type Light,
+	Matrix,
+	type Mesh,
+	MeshBuilder,
+	MeshDebugPlugin,
+	MultiMaterial,
+	PBRMaterial,
+	Plane,
+	PointLight,
+	RawTexture,
+	Scene,
+	SelectionOutlineLayer,
+	SetPropertyByPath,
+	ShadowGenerator,
+	SpotLight,
+	StandardMaterial,
+	SubMesh,
+	Texture,
+	Vector3,
+} from "../index.ts";
+
+const [width, height] = [96, 72];
+
+interface Stage {
+	engine: Engine;
+	/** RGBA, the top row first. */
+	read(scene: Scene): Promise<Uint8ClampedArray>;
+}
+
+/** Numbers of pixels: left, top, right, bottom. */
+type Region = [number, number, number, number];
+
+interface Case {
+	name: string;
+	/** Builds the scene; gives what is changed afterwards. */
+	build(scene: Scene): object | Promise<object>;
+	/** Either a path of a value with its new value, or a function. */
+	path?: string;
+	to?: unknown;
+	change?(target: never, scene: Scene): void;
+	region?: Region;
+	/** How much the region must differ on average, of 255. */
+	least?: number;
+}
+
+let stage: Stage;
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	if (webgpu && !(await Engine.IsWebGPUSupported())) {
+		return false;
+	}
+	const canvas = webgpu ? new OffscreenCanvas(width, height) : document.createElement("canvas");
+	[canvas.width, canvas.height] = [width, height];
+	const engine = new Engine(canvas, { webgpu });
+	await engine.initialize();
+	stage = { engine, read: webgpu ? readTarget(engine) : async (scene) => readCanvas(scene, canvas) };
+	return true;
+}
+
+function readCanvas(scene: Scene, canvas: HTMLCanvasElement | OffscreenCanvas): Uint8ClampedArray {
+	scene.render();
+	const context = new OffscreenCanvas(width, height).getContext("2d")!;
+	context.drawImage(canvas, 0, 0);
+	return context.getImageData(0, 0, width, height).data;
+}
+
+/** Browsers without a screen can't show what WebGPU draws on a canvas: draw beside it and fetch the numbers. */
+function readTarget(engine: Engine): Stage["read"] {
+	const { renderer } = engine.drawing as unknown as { renderer: WebGPURenderer };
+	const target = new RenderTarget(width, height);
+	return async (scene) => {
+		renderer.setRenderTarget(target);
+		scene.render();
+		renderer.setRenderTarget(null);
+		const bytes = await renderer.readRenderTargetPixelsAsync(target, 0, 0, width, height);
+		return new Uint8ClampedArray(bytes.buffer as ArrayBuffer, bytes.byteOffset, width * height * 4); // rows have no gaps at this width
+	};
+}
+
+// ── Things to look at ──
+
+function look(scene: Scene, from = new Vector3(0, 0, -3)): FreeCamera {
+	const camera = new FreeCamera("camera", from, scene);
+	camera.setTarget(Vector3.Zero());
+	camera.minZ = 0.1;
+	return camera;
+}
+
+function shine(scene: Scene): DirectionalLight {
+	return new DirectionalLight("sun", new Vector3(-0.6, -1, 1), scene);
+}
+
+function ball(scene: Scene): Mesh {
+	look(scene);
+	shine(scene);
+	return MeshBuilder.CreateSphere("ball", { diameter: 2, segments: 16 }, scene);
+}
+
+function pbr(prepare?: (material: PBRMaterial, scene: Scene) => void | Promise<void>) {
+	return async (scene: Scene) => {
+		const material = new PBRMaterial("material", scene);
+		material.metallic = 0;
+		material.roughness = 0.4;
+		material.albedoColor = new Color3(0.4, 0.4, 0.4);
+		ball(scene).material = material;
+		await prepare?.(material, scene);
+		return material;
+	};
+}
+
+function standard(prepare?: (material: StandardMaterial, scene: Scene) => void | Promise<void>) {
+	return async (scene: Scene) => {
+		const material = new StandardMaterial("material", scene);
+		material.diffuseColor = new Color3(0.4, 0.4, 0.4);
+		ball(scene).material = material;
+		await prepare?.(material, scene);
+		return material;
+	};
+}
+
+/** Squares in two colours, RGBA. */
+function checker(scene: Scene, one = [255, 255, 255, 255], other = [0, 0, 0, 0]): RawTexture {
+	const pixels = new Uint8Array(Array.from({ length: 64 }, (_, index) => ((index + (index >> 3)) % 2 ? one : other)).flat());
+	return new RawTexture(pixels, 8, 8, scene);
+}
+
+/** Bumps that lean to the right; higher on every second square. */
+const slope = (scene: Scene) => checker(scene, [220, 128, 180, 255], [128, 128, 255, 0]);
+
+/** As from a file. */
+function picture(scene: Scene): Promise<Texture> {
+	const canvas = document.createElement("canvas");
+	canvas.width = canvas.height = 8;
+	const context = canvas.getContext("2d")!;
+	context.fillStyle = "#f80";
+	context.fillRect(0, 0, 4, 8);
+	return new Promise((resolve) => {
+		const texture: Texture = new Texture(canvas.toDataURL(), scene, { onLoad: () => resolve(texture) });
+	});
+}
+
+let skyAddress = "";
+
+async function sky(scene: Scene): Promise<CubeTexture> {
+	if (!skyAddress) {
+		const canvas = document.createElement("canvas");
+		[canvas.width, canvas.height] = [64, 32];
+		const context = canvas.getContext("2d")!;
+		for (const [color, x, y, w, h] of [
+			["#8ac", 0, 0, 64, 16],
+			["#531", 0, 16, 64, 16],
+			["#f00", 40, 4, 10, 10],
+		] as const) {
+			context.fillStyle = color;
+			context.fillRect(x, y, w, h);
+		}
+		skyAddress = canvas.toDataURL();
+	}
+	return new Promise((resolve, reject) => {
+		const texture = new CubeTexture(skyAddress, scene, {
+			onLoad: () => resolve(texture),
+			onError: (message) => reject(new Error(message)),
+		});
+	});
+}
+
+const withSky = (more?: (material: PBRMaterial) => void) =>
+	pbr(async (material, scene) => {
+		scene.environmentTexture = await sky(scene);
+		more?.(material);
+	});
+
+/** A ground seen from above at a slant, and something above it. */
+function room(scene: Scene): { ground: Mesh; box: Mesh } {
+	look(scene, new Vector3(0, 5, -5)).fov = 0.9;
+	const ground = MeshBuilder.CreateGround("ground", { width: 8, height: 8, subdivisions: 1 }, scene);
+	const box = MeshBuilder.CreateBox("box", { size: 1 }, scene);
+	box.position.y = 1.2;
+	ground.receiveShadows = true;
+	return { ground, box };
+}
+
+const withLight =
+	<T extends Light>(make: (scene: Scene) => T) =>
+	(scene: Scene): T => {
+		room(scene);
+		return make(scene);
+	};
+
+const lamp = withLight((scene) => new PointLight("lamp", new Vector3(0.5, 4, 0), scene));
+const spot = withLight((scene) => new SpotLight("spot", new Vector3(0.5, 4, 0), new Vector3(0, -1, 0), 1.2, 2, scene));
+const fromAbove = withLight((scene) => new HemisphericLight("sky", new Vector3(0, 1, 0), scene));
+
+const shadow =
+	(make: (scene: Scene) => Light, prepare?: (generator: ShadowGenerator) => void, isCascaded = false) =>
+	(scene: Scene): ShadowGenerator => {
+		const { box } = room(scene);
+		new HemisphericLight("sky", new Vector3(0, 1, 0), scene).intensity = 0.2;
+		const type = isCascaded ? CascadedShadowGenerator : ShadowGenerator;
+		const generator = new type(256, make(scene));
+		generator.addShadowCaster(box);
+		prepare?.(generator);
+		return generator;
+	};
+
+const sunShadow = (prepare?: (generator: ShadowGenerator) => void) => shadow(shine, prepare);
+const lampAbove = (scene: Scene) => new PointLight("lamp", new Vector3(0.5, 4, 0), scene);
+const spotAbove = (scene: Scene) => new SpotLight("spot", new Vector3(0.5, 4, 0), new Vector3(0, -1, 0), 1.6, 1, scene);
+
+const red = new Color3(1, 0, 0);
+
+const withAmbient = pbr(async (material, scene) => {
+	scene.environmentTexture = await sky(scene);
+	material.ambientTexture = checker(scene);
+});
+
+/** One row a value: path, new value, and where it needs more than a plain ball how that is made. */
+const pbrValues: [path: string, to: unknown, build?: ReturnType<typeof pbr>][] = [
+	["albedoColor.r", 1],
+	["alpha", 0.3],
+	["metallic", 1],
+	["roughness", 1],
+	["metallicF0Factor", 0, withSky()],
+	["baseWeight", 0],
+	["emissiveColor.g", 1],
+	["emissiveIntensity", 0, pbr((m) => void (m.emissiveColor = red))],
+	["directIntensity", 0],
+	["environmentIntensity", 0, withSky()],
+	["specularIntensity", 0, withSky()],
+	["disableLighting", true],
+	["unlit", true],
+	["reflectionColor.r", 0, withSky((m) => void (m.metallic = 1))],
+	["metallicReflectanceColor.r", 0, withSky((m) => void (m.metallicF0Factor = 8))],
+	["reflectivityColor.r", 0, withSky((m) => void Object.assign(m, { metallic: null, roughness: null, microSurface: 0.9 }))],
+	["microSurface", 0.2, withSky((m) => void Object.assign(m, { metallic: null, roughness: null, microSurface: 0.9 }))],
+	["sheen.isEnabled", true],
+	["sheen.intensity", 0, pbr((m) => void (m.sheen.isEnabled = true))],
+	["sheen.color.g", 0, pbr((m) => void (m.sheen.isEnabled = true))],
+	["iridescence.isEnabled", true, withSky((m) => void (m.metallic = 1))],
+	["iridescence.maximumThickness", 900, withSky((m) => void Object.assign(m, { metallic: 1 }, (m.iridescence.isEnabled = true)))],
+	["iridescence.indexOfRefraction", 2, withSky((m) => void Object.assign(m, { metallic: 1 }, (m.iridescence.isEnabled = true)))],
+	["clearCoat.isEnabled", true, withSky((m) => void (m.roughness = 1))],
+	["subSurface.isRefractionEnabled", true, withSky()],
+	[
+		"subSurface.indexOfRefraction",
+		1.05,
+		withSky((m) => void Object.assign(m, { roughness: 0 }, (m.subSurface.isRefractionEnabled = true))),
+	],
+	["subSurface.refractionIntensity", 0.2, withSky((m) => void (m.subSurface.isRefractionEnabled = true))],
+	["subSurface.isTranslucencyEnabled", true],
+	["subSurface.translucencyIntensity", 0.1, pbr((m) => void (m.subSurface.isTranslucencyEnabled = true))],
+	["subSurface.tintColor.r", 0.1, pbr((m) => void (m.subSurface.isTranslucencyEnabled = true))],
+	["imageProcessingConfiguration.exposure", 2],
+	["imageProcessingConfiguration.contrast", 1.8],
+	["imageProcessingConfiguration.toneMappingEnabled", true],
+	["invertNormalMapX", true, pbr((m, scene) => void (m.bumpTexture = slope(scene)))],
+	["disableBumpMap", true, pbr((m, scene) => void (m.bumpTexture = slope(scene)))],
+	["useObjectSpaceNormalMap", true, pbr((m, scene) => void (m.bumpTexture = slope(scene)))],
+	[
+		"useParallax",
+		true,
+		pbr((m, scene) => void Object.assign(m, { bumpTexture: slope(scene), albedoTexture: checker(scene), parallaxScaleBias: 0.3 })),
+	],
+	["useAlphaFromAlbedoTexture", true, pbr((m, scene) => void (m.albedoTexture = checker(scene)))],
+	["forceAlphaTest", true, pbr((m, scene) => void (m.albedoTexture = checker(scene)))],
+	["ambientTextureStrength", 0, withAmbient],
+	["useRadianceOcclusion", false, withAmbient],
+];
+
+/** Pictures that a surface can have; drawn without, then with one. */
+const pbrPictures: [slot: string, build?: ReturnType<typeof pbr>][] = [
+	["albedoTexture"],
+	["bumpTexture"],
+	["metallicTexture", withSky((m) => void (m.metallic = 1))],
+	["microSurfaceTexture"],
+	["reflectivityTexture", withSky((m) => void Object.assign(m, { metallic: null, roughness: null }))],
+	["metallicReflectanceTexture", withSky((m) => void (m.metallicF0Factor = 8))],
+	["ambientTexture", withSky()],
+	["emissiveTexture", pbr((m) => void (m.emissiveColor = red))],
+	["opacityTexture"],
+	["lightmapTexture"],
+	["sheen.texture", pbr((m) => void (m.sheen.isEnabled = true))],
+	["iridescence.texture", withSky((m) => void Object.assign(m, { metallic: 1 }, (m.iridescence.isEnabled = true)))],
+	[
+		"subSurface.thicknessTexture",
+		pbr((m) => void Object.assign(m.subSurface, { isTranslucencyEnabled: true, tintColor: new Color3(0.1, 0.5, 1) })),
+	],
+	["detailMap.texture", pbr((m) => void (m.detailMap.isEnabled = true))],
+];
+
+const standardValues: [path: string, to: unknown, build?: ReturnType<typeof standard>][] = [
+	["diffuseColor.r", 1],
+	["specularColor.r", 0],
+	["specularPower", 4],
+	["emissiveColor.b", 1],
+	["alpha", 0.3],
+	["directIntensity", 0],
+	["specularIntensity", 0],
+	["disableLighting", true],
+	["ambientColor.r", 1, standard((_, scene) => void (scene.ambientColor = new Color3(0.5, 0.5, 0.5)))],
+	["diffuseTexture.uScale", 3, standard(async (m, scene) => void (m.diffuseTexture = await picture(scene)))],
+	["diffuseTexture.level", 0.2, standard((m, scene) => void (m.diffuseTexture = checker(scene)))],
+	["diffuseTexture", null, standard((m, scene) => void (m.diffuseTexture = checker(scene)))],
+	["bumpTexture", null, standard((m, scene) => void (m.bumpTexture = slope(scene)))],
+	["specularTexture", null, standard((m, scene) => void Object.assign(m, { specularTexture: checker(scene), specularPower: 4 }))],
+	["emissiveTexture", null, standard((m, scene) => void (m.emissiveTexture = checker(scene)))],
+	["ambientTexture", null, standard((m, scene) => void (m.ambientTexture = checker(scene)))],
+	["opacityTexture", null, standard((m, scene) => void (m.opacityTexture = checker(scene)))],
+	["reflectionTexture", null, standard(async (m, scene) => void (m.reflectionTexture = await sky(scene)))],
+	["reflectionTexture.rotationY", 2, standard(async (m, scene) => void (m.reflectionTexture = await sky(scene)))],
+	["wireframe", true],
+];
+
+const blended = (alphaMode: number) =>
+	standard((material, scene) => {
+		scene.clearColor.g = 0.5;
+		Object.assign(material, { alpha: 0.3, alphaMode, disableLighting: true });
+	});
+
+const cases: Case[] = [
+	...pbrValues.map(([path, to, build = pbr()]) => ({ name: `PBR ${path}`, build, path, to })),
+	...pbrPictures.map(([path, build = pbr()]) => ({
+		name: `PBR ${path}`,
+		build,
+		change: (material: PBRMaterial, scene: Scene) =>
+			SetPropertyByPath(material, path, path === "bumpTexture" ? slope(scene) : checker(scene)),
+	})),
+	...standardValues.map(([path, to, build = standard()]) => ({ name: `standard ${path}`, build, path, to })),
+	...Object.entries(Constants)
+		// Colours multiplied beforehand come out the same.
+		.filter(([name]) => name.startsWith("ALPHA_") && !/COMBINE|PREMULTIPLIED/.test(name))
+		.map(([name, mode]) => ({ name, build: blended(Constants.ALPHA_COMBINE), path: "alphaMode", to: mode })),
+	...(
+		[
+			["lamp", lamp, "intensity", 0.3],
+			["lamp", lamp, "position.x", -3],
+			["lamp", lamp, "diffuse.g", 0],
+			["lamp", lamp, "specular.g", 0],
+			["lamp", lamp, "range", 5],
+			["lamp", lamp, "excludedMeshes", null],
+			["spot", spot, "angle", 0.5],
+			["spot", spot, "exponent", 20],
+			["spot", spot, "direction.x", 0.5],
+			["sky", fromAbove, "groundColor.r", 1, 0.3],
+			["sky", fromAbove, "direction.y", -1],
+			["sun", withLight(shine), "direction.y", -0.2],
+		] as const
+	).map(([light, build, path, to, least = 0.5]) => ({
+		name: `${light} ${path}`,
+		build,
+		path,
+		to,
+		least,
+		...(path === "excludedMeshes" && { change: (target: Light, scene: Scene) => void (target.excludedMeshes = [...scene.meshes]) }),
+	})),
+	{
+		name: "lamp held by a container",
+		build: lamp,
+		change: (light: Light, scene) => void new ClusteredLightContainer("container", [light], scene).setEnabled(false),
+	},
+	...(
+		[
+			["sun", sunShadow()],
+			["soft sun", sunShadow((g) => void (g.usePercentageCloserFiltering = true))],
+			["sun of a size", sunShadow((g) => void (g.useContactHardeningShadow = true))],
+			["exponential sun", sunShadow((g) => void (g.useBlurExponentialShadowMap = true))],
+			["cascaded sun", shadow(shine, undefined, true)],
+			["lamp", shadow(lampAbove)],
+			["spot", shadow(spotAbove)],
+		] as const
+	).map(([light, build]) => ({ name: `shadow darkness, ${light}`, build, path: "darkness", to: 1, least: 1 })),
+	{ name: "shadow filter", build: sunShadow(), path: "useContactHardeningShadow", to: true, least: 0.1 },
+	{
+		name: "shadow caster leaves",
+		build: sunShadow(),
+		change: (g: ShadowGenerator) => void g.getShadowMap()!.renderList!.splice(0),
+		least: 1,
+	},
+	{
+		name: "shadow predicate",
+		build: sunShadow(),
+		change: (g: ShadowGenerator) => void (g.getShadowMap()!.renderListPredicate = () => false),
+		least: 1,
+	},
+	{ name: "shadow caster moves", build: sunShadow(), change: (_, scene) => void (scene.getMeshByName("box")!.position.x = 2), least: 1 },
+	{
+		name: "receiveShadows",
+		build: sunShadow(),
+		change: (_, scene) => void (scene.getMeshByName("ground")!.receiveShadows = false),
+		least: 1,
+	},
+	...(
+		[
+			["forceWireframe", true],
+			["lightsEnabled", false],
+			["shadowsEnabled", false],
+			["clearColor.r", 1],
+			["fogEnabled", false],
+			["fogMode", Scene.FOGMODE_EXP2],
+			["fogColor.r", 1],
+			["fogDensity", 0.5],
+			["clipPlane", new Plane(1, 0, 0, 0)],
+		] as const
+	).map(([path, to]) => ({
+		name: `scene ${path}`,
+		build: (scene: Scene) => {
+			sunShadow()(scene);
+			return Object.assign(scene, { fogMode: Scene.FOGMODE_EXP, fogDensity: 0.1 });
+		},
+		path,
+		to,
+		least: 0.5,
+	})),
+	{
+		name: "scene texturesEnabled",
+		build: pbr((m, scene) => void (m.albedoTexture = checker(scene))),
+		change: (_, scene) => void (scene.texturesEnabled = false),
+	},
+	{ name: "scene environmentIntensity", build: withSky(), change: (_, scene) => void (scene.environmentIntensity = 0) },
+	...(
+		[
+			["position.x", 1],
+			["rotation.y", 0.7],
+			["scaling.y", 0.5],
+			["visibility", 0.3],
+			["isVisible", false],
+			["renderOverlay", true],
+			["layerMask", 0x10000000],
+			["useFlatShading", true],
+		] as const
+	).map(([path, to]) => ({ name: `mesh ${path}`, build: (scene: Scene) => (path === "rotation.y" ? cube(scene) : ball(scene)), path, to })),
+	{ name: "instance", build: ball, change: (mesh: Mesh) => void mesh.createInstance("copy").position.set(1.5, 0, 0) },
+	{ name: "thin instance", build: ball, change: (mesh: Mesh) => void mesh.thinInstanceAdd(Matrix.Translation(1, 1, 0)) },
+	{
+		name: "level of detail",
+		build: ball,
+		change: (mesh: Mesh, scene) => void mesh.addLODLevel(1, MeshBuilder.CreateBox("far", { size: 1 }, scene)),
+	},
+	{ name: "parts of a mesh", build: cube, change: paintParts },
+	{
+		name: "edges of triangles",
+		build: pbr((m) => void (m.unlit = true)),
+		change: (material: PBRMaterial) => void new MeshDebugPlugin(material),
+	},
+	{ name: "selection outline", build: ball, change: (mesh: Mesh, scene) => new SelectionOutlineLayer("outline", scene).addSelection(mesh) },
+	{
+		name: "lines",
+		build: ball,
+		change: (_, scene) => void MeshBuilder.CreateLines("l", { points: [new Vector3(-1, 0.5, -1.2), new Vector3(1, 0.5, -1.2)] }, scene),
+		least: 0.2,
+	},
+	{
+		name: "vertices",
+		build: ball,
+		change: (mesh: Mesh) =>
+			void mesh.updateVerticesData(
+				"position",
+				mesh.getVerticesData("position")!.map((value) => value / 2),
+			),
+	},
+	{
+		name: "other camera",
+		build: cube,
+		change: (_, scene) => void (scene.activeCamera = new ArcRotateCamera("orbit", 1, 1, 5, Vector3.Zero(), scene)),
+	},
+];
+
+function cube(scene: Scene): Mesh {
+	look(scene, new Vector3(1, 1, -3));
+	shine(scene);
+	return MeshBuilder.CreateBox("cube", { size: 1.2 }, scene);
+}
+
+function paintParts(mesh: Mesh, scene: Scene): void {
+	const material = new MultiMaterial("parts", scene);
+	material.subMaterials = [new StandardMaterial("plain", scene), null];
+	(material.subMaterials[0] as StandardMaterial).diffuseColor = red;
+	mesh.material = material;
+	mesh.subMeshes = [];
+	new SubMesh(0, 0, 24, 0, 18, mesh);
+	new SubMesh(1, 0, 24, 18, 18, mesh);
+}
+
+export const caseNames = (): string[] => cases.map(({ name }) => name);
+
+/** Mean difference of the two pictures, of 255, and of two pictures of the same. */
+export async function tryCase(name: string): Promise<{ changed: number; still: number; least: number }> {
+	const { build, path, to, change, region, least = 0.5 } = cases.find((row) => row.name === name)!;
+	const scene = new Scene(stage.engine);
+	try {
+		const target = await build(scene);
+		const before = await stage.read(scene);
+		const again = await stage.read(scene);
+		change ? change(target as never, scene) : SetPropertyByPath(target, path!, to);
+		const after = await stage.read(scene);
+		return { changed: differ(before, after, region), still: differ(before, again, region), least };
+	} finally {
+		scene.dispose();
+	}
+}
+
+function differ(a: Uint8ClampedArray, b: Uint8ClampedArray, [left, top, right, bottom]: Region = [0, 0, width, height]): number {
+	let sum = 0;
+	for (let y = top; y < bottom; y++) {
+		for (let at = (y * width + left) * 4; at < (y * width + right) * 4; at++) {
+			sum += Math.abs(a[at]! - b[at]!);
+		}
+	}
+	return sum / ((right - left) * (bottom - top) * 3);
+}
