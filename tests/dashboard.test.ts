@@ -72,7 +72,7 @@ test("the preference to close the dashboard is kept after a restart and obeyed",
 	await expect.poll(() => application.pages("dashboard")).toHaveLength(0);
 });
 
-test("a card rests while its project is open", async () => {
+test("a card rests while its project is open; the application ends with its last window", async () => {
 	const dashboard = await openDashboard();
 	const projectFile = createProject(dashboard, "harbour");
 	await importProject(dashboard, projectFile);
@@ -82,4 +82,7 @@ test("a card rests while its project is open", async () => {
 	await expect.poll(() => card.getAttribute("inert")).not.toBeNull();
 	await editor.close();
 	await expect.poll(() => card.getAttribute("inert")).toBeNull();
+
+	await dashboard.close();
+	expect(await dashboard.application.ended()).toBe(0);
 });

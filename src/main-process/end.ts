@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { Application } from "./application.ts";
 import { quitApplication } from "./quit.ts";
 
@@ -8,8 +9,9 @@ export function endWithTheWindows(application: Application): void {
 		await shell.quit();
 		process.exit(0);
 	};
-	shell.on("all-windows-closed", () => {
-		// A project that is opening, or a dashboard on its way back, has no window yet.
+	shell.on("all-windows-closed", async () => {
+		// The window's own "closed" comes first to whoever brings the next one: a project is opening, the dashboard returns.
+		await setImmediate();
 		const isWindowComing = application.openedProjects.length > 0 || application.dashboard !== null;
 		if (process.platform !== "darwin" && !isWindowComing) {
 			quit();

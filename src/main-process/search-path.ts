@@ -8,7 +8,8 @@ const mark = "korvale-search-path:";
  * Node.js, package managers, coding agents. What is on the path already stays first.
  */
 export function completeSearchPath(environment: NodeJS.ProcessEnv = process.env): Promise<void> {
-	if (process.platform === "win32" || !environment.SHELL) {
+	// Started in a terminal, it has all of that already.
+	if (process.platform === "win32" || !environment.SHELL || environment.TERM) {
 		return Promise.resolve();
 	}
 	return new Promise((resolve) => {
