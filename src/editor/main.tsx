@@ -7,7 +7,7 @@ import { isDomTextInputFocused } from "../tools/dom.ts";
 import { isDarwin } from "../tools/os.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
-import { waitUntil } from "../tools/tools.ts";
+import { wait, waitUntil } from "../tools/tools.ts";
 import { onRedoObservable, onUndoObservable, redo, undo } from "../tools/undoredo.ts";
 import { showAlert } from "../ui/dialog.tsx";
 import { Toaster } from "../ui/toaster.tsx";
@@ -72,8 +72,9 @@ export class Editor extends Component<EditorProps, EditorState> {
 			observable.add(() => this.refreshPanels());
 		}
 
-		await checkNodeJSAvailable();
-		this.setState({ nodeJSAvailable });
+		// The user's shell may take its time to start. The window does not wait for it longer than a moment.
+		const probe = checkNodeJSAvailable().then(() => this.setState({ nodeJSAvailable }));
+		await Promise.race([probe, wait(1000)]);
 		void checkVisualStudioCodeAvailable().then(() => this.setState({ visualStudioCodeAvailable }));
 		currentWindow.ready("editor");
 
