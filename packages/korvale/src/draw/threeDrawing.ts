@@ -9,6 +9,7 @@ import { CameraCopy } from "./cameraCopy.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
 import { SelectionOutline } from "./outline/selectionOutline.ts";
 import { SceneCopy } from "./scene/sceneCopy.ts";
+import { ShaderBudget } from "./shaderBudget.ts";
 import { ShadowMaps } from "./shadows/shadowMaps.ts";
 import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
@@ -27,6 +28,7 @@ export class ThreeDrawing implements Drawing {
 	private readonly compilations = new Map<Scene, Promise<void>>();
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
+	private readonly budget = new ShaderBudget();
 	private width = 1;
 	private height = 1;
 	private sweptFrame = -1;
@@ -58,7 +60,7 @@ export class ThreeDrawing implements Drawing {
 			const { maxTextureSize, isSoftware } = this.capabilities;
 			// Half a gigabyte of shadows is enough; a processor that draws would take seconds for it.
 			const shadows = new ShadowMaps(this.renderer, Math.min(maxTextureSize, isSoftware ? 2048 : 8192));
-			copy = new SceneCopy(scene, this.textures, this.surroundings, shadows, new SelectionOutline(this.renderer));
+			copy = new SceneCopy(scene, this.textures, this.surroundings, shadows, new SelectionOutline(this.renderer), this.budget);
 			this.scenes.set(scene, copy);
 		}
 		return copy;
@@ -70,6 +72,8 @@ export class ThreeDrawing implements Drawing {
 			this.sweptFrame = engine.frameId;
 			this.textures.sweep();
 		}
+		const start = performance.now();
+		this.budget.begin(engine.isInFrame);
 		const copy = this.copyOf(scene);
 		const before = renderer.info.render.drawCalls;
 		const drawnCamera = this.camera.update(camera, engine.getAspectRatio(camera), this.width, this.height);
@@ -84,6 +88,7 @@ export class ThreeDrawing implements Drawing {
 		renderer.render(copy.drawn, drawnCamera);
 		copy.drawOver(drawnCamera, this.width, this.height);
 		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
+		this.budget.end(performance.now() - start);
 		this.readTime();
 	}
 
@@ -154,6 +159,7 @@ export class ThreeDrawing implements Drawing {
 		}
 		const copy = this.copyOf(scene);
 		const drawnCamera = this.camera.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
+		this.budget.begin(false);
 		copy.update(camera, drawnCamera);
 		copy.show();
 		const errors: string[] = [];

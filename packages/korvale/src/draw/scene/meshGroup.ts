@@ -54,6 +54,8 @@ export class MeshGroup {
 	readonly parts: GroupParts;
 	readonly drawn: DrawnMesh<InstancedBufferGeometry, SurfaceMaterial>;
 	readonly members: GroupMember[] = [];
+	/** Must be drawn at once, even if its shader takes time. */
+	isUrgent = false;
 	/** Counts up when a member comes, goes or moves. */
 	version = 0;
 	private places = new InstancedInterleavedBuffer(new Float32Array(numbersPerPlace), numbersPerPlace);

@@ -14,6 +14,7 @@ import { LightTable } from "../lights/lightTable.ts";
 import { findClustered, flagLights, readClustered, readLights, shiningLights } from "../lights/readLights.ts";
 import type { SelectionOutline } from "../outline/selectionOutline.ts";
 import { sceneRows, ValueTable } from "../parameters.ts";
+import type { ShaderBudget } from "../shaderBudget.ts";
 import type { ShadowMaps } from "../shadows/shadowMaps.ts";
 import { type SceneLook, SurfaceReader, toLight } from "../surface/surfaceReader.ts";
 import { Surfaces } from "../surface/surfaces.ts";
@@ -43,6 +44,7 @@ export class SceneCopy {
 	private readonly masks = new LightMasks();
 	private readonly shadows: ShadowMaps;
 	private readonly outline: SelectionOutline;
+	private readonly budget: ShaderBudget;
 	private hasSelection = false;
 	private readonly reader: SurfaceReader;
 	private readonly surfaces = new Surfaces();
@@ -52,8 +54,16 @@ export class SceneCopy {
 	private meshes: MeshCopy[] = [];
 	private picture = 0;
 
-	constructor(scene: Scene, textures: TextureCopies, surroundings: Surroundings, shadows: ShadowMaps, outline: SelectionOutline) {
+	constructor(
+		scene: Scene,
+		textures: TextureCopies,
+		surroundings: Surroundings,
+		shadows: ShadowMaps,
+		outline: SelectionOutline,
+		budget: ShaderBudget,
+	) {
 		this.scene = scene;
+		this.budget = budget;
 		this.shadows = shadows;
 		this.outline = outline;
 		this.drawn.matrixWorldAutoUpdate = false;
@@ -99,7 +109,7 @@ export class SceneCopy {
 				this.revision += group.deform(shown, skeleton, morphs) ? 1 : 0;
 			}
 			group.upload();
-			group.drawn.visible = (group.parts.layerMask & camera.layerMask) !== 0;
+			group.drawn.visible = (group.parts.layerMask & camera.layerMask) !== 0 && this.budget.admit(group);
 		}
 		this.showTables();
 		this.shadows.update(lights, this, drawnCamera, this.lights, scene.renderTargetsEnabled);
@@ -405,6 +415,8 @@ export class SceneCopy {
 				layerMask: copy.layerMask,
 				deformation: isDeformed ? new DeformationCopy() : null,
 			});
+			// What was to be seen before must not vanish for a while.
+			group.isUrgent = copy.parts.length > 0;
 			this.groups.set(key, group);
 			this.drawn.add(group.drawn);
 		}
