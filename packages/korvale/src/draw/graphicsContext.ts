@@ -3,10 +3,12 @@
 
 type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
 
-const longestWait = 5000;
+const longestWait = 30_000;
 
 /** A canvas keeps its context for ever; giving it up needs this object, which a lost context no longer hands out. */
 const switches = new WeakMap<WebGL2RenderingContext, WEBGL_lose_context>();
+/** Lost on purpose. Others come back by themselves when the graphics card has recovered. */
+const givenUp = new WeakSet<WebGL2RenderingContext>();
 
 export interface ContextOptions {
 	antialias: boolean;
@@ -35,7 +37,9 @@ async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Pro
 	// The browser allows it only once it has told of the loss.
 	await new Promise((resolve) => setTimeout(resolve));
 	const restored = new Promise((resolve) => canvas.addEventListener("webglcontextrestored", resolve, { once: true }));
-	switches.get(context)?.restoreContext();
+	if (givenUp.delete(context)) {
+		switches.get(context)?.restoreContext();
+	}
 	await Promise.race([restored, new Promise((resolve) => setTimeout(resolve, longestWait))]);
 	if (context.isContextLost()) {
 		throw new Error("The graphics card doesn't give back the canvas's WebGL context.");
@@ -46,5 +50,6 @@ async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Pro
 export function closeContext(canvas: AnyCanvas, context: WebGL2RenderingContext): void {
 	// Without this the loss would be for good.
 	canvas.addEventListener("webglcontextlost", (event) => event.preventDefault(), { once: true });
+	givenUp.add(context);
 	switches.get(context)?.loseContext();
 }

@@ -1,14 +1,21 @@
-// Draws scenes with the WebGL library; the only folder that knows it. `ThreeDrawing` is what the engine talks to,
-// `scene/` compares the live objects with what is on the graphics card, `surface/` is the shader of all materials,
-// `lights/` and `shadows/` are what shines on them.
+// Draws scenes with the WebGL library; the only folder that knows it. `ThreeDrawing` does the work: `scene/` compares the
+// live objects with what is on the graphics card, `surface/` is the shader of all materials, `lights/` and `shadows/` are
+// what shines on them. `LastingDrawing` starts it again when the graphics card has lost everything.
 
 import { WebGPURenderer } from "three/webgpu";
 import type { Drawing } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
 import { closeContext, openContext } from "./graphicsContext.ts";
+import { LastingDrawing } from "./lastingDrawing.ts";
 import { ThreeDrawing } from "./threeDrawing.ts";
 
 export async function createDrawing(engine: Engine): Promise<Drawing> {
+	const drawing = new LastingDrawing((onLost) => open(engine, onLost));
+	await drawing.start();
+	return drawing;
+}
+
+async function open(engine: Engine, onLost: () => void): Promise<ThreeDrawing> {
 	const canvas = engine.getRenderingCanvas();
 	if (!canvas) {
 		throw new Error("This engine has no canvas to draw on.");
@@ -26,6 +33,7 @@ export async function createDrawing(engine: Engine): Promise<Drawing> {
 		powerPreference: powerPreference === "default" ? undefined : powerPreference,
 	});
 	await renderer.init();
+	renderer.onDeviceLost = onLost;
 	return new ThreeDrawing(engine, renderer, context, () => {
 		if (context) {
 			closeContext(canvas, context);

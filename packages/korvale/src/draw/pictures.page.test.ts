@@ -26,4 +26,11 @@ describe.each([
 		}
 		expect(wrong).toEqual([]);
 	}, 240_000);
+
+	test.skipIf(webgpu)("the picture comes back after the graphics card was reset", async () => {
+		expect(await page.call("resetCard")).toEqual([
+			[255, 0, 0],
+			[255, 0, 0],
+		]);
+	});
 });

@@ -495,6 +495,28 @@ function paintParts(mesh: Mesh, scene: Scene): void {
 	new SubMesh(1, 0, 24, 18, 18, mesh);
 }
 
+/** The graphics card forgets everything, as when its driver is updated; gives the middle pixel before and after. */
+export async function resetCard(): Promise<number[][]> {
+	const scene = new Scene(stage.engine);
+	ball(scene).material = Object.assign(new PBRMaterial("plain", scene), { unlit: true, albedoColor: red });
+	const middle = async () => [...(await stage.read(scene)).slice(((height / 2) * width + width / 2) * 4, -1).slice(0, 3)];
+	const before = await middle();
+	const canvas = stage.engine.getRenderingCanvas() as HTMLCanvasElement; // made in `open`
+	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
+	// It can only come back once everybody has heard of the loss.
+	const lost = new Promise((resolve) => canvas.addEventListener("webglcontextlost", () => setTimeout(resolve), { once: true }));
+	card.loseContext();
+	await lost;
+	card.restoreContext();
+	let after = await middle();
+	for (let tries = 0; tries < 200 && after.join() !== before.join(); tries++) {
+		await new Promise((resolve) => setTimeout(resolve, 20));
+		after = await middle();
+	}
+	scene.dispose();
+	return [before, after];
+}
+
 export const caseNames = (): string[] => cases.map(({ name }) => name);
 
 /** Mean difference of the two pictures, of 255, and of two pictures of the same. */

@@ -21,7 +21,7 @@ export class ThreeDrawing implements Drawing {
 	drawCalls = 0;
 	gpuFrameTime: number | null = null;
 	private readonly engine: Engine;
-	private readonly renderer: WebGPURenderer;
+	readonly renderer: WebGPURenderer;
 	private readonly close: () => void;
 	private readonly camera = new CameraCopy();
 	private readonly scenes = new Map<Scene, SceneCopy>();
@@ -206,7 +206,8 @@ export class ThreeDrawing implements Drawing {
 		this.scenes.clear();
 	}
 
-	dispose(): void {
+	/** `givesUpCanvas` false: the same canvas is drawn on again. */
+	dispose(givesUpCanvas = true): void {
 		if (this.isDisposed) {
 			return;
 		}
@@ -217,6 +218,8 @@ export class ThreeDrawing implements Drawing {
 		// The canvas is given up on purpose: no reason to report a loss.
 		this.renderer.onDeviceLost = () => {};
 		this.renderer.dispose();
-		this.close();
+		if (givesUpCanvas) {
+			this.close();
+		}
 	}
 }
