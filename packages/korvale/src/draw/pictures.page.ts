@@ -351,6 +351,7 @@ const cases: Case[] = [
 			["lamp", lamp, "diffuse.g", 0],
 			["lamp", lamp, "specular.g", 0],
 			["lamp", lamp, "range", 5],
+			["lamp", lamp, "intensityMode", 1],
 			["lamp", lamp, "excludedMeshes", null],
 			["spot", spot, "angle", 0.5],
 			["spot", spot, "exponent", 20],
@@ -367,6 +368,7 @@ const cases: Case[] = [
 		least,
 		...(path === "excludedMeshes" && { change: (target: Light, scene: Scene) => void (target.excludedMeshes = [...scene.meshes]) }),
 	})),
+	{ name: "lamp radius", build: pbr(), change: (_, scene) => void (scene.lights[0]!.radius = 1) },
 	{
 		name: "lamp held by a container",
 		build: lamp,

@@ -65,6 +65,9 @@ export function flagLights(lights: readonly Light[], flags: Set<SurfaceFlag>): v
 		if (kind === "SpotLight") {
 			flags.add("spots");
 		}
+		if (light.radius > 0.001) {
+			flags.add("sizedLights");
+		}
 		if (kind !== "HemisphericLight" && !light.diffuse.equals(light.specular)) {
 			flags.add("tintedHighlights");
 		}
@@ -78,13 +81,29 @@ export function readLights(lights: readonly Light[], table: LightTable): void {
 	}
 }
 
+/** From the unit in which a lamp's strength is given to the light that it sends in each direction. */
+function photometricFactor(light: Light): number {
+	switch (light.intensityMode) {
+		case 1: {
+			// Light.INTENSITYMODE_LUMINOUSPOWER: all that it gives, spread over the directions into which it shines.
+			const { angle } = light as Partial<SpotLight>;
+			return 1 / (angle === undefined ? 4 * Math.PI : Math.max(1e-3, 2 * Math.PI * (1 - Math.cos(angle / 2))));
+		}
+		case 4:
+			// Light.INTENSITYMODE_LUMINANCE: what each part of its surface gives.
+			return 2 * Math.PI * (1 - Math.cos(Math.min(Math.PI, Math.max(light.radius, 0.001))));
+		default:
+			return 1;
+	}
+}
+
 /** Positions and directions are mirrored along z, as everything that is drawn. */
 function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_INFINITY): void {
 	const kind = light.getClassName();
 	const at = table.add();
 	const { block } = table;
 	const { m } = light.worldMatrix;
-	const strength = light.intensity;
+	const strength = light.intensity * photometricFactor(light);
 	const range = Math.min(light.range, maxRange);
 	const inverseRange = range > 0 && range < 1e30 ? 1 / range : 0;
 	writeColor(block, at + diffuse, light.diffuse, strength, inverseRange);

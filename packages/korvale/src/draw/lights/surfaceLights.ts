@@ -24,6 +24,7 @@ interface Shining {
 	diffuse: Value;
 	toLight: Value;
 	strength: Value;
+	distance: Value;
 }
 
 /** One turn for each light that the table holds; the surface's own model says what becomes of the light. */
@@ -48,6 +49,9 @@ export class SurfaceLights extends LightsNode {
 		super.setupLights(builder, lightNodes);
 
 		tsl.Fn(() => {
+			if (this.shape.has("sizedLights") && this.shape.has("physical")) {
+				surfaceRoughness.assign(tsl.roughness);
+			}
 			Loop({ start: int(0), end: lightCount, type: "int" }, ({ i }) => {
 				if (this.shape.has("lightMask")) {
 					If(isMasked(i), () => Continue());
@@ -56,6 +60,9 @@ export class SurfaceLights extends LightsNode {
 			});
 			if (this.shape.has("clustered")) {
 				forEachClusteredLight((light) => this.addLight(light, context, builder));
+			}
+			if (this.shape.has("sizedLights") && this.shape.has("physical")) {
+				tsl.roughness.assign(surfaceRoughness);
 			}
 			return undefined;
 		}, "void")();
@@ -70,17 +77,19 @@ export class SurfaceLights extends LightsNode {
 		// Parts for kinds that the scene doesn't have are left out: on some machines every branch costs.
 		const toLight = vec3(0).toVar();
 		const strength = float(1).toVar();
+		/** Of a lamp; suns give their size as an angle. */
+		const distance = float(1).toVar();
 		const shineFromAfar = () => {
 			toLight.assign(tsl.cameraViewMatrix.mul(vec4(place.xyz, 0)).xyz);
 		};
 		if (shape.has("lamps")) {
 			If(kind.equal(lightKinds.directional).or(kind.equal(lightKinds.hemispheric)), shineFromAfar).Else(() => {
-				this.shineFromNear(index, place, diffuse.w, toLight, strength);
+				this.shineFromNear(index, { place, diffuse, toLight, strength, distance });
 			});
 		} else {
 			shineFromAfar();
 		}
-		const shine = () => this.shine(index, { place, diffuse, toLight, strength }, context, builder);
+		const shine = () => this.shine(index, { place, diffuse, toLight, strength, distance }, context, builder);
 		if (!shape.has("skyLights")) {
 			shine();
 			return;
@@ -91,11 +100,11 @@ export class SurfaceLights extends LightsNode {
 		}).Else(shine);
 	}
 
-	private shineFromNear(index: Value, place: Value, inverseRange: Value, toLight: Value, strength: Value): void {
+	private shineFromNear(index: Value, { place, diffuse, toLight, strength, distance }: Shining): void {
 		const way = tsl.cameraViewMatrix.mul(vec4(place.xyz, 1)).xyz.sub(tsl.positionView).toVar();
-		const distance = way.length().toVar();
+		distance.assign(way.length());
 		toLight.assign(way.div(max(distance, 1e-6)));
-		strength.assign(this.falloff(distance, inverseRange));
+		strength.assign(this.falloff(distance, diffuse.w));
 		if (!this.shape.has("spots")) {
 			return;
 		}
@@ -110,13 +119,23 @@ export class SurfaceLights extends LightsNode {
 		});
 	}
 
-	private shine(index: Value, { place, diffuse, toLight, strength }: Shining, context: LightingContext, builder: NodeBuilder): void {
+	private shine(
+		index: Value,
+		{ place, diffuse, toLight, strength, distance }: Shining,
+		context: LightingContext,
+		builder: NodeBuilder,
+	): void {
 		const { shape } = this;
 		if (shape.has("shadows")) {
 			const cone = readLight(index, "cone").toVar();
 			If(strength.greaterThan(0).and(cone.w.notEqual(0), meshRows.row("look").y.greaterThan(0)), () => {
 				strength.mulAssign(shadowShare(shape, builder, { place, firstMap: cone.z, count: cone.w, toLight }));
 			});
+		}
+		if (shape.has("sizedLights") && shape.has("physical")) {
+			// A larger lamp mirrors as a larger spot.
+			const size = readLight(index, "specular").w;
+			tsl.roughness.assign(surfaceRoughness.add(size.div(max(distance, 1)).mul(0.5)).min(1));
 		}
 		const model = context.lightingModel;
 		const total = context.reflectedLight;
@@ -139,12 +158,18 @@ export class SurfaceLights extends LightsNode {
 		if (!this.shape.has("physicalFalloff")) {
 			return max(share.oneMinus(), 0);
 		}
-		// Light is measured at a metre from the lamp, and a unit of the scene is a centimetre.
-		const metres = distance.mul(0.01);
+		// With the square of the distance, as from a lamp of some size: what stands close isn't blinded by it.
+		const away = distance.div(lampReach);
 		const edge = min(share, 1).pow2().pow2().oneMinus();
-		return edge.mul(edge).div(max(metres.mul(metres), 0.0001));
+		return edge.mul(edge).div(away.mul(away).add(1));
 	}
 }
+
+/** The surface's own, while lights change it for their highlights. */
+const surfaceRoughness = tsl.property("float", "surfaceRoughness");
+
+/** Centimetres at which half of a lamp's light is left where it falls off after physics. */
+const lampReach = 500;
 
 const bitsInNumber = 24;
 

@@ -14,6 +14,7 @@ export const surfaceFlags = [
 	"spots",
 	"skyLights",
 	"tintedHighlights",
+	"sizedLights",
 	"ambientLight",
 	"glowing",
 	"surroundings",
