@@ -77,11 +77,11 @@ function writePages(folder) {
 			}
 		};
 		visit(chunk);
-		const [start, ...shared] = scripts;
+		const [start] = scripts;
 		const lines = [
 			...[...styles].map((file) => `<link rel="stylesheet" href="./${file}" />`),
-			...shared.map((file) => `<link rel="modulepreload" href="./${file}" />`),
-			`<script type="module" src="./${start}"></script>`,
+			...[...scripts].map((file) => `<link rel="modulepreload" href="./${file}" />`),
+			`<script>startAfterFirstPaint("./${start}");</script>`,
 		];
 		writeFileSync(join(folder, `${chunk.name}.html`), template.replace("<!-- start-up -->", lines.join("\n\t\t")));
 	}
