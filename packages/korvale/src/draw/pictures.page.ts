@@ -25,6 +25,7 @@ import {
 	Scene,
 	SelectionOutlineLayer,
 	SetPropertyByPath,
+	ShaderMaterial,
 	ShadowGenerator,
 	SpotLight,
 	StandardMaterial,
@@ -32,6 +33,7 @@ import {
 	Texture,
 	Vector3,
 } from "../index.ts";
+import type { ShaderInputs } from "./surface/shaderProgram.ts";
 
 const [width, height] = [96, 72];
 
@@ -368,6 +370,28 @@ const cases: Case[] = [
 		least,
 		...(path === "excludedMeshes" && { change: (target: Light, scene: Scene) => void (target.excludedMeshes = [...scene.meshes]) }),
 	})),
+	{
+		name: "shader material",
+		build: (scene) => {
+			const material = new ShaderMaterial("own", scene, {
+				paint: ({ words, uniform, texture, uv }: ShaderInputs) =>
+					words.vec4(uniform("tint", "vec3"), 1).mul(texture("sheets", 1).sample(uv)),
+			});
+			ball(scene).material = material;
+			return material.setVector3("tint", new Vector3(1, 0, 0)).setTextureArray("sheets", [checker(scene), checker(scene)]);
+		},
+		change: (material: ShaderMaterial) => void material.setVector3("tint", new Vector3(0, 0, 1)),
+	},
+	{
+		name: "another material beside a broken one",
+		build: pbr((_, scene) => {
+			const broken = new PBRMaterial("broken", scene);
+			broken.albedoColor = null as unknown as Color3; // as a script may do
+			MeshBuilder.CreateBox("broken", { size: 1 }, scene).material = broken;
+		}),
+		path: "albedoColor.r",
+		to: 1,
+	},
 	{ name: "lamp radius", build: pbr(), change: (_, scene) => void (scene.lights[0]!.radius = 1) },
 	{
 		name: "lamp held by a container",

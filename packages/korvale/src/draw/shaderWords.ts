@@ -136,6 +136,7 @@ interface Words {
 	negateOnBackSide: Make;
 	select: Make;
 	attribute(name: string, type: string): Value;
+	buffer(data: Float32Array, type: string, count: number): Value;
 	uniform(value: number | object, type: string): Value;
 	renderGroup: Value;
 	uniformTexture(texture: object): Value;

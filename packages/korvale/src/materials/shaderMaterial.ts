@@ -13,7 +13,7 @@ export type ShaderValue = number | number[] | Vector2 | Vector3 | Vector4 | Colo
 
 /** Draws with a shader of its own. The live values are in `uniforms`, under the names that the shader knows them by. */
 export class ShaderMaterial extends Material {
-	/** `vertexSource` and `fragmentSource`, or whatever else the drawing side was taught to read. */
+	/** `paint`: a function that gives the colour of a pixel; see `ShaderInputs` in draw/surface/shaderProgram.ts. */
 	shader: PlainRecord;
 	/** `attributes`, `uniforms`, `defines`, `needAlphaBlending`, ... */
 	options: PlainRecord;

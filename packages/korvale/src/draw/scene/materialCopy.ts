@@ -1,5 +1,5 @@
 import { DoubleSide, FrontSide } from "three/webgpu";
-import type { Material, PBRMaterial, StandardMaterial } from "../../materials/index.ts";
+import type { Material, PBRMaterial, ShaderMaterial, StandardMaterial } from "../../materials/index.ts";
 import { isPremultiplied } from "../surface/blending.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
@@ -49,6 +49,7 @@ export class MaterialCopy {
 	/** It shows the triangles of its meshes. */
 	hasEdges = false;
 	private isLit = false;
+	private hasFailed = false;
 	private readonly variants = new Map<number, Variant>();
 	private readonly reader: SurfaceReader;
 	private readonly surfaces: Surfaces;
@@ -64,7 +65,11 @@ export class MaterialCopy {
 	variantFor(traits: number): Variant {
 		let variant = this.variants.get(traits);
 		if (!variant) {
-			this.read();
+			try {
+				this.read();
+			} catch (error) {
+				this.report(error);
+			}
 			this.addTraits(traits);
 			const form = new SurfaceForm();
 			form.copyFrom(this.reader.form);
@@ -76,9 +81,15 @@ export class MaterialCopy {
 
 	/** Takes over the material's present values. */
 	update(): void {
-		this.isBlended = this.material.needAlphaBlending();
-		this.hasEdges = (this.material as Partial<PBRMaterial>).debugPlugin?.mode === 1; // MeshDebugPlugin.MODE_TRIANGLES
-		this.read();
+		try {
+			this.isBlended = this.material.needAlphaBlending();
+			this.hasEdges = (this.material as Partial<PBRMaterial>).debugPlugin?.mode === 1; // MeshDebugPlugin.MODE_TRIANGLES
+			this.read();
+		} catch (error) {
+			this.report(error);
+			return;
+		}
+		this.hasFailed = false;
 		for (const variant of this.variants.values()) {
 			this.addTraits(variant.traits);
 			if (!variant.form.equals(this.reader.form)) {
@@ -90,14 +101,28 @@ export class MaterialCopy {
 		}
 	}
 
+	/** One broken material must not stop the picture: it keeps its last look. */
+	private report(error: unknown): void {
+		if (!this.hasFailed) {
+			this.hasFailed = true;
+			console.error(`The material "${this.material.name}" has a value that can't be drawn; it keeps its last look.`, error);
+		}
+	}
+
 	private read(): void {
 		const { material, reader } = this;
 		const { form, shape, look } = reader;
 		reader.begin(this.entry);
-		if (material.getClassName() === "PBRMaterial") {
-			readPbr(material as PBRMaterial, reader); // told by its class name
-		} else {
-			readStandard(material as StandardMaterial, reader); // told by its class name
+		// Told by their class names.
+		switch (material.getClassName()) {
+			case "PBRMaterial":
+				readPbr(material as PBRMaterial, reader);
+				break;
+			case "ShaderMaterial":
+				reader.useProgram(material as ShaderMaterial);
+				break;
+			default:
+				readStandard(material as StandardMaterial, reader);
 		}
 		shape.set("fog", look.hasFog && material.fogEnabled);
 		shape.set("clipped", look.isClipped);

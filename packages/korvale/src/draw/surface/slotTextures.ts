@@ -3,7 +3,8 @@ import type { Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import { type Slot, slots } from "./slots.ts";
 
-function makePlaceholder(): DataTexture {
+/** A white pixel. */
+export function makePlaceholder(): DataTexture {
 	const texture = new DataTexture(new Uint8Array([255, 255, 255, 255]), 1, 1);
 	texture.needsUpdate = true;
 	return texture;

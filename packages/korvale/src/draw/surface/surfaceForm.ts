@@ -1,5 +1,6 @@
 import { FrontSide, type Side, type Texture } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
+import type { ShaderProgram } from "./shaderProgram.ts";
 import { slots } from "./slots.ts";
 import { SurfaceShape } from "./surfaceShape.ts";
 
@@ -9,6 +10,8 @@ export class SurfaceForm {
 	/** In the order of `slots`. */
 	readonly pictures: (Texture | null)[] = slots.map(() => null);
 	surroundings: Texture | null = null;
+	/** A shader of the material's own. */
+	program: ShaderProgram | null = null;
 	side: Side = FrontSide;
 	/** Its far side is drawn before its near one. */
 	isTwofold = false;
@@ -22,12 +25,14 @@ export class SurfaceForm {
 		this.shape.clear();
 		this.pictures.fill(null);
 		this.surroundings = null;
+		this.program = null;
 	}
 
 	equals(other: SurfaceForm): boolean {
 		return (
 			this.shape.equals(other.shape) &&
 			this.surroundings === other.surroundings &&
+			this.program === other.program &&
 			this.side === other.side &&
 			this.isTwofold === other.isTwofold &&
 			this.isWireframe === other.isWireframe &&
@@ -44,8 +49,8 @@ export class SurfaceForm {
 		for (const [index, picture] of other.pictures.entries()) {
 			this.pictures[index] = picture;
 		}
-		const { surroundings, side, isTwofold, isWireframe, writesDepth, alphaMode, depthSlope, depthShift } = other;
-		Object.assign(this, { surroundings, side, isTwofold, isWireframe, writesDepth, alphaMode, depthSlope, depthShift });
+		const { surroundings, program, side, isTwofold, isWireframe, writesDepth, alphaMode, depthSlope, depthShift } = other;
+		Object.assign(this, { surroundings, program, side, isTwofold, isWireframe, writesDepth, alphaMode, depthSlope, depthShift });
 	}
 
 	get key(): string {
@@ -53,6 +58,7 @@ export class SurfaceForm {
 			this.shape.key,
 			this.pictures.map((picture) => picture?.id ?? ""),
 			this.surroundings?.id,
+			this.program?.id,
 			this.side,
 			this.isTwofold,
 			this.isWireframe,

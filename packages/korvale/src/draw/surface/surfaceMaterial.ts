@@ -10,6 +10,7 @@ import { cutAway, finishColor } from "./finishColor.ts";
 import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { placeInstance } from "./placement.ts";
+import type { ShaderProgram } from "./shaderProgram.ts";
 import { showPictures, slotTexture } from "./slotTextures.ts";
 import { StandardModel } from "./standardModel.ts";
 import { surfaceColor } from "./surfaceColor.ts";
@@ -33,6 +34,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	readonly formKey: string;
 	private readonly _pictures: readonly (Texture | null)[];
 	private readonly _surroundings: Texture | null;
+	private readonly _program: ShaderProgram | null;
 	private readonly _shapeKey: string;
 
 	constructor(form: SurfaceForm, formKey: string) {
@@ -40,7 +42,8 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		const { shape } = form;
 		this.formKey = formKey;
 		this.shape.copyFrom(shape);
-		this._shapeKey = shape.key;
+		this._program = form.program;
+		this._shapeKey = form.program ? `${shape.key} ${form.program.id}` : shape.key;
 		this._pictures = form.pictures.slice();
 		this._surroundings = form.surroundings;
 		this.fog = false;
@@ -68,6 +71,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		showDeformation(deformation);
 		showPictures(this._pictures);
 		showSurroundings(this._surroundings);
+		this._program?.show();
 	}
 
 	override setupPosition(builder: NodeBuilder): Node {
@@ -87,7 +91,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		const pictures = new SurfacePictures(shape, builder, true);
 		readers.set(builder, pictures);
-		tsl.diffuseColor.assign(surfaceColor(shape, pictures));
+		tsl.diffuseColor.assign(this._program ? this._program.paint() : surfaceColor(shape, pictures));
 	}
 
 	override setupNormal(builder?: NodeBuilder): Node<"vec3"> {

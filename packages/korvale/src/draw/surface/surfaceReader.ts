@@ -1,10 +1,12 @@
 import type { Texture } from "three/webgpu";
+import type { ShaderMaterial } from "../../materials/index.ts";
 import type { Color3 } from "../../maths/color.ts";
 import type { BaseTexture, Texture as FlatTexture } from "../../textures/index.ts";
 import { readUvMatrix } from "../../textures/uvMatrix.ts";
 import { ValueTable } from "../parameters.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
+import { ShaderProgram } from "./shaderProgram.ts";
 import { type Slot, slots } from "./slots.ts";
 import { SurfaceForm } from "./surfaceForm.ts";
 import { placedUse } from "./surfacePictures.ts";
@@ -40,6 +42,7 @@ export class SurfaceReader {
 	readonly form = new SurfaceForm();
 	readonly table = new ValueTable(surfaceRows);
 	private entry = 0;
+	private readonly programs = new WeakMap<ShaderMaterial, ShaderProgram>();
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
 
@@ -86,6 +89,16 @@ export class SurfaceReader {
 		const isPlaced = this.placePicture(slot, source);
 		this.shape.setUse(slot, 1 + Math.min(5, Math.max(0, source.coordinatesIndex)) + (isPlaced ? placedUse : 0));
 		return true;
+	}
+
+	/** Lets the material's own shader draw. */
+	useProgram(material: ShaderMaterial): void {
+		let program = this.programs.get(material);
+		if (!program) {
+			program = new ShaderProgram(material, this.textures);
+			this.programs.set(material, program);
+		}
+		this.form.program = program;
 	}
 
 	/** Tells whether the picture is anything but simply spread over the surface. */
