@@ -12,7 +12,8 @@ const entriesInLine = 8;
 /** The names of an entry's rows, and the way to them in shaders. */
 export class Rows<Name extends string> {
 	readonly names: readonly Name[];
-	private readonly places = new Map<string, number>();
+	/** Where each row begins within an entry. */
+	private readonly places = {} as Record<Name, number>;
 	private readonly node: Value;
 	/** The entry that counts for what is being drawn. */
 	private readonly entry: () => Value;
@@ -21,7 +22,7 @@ export class Rows<Name extends string> {
 		this.names = names;
 		this.entry = entry;
 		for (const [index, name] of names.entries()) {
-			this.places.set(name, index);
+			this.places[name] = index * 4;
 		}
 		this.node = pictureNode(makeTexture(new Float32Array(this.numbersInLine), this.numbersInLine / 4));
 	}
@@ -32,14 +33,14 @@ export class Rows<Name extends string> {
 
 	/** Where a row begins within an entry. */
 	at(name: Name): number {
-		return this.places.get(name)! * 4;
+		return this.places[name];
 	}
 
 	row(name: Name): Value {
 		const entry = this.entry();
 		const line = entry.div(tsl.int(entriesInLine));
 		const place = entry.sub(line.mul(tsl.int(entriesInLine))).mul(tsl.int(this.names.length));
-		return this.node.load(tsl.ivec2(place.add(tsl.int(this.places.get(name)!)), line));
+		return this.node.load(tsl.ivec2(place.add(tsl.int(this.places[name] / 4)), line));
 	}
 
 	/** Lets what is drawn from now on read this texture. */

@@ -40,8 +40,17 @@ export class SurfaceForm {
 			this.alphaMode === other.alphaMode &&
 			this.depthSlope === other.depthSlope &&
 			this.depthShift === other.depthShift &&
-			this.pictures.every((picture, index) => picture === other.pictures[index])
+			this.hasSamePictures(other)
 		);
+	}
+
+	private hasSamePictures({ pictures }: SurfaceForm): boolean {
+		for (let index = 0; index < pictures.length; index++) {
+			if (this.pictures[index] !== pictures[index]) {
+				return false;
+			}
+		}
+		return true;
 	}
 
 	copyFrom(other: SurfaceForm): void {

@@ -71,57 +71,72 @@ export const surfaceFlags = [
 
 export type SurfaceFlag = (typeof surfaceFlags)[number];
 
-const flagPlaces = new Map<string, number>(surfaceFlags.map((flag, index) => [flag, index]));
+const flagPlaces = Object.fromEntries(surfaceFlags.map((flag, index) => [flag, index])) as Record<SurfaceFlag, number>;
+const slotPlaces = Object.fromEntries(slots.map((slot, index) => [slot, index])) as Record<Slot, number>;
 
 /**
  * What a surface's shader looks like. Surfaces of equal shape share one compiled shader, so a thousand materials don't
- * mean a thousand compilations. Filled anew for each picture without making garbage, then compared.
+ * mean a thousand compilations. Filled anew for each material and picture, so it is made of few plain numbers.
  */
 export class SurfaceShape {
-	private readonly flags = new Uint8Array(surfaceFlags.length);
-	/** 0: no such picture. Else 1 + the set of texture coordinates, or 16 + the way a reflection is looked up. */
+	/** Flags as bits, 32 in each number. */
+	private first = 0;
+	private second = 0;
+	private third = 0;
+	/** 0: no such picture. See `SurfacePictures` for the others. */
 	private readonly uses = new Uint8Array(slots.length);
 
 	clear(): void {
-		this.flags.fill(0);
+		this.first = this.second = this.third = 0;
 		this.uses.fill(0);
 	}
 
 	set(flag: SurfaceFlag, value: boolean): void {
-		this.flags[flagPlaces.get(flag)!] = value ? 1 : 0;
+		const place = flagPlaces[flag];
+		const bit = 1 << (place & 31);
+		if (place < 32) {
+			this.first = value ? this.first | bit : this.first & ~bit;
+		} else if (place < 64) {
+			this.second = value ? this.second | bit : this.second & ~bit;
+		} else {
+			this.third = value ? this.third | bit : this.third & ~bit;
+		}
 	}
 
 	has(flag: SurfaceFlag): boolean {
-		return this.flags[flagPlaces.get(flag)!] === 1;
+		const place = flagPlaces[flag];
+		const word = place < 32 ? this.first : place < 64 ? this.second : this.third;
+		return (word & (1 << (place & 31))) !== 0;
 	}
 
 	setUse(slot: Slot, use: number): void {
-		this.uses[slots.indexOf(slot)] = use;
+		this.uses[slotPlaces[slot]] = use;
 	}
 
 	useOf(slot: Slot): number {
-		return this.uses[slots.indexOf(slot)]!;
+		return this.uses[slotPlaces[slot]]!;
 	}
 
 	equals(other: SurfaceShape): boolean {
-		return isSame(this.flags, other.flags) && isSame(this.uses, other.uses);
+		if (this.first !== other.first || this.second !== other.second || this.third !== other.third) {
+			return false;
+		}
+		for (let index = 0; index < this.uses.length; index++) {
+			if (this.uses[index] !== other.uses[index]) {
+				return false;
+			}
+		}
+		return true;
 	}
 
 	copyFrom(other: SurfaceShape): void {
-		this.flags.set(other.flags);
+		this.first = other.first;
+		this.second = other.second;
+		this.third = other.third;
 		this.uses.set(other.uses);
 	}
 
 	get key(): string {
-		return `${this.flags.join("")}|${this.uses.join(",")}`;
+		return `${this.first},${this.second},${this.third}|${this.uses.join()}`;
 	}
-}
-
-function isSame(a: Uint8Array, b: Uint8Array): boolean {
-	for (let index = 0; index < a.length; index++) {
-		if (a[index] !== b[index]) {
-			return false;
-		}
-	}
-	return true;
 }
