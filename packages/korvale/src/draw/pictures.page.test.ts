@@ -19,8 +19,8 @@ describe.each([
 		skip(!isOffered, "this machine doesn't offer it");
 		const wrong: string[] = [];
 		for (const name of await page.call("caseNames")) {
-			const { changed, still, least } = await page.call("tryCase", name);
-			if (changed < least || still > 0.01) {
+			const { changed, still, least, most } = await page.call("tryCase", name);
+			if (changed < least || changed > most || still > 0.01) {
 				wrong.push(`${name}: ${changed.toFixed(2)} after the change, ${still.toFixed(2)} without one`);
 			}
 		}

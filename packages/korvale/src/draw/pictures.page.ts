@@ -3,6 +3,7 @@
 import { RenderTarget, type WebGPURenderer } from "three/webgpu";
 import {
 	ArcRotateCamera,
+	Bone,
 	CascadedShadowGenerator,
 	ClusteredLightContainer,
 	Color3,
@@ -13,10 +14,13 @@ import {
 	FreeCamera,
 	HemisphericLight,
 	type Light,
+	Material,
 	Matrix,
 	type Mesh,
 	MeshBuilder,
 	MeshDebugPlugin,
+	MorphTarget,
+	MorphTargetManager,
 	MultiMaterial,
 	PBRMaterial,
 	Plane,
@@ -27,11 +31,13 @@ import {
 	SetPropertyByPath,
 	ShaderMaterial,
 	ShadowGenerator,
+	Skeleton,
 	SpotLight,
 	StandardMaterial,
 	SubMesh,
 	Texture,
 	Vector3,
+	Viewport,
 } from "../index.ts";
 import type { ShaderInputs } from "./surface/shaderProgram.ts";
 
@@ -57,6 +63,8 @@ interface Case {
 	region?: Region;
 	/** How much the region must differ on average, of 255. */
 	least?: number;
+	/** For changes that must not show: how much it may differ. */
+	most?: number;
 }
 
 let stage: Stage;
@@ -278,6 +286,12 @@ const pbrValues: [path: string, to: unknown, build?: ReturnType<typeof pbr>][] =
 		pbr((m, scene) => void Object.assign(m, { bumpTexture: slope(scene), albedoTexture: checker(scene), parallaxScaleBias: 0.3 })),
 	],
 	["useAlphaFromAlbedoTexture", true, pbr((m, scene) => void (m.albedoTexture = checker(scene)))],
+	["transparencyMode", PBRMaterial.PBRMATERIAL_OPAQUE, pbr((m) => void (m.alpha = 0.3))],
+	[
+		"alphaCutOff",
+		0.9,
+		pbr((m, scene) => void Object.assign(m, { forceAlphaTest: true, albedoTexture: checker(scene, [255, 255, 255, 200]) })),
+	],
 	["forceAlphaTest", true, pbr((m, scene) => void (m.albedoTexture = checker(scene)))],
 	["ambientTextureStrength", 0, withAmbient],
 	["useRadianceOcclusion", false, withAmbient],
@@ -469,6 +483,68 @@ const cases: Case[] = [
 			["useFlatShading", true],
 		] as const
 	).map(([path, to]) => ({ name: `mesh ${path}`, build: (scene: Scene) => (path === "rotation.y" ? cube(scene) : ball(scene)), path, to })),
+	{
+		name: "a mirrored mesh keeps its front faces",
+		build: cube,
+		change: (mesh: Mesh) => mesh.scaling.set(-1, 1, -1),
+		most: 0.05,
+	},
+	{
+		name: "a mesh turned inside out shows its back",
+		build: cube,
+		change: (mesh: Mesh) => void (mesh.sideOrientation = Material.ClockWiseSideOrientation),
+	},
+	{
+		name: "a mesh with geometry of its own looks the same",
+		build: cube,
+		change: (mesh: Mesh) => {
+			mesh.clone("other")!.makeGeometryUnique();
+			mesh.dispose();
+		},
+		most: 0.05,
+	},
+	{
+		name: "bone",
+		build: (scene) => {
+			const mesh = cube(scene);
+			mesh.setVerticesData("matricesIndices", new Float32Array(24 * 4));
+			mesh.setVerticesData(
+				"matricesWeights",
+				Float32Array.from({ length: 24 * 4 }, (_, index) => (index % 4 === 0 ? 1 : 0)),
+			);
+			mesh.skeleton = new Skeleton("bones", "bones", scene);
+			return new Bone("bone", mesh.skeleton);
+		},
+		path: "rotation.z",
+		to: 0.7,
+	},
+	{
+		name: "shape",
+		build: (scene) => {
+			const mesh = ball(scene);
+			const target = MorphTarget.FromMesh(mesh, "tall");
+			target.positions = target.positions!.map((value, index) => (index % 3 === 1 ? value * 1.5 : value * 0.5));
+			mesh.morphTargetManager = new MorphTargetManager(scene);
+			mesh.morphTargetManager.addTarget(target);
+			return target;
+		},
+		path: "influence",
+		to: 1,
+	},
+	{
+		name: "a scene in the corner leaves the rest as it is",
+		build: cube,
+		change: (_, scene) => {
+			const corner = new Scene(scene.getEngine());
+			corner.autoClear = false;
+			ball(corner);
+			corner.activeCamera!.viewport = new Viewport(0, 0, 0.25, 0.25);
+			scene.onAfterRenderObservable.addOnce(() => corner.render());
+			scene.onDisposeObservable.addOnce(() => corner.dispose());
+		},
+		region: [24, 0, width, height],
+		most: 0,
+	},
 	{ name: "instance", build: ball, change: (mesh: Mesh) => void mesh.createInstance("copy").position.set(1.5, 0, 0) },
 	{ name: "thin instance", build: ball, change: (mesh: Mesh) => void mesh.thinInstanceAdd(Matrix.Translation(1, 1, 0)) },
 	{
@@ -546,8 +622,8 @@ export async function resetCard(): Promise<number[][]> {
 export const caseNames = (): string[] => cases.map(({ name }) => name);
 
 /** Mean difference of the two pictures, of 255, and of two pictures of the same. */
-export async function tryCase(name: string): Promise<{ changed: number; still: number; least: number }> {
-	const { build, path, to, change, region, least = 0.5 } = cases.find((row) => row.name === name)!;
+export async function tryCase(name: string): Promise<{ changed: number; still: number; least: number; most: number }> {
+	const { build, path, to, change, region, most = 255, least = most < 255 ? 0 : 0.5 } = cases.find((row) => row.name === name)!;
 	const scene = new Scene(stage.engine);
 	try {
 		const target = await build(scene);
@@ -555,7 +631,7 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 		const again = await stage.read(scene);
 		change ? change(target as never, scene) : SetPropertyByPath(target, path!, to);
 		const after = await stage.read(scene);
-		return { changed: differ(before, after, region), still: differ(before, again, region), least };
+		return { changed: differ(before, after, region), still: differ(before, again, region), least, most };
 	} finally {
 		scene.dispose();
 	}

@@ -98,6 +98,12 @@ export class ThreeDrawing implements Drawing {
 		const [x, y] = [viewport.x * width, (1 - viewport.y - viewport.height) * height];
 		const [partWidth, partHeight] = [viewport.width * width, viewport.height * height];
 		const isWhole = viewport.width === 1 && viewport.height === 1;
+		const target = renderer.getRenderTarget();
+		if (target) {
+			target.viewport.set(x, y, partWidth, partHeight);
+			target.scissor.copy(target.viewport);
+			target.scissorTest = !isWhole;
+		}
 		renderer.setViewport(x, y, partWidth, partHeight);
 		renderer.setScissor(x, y, partWidth, partHeight);
 		renderer.setScissorTest(!isWhole);
