@@ -20,7 +20,8 @@ afterEach(async ({ task }) => {
 	}
 });
 
-const row = (name: string) => editor.page.getByRole("treeitem", { name, exact: true });
+// An open menu hides the rest from those who don't see.
+const row = (name: string) => editor.page.getByRole("treeitem", { name, exact: true, includeHidden: true });
 const isSelected = (name: string) => row(name).getAttribute("aria-selected");
 
 /** Which object the gizmo stands on. */
@@ -51,6 +52,48 @@ test("a click selects what it hits in tree, inspector and gizmo", async () => {
 	await editor.page.keyboard.up("Shift");
 	await expect.poll(() => isSelected("New Box")).toBe("true");
 	expect(await isSelected("New Sphere")).toBe("true");
+});
+
+test("a click hits what is in front, never what is hidden; a locked object gets no gizmo", async () => {
+	await add("Box Mesh", "Sphere Mesh");
+	// On the way from the eye to the box.
+	await editor.type("Position x", "60");
+	await editor.type("Position y", "50");
+	await editor.type("Position z", "-100");
+	await viewport.drawn();
+	const place = await viewport.place([0, 0, 0]);
+	await editor.click("Scene", place);
+	expect(await viewport.field("Name")).toBe("New Sphere");
+
+	await editor.press("New Sphere", { button: "right" });
+	await editor.click("Locked");
+	await editor.click("Scene", place);
+	await expect.poll(() => isSelected("New Sphere")).toBe("true");
+	expect(await gizmoOn()).toBeNull();
+
+	await viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getNodeByName("New Sphere")!.setEnabled(false));
+	await editor.click("Scene", place);
+	await expect.poll(() => isSelected("New Box")).toBe("true");
+});
+
+test("the right button opens the menu of what it hits, and the camera steers again afterwards", async () => {
+	await add("Box Mesh", "Sphere Mesh");
+	await editor.type("Position x", "300");
+	await viewport.drawn();
+	const { x, y } = await viewport.place([0, 0, 0]);
+	await editor.page.mouse.click(x, y, { button: "right" });
+	await expect.poll(() => isSelected("New Box")).toBe("true");
+	await editor.click("Clone", "Cancel");
+
+	const before = await viewport.view();
+	await editor.drag({ x, y: y + 80 }, { x: x + 50, y: y + 80 });
+	await viewport.drawn();
+	expect((await viewport.view()).ahead).not.toEqual(before.ahead);
+
+	// Beside everything there is nothing to offer.
+	const empty = await viewport.place([-250, 0, 0]);
+	await editor.page.mouse.click(empty.x, empty.y, { button: "right" });
+	expect(await editor.page.getByRole("menu").count()).toBe(0);
 });
 
 const plus = (point: Point, way: Point, factor = 1) => point.map((value, at) => value + way[at]! * factor) as Point;

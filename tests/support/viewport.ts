@@ -1,5 +1,6 @@
 import type { AbstractMesh } from "korvale";
 import type { JSHandle } from "playwright-core";
+import sharp from "sharp";
 import type { Editor } from "../../src/editor/main.tsx";
 import type { TestWindow } from "./window.ts";
 
@@ -67,6 +68,22 @@ export class Viewport {
 			({ layout: { preview } }, name) => preview.scene!.getNodeByName(name)!.getWorldMatrix().getTranslation().asArray() as Point,
 			name,
 		);
+	}
+
+	/** Where the user stands, and in which direction he looks. */
+	async view(): Promise<{ position: Point; ahead: Point }> {
+		return this.editor.evaluate(({ layout: { preview } }) => {
+			const { m } = preview.scene!.activeCamera!.getWorldMatrix();
+			return { position: [m[12]!, m[13]!, m[14]!], ahead: [m[8]!, m[9]!, m[10]!] };
+		});
+	}
+
+	/** The colour of the picture at a point of the scene. */
+	async color(point: Point): Promise<[red: number, green: number, blue: number]> {
+		const { x, y } = await this.place(point);
+		const picture = await this.window.page.screenshot({ clip: { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 } });
+		const { data } = await sharp(picture).removeAlpha().raw().toBuffer({ resolveWithObject: true });
+		return [data[0]!, data[1]!, data[2]!];
 	}
 
 	/** Numbers of an object as they are, not as the inspector rounds them. */

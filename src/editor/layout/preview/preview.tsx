@@ -219,7 +219,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 			<div className="relative h-full w-full overflow-hidden" data-testid="preview">
 				<EditorGraphContextMenu {...contextMenu}>
 					<canvas
-						ref={(canvas) => this._mountCanvas(canvas)}
+						ref={this._mountCanvas}
 						tabIndex={-1}
 						className={`h-full w-full touch-none select-none object-contain outline-none transition-all duration-300 ${isFixed ? "bg-black" : "bg-background"}`}
 						onPointerDown={(event) => this._pointer.press(event.nativeEvent)}
@@ -231,7 +231,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				</EditorGraphContextMenu>
 
 				<EditorGraphContextMenu {...contextMenu}>
-					<EditorPreviewIcons editor={editor} hidden={false} ref={(icons) => this._mountIcons(icons)} />
+					<EditorPreviewIcons editor={editor} hidden={false} ref={this._mountIcons} />
 				</EditorGraphContextMenu>
 
 				{this.previewCamera && this.scene?.cameras.includes(this.previewCamera) && (
@@ -261,17 +261,18 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		);
 	}
 
-	private _mountCanvas(canvas: HTMLCanvasElement | null) {
-		if (canvas && canvas !== this.canvas) {
+	// Functions made by each render would be called by each render.
+	private readonly _mountCanvas = (canvas: HTMLCanvasElement | null) => {
+		if (canvas) {
 			this.canvas = canvas;
 			void this._start(canvas);
 		}
-	}
+	};
 
-	private _mountIcons(icons: EditorPreviewIcons | null) {
+	private readonly _mountIcons = (icons: EditorPreviewIcons | null) => {
 		this.icons = icons ?? undefined;
 		requestAnimationFrame(() => this.icons?.start());
-	}
+	};
 
 	private async _start(canvas: HTMLCanvasElement) {
 		if (this.engine || this._isStarting) {
@@ -288,7 +289,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				this.updateGizmoSnapPreferences(previous.state.gizmoSnap);
 				this._show(previous as EditScene, canvas); // with a scene it has all the rest
 			} else {
-				this._show(createEditScene(await startEngine(editor)), canvas);
+				this._show(createEditScene(await startEngine(editor, canvas)), canvas);
 			}
 		} catch (error) {
 			editor.layout.console.error(`The viewport could not be started: ${error instanceof Error ? error.message : error}`);
@@ -300,7 +301,11 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	private _show(editScene: EditScene, canvas: HTMLCanvasElement) {
 		const { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer } = editScene;
 		Object.assign(this, { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer });
-		engine.inputElement = canvas;
+		if (engine.inputElement !== canvas) {
+			engine.inputElement = canvas;
+			scene.activeCamera?.detachControl();
+			scene.activeCamera?.attachControl(true);
+		}
 		this._mainView = engine.registerView(canvas);
 		applyFixedDimensions(engine, this._mainView, this.state.fixedDimensions);
 		gizmo.setSnapPreferences(this.state.gizmoSnap);

@@ -16,7 +16,7 @@ const options: EngineOptions = {
 /** The engine draws here; the views copy from it. A canvas serves one kind of graphics for ever, and every engine of that kind. */
 const workingCanvases: Partial<Record<"webgl" | "webgpu", HTMLCanvasElement>> = {};
 
-async function createEngine(kind: "webgl" | "webgpu"): Promise<Engine> {
+async function createEngine(kind: "webgl" | "webgpu", inputElement: HTMLElement): Promise<Engine> {
 	workingCanvases[kind] ??= document.createElement("canvas");
 	const engine = new Engine(workingCanvases[kind], { ...options, webgpu: kind === "webgpu" });
 	try {
@@ -25,13 +25,14 @@ async function createEngine(kind: "webgl" | "webgpu"): Promise<Engine> {
 		engine.dispose();
 		throw error;
 	}
+	engine.inputElement = inputElement;
 	// The viewport's own context menu opens over the canvas.
 	engine.leaveContextMenuAlone = true;
 	return engine;
 }
 
 /** A project that asks for WebGPU gets WebGL where WebGPU is missing or fails to start. */
-export async function startEngine(editor: Editor): Promise<Engine> {
+export async function startEngine(editor: Editor, inputElement: HTMLElement): Promise<Engine> {
 	configureDecoders();
 	SceneLoader.ShowLoadingScreen = false;
 	Animation.AllowMatricesInterpolation = true;
@@ -39,11 +40,11 @@ export async function startEngine(editor: Editor): Promise<Engine> {
 	const wantsWebGPU = new URLSearchParams(location.search).get("isWebGPU") === "true";
 	if (wantsWebGPU && (await Engine.IsWebGPUSupported())) {
 		try {
-			return await createEngine("webgpu");
+			return await createEngine("webgpu", inputElement);
 		} catch (error) {
 			const reason = error instanceof Error ? error.message : error;
 			editor.layout.console.error(`WebGPU could not be started, so the viewport uses WebGL: ${reason}`);
 		}
 	}
-	return createEngine("webgl");
+	return createEngine("webgl", inputElement);
 }

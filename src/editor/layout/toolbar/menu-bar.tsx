@@ -70,7 +70,7 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[]][] }
 				}}
 			>
 				{text}
-				{shortcut && <MenubarShortcut>{shortcut}</MenubarShortcut>}
+				{shortcut && <MenubarShortcut aria-hidden>{shortcut}</MenubarShortcut>}
 			</MenubarItem>
 		);
 	};

@@ -32,21 +32,20 @@ export class EditorPreviewCamera extends Component<{ editor: Editor; camera: Cam
 			<div
 				data-testid="camera-preview"
 				hidden={hidden}
-				className="absolute bottom-2 left-2 h-1/3 w-1/3 overflow-hidden rounded-lg border border-border bg-black/50 shadow-lg"
+				className="absolute bottom-2 left-2 h-1/3 w-1/3 overflow-hidden rounded-lg border bg-black/50 shadow-layer"
 			>
-				<div className="flex h-7 items-center justify-between bg-background/80 px-2 text-xs">
+				<canvas ref={this._canvas} className="h-full w-full bg-black object-contain" />
+				<div className="absolute inset-x-0 top-0 flex h-7 items-center justify-between bg-card/80 pr-0.5 pl-2 text-sm">
 					<span className="truncate">{camera.name ?? "Preview Camera"}</span>
 					<Button
 						variant="ghost"
-						size="icon"
-						className="size-5"
+						size="icon-sm"
 						aria-label="Close the camera preview"
 						onClick={() => editor.layout.preview.setCameraPreviewActive(null)}
 					>
-						<X className="size-3.5" />
+						<X />
 					</Button>
 				</div>
-				<canvas ref={this._canvas} className="h-[calc(100%-1.75rem)] w-full bg-black object-contain" />
 			</div>
 		);
 	}

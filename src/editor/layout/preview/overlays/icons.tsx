@@ -1,5 +1,4 @@
 import { type Camera, Mesh, type Node, type Observer, Ray, Vector3 } from "korvale";
-import { Camera as CameraGlyph, Lightbulb } from "lucide-react";
 import { Component } from "react";
 import { isCamera, isEditorCamera, isLight } from "../../../../tools/guards/nodes.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
@@ -7,6 +6,7 @@ import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import type { Editor } from "../../../main.tsx";
 import { isPickable, isTriangleFacingCamera } from "../picking.ts";
 import { selectObject } from "../pointer.ts";
+import { CameraPicture, LightPicture } from "./icon-pictures.tsx";
 
 interface NodeIcon {
 	node: Node;
@@ -108,11 +108,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 							this.props.editor.layout.preview.setState({ rightClickedObject: node });
 						}}
 					>
-						{isCamera(node) ? (
-							<CameraGlyph className="size-full fill-white stroke-black" strokeWidth={0.4} />
-						) : (
-							<Lightbulb className="size-full fill-white stroke-black" strokeWidth={0.4} />
-						)}
+						{isCamera(node) ? <CameraPicture /> : <LightPicture />}
 					</button>
 				))}
 			</div>

@@ -1,0 +1,224 @@
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { type Point, Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+let viewport: Viewport;
+
+beforeAll(async () => {
+	editor = await openFixture("empty");
+	viewport = await Viewport.of(editor);
+});
+
+beforeEach(() => viewport.reset());
+
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		await editor.screenshot(task.name);
+		await editor.keys("Escape", "Escape");
+	}
+});
+
+const minus = (a: Point, b: Point) => a.map((value, at) => value - b[at]!) as Point;
+const dot = (a: Point, b: Point) => a.reduce((sum, value, at) => sum + value * b[at]!, 0);
+const length = (a: Point) => Math.sqrt(dot(a, a));
+
+async function add(...items: string[]) {
+	for (const item of items) {
+		await editor.click("Add", item);
+	}
+	await viewport.drawn();
+}
+
+async function hold(key: string) {
+	await editor.page.keyboard.down(key);
+	await viewport.drawn(4);
+	await editor.page.keyboard.up(key);
+}
+
+test("keys, wheel and pointer steer the editor's camera", async () => {
+	const start = await viewport.view();
+	// The first view shows the origin.
+	expect(dot(minus([0, 0, 0], start.position), start.ahead) / length(start.position)).toBeCloseTo(1, 5);
+
+	await editor.click(await viewport.place([0, 0, 0]));
+	await hold("w");
+	const ahead = minus((await viewport.view()).position, start.position);
+	expect(length(ahead)).toBeGreaterThan(10);
+	expect(dot(ahead, start.ahead) / length(ahead)).toBeCloseTo(1, 5);
+	for (const [key, axis, sign] of [
+		["e", 1, 1],
+		["q", 1, -1],
+	] as const) {
+		const before = (await viewport.view()).position;
+		await hold(key);
+		expect(Math.sign(minus((await viewport.view()).position, before)[axis])).toBe(sign);
+	}
+
+	const beforeWheel = (await viewport.view()).position;
+	await editor.page.mouse.wheel(0, 100);
+	await viewport.drawn(4);
+	expect(dot(minus((await viewport.view()).position, beforeWheel), start.ahead)).toBeLessThan(-5);
+
+	const beforePan = await viewport.view();
+	const { x, y } = await viewport.place([0, 0, 0]);
+	await editor.page.mouse.move(x, y);
+	await editor.page.mouse.down({ button: "middle" });
+	await editor.page.mouse.move(x + 30, y, { steps: 3 });
+	await editor.page.mouse.up({ button: "middle" });
+	const panned = await viewport.view();
+	expect(length(minus(panned.position, beforePan.position))).toBeGreaterThan(1);
+	expect(panned.ahead).toEqual(beforePan.ahead);
+
+	await editor.drag({ x, y }, { x: x + 40, y });
+	await viewport.drawn(4);
+	expect((await viewport.view()).ahead).not.toEqual(panned.ahead);
+});
+
+/** The camera looks at the point. */
+async function expectToSee(point: Point) {
+	await expect
+		.poll(async () => {
+			const { position, ahead } = await viewport.view();
+			const way = minus(point, position);
+			return dot(way, ahead) / length(way);
+		})
+		.toBeGreaterThan(0.9999);
+}
+
+test("Ctrl+F and a double click bring an object into view", async () => {
+	await add("Box Mesh");
+	await editor.type("Position x", "100");
+	await viewport.drawn();
+	await editor.doubleClick(await viewport.place([100, 0, 0]));
+	await expectToSee([100, 0, 0]);
+	await add("Sphere Mesh");
+	await editor.type("Position z", "900");
+	await editor.keys("Control+F");
+	await expectToSee([0, 0, 900]);
+});
+
+test("another camera shows in a corner when it is selected, and fills the viewport when it is chosen", async () => {
+	await add("Box Mesh", "Free Camera");
+	await editor.type("Position x", "0");
+	await editor.type("Position y", "0");
+	await editor.type("Position z", "-1000");
+	await editor.type("Rotation x", "0");
+	await editor.type("Rotation y", "0");
+	await editor.select("New Free Camera");
+	const corner = editor.page.getByTestId("camera-preview");
+	await corner.getByText("New Free Camera").waitFor();
+	await viewport.drawn();
+	await editor.screenshot("corner");
+
+	await editor.click(editor.page.getByRole("combobox", { name: "Camera" }), editor.page.getByRole("option", { name: "New Free Camera" }));
+	await corner.waitFor({ state: "detached" });
+	expect((await viewport.view()).position).toEqual([0, 0, -1000]);
+});
+
+test("lights and cameras have icons to click on, which go with their objects", async () => {
+	await add("Box Mesh", "Point Light", "Free Camera");
+	await editor.type("Position x", "-200");
+	await editor.type("Position z", "0");
+	await editor.click(await viewport.place([0, 0, 0]));
+	await editor.page.mouse.wheel(0, 200);
+	const light = editor.page.getByRole("button", { name: "New Point Light" });
+	await light.waitFor();
+	await editor.screenshot("icons");
+	const { x, y } = await viewport.place([100, 100, 100]);
+	const box = (await light.boundingBox())!;
+	expect(box.x + box.width / 2).toBeCloseTo(x, -1);
+	expect(box.y + box.height / 2).toBeCloseTo(y, -1);
+	await light.click();
+	expect(await viewport.field("Name")).toBe("New Point Light");
+	await editor.keys("Delete");
+	await light.waitFor({ state: "detached" });
+});
+
+test("the axes in the corner turn with the view; a click on an end looks along it", async () => {
+	await add("Box Mesh");
+	for (const [name, direction] of [
+		["X", [-1, 0, 0]],
+		["Y", [0, -1, 0]],
+		["Z", [0, 0, -1]],
+	] as [string, Point][]) {
+		const letter = editor.page.getByTestId("preview").getByText(name, { exact: true });
+		const box = (await letter.boundingBox())!;
+		await editor.page.mouse.move(box.x + box.width / 2, box.y + box.height / 2);
+		await viewport.drawn();
+		await editor.click({ x: box.x + box.width / 2, y: box.y + box.height / 2 });
+		await expect.poll(async () => dot((await viewport.view()).ahead, direction)).toBeGreaterThan(0.999);
+		await viewport.drawn();
+	}
+	// What lies behind is not selected.
+	expect(await editor.page.getByRole("treeitem", { name: "New Box" }).getAttribute("aria-selected")).toBe("true");
+});
+
+test("the statistics tell what the scene holds", async () => {
+	await add("Box Mesh", "Ground Mesh", "Point Light");
+	await editor.click("Statistics");
+	const value = (label: string) => editor.page.getByRole("menu").getByText(label, { exact: true }).locator("+ *");
+	await expect.poll(() => value("Total Meshes").textContent()).toBe("2");
+	// A box has 12 faces, a ground of 32 × 32 squares 2048.
+	await expect.poll(() => value("Active Faces").textContent()).toBe("2060");
+	expect(await value("Active Indices").textContent()).toBe("6180");
+	expect(await value("Active Meshes").textContent()).toBe("2");
+	expect(Number(await value("Draw Calls").textContent())).toBe(2);
+	expect(Number(await value("Average FPS").textContent())).toBeGreaterThan(0);
+	await editor.keys("Escape");
+});
+
+const option = (name: string) => editor.page.getByRole("menuitemcheckbox", { name, exact: true });
+
+/** Chooses options of the viewport's menu, which stays open meanwhile. */
+async function choose(...names: string[]) {
+	await editor.click("Options");
+	for (const name of names) {
+		await option(name).click();
+	}
+	await editor.keys("Escape");
+	await viewport.drawn();
+}
+
+test("the options change the picture", async () => {
+	await add("Ground Mesh", "Point Light");
+	const spot: Point = [100, 0, 100];
+	const lit = await viewport.color(spot);
+	expect(lit[0]).toBeGreaterThan(100);
+	await choose("Lights enabled");
+	await expect.poll(async () => (await viewport.color(spot))[0]).toBeLessThan(20);
+	await choose("Lights enabled");
+	await expect.poll(() => viewport.color(spot)).toEqual(lit);
+
+	await editor.click(editor.page.getByRole("button", { name: "Toggle wireframe" }));
+	// Between the lines the sky shows through.
+	await expect.poll(() => viewport.color([105, 0, 111])).not.toEqual(lit);
+	await editor.click(editor.page.getByRole("button", { name: "Toggle wireframe" }));
+
+	const letter = editor.page.getByTestId("preview").getByText("X", { exact: true });
+	await choose("Axis Helper");
+	await letter.waitFor({ state: "hidden" });
+	await choose("Axis Helper");
+	await letter.waitFor();
+
+	const icon = editor.page.getByRole("button", { name: "New Point Light" });
+	await icon.waitFor();
+	await choose("Icons Helper");
+	await icon.waitFor({ state: "detached" });
+});
+
+test("a fixed size letterboxes the picture, and clicks still hit what they aim at", async () => {
+	await add("Box Mesh");
+	const size = () => viewport.editor.evaluate(({ layout: { preview } }) => [preview.canvas!.width, preview.canvas!.height]);
+	const fitted = await size();
+	await choose("720p");
+	expect(await size()).toEqual([1280, 720]);
+	await editor.click("Scene");
+	await editor.click(await viewport.place([0, 0, 0]));
+	expect(await viewport.field("Name")).toBe("New Box");
+	await choose("Fit", "50%");
+	await expect.poll(size).toEqual(fitted.map((pixels) => Math.round(pixels! / 2)));
+	await choose("100%");
+	await expect.poll(size).toEqual(fitted);
+});

@@ -1,0 +1,177 @@
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import sharp from "sharp";
+import { expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+const storedLayout = "korvale-editor-layout";
+
+const tab = (editor: TestWindow, name: string) => editor.page.getByRole("tab", { name, exact: true });
+const width = async (editor: TestWindow, panel: string) => Math.round((await editor.page.getByTestId(panel).boundingBox())!.width);
+
+async function dragTab(editor: TestWindow, name: string, onto: string) {
+	const [from, to] = [(await tab(editor, name).boundingBox())!, (await tab(editor, onto).boundingBox())!];
+	const { mouse } = editor.page;
+	await mouse.move(from.x + 10, from.y + 10);
+	await mouse.down();
+	await mouse.move(to.x + to.width - 5, to.y + 10, { steps: 10 });
+	// A line shows where it will be.
+	await editor.page.locator(".flexlayout__outline_rect").waitFor();
+	await mouse.up();
+}
+
+/** Makes a panel fail as soon as it is drawn, as a fault in its code would. */
+async function breakPanel(editor: TestWindow, name: "graph" | "inspector" | "preview" | "layout") {
+	const viewport = await Viewport.of(editor);
+	await viewport.editor.evaluate(({ layout }, name) => {
+		const panel = name === "layout" ? layout : layout[name];
+		panel.render = () => {
+			throw new Error("out of order");
+		};
+		panel.forceUpdate();
+	}, name);
+}
+
+test("panels take the size and the place that the user gives them, and keep both through a restart", async () => {
+	const editor = await openFixture("empty");
+	await Viewport.of(editor);
+	const before = await width(editor, "inspector");
+	const splitter = (await tab(editor, "Inspector").boundingBox())!;
+	// The line between viewport and inspector.
+	await editor.drag({ x: splitter.x - 2, y: 300 }, { x: splitter.x - 102, y: 300 });
+	await expect.poll(() => width(editor, "inspector")).toBe(before + 100);
+
+	// Moved to the console, the tree stands in front of it.
+	await dragTab(editor, "Graph", "Console");
+	await expect.poll(async () => (await tab(editor, "Graph").boundingBox())!.y).toBe((await tab(editor, "Console").boundingBox())!.y);
+	expect(await editor.page.getByRole("button", { name: "Clear" }).isVisible()).toBe(false);
+
+	const again = await editor.reopen();
+	await Viewport.of(again);
+	expect(await width(again, "inspector")).toBe(before + 100);
+	expect((await tab(again, "Graph").boundingBox())!.y).toBe((await tab(again, "Console").boundingBox())!.y);
+	await again.click("Console");
+	expect(await again.page.getByRole("button", { name: "Clear" }).isVisible()).toBe(true);
+
+	// Rubbish in its place gives the usual arrangement.
+	for (const rubbish of [
+		"{ rubbish",
+		'{ "version": "5.0.0-alpha.3", "layout": { "type": "row", "children": [] } }',
+		'{ "version": "4" }',
+	]) {
+		await again.page.evaluate(([key, value]) => localStorage.setItem(key!, value!), [storedLayout, rubbish]);
+		await again.page.reload();
+		await Viewport.of(again);
+		expect(await width(again, "inspector")).toBe(before);
+	}
+});
+
+test("an error in one panel stays there, and the scene outlives it", async () => {
+	const editor = await openFixture("empty");
+	await Viewport.of(editor);
+	await editor.click("Add", "Box Mesh");
+	for (const panel of ["inspector", "graph", "preview"] as const) {
+		await breakPanel(editor, panel);
+		await editor.sees("out of order");
+		await editor.click("Reload panel");
+		await editor.page.getByText("out of order", { exact: true }).waitFor({ state: "detached" });
+	}
+	const viewport = await Viewport.of(editor);
+	await viewport.drawn();
+	await editor.select("Scene");
+	await editor.click(await viewport.place([0, 0, 0]));
+	expect(await viewport.field("Name")).toBe("New Box");
+	const box = editor.page.getByRole("treeitem", { name: "New Box" });
+	await editor.keys("Delete");
+	await box.waitFor({ state: "detached" });
+	await editor.keys("Control+Z");
+	await box.waitFor();
+	await editor.click("Console");
+	await editor.sees('The panel "Preview" failed: out of order');
+});
+
+test("an error of the layout itself gives the usual arrangement and loads the page again, once", async () => {
+	const editor = await openFixture("empty");
+	await Viewport.of(editor);
+	await breakPanel(editor, "layout");
+	await editor.click("Not now");
+	await Viewport.of(editor);
+	await breakPanel(editor, "layout");
+	await editor.sees("The editor's window could not be drawn.");
+	await editor.click("Reload window", "Not now");
+	await Viewport.of(editor);
+});
+
+test("the menus act, on the text being typed or on the scene", async () => {
+	const editor = await openFixture("empty");
+	const viewport = await Viewport.of(editor);
+	await editor.click("Add", "Box Mesh");
+	const name = editor.page.getByTestId("inspector").getByLabel("Name", { exact: true });
+	await name.click();
+	await editor.keys("End");
+	await editor.page.keyboard.type("es");
+	await editor.keys("Control+Z");
+	expect(await name.inputValue()).toBe("New Box");
+	expect(await editor.page.getByRole("treeitem", { name: "New Box" }).count()).toBe(1);
+	await editor.click("Edit", "Redo");
+	await expect.poll(() => name.inputValue()).toBe("New Boxes");
+	await editor.click("Edit", "Undo");
+	await expect.poll(() => name.inputValue()).toBe("New Box");
+	await editor.click("Edit", "Select All");
+	await expect.poll(() => name.evaluate((field: HTMLInputElement) => field.selectionEnd! - field.selectionStart!)).toBe("New Box".length);
+	await editor.page.keyboard.type("crate");
+	await editor.keys("Enter");
+	await editor.page.getByRole("treeitem", { name: "crate" }).waitFor();
+
+	await editor.select("crate");
+	await editor.click("Edit", "Copy");
+	await editor.click("Edit", "Paste");
+	await expect.poll(() => editor.page.getByRole("treeitem", { name: /crate/ }).count()).toBe(2);
+	await editor.click("Edit", "Undo");
+	await expect.poll(() => editor.page.getByRole("treeitem", { name: /crate/ }).count()).toBe(1);
+
+	await editor.click("Preview", "Rotation");
+	await editor.page.getByRole("radio", { name: "Toggle rotation gizmo", checked: true }).waitFor();
+	await editor.keys("Control+R");
+	await editor.page.getByRole("radio", { name: "Select mode", checked: true }).waitFor();
+
+	const picture = join(editor.application.folder, "picture.png");
+	const question = editor.application.dialogs.answerNext(picture);
+	await viewport.drawn();
+	await editor.click("Preview");
+	await editor.page.getByRole("menuitem", { name: "Screenshot" }).hover();
+	await editor.click(editor.page.getByRole("menuitem", { name: "720p" }));
+	expect(await question).toContain("Save scene screenshot");
+	await expect.poll(async () => (await sharp(readFileSync(picture)).metadata()).width).toBe(1280);
+});
+
+test("another project opens in the same window; one that can't be read costs nothing", async () => {
+	const editor = await openFixture("empty");
+	const { dialogs, folder } = editor.application;
+	await Viewport.of(editor);
+	await editor.click("Add", "Box Mesh");
+	const broken = join(folder, "broken.kvleditor");
+	writeFileSync(broken, "[]");
+	void dialogs.answerNext(broken);
+	await editor.click("File", "Open Project", "Continue");
+	await editor.sees("Can't open the project");
+	await editor.click(editor.page.getByRole("alertdialog").getByRole("button"));
+	expect(await editor.page.getByRole("treeitem", { name: "New Box" }).count()).toBe(1);
+
+	mkdirSync(join(folder, "harbour"));
+	const other = join(folder, "harbour/project.kvleditor");
+	writeFileSync(other, JSON.stringify({ gizmoSnap: { translationEnabled: true, translationStep: 7 } }));
+	void dialogs.answerNext(other);
+	await editor.click("File", "Open Project", "Continue");
+	await editor.page.getByRole("treeitem", { name: "New Box" }).waitFor({ state: "detached" });
+	await editor.click("Not now");
+	const viewport = await Viewport.of(editor);
+	expect(await viewport.editor.evaluate(({ state }) => state.projectPath)).toBe(other);
+	// What belonged to the old project can't come back into this one.
+	await editor.keys("Control+Z");
+	await editor.click("Snap");
+	expect(await editor.page.getByRole("dialog").getByRole("textbox").first().inputValue()).toBe("7");
+	expect(await editor.page.getByRole("treeitem", { name: "New Box", includeHidden: true }).count()).toBe(0);
+});
