@@ -1,5 +1,7 @@
 import { messages } from "desktop-shell/page";
-import type { EditorWindowMessages, MainProcessMessages } from "../tools/messages.ts";
+import type { EditorWindowMessages } from "../tools/messages.ts";
+
+export { sendToMainProcess } from "../tools/window-messages.ts";
 
 /** Answers a command that the main process sends to this window. Returns how to stop. */
 export function onEditorMessage<K extends keyof EditorWindowMessages>(
@@ -7,8 +9,4 @@ export function onEditorMessage<K extends keyof EditorWindowMessages>(
 	handler: (...args: EditorWindowMessages[K]) => void,
 ): () => void {
 	return messages.on(name, handler as (...args: never[]) => void);
-}
-
-export function sendToMainProcess<K extends keyof MainProcessMessages>(name: K, ...args: MainProcessMessages[K]): void {
-	messages.send(name, ...args);
 }

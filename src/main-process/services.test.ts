@@ -1,0 +1,58 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { Shell } from "desktop-shell/main";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type Application, createApplication } from "./application.ts";
+import { announceUpdate } from "./updates.ts";
+import { sendUsageHook } from "./usage-hooks.ts";
+
+// What an installation may be told to send and to ask for.
+
+const requests: { url?: string; type?: string; body: string }[] = [];
+let release = { version: "5.10.0", page: "https://releases.example/5.10" };
+const server = createServer(async (request, response) => {
+	let body = "";
+	for await (const chunk of request) {
+		body += chunk;
+	}
+	requests.push({ url: request.url, type: request.headers["content-type"], body });
+	response.end(JSON.stringify(release));
+});
+let address = "";
+
+beforeAll(async () => {
+	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+	address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+});
+afterAll(() => void server.close());
+beforeEach(() => void requests.splice(0));
+
+const showMessageBox = vi.fn(async () => 0);
+const openUrl = vi.fn();
+
+function install(settings: { usageEndpoint?: string; updateFeed?: string }, isPackaged = true): Application {
+	// The services use no more of the shell than this.
+	const shell = { options: { isPackaged, version: "5.9.3" }, showMessageBox, openUrl } as unknown as Shell;
+	return createApplication(shell, { usageEndpoint: "", updateFeed: "", sketchfabClientId: "", ...settings }, "");
+}
+
+test("usage is told to a configured endpoint, by installed applications only", async () => {
+	sendUsageHook(install({}), "launch", "nobody hears this");
+	sendUsageHook(install({ usageEndpoint: address }, false), "launch", "nor this");
+	sendUsageHook(install({ usageEndpoint: address }), "project", "Project opened");
+	await vi.waitFor(() => expect(requests).toHaveLength(1));
+	expect(requests).toEqual([{ url: "/api/hooks/project", type: "application/json", body: '{"content":"Project opened"}' }]);
+});
+
+test("a newer release is announced, and its page opened when the user wants it", async () => {
+	await announceUpdate(install({}));
+	expect(requests).toEqual([]);
+
+	await announceUpdate(install({ updateFeed: address }));
+	expect(showMessageBox).toHaveBeenCalledWith(expect.objectContaining({ message: "Korvale Editor 5.10.0 is available." }));
+	expect(openUrl).toHaveBeenCalledWith("https://releases.example/5.10");
+
+	release = { ...release, version: "5.9.3" };
+	await announceUpdate(install({ updateFeed: address }));
+	expect(showMessageBox).toHaveBeenCalledTimes(1);
+});
