@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
 import { expect, test } from "vitest";
-import { openFixture } from "./support/application.ts";
+import { openFixture, TestApplication } from "./support/application.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
@@ -169,9 +169,61 @@ test("another project opens in the same window; one that can't be read costs not
 	await editor.click("Not now");
 	const viewport = await Viewport.of(editor);
 	expect(await viewport.editor.evaluate(({ state }) => state.projectPath)).toBe(other);
+	expect(await editor.page.title()).toBe("harbour");
 	// What belonged to the old project can't come back into this one.
 	await editor.keys("Control+Z");
 	await editor.click("Snap");
 	expect(await editor.page.getByRole("dialog").getByRole("textbox").first().inputValue()).toBe("7");
 	expect(await editor.page.getByRole("treeitem", { name: "New Box", includeHidden: true }).count()).toBe(0);
+});
+
+test("a project that asks for WebGPU gets WebGL where WebGPU fails to start", async () => {
+	const application = new TestApplication();
+	const file = join(application.folder, "project.kvleditor");
+	writeFileSync(file, '{ "isWebGPU": true }');
+	await application.start({ args: [file] });
+	const { page } = await application.editor(file);
+	await page.addInitScript(() => {
+		const adapter = { features: new Set(), limits: {}, requestDevice: () => Promise.reject(new Error("no device")) };
+		Object.defineProperty(navigator, "gpu", { value: { requestAdapter: async () => adapter } });
+	});
+	await page.reload();
+	const editor = await application.editor(file);
+	await editor.sees("WebGPU could not be started, so the viewport uses WebGL");
+	const viewport = await Viewport.of(editor);
+	await editor.click("Add", "Box Mesh");
+	await viewport.drawn();
+	const [red, green, blue] = await viewport.color([0, 0, 0]);
+	// The unlit box in front of the sky.
+	expect(red + green + blue).toBeLessThan(30);
+});
+
+test("the console keeps the last thousand lines, and the place to which the user has scrolled", async () => {
+	const { editor: root } = await Viewport.of(await openFixture("empty"));
+	const result = await root.evaluate(async ({ layout }) => {
+		const { console } = layout;
+		const drawn = () => new Promise((resolve) => requestAnimationFrame(resolve));
+		for (let line = 0; line <= 1000; line++) {
+			console.log(`line ${line}`);
+		}
+		await drawn();
+		const first = document.evaluate("//div[text()='line 1']", document).iterateNext() as HTMLElement;
+		const view = first.closest(".overflow-auto")!;
+		const isAtEnd = () => view.scrollTop >= view.scrollHeight - view.clientHeight - 1;
+		const followed = isAtEnd();
+		view.scrollTop = 50;
+		const progress = await console.progress("working");
+		await drawn();
+		const stayed = view.scrollTop;
+		progress.setState({ done: true, message: "worked" });
+		await drawn();
+		const text = view.textContent.slice(-6);
+		const entries = console.getEntriesSince(0);
+		return { followed, stayed, text, count: entries.length, first: entries[0], last: entries.at(-1), next: console.nextEntryId };
+	});
+	// The line that he reads stays where it is while an older one goes.
+	expect(result.stayed).toBeLessThanOrEqual(50);
+	expect(result).toMatchObject({ followed: true, text: "worked", count: 1000, next: 1002 });
+	expect(result.first).toMatchObject({ id: 2, level: "log", message: "line 2" });
+	expect(result.last).toMatchObject({ id: 1001, message: "" });
 });

@@ -1,4 +1,4 @@
-import { files } from "desktop-shell/page";
+import { currentWindow, files, paths } from "desktop-shell/page";
 import { closeAllPlugins } from "../tools/plugin.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
 import type { Editor } from "./main.tsx";
@@ -16,5 +16,6 @@ export async function openProjectFile(editor: Editor, path: string): Promise<voi
 	clearUndoRedo();
 	await closeAllPlugins(editor);
 	await editor.layout.preview.reset();
+	currentWindow.setTitle(paths.basename(paths.dirname(path)));
 	await editor.openProject(path);
 }

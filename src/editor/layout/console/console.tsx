@@ -1,6 +1,6 @@
 import { system } from "desktop-shell/page";
 import { Trash2 } from "lucide-react";
-import { Component, createRef, type ReactNode } from "react";
+import { Component, createRef, memo, type ReactNode } from "react";
 import { UniqueNumber } from "../../../tools/tools.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
@@ -37,6 +37,18 @@ const levelClasses: Record<ConsoleLevel, string> = {
 function appendLimited<T>(list: T[], item: T): T[] {
 	return [...(list.length >= maximumCount ? list.slice(list.length - maximumCount + 1) : list), item];
 }
+
+/** Drawn once: a game may log with every frame, and a thousand lines stand before the new one. */
+const ConsoleLine = memo(function ConsoleLine({ row, onMenu }: { row: ConsoleRow; onMenu(text: string): void }) {
+	return (
+		<div
+			className={`whitespace-pre-wrap break-words px-3 py-px hover:bg-accent/50 ${levelClasses[row.level]}`}
+			onContextMenu={(event) => onMenu(event.currentTarget.textContent)}
+		>
+			{row.message}
+		</div>
+	);
+});
 
 /** The panel in which every operation reports its progress and failures. */
 export class EditorConsole extends Component<{ editor: Editor }, { rows: ConsoleRow[] }> {
@@ -96,15 +108,7 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 					<ContextMenuTrigger asChild>
 						<div className="flex-1 select-text py-1 font-mono text-xs">
 							{this.state.rows.map((row) => (
-								<div
-									key={row.key}
-									className={`whitespace-pre-wrap break-words px-3 py-px hover:bg-accent/50 ${levelClasses[row.level]}`}
-									onContextMenu={(event) => {
-										this._rowText = event.currentTarget.textContent;
-									}}
-								>
-									{row.message}
-								</div>
+								<ConsoleLine key={row.key} row={row} onMenu={this._rememberText} />
 							))}
 						</div>
 					</ContextMenuTrigger>
@@ -115,6 +119,10 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 			</div>
 		);
 	}
+
+	private readonly _rememberText = (text: string) => {
+		this._rowText = text;
+	};
 
 	private _add(level: ConsoleLevel, message: ReactNode) {
 		this._entries = appendLimited(this._entries, { level, time: Date.now(), id: this.nextEntryId++, message: getMessageText(message) });

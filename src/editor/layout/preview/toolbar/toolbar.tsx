@@ -21,7 +21,7 @@ const gizmos = [
 /** The viewport's own controls. They keep no state: each render shows what scene, engine and gizmo say. */
 export function EditorPreviewToolbar({ editor }: { editor: Editor }) {
 	return (
-		<div className="flex min-w-0 items-center gap-1.5">
+		<div className="flex min-w-0 items-center gap-1.5 overflow-x-auto [scrollbar-width:none]">
 			<CameraList editor={editor} />
 			<Divider />
 			<GizmoList editor={editor} />
