@@ -9,7 +9,7 @@ export interface TreeRow<Row> {
 	isExpanded?: boolean;
 	/** Shows the caret without children, or hides it when false. Absent: as there are children. */
 	hasCaret?: boolean;
-	childNodes?: Row[];
+	childNodes?: readonly Row[];
 }
 
 export interface TreeHandle {
@@ -82,7 +82,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		const current = shown[place];
 		const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
 		const target = step && shown[place + step];
-		const toggles = current?.row.childNodes && event.key === (current.row.isExpanded ? "ArrowLeft" : "ArrowRight");
+		const toggles = current?.row.childNodes?.length && event.key === (current.row.isExpanded ? "ArrowLeft" : "ArrowRight");
 		if (event.target !== scroller.current || (!target && !toggles)) {
 			return;
 		}

@@ -387,6 +387,7 @@ export class Mesh extends AbstractMesh {
 
 	set _masterMesh(mesh: Mesh | null) {
 		this[inner].masterMesh = mesh;
+		this.getScene()._treeChanges.add(this);
 	}
 
 	// ── Skin ──

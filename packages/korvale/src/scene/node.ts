@@ -117,6 +117,7 @@ export class Node {
 		const wasRoot = own.parent === null;
 		own.parent = parent;
 		parent?.[links].children.push(this);
+		own.scene._treeChanges.add(this);
 		if (own.isListed && wasRoot !== (parent === null)) {
 			own.scene._rootChanged(this);
 		}

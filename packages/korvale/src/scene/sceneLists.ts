@@ -3,6 +3,7 @@ import type { Camera } from "../cameras/index.ts";
 import type { Light } from "../lights/index.ts";
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { AbstractMesh, Geometry, MorphTargetManager, Skeleton } from "../meshes/index.ts";
+import { ChangeLog } from "../misc/changeLog.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { AssetContainer } from "./assetContainer.ts";
@@ -29,6 +30,9 @@ function firstWith<T extends Named, K extends keyof Named>(key: K, value: Named[
 	return null;
 }
 
+/** Off the enumerable fields, like all links to nodes that aren't content. */
+const treeChanges = Symbol("tree changes");
+
 /**
  * What a scene holds. Each list keeps the order in which objects came, and look-ups give the first match in it.
  * Removing never disposes: the object keeps all its references and is whole again once it is added back.
@@ -36,6 +40,13 @@ function firstWith<T extends Named, K extends keyof Named>(key: K, value: Named[
 export class SceneLists extends ObjectLists {
 	/** All nodes of the scene that hang under no other. */
 	rootNodes: Node[] = [];
+
+	private readonly [treeChanges] = new ChangeLog<Node>();
+
+	/** The nodes that joined, left, or got another parent or master: who shows the tree need not look at all the others. */
+	get _treeChanges(): ChangeLog<Node> {
+		return this[treeChanges];
+	}
 
 	/** The containers that take new objects while collecting is stopped; null: nobody takes them. */
 	private _collectors: (AssetContainer | null)[] = [];
@@ -203,6 +214,7 @@ export class SceneLists extends ObjectLists {
 		if (!node.parent) {
 			this.rootNodes.push(node);
 		}
+		this._treeChanges.add(node);
 		node._listedChanged(true);
 	}
 
@@ -214,6 +226,7 @@ export class SceneLists extends ObjectLists {
 		if (root >= 0) {
 			this.rootNodes.splice(root, 1);
 		}
+		this._treeChanges.add(node);
 		node._listedChanged(false);
 		this._nodeLeft(node);
 	}

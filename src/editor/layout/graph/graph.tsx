@@ -1,4 +1,4 @@
-import type { Node } from "korvale";
+import type { Node, Observable } from "korvale";
 import { Component, createRef } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isCamera, isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
@@ -17,7 +17,6 @@ import { onProjectConfigurationChangedObservable } from "../../../tools/project-
 import { waitNextAnimationFrame } from "../../../tools/tools.ts";
 import { Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import type { Editor } from "../../main.tsx";
-import { buildTree, type GraphFilters } from "./build-tree.ts";
 import { NodeClipboard } from "./clipboard.ts";
 import { EditorGraphContextMenu } from "./context-menu.tsx";
 import { GraphEmptyArea } from "./empty-area.tsx";
@@ -25,13 +24,13 @@ import { EditorGraphIcon } from "./icon.tsx";
 import { EditorGraphLabel, getRowName } from "./label.tsx";
 import { renameObject } from "./rename.ts";
 import { RenameInput } from "./rename-input.tsx";
+import { type GraphFilters, SceneTree } from "./scene-tree.ts";
 import { GraphSearchBar } from "./search-bar.tsx";
 import { addObjectToSelection, getSelectedRows, selectByClick, selectObject } from "./selection.ts";
-import { forEachRow, type GraphObject, type GraphTreeNode } from "./tree-node.ts";
+import { forEachRow, type GraphObject, type GraphTreeNode, type RowId } from "./tree-node.ts";
 
-type RowId = GraphTreeNode["id"];
-
-interface GraphState extends GraphFilters {
+interface GraphState {
+	filters: GraphFilters;
 	/** The rows in rename mode, in tree order. */
 	renaming: readonly RowId[];
 	/** What the context menu is about. */
@@ -47,11 +46,7 @@ type PointerKeys = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
  */
 export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	override state: GraphState = {
-		search: "",
-		showOnlyLights: false,
-		showOnlyDecals: false,
-		showOnlyScriptAttached: false,
-		hideInstancedMeshes: false,
+		filters: { search: "", showOnlyLights: false, showOnlyDecals: false, showOnlyScriptAttached: false, hideInstancedMeshes: false },
 		renaming: [],
 	};
 
@@ -59,6 +54,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	/** A click in the panel gives it the keys for renaming, until the pointer leaves it. */
 	isFocused = false;
 
+	private readonly _sceneTree = new SceneTree();
 	private _rows: GraphTreeNode[] = [];
 	/** The scene has changed since the rows were made. */
 	private _isStale = false;
@@ -67,27 +63,48 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _scrollTimer = 0;
 	private readonly _tree = createRef<TreeHandle>();
 
+	/** Only an error takes the panel away; another one is built in its place. */
+	private readonly _stops: (() => void)[] = [];
+
 	override componentDidMount() {
-		for (const observable of [onNodesAddedObservable, onParticleSystemAddedObservable, onProjectConfigurationChangedObservable]) {
-			observable.add(() => void this.refresh());
-		}
+		const observe = <T,>(observable: Observable<T>, react: () => void) => {
+			const observer = observable.add(react);
+			this._stops.push(() => observable.remove(observer));
+		};
+		const refresh = () => void this.refresh();
+		observe(onNodesAddedObservable, refresh);
+		observe(onParticleSystemAddedObservable, refresh);
+		observe(onProjectConfigurationChangedObservable, refresh);
 		// Labels are read from the objects as they are drawn.
 		const redraw = () => this.forceUpdate();
-		onNodeModifiedObservable.add(redraw);
-		onSpriteModifiedObservable.add(redraw);
-		onTextureModifiedObservable.add(redraw);
-		onSkeletonModifiedObservable.add(redraw);
-		onParticleSystemModifiedObservable.add(redraw);
+		observe(onNodeModifiedObservable, redraw);
+		observe(onSpriteModifiedObservable, redraw);
+		observe(onTextureModifiedObservable, redraw);
+		observe(onSkeletonModifiedObservable, redraw);
+		observe(onParticleSystemModifiedObservable, redraw);
 
+		const listening = new AbortController();
+		const { signal } = listening;
+		this._stops.push(() => listening.abort());
 		const clipboardEvents = {
 			copy: () => this.copySelectedNodes(),
 			cut: () => this.cutSelectedNodes(),
 			paste: () => this.pasteSelectedNodes(),
 		};
 		for (const [name, run] of Object.entries(clipboardEvents)) {
-			document.addEventListener(name, () => !isDomTextInputFocused() && run());
+			document.addEventListener(name, () => !isDomTextInputFocused() && run(), { signal });
 		}
-		document.addEventListener("keyup", (event) => this._handleRenameKey(event));
+		document.addEventListener("keyup", (event) => this._handleRenameKey(event), { signal });
+
+		if (this.props.editor.layout?.preview?.scene) {
+			refresh();
+		}
+	}
+
+	override componentWillUnmount() {
+		for (const stop of this._stops.splice(0)) {
+			stop();
+		}
 	}
 
 	/** The rows as the scene is now. However many edits there were, they are built once. */
@@ -157,7 +174,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 					this.isFocused = false;
 				}}
 			>
-				<GraphSearchBar filters={this.state} onChange={(change) => this._filter(change)} />
+				<GraphSearchBar filters={this.state.filters} onChange={(change) => this._filter(change)} />
 				<div className="min-h-0 flex-1">
 					<EditorGraphContextMenu editor={editor} object={this.state.menuObject}>
 						<Tree<GraphTreeNode>
@@ -184,7 +201,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _buildRows() {
 		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
 		if (scene) {
-			this._rows = buildTree(scene, scene.lights.find(isClusteredLightContainer) ?? clusteredLightContainer, this.state, this._rows);
+			this._sceneTree.update(scene, scene.lights.find(isClusteredLightContainer) ?? clusteredLightContainer, this.state.filters);
+			this._rows = this._sceneTree.rows;
 		}
 	}
 
@@ -199,16 +217,19 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	}
 
 	private _filter(change: Partial<GraphFilters>) {
-		this.setState(change as GraphState, () => {
-			this._isStale = true;
-			this._openFound();
-			this.forceUpdate();
-		});
+		this.setState(
+			({ filters }) => ({ filters: { ...filters, ...change } }),
+			() => {
+				this._isStale = true;
+				this._openFound();
+				this.forceUpdate();
+			},
+		);
 	}
 
 	/** What a search finds shows at once. When it ends, the tree is as open as it was, and the way to the selection. */
 	private _openFound() {
-		if (this.state.search) {
+		if (this.state.filters.search) {
 			this._expandedBeforeSearch ??= collectExpanded(this._rows);
 			forEachRow(this.nodes, (row) => {
 				row.isExpanded = true;

@@ -20,23 +20,20 @@ export class ListPlaces {
 		return this._places.get(list)?.has(element) ?? false;
 	}
 
-	/** Missing elements join again, those that `belongs` refuses stay out. What came since keeps its own order. */
+	/** Missing elements join again, those that `belongs` refuses stay out. What came since stands around them. */
 	restore(belongs: (element: unknown, list: unknown[]) => boolean): void {
 		for (const [list, places] of this._places) {
-			const others = list.filter((element) => !places.has(element));
-			let next = 0;
-			list.length = 0;
-			for (const [element, index] of places) {
-				if (!belongs(element, list)) {
-					continue;
+			for (const element of places.keys()) {
+				const index = list.lastIndexOf(element);
+				if (index >= 0) {
+					list.splice(index, 1);
 				}
-				while (list.length < index && next < others.length) {
-					list.push(others[next++]);
-				}
-				list.push(element);
 			}
-			for (; next < others.length; next++) {
-				list.push(others[next]);
+			// From the first place to the last, so that each index counts those before it.
+			for (const [element, index] of places) {
+				if (belongs(element, list)) {
+					list.splice(index, 0, element);
+				}
 			}
 		}
 	}

@@ -25,6 +25,8 @@ import { pasteTransform } from "./paste-transform.ts";
 import { removeNodes } from "./remove.ts";
 import { renameObject } from "./rename.ts";
 import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
+import { SceneTree } from "./scene-tree.ts";
+import type { GraphTreeNode } from "./tree-node.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
@@ -49,7 +51,7 @@ function getSceneNodes({ layout: { preview } }: Editor): Node[] {
 }
 
 /** Some of everything: a tree of boxes, instances, lights with shadows, held lights, a skeleton, animations. */
-function fillScene({ editor, scene }: Window) {
+function fillScene({ editor, scene }: Window, heldLightParent: number) {
 	const sun = new DirectionalLight("sun", new Vector3(0, -1, 0), scene);
 	const shadows = new ShadowGenerator(64, sun).getShadowMap()!.renderList!;
 	const nodes: Node[] = [];
@@ -74,7 +76,7 @@ function fillScene({ editor, scene }: Window) {
 	}
 	for (const name of ["lamp", "torch", "candle"]) {
 		const light = new PointLight(name, new Vector3(1, 2, 3), scene);
-		light.parent = name === "torch" ? nodes[2]! : null;
+		light.parent = name === "torch" ? (nodes[heldLightParent] ?? null) : null;
 		if (name !== "lamp") {
 			editor.layout.preview.clusteredLightContainer!.addLight(light);
 		}
@@ -99,6 +101,16 @@ function describeScene({ editor, scene }: Window) {
 		skeletons: ids(scene.skeletons),
 		animations: scene.animationGroups.map((group) => group.serialize()),
 	};
+}
+
+const filters = { search: "", showOnlyLights: false, showOnlyDecals: false, showOnlyScriptAttached: false, hideInstancedMeshes: false };
+
+/** The rows of the tree, with their depth. */
+function listRows(tree: SceneTree, { editor, scene }: Window): string[] {
+	tree.update(scene, editor.layout.preview.clusteredLightContainer, filters);
+	const list = (rows: readonly GraphTreeNode[], indent: string): string[] =>
+		rows.flatMap((row) => [`${indent}${row.id}`, ...list(row.childNodes ?? [], `${indent}\t`)]);
+	return list(tree.rows, "");
 }
 
 /** The same numbers each time for a seed. */
@@ -134,9 +146,12 @@ const edits = {
 
 test.each([1, 2, 3, 4])("fifty random edits, fifty undos and fifty redos pass through the same states (seed %i)", (seed) => {
 	const window = createEditor();
-	fillScene(window);
+	// Half of the runs start without a clustered light that hangs under a node: such a one has two rows.
+	fillScene(window, seed % 2 === 0 ? 2 : -1);
 	const random = createRandom(seed);
 	const states = [describeScene(window)];
+	const tree = new SceneTree();
+	const checkRows = (edit: string) => expect(listRows(tree, window), `rows after ${edit}`).toEqual(listRows(new SceneTree(), window));
 	const done: string[] = [];
 	while (stack.length < 50) {
 		const nodes = getSceneNodes(window.editor).filter((node) => isNode(node) && node.getClassName() !== "EditorCamera");
@@ -148,14 +163,17 @@ test.each([1, 2, 3, 4])("fifty random edits, fifty undos and fifty redos pass th
 		if (stack.length === states.length) {
 			states.push(describeScene(window));
 			done.push(`${name} ${node.name}, ${second.name} → ${target?.name}`);
+			checkRows(done.at(-1)!);
 		}
 	}
 	for (let index = 49; index >= 0; index--) {
 		undo();
 		expect(describeScene(window), `undo of ${done[index]}`).toEqual(states[index]);
+		checkRows(`undo of ${done[index]}`);
 	}
 	for (let index = 1; index <= 50; index++) {
 		redo();
 		expect(describeScene(window), `redo of ${done[index - 1]}`).toEqual(states[index]);
+		checkRows(`redo of ${done[index - 1]}`);
 	}
 });

@@ -9,7 +9,7 @@ import {
 	DropdownMenuTrigger,
 } from "../../../ui/dropdown-menu.tsx";
 import { Input } from "../../../ui/input.tsx";
-import type { GraphFilters } from "./build-tree.ts";
+import type { GraphFilters } from "./scene-tree.ts";
 
 const switches: [text: string, filter: Exclude<keyof GraphFilters, "search">][] = [
 	["Hide Instanced Meshes", "hideInstancedMeshes"],

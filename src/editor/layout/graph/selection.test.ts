@@ -1,13 +1,14 @@
 import { expect, test } from "vitest";
 import { addObjectToSelection, getSelectedRows, selectByClick, selectObject } from "./selection.ts";
-import { forEachRow, type GraphObject, type GraphTreeNode } from "./tree-node.ts";
+import { forEachRow, type GraphObject, GraphTreeNode } from "./tree-node.ts";
 
 /** "a(b c(d)) e" → rows with these ids; objects know their parents. */
 function createRows(): GraphTreeNode[] {
 	const row = (id: string, parent: GraphObject | null, ...children: string[]): GraphTreeNode => {
 		const nodeData = { id, name: id, uniqueId: 0, parent } as unknown as GraphObject;
-		const childNodes = children.map((child) => row(child, nodeData, ...(child === "c" ? ["d"] : [])));
-		return { id, nodeData, isSelected: false, isExpanded: false, hasCaret: childNodes.length > 0, childNodes };
+		const created = new GraphTreeNode(nodeData);
+		created.childNodes = children.map((child) => row(child, nodeData, ...(child === "c" ? ["d"] : [])));
+		return created;
 	};
 	return [row("a", null, "b", "c"), row("e", null)];
 }

@@ -1,18 +1,5 @@
 import type { BaseTexture, Node, PlainRecord, Scene } from "korvale";
 
-/** A row of the scene tree. Labels and icons are made while drawing, for the visible rows only. */
-export interface GraphTreeNode {
-	/** The object's `id`, or one of the fixed rows' ids. Rows are matched by it from one refresh to the next. */
-	id: string | number;
-	nodeData: GraphObject;
-	/** Caption of the fixed rows; the others show their object's name. */
-	caption?: string;
-	isSelected: boolean;
-	isExpanded: boolean;
-	hasCaret: boolean;
-	childNodes?: GraphTreeNode[];
-}
-
 /** What rows need of objects that aren't nodes: skeletons, particle systems, sprites. */
 export interface NamedObject {
 	id: string;
@@ -24,9 +11,36 @@ export interface NamedObject {
 /** What a row can stand for. Kinds are told by the guards of tools/guards. */
 export type GraphObject = Node | Scene | BaseTexture | NamedObject;
 
+export type RowId = string | number;
+
 export const sceneRowId = "__editor__scene__";
 export const skeletonsRowId = "__editor__skeletons__";
 export const guiRowId = "__editor__gui__";
+
+/** A row of the scene tree. Labels and icons are made while drawing, for the visible rows only. */
+export class GraphTreeNode {
+	isSelected = false;
+	isExpanded = false;
+	/** Absent when there are none. */
+	childNodes?: GraphTreeNode[] | undefined = undefined;
+
+	constructor(
+		readonly nodeData: GraphObject,
+		/** The fixed rows, and those of sprites and GUI textures, aren't known by the `id` of their object. */
+		private readonly _ownId?: RowId,
+		/** Of the fixed rows; the others show their object's name. */
+		readonly caption?: string,
+	) {}
+
+	/** Selection and expansion are taken over by it from one tree to the next. */
+	get id(): RowId {
+		return this._ownId ?? (this.nodeData as NamedObject).id; // all others have one
+	}
+
+	get hasCaret(): boolean {
+		return this.childNodes !== undefined;
+	}
+}
 
 /** Every row before its children, those of collapsed rows included. */
 export function forEachRow(rows: readonly GraphTreeNode[], visit: (row: GraphTreeNode) => void): void {

@@ -1,0 +1,26 @@
+/** So many changes are kept. Whoever missed more is as quick by looking at everything. */
+const longest = 200;
+
+/** What changed, in its order. Readers remember how far they have read. */
+export class ChangeLog<T> {
+	private _changed: T[] = [];
+	private _forgotten = 0;
+
+	add(element: T): void {
+		if (this._changed.length === longest) {
+			this._forgotten += longest;
+			this._changed = [];
+		}
+		this._changed.push(element);
+	}
+
+	/** The place behind the last change. */
+	get end(): number {
+		return this._forgotten + this._changed.length;
+	}
+
+	/** Null when some of the changes since that place are forgotten. */
+	since(place: number): T[] | null {
+		return place < this._forgotten ? null : this._changed.slice(place - this._forgotten);
+	}
+}

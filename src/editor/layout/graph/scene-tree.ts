@@ -1,0 +1,280 @@
+import { type ClusteredLightContainer, type Node, type Scene, Tools } from "korvale";
+import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
+import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
+import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
+import { getNodeKind, type NodeKind } from "./node-kinds.ts";
+import {
+	forEachRow,
+	type GraphObject,
+	GraphTreeNode,
+	guiRowId,
+	type NamedObject,
+	type RowId,
+	sceneRowId,
+	skeletonsRowId,
+} from "./tree-node.ts";
+
+export interface GraphFilters {
+	search: string;
+	showOnlyLights: boolean;
+	showOnlyDecals: boolean;
+	showOnlyScriptAttached: boolean;
+	hideInstancedMeshes: boolean;
+}
+
+/** Where the row of a node stands: among the children of another row, or of none. */
+interface Place {
+	row: GraphTreeNode;
+	parent: GraphTreeNode | null;
+}
+
+/**
+ * The rows of a scene. `update` runs after every edit, so an edit of one node must not cost more among ten thousand
+ * others: as a rule, only the rows of the nodes that moved are made anew.
+ */
+export class SceneTree {
+	private _groups: GraphTreeNode[] = [];
+	private _roots: GraphTreeNode[] = [];
+	private readonly _places = new Map<unknown, Place>();
+
+	// What the rows were made from.
+	private _scene: Scene | null = null;
+	private _filters: GraphFilters | null = null;
+	private _search = "";
+	private _clusteredLights: readonly Node[] = [];
+	private _particleSystems: ReadonlyMap<unknown, NamedObject[]> = new Map();
+	private _changesRead = 0;
+	/** Sprites come and go without a word in the scene's changes. */
+	private _hasSprites = false;
+
+	get rows(): GraphTreeNode[] {
+		return [...this._groups, ...this._roots];
+	}
+
+	update(scene: Scene, container: ClusteredLightContainer | undefined, filters: GraphFilters): void {
+		const clusteredLights = [...(container?.lights ?? [])];
+		const moved = this._findMoved(scene, filters, clusteredLights);
+		this._scene = scene;
+		this._filters = filters;
+		this._search = filters.search.toLowerCase();
+		this._clusteredLights = clusteredLights;
+		this._particleSystems = groupByEmitter(scene);
+		this._changesRead = scene._treeChanges.end;
+
+		const replaced = [...this._groups, ...(moved ? moved.flatMap((node) => this._takeOutRow(node)) : this._roots)];
+		this._groups = this._buildGroups(scene);
+		const created = [...this._groups, ...(moved ? moved.flatMap((node) => this._putInRow(node)) : this._buildAll(scene))];
+		takeOverFlags(replaced, created);
+	}
+
+	/** The nodes to which all changes since the last update are confined; null when everything must be looked at. */
+	private _findMoved(scene: Scene, filters: GraphFilters, clusteredLights: readonly Node[]): Node[] | null {
+		const isPlain = !filters.search && !isFlat(filters);
+		// What the container holds is not told in the scene's changes, and has two rows when it hangs under a node as well.
+		const hasSameLights =
+			clusteredLights.length === this._clusteredLights.length &&
+			clusteredLights.every((light, index) => light === this._clusteredLights[index] && !light.parent && light._children.length === 0);
+		const hasUntoldRows = this._hasSprites || scene.particleSystems.length > 0;
+		if (scene !== this._scene || filters !== this._filters || !isPlain || !hasSameLights || hasUntoldRows) {
+			return null;
+		}
+		const changed = scene._treeChanges.since(this._changesRead);
+		const nodes = changed && [...new Set(changed)];
+		return nodes?.some((node) => getNodeKind(node).isLight) ? null : nodes;
+	}
+
+	private _takeOutRow(node: Node): GraphTreeNode[] {
+		const place = this._places.get(node);
+		if (!place) {
+			return [];
+		}
+		const { row, parent } = place;
+		const list = parent?.childNodes ?? this._roots;
+		list.splice(list.indexOf(row), 1);
+		if (parent && list.length === 0) {
+			parent.childNodes = undefined;
+		}
+		forEachRow([row], ({ nodeData }) => this._places.delete(nodeData));
+		return [row];
+	}
+
+	private _putInRow(node: Node): GraphTreeNode[] {
+		const parent = node.parent && this._places.get(node.parent)?.row;
+		const isShown = node.parent ? parent && !getNodeKind(node.parent).isSceneLink : isShownRoot(node);
+		// A parent that moved as well has brought its children along.
+		if (!isShown || this._places.has(node)) {
+			return [];
+		}
+		const rows: GraphTreeNode[] = [];
+		this._addNode(rows, node, parent ?? null);
+		const list = parent ? (parent.childNodes ??= []) : this._roots;
+		list.splice(this._findIndex(node, parent ?? null, list), 0, ...rows);
+		return rows;
+	}
+
+	/** Before the next sibling that has a row. */
+	private _findIndex(node: Node, parent: GraphTreeNode | null, list: GraphTreeNode[]): number {
+		const siblings = node.parent ? node.parent._children : node.getScene().rootNodes;
+		for (let index = siblings.lastIndexOf(node) + 1; index < siblings.length; index++) {
+			const next = this._places.get(siblings[index]);
+			if (next?.parent === parent) {
+				return list.lastIndexOf(next.row);
+			}
+		}
+		return list.length;
+	}
+
+	private _buildAll(scene: Scene): GraphTreeNode[] {
+		this._places.clear();
+		this._hasSprites = false;
+		this._roots = [];
+		const isListFlat = isFlat(this._filters!); // set by now
+		for (const node of isListFlat ? this._listFiltered(scene) : scene.rootNodes.filter(isShownRoot)) {
+			this._addNode(this._roots, node, null, isListFlat);
+		}
+		return this._roots;
+	}
+
+	/** An object that fits several filters stands once for each. */
+	private _listFiltered(scene: Scene): Node[] {
+		const { showOnlyLights, showOnlyDecals, showOnlyScriptAttached } = this._filters!;
+		const all: Node[] = [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras];
+		return [
+			...(showOnlyLights ? [...scene.lights, ...this._clusteredLights] : []),
+			...(showOnlyDecals ? scene.meshes.filter((mesh) => mesh.metadata?.decal) : []),
+			...(showOnlyScriptAttached ? all.filter((node) => node.metadata?.scripts?.length > 0) : []),
+		];
+	}
+
+	private _addNode(rows: GraphTreeNode[], node: Node, parent: GraphTreeNode | null, withoutChildren = false): void {
+		const kind = getNodeKind(node);
+		if (this._isHidden(node, kind)) {
+			return;
+		}
+		// A row needs an id of its own; objects of old files may lack one.
+		node.id ||= Tools.RandomId();
+		const row = new GraphTreeNode(node);
+		if (!withoutChildren && !kind.isSceneLink) {
+			this._addChildren(row, node, kind);
+		}
+		if (row.childNodes || this._matches(node)) {
+			rows.push(row);
+			this._places.set(node, { row, parent });
+		}
+	}
+
+	private _addChildren(row: GraphTreeNode, node: Node, kind: NodeKind): void {
+		const rows: GraphTreeNode[] = [];
+		for (const child of node._children) {
+			this._addNode(rows, child, row);
+		}
+		if (kind.isAbstractMesh && this._particleSystems.size > 0) {
+			const systems = this._particleSystems.get(node) ?? [];
+			rows.push(...systems.filter((system) => this._matches(system)).map((system) => new GraphTreeNode(system)));
+		}
+		if (kind.isSpriteManager) {
+			this._hasSprites = true;
+			const { spriteManager } = node as Node & { spriteManager?: { sprites: NamedObject[] } };
+			rows.push(...(spriteManager?.sprites ?? []).map((sprite) => new GraphTreeNode(sprite, sprite.uniqueId)));
+		}
+		if (kind.isContainer) {
+			for (const light of this._clusteredLights) {
+				this._addNode(rows, light, row);
+			}
+		}
+		if (rows.length > 0) {
+			row.childNodes = rows;
+		}
+	}
+
+	private _isHidden(node: Node, kind: NodeKind): boolean {
+		const { showOnlyLights, showOnlyDecals, hideInstancedMeshes } = this._filters!;
+		return (
+			// Removed nodes can still hang under a parent.
+			(kind.isNode && !node._isInScene && !this._clusteredLights.includes(node)) ||
+			(kind.isMesh && (isLevelOfDetail(node) || Boolean(node.metadata?.notVisibleInGraph))) ||
+			kind.isCollisionMesh ||
+			(kind.isInstance && (hideInstancedMeshes || isCollisionMesh((node as Node & { sourceMesh: Node }).sourceMesh))) ||
+			(kind.isContainer && (showOnlyLights || showOnlyDecals)) ||
+			Boolean(node.reservedDataStore?.hidden)
+		);
+	}
+
+	private _matches({ name }: { name?: string }): boolean {
+		return this._search === "" || (name ?? "").toLowerCase().includes(this._search);
+	}
+
+	/** The rows above those of the nodes. */
+	private _buildGroups(scene: Scene): GraphTreeNode[] {
+		const groups = [new GraphTreeNode(scene, sceneRowId, "Scene")];
+		if (scene.skeletons.length > 0) {
+			const skeletons = scene.skeletons.filter((skeleton) => this._matches(skeleton));
+			groups.push(
+				createGroup(
+					scene,
+					skeletonsRowId,
+					"Skeletons",
+					skeletons.map((skeleton) => new GraphTreeNode(skeleton)),
+				),
+			);
+		}
+		const textures = scene.textures.filter((texture) => isAdvancedDynamicTexture(texture) && this._matches(texture));
+		if (textures.length > 0) {
+			groups.push(
+				createGroup(
+					scene,
+					guiRowId,
+					"Gui",
+					textures.map((texture) => new GraphTreeNode(texture, texture.uniqueId)),
+				),
+			);
+		}
+		return groups;
+	}
+}
+
+function isFlat({ showOnlyLights, showOnlyDecals, showOnlyScriptAttached }: GraphFilters): boolean {
+	return showOnlyLights || showOnlyDecals || showOnlyScriptAttached;
+}
+
+function isShownRoot(node: Node): boolean {
+	return !getNodeKind(node).isEditorCamera;
+}
+
+function isLevelOfDetail(mesh: Node & { _masterMesh?: Node | null }): boolean {
+	return Boolean(mesh._masterMesh);
+}
+
+function createGroup(scene: Scene, id: RowId, caption: string, childNodes: GraphTreeNode[]): GraphTreeNode {
+	const group = new GraphTreeNode(scene, id, caption);
+	group.childNodes = childNodes.length > 0 ? childNodes : undefined;
+	return group;
+}
+
+function groupByEmitter(scene: Scene): Map<unknown, NamedObject[]> {
+	const groups = new Map<unknown, NamedObject[]>();
+	for (const system of scene.particleSystems) {
+		// The lists of the scene hold plain records; the guard tells that these are whole objects.
+		if (isAnyParticleSystem(system) && !system.metadata?.notVisibleInGraph) {
+			groups.set(system.emitter, [...(groups.get(system.emitter) ?? []), system as GraphObject as NamedObject]);
+		}
+	}
+	return groups;
+}
+
+/** The same object, or one that has come in its place with the same id, stays selected and expanded. */
+function takeOverFlags(from: readonly GraphTreeNode[], to: readonly GraphTreeNode[]): void {
+	const flagged = new Map<RowId, GraphTreeNode>();
+	forEachRow(from, (row) => {
+		if (row.isSelected || row.isExpanded) {
+			flagged.set(row.id, row);
+		}
+	});
+	if (flagged.size > 0) {
+		forEachRow(to, (row) => {
+			const old = flagged.get(row.id);
+			row.isSelected = old?.isSelected ?? false;
+			row.isExpanded = old?.isExpanded ?? false;
+		});
+	}
+}
