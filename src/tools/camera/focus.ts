@@ -1,4 +1,4 @@
-import type { Camera, Vector3 } from "korvale";
+import { type Camera, Vector3 } from "korvale";
 
 export interface FocusOptions {
 	/** Corners of the box to frame. */
@@ -19,7 +19,10 @@ export function getCameraFocusPositionFor(target: Vector3, camera: Camera, { min
 	const from = camera.globalPosition.clone();
 	// From below the ground the user would see nothing.
 	from.y = Math.abs(from.y);
-	const position = target.add(from.subtract(target).normalize().scale(idealDistance));
+	const way = from.subtract(target);
+	// In the very middle of the box there is no side: the camera goes backwards.
+	const side = way.length() > 1e-3 ? way.normalize() : camera.getDirection(new Vector3(0, 0, -1));
+	const position = target.add(side.scale(idealDistance));
 	position.y += size.y / 4;
 	return position;
 }
