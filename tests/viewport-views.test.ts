@@ -35,6 +35,14 @@ async function hold(key: string) {
 	await editor.page.keyboard.down(key);
 	await viewport.drawn(4);
 	await editor.page.keyboard.up(key);
+	// It glides on for a moment.
+	let before: Point;
+	let now = (await viewport.view()).position;
+	do {
+		before = now;
+		await viewport.drawn(1);
+		now = (await viewport.view()).position;
+	} while (length(minus(now, before)) > 0);
 }
 
 test("keys, wheel and pointer steer the editor's camera", async () => {
@@ -62,7 +70,9 @@ test("keys, wheel and pointer steer the editor's camera", async () => {
 	expect(dot(minus((await viewport.view()).position, beforeWheel), start.ahead)).toBeLessThan(-5);
 
 	const beforePan = await viewport.view();
-	const { x, y } = await viewport.place([0, 0, 0]);
+	// Wherever the flight has ended.
+	const canvas = (await editor.page.getByTestId("preview").boundingBox())!;
+	const [x, y] = [canvas.x + canvas.width / 2, canvas.y + canvas.height / 2];
 	await editor.page.mouse.move(x, y);
 	await editor.page.mouse.down({ button: "middle" });
 	await editor.page.mouse.move(x + 30, y, { steps: 3 });

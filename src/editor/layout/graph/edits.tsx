@@ -100,6 +100,7 @@ export function toggleLocked(editor: Editor, object: GraphObject): void {
 	}
 	// Locked objects have no gizmo and can't be edited.
 	preview.gizmo.setAttachedObject(preview.gizmo.attachedNode ?? object);
+	preview.icons?.forceUpdate();
 	void graph.refresh();
 	inspector.refresh();
 }

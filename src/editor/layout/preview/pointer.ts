@@ -26,6 +26,9 @@ export class ViewportPointer {
 		this._pressedAt = { x: event.clientX, y: event.clientY };
 		if (event.button === 2) {
 			this._prepareContextMenu(scene, event);
+		} else if (!event.ctrlKey && !event.metaKey) {
+			// The menu may not have opened after all: the button was released elsewhere.
+			this.editor.layout.preview.resumeCamera();
 		}
 	}
 

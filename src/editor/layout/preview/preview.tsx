@@ -202,6 +202,14 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this._pointer.leave();
 	}
 
+	/** While a context menu is open, the camera ignores the pointer. A locked camera goes on ignoring it. */
+	resumeCamera(): void {
+		const camera = this.scene?.activeCamera;
+		if (camera?.isAttached) {
+			camera.inputs.attachElement(true);
+		}
+	}
+
 	override render() {
 		const { editor } = this.props;
 		const { fixedDimensions, rightClickedObject, informationMessage } = this.state;
@@ -246,7 +254,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					}}
 				/>
 
-				<div className="absolute inset-x-0 top-0 flex h-12 items-center bg-card/80 px-2 backdrop-blur-sm">
+				<div className="absolute inset-x-0 top-0 flex h-12 items-center bg-card/90 px-2 backdrop-blur-sm">
 					{editor.layout?.preview && <EditorPreviewToolbar editor={editor} />}
 				</div>
 
@@ -337,12 +345,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 	}
 
-	/** While the menu was open, the camera ignored the pointer. */
 	private _closeContextMenu() {
 		this.setState({ rightClickedObject: undefined });
-		const camera = this.scene?.activeCamera;
-		if (camera?.isAttached) {
-			camera.inputs.attachElement(true);
-		}
+		this.resumeCamera();
 	}
 }
