@@ -43,6 +43,7 @@ export class MeshCopy {
 	geometry: Geometry | null = null;
 	geometryVersion = -1;
 	thinVersion = -1;
+	hasCopies = false;
 	material: Material | null = null;
 	skeleton: Skeleton | null = null;
 	morphs: MorphTargetManager | null = null;
@@ -89,6 +90,6 @@ export function setMark(copy: MeshCopy | undefined, mark: number, isMarked: bool
 	copy.marks = isMarked ? copy.marks | mark : copy.marks & ~mark;
 	for (const part of copy.parts) {
 		part.marks = copy.marks;
-		part.group!.setMarks(part.index, copy.marks);
+		part.group!.setMarks(part);
 	}
 }

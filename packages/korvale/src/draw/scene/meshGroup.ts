@@ -1,24 +1,16 @@
-import {
-	type BufferGeometry,
-	Mesh as DrawnMesh,
-	InstancedBufferGeometry,
-	InstancedInterleavedBuffer,
-	InterleavedBufferAttribute,
-	LineSegments,
-	Matrix4,
-	Sphere,
-} from "three/webgpu";
+import { Mesh as DrawnMesh, type Frustum, type InstancedBufferGeometry, LineSegments, Matrix4, Sphere } from "three/webgpu";
 import { Matrix } from "../../maths/matrix.ts";
 import type { AbstractMesh, Mesh, MorphTargetManager, Skeleton } from "../../meshes/index.ts";
 import type { ThinInstances } from "../../meshes/thinInstances.ts";
-import { placeAttributes } from "../surface/placement.ts";
 import type { GroupData, SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { DeformationCopy } from "./deformationCopy.ts";
 import type { GeometryCopy } from "./geometryCopy.ts";
+import { InstanceGeometry, placeSize } from "./instanceGeometry.ts";
 
-const numbersPerPlace = placeAttributes.length * 4;
 /** Larger groups are always drawn: asking each member whether it is seen would cost more than drawing it. */
 const largestCulledGroup = 64;
+/** But members that aren't seen are left out of groups with more triangles than this. */
+const heavyGroup = 300_000;
 
 /** The library's world is right-handed, ours is left-handed: everything is drawn mirrored along z. */
 const mirror = new Matrix4().makeScale(1, 1, -1);
@@ -49,7 +41,7 @@ export interface GroupParts {
 	deformation: DeformationCopy | null;
 }
 
-/** Meshes that share geometry, material and all switches, drawn with one call. */
+/** Meshes that share geometry, surface and all switches, drawn with one call. */
 export class MeshGroup {
 	readonly parts: GroupParts;
 	readonly drawn: DrawnMesh<InstancedBufferGeometry, SurfaceMaterial>;
@@ -58,37 +50,46 @@ export class MeshGroup {
 	isUrgent = false;
 	/** Counts up when a member comes, goes or moves. */
 	version = 0;
-	private places = new InstancedInterleavedBuffer(new Float32Array(numbersPerPlace), numbersPerPlace);
-	private geometryVersion = -1;
+	private readonly sphere = new Sphere();
+	private readonly all: InstanceGeometry;
+	/** Only those that the camera sees; for heavy groups. */
+	private seen: InstanceGeometry | null = null;
+	private seenIndices: number[] = [];
+	private seenVersion = -1;
+	/** Copies of the only member, when it has many without identity. */
+	private copies = 0;
 	private firstChanged = Number.POSITIVE_INFINITY;
 	private lastChanged = -1;
-	private readonly sphere = new Sphere();
 
 	constructor(parts: GroupParts) {
 		this.parts = parts;
 		parts.geometry.users++;
-		const geometry = new InstancedBufferGeometry();
+		this.all = new InstanceGeometry(parts.geometry, parts.start, parts.count, this.sphere);
+		const type = parts.isLines ? LineSegments : DrawnMesh;
 		// Lines differ from meshes in nothing that matters here.
-		this.drawn = (parts.isLines ? new LineSegments(geometry, parts.surface) : new DrawnMesh(geometry, parts.surface)) as typeof this.drawn;
+		this.drawn = new type(this.all.geometry, parts.surface) as typeof this.drawn;
 		this.drawn.name = parts.key;
 		this.drawn.matrixAutoUpdate = false;
 		this.drawn.matrixWorldAutoUpdate = false;
 		const data: GroupData = { deformation: parts.deformation ?? undefined };
 		this.drawn.userData = data;
-		geometry.boundingSphere = this.sphere;
 		// A mirrored object turns the library's idea of the front round; otherwise the mirror is in the places.
 		if (parts.isClockwise) {
 			this.drawn.matrixWorld.copy(mirror);
 		}
-		this.refreshGeometry();
+	}
+
+	/** With all members, seen or not: shadows come from behind the camera too. */
+	get geometry(): InstancedBufferGeometry {
+		return this.all.geometry;
 	}
 
 	add(member: GroupMember): void {
 		member.group = this;
 		member.index = this.members.length;
 		this.members.push(member);
-		this.reserve(this.members.length);
-		this.drawn.geometry.instanceCount = this.members.length;
+		this.all.reserve(this.members.length);
+		this.geometry.instanceCount = this.members.length;
 		this.version++;
 	}
 
@@ -96,35 +97,20 @@ export class MeshGroup {
 	remove(member: GroupMember): void {
 		const last = this.members.pop()!;
 		if (last !== member) {
-			const array = this.places.array;
-			array.copyWithin(member.index * numbersPerPlace, last.index * numbersPerPlace, (last.index + 1) * numbersPerPlace);
+			this.all.places.copyWithin(member.index * placeSize, last.index * placeSize, (last.index + 1) * placeSize);
 			this.markChanged(member.index);
 			last.index = member.index;
 			this.members[last.index] = last;
 		}
 		member.group = null;
-		this.drawn.geometry.instanceCount = this.members.length;
+		this.geometry.instanceCount = this.members.length;
 		this.version++;
-	}
-
-	/** Makes room for so many instances. */
-	reserve(count: number): void {
-		const present = this.places.array;
-		if (count * numbersPerPlace <= present.length) {
-			return;
-		}
-		const larger = new Float32Array(Math.max(count, (present.length / numbersPerPlace) * 2) * numbersPerPlace);
-		larger.set(present);
-		this.freeOwn();
-		this.places = new InstancedInterleavedBuffer(larger, numbersPerPlace);
-		this.geometryVersion = -1;
-		this.refreshGeometry();
 	}
 
 	/** Writes where an instance stands. */
 	place(index: number, { m }: Pick<Matrix, "m">, member: GroupMember): void {
-		const to = this.places.array;
-		const at = index * numbersPerPlace;
+		const to = this.all.places;
+		const at = index * placeSize;
 		const depth = this.parts.isClockwise ? 1 : -1;
 		to[at] = m[0]!;
 		to[at + 1] = m[4]!;
@@ -146,8 +132,9 @@ export class MeshGroup {
 
 	/** Many copies of one mesh, each relative to it. */
 	placeCopies({ matrices, count }: ThinInstances, world: Matrix, member: GroupMember): void {
-		this.reserve(count);
-		this.drawn.geometry.instanceCount = count;
+		this.all.reserve(count);
+		this.copies = count;
+		this.geometry.instanceCount = count;
 		const [from, to] = [new Matrix(), new Matrix()];
 		for (let index = 0; index < count; index++) {
 			for (let at = 0; at < 16; at++) {
@@ -157,14 +144,12 @@ export class MeshGroup {
 		}
 	}
 
-	/** Tells whether the vertices have moved. */
-	deform(mesh: Mesh, skeleton: Skeleton | null, morphs: MorphTargetManager | null): boolean {
-		return this.parts.deformation?.update(mesh, skeleton, morphs) ?? false;
-	}
-
-	setMarks(index: number, marks: number): void {
-		this.places.array[index * numbersPerPlace + 12] = marks;
-		this.markChanged(index);
+	setMarks({ index, marks }: GroupMember): void {
+		const last = this.copies > 0 ? this.copies - 1 : index;
+		for (let place = this.copies > 0 ? 0 : index; place <= last; place++) {
+			this.all.places[place * placeSize + 12] = marks;
+			this.markChanged(place);
+		}
 	}
 
 	private markChanged(index: number): void {
@@ -177,18 +162,23 @@ export class MeshGroup {
 		}
 	}
 
+	/** Tells whether the vertices have moved. */
+	deform(mesh: Mesh, skeleton: Skeleton | null, morphs: MorphTargetManager | null): boolean {
+		return this.parts.deformation?.update(mesh, skeleton, morphs) ?? false;
+	}
+
 	/** Sends to the graphics card what has changed since the last picture. */
-	upload(): void {
-		this.refreshGeometry();
-		if (this.lastChanged < 0) {
-			return;
+	upload(frustum: Frustum): void {
+		if (this.all.refresh()) {
+			this.version++;
 		}
-		this.places.clearUpdateRanges();
-		this.places.addUpdateRange(this.firstChanged * numbersPerPlace, (this.lastChanged - this.firstChanged + 1) * numbersPerPlace);
-		this.places.needsUpdate = true;
-		this.firstChanged = Number.POSITIVE_INFINITY;
-		this.lastChanged = -1;
-		this.measure();
+		if (this.lastChanged >= 0) {
+			this.all.upload(this.firstChanged, this.lastChanged);
+			this.firstChanged = Number.POSITIVE_INFINITY;
+			this.lastChanged = -1;
+			this.measure();
+		}
+		this.leaveOutUnseen(frustum);
 	}
 
 	/** A sphere round all members, by which the library leaves out what isn't seen and sorts what is see-through. */
@@ -202,49 +192,64 @@ export class MeshGroup {
 		}
 		sphere.makeEmpty();
 		for (const { mesh } of members) {
-			const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
-			memberSphere.center.set(centerWorld.x, centerWorld.y, parts.isClockwise ? centerWorld.z : -centerWorld.z);
-			memberSphere.radius = radiusWorld;
-			sphere.union(memberSphere);
+			sphere.union(this.sphereOf(mesh, parts.isClockwise ? 1 : -1));
 		}
 	}
 
-	private refreshGeometry(): void {
-		const copy = this.parts.geometry;
-		if (this.geometryVersion === copy.version) {
+	/** `depth`: 1 or -1, as the group's places are mirrored by the object or by themselves. */
+	private sphereOf(mesh: AbstractMesh, depth: number): Sphere {
+		const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
+		memberSphere.center.set(centerWorld.x, centerWorld.y, centerWorld.z * depth);
+		memberSphere.radius = radiusWorld;
+		return memberSphere;
+	}
+
+	private get isHeavy(): boolean {
+		const { geometry, count, deformation } = this.parts;
+		const corners = Math.min(count, geometry.index?.count ?? geometry.geometry.getTotalVertices());
+		return this.members.length > 1 && this.copies === 0 && !deformation && (corners / 3) * this.members.length > heavyGroup;
+	}
+
+	private leaveOutUnseen(frustum: Frustum): void {
+		if (!this.isHeavy) {
+			this.drawn.geometry = this.all.geometry;
 			return;
 		}
-		this.geometryVersion = copy.version;
-		this.version++;
-		const geometry: BufferGeometry = this.drawn.geometry;
-		for (const name of Object.keys(geometry.attributes)) {
-			geometry.deleteAttribute(name);
-		}
-		for (const [name, { attribute }] of copy.attributes) {
-			geometry.setAttribute(name, attribute);
-		}
-		for (const [row, name] of placeAttributes.entries()) {
-			geometry.setAttribute(name, new InterleavedBufferAttribute(this.places, 4, row * 4));
-		}
-		geometry.setIndex(copy.index);
-		geometry.setDrawRange(this.parts.start, this.parts.count);
-	}
-
-	/** Frees what belongs to this group alone; the vertices are shared. */
-	private freeOwn(): void {
-		const geometry: BufferGeometry = this.drawn.geometry;
-		for (const name of Object.keys(geometry.attributes)) {
-			if (!(placeAttributes as readonly string[]).includes(name)) {
-				geometry.deleteAttribute(name);
+		const { parts, members } = this;
+		this.seen ??= new InstanceGeometry(parts.geometry, parts.start, parts.count, this.sphere);
+		const { seen, seenIndices } = this;
+		seen.refresh();
+		let count = 0;
+		let hasChanged = this.seenVersion !== this.version;
+		for (let index = 0; index < members.length; index++) {
+			const { mesh } = members[index]!;
+			if (mesh.alwaysSelectAsActiveMesh || frustum.intersectsSphere(this.sphereOf(mesh, -1))) {
+				hasChanged ||= seenIndices[count] !== index;
+				seenIndices[count++] = index;
 			}
 		}
-		geometry.setIndex(null);
-		geometry.dispose();
+		hasChanged ||= seen.geometry.instanceCount !== count;
+		this.drawn.geometry = seen.geometry;
+		this.drawn.frustumCulled = false;
+		if (!hasChanged) {
+			return;
+		}
+		this.seenVersion = this.version;
+		seen.reserve(count);
+		seen.geometry.instanceCount = count;
+		for (let index = 0; index < count; index++) {
+			const from = seenIndices[index]! * placeSize;
+			seen.places.set(this.all.places.subarray(from, from + placeSize), index * placeSize);
+		}
+		if (count > 0) {
+			seen.upload(0, count - 1);
+		}
 	}
 
 	dispose(): void {
 		this.parts.geometry.users--;
-		this.freeOwn();
+		this.all.free();
+		this.seen?.free();
 		this.parts.deformation?.dispose();
 		this.drawn.removeFromParent();
 		// The library drops what it keeps for an object when it hears of its end.

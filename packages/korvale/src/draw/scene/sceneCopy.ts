@@ -1,7 +1,7 @@
 // What the graphics card holds of one scene. Before each picture the scene's present values are compared with those
 // shown last, mesh by mesh; nothing in the scene has to tell that it has changed.
 
-import { type Camera as DrawnCamera, Scene as DrawnScene, type PerspectiveCamera } from "three/webgpu";
+import { type Camera as DrawnCamera, Scene as DrawnScene, Frustum, Matrix4, type PerspectiveCamera } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { Light } from "../../lights/index.ts";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
@@ -28,6 +28,8 @@ import { MeshGroup } from "./meshGroup.ts";
 import { MeshValues } from "./meshValues.ts";
 
 const eye = new Vector3();
+const frustum = new Frustum();
+const viewProjection = new Matrix4();
 
 export class SceneCopy {
 	readonly drawn = new DrawnScene();
@@ -103,12 +105,14 @@ export class SceneCopy {
 		this.meshValues.updateCommon();
 		this.shadows.mark(this);
 		this.hasSelection = this.outline.mark(scene.effectLayers, this.known);
+		viewProjection.multiplyMatrices(drawnCamera.projectionMatrix, drawnCamera.matrixWorldInverse);
+		frustum.setFromProjectionMatrix(viewProjection, drawnCamera.coordinateSystem);
 		for (const group of this.groups.values()) {
 			if (group.parts.deformation) {
 				const { shown, skeleton, morphs } = this.known.get(group.members[0]!.mesh)!;
 				this.revision += group.deform(shown, skeleton, morphs) ? 1 : 0;
 			}
-			group.upload();
+			group.upload(frustum);
 			group.drawn.visible = (group.parts.layerMask & camera.layerMask) !== 0 && this.budget.admit(group);
 		}
 		this.showTables();
@@ -244,6 +248,7 @@ export class SceneCopy {
 			copy.isClockwise !== (shown.hasReversedFaces !== copy.isMirrored) ||
 			copy.skeleton !== shown.skeleton ||
 			copy.morphs !== shown.morphTargetManager ||
+			copy.hasCopies !== shown.hasThinInstances ||
 			this.haveSurfacesChanged(copy) ||
 			(this.masks.hasRestrictions && copy.hiddenLights !== this.masks.hiddenFrom(mesh))
 		) {
@@ -349,6 +354,7 @@ export class SceneCopy {
 		copy.isClockwise = shown.hasReversedFaces !== copy.isMirrored;
 		copy.skeleton = shown.skeleton;
 		copy.morphs = shown.morphTargetManager;
+		copy.hasCopies = shown.hasThinInstances;
 		copy.hiddenLights = this.masks.hasRestrictions ? this.masks.hiddenFrom(mesh) : "";
 
 		const hasShapes = (copy.morphs?.numTargets ?? 0) > 0;
@@ -373,7 +379,6 @@ export class SceneCopy {
 		const geometry = material.hasEdges ? this.geometries.getSeparate(copy.geometry!) : this.geometries.get(copy.geometry!);
 		part.hasEdges = material.hasEdges;
 		const lines = asLines(copy.shown);
-		const isThin = (copy.shown.thinInstances?.count ?? 0) > 0;
 		const hasShapes = (copy.morphs?.numTargets ?? 0) > 0;
 		const isDeformed = copy.skeleton !== null || hasShapes;
 		part.isBlended = material.isBlended;
@@ -399,7 +404,7 @@ export class SceneCopy {
 			copy.isClockwise ? 1 : 0,
 			part.start,
 			part.count,
-			isBlended || isThin ? numberOf(copy.mesh) : "",
+			isBlended || copy.hasCopies ? numberOf(copy.mesh) : "",
 			isDeformed ? numberOf(copy.shown) : "",
 		].join("|");
 		let group = this.groups.get(key);

@@ -40,7 +40,7 @@ export class StandIns {
 
 	private add(group: MeshGroup): StandIn {
 		const { drawn, parts } = group;
-		const mesh = new Mesh(drawn.geometry, this.makeMaterial(parts.surface));
+		const mesh = new Mesh(group.geometry, this.makeMaterial(parts.surface));
 		mesh.userData = drawn.userData;
 		mesh.matrixWorld = drawn.matrixWorld;
 		mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
