@@ -52,7 +52,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 
 	override render() {
 		return (
-			<div className="flex h-screen w-screen flex-col">
+			<div className="flex h-screen w-screen flex-col overflow-hidden">
 				<EditorToolbar editor={this.props.editor} />
 				<div className="relative min-h-0 flex-1">
 					<Layout model={this._model} factory={(node) => this._createContent(node)} onModelChange={(model) => this._storeModel(model)} />
