@@ -1,7 +1,9 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
+import { startRegistry } from "./support/registry.ts";
 import type { TestWindow } from "./support/window.ts";
 
 /** Every file of the open scene but its picture, a character for each byte. */
@@ -27,4 +29,29 @@ test("a scene is saved and comes back as it was", async () => {
 	await editor.sees("Scene loaded and editor is ready.");
 	await editor.save();
 	expect(compare(saved, readScene(editor))).toEqual([]);
+});
+
+test("a trusted project gets its packages beside the scene, the engine's from the application", async () => {
+	const registry = await startRegistry();
+	try {
+		const editor = await openFixture("every-kind", { trust: true, env: { npm_config_registry: registry.address } });
+		await editor.sees("Scene loaded and editor is ready.");
+		await editor.sees("Dependencies successfully updated");
+		expect(registry.requests.length).toBeGreaterThan(0);
+		expect(registry.requests.filter((path) => path.includes("korvale"))).toEqual([]);
+		expect(editor.readJson("node_modules/korvale-editor-tools/package.json").version).toBe(editor.readJson("project.kvleditor").version);
+	} finally {
+		registry.close();
+	}
+});
+
+test("until it is trusted, a project only shows its scenes; the answer is kept on this computer", async () => {
+	const first = await openFixture("every-kind", { trust: false });
+	await first.sees("Scene loaded and editor is ready.");
+	await setTimeout(1000);
+	expect(existsSync(join(first.projectFolder, "korvale-packages"))).toBe(false);
+
+	// After a no the question returns.
+	const second = await first.reopen();
+	await second.sees("Scene loaded and editor is ready.");
 });

@@ -49,12 +49,18 @@ export class SceneProgressComponent extends Component<{ name: string; container?
 	}
 }
 
-/** Puts a progress dialog on the page; resolves once it is there. */
+/** A job that is done by then shows nothing: a dialog that flashes up only startles. */
+const showDelay = 250;
+
+/** Puts a progress dialog on the page; resolves once it is there. From then on it keeps the user's hands off. */
 export function showProgress<T extends SceneProgressComponent>(
 	Type: new (props: { name: string; container?: HTMLElement }) => T,
 	name: string,
 ): Promise<T> {
 	const container = document.createElement("div");
+	container.className = "relative z-50 transition-opacity duration-150";
+	container.style.opacity = "0";
+	setTimeout(() => container.style.removeProperty("opacity"), showDelay);
 	document.body.append(container);
 	const root: Root = createRoot(container);
 	return new Promise((resolve) => {

@@ -7,9 +7,11 @@ export class Breath {
 
 	/** Call it between two steps, awaited. Mostly it returns at once. */
 	take(): Promise<void> | undefined {
-		if (performance.now() - this._sliceStart < longestSlice) {
-			return undefined;
-		}
+		return performance.now() - this._sliceStart < longestSlice ? undefined : this.pause();
+	}
+
+	/** Before a step that is long in itself. */
+	pause(): Promise<void> {
 		return new Promise((resolve) =>
 			setTimeout(() => {
 				this._sliceStart = performance.now();

@@ -68,8 +68,9 @@ export function nameTextures(scene: Scene): void {
 }
 
 /** Deformed meshes are larger than their geometry says. */
-export function refreshBounds(scene: Scene): void {
-	for (const mesh of scene.meshes) {
+export async function refreshBounds(scene: Scene, { breath }: SceneReaderOptions): Promise<void> {
+	for (const mesh of [...scene.meshes]) {
+		await breath.take();
 		if (isAbstractMesh(mesh) || isCollisionMesh(mesh)) {
 			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
 		}

@@ -34,14 +34,12 @@ interface LoadedGeometry {
 export const loadMeshes: SceneReader = async (editor, names, scene, options) => {
 	const entries = names.filter(isVisibleName);
 	const importer = new MeshImporter(editor, scene, options);
-	for (let start = 0; start < entries.length; start += filesAtOnce) {
-		const masters = await importer.readRecords("meshes", entries.slice(start, start + filesAtOnce));
-		const levelNames = masters.flatMap((file) => file.record.lods ?? []);
-		const levels = new Map((await importer.readRecords("lods", levelNames)).map((file) => [file.entry, file]));
-		for (const master of masters) {
-			master.levels = (master.record.lods ?? []).flatMap((name: string) => levels.get(name) ?? []);
-		}
-		await importer.readGeometries(masters.flatMap((master) => [master, ...master.levels]));
+	let coming = importer.readFiles(entries.slice(0, filesAtOnce));
+	for (let next = filesAtOnce; next < entries.length + filesAtOnce; next += filesAtOnce) {
+		const masters = await coming;
+		// While these become meshes, the next are on their way.
+		coming = importer.readFiles(entries.slice(next, next + filesAtOnce));
+		coming.catch(() => {}); // a failure arrives with the next await
 		for (const master of masters) {
 			importer.importFile(master);
 			await options.breath.take();
@@ -52,8 +50,10 @@ export const loadMeshes: SceneReader = async (editor, names, scene, options) => 
 class MeshImporter {
 	private readonly _materials = new Map<number, Material>();
 	private readonly _geometries = new Map<string, LoadedGeometry>();
-	/** Contents of the geometry files of the present meshes. */
-	private _geometryFiles = new Map<string, Uint8Array | Error>();
+	/** Geometry files that were asked for. Each is read once, however many meshes share it. */
+	private readonly _requested = new Set<string>();
+	/** Contents of those that no mesh has taken yet. */
+	private readonly _contents = new Map<string, Uint8Array | Error>();
 
 	constructor(
 		private readonly _editor: Editor,
@@ -61,7 +61,19 @@ class MeshImporter {
 		private readonly _options: SceneReaderOptions,
 	) {}
 
-	async readRecords(folder: SceneSubfolder, entries: string[]): Promise<MeshFile[]> {
+	/** The records of meshes and their levels of detail; their geometry is at hand too. */
+	async readFiles(entries: string[]): Promise<MeshFile[]> {
+		const masters = await this._readRecords("meshes", entries);
+		const levelNames = masters.flatMap((file) => file.record.lods ?? []);
+		const levels = new Map((await this._readRecords("lods", levelNames)).map((file) => [file.entry, file]));
+		for (const master of masters) {
+			master.levels = (master.record.lods ?? []).flatMap((name: string) => levels.get(name) ?? []);
+		}
+		await this._readGeometries(masters.flatMap((master) => [master, ...master.levels]));
+		return masters;
+	}
+
+	private async _readRecords(folder: SceneSubfolder, entries: string[]): Promise<MeshFile[]> {
 		const found: MeshFile[] = [];
 		let index = 0;
 		for await (const { content } of readFiles(entries.map((entry) => paths.join(this._options.scenePath, folder, entry)))) {
@@ -76,15 +88,15 @@ class MeshImporter {
 		return found;
 	}
 
-	/** Each file once, however many meshes share it. */
-	async readGeometries(meshFiles: MeshFile[]): Promise<void> {
-		const entries = meshFiles.flatMap(({ record }) => record.meshes ?? []);
-		const missing = entries.filter((entry: PlainRecord) => entry.delayLoadingFile && !this._geometries.has(entry.geometryId));
-		const names = [...new Set(missing.map((entry: PlainRecord) => getGeometryName(entry)))];
-		this._geometryFiles = new Map();
+	private async _readGeometries(meshFiles: MeshFile[]): Promise<void> {
+		const names = new Set(meshFiles.flatMap(({ record }) => getGeometryNames(record)));
+		const missing = [...names].filter((name) => !this._requested.has(name));
+		for (const name of missing) {
+			this._requested.add(name);
+		}
 		let index = 0;
-		for await (const { content } of readFiles(names.map((name) => paths.join(this._options.scenePath, name)))) {
-			this._geometryFiles.set(names[index++]!, content);
+		for await (const { content } of readFiles(missing.map((name) => paths.join(this._options.scenePath, name)))) {
+			this._contents.set(missing[index++]!, content);
 		}
 	}
 
@@ -189,7 +201,7 @@ class MeshImporter {
 
 	private _readGeometry(entry: PlainRecord): LoadedGeometry {
 		const name = getGeometryName(entry);
-		const content = this._geometryFiles.get(name);
+		const content = this._contents.get(name);
 		if (!content || content instanceof Error) {
 			throw content ?? new Error(`${name} was not read`);
 		}
@@ -221,13 +233,12 @@ class MeshImporter {
 		}
 	}
 
-	/** Only now: the geometry of a mesh that could not be built must not be taken for used. */
+	/** Only now: the geometry of a mesh that could not be built must not be taken for used, and others may need its file. */
 	private _claim(file: MeshFile) {
 		this._options.claimed.add(getFileName(file));
-		for (const entry of file.record.meshes as PlainRecord[]) {
-			if (entry.delayLoadingFile) {
-				this._options.claimed.add(getGeometryName(entry));
-			}
+		for (const name of getGeometryNames(file.record)) {
+			this._options.claimed.add(name);
+			this._contents.delete(name);
 		}
 	}
 
@@ -249,3 +260,6 @@ function findInlineGeometry(file: PlainRecord, id: string): PlainRecord {
 
 /** Looked up in the folder being read, so that a scene folder that was moved or copied still has its geometry. */
 const getGeometryName = (entry: PlainRecord) => `geometries/${paths.basename(entry.delayLoadingFile)}`;
+
+const getGeometryNames = (file: PlainRecord): string[] =>
+	(file.meshes ?? []).filter((entry: PlainRecord) => entry.delayLoadingFile).map(getGeometryName);

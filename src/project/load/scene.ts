@@ -105,6 +105,7 @@ export async function loadScene(editor: Editor, projectPath: string, scenePath: 
 		await readSceneFolder(editor, scene, listings, options);
 
 		progress.setName("Compiling materials");
+		await options.breath.pause();
 		await forceCompileAllSceneMaterials(scene);
 		await options.breath.take();
 		updateAllLights(scene);
@@ -165,7 +166,7 @@ async function readSceneFolder(
 	}
 	resolveParents(editor, scene, options);
 	fillClusteredLights(editor, scene, settings.clusteredLight);
-	refreshBounds(scene);
+	await refreshBounds(scene, options);
 	rememberFiles(scene, listings, options);
 }
 

@@ -149,7 +149,7 @@ export class Camera extends Node {
 	}
 
 	/** Kept while nothing that it depends on has changed: statistics and picking ask it about every mesh. */
-	private _getFrustum(): Frustum {
+	_getFrustum(): Frustum {
 		const own = this[inner];
 		this.getWorldMatrix();
 		const { fov, minZ, maxZ, mode, orthoLeft, orthoRight, orthoTop, orthoBottom } = this;

@@ -1,5 +1,6 @@
 import { AnimationPlayer } from "../animations/animationPlayer.ts";
 import type { Animatable, Animation } from "../animations/index.ts";
+import type { Frustum } from "../cameras/frustum.ts";
 import type { Camera } from "../cameras/index.ts";
 import type { Engine } from "../engine/index.ts";
 import type { StandardMaterial } from "../materials/index.ts";
@@ -307,15 +308,16 @@ export class Scene extends SceneLists {
 	/** The meshes that the active camera sees. Worked out when asked, since no frame needs it. */
 	getActiveMeshes(): AbstractMesh[] {
 		const camera = this.activeCamera;
-		return camera ? this.meshes.filter((mesh) => isDrawn(mesh, camera)) : [];
+		const frustum = camera?._getFrustum();
+		return camera && frustum ? this.meshes.filter((mesh) => isDrawn(mesh, camera, frustum)) : [];
 	}
 
-	getActiveIndices(): number {
-		return this.getActiveMeshes().reduce((sum, mesh) => sum + mesh.getTotalIndices(), 0);
+	getActiveIndices(meshes = this.getActiveMeshes()): number {
+		return meshes.reduce((sum, mesh) => sum + mesh.getTotalIndices(), 0);
 	}
 
-	getActiveBones(): number {
-		const skeletons = new Set(this.getActiveMeshes().map((mesh) => mesh.skeleton));
+	getActiveBones(meshes = this.getActiveMeshes()): number {
+		const skeletons = new Set(meshes.map((mesh) => mesh.skeleton));
 		return [...skeletons].reduce((sum, skeleton) => sum + (skeleton?.bones.length ?? 0), 0);
 	}
 
@@ -435,13 +437,13 @@ export class Scene extends SceneLists {
 	}
 }
 
-function isDrawn(mesh: AbstractMesh, camera: Camera): boolean {
+function isDrawn(mesh: AbstractMesh, camera: Camera, frustum: Frustum): boolean {
 	return (
 		mesh.isVisible &&
 		mesh.visibility > 0 &&
 		(mesh.layerMask & camera.layerMask) !== 0 &&
 		mesh.getTotalVertices() > 0 &&
 		mesh.isEnabled() &&
-		(mesh.alwaysSelectAsActiveMesh || camera.isInFrustum(mesh))
+		(mesh.alwaysSelectAsActiveMesh || frustum.touchesMesh(mesh))
 	);
 }

@@ -3,7 +3,7 @@ import type { Editor } from "../../main.tsx";
 
 export type StatsValues = Record<string, number | undefined>;
 
-/** Measures the viewport's drawing and publishes the values every 150 ms. */
+/** Measures the viewport's drawing and publishes the values every 150 ms, while somebody looks at them. */
 export class Stats {
 	readonly onValuesChangedObservable = new Observable<StatsValues>();
 	readonly values: StatsValues = {};
@@ -25,7 +25,12 @@ export class Stats {
 		this._engine = new EngineInstrumentation(editor.layout.preview.engine!);
 		this._engine.captureGPUFrameTime = true;
 		this._update();
-		this._timer = window.setInterval(() => this._update(), 150);
+		this._timer = window.setInterval(() => {
+			// Nobody pays for what nobody sees: in a scene of thousands of meshes this takes as long as a frame.
+			if (editor.layout.preview.state.showStatsValues) {
+				this._update();
+			}
+		}, 150);
 	}
 
 	dispose(): void {
@@ -41,16 +46,19 @@ export class Stats {
 		}
 		const { performanceMonitor } = engine;
 		const gpu = this._engine.gpuFrameTimeCounter;
+		// Found once: in a scene of thousands of meshes this is the dearest of the values.
+		const activeMeshes = scene.getActiveMeshes();
+		const activeIndices = scene.getActiveIndices(activeMeshes);
 		Object.assign(this.values, {
 			averageFPS: performanceMonitor.averageFPS,
 			instantaneousFPS: performanceMonitor.instantaneousFPS,
 			averageFrameTime: performanceMonitor.averageFrameTime,
 			instantaneousFrameTime: performanceMonitor.instantaneousFrameTime,
-			activeFaces: scene.getActiveIndices() / 3,
-			activeIndices: scene.getActiveIndices(),
-			activeBones: scene.getActiveBones(),
+			activeFaces: activeIndices / 3,
+			activeIndices,
+			activeBones: scene.getActiveBones(activeMeshes),
 			activeParticles: scene.getActiveParticles(),
-			activeMeshes: scene.getActiveMeshes().length,
+			activeMeshes: activeMeshes.length,
 			drawCalls: this._scene.drawCallsCounter.current,
 			totalVertices: scene.getTotalVertices(),
 			totalMeshes: scene.meshes.length,

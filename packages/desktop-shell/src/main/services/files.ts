@@ -1,5 +1,6 @@
-import { constants, promises as fs, type Stats } from "node:fs";
+import { close, constants, promises as fs, fstat, open, readFile as readOpenFile, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { promisify } from "node:util";
 import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
 import type { PageResource } from "../windows/page.ts";
@@ -15,13 +16,19 @@ export const toStat = (stats: Stats): FileStat => ({
 	isReadOnly: (stats.mode & 0o222) === 0,
 });
 
+// Scenes have thousands of small files; Node's file handles would take three times as long for them.
+const openFile = promisify(open);
+const statFile = promisify(fstat);
+const readWhole = promisify(readOpenFile);
+const closeFile = promisify(close);
+
 async function readFile(path: string): Promise<Uint8Array | LargeFile> {
-	const file = await fs.open(path, "r");
+	const file = await openFile(path, "r");
 	try {
-		const { size } = await file.stat();
-		return size > largeFile ? { large: size } : await file.readFile();
+		const { size } = await statFile(file);
+		return size > largeFile ? { large: size } : await readWhole(file);
 	} finally {
-		await file.close();
+		await closeFile(file);
 	}
 }
 

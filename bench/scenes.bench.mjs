@@ -1,0 +1,145 @@
+// Opens and saves a scene of 5,000 mesh files in the application, against reading and parsing the same files in Node.
+import { spawn } from "node:child_process";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { chromium } from "playwright-core";
+import { buildApplication } from "../scripts/build.mjs";
+import { importTypescript } from "../scripts/run-typescript.mjs";
+
+const meshes = 5000;
+const rounds = 3;
+const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
+
+async function readInNode(scenePath) {
+	const start = performance.now();
+	const entries = await readdir(scenePath, { recursive: true, withFileTypes: true });
+	const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+	await Promise.all(files.map(async (file) => (file.endsWith(".json") ? JSON.parse(await readFile(file, "utf8")) : readFile(file))));
+	return performance.now() - start;
+}
+
+/** In the page, before anything else: notes when lines appear on the console, long tasks, and how far the bar has come. */
+function watchPage() {
+	const seen = { lines: [], tasks: [], bars: new Set(), lastBar: 0 };
+	globalThis.seen = seen;
+	new PerformanceObserver((list) =>
+		seen.tasks.push(...list.getEntries().map(({ startTime, duration }) => ({ startTime, duration }))),
+	).observe({
+		type: "longtask",
+	});
+	new MutationObserver((changes) => {
+		const bar = document.querySelector('[role="progressbar"] > *');
+		if (bar && !seen.bars.has(bar.style.transform)) {
+			seen.bars.add(bar.style.transform);
+			seen.lastBar = performance.now();
+		}
+		for (const node of changes.flatMap((change) => [...change.addedNodes])) {
+			const text = node.textContent ?? "";
+			if (/^(Loading scene|Scene loaded|Saving project|Project ".*" saved)/.test(text)) {
+				seen.lines.push({ text, time: performance.now() });
+			}
+		}
+	}).observe(document, { subtree: true, childList: true, attributes: true, attributeFilter: ["style"] });
+}
+
+async function startApplication(build, folder) {
+	const profile = join(folder, "profile");
+	const application = spawn(process.execPath, [join(build, "main/index.js"), join(folder, "project/project.kvleditor")], {
+		env: { ...process.env, HOME: folder, KORVALE_PROFILE: profile, KORVALE_DEBUGGING_PORT: "0", KORVALE_HEADLESS: "1" },
+		stdio: "ignore",
+	});
+	const portFile = join(profile, "DevToolsActivePort");
+	while (!existsSync(portFile)) {
+		await setTimeout(50);
+	}
+	const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(portFile, "utf8").split("\n")[0]}`);
+	const findPage = () =>
+		browser
+			.contexts()
+			.flatMap((context) => context.pages())
+			.find((page) => page.url().includes("/editor.html"));
+	while (!findPage()) {
+		await setTimeout(50);
+	}
+	const end = async () => {
+		await browser.close();
+		const ended = new Promise((resolve) => application.once("exit", resolve));
+		application.kill("SIGTERM");
+		await ended;
+	};
+	return { page: findPage(), end };
+}
+
+/** Waits for the line that ends a job and answers how long it took, and the longest task while the bar moved. */
+async function measure(page, first, last) {
+	await page.waitForFunction((last) => globalThis.seen?.lines.some(({ text }) => text.startsWith(last)), last, {
+		timeout: 120_000,
+		polling: 100,
+	});
+	return page.evaluate(
+		([first, last]) => {
+			const { lines, tasks, bars, lastBar } = globalThis.seen;
+			const start = lines.find(({ text }) => text.startsWith(first)).time;
+			const end = lines.findLast(({ text }) => text.startsWith(last)).time;
+			const within = tasks.filter((task) => task.startTime >= start && task.startTime + task.duration <= lastBar);
+			const outcome = { time: end - start, longest: Math.max(0, ...within.map(({ duration }) => duration)), steps: bars.size };
+			Object.assign(globalThis.seen, { lines: [], tasks: [], bars: new Set() });
+			return outcome;
+		},
+		[first, last],
+	);
+}
+
+async function save(page) {
+	await page.keyboard.press("Control+S");
+	const outcome = await measure(page, "Saving project", "Project ");
+	// The picture for the dashboard comes after; another save would be refused until then.
+	await setTimeout(2500);
+	return outcome;
+}
+
+export default async function benchScenes(report) {
+	const build = await buildApplication();
+	const folder = mkdtempSync(join(tmpdir(), "korvale-scenes-"));
+	const scenePath = join(folder, "project/assets/large.scene");
+	try {
+		const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
+		await makeLargeScene(join(folder, "project"), meshes);
+		const { page, end } = await startApplication(build, folder);
+		try {
+			await page.getByText("Scene loaded and editor is ready.").waitFor({ timeout: 120_000 });
+			await page.addInitScript(watchPage);
+			const loads = [];
+			for (let round = 0; round < rounds; round++) {
+				const reference = await readInNode(scenePath);
+				await page.reload();
+				loads.push({ reference, ...(await measure(page, "Loading scene", "Scene loaded")) });
+			}
+			await page.getByRole("button", { name: "Not now" }).click();
+			await setTimeout(1000);
+
+			// A folder without files is what the first save of a scene finds.
+			for (const name of await readdir(scenePath)) {
+				await rm(join(scenePath, name), { recursive: true });
+			}
+			const first = await save(page);
+			const edits = [];
+			for (let round = 0; round < rounds; round++) {
+				await page.getByRole("treeitem", { name: /^Box/ }).nth(round).click();
+				await page.getByLabel("Name", { exact: true }).first().fill(`Edited ${round}`);
+				edits.push(await save(page));
+			}
+			if (process.env.KORVALE_BENCH_DETAILS) console.log({ loads, first, edits });
+			report("loading 5,000 meshes", median(loads.map(({ time, reference }) => time / reference)), 3);
+			report("save after one edit, of the first save", median(edits.map(({ time }) => time)) / first.time, 0.1);
+			report("longest task in loads and saves, of 100 ms", Math.max(...[...loads, first, ...edits].map(({ longest }) => longest)) / 100, 1);
+		} finally {
+			await end();
+		}
+	} finally {
+		rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+	}
+}
