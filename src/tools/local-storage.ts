@@ -6,6 +6,7 @@ import { projectsKey } from "./project.ts";
 const keys = {
 	experimentalFeatures: "editor-experimental-features",
 	closeDashboard: "korvale-editor-close-dashboard-on-project-open",
+	compressedTexturesCliPath: "editor-compressed-textures-cli-path",
 	terminal: "korvale-editor-terminal",
 	theme: "editor-theme",
 	assistantAgent: "korvale-editor-assistant-agent",
@@ -87,6 +88,10 @@ export const trySetExperimentalFeaturesEnabledInLocalStorage = (enabled: boolean
 
 export const tryGetCloseDashboardOnProjectOpenFromLocalStorage = () => tryRead(keys.closeDashboard) === "true";
 export const trySetCloseDashboardOnProjectOpenInLocalStorage = (enabled: boolean) => tryWrite(keys.closeDashboard, String(enabled));
+
+/** Where PVRTexTool is on this computer. */
+export const getCompressedTexturesCliPath = () => tryRead(keys.compressedTexturesCliPath) || null;
+export const setCompressedTexturesCliPath = (path: string) => tryWrite(keys.compressedTexturesCliPath, path);
 
 /** "Automatic", or the path of the shell that terminals run on Windows. */
 export const tryGetTerminalFromLocalStorage = () => tryRead(keys.terminal);

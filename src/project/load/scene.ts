@@ -6,6 +6,7 @@ import { Breath } from "../../tools/breath.ts";
 import { updateAllLights } from "../../tools/light/shadows.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { loadSavedAssetsCache } from "../assets-cache.ts";
+import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
 import { finishInterruptedTransaction } from "../folder-transaction.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, getRelativeScenePath, type SceneSubfolder, sceneSubfolders } from "../scene-folder.ts";
@@ -111,6 +112,7 @@ export async function loadScene(editor: Editor, projectPath: string, scenePath: 
 		updateAllLights(scene);
 		preview.loadedScenePath = scenePath;
 		console.log("Scene loaded and editor is ready.");
+		checkProjectCachedCompressedTextures(editor).catch((error) => console.error(`Compressed textures could not be checked: ${error}`));
 		return options.loadResult;
 	} catch (error) {
 		if (!(error instanceof SceneClosedError)) {

@@ -1,9 +1,9 @@
 import type { BaseTexture, Scene } from "korvale";
 import { isTexture } from "../guards/texture.ts";
 
-/** Notes the size of the source picture, for games that load smaller ones. A picture that hasn't come tells nothing new. */
+/** Notes the size of the source picture, for games that load smaller ones. Compressed copies may have other sizes, and a picture that hasn't come has none. */
 export function storeTextureBaseSize(texture: BaseTexture): void {
-	if (!isTexture(texture)) {
+	if (!isTexture(texture) || /^\.ktx2?$/.test(texture.getLoadedExtension())) {
 		return;
 	}
 	const { width, height } = texture.getBaseSize();

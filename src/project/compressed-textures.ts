@@ -1,0 +1,136 @@
+import { files, paths } from "desktop-shell/page";
+import type { Texture } from "korvale";
+import type { Editor } from "../editor/main.tsx";
+import { compressFileToKtx2, compressFileToKtxFormat } from "../tools/assets/compress.ts";
+import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "../tools/assets/ktx.ts";
+import { isTexture } from "../tools/guards/texture.ts";
+import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
+import { ensureTemporaryDirectoryExists } from "../tools/project.ts";
+
+const indexName = ".textures-cache.json";
+
+/** Texture name → modification time of the source whose copy is there, in milliseconds as text. */
+type Index = Record<string, string>;
+
+/** True while a check runs. */
+export let processingCompressedTextures = false;
+
+/** The decoder of ".ktx2" files comes with the engine and needs no start; plug-ins may call this all the same. */
+export function initializeKtx2Decoder(_applicationPath: string): void {}
+
+/**
+ * Shows compressed copies in the viewport, made anew where they are missing or older than their sources, or goes back
+ * to the sources, as the project wants it. One check at a time: another call meanwhile does nothing.
+ */
+export async function checkProjectCachedCompressedTextures(editor: Editor): Promise<void> {
+	if (processingCompressedTextures || !editor.state.projectPath) {
+		return;
+	}
+	processingCompressedTextures = true;
+	try {
+		await checkTextures(editor, editor.state.projectPath);
+	} finally {
+		processingCompressedTextures = false;
+	}
+}
+
+async function checkTextures(editor: Editor, projectFile: string): Promise<void> {
+	const { engine, scene } = editor.layout.preview;
+	const temporaryFolder = await ensureTemporaryDirectoryExists(projectFile);
+	const cacheFolder = paths.join(temporaryFolder, "textures");
+	await files.createFolder(cacheFolder);
+	if (!engine?.isWebGL || !scene) {
+		return;
+	}
+	const [format] = engine.getCaps().textureFormats as KtxFormat[];
+	const indexPath = paths.join(temporaryFolder, indexName);
+	const index = await readIndex(indexPath);
+	const projectFolder = paths.dirname(projectFile);
+	const switched = new Set<string>();
+
+	// Textures that come meanwhile are looked at too: their own check was refused.
+	for (const texture of scene.textures) {
+		if (!isTexture(texture) || !isCompressible(texture.name) || switched.has(texture.name) || !(await isLoaded(texture))) {
+			continue;
+		}
+		const { name } = texture;
+		const source = paths.join(projectFolder, name);
+		// Names come from files, and a copy must not be written outside.
+		if (paths.isAbsolute(name) || !paths.isInside(projectFolder, source)) {
+			continue;
+		}
+		const shown = texture.getLoadedExtension();
+		if (!editor.state.compressedTexturesEnabledInPreview) {
+			if (shown === ".ktx" || shown === ".ktx2") {
+				texture.reload(source, { keepUrl: true });
+				switched.add(name);
+			}
+			continue;
+		}
+		try {
+			const copy = await makeCopy(editor, { name, source, shown, cacheFolder, index, format });
+			if (copy) {
+				texture.reload(copy, { keepUrl: true });
+				switched.add(name);
+			}
+		} catch (error) {
+			editor.layout.console.warn(`Failed to compress texture "${name}":`);
+			editor.layout.console.error(error instanceof Error ? error.message : String(error));
+		}
+	}
+	await files.write(indexPath, JSON.stringify(index, null, "\t"));
+}
+
+async function readIndex(path: string): Promise<Index> {
+	const index = await files.readJson<Index | null>(path).catch(() => null); // none yet, or damaged: copies are made anew
+	return typeof index === "object" && index !== null && !Array.isArray(index) ? index : {};
+}
+
+interface CopyOptions {
+	name: string;
+	source: string;
+	/** Ending of the file that the texture shows. */
+	shown: string;
+	cacheFolder: string;
+	index: Index;
+	/** What PVRTexTool makes for this graphics card; some cards take none of it. */
+	format: KtxFormat | undefined;
+}
+
+/** The compressed copy that the texture should change to; null when it shows the right picture, or there is none. */
+async function makeCopy(editor: Editor, { name, source, shown, cacheFolder, index, format }: CopyOptions): Promise<string | null> {
+	const isPvrTexTool = editor.state.compressedTextureSoftware === "PVRTexTool";
+	if (isPvrTexTool && !(format && getCompressedTexturesCliPath())) {
+		return null;
+	}
+	const status = await files.stat(source);
+	if (!status) {
+		throw new Error(`${source} does not exist.`);
+	}
+	const modified = String(status.modified);
+	const isCurrent = index[name] === modified;
+	if (isCurrent && shown === (isPvrTexTool ? ".ktx" : ".ktx2")) {
+		return null;
+	}
+
+	const destinationFolder = paths.join(cacheFolder, paths.dirname(name));
+	await files.createFolder(destinationFolder);
+	const file = isPvrTexTool ? getKtxCompressedTextureFilename(name, format!) : getKtx2CompressedTextureFilename(name);
+	const present = await files.stat(paths.join(cacheFolder, file));
+	const options = { destinationFolder, force: !isCurrent || (present !== null && present.modified < status.modified) };
+	const copy = isPvrTexTool
+		? await compressFileToKtxFormat(editor, source, { ...options, format: format! })
+		: await compressFileToKtx2(editor, source, options);
+	if (copy) {
+		index[name] = modified;
+	}
+	return copy;
+}
+
+/** Waits for a picture that is still on its way. It may never come: textures go with their scene. */
+async function isLoaded(texture: Texture): Promise<boolean> {
+	while (texture.internalTexture && !texture.hasLoadedImage() && !texture.loadingError) {
+		await new Promise((resolve) => setTimeout(resolve, 50));
+	}
+	return texture.hasLoadedImage();
+}

@@ -1,0 +1,122 @@
+import { files, paths } from "desktop-shell/page";
+import type { Editor } from "../../editor/main.tsx";
+import { getCompressedTexturesCliPath } from "../local-storage.ts";
+import { executeAsync } from "../process.ts";
+import { allKtxFormats, getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "./ktx.ts";
+
+export interface CompressOptions {
+	/** Also when the compressed file is there already. */
+	force?: boolean;
+	/** Takes the compressed file when it is part of an export. */
+	exportedAssets?: string[];
+	/** The source's own folder when left out. */
+	destinationFolder?: string;
+}
+
+/** How PVRTexTool names the formats, and how much care it takes. */
+const variants: Record<KtxFormat, { withAlpha: string; withoutAlpha: string; quality?: string }> = {
+	"-astc.ktx": { withAlpha: "ASTC_8x8", withoutAlpha: "ASTC_8x8", quality: "astcveryfast" },
+	"-dxt.ktx": { withAlpha: "BC3", withoutAlpha: "BC1" },
+	"-pvrtc.ktx": { withAlpha: "PVRTCI_2BPP_RGBA", withoutAlpha: "PVRTCI_2BPP_RGB", quality: "pvrtcfastest" },
+	"-etc1.ktx": { withAlpha: "ETC1", withoutAlpha: "ETC1", quality: "etcfast" },
+	"-etc2.ktx": { withAlpha: "ETC2_RGBA", withoutAlpha: "ETC2_RGB", quality: "etcfast" },
+};
+
+/** All variants that PVRTexTool makes; those that could be made. */
+export async function compressFileToKtx(
+	editor: Editor,
+	absolutePath: string,
+	options: CompressOptions & { format?: KtxFormat } = {},
+): Promise<string[]> {
+	const formats = options.format ? [options.format] : allKtxFormats;
+	const made = await Promise.all(formats.map((format) => compressFileToKtxFormat(editor, absolutePath, { ...options, format })));
+	return made.filter((path) => path !== null);
+}
+
+/** One variant. Answers its path; null when there is none to use. */
+export function compressFileToKtxFormat(
+	editor: Editor,
+	absolutePath: string,
+	options: CompressOptions & { format: KtxFormat },
+): Promise<string | null> {
+	const { format } = options;
+	const name = getKtxCompressedTextureFilename(paths.basename(absolutePath), format);
+	return compress(editor, absolutePath, name, options, (output, hasAlpha) => {
+		const program = getCompressedTexturesCliPath();
+		if (!program) {
+			return null;
+		}
+		const { withAlpha, withoutAlpha, quality } = variants[format];
+		const args = [
+			...["-i", absolutePath, "-flip", "y", "-pot", "+"],
+			...(format === "-pvrtc.ktx" ? ["-square", "+"] : []),
+			...["-m", "-dither", "-ics", "lRGB"],
+			...(hasAlpha && (format === "-dxt.ktx" || format === "-pvrtc.ktx") ? ["-l"] : []),
+			...["-f", `${hasAlpha ? withAlpha : withoutAlpha},UBN,lRGB`],
+			...(quality ? ["-q", quality] : []),
+			...["-o", output],
+		];
+		return { program, args };
+	});
+}
+
+/** The one format that fits all graphics cards, made by the "ktx" program. */
+export function compressFileToKtx2(editor: Editor, absolutePath: string, options: CompressOptions = {}): Promise<string | null> {
+	const name = getKtx2CompressedTextureFilename(paths.basename(absolutePath));
+	return compress(editor, absolutePath, name, options, (output, hasAlpha) => ({
+		program: "ktx",
+		args: [
+			...["create", "--generate-mipmap", "--convert-texcoord-origin", "bottom-left", "--encode", "uastc", "--uastc-quality", "0"],
+			...["--format", hasAlpha ? "R8G8B8A8_SRGB" : "R8G8B8_SRGB", absolutePath, output],
+		],
+	}));
+}
+
+async function compress(
+	editor: Editor,
+	source: string,
+	name: string,
+	{ force = false, exportedAssets, destinationFolder = paths.dirname(source) }: CompressOptions,
+	getCommand: (output: string, hasAlpha: boolean) => { program: string; args: string[] } | null,
+): Promise<string | null> {
+	if (!isCompressible(source)) {
+		return null;
+	}
+	const output = paths.join(destinationFolder, name);
+	if (!editor.state.compressedTexturesEnabled) {
+		// What was made earlier goes on being part of exports.
+		exportedAssets?.push(output);
+		return null;
+	}
+	if (!force && (await files.exists(output))) {
+		exportedAssets?.push(output);
+		return output;
+	}
+	const command = getCommand(output, await hasAlphaChannel(source));
+	if (!command) {
+		return null;
+	}
+	const line = await editor.layout.console.progress(`Compressing image "${name}"`);
+	try {
+		await executeAsync(command.program, command.args);
+	} catch {
+		line.setState({ error: true, message: `Failed to compress image "${name}"` });
+		// Half a file must not pass for a whole one next time.
+		await files.remove(output).catch(() => {});
+		return null;
+	}
+	line.setState({ done: true, message: `Compressed image "${name}"` });
+	exportedAssets?.push(output);
+	return output;
+}
+
+/** Only PNG files tell, in their header. */
+async function hasAlphaChannel(path: string): Promise<boolean> {
+	if (paths.extname(path).toLowerCase() !== ".png") {
+		return false;
+	}
+	const header = (await files.read(path).catch(() => new Uint8Array())).subarray(0, 26);
+	const isPng = [0x89, 0x50, 0x4e, 0x47].every((byte, index) => header[index] === byte);
+	const colorType = header[25];
+	return isPng && (colorType === 4 || colorType === 6);
+}
