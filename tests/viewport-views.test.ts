@@ -1,3 +1,4 @@
+import sharp from "sharp";
 import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { type Point, Viewport } from "./support/viewport.ts";
@@ -119,11 +120,17 @@ test("another camera shows in a corner when it is selected, and fills the viewpo
 	await editor.select("New Free Camera");
 	const corner = editor.page.getByTestId("camera-preview");
 	await corner.getByText("New Free Camera").waitFor();
+	// The box stands in its middle, in front of the sky.
 	await viewport.drawn();
-	await editor.screenshot("corner");
+	const picture = await corner.locator("canvas").screenshot();
+	const { data, info } = await sharp(picture).greyscale().raw().toBuffer({ resolveWithObject: true });
+	const brightness = (right: number, down: number) => data[Math.round(info.height * down) * info.width + Math.round(info.width * right)]!;
+	expect(brightness(0.5, 0.5)).toBeLessThan(10);
+	expect(brightness(0.5, 0.8)).toBeGreaterThan(30);
 
 	await editor.click(editor.page.getByRole("combobox", { name: "Camera" }), editor.page.getByRole("option", { name: "New Free Camera" }));
 	await corner.waitFor({ state: "detached" });
+	expect(await viewport.editor.evaluate(({ layout }) => layout.preview.engine!.views.length)).toBe(1);
 	expect((await viewport.view()).position).toEqual([0, 0, -1000]);
 });
 
@@ -135,7 +142,6 @@ test("lights and cameras have icons to click on, which go with their objects", a
 	await editor.page.mouse.wheel(0, 200);
 	const light = editor.page.getByRole("button", { name: "New Point Light" });
 	await light.waitFor();
-	await editor.screenshot("icons");
 	const { x, y } = await viewport.place([100, 100, 100]);
 	const box = (await light.boundingBox())!;
 	expect(box.x + box.width / 2).toBeCloseTo(x, -1);
