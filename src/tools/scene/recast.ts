@@ -1,0 +1,29 @@
+import type { Editor } from "../../editor/main.tsx";
+
+let start: Promise<boolean> | undefined;
+
+/**
+ * Starts the library for navigation meshes, once for each window. The first caller learns whether it worked; the others
+ * learn nothing, but may rely on it too once this resolves.
+ */
+export async function initializeRecast(editor: Editor): Promise<boolean | undefined> {
+	if (start) {
+		await start;
+		return undefined;
+	}
+	start = startRecast(editor);
+	return start;
+}
+
+async function startRecast(editor: Editor): Promise<boolean> {
+	try {
+		const { init } = await import("@recast-navigation/core");
+		await init();
+		return true;
+	} catch (error) {
+		if (error instanceof Error) {
+			editor.layout.console.error(`Failed to initialize Recast navigation: ${error.message}`);
+		}
+		return false;
+	}
+}
