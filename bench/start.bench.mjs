@@ -104,6 +104,5 @@ export default async function benchStart(report) {
 		display.close();
 		rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
 	}
-	if (process.env.KORVALE_BENCH_DETAILS) console.log(times);
 	report("first paint of the dashboard", median(times.application) / median(times.bare), 1.5);
 }

@@ -42,6 +42,9 @@ const shell = await createShell({
 			earlyStarts.push(start);
 		}
 	},
+}).catch((error) => {
+	console.error(`Korvale Editor can't start: ${error instanceof Error ? error.message : error}`);
+	process.exit(1);
 });
 if (!shell) {
 	process.exit(0);

@@ -86,3 +86,10 @@ test("a card rests while its project is open; the application ends with its last
 	await dashboard.close();
 	expect(await dashboard.application.ended()).toBe(0);
 });
+
+test("a missing Node.js is told, with the way to get it", async () => {
+	const dashboard = await openDashboard({ env: { SHELL: "/bin/false" } });
+	await dashboard.sees("Node.js was not found on your system.");
+	await dashboard.click("Continue");
+	await dashboard.sees("No project found.");
+});

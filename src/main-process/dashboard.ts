@@ -16,9 +16,17 @@ async function createDashboard(application: Application): Promise<ShellWindow> {
 	try {
 		const window = await createDashboardWindow(application);
 		window.on("focused", () => setupDashboardMenu(application));
-		window.on("closed", () => {
+		const forget = () => {
 			application.dashboard = null;
-		});
+		};
+		window.on("closed", forget);
+		if (window.closed) {
+			// The user was faster than the page.
+			forget();
+		}
+		const tellOpenedProjects = () => window.send("projects:opened", application.openedProjects);
+		window.on("loaded", tellOpenedProjects);
+		tellOpenedProjects();
 		return window;
 	} catch (error) {
 		application.dashboard = null;

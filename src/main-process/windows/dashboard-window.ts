@@ -2,7 +2,7 @@ import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "../application.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
 
-/** Resolves with the window, still hidden, once its page is ready. */
+/** Resolves with the window, still hidden, once its page is ready or the user has closed it. */
 export async function createDashboardWindow({ shell, pages }: Application): Promise<ShellWindow> {
 	const window = await shell.createWindow({
 		kind: "dashboard",
@@ -14,6 +14,6 @@ export async function createDashboardWindow({ shell, pages }: Application): Prom
 		visible: false,
 	});
 	openDevToolsWhenDebugging(window);
-	await window.once("ready");
+	await Promise.race([window.once("ready"), window.once("closed")]);
 	return window;
 }

@@ -24,8 +24,10 @@ export async function createEditorWindow(application: Application, isWebGPU: boo
 		openDevToolsWhenDebugging(window);
 
 		const started = Promise.all([window.once("loaded"), window.once("ready")]);
+		// Without the splash nobody would know of a window that is still hidden.
+		const isImpatient = splash.then((window) => window.once("closed"));
 		const lost = Promise.race([window.once("closed"), window.once("crashed")]);
-		if ((await Promise.race([started, lost.then(() => "lost")])) === "lost") {
+		if ((await Promise.race([started, isImpatient, lost.then(() => "lost")])) === "lost") {
 			await window.destroy();
 			return null;
 		}
