@@ -16,14 +16,14 @@ async function drag(dx: number, dy: number, button: "left" | "right" = "left") {
 	await mouse.down({ button });
 	await mouse.move(200 + dx, 150 + dy, { steps: 4 });
 	await mouse.up({ button });
-	await controls.page.waitForTimeout(60);
+	await controls.call("draw", 3);
 }
 
 async function hold(key: string) {
 	await controls.page.keyboard.down(key);
-	await controls.page.waitForTimeout(120);
+	await controls.call("draw", 4);
 	await controls.page.keyboard.up(key);
-	await controls.page.waitForTimeout(60);
+	await controls.call("draw", 3);
 }
 
 describe("a free camera", () => {
@@ -38,7 +38,7 @@ describe("a free camera", () => {
 		const { position } = await controls.call("read");
 		expect(position[0]).toBeGreaterThan(0);
 		expect(position[1]).toBeLessThan(0);
-		await controls.page.waitForTimeout(60);
+		await controls.call("draw", 3);
 		expect((await controls.call("read")).position).toEqual(position);
 	});
 
@@ -82,7 +82,7 @@ test("an orbiting camera orbits, pans and zooms", async () => {
 	expect(orbited.position[0]).toBeLessThan(0);
 	expect(Math.hypot(...orbited.position)).toBeCloseTo(100);
 	await controls.page.mouse.wheel(0, 100);
-	await controls.page.waitForTimeout(60);
+	await controls.call("draw", 3);
 	expect(Math.hypot(...(await controls.call("read")).position)).toBeCloseTo(110);
 	await drag(0, 100, "right");
 	expect((await controls.call("read")).position[1]).toBeGreaterThan(10);

@@ -61,18 +61,23 @@ export function stopTaps() {
 }
 
 /** What a program sends that plays the game: untrusted events with a pointer that doesn't exist. */
+/** Waits until so many more pictures were drawn; a busy machine takes its time. */
+export async function draw(count: number) {
+	for (let drawn = 0; drawn < count; drawn++) {
+		await new Promise((resolve) => scene.onAfterRenderObservable.addOnce(resolve));
+	}
+}
+
 export async function sendMadeUpEvents() {
-	const nextFrame = () => new Promise((resolve) => setTimeout(resolve, 50));
 	const common = { bubbles: true, cancelable: true, pointerId: 1, pointerType: "mouse", clientX: 200, clientY: 150 };
 	canvas.dispatchEvent(new PointerEvent("pointerdown", { ...common, buttons: 1 }));
 	canvas.dispatchEvent(new PointerEvent("pointermove", { ...common, buttons: 1, movementX: 100, movementY: 0 }));
 	canvas.dispatchEvent(new PointerEvent("pointerup", common));
 	const key = { bubbles: true, cancelable: true, key: "ArrowUp", code: "ArrowUp", keyCode: 38, which: 38 };
 	canvas.dispatchEvent(new KeyboardEvent("keydown", key));
-	await nextFrame();
-	await nextFrame();
+	await draw(2);
 	canvas.dispatchEvent(new KeyboardEvent("keyup", key));
-	await nextFrame();
+	await draw(1);
 }
 
 /** A picture of fixed size, shown whole within the canvas. */
