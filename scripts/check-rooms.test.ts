@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+
+// The script is plain JavaScript, so its types stand here.
+const script = new URL("./check-rooms.mjs", import.meta.url).href;
+const { findForbiddenImports }: { findForbiddenImports(file: string, text: string): string[] } = await import(script);
+
+test.each([
+	["packages/korvale/src/scene/scene.ts", 'import { files } from "desktop-shell/page";', "korvale may import: nothing of this repository."],
+	["packages/korvale-loaders/src/index.ts", 'export * from "korvale-editor-tools";', "korvale-loaders may import: korvale."],
+	["src/tools/os.ts", 'import { loadScene } from "../project/load/scene.ts";', "src/tools may import"],
+	["src/main-process/quit.ts", 'const page = await import("../dashboard/main.tsx");', "src/main-process may import"],
+	["src/index.ts", 'import "./editor/main.tsx";', "src/main-process may import"],
+	["src/editor/layout/graph/graph.tsx", 'import { Preview } from "../preview/preview.tsx";', "lies inside another panel"],
+])("%s must not say %s", (file, text, reason) => {
+	expect(findForbiddenImports(file, `// a comment\n${text}\n`)).toEqual([expect.stringContaining(reason)]);
+});
+
+test.each([
+	["packages/korvale/src/scene/scene.ts", 'import { Vector3 } from "../maths/index.ts";\nimport { Group } from "three/webgpu";'],
+	["src/project/save/save.ts", 'import type { Editor } from "../../editor/main.tsx";'],
+	["src/editor/layout/graph/graph.tsx", 'import { NumberField } from "../inspector/fields/number.tsx";'],
+	["src/editor/layout/graph/graph.tsx", 'import { saveProject } from "../../../project/save/save.ts";'],
+	["packages/korvale/src/scene/scene.test.ts", 'import { openTestPage } from "../../../../tests/support/test-page.ts";'],
+])("%s may say %s", (file, text) => {
+	expect(findForbiddenImports(file, text)).toEqual([]);
+});
