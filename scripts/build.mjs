@@ -4,7 +4,6 @@ import { createHash } from "node:crypto";
 import { copyFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
-import { packMakers } from "./pack-makers.mjs";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 
@@ -93,11 +92,16 @@ async function buildPages(folder) {
 	writePages(folder);
 }
 
+async function buildMakers(folder) {
+	const { packMakers } = await import("./pack-makers.mjs");
+	await packMakers(folder);
+}
+
 const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages/desktop-shell/src"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 	// The engine and its siblings, as projects install them.
-	{ name: "makers", build: packMakers, sources: ["packages", "scripts/pack-makers.mjs"] },
+	{ name: "makers", build: buildMakers, sources: ["packages", "scripts/pack-makers.mjs"] },
 ];
 
 const usualFolder = join(top, "build");
@@ -106,6 +110,11 @@ const isBuilt = (folder, name, digest) => {
 	const stamp = join(folder, `${name}.digest`);
 	return existsSync(stamp) && readFileSync(stamp, "utf8") === digest;
 };
+
+/** Cheap: the build tools are not even loaded. */
+export function isApplicationBuilt() {
+	return parts.every(({ name, sources }) => isBuilt(usualFolder, name, digestSources(sources)));
+}
 
 /** Builds what changed and answers the folder of the built application. */
 export async function buildApplication(folder = usualFolder) {

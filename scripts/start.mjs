@@ -2,14 +2,14 @@
 import { spawnSync } from "node:child_process";
 import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { isApplicationBuilt } from "./build.mjs";
 import { installMissing } from "./install.mjs";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 
 await installMissing();
 // The builder in a process of its own: what it needs is gone when the application runs.
-const { status } = spawnSync(process.execPath, [join(top, "scripts/build.mjs")], { stdio: "inherit" });
-if (status !== 0) {
+if (!isApplicationBuilt() && spawnSync(process.execPath, [join(top, "scripts/build.mjs")], { stdio: "inherit" }).status !== 0) {
 	process.exit(1);
 }
 
