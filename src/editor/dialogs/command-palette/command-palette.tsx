@@ -1,10 +1,12 @@
 import { files, paths } from "desktop-shell/page";
+import type { Node, PlainRecord } from "korvale";
 import { Box, File, type LucideIcon, Plus, SquareTerminal } from "lucide-react";
 import { Component } from "react";
 import { isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../../tools/node/metadata.ts";
 import { onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
+import type { GraphObject } from "../../layout/graph/tree-node.ts";
 import type { Editor } from "../../main.tsx";
 import { type EditorCommand, getCameraCommands, getLightCommands, getMeshCommands, getProjectCommands } from "./commands.ts";
 
@@ -70,27 +72,25 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 	}
 
 	private _refreshEntities() {
-		const { layout } = this.props.editor;
-		const scene = layout.preview.scene;
+		const { editor } = this.props;
+		const scene = editor.layout.preview.scene;
 		if (!scene) {
 			return;
 		}
-		const objects = [...scene.meshes, ...scene.lights, ...scene.cameras, ...scene.transformNodes].filter(
-			(node) => isNodeVisibleInGraph(node) && !(isMesh(node) && node._masterMesh),
-		);
+		const isListed = (node: Node) => isNodeVisibleInGraph(node) && !(isMesh(node) && node._masterMesh);
+		const objects: (Node | PlainRecord)[] = [
+			...scene.meshes.filter(isListed),
+			...scene.lights.filter(isListed),
+			...scene.cameras.filter(isListed),
+			...scene.particleSystems,
+			...scene.transformNodes.filter(isListed),
+		];
 		this.setState({
 			entities: objects.map((object) => ({
 				key: object.id,
 				text: object.name,
 				label: object.name,
-				action: () => {
-					layout.graph.setSelectedNode(object);
-					layout.inspector.setEditedObject(object);
-					if (isNode(object)) {
-						layout.preview.gizmo.setAttachedObject(object);
-					}
-					layout.preview.focusObject(object);
-				},
+				action: () => showObject(editor, object as GraphObject), // the scene's particle systems are whole objects
 			})),
 		});
 	}
@@ -119,4 +119,14 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 			// The rows of the last walk that succeeded stay.
 		}
 	}
+}
+
+/** Selects an object everywhere and brings it into view. */
+function showObject({ layout: { graph, inspector, preview } }: Editor, object: GraphObject) {
+	graph.setSelectedNode(object);
+	inspector.setEditedObject(object);
+	if (isNode(object)) {
+		preview.gizmo.setAttachedObject(object);
+	}
+	preview.focusObject(object);
 }

@@ -1,6 +1,7 @@
-import type { Node } from "korvale";
+import type { Material, Node, Scene } from "korvale";
 import { addArcRotateCamera, addFreeCamera } from "../../../project/add/camera.ts";
 import { addDirectionalLight, addHemisphericLight, addPointLight, addSpotLight } from "../../../project/add/light.ts";
+import { addPBRMaterial, addStandardMaterial } from "../../../project/add/material.ts";
 import {
 	addBoxMesh,
 	addCapsuleMesh,
@@ -71,6 +72,25 @@ export const getCameraCommands = bind(cameraCommandItems, {
 	freeCamera: addFreeCamera,
 	arcRotateCamera: addArcRotateCamera,
 });
+
+/** The new material is returned, and used by nothing yet. */
+export function getMaterialCommands(editor: Editor): EditorCommand[] {
+	const create = (add: (scene: Scene) => Material) => () => add(editor.layout.preview.scene!);
+	return [
+		{
+			key: "add-pbr-material",
+			text: "PBR Material",
+			label: "Add a new PBR material to the scene",
+			action: create(addPBRMaterial),
+		},
+		{
+			key: "add-standard-material",
+			text: "Standard Material",
+			label: "Add a new standard material to the scene",
+			action: create(addStandardMaterial),
+		},
+	];
+}
 
 export function getProjectCommands(editor: Editor): EditorCommand[] {
 	return [{ key: "save-project", text: "Save", label: "Saves the project.", action: () => void saveProject(editor) }];

@@ -74,7 +74,7 @@ function Item({ item }: { item: MenuItem }) {
 	return (
 		<ContextMenuItem disabled={isDisabled} className={isDestructive ? "text-destructive" : ""} onClick={run}>
 			{text}
-			{key && <ContextMenuShortcut>{isDarwin() ? `⌘+${key}` : `CTRL+${key}`}</ContextMenuShortcut>}
+			{key && <ContextMenuShortcut aria-hidden>{isDarwin() ? `⌘+${key}` : `CTRL+${key}`}</ContextMenuShortcut>}
 		</ContextMenuItem>
 	);
 }

@@ -6,13 +6,9 @@ export class ListPlaces {
 
 	constructor(lists: Iterable<unknown[]>, elements: ReadonlySet<unknown>) {
 		for (const list of lists) {
-			const places = new Map<unknown, number>();
-			list.forEach((element, index) => {
-				if (elements.has(element)) {
-					places.set(element, index);
-				}
-			});
-			this._places.set(list, places);
+			// The engine finds an element in a long list faster than any loop could.
+			const places = [...elements].map((element) => [element, list.indexOf(element)] as const).filter(([, index]) => index >= 0);
+			this._places.set(list, new Map(places.sort(([, a], [, b]) => a - b)));
 		}
 	}
 
@@ -23,12 +19,7 @@ export class ListPlaces {
 	/** Missing elements join again, those that `belongs` refuses stay out. What came since stands around them. */
 	restore(belongs: (element: unknown, list: unknown[]) => boolean): void {
 		for (const [list, places] of this._places) {
-			for (const element of places.keys()) {
-				const index = list.lastIndexOf(element);
-				if (index >= 0) {
-					list.splice(index, 1);
-				}
-			}
+			removeFrom(list, places.keys());
 			// From the first place to the last, so that each index counts those before it.
 			for (const [element, index] of places) {
 				if (belongs(element, list)) {
@@ -46,12 +37,11 @@ export function takeOutOf<T>(list: T[], elements: ReadonlySet<unknown>): () => v
 	return () => places.restore((element) => !isDisposed(element as object)); // lists of the scene hold objects
 }
 
-export function removeFrom<T>(list: T[], elements: ReadonlySet<unknown>): void {
-	const kept = list.filter((element) => !elements.has(element));
-	if (kept.length < list.length) {
-		list.length = 0;
-		for (const element of kept) {
-			list.push(element);
+export function removeFrom(list: unknown[], elements: Iterable<unknown>): void {
+	for (const element of elements) {
+		const index = list.indexOf(element);
+		if (index >= 0) {
+			list.splice(index, 1);
 		}
 	}
 }

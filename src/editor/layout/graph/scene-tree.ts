@@ -37,6 +37,8 @@ export class SceneTree {
 	private _roots: GraphTreeNode[] = [];
 	private readonly _places = new Map<unknown, Place>();
 
+	private readonly _expanded = new Set<RowId>();
+
 	// What the rows were made from.
 	private _scene: Scene | null = null;
 	private _filters: GraphFilters | null = null;
@@ -64,7 +66,31 @@ export class SceneTree {
 		const replaced = [...this._groups, ...(moved ? moved.flatMap((node) => this._takeOutRow(node)) : this._roots)];
 		this._groups = this._buildGroups(scene);
 		const created = [...this._groups, ...(moved ? moved.flatMap((node) => this._putInRow(node)) : this._buildAll(scene))];
-		takeOverFlags(replaced, created);
+		this._takeOverFlags(replaced, created);
+	}
+
+	/**
+	 * The same object, or one that has come in its place with the same id, stays selected and expanded. What was removed,
+	 * or left out by a search, is still expanded when it comes back.
+	 */
+	private _takeOverFlags(from: readonly GraphTreeNode[], to: readonly GraphTreeNode[]): void {
+		const selected = new Set<RowId>();
+		forEachRow(from, (row) => {
+			if (row.isSelected) {
+				selected.add(row.id);
+			}
+			if (row.isExpanded) {
+				this._expanded.add(row.id);
+			} else if (row.hasCaret) {
+				this._expanded.delete(row.id);
+			}
+		});
+		if (selected.size + this._expanded.size > 0) {
+			forEachRow(to, (row) => {
+				row.isSelected = selected.has(row.id);
+				row.isExpanded = this._expanded.has(row.id);
+			});
+		}
 	}
 
 	/** The nodes to which all changes since the last update are confined; null when everything must be looked at. */
@@ -115,10 +141,10 @@ export class SceneTree {
 	/** Before the next sibling that has a row. */
 	private _findIndex(node: Node, parent: GraphTreeNode | null, list: GraphTreeNode[]): number {
 		const siblings = node.parent ? node.parent._children : node.getScene().rootNodes;
-		for (let index = siblings.lastIndexOf(node) + 1; index < siblings.length; index++) {
+		for (let index = siblings.indexOf(node) + 1; index < siblings.length; index++) {
 			const next = this._places.get(siblings[index]);
 			if (next?.parent === parent) {
-				return list.lastIndexOf(next.row);
+				return list.indexOf(next.row);
 			}
 		}
 		return list.length;
@@ -260,21 +286,4 @@ function groupByEmitter(scene: Scene): Map<unknown, NamedObject[]> {
 		}
 	}
 	return groups;
-}
-
-/** The same object, or one that has come in its place with the same id, stays selected and expanded. */
-function takeOverFlags(from: readonly GraphTreeNode[], to: readonly GraphTreeNode[]): void {
-	const flagged = new Map<RowId, GraphTreeNode>();
-	forEachRow(from, (row) => {
-		if (row.isSelected || row.isExpanded) {
-			flagged.set(row.id, row);
-		}
-	});
-	if (flagged.size > 0) {
-		forEachRow(to, (row) => {
-			const old = flagged.get(row.id);
-			row.isSelected = old?.isSelected ?? false;
-			row.isExpanded = old?.isExpanded ?? false;
-		});
-	}
 }

@@ -23,11 +23,28 @@ function setValue(object: Node, key: string, value: string) {
 	Object.defineProperty(metadata["customMetadata"], key, { value, enumerable: true, configurable: true, writable: true });
 }
 
+/** One value for the text field. A path can't lead to it: a key may be any word, "constructor" too. */
+class MetadataValue {
+	constructor(
+		private readonly _object: Node,
+		private readonly _key: string,
+	) {}
+
+	get value(): string {
+		return getValues(this._object)?.[this._key] ?? "";
+	}
+
+	set value(text: string) {
+		if (!this._object.isDisposed()) {
+			setValue(this._object, this._key, text);
+		}
+	}
+}
+
 /** The "Metadata" section: named texts on an object, for the project's own code to read. */
 export function CustomMetadataInspector({ object }: { object: Node }) {
 	const [, redraw] = useReducer((count: number) => count + 1, 0);
-	const values = getValues(object);
-	const keys = Object.keys(values ?? {});
+	const keys = Object.keys(getValues(object) ?? {});
 	return (
 		<EditorInspectorSectionField title="Metadata">
 			{keys.length === 0 && (
@@ -36,7 +53,7 @@ export function CustomMetadataInspector({ object }: { object: Node }) {
 			{keys.map((key) => (
 				<div key={key} className="flex items-center gap-1">
 					<div className="flex-1">
-						<EditorInspectorStringField label={key} object={values!} property={key} onChange={redraw} />
+						<EditorInspectorStringField label={key} object={new MetadataValue(object, key)} property="value" onChange={redraw} />
 					</div>
 					<Button variant="ghost" size="icon" aria-label={`Remove ${key}`} onClick={() => removeKey(object, key, redraw)}>
 						<X className="size-4" />
@@ -52,7 +69,7 @@ export function CustomMetadataInspector({ object }: { object: Node }) {
 
 async function addKey(object: Node, redraw: () => void) {
 	const key = await showPrompt("Add Custom Metadata", "Enter the key name for the new metadata:");
-	if (!key) {
+	if (!key || object.isDisposed()) {
 		return;
 	}
 	if (!keyPattern.test(key)) {

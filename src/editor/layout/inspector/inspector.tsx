@@ -14,31 +14,28 @@ import { EditorTransformNodeInspector } from "./transform.tsx";
 /** What an object inspector is: a component with a test for the objects that it can show. */
 export type EditorObjectInspector = ComponentType<{ editor: Editor; object: never }> & { IsSupported(object: unknown): boolean };
 
-/** Every inspector that accepts the edited object is shown, in this order. */
-const inspectors = [EditorTransformNodeInspector, EditorNodeInspector] as unknown as EditorObjectInspector[];
+/** Every inspector that accepts the edited object is shown, in this order. To add one, put it in here. */
+const inspectors = [EditorTransformNodeInspector, EditorNodeInspector] as unknown as EditorObjectInspector[]; // each tests its object itself
 
-interface InspectorState {
-	editedObject: unknown;
-	search: string;
-	/** A new number builds the inspectors anew, so that they read the object again. */
-	version: number;
-}
+/** Shows the properties of one object. It watches nothing: whoever changes the object from elsewhere calls `refresh`. */
+export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string }> {
+	override state = { editedObject: null as unknown, search: "" };
 
-/** Shows the properties of one object. It watches nothing: whoever changes the object calls `refresh`. */
-export class EditorInspector extends Component<{ editor: Editor }, InspectorState> {
-	override state: InspectorState = { editedObject: null, search: "", version: 0 };
+	/** Inspectors read their object when they are made, so every drawing makes them anew. */
+	private _drawings = 0;
 
 	setEditedObject(editedObject: unknown): void {
-		this.setState(({ version }) => ({ editedObject, version: version + 1 }));
+		this.setState({ editedObject });
 	}
 
 	refresh(): void {
-		this.setState(({ version }) => ({ version: version + 1 }));
+		this.forceUpdate();
 	}
 
 	override render() {
 		const { editedObject, search } = this.state;
 		const isLocked = isNode(editedObject) && isNodeLocked(editedObject);
+		this._drawings++;
 		return (
 			<div className="flex h-full w-full flex-col gap-2 p-2" data-testid="inspector">
 				<Tabs defaultValue="entity" className="flex min-h-0 flex-1 flex-col gap-2">
@@ -52,11 +49,16 @@ export class EditorInspector extends Component<{ editor: Editor }, InspectorStat
 						aria-label="Search properties"
 						placeholder="Search..."
 						value={search}
-						onChange={(event) => this._search(event.currentTarget.value)}
+						onChange={(event) => {
+							setInspectorSearch(event.currentTarget.value);
+							this.setState({ search: event.currentTarget.value });
+						}}
 					/>
 					<TabsContent value="entity" className="min-h-0 flex-1 overflow-auto">
-						<div inert={isLocked} className={`flex flex-col gap-2 ${isLocked ? "cursor-not-allowed opacity-50" : ""}`}>
-							{editedObject ? this._renderInspectors(editedObject) : <EmptyState />}
+						<div className={isLocked ? "cursor-not-allowed" : ""}>
+							<div inert={isLocked} className={`flex flex-col gap-2 ${isLocked ? "opacity-50" : ""}`}>
+								{editedObject ? this._renderInspectors(editedObject) : <EmptyState />}
+							</div>
 						</div>
 					</TabsContent>
 				</Tabs>
@@ -67,14 +69,7 @@ export class EditorInspector extends Component<{ editor: Editor }, InspectorStat
 	private _renderInspectors(object: unknown) {
 		return inspectors
 			.filter((inspector) => inspector.IsSupported(object))
-			.map((Inspector) => (
-				<Inspector key={`${this.state.version}-${Inspector.name}`} editor={this.props.editor} object={object as never} />
-			));
-	}
-
-	private _search(search: string) {
-		setInspectorSearch(search);
-		this.setState(({ version }) => ({ search, version: version + 1 }));
+			.map((Inspector) => <Inspector key={`${Inspector.name} ${this._drawings}`} editor={this.props.editor} object={object as never} />);
 	}
 }
 

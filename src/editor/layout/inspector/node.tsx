@@ -1,6 +1,6 @@
 import type { Node, TransformNode } from "korvale";
 import { isVector3 } from "../../../tools/guards/math.ts";
-import { isAnyTransformNode, isCamera, isLight, isNode } from "../../../tools/guards/nodes.ts";
+import { isAnyTransformNode, isEditorCamera, isLight, isNode } from "../../../tools/guards/nodes.ts";
 import { onNodeModifiedObservable } from "../../../tools/observables.ts";
 import type { Editor } from "../../main.tsx";
 import { CustomMetadataInspector } from "./custom-metadata.tsx";
@@ -20,14 +20,12 @@ export function EditorNodeInspector({ editor, object }: { editor: Editor; object
 				<EditorInspectorStringField label="Name" object={object} property="name" onChange={() => onNodeModifiedObservable.notify(object)} />
 			</EditorInspectorSectionField>
 			<EditorInspectorSectionField title="Transforms">
-				{has("position") && <EditorInspectorVectorField label={<div className="w-14">Position</div>} object={object} property="position" />}
+				{has("position") && <EditorInspectorVectorField label="Position" object={object} property="position" />}
 				{has("rotation") && getRotationInspector(object as TransformNode)}
-				{has("scaling") && <EditorInspectorVectorField label={<div className="w-14">Scaling</div>} object={object} property="scaling" />}
-				{isLight(object) && has("direction") && (
-					<EditorInspectorVectorField label={<div className="w-14">Direction</div>} object={object} property="direction" />
-				)}
+				{has("scaling") && <EditorInspectorVectorField label="Scaling" object={object} property="scaling" />}
+				{isLight(object) && has("direction") && <EditorInspectorVectorField label="Direction" object={object} property="direction" />}
 			</EditorInspectorSectionField>
-			{!isCamera(object) && <CustomMetadataInspector object={object} />}
+			{!isEditorCamera(object) && <CustomMetadataInspector object={object} />}
 		</>
 	);
 }

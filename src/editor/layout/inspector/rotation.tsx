@@ -34,7 +34,7 @@ export function getRotationInspector(node: TransformNode, onFinishChange?: () =>
 		<EditorInspectorVectorField
 			asDegrees
 			step={0.1}
-			label={<div className="w-14">Rotation</div>}
+			label="Rotation"
 			object={node.rotationQuaternion ? new EulerProxy(node) : node}
 			property="rotation"
 			onFinishChange={() => onFinishChange?.()}

@@ -29,9 +29,9 @@ export function EditorTransformNodeInspector({ editor, object }: { editor: Edito
 				<EditorInspectorStringField label="Name" object={object} property="name" onChange={() => onNodeModifiedObservable.notify(object)} />
 			</EditorInspectorSectionField>
 			<EditorInspectorSectionField title="Transforms">
-				<EditorInspectorVectorField label={<div className="w-14">Position</div>} object={object} property="position" />
+				<EditorInspectorVectorField label="Position" object={object} property="position" />
 				{getRotationInspector(object)}
-				<EditorInspectorVectorField label={<div className="w-14">Scaling</div>} object={object} property="scaling" />
+				<EditorInspectorVectorField label="Scaling" object={object} property="scaling" />
 				<EditorInspectorSwitchField
 					label="Is Static Group"
 					tooltip={staticGroupTooltip}

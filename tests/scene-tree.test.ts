@@ -1,0 +1,222 @@
+import type { Locator } from "playwright-core";
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+let viewport: Viewport;
+
+beforeAll(async () => {
+	editor = await openFixture("empty");
+	viewport = await Viewport.of(editor);
+});
+
+beforeEach(async () => {
+	await viewport.reset();
+	await expect.poll(rows).toEqual(["Scene", "Clustered Light Container"]);
+});
+
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		await editor.screenshot(task.name);
+		await editor.keys("Escape", "Escape");
+	}
+});
+
+const row = (name: string): Locator => editor.page.getByRole("treeitem", { name, exact: true });
+
+/** The rows as they stand there: children behind a dash for each level, selected ones behind a star. */
+function rows(): Promise<string[]> {
+	return editor.page.getByRole("treeitem").evaluateAll((items) =>
+		items.map((item) => {
+			const name = item.querySelector("input")?.value ?? item.textContent;
+			return "-".repeat(Number(item.ariaLevel) - 1) + (item.ariaSelected === "true" ? "*" : "") + name;
+		}),
+	);
+}
+
+/** The rows below the two that every scene has. */
+const objects = async () => (await rows()).slice(2);
+
+/** All that the scene holds, to the last value, in its order. */
+const scene = () =>
+	viewport.editor.evaluate(({ layout: { preview } }) => {
+		const { meshes, transformNodes, lights, cameras } = preview.scene!;
+		return [...meshes, ...transformNodes, ...lights, ...cameras].map((node) => ({
+			...node.serialize(),
+			children: node.getChildren().map(({ id }) => id),
+			shadows: (node as Partial<(typeof lights)[0]>).getShadowGenerator?.()?.serialize(),
+		}));
+	});
+
+async function add(...items: string[]) {
+	for (const item of items) {
+		await editor.click("Add", item);
+		await row(`New ${item.replace(" Mesh", "")}`)
+			.and(editor.page.locator("[aria-selected=true]"))
+			.waitFor();
+	}
+}
+
+async function rename(name: string, text: string) {
+	await row(name).click();
+	await editor.keys("F2");
+	await editor.page.keyboard.type(text);
+	await editor.keys("Enter");
+}
+
+async function drag(from: string, to: Locator, key?: string) {
+	if (key) {
+		await editor.page.keyboard.down(key);
+	}
+	await editor.drag(row(from), to);
+	if (key) {
+		await editor.page.keyboard.up(key);
+	}
+}
+
+test("a name is changed in its row: Enter and a click elsewhere keep the text once, Escape drops it", async () => {
+	await add("Box Mesh", "Sphere Mesh", "Transform Node");
+	await rename("New Box", "crane");
+	expect(await objects()).toEqual(["*crane", "New Sphere", "New Transform Node"]);
+	expect(await viewport.field("Name")).toBe("crane");
+
+	await editor.keys("F2");
+	await editor.page.keyboard.type("nothing");
+	await editor.keys("Escape");
+	expect(await objects()).toEqual(["*crane", "New Sphere", "New Transform Node"]);
+
+	await row("New Sphere").click();
+	await editor.keys("F2");
+	await editor.page.keyboard.type("ball");
+	await row("New Transform Node").click();
+	expect(await objects()).toEqual(["crane", "ball", "*New Transform Node"]);
+
+	await editor.keys("Control+z");
+	expect(await objects()).toEqual(["crane", "New Sphere", "*New Transform Node"]);
+	await editor.keys("Control+z");
+	expect(await objects()).toEqual(["New Box", "New Sphere", "*New Transform Node"]);
+	await editor.keys("Control+y", "Control+y");
+	expect(await objects()).toEqual(["crane", "ball", "*New Transform Node"]);
+});
+
+test("several selected rows are renamed one after the other", async () => {
+	await add("Box Mesh", "Sphere Mesh");
+	await editor.select("New Box", "New Sphere");
+	await editor.keys("F2");
+	await editor.page.keyboard.type("one");
+	await editor.keys("Enter");
+	await editor.page.keyboard.type("two");
+	await editor.keys("Enter");
+	expect(await objects()).toEqual(["*one", "*two"]);
+
+	// Ctrl+Z in a text field undoes text, elsewhere the edit.
+	await editor.page.getByLabel("Search the scene").click();
+	await editor.page.keyboard.type("o");
+	await editor.keys("Control+z");
+	expect(await objects()).toEqual(["*one", "*two"]);
+	await row("one").click();
+	await editor.keys("Control+z");
+	expect(await objects()).toEqual(["*one", "New Sphere"]);
+});
+
+test("Ctrl adds and removes rows, Shift spans them, a right click keeps a selection that it hits", async () => {
+	await add("Box Mesh", "Sphere Mesh", "Plane Mesh", "Transform Node");
+	await editor.select("New Box", "New Plane");
+	expect(await objects()).toEqual(["*New Box", "New Sphere", "*New Plane", "New Transform Node"]);
+	await row("New Transform Node").click({ modifiers: ["Shift"] });
+	expect(await objects()).toEqual(["*New Box", "*New Sphere", "*New Plane", "*New Transform Node"]);
+	await row("New Sphere").click({ modifiers: ["Control"] });
+	expect(await objects()).toEqual(["*New Box", "New Sphere", "*New Plane", "*New Transform Node"]);
+	expect(await viewport.field("Name")).toBe("New Sphere");
+
+	await row("New Plane").click({ button: "right" });
+	await editor.keys("Escape");
+	await expect.poll(objects).toEqual(["*New Box", "New Sphere", "*New Plane", "*New Transform Node"]);
+	await row("New Sphere").click({ button: "right" });
+	await editor.keys("Escape");
+	await expect.poll(objects).toEqual(["New Box", "*New Sphere", "New Plane", "New Transform Node"]);
+});
+
+test("a row dropped on another hangs under it: with its local values, or with Shift where it stands", async () => {
+	await add("Transform Node", "Box Mesh");
+	await row("New Transform Node").click();
+	await editor.type("Position x", "100");
+	await editor.type("Rotation y", "90");
+	await editor.type("Scaling z", "2");
+	const before = await scene();
+
+	await drag("New Box", row("New Transform Node"));
+	await expect.poll(objects).toEqual(["New Transform Node", "-*New Box"]);
+	expect(await viewport.worldPosition("New Box")).toEqual([100, 0, 0]);
+	await editor.keys("Control+z");
+	await expect.poll(objects).toEqual(["New Transform Node", "*New Box"]);
+	expect(await scene()).toEqual(before);
+
+	await drag("New Box", row("New Transform Node"), "Shift");
+	await expect.poll(objects).toEqual(["New Transform Node", "-*New Box"]);
+	const [x, y, z] = await viewport.worldPosition("New Box");
+	expect([x, y, z].map((value) => Math.round(value! * 1000) / 1000 + 0)).toEqual([0, 0, 0]);
+
+	// Onto the free space below: back to the root. Onto its own child: nowhere.
+	await drag("New Transform Node", row("New Box"));
+	await expect.poll(objects).toEqual(["*New Transform Node", "-New Box"]);
+	await drag("New Box", editor.page.getByTestId("graph-empty-area"));
+	await expect.poll(objects).toEqual(["New Transform Node", "*New Box"]);
+	expect(await viewport.worldPosition("New Box")).not.toEqual([0, 0, 0]);
+});
+
+test("what is removed comes back as it was: same objects, same places, same shadows", async () => {
+	await add("Directional Light", "Transform Node", "Box Mesh", "Sphere Mesh");
+	await drag("New Box", row("New Transform Node"));
+	await drag("New Sphere", row("New Transform Node"));
+	await expect.poll(objects).toEqual(["New Directional Light", "New Transform Node", "-New Box", "-*New Sphere"]);
+	await editor.choose(row("New Box"), "Create Instance");
+	await expect.poll(objects).toContain("-*New Box (Mesh Instance)");
+	const before = await scene();
+
+	await row("New Box").click();
+	await editor.keys("Delete");
+	await expect.poll(objects).toEqual(["New Directional Light", "New Transform Node", "-New Sphere"]);
+	await editor.keys("Control+z");
+	await expect
+		.poll(objects)
+		.toEqual(["New Directional Light", "New Transform Node", "-New Box", "-New Sphere", "-New Box (Mesh Instance)"]);
+	expect(await scene()).toEqual(before);
+
+	await editor.select("New Transform Node", "New Directional Light");
+	await editor.choose(row("New Transform Node"), "Remove");
+	await expect.poll(objects).toEqual([]);
+	await editor.keys("Control+z");
+	await expect.poll(async () => (await objects()).length).toBe(5);
+	expect(await scene()).toEqual(before);
+});
+
+test("copies, cuts, clones and transforms go from row to row", async () => {
+	await add("Transform Node");
+	await rename("New Transform Node", "a");
+	await add("Box Mesh", "Transform Node");
+	await row("New Box").click();
+	await editor.type("Position y", "50");
+	await row("New Box").click();
+	await editor.keys("Control+c", "Control+v");
+	await expect.poll(objects).toContain("*New Box (Instanced Mesh)");
+	expect(await viewport.worldPosition("New Box (Instanced Mesh)")).toEqual([0, 50, 0]);
+
+	await editor.keys("Control+x");
+	await editor.choose(row("a"), "Paste");
+	await expect.poll(objects).toContain("-New Box (Instanced Mesh)");
+
+	await editor.choose(row("New Box"), "Copy Transform");
+	await editor.choose(row("New Transform Node"), "Paste Transform");
+	expect(await viewport.worldPosition("New Transform Node")).toEqual([0, 50, 0]);
+	expect(await viewport.field("Position y")).toBe("50");
+
+	await editor.choose(row("New Box"), "Clone");
+	await editor.sees("Options for meshes");
+	await editor.page.getByRole("alertdialog").or(editor.page.getByRole("dialog")).getByRole("button", { name: "Clone" }).click();
+	await expect.poll(objects).toContain("*New Box (Clone)");
+	await editor.keys("Control+z", "Control+z", "Control+z", "Control+z");
+	await expect.poll(objects).toEqual(["a", "New Box", "New Transform Node"]);
+});
