@@ -67,6 +67,14 @@ test("the preference to close the dashboard is kept after a restart and obeyed",
 	await expect.poll(() => dashboard.page.getByRole("switch").isChecked()).toBe(true);
 	await dashboard.keys("Escape");
 
+	const broken = createProject(dashboard, "broken");
+	writeFileSync(broken, "{");
+	await importProject(dashboard, broken);
+	const alert = application.dialogs.answerNext(true);
+	await dashboard.doubleClick("broken");
+	expect(await alert).toContain("can't be opened");
+	await dashboard.sees("harbour");
+
 	await dashboard.doubleClick("harbour");
 	await application.window("editor");
 	await expect.poll(() => application.pages("dashboard")).toHaveLength(0);

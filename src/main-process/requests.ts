@@ -30,7 +30,8 @@ export function answerRequests(application: Application): void {
 		"main:open-project": async (sender, projectFile, closesDashboard) => {
 			openProject(application, projectFile).catch(console.error);
 			await sender.minimize();
-			if (closesDashboard) {
+			// A project that can't be opened has brought the dashboard back already.
+			if (closesDashboard && application.openedProjects.includes(projectFile)) {
 				await closeDashboard(application);
 			}
 		},
