@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, test } from "vitest";
@@ -22,13 +22,40 @@ const compare = (before: Record<string, string>, after: Record<string, string>) 
 test("a scene is saved and comes back as it was", async () => {
 	const first = await openFixture("every-kind");
 	await first.sees("Scene loaded and editor is ready.");
+	const stored = readScene(first);
 	await first.save();
 	const saved = readScene(first);
+	expect(compare(stored, saved)).toEqual([]);
 
 	const editor = await first.reopen();
 	await editor.sees("Scene loaded and editor is ready.");
 	await editor.save();
 	expect(compare(saved, readScene(editor))).toEqual([]);
+});
+
+test("an edit changes the files of its object alone", async () => {
+	const editor = await openFixture("every-kind");
+	await editor.sees("Scene loaded and editor is ready.");
+	writeFileSync(join(editor.projectFolder, "assets/main.scene/attributes.json"), "{}");
+	const stored = readScene(editor);
+
+	await editor.select("Group");
+	await editor.keys("F2");
+	await editor.page.keyboard.type("Things");
+	await editor.keys("Enter");
+	await editor.save();
+	const renamed = readScene(editor);
+	expect(compare(stored, renamed)).toEqual(["nodes/group.json"]);
+
+	await editor.select("Sphere");
+	await editor.keys("Delete");
+	await editor.save();
+	const geometries = ["sphere-far", "sphere", "sphere-near"].map((name) => `geometries/${name}-geometry.korvalebinarymeshdata`);
+	const removed = [...geometries, "lods/sphere-lod0.json", "lods/sphere-lod1.json", "meshes/sphere.json"];
+	const after = readScene(editor);
+	// The sun no longer lists the sphere among those that cast its shadows.
+	expect(compare(renamed, after)).toEqual([...removed, "shadowGenerators/sun-shadows.json"]);
+	expect(Object.keys(after)).toEqual(Object.keys(renamed).filter((name) => !removed.includes(name)));
 });
 
 test("a trusted project gets its packages beside the scene, the engine's from the application", async () => {

@@ -60,6 +60,7 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	const wood = name(new PBRMaterial("Wood", scene), "wood");
 	wood.albedoColor = new Color3(0.5, 0.3, 0.1);
 	wood.albedoTexture = name2(new Texture("assets/wood.png", scene), ++lastNumber);
+	wood.albedoTexture.metadata = { baseSize: { width: 1, height: 1 } };
 	const paint = name(new StandardMaterial("Paint", scene), "paint");
 	const both = name(new MultiMaterial("Both", scene), "both");
 	both.subMaterials = [wood, paint];

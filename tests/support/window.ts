@@ -127,9 +127,14 @@ export class TestWindow {
 	/** Saves the project by its key and waits for the notice of success. */
 	async save(): Promise<void> {
 		const notice = this.page.getByText("Project saved", { exact: true });
-		const before = await notice.count();
+		// That of an earlier save may still be there, and go at any moment.
+		await notice.evaluateAll((earlier) => {
+			for (const element of earlier) {
+				element.setAttribute("data-earlier", "");
+			}
+		});
 		await this.keys("Control+S");
-		await notice.nth(before).waitFor({ timeout: 60_000 });
+		await notice.and(this.page.locator(":not([data-earlier])")).waitFor({ timeout: 60_000 });
 	}
 
 	/** Ends the application and opens the same project in a new one. Everything that was not saved is gone. */

@@ -9,9 +9,11 @@ import { saveProjectConfiguration } from "./project-file.ts";
 import { saveScene } from "./scene.ts";
 
 let running: Promise<boolean> | null = null;
+let isWriting = false;
 let lastSaveEndTime = 0;
 
-export const isSavingProject = (): boolean => running !== null;
+/** True while files change. */
+export const isSavingProject = (): boolean => isWriting;
 
 /** Milliseconds since 1970; 0 before the first save. */
 export const getLastProjectSaveEndTime = (): number => lastSaveEndTime;
@@ -21,41 +23,55 @@ export const waitForRunningSave = (): Promise<boolean> => running ?? Promise.res
 
 /**
  * Saves the project file and the open scene. Answers whether everything is on the disk; what is not stands on the
- * console. While a save runs, another does nothing.
+ * console. While files are being written, another call does nothing.
  */
 export function saveProject(editor: Editor): Promise<boolean> {
-	if (running) {
+	if (isWriting) {
 		return Promise.resolve(false);
 	}
-	running = save(editor).finally(() => {
-		running = null;
-		lastSaveEndTime = Date.now();
-		editor.layout.preview.setRenderScene(true);
+	const save = writeProject(editor).then(async (isComplete) => {
+		// The files are there: from now on an edit may be saved again.
+		if (isComplete !== null) {
+			await followUp(editor);
+		}
+		return isComplete ?? false;
 	});
-	return running;
+	running = save;
+	void save.finally(() => {
+		if (running === save) {
+			running = null;
+		}
+	});
+	return save;
 }
 
-async function save(editor: Editor): Promise<boolean> {
+/** Null when nothing was saved. */
+async function writeProject(editor: Editor): Promise<boolean | null> {
 	if (!editor.state.projectPath) {
-		return false;
+		return null;
 	}
+	isWriting = true;
 	const notice = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
-	let isComplete: boolean;
 	try {
-		isComplete = await writeProject(editor);
+		const isComplete = await writeFiles(editor);
+		if (isComplete) {
+			toast.success("Project saved");
+		} else {
+			toast.warning("Project saved, but not everything. See the console.");
+		}
+		return isComplete;
 	} catch (error) {
 		editor.layout.console.error(`Error saving project:\n ${error instanceof Error ? error.message : error}`);
 		toast.error("Error saving project");
-		return false;
+		return null;
 	} finally {
 		toast.dismiss(notice);
+		isWriting = false;
+		lastSaveEndTime = Date.now();
 	}
+}
 
-	if (isComplete) {
-		toast.success("Project saved");
-	} else {
-		toast.warning("Project saved, but not everything. See the console.");
-	}
+async function followUp(editor: Editor): Promise<void> {
 	if (editor.props.editedScenePath === undefined) {
 		await updateDashboardRecord(editor).catch((error) => console.warn("The dashboard keeps the project's old picture.", error));
 	}
@@ -64,10 +80,9 @@ async function save(editor: Editor): Promise<boolean> {
 	} catch (error) {
 		console.error(error);
 	}
-	return isComplete;
 }
 
-async function writeProject(editor: Editor): Promise<boolean> {
+async function writeFiles(editor: Editor): Promise<boolean> {
 	const { console, preview } = editor.layout;
 	const { lastOpenedScene } = await saveProjectConfiguration(editor);
 	const { lastOpenedScenePath, projectPath } = editor.state;
