@@ -1,3 +1,4 @@
+import type { Mesh } from "korvale";
 import type { Locator } from "playwright-core";
 import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
@@ -219,4 +220,149 @@ test("copies, cuts, clones and transforms go from row to row", async () => {
 	await expect.poll(objects).toContain("*New Box (Clone)");
 	await editor.keys("Control+z", "Control+z", "Control+z", "Control+z");
 	await expect.poll(objects).toEqual(["a", "New Box", "New Transform Node"]);
+});
+
+test("an object chosen elsewhere gets its branch opened and its row in view", async () => {
+	await add("Transform Node", "Box Mesh");
+	await drag("New Box", row("New Transform Node"));
+	await viewport.editor.evaluate(async ({ layout: { graph, preview } }) => {
+		const [box] = preview.scene!.meshes as Mesh[];
+		const group = box!.parent;
+		for (let index = 0; index < 200; index++) {
+			box!.createInstance(`Copy ${index}`).parent = index % 2 ? group : null;
+		}
+		await graph.refresh();
+	});
+	await row("New Transform Node").getByRole("button", { name: "Collapse" }).click();
+	await expect.poll(objects).not.toContain("-New Box");
+	expect((await rows()).length).toBeLessThan(80);
+
+	await editor.keys("Control+p");
+	await editor.page.getByPlaceholder("Type a command or search...").fill("py 151");
+	await editor.keys("Enter");
+	await row("Copy 151").waitFor();
+	expect(await objects()).toContain("-*Copy 151");
+	expect(await viewport.field("Name")).toBe("Copy 151");
+	expect(
+		await row("Copy 151").evaluate((item) => item.getBoundingClientRect().top > item.closest("[role=tree]")!.getBoundingClientRect().top),
+	).toBe(true);
+});
+
+test("a search shows what it finds with the way to it, filters leave the rest out", async () => {
+	await add("Transform Node", "Box Mesh", "Point Light", "Sphere Mesh");
+	await drag("New Box", row("New Transform Node"));
+	await editor.choose(row("New Box"), "Create Instance");
+	await row("New Transform Node").getByRole("button", { name: "Collapse" }).click();
+	const all = ["New Transform Node", "New Point Light", "New Sphere"];
+	await expect.poll(objects).toEqual(all);
+
+	const search = editor.page.getByLabel("Search the scene");
+	await search.fill("BOX");
+	await expect.poll(rows).toEqual(["Scene", "New Transform Node", "-New Box", "-*New Box (Mesh Instance)"]);
+	await search.fill("");
+	await expect.poll(objects).toEqual(["New Transform Node", "-New Box", "-*New Box (Mesh Instance)", ...all.slice(1)]);
+
+	await editor.click("Filters", "Hide Instanced Meshes");
+	await expect.poll(objects).toEqual(["New Transform Node", "-New Box", ...all.slice(1)]);
+	await editor.click("Filters", "Show Only Lights");
+	await expect.poll(rows).toEqual(["Scene", "New Point Light"]);
+	await editor.click("Filters", "Show Only Lights");
+	await editor.click("Filters", "Hide Instanced Meshes");
+	await expect.poll(async () => (await objects()).length).toBe(5);
+});
+
+test("locked objects have no gizmo and can't be edited; switches act on the whole selection", async () => {
+	await add("Box Mesh", "Sphere Mesh");
+	await editor.select("New Box", "New Sphere");
+	await editor.choose(row("New Box"), "Locked");
+	await editor.sees("Object is locked and cannot be edited.");
+	await expect.poll(() => editor.page.getByTestId("locked").count()).toBe(2);
+	const attached = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.gizmo.attachedNode?.name ?? null);
+	await row("New Sphere").click();
+	expect(await attached()).toBeNull();
+	await editor.choose(row("New Sphere"), "Locked");
+	await expect.poll(attached).toBe("New Sphere");
+	await expect.poll(() => editor.page.getByTestId("locked").count()).toBe(1);
+
+	await editor.select("New Box", "New Sphere");
+	await row("New Sphere").getByRole("button", { name: "Disable" }).click();
+	await expect.poll(() => editor.page.getByRole("button", { name: "Enable" }).count()).toBe(2);
+	await editor.choose(row("New Sphere"), "Do not serialize");
+	const flags = await viewport.editor.evaluate(({ layout: { preview } }) =>
+		preview.scene!.meshes.map((mesh) => [mesh.isEnabled(), mesh.metadata!["doNotSerialize"]]),
+	);
+	expect(flags).toEqual([
+		[false, true],
+		[false, true],
+	]);
+});
+
+test("the clustered container takes the lights that it can hold, and gives them back", async () => {
+	await add("Point Light", "Directional Light", "Box Mesh");
+	await editor.select("New Point Light", "New Directional Light", "New Box");
+	await drag("New Box", row("Clustered Light Container"));
+	await row("Clustered Light Container").getByRole("button", { name: "Expand" }).click();
+	await expect.poll(rows).toEqual(["Scene", "Clustered Light Container", "-*New Point Light", "*New Directional Light", "*New Box"]);
+	await row("New Point Light").click();
+	await drag("New Point Light", row("New Box"));
+	await expect.poll(objects).toEqual(["New Directional Light", "New Box", "-*New Point Light"]);
+	await editor.keys("Control+z");
+	await expect.poll(rows).toEqual(["Scene", "Clustered Light Container", "-*New Point Light", "New Directional Light", "New Box"]);
+	await editor.keys("Control+z");
+	await expect.poll(objects).toEqual(["*New Point Light", "New Directional Light", "New Box"]);
+
+	await editor.choose(row("Clustered Light Container"));
+	await editor.click(editor.page.getByRole("menu").getByText("Add"), "Spot Light");
+	await expect.poll(rows).toContain("-*New Spot Light");
+});
+
+test("the viewport leaves a camera that is removed", async () => {
+	await add("Free Camera");
+	const active = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.activeCamera!.name);
+	await viewport.editor.evaluate(({ layout: { preview } }) => preview.switchToCamera(preview.scene!.cameras[1]!));
+	expect(await active()).toBe("New Free Camera");
+	await row("New Free Camera").click();
+	await editor.keys("Delete");
+	await expect.poll(active).toBe("camera");
+	await editor.keys("Control+z");
+	await expect.poll(objects).toEqual(["New Free Camera"]);
+});
+
+test("what was copied in a scene that is gone isn't pasted into the next", async () => {
+	await add("Box Mesh");
+	await editor.keys("Control+c");
+	await viewport.reset();
+	await add("Transform Node");
+	await editor.choose(row("New Transform Node"), "Paste");
+	await viewport.drawn();
+	expect(await objects()).toEqual(["*New Transform Node"]);
+});
+
+test("texts are attached to an object under words of the user's choice", async () => {
+	await add("Transform Node");
+	const inspector = editor.page.getByTestId("inspector");
+	const addKey = async (key: string) => {
+		await inspector.getByRole("button", { name: "Add" }).click();
+		await editor.page.getByPlaceholder("Value...").fill(key);
+		await editor.click("Continue");
+	};
+	const metadata = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => JSON.stringify(preview.scene!.transformNodes[0]!.metadata!["customMetadata"]));
+	await addKey("constructor");
+	await inspector.getByLabel("constructor", { exact: true }).fill("Ann");
+	await editor.keys("Enter");
+	expect(await metadata()).toBe('{"constructor":"Ann"}');
+	await addKey("constructor");
+	await editor.sees('Key "constructor" already exists.');
+	await editor.page.getByRole("alertdialog").getByRole("button").last().click();
+	await addKey("2d");
+	await editor.sees("Key must start with a letter or underscore and contain only letters, numbers, and underscores.");
+	await editor.page.getByRole("alertdialog").getByRole("button").last().click();
+
+	await inspector.getByRole("button", { name: "Remove constructor" }).click();
+	expect(await metadata()).toBeUndefined();
+	await editor.keys("Control+z");
+	await expect.poll(metadata).toBe('{"constructor":"Ann"}');
+	await editor.keys("Control+z");
+	await expect.poll(metadata).toBe('{"constructor":""}');
 });
