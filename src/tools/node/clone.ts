@@ -47,6 +47,10 @@ function createClone(editor: Editor, object: unknown, { doNotCloneChildren, clon
 	}
 	if (isLight(object)) {
 		const clone = (object as Light).clone(name, object.parent);
+		// The engine's clone of a light has its children in any case.
+		for (const child of (doNotCloneChildren && clone?.getChildren()) || []) {
+			child.dispose();
+		}
 		if (clone && isClusteredLight(object, editor)) {
 			editor.layout.preview.clusteredLightContainer?.addLight(clone);
 		}

@@ -15,7 +15,7 @@ import {
 	Vector3,
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
+import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { isAbstractMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";
@@ -32,26 +32,13 @@ vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell
 
 beforeEach(clearUndoRedo);
 
-/** An editor whose tree has only a selection. */
-function createEditor() {
-	const { editor, scene } = createSceneEditor();
-	let selected: unknown[] = [];
-	const { preview, graph, inspector } = editor.layout;
-	Object.assign(preview, { switchToCamera() {}, setCameraPreviewActive() {}, previewCamera: null });
-	Object.assign(graph, { getSelectedNodes: () => selected.map((nodeData) => ({ nodeData })) });
-	Object.assign(inspector, { refresh() {} });
-	return { editor, scene, select: (...objects: unknown[]) => void (selected = objects) };
-}
-
-type Window = ReturnType<typeof createEditor>;
-
 function getSceneNodes({ layout: { preview } }: Editor): Node[] {
 	const { scene, clusteredLightContainer } = preview;
 	return [...scene!.meshes, ...scene!.transformNodes, ...scene!.lights, ...scene!.cameras, ...clusteredLightContainer!.lights];
 }
 
 /** Some of everything: a tree of boxes, instances, lights with shadows, held lights, a skeleton, animations. */
-function fillScene({ editor, scene }: Window, heldLightParent: number) {
+function fillScene({ editor, scene }: SelectingEditor, heldLightParent: number) {
 	const sun = new DirectionalLight("sun", new Vector3(0, -1, 0), scene);
 	const shadows = new ShadowGenerator(64, sun).getShadowMap()!.renderList!;
 	const nodes: Node[] = [];
@@ -88,7 +75,7 @@ function fillScene({ editor, scene }: Window, heldLightParent: number) {
 }
 
 /** All that a user could see or save, in its order. */
-function describeScene({ editor, scene }: Window) {
+function describeScene({ editor, scene }: SelectingEditor) {
 	const ids = (nodes: { id: string }[]) => nodes.map((node) => node.id);
 	const describe = (node: Node) => ({ ...node.serialize(), parentId: node.parent?.id, children: ids(node.getChildren()) });
 	const held = editor.layout.preview.clusteredLightContainer!.lights;
@@ -106,7 +93,7 @@ function describeScene({ editor, scene }: Window) {
 const filters = { search: "", showOnlyLights: false, showOnlyDecals: false, showOnlyScriptAttached: false, hideInstancedMeshes: false };
 
 /** The rows of the tree, with their depth. */
-function listRows(tree: SceneTree, { editor, scene }: Window): string[] {
+function listRows(tree: SceneTree, { editor, scene }: SelectingEditor): string[] {
 	tree.update(scene, editor.layout.preview.clusteredLightContainer, filters);
 	const list = (rows: readonly GraphTreeNode[], indent: string): string[] =>
 		rows.flatMap((row) => [`${indent}${row.id}`, ...list(row.childNodes ?? [], `${indent}\t`)]);
@@ -142,10 +129,10 @@ const edits = {
 	clone: ({ editor }, node, _, share) => cloneObject(editor, node, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
 	instance: ({ editor }, node) => isMesh(node) && createInstance(editor, node),
 	remove: ({ editor }) => getSceneNodes(editor).length > 12 && removeNodes(editor),
-} satisfies Record<string, (window: Window, node: Node, other: Node | null, flag: boolean) => unknown>;
+} satisfies Record<string, (window: SelectingEditor, node: Node, other: Node | null, flag: boolean) => unknown>;
 
 test.each([1, 2, 3, 4])("fifty random edits, fifty undos and fifty redos pass through the same states (seed %i)", (seed) => {
-	const window = createEditor();
+	const window = createSelectingEditor();
 	// Half of the runs start without a clustered light that hangs under a node: such a one has two rows.
 	fillScene(window, seed % 2 === 0 ? 2 : -1);
 	const random = createRandom(seed);

@@ -1,0 +1,169 @@
+import {
+	Animation,
+	AnimationGroup,
+	DirectionalLight,
+	type Mesh,
+	MeshBuilder,
+	type Node,
+	PointLight,
+	ShadowGenerator,
+	Skeleton,
+	StandardMaterial,
+	TransformNode,
+	Vector3,
+} from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
+import { CollisionMesh } from "../../../tools/mesh/collision-mesh.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
+import { cloneObject, createInstance, mergeMeshes } from "./edits.tsx";
+import { pasteCopies, pasteCutNodes } from "./paste.ts";
+import { pasteTransform } from "./paste-transform.ts";
+import { removeNodes } from "./remove.ts";
+import { renameObject } from "./rename.ts";
+import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+
+let window: SelectingEditor;
+
+beforeEach(() => {
+	clearUndoRedo();
+	window = createSelectingEditor();
+});
+
+function createBox(name: string, parent: Node | null = null): Mesh {
+	const box = MeshBuilder.CreateBox(name, { size: 2 }, window.scene);
+	box.parent = parent;
+	return box;
+}
+
+const names = (nodes: { name: string }[]) => nodes.map(({ name }) => name);
+
+test("merged meshes stand where their sources stand, whatever their parents", () => {
+	const [crane, ground] = [new TransformNode("crane", window.scene), new TransformNode("ground", window.scene)];
+	crane.position.set(100, 0, 0);
+	crane.rotation.y = Math.PI / 2;
+	ground.scaling.set(2, 2, 2);
+	const sources = [createBox("hook", crane), createBox("stone", ground)];
+	sources[0]!.position.set(0, 0, 10);
+	sources[1]!.position.set(0, 5, 0);
+	sources[0]!.material = new StandardMaterial("iron", window.scene);
+
+	mergeMeshes(sources, ground);
+	const merged = window.scene.meshes.at(-1)!;
+	expect([merged.parent, names(sources), sources.map((mesh) => mesh.parent)]).toEqual([ground, ["hook", "stone"], [crane, ground]]);
+	const { minimumWorld, maximumWorld } = merged.refreshBoundingInfo({}).getBoundingInfo().boundingBox;
+	const round = (point: Vector3) => point.asArray().map((value) => Math.round(value * 1000) / 1000 + 0);
+	expect([round(minimumWorld), round(maximumWorld)]).toEqual([
+		[-2, -1, -2],
+		[111, 12, 2],
+	]);
+	expect(stack).toHaveLength(0);
+});
+
+test("a removed mesh takes along what serves it alone, and undo brings all of it back", async () => {
+	const { scene, editor } = window;
+	const [ghost, body, other] = [createBox("ghost"), createBox("body"), createBox("other")];
+	const skeleton = new Skeleton("bones", "bones", scene);
+	const shared = new Skeleton("shared", "shared", scene);
+	body.skeleton = skeleton;
+	ghost.skeleton = other.skeleton = shared;
+	const child = createBox("hand", body);
+	const instance = body.createInstance("twin");
+	createBox("twin's hat", instance);
+	const collider = new CollisionMesh("collider", scene, body);
+	await collider.setType("cube", body);
+	const far = createBox("far");
+	body.addLODLevel(100, far);
+	const shadows = new ShadowGenerator(64, new DirectionalLight("sun", new Vector3(0, -1, 0), scene)).getShadowMap()!;
+	shadows.renderList = [ghost, body, other, instance];
+	const animate = (...targets: Node[]) => {
+		const group = new AnimationGroup(names(targets).join(), scene);
+		for (const target of targets) {
+			group.addTargetedAnimation(new Animation("x", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT), target);
+		}
+		group.from = 10;
+		return group;
+	};
+	const [mixed] = [animate(other, child, body), animate(body)];
+	const before = [...scene.meshes];
+
+	window.select(body, ghost);
+	removeNodes(editor);
+	expect(names(scene.meshes)).toEqual(["other"]);
+	expect([names(scene.skeletons), names(shadows.renderList), names(scene.animationGroups)]).toEqual([
+		["shared"],
+		["other"],
+		["other,hand,body"],
+	]);
+	expect(mixed!.targetedAnimations).toHaveLength(1);
+
+	undo();
+	expect(scene.meshes).toEqual(before);
+	expect(names(scene.skeletons)).toEqual(["bones", "shared"]);
+	expect(names(shadows.renderList)).toEqual(["ghost", "body", "other", "twin"]);
+	expect(names(scene.animationGroups)).toEqual(["other,hand,body", "body"]);
+	expect([mixed!.targetedAnimations.map(({ target }) => target), mixed!.from]).toEqual([[other, child, body], 10]);
+	expect(body.instances).toEqual([instance]);
+});
+
+test("a child that was removed doesn't come back with a clone of its parent", () => {
+	const group = new TransformNode("group", window.scene);
+	const child = createBox("child", group);
+	createBox("sibling", group);
+	window.select(child);
+	removeNodes(window.editor);
+	cloneObject(window.editor, group, {});
+	expect(names(window.scene.transformNodes[1]!.getChildren())).toEqual(["sibling"]);
+	undo();
+	undo();
+	expect(names(group.getChildren())).toEqual(["child", "sibling"]);
+});
+
+test("copies keep the shape of a hierarchy, and none is made twice", () => {
+	const group = new TransformNode("group", window.scene);
+	const lamp = new PointLight("lamp", new Vector3(1, 2, 3), window.scene);
+	lamp.parent = group;
+	createBox("shade", lamp).position.x = 5;
+	const target = createBox("target");
+	pasteCopies(window.editor, [group], target, true);
+	const [copy] = target.getChildren();
+	expect([names([copy!]), names(copy!.getDescendants())]).toEqual([["group (Clone)"], ["lamp (Clone)", "shade (Instanced Mesh)"]]);
+	expect(copy!.getDescendants()[1]).toMatchObject({ position: { x: 5 } });
+	expect(window.scene.meshes).toHaveLength(3);
+});
+
+test("clones that no redo can bring back end, those in the scene live on", () => {
+	const box = createBox("box");
+	createInstance(window.editor, box);
+	const [instance] = box.instances;
+	undo();
+	expect([instance!.isDisposed(), box.instances]).toEqual([false, []]);
+	renameObject(window.editor, box, "crate");
+	expect(instance!.isDisposed()).toBe(true);
+	createInstance(window.editor, box);
+	clearUndoRedo();
+	expect(box.instances[0]!.isDisposed()).toBe(false);
+});
+
+test("entries whose objects have ended do nothing", () => {
+	const { editor, scene } = window;
+	const [box, group] = [createBox("box"), new TransformNode("group", scene)];
+	group.position.x = 3;
+	window.select(box);
+	renameObject(editor, box, "crate");
+	setNewParentForGraphSelectedNodes(editor, group, false);
+	pasteTransform(editor, group, box);
+	pasteCutNodes(editor, [box], null, true);
+	createInstance(editor, box);
+	removeNodes(editor);
+	box.dispose();
+	for (const step of [undo, redo]) {
+		for (let count = 0; count < 6; count++) {
+			step();
+		}
+		expect([scene.meshes, names(scene.rootNodes)]).toEqual([[], ["camera", "Clustered Light Container", "group"]]);
+	}
+	expect([box.name, box.parent, box.position.x]).toEqual(["crate", null, 6]);
+});
