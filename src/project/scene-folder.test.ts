@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Mesh, Scene } from "korvale";
+import type { Mesh, Node, Scene } from "korvale";
 import { describe, expect, test, vi } from "vitest";
 import { clean } from "../../tests/support/file-shell.ts";
 import {
@@ -14,6 +14,7 @@ import {
 	trouble,
 	writeFolder,
 } from "../../tests/support/scene-folder.ts";
+import { isLight } from "../tools/guards/nodes.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -67,6 +68,14 @@ test("what is loaded is tied together as it was", async () => {
 	expect(editor.layout.preview.clusteredLightContainer?.lights.map(({ id }) => id)).toEqual(["one-of-many"]);
 	expect(scene.animationGroups[0]?.targetedAnimations).toHaveLength(2);
 	expect(scene.activeCamera).toBe(editor.layout.preview.camera);
+});
+
+test("objects stand in the order in which they were made, whatever their files are called", async () => {
+	await createScene();
+	const { scene } = await openScene();
+	const names = (nodes: Node[]) => nodes.map(({ name }) => name);
+	expect(names(scene.rootNodes.filter(isLight))).toEqual(["Sun", "Torch", "Sky"]);
+	expect(names(scene.getNodeById("group")!.getChildren())).toEqual(["Inner", "Lamp", "Camera"]);
 });
 
 test("an edit of one object changes one file, and its removal removes its files alone", async () => {

@@ -8,7 +8,13 @@ import type { SceneReaderOptions } from "./options.ts";
 
 // What can only be done when all kinds of objects are there.
 
-/** Puts every node under its parent. Parents that could not be read are remembered, so that their children find back. */
+/** Numbers count up: they know the order in which the objects were made, which the names of their files don't. */
+const byAge = (a: Node, b: Node) => a.uniqueId - b.uniqueId;
+
+/**
+ * Puts every node under its parent, in the order that the user knows. Parents that could not be read are remembered, so
+ * that their children find back.
+ */
 export function resolveParents(editor: Editor, scene: Scene, { waitingParents, unread }: SceneReaderOptions): void {
 	const nodes = new Map<number, Node>();
 	for (const node of [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras]) {
@@ -16,7 +22,8 @@ export function resolveParents(editor: Editor, scene: Scene, { waitingParents, u
 			nodes.set(node.uniqueId, node);
 		}
 	}
-	for (const [node, parentId] of waitingParents) {
+	scene.rootNodes.sort(byAge);
+	for (const [node, parentId] of [...waitingParents].sort(([a], [b]) => byAge(a, b))) {
 		const parent = nodes.get(parentId);
 		if (parent) {
 			try {
