@@ -75,7 +75,7 @@ test("objects stand in the order in which they were made, whatever their files a
 	const { scene } = await openScene();
 	const names = (nodes: Node[]) => nodes.map(({ name }) => name);
 	expect(names(scene.rootNodes.filter(isLight))).toEqual(["Sun", "Torch", "Sky"]);
-	expect(names(scene.getNodeById("group")!.getChildren())).toEqual(["Inner", "Lamp", "Camera"]);
+	expect(names(scene.getNodeById("group")!.getChildren())).toEqual(["Inner", "Box 1", "Lamp", "Camera"]);
 });
 
 test("an edit of one object changes one file, and its removal removes its files alone", async () => {
