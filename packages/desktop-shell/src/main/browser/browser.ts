@@ -39,7 +39,8 @@ const quietFlags = [
 	"--disable-default-apps",
 	"--disable-search-engine-choice-screen",
 	"--hide-crash-restore-bubble",
-	"--disable-features=Translate,MediaRouter,GlobalMediaControls,AutofillServerCommunication,OptimizationHints",
+	// The last two are pages behind an address line that no window has; each would cost a process.
+	"--disable-features=Translate,MediaRouter,GlobalMediaControls,AutofillServerCommunication,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 	// Credentials of web sites are no business of this profile, and asking for a key ring would stop the first start.
 	"--password-store=basic",
 	"--use-mock-keychain",
