@@ -437,11 +437,6 @@ export class SceneCopy {
 		return copy;
 	}
 
-	/** What draws this mesh at present. */
-	groupsOf(mesh: AbstractMesh): MeshGroup[] {
-		return (this.known.get(mesh)?.parts ?? []).map((part) => part.group!);
-	}
-
 	dispose(): void {
 		for (const group of this.groups.values()) {
 			group.dispose();
