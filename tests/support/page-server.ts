@@ -27,17 +27,8 @@ export default async function startPageServer(project: TestProject) {
 		plugins: [react(), tailwindcss()],
 		cacheDir,
 		server: { port: 0, host: "127.0.0.1", hmr: false, watch: null },
-		optimizeDeps: {
-			include: [
-				"three/webgpu",
-				"three/tsl",
-				"three/addons/loaders/KTX2Loader.js",
-				"three-mesh-bvh",
-				"react",
-				"react-dom/client",
-				"react/jsx-dev-runtime",
-			],
-		},
+		// All that the pages import is bundled before the first one opens: a bundle made later breaks pages that are open.
+		optimizeDeps: { entries: ["src/**/*.page.{ts,tsx}", "packages/*/src/**/*.page.ts"], include: ["react/jsx-dev-runtime", "parse-exr"] },
 		logLevel: "error",
 		appType: "custom",
 	});

@@ -7,8 +7,11 @@ const longestWait = 30_000;
 
 /** A canvas keeps its context for ever; giving it up needs this object, which a lost context no longer hands out. */
 const switches = new WeakMap<WebGL2RenderingContext, WEBGL_lose_context>();
-/** Lost on purpose. Others come back by themselves when the graphics card has recovered. */
-const givenUp = new WeakSet<WebGL2RenderingContext>();
+/**
+ * Lost on purpose, with the moment from which the browser has told of it and gives them back. Others come back by
+ * themselves when the graphics card has recovered.
+ */
+const givenUp = new WeakMap<WebGL2RenderingContext, Promise<void>>();
 
 export interface ContextOptions {
 	antialias: boolean;
@@ -34,12 +37,9 @@ export async function openContext(canvas: AnyCanvas, options: ContextOptions): P
 }
 
 async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Promise<void> {
-	// The browser allows it only once it has told of the loss.
-	await new Promise((resolve) => setTimeout(resolve));
 	const restored = new Promise((resolve) => canvas.addEventListener("webglcontextrestored", resolve, { once: true }));
-	if (givenUp.delete(context)) {
-		switches.get(context)?.restoreContext();
-	}
+	givenUp.get(context)?.then(() => switches.get(context)?.restoreContext());
+	givenUp.delete(context);
 	await Promise.race([restored, new Promise((resolve) => setTimeout(resolve, longestWait))]);
 	if (context.isContextLost()) {
 		throw new Error("The graphics card doesn't give back the canvas's WebGL context.");
@@ -48,8 +48,14 @@ async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Pro
 
 /** Frees all that the graphics card holds for the canvas. `openContext` makes it usable again. */
 export function closeContext(canvas: AnyCanvas, context: WebGL2RenderingContext): void {
-	// Without this the loss would be for good.
-	canvas.addEventListener("webglcontextlost", (event) => event.preventDefault(), { once: true });
-	givenUp.add(context);
+	const told = new Promise<void>((resolve) => {
+		const keep = (event: Event) => {
+			// Without this the loss would be for good.
+			event.preventDefault();
+			setTimeout(resolve);
+		};
+		canvas.addEventListener("webglcontextlost", keep, { once: true });
+	});
+	givenUp.set(context, told);
 	switches.get(context)?.loseContext();
 }

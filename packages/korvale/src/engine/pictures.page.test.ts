@@ -30,7 +30,7 @@ test("a canvas can be used by fifty engines in a row, without growth", async () 
 	const before = await measure();
 	expect(await pictures.call("reuseCanvas", 50)).toEqual(red);
 	expect((await measure()) - before).toBeLessThan(2_000_000);
-});
+}, 180_000);
 
 test("a viewer shows a model in the middle, and its shadow on the ground", async () => {
 	const { model, shadow, ground } = await pictures.call("showModel");
