@@ -30,7 +30,6 @@ import { addObjectToSelection, getSelectedRows, selectByClick, selectObject } fr
 import { forEachRow, type GraphObject, type GraphTreeNode, type RowId } from "./tree-node.ts";
 
 interface GraphState {
-	filters: GraphFilters;
 	/** The rows in rename mode, in tree order. */
 	renaming: readonly RowId[];
 	/** What the context menu is about. */
@@ -45,16 +44,20 @@ type PointerKeys = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
  * module of its own (remove, reparent, rename, paste, …).
  */
 export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
-	override state: GraphState = {
-		filters: { search: "", showOnlyLights: false, showOnlyDecals: false, showOnlyScriptAttached: false, hideInstancedMeshes: false },
-		renaming: [],
-	};
+	override state: GraphState = { renaming: [] };
 
 	readonly clipboard = new NodeClipboard(this.props.editor);
 	/** A click in the panel gives it the keys for renaming, until the pointer leaves it. */
 	isFocused = false;
 
 	private readonly _sceneTree = new SceneTree();
+	private _filters: GraphFilters = {
+		search: "",
+		showOnlyLights: false,
+		showOnlyDecals: false,
+		showOnlyScriptAttached: false,
+		hideInstancedMeshes: false,
+	};
 	private _rows: GraphTreeNode[] = [];
 	/** The scene has changed since the rows were made. */
 	private _isStale = false;
@@ -174,7 +177,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 					this.isFocused = false;
 				}}
 			>
-				<GraphSearchBar filters={this.state.filters} onChange={(change) => this._filter(change)} />
+				<GraphSearchBar filters={this._filters} onChange={(change) => this._filter(change)} />
 				<div className="min-h-0 flex-1">
 					<EditorGraphContextMenu editor={editor} object={this.state.menuObject}>
 						<Tree<GraphTreeNode>
@@ -201,7 +204,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _buildRows() {
 		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
 		if (scene) {
-			this._sceneTree.update(scene, scene.lights.find(isClusteredLightContainer) ?? clusteredLightContainer, this.state.filters);
+			this._sceneTree.update(scene, scene.lights.find(isClusteredLightContainer) ?? clusteredLightContainer, this._filters);
 			this._rows = this._sceneTree.rows;
 		}
 	}
@@ -217,22 +220,18 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	}
 
 	private _filter(change: Partial<GraphFilters>) {
-		this.setState(
-			({ filters }) => ({ filters: { ...filters, ...change } }),
-			() => {
-				this._isStale = true;
-				this._openFound();
-				this.forceUpdate();
-			},
-		);
+		this._filters = { ...this._filters, ...change };
+		this._isStale = true;
+		this._openFound();
+		this.forceUpdate();
 	}
 
 	/** What a search finds shows at once. When it ends, the tree is as open as it was, and the way to the selection. */
 	private _openFound() {
-		if (this.state.filters.search) {
+		if (this._filters.search) {
 			this._expandedBeforeSearch ??= collectExpanded(this._rows);
 			forEachRow(this.nodes, (row) => {
-				row.isExpanded = true;
+				row.isExpanded = row.hasCaret;
 			});
 		} else if (this._expandedBeforeSearch) {
 			const expanded = this._expandedBeforeSearch;

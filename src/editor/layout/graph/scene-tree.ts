@@ -81,7 +81,7 @@ export class SceneTree {
 			}
 			if (row.isExpanded) {
 				this._expanded.add(row.id);
-			} else if (row.hasCaret) {
+			} else {
 				this._expanded.delete(row.id);
 			}
 		});

@@ -1,0 +1,120 @@
+import {
+	FreeCamera,
+	type Mesh,
+	MeshBuilder,
+	type Node,
+	type PlainRecord,
+	PointLight,
+	type Scene,
+	Skeleton,
+	TransformNode,
+	Vector3,
+} from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
+import type { Editor } from "../../main.tsx";
+import { getRowName } from "./label.tsx";
+import { type GraphFilters, SceneTree } from "./scene-tree.ts";
+import type { GraphTreeNode } from "./tree-node.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+
+const everything = { search: "", showOnlyLights: false, showOnlyDecals: false, showOnlyScriptAttached: false, hideInstancedMeshes: false };
+
+let scene: Scene;
+let editor: Editor;
+let tree: SceneTree;
+
+beforeEach(() => {
+	({ scene, editor } = createSceneEditor());
+	tree = new SceneTree();
+});
+
+/** The rows below the scene's own, children in brackets. */
+function show(filters: Partial<GraphFilters> = {}): string {
+	tree.update(scene, editor.layout.preview.clusteredLightContainer, { ...everything, ...filters });
+	const list = (rows: readonly GraphTreeNode[]): string =>
+		rows.map((row) => getRowName(row) + (row.childNodes ? `(${list(row.childNodes)})` : "")).join(" ");
+	return list(tree.rows.slice(1));
+}
+
+function createBox(name: string, parent: Node | null = null): Mesh {
+	const box = MeshBuilder.CreateBox(name, {}, scene);
+	box.parent = parent;
+	return box;
+}
+
+/** An object of a kind that the engine has no class for yet. */
+function createOther(kind: string, name: string, values: PlainRecord = {}): PlainRecord {
+	return { getClassName: () => kind, id: name, uniqueId: name.length, name, ...values };
+}
+
+test("what belongs to something else has no row", () => {
+	const house = createBox("house");
+	house.addLODLevel(100, createBox("far house"));
+	house.createInstance("second house");
+	createBox("helper").metadata = { notVisibleInGraph: true };
+	createBox("secret", house).reservedDataStore = { hidden: true };
+	expect(show()).toBe("Clustered Light Container house second house");
+	expect(show({ hideInstancedMeshes: true })).toBe("Clustered Light Container house");
+});
+
+test("a search keeps the way to what it finds; groups stand above", () => {
+	const street = new TransformNode("street", scene);
+	createBox("House", street);
+	createBox("tree", street);
+	new Skeleton("bones", "bones", scene);
+	expect(show({ search: "hou" })).toBe("Skeletons street(House)");
+	expect(show({ search: "STREET" })).toBe("Skeletons street");
+	expect(show({ search: "bon" })).toBe("Skeletons(bones)");
+	expect(show()).toBe("Skeletons(bones) Clustered Light Container street(House tree)");
+});
+
+test("filters give flat lists, one after the other", () => {
+	const lamp = new PointLight("lamp", Vector3.Zero(), scene);
+	lamp.metadata = { scripts: [{ key: "flicker.ts" }] };
+	createBox("crack", lamp).metadata = { decal: {} };
+	new FreeCamera("eye", Vector3.Zero(), scene);
+	editor.layout.preview.clusteredLightContainer!.addLight(new PointLight("star", Vector3.Zero(), scene));
+	expect(show()).toBe("Clustered Light Container(star) lamp(crack) eye");
+	expect(show({ showOnlyLights: true })).toBe("lamp star");
+	expect(show({ showOnlyLights: true, showOnlyDecals: true, showOnlyScriptAttached: true })).toBe("lamp star crack lamp");
+});
+
+test("particle systems stand under their emitters, sprites under their manager, GUIs in a group", () => {
+	const chimney = createBox("chimney");
+	scene.particleSystems.push(
+		createOther("ParticleSystem", "smoke", { emitter: chimney }),
+		createOther("ParticleSystem", "inner", { emitter: chimney, metadata: { notVisibleInGraph: true } }),
+	);
+	class SpriteManagerNode extends TransformNode {
+		spriteManager = { sprites: [createOther("Sprite", "bird")] };
+		override getClassName() {
+			return "SpriteManagerNode";
+		}
+	}
+	const birds = new SpriteManagerNode("birds", scene);
+	scene.textures.push(createOther("AdvancedDynamicTexture", "menu") as never); // only its name is looked at
+	expect(show()).toBe("Gui(menu) Clustered Light Container chimney(smoke) birds(bird)");
+	birds.spriteManager.sprites.push(createOther("Sprite", "crow"));
+	expect(show({ search: "o" })).toBe("Clustered Light Container chimney(smoke) birds(bird crow)");
+});
+
+test("selection and expansion follow the id, also to another object and over an absence", () => {
+	const group = new TransformNode("group", scene);
+	const box = createBox("box", group);
+	const find = (name: string) => tree.rows.flatMap((row) => [row, ...(row.childNodes ?? [])]).find((row) => getRowName(row) === name);
+	show();
+	Object.assign(find("group")!, { isExpanded: true });
+	Object.assign(find("box")!, { isSelected: true });
+	const next = createBox("next", group);
+	next.id = box.id;
+	box.dispose();
+	show();
+	expect([find("group")!.isExpanded, find("next")!.isSelected]).toEqual([true, true]);
+	scene.removeTransformNode(group);
+	expect(show()).toBe("Clustered Light Container");
+	scene.addTransformNode(group);
+	show();
+	expect(find("group")!.isExpanded).toBe(true);
+});
