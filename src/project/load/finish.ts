@@ -22,7 +22,10 @@ export function resolveParents(editor: Editor, scene: Scene, { waitingParents, u
 			nodes.set(node.uniqueId, node);
 		}
 	}
-	scene.rootNodes.sort(byAge);
+	// Made anew for each window, so that its number says nothing; it stands before what the user made.
+	const { clusteredLightContainer } = editor.layout.preview;
+	const isUsers = (node: Node) => Number(node !== clusteredLightContainer);
+	scene.rootNodes.sort((a, b) => isUsers(a) - isUsers(b) || byAge(a, b));
 	for (const [node, parentId] of [...waitingParents].sort(([a], [b]) => byAge(a, b))) {
 		const parent = nodes.get(parentId);
 		if (parent) {
