@@ -366,3 +366,39 @@ test("texts are attached to an object under words of the user's choice", async (
 	await editor.keys("Control+z");
 	await expect.poll(metadata).toBe('{"constructor":""}');
 });
+
+test("the inspector turns a node in degrees, whether it keeps angles or a quaternion", async () => {
+	await add("Transform Node");
+	await editor.type("Rotation y", "90");
+	expect((await viewport.read("New Transform Node", "rotation"))[1]).toBeCloseTo(Math.PI / 2, 10);
+	await editor.keys("Control+z");
+	expect(await viewport.read("New Transform Node", "rotation")).toEqual([0, 0, 0]);
+
+	const turn = () =>
+		viewport.editor.evaluate(({ layout: { inspector, preview } }, isNew) => {
+			const [node] = preview.scene!.transformNodes;
+			if (isNew) {
+				node!.rotationQuaternion = node!.rotation.toQuaternion();
+				inspector.refresh();
+			}
+			return node!.rotationQuaternion!.asArray().map((value) => Math.round(value * 100) / 100 + 0);
+		}, first);
+	let first = true;
+	expect(await turn()).toEqual([0, 0, 0, 1]);
+	first = false;
+	await editor.type("Rotation y", "90");
+	expect(await turn()).toEqual([0, 0.71, 0, 0.71]);
+	expect(await viewport.read("New Transform Node", "rotation")).toEqual([0, 0, 0]);
+	await editor.keys("Control+z");
+	expect(await turn()).toEqual([0, 0, 0, 1]);
+	expect(await viewport.field("Rotation y")).toBe("0");
+
+	const toggle = editor.page.getByRole("switch", { name: "Is Static Group" });
+	await toggle.click();
+	await toggle.click();
+	const isStatic = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.transformNodes[0]!.metadata!["isStaticGroup"]);
+	expect(await isStatic()).toBe(false);
+	await editor.keys("Control+z");
+	expect(await isStatic()).toBe(true);
+});
