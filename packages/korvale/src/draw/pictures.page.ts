@@ -255,6 +255,7 @@ const pbrValues: [path: string, to: unknown, build?: ReturnType<typeof pbr>][] =
 	["unlit", true],
 	["reflectionColor.r", 0, withSky((m) => void (m.metallic = 1))],
 	["metallicReflectanceColor.r", 0, withSky((m) => void (m.metallicF0Factor = 8))],
+	["albedoColor.g", 0, pbr((m) => void Object.assign(m, { metallic: null, roughness: null }))],
 	["reflectivityColor.r", 0, withSky((m) => void Object.assign(m, { metallic: null, roughness: null, microSurface: 0.9 }))],
 	["microSurface", 0.2, withSky((m) => void Object.assign(m, { metallic: null, roughness: null, microSurface: 0.9 }))],
 	["sheen.isEnabled", true],
@@ -547,6 +548,26 @@ const cases: Case[] = [
 	},
 	{ name: "instance", build: ball, change: (mesh: Mesh) => void mesh.createInstance("copy").position.set(1.5, 0, 0) },
 	{ name: "thin instance", build: ball, change: (mesh: Mesh) => void mesh.thinInstanceAdd(Matrix.Translation(1, 1, 0)) },
+	{
+		name: "shadow of a thin instance",
+		build: sunShadow(),
+		change: (_, scene) => void (scene.getMeshByName("box") as Mesh).thinInstanceAdd([Matrix.Identity(), Matrix.Translation(-1.5, 0, 0)]),
+	},
+	{
+		// So fine that only those in sight are drawn.
+		name: "fine instance that comes into sight",
+		build: (scene) => {
+			ball(scene).setEnabled(false);
+			const fine = MeshBuilder.CreateSphere("fine", { diameter: 1, segments: 150 }, scene);
+			fine.position.x = 1000;
+			for (const x of [-1000, 2000, 3000]) {
+				fine.createInstance("copy").position.x = x;
+			}
+			return fine.instances[0];
+		},
+		path: "position.x",
+		to: 0,
+	},
 	{
 		name: "level of detail",
 		build: ball,

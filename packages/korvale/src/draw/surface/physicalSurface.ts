@@ -68,11 +68,13 @@ export function assignPhysicalSurface(shape: SurfaceShape, pictures: SurfacePict
 
 	const atGrazingAngles = specular.w;
 	if (shape.has("specularWorkflow")) {
-		const strongest = max(max(reflectivity.r, reflectivity.g), reflectivity.b);
+		const mirrored = reflectivity.mul(atGrazingAngles);
 		tsl.metalness.assign(float(0));
-		tsl.specularColor.assign(reflectivity.mul(atGrazingAngles));
-		tsl.specularColorBlended.assign(reflectivity.mul(atGrazingAngles));
-		tsl.diffuseContribution.assign(base.mul(strongest.clamp(0, 1).oneMinus()));
+		tsl.specularColorBlended.assign(mirrored);
+		// What a surface mirrors, it doesn't scatter. New materials are perfect mirrors: black, if that held where there is
+		// nothing to mirror.
+		tsl.specularColor.assign(shape.has("surroundings") ? mirrored : mirrored.min(0.04));
+		tsl.diffuseContribution.assign(base);
 	} else {
 		const strength = surface.z.toVar();
 		const tint = vec3(specular.rgb).toVar();
