@@ -1,4 +1,4 @@
-import type { Mesh } from "korvale";
+import type { Mesh, Scene } from "korvale";
 import type { Locator } from "playwright-core";
 import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
@@ -401,4 +401,31 @@ test("the inspector turns a node in degrees, whether it keeps angles or a quater
 	expect(await isStatic()).toBe(false);
 	await editor.keys("Control+z");
 	expect(await isStatic()).toBe(true);
+});
+
+test("a game's scene takes the place of the edited one, and gives it back with what was selected", async () => {
+	await add("Box Mesh", "Sphere Mesh");
+	await editor.select("New Box");
+	const show = (isGame: boolean) =>
+		viewport.editor.evaluate(({ layout: { graph, preview, inspector } }, isGame) => {
+			if (!isGame) {
+				graph.setPlayScene(null);
+				return;
+			}
+			const game = new (preview.scene!.constructor as typeof Scene)(preview.engine!);
+			const type = preview.scene!.meshes[0]!.constructor as typeof Mesh;
+			new type("player", game);
+			graph.setPlayScene(game);
+			inspector.setEditedObject(game);
+			preview.gizmo.setAttachedObject(null);
+		}, isGame);
+	for (let start = 0; start < 2; start++) {
+		await show(true);
+		await editor.sees("Runtime scene. Changes are not saved.");
+		await expect.poll(rows).toEqual(["*Scene", "player"]);
+	}
+	await show(false);
+	await expect.poll(objects).toEqual(["*New Box", "New Sphere"]);
+	expect(await viewport.field("Name")).toBe("New Box");
+	expect(await viewport.editor.evaluate(({ layout: { preview } }) => preview.gizmo.attachedNode?.name)).toBe("New Box");
 });

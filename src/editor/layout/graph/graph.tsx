@@ -1,4 +1,4 @@
-import type { Node, Observable } from "korvale";
+import type { Node, Observable, Scene } from "korvale";
 import { Component, createRef } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isCamera, isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
@@ -15,6 +15,7 @@ import {
 import { isDarwin } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable } from "../../../tools/project-configuration.ts";
 import { waitNextAnimationFrame } from "../../../tools/tools.ts";
+import { BusyOverlay } from "../../../ui/busy-overlay.tsx";
 import { Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import type { Editor } from "../../main.tsx";
 import { NodeClipboard } from "./clipboard.ts";
@@ -22,18 +23,25 @@ import { EditorGraphContextMenu } from "./context-menu.tsx";
 import { GraphEmptyArea } from "./empty-area.tsx";
 import { EditorGraphIcon } from "./icon.tsx";
 import { EditorGraphLabel, getRowName } from "./label.tsx";
+import { GraphPlayBar } from "./play-bar.tsx";
 import { renameObject } from "./rename.ts";
 import { RenameInput } from "./rename-input.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
 import { GraphSearchBar } from "./search-bar.tsx";
 import { addObjectToSelection, getSelectedRows, selectByClick, selectObject } from "./selection.ts";
-import { forEachRow, type GraphObject, type GraphTreeNode, type RowId } from "./tree-node.ts";
+import { forEachRow, type GraphObject, type GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";
+import { WorkBeforePlay } from "./work-before-play.ts";
 
 interface GraphState {
 	/** The rows in rename mode, in tree order. */
 	renaming: readonly RowId[];
 	/** What the context menu is about. */
 	menuObject?: GraphObject | undefined;
+	/** The scene of the running game, shown in place of the edited one. */
+	playScene: Scene | null;
+	/** Written by whoever starts a game, while its scene loads. */
+	isLoading: boolean;
+	autoRefreshPlayScene: boolean;
 }
 
 type PointerKeys = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
@@ -44,7 +52,7 @@ type PointerKeys = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
  * module of its own (remove, reparent, rename, paste, …).
  */
 export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
-	override state: GraphState = { renaming: [] };
+	override state: GraphState = { renaming: [], playScene: null, isLoading: false, autoRefreshPlayScene: true };
 
 	readonly clipboard = new NodeClipboard(this.props.editor);
 	/** A click in the panel gives it the keys for renaming, until the pointer leaves it. */
@@ -63,6 +71,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _isStale = false;
 	/** What was expanded before a search, which opens the way to all that it finds. */
 	private _expandedBeforeSearch: ReadonlySet<RowId> | null = null;
+	private _workBeforePlay: WorkBeforePlay | null = null;
+	private _playTimer = 0;
 	private _scrollTimer = 0;
 	private readonly _tree = createRef<TreeHandle>();
 
@@ -105,6 +115,8 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	}
 
 	override componentWillUnmount() {
+		clearInterval(this._playTimer);
+		clearTimeout(this._scrollTimer);
 		for (const stop of this._stops.splice(0)) {
 			stop();
 		}
@@ -165,11 +177,38 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this.clipboard.pasteTransform(node);
 	}
 
+	/** Shows the scene of a game that starts; null goes back to the edited scene, and to what was selected there. */
+	setPlayScene(playScene: Scene | null): void {
+		const { editor } = this.props;
+		if (playScene) {
+			this._workBeforePlay ??= new WorkBeforePlay(editor);
+		}
+		clearInterval(this._playTimer);
+		this.setState({ playScene }, async () => {
+			await this.refresh();
+			const work = this._workBeforePlay;
+			if (this.state.playScene !== playScene || !work) {
+				return;
+			}
+			forEachRow(this.nodes, (row) => {
+				row.isSelected = playScene ? row.id === sceneRowId : work.selected.has(row.nodeData);
+			});
+			if (playScene) {
+				this._playTimer = window.setInterval(() => this.state.autoRefreshPlayScene && void this.refresh(), 1000);
+			} else {
+				this._workBeforePlay = null;
+				work.giveBack(editor);
+			}
+			this.forceUpdate();
+		});
+	}
+
 	override render() {
 		const { editor } = this.props;
+		const { playScene, isLoading, autoRefreshPlayScene } = this.state;
 		return (
 			<div
-				className="flex h-full w-full flex-col gap-1 p-1"
+				className="relative flex h-full w-full flex-col gap-1 p-1"
 				onClick={() => {
 					this.isFocused = true;
 				}}
@@ -177,6 +216,13 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 					this.isFocused = false;
 				}}
 			>
+				{playScene && (
+					<GraphPlayBar
+						isFollowing={autoRefreshPlayScene}
+						onFollow={(follow) => this.setState({ autoRefreshPlayScene: follow })}
+						onRefresh={() => void this.refresh()}
+					/>
+				)}
 				<GraphSearchBar filters={this._filters} onChange={(change) => this._filter(change)} />
 				<div className="min-h-0 flex-1">
 					<EditorGraphContextMenu editor={editor} object={this.state.menuObject}>
@@ -197,14 +243,16 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 						/>
 					</EditorGraphContextMenu>
 				</div>
+				{isLoading && <BusyOverlay />}
 			</div>
 		);
 	}
 
 	private _buildRows() {
-		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
+		const { preview } = this.props.editor.layout;
+		const scene = this.state.playScene ?? preview.scene;
 		if (scene) {
-			this._sceneTree.update(scene, scene.lights.find(isClusteredLightContainer) ?? clusteredLightContainer, this._filters);
+			this._sceneTree.update(scene, scene.lights.find(isClusteredLightContainer) ?? preview.clusteredLightContainer, this._filters);
 			this._rows = this._sceneTree.rows;
 		}
 	}

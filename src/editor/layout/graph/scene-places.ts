@@ -54,6 +54,11 @@ function getShadowLists(lights: readonly Light[]): AbstractMesh[][] {
 	return generators.map((generator) => generator.getShadowMap()?.renderList).filter((list) => list != null);
 }
 
+/** While a game runs, it is the game's scene that is edited. */
+export function getSceneOf(editor: Editor, nodes: readonly Node[]): Scene {
+	return nodes[0]?.getScene() ?? editor.layout.preview.scene!; // edits run on a scene
+}
+
 /** The live list in which a node stands. */
 function getSiblings(node: Node): Node[] {
 	return node.parent ? node.parent._children : node.getScene().rootNodes;
@@ -77,7 +82,7 @@ function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]
  */
 export function rememberPlaces(editor: Editor, nodes: readonly Node[]): () => void {
 	const { preview } = editor.layout;
-	const scene = preview.scene!; // edits run on a scene
+	const scene = getSceneOf(editor, nodes);
 	const clusteredLights = preview.clusteredLightContainer?.lights ?? [];
 	const places = new ListPlaces(getLists(scene, clusteredLights, nodes), new Set(nodes));
 	const parents = nodes.map((node) => node.parent);
@@ -107,7 +112,7 @@ export function rememberPlaces(editor: Editor, nodes: readonly Node[]): () => vo
 /** Takes nodes out of the scene, alive. The result puts them back where they stood. */
 export function takeOutNodes(editor: Editor, nodes: readonly Node[]): () => void {
 	const { preview } = editor.layout;
-	const scene = preview.scene!; // edits run on a scene
+	const scene = getSceneOf(editor, nodes);
 	const putBack = rememberPlaces(editor, nodes);
 	const removed = new Set<unknown>(nodes);
 	// The last ones first: lists are searched from their end.

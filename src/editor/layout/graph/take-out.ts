@@ -6,7 +6,7 @@ import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
 import { getLinkedAnimationGroupsFor } from "../../../tools/scene/animations.ts";
 import type { Editor } from "../../main.tsx";
 import { takeOutOf } from "./list-places.ts";
-import { takeOutNodes } from "./scene-places.ts";
+import { getSceneOf, takeOutNodes } from "./scene-places.ts";
 import type { GraphObject } from "./tree-node.ts";
 
 /**
@@ -14,8 +14,8 @@ import type { GraphObject } from "./tree-node.ts";
  * objects back where they stood, whatever else has joined the scene since.
  */
 export function takeOut(editor: Editor, objects: readonly GraphObject[]): () => void {
-	const scene = editor.layout.preview.scene!; // edits run on a scene
 	const nodes = collectNodes(objects.filter(isNode));
+	const scene = getSceneOf(editor, nodes);
 	const removed = new Set<unknown>(nodes);
 	const skeletons = collectSkeletons(scene, nodes, objects.filter(isSkeleton));
 	const particleSystems = new Set<PlainRecord>([

@@ -1,0 +1,21 @@
+import type { Editor } from "../../main.tsx";
+import type { GraphObject } from "./tree-node.ts";
+
+/** What the user worked on when a game started. It is at hand again when the game ends. */
+export class WorkBeforePlay {
+	readonly selected: ReadonlySet<GraphObject>;
+	private readonly _editedObject: unknown;
+	private readonly _attachedObject: unknown;
+
+	constructor({ layout: { graph, inspector, preview } }: Editor) {
+		this.selected = new Set(graph.getSelectedNodes().map((row) => row.nodeData));
+		this._editedObject = inspector.state.editedObject;
+		this._attachedObject = preview.gizmo.attachedNode;
+	}
+
+	/** Where there was nothing, there is nothing again: no panel may keep an object of the game. */
+	giveBack({ layout: { inspector, preview } }: Editor): void {
+		inspector.setEditedObject(this._editedObject);
+		preview.gizmo.setAttachedObject(this._attachedObject);
+	}
+}
