@@ -14,8 +14,20 @@ export interface PointerOptions {
 	modifiers?: ("Alt" | "Control" | "Meta" | "Shift")[];
 }
 
-/** Roles that a user tells apart by their name alone. The first match in this order is meant. */
-const namedRoles = ["button", "menuitem", "menuitemcheckbox", "tab", "treeitem", "row", "option", "switch", "checkbox", "link"] as const;
+/** What a user presses and calls by its name. Of several with one name the first in the page is meant. */
+const namedRoles = [
+	"button",
+	"menuitem",
+	"menuitemcheckbox",
+	"tab",
+	"treeitem",
+	"row",
+	"option",
+	"radio",
+	"switch",
+	"checkbox",
+	"link",
+] as const;
 
 /** One window of the application, and what its user does in it. `page` is there for everything else. */
 export class TestWindow {
