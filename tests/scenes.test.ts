@@ -1,9 +1,11 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import type { Mesh } from "korvale";
 import { expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { startRegistry } from "./support/registry.ts";
+import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 /** Every file of the open scene but its picture, a character for each byte. */
@@ -56,6 +58,51 @@ test("an edit changes the files of its object alone", async () => {
 	// The sun no longer lists the sphere among those that cast its shadows.
 	expect(compare(renamed, after)).toEqual([...removed, "shadowGenerators/sun-shadows.json"]);
 	expect(Object.keys(after)).toEqual(Object.keys(renamed).filter((name) => !removed.includes(name)));
+});
+
+test("an application that is killed while it saves leaves the former scene or the new one, never a mixture", async () => {
+	let editor = await openFixture("every-kind");
+	const { application } = editor;
+	const heights = async () => {
+		const viewport = await Viewport.of(editor);
+		await editor.sees("Scene loaded and editor is ready.");
+		return viewport.editor.evaluate(({ layout: { preview } }) => [
+			...new Set(preview.scene!.meshes.filter(({ name }) => name === "Copy").map(({ position }) => position.y)),
+		]);
+	};
+	const lift = async (height: number) =>
+		(await Viewport.of(editor)).editor.evaluate(({ layout: { preview } }, height) => {
+			const copies = preview.scene!.meshes.filter(({ name }) => name === "Copy");
+			for (const copy of copies) {
+				copy.position.y = height;
+			}
+		}, height);
+
+	await heights();
+	await (await Viewport.of(editor)).editor.evaluate(({ layout: { preview } }) => {
+		const twin = preview.scene!.getMeshById("twin") as Mesh;
+		for (let index = 0; index < 400; index++) {
+			twin.clone("Copy");
+		}
+	});
+	await editor.save();
+
+	// New contents gather beside the files; from the moment on when a journal names them all, they hold.
+	const gathered = join(editor.projectFolder, "assets/main.scene/.save");
+	const moments: [hasCome: () => boolean, height: number][] = [
+		[() => readdirSync(gathered).length > 100, 0],
+		[() => existsSync(join(gathered, "journal.json")), 2],
+	];
+	for (const [index, [hasCome, height]] of moments.entries()) {
+		await lift(index + 1);
+		await editor.keys("Control+S");
+		while (!existsSync(gathered) || !hasCome()) {
+			await setTimeout(1);
+		}
+		application.process.kill("SIGKILL");
+		editor = await editor.reopen();
+		expect(await heights()).toEqual([height]);
+	}
 });
 
 test("a trusted project gets its packages beside the scene, the engine's from the application", async () => {

@@ -86,7 +86,7 @@ function* findTransformNodes(_editor: Editor, scene: Scene): Generator<ObjectFil
 }
 
 /** Those that are drawn all at once stand in no list of the scene. */
-export function getAllLights(editor: Editor, scene: Scene): Light[] {
+function getAllLights(editor: Editor, scene: Scene): Light[] {
 	const isContainer = (light: Light): boolean => isClusteredLightContainer(light);
 	return [...scene.lights, ...(editor.layout.preview.clusteredLightContainer?.lights ?? [])].filter((light) => !isContainer(light));
 }
