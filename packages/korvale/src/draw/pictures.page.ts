@@ -554,6 +554,24 @@ const cases: Case[] = [
 		change: (_, scene) => void (scene.getMeshByName("box") as Mesh).thinInstanceAdd([Matrix.Identity(), Matrix.Translation(-1.5, 0, 0)]),
 	},
 	{
+		name: "logarithmic depth",
+		build: (scene) => {
+			const camera = look(scene, new Vector3(0, 0, -5000));
+			[camera.minZ, camera.maxZ] = [0.001, 1_000_000];
+			// Each is in front on one side.
+			for (const turn of [0, 0.01]) {
+				const material = new StandardMaterial("sheet", scene);
+				material.emissiveColor = turn > 0 ? red : new Color3(0, 1, 0);
+				const sheet = MeshBuilder.CreatePlane("sheet", { size: 2000 }, scene);
+				sheet.rotation.y = turn;
+				sheet.material = material;
+			}
+			return scene.materials.at(-1)!;
+		},
+		path: "useLogarithmicDepth",
+		to: true,
+	},
+	{
 		// So fine that only those in sight are drawn.
 		name: "fine instance that comes into sight",
 		build: (scene) => {
@@ -563,7 +581,7 @@ const cases: Case[] = [
 			for (const x of [-1000, 2000, 3000]) {
 				fine.createInstance("copy").position.x = x;
 			}
-			return fine.instances[0];
+			return fine.instances[0]!;
 		},
 		path: "position.x",
 		to: 0,

@@ -153,6 +153,7 @@ interface Words {
 	Fn(run: (inputs: Value[], builder: NodeBuilder) => Value | undefined, layout?: unknown): (...inputs: (Operand | Value)[]) => Value;
 	OnObjectUpdate(update: (frame: { object: unknown; material: unknown; renderer: unknown; scene: unknown }) => void): void;
 	property(type: string, name: string): Value;
+	materialReference(name: string, type: string): Value;
 
 	positionLocal: Value;
 	positionGeometry: Value;
@@ -175,6 +176,7 @@ interface Words {
 	screenCoordinate: Value;
 	vertexIndex: Value;
 	instanceIndex: Value;
+	depth: Value;
 	frontFacing: Value;
 	faceDirection: Value;
 	diffuseColor: Value;

@@ -77,6 +77,7 @@ export class SceneCopy {
 			hasFog: false,
 			isClipped: false,
 			isWireframe: false,
+			hasEvenDepth: false,
 			hasLightMasks: false,
 			lightFlags: new Set(),
 			shadowFlags: shadows.flags,
@@ -148,6 +149,7 @@ export class SceneCopy {
 		look.hasFog = scene.fogEnabled && scene.fogMode !== 0; // Scene.FOGMODE_NONE
 		look.isClipped = scene.clipPlane !== null;
 		look.isWireframe = scene.forceWireframe;
+		look.hasEvenDepth = scene.materials.some(({ useLogarithmicDepth }) => useLogarithmicDepth);
 		const hasFewer = (material: Material) => mostLights(material) < lights.length;
 		const areScarce = hasFewer(scene.defaultMaterial) || scene.materials.some(hasFewer);
 		this.masks.update(lights, areScarce);

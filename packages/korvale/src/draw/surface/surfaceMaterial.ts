@@ -84,6 +84,17 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return asNode(tsl.positionLocal);
 	}
 
+	override setupDepth(builder: NodeBuilder): void {
+		if (!this.shape.has("evenDepth")) {
+			super.setupDepth(builder);
+			return;
+		}
+		const distance = tsl.positionView.z.negate().max(0).add(1);
+		// The graphics card leaves out the material's own shift where a shader gives the depth.
+		const shift = tsl.materialReference("polygonOffsetUnits", "float").mul(1e-5);
+		tsl.depth.assign(distance.log2().div(tsl.cameraFar.add(1).log2()).add(shift)).toStack();
+	}
+
 	override setupDiffuseColor(builder: NodeBuilder): void {
 		const { shape } = this;
 		if (shape.has("clipped")) {

@@ -21,6 +21,8 @@ export interface SceneLook {
 	hasFog: boolean;
 	isClipped: boolean;
 	isWireframe: boolean;
+	/** Depth is as exact far away as it is near. One material that asks for it is enough: all are compared with each other. */
+	hasEvenDepth: boolean;
 	/** Some lights don't count for every mesh. */
 	hasLightMasks: boolean;
 	/** What the lights of the scene and their shadows ask of its surfaces. */

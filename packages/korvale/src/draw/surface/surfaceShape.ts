@@ -67,6 +67,7 @@ export const surfaceFlags = [
 	"contactShadows",
 	"exponentialShadows",
 	"clustered",
+	"evenDepth",
 ] as const;
 
 export type SurfaceFlag = (typeof surfaceFlags)[number];
