@@ -429,3 +429,31 @@ test("a game's scene takes the place of the edited one, and gives it back with w
 	expect(await viewport.field("Name")).toBe("New Box");
 	expect(await viewport.editor.evaluate(({ layout: { preview } }) => preview.gizmo.attachedNode?.name)).toBe("New Box");
 });
+
+test("every kind of object is added from the menu, from the tree and from the palette", async () => {
+	const kinds = [
+		...["Box", "Plane", "Ground", "Sphere", "Capsule", "Cylinder", "Torus", "Torus Knot", "Skybox", "Empty"].map((name) => `${name} Mesh`),
+		...["Point", "Directional", "Spot", "Hemispheric"].map((name) => `${name} Light`),
+		...["Free Camera", "Arc Rotate Camera"],
+	];
+	const names = () =>
+		viewport.editor.evaluate(({ layout: { graph } }) => graph.nodes.slice(2).map(({ nodeData }) => (nodeData as { name: string }).name));
+	const count = async () => (await names()).length;
+	for (const [index, kind] of kinds.entries()) {
+		await editor.click("Add", kind);
+		await expect.poll(count).toBe(index + 1);
+	}
+	const added = await names();
+	for (const [index, kind] of kinds.entries()) {
+		await editor.keys("Control+p");
+		await editor.page.getByPlaceholder("Type a command or search...").fill(kind);
+		await editor.keys("Enter");
+		await expect.poll(count).toBe(kinds.length + index + 1);
+	}
+	expect(await names()).toEqual([...added, ...added]);
+
+	await editor.page.getByRole("tree").evaluate((tree) => tree.scrollTo(0, tree.scrollHeight));
+	await editor.choose(editor.page.getByTestId("graph-empty-area"));
+	await editor.click(editor.page.getByRole("menu").getByText("Add"), "Transform Node");
+	await expect.poll(objects).toContain("*New Transform Node");
+});
