@@ -15,7 +15,7 @@ beforeAll(async () => {
 
 beforeEach(async () => {
 	await viewport.reset();
-	await expect.poll(rows).toEqual(["Scene", "Clustered Light Container"]);
+	await expect.poll(objects).toEqual([]);
 });
 
 afterEach(async ({ task }) => {
@@ -246,6 +246,17 @@ test("an object chosen elsewhere gets its branch opened and its row in view", as
 	expect(
 		await row("Copy 151").evaluate((item) => item.getBoundingClientRect().top > item.closest("[role=tree]")!.getBoundingClientRect().top),
 	).toBe(true);
+
+	// A name that is being typed is kept when its row scrolls away, and its change is one step.
+	await row("Copy 151").click();
+	await editor.keys("F2");
+	await editor.page.keyboard.type("far");
+	await editor.page.getByRole("tree").evaluate((tree) => tree.scrollTo(0, 0));
+	const name = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.meshes[152]!.name);
+	await expect.poll(name).toBe("far");
+	await row("Scene").click();
+	await editor.keys("Control+z");
+	expect(await name()).toBe("Copy 151");
 });
 
 test("a search shows what it finds with the way to it, filters leave the rest out", async () => {
@@ -375,11 +386,12 @@ test("the inspector turns a node in degrees, whether it keeps angles or a quater
 	expect(await viewport.read("New Transform Node", "rotation")).toEqual([0, 0, 0]);
 
 	const turn = () =>
-		viewport.editor.evaluate(({ layout: { inspector, preview } }, isNew) => {
+		viewport.editor.evaluate(async ({ layout: { inspector, preview } }, isNew) => {
 			const [node] = preview.scene!.transformNodes;
 			if (isNew) {
 				node!.rotationQuaternion = node!.rotation.toQuaternion();
 				inspector.refresh();
+				await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 			}
 			return node!.rotationQuaternion!.asArray().map((value) => Math.round(value * 100) / 100 + 0);
 		}, first);

@@ -251,10 +251,13 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _buildRows() {
 		const { preview } = this.props.editor.layout;
 		const scene = this.state.playScene ?? preview.scene;
-		if (scene) {
-			this._sceneTree.update(scene, scene.lights.find(isClusteredLightContainer) ?? preview.clusteredLightContainer, this._filters);
-			this._rows = this._sceneTree.rows;
+		// Between two scenes there is none, and nothing of the old one may be selected any more.
+		if (!scene) {
+			this._rows = [];
+			return;
 		}
+		this._sceneTree.update(scene, scene.lights.find(isClusteredLightContainer) ?? preview.clusteredLightContainer, this._filters);
+		this._rows = this._sceneTree.rows;
 	}
 
 	private _renderLabel(row: GraphTreeNode) {
@@ -332,11 +335,16 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			return;
 		}
 		const rows = this.getSelectedNodes().filter(({ caption, nodeData }) => !caption && (nodeData as { name?: string }).name);
-		this.setState({ renaming: rows.map(({ id }) => id) });
+		this._setRenaming(rows.map(({ id }) => id));
+	}
+
+	private _setRenaming(renaming: readonly RowId[]) {
+		this.setState({ renaming });
+		this._scrollTo(renaming[0] ?? null);
 	}
 
 	private _endRenaming({ id, nodeData }: GraphTreeNode, text: string | null, goOn: boolean) {
-		this.setState(({ renaming }) => ({ renaming: goOn ? renaming.filter((other) => other !== id) : [] }));
+		this._setRenaming(goOn ? this.state.renaming.filter((other) => other !== id) : []);
 		if (text !== null) {
 			renameObject(this.props.editor, nodeData as { name: string }, text); // only objects with names are renamed
 		}

@@ -12,6 +12,7 @@ interface RenameInputProps {
 /** Enter and the loss of the focus keep what was typed, Escape drops it. */
 export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 	const input = useRef<HTMLInputElement>(null);
+	const typed = useRef(name);
 	// The input loses the focus once more when it vanishes.
 	const hasEnded = useRef(false);
 	useEffect(() => {
@@ -27,6 +28,10 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 			onEnd(text, goOn);
 		}
 	};
+	// Scrolled out of view, the row is no longer drawn: what was typed is kept.
+	const leave = useRef(() => {});
+	leave.current = () => typed.current !== name && end(typed.current, false);
+	useEffect(() => () => void leave.current(), []);
 	const press = (event: KeyboardEvent<HTMLInputElement>) => {
 		event.stopPropagation();
 		if (event.nativeEvent.isComposing) {
@@ -45,6 +50,9 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 			aria-label="Name"
 			defaultValue={name}
 			className="h-5 min-w-0 flex-1 rounded-sm border border-ring bg-field px-1 outline-none"
+			onChange={(event) => {
+				typed.current = event.currentTarget.value;
+			}}
 			onKeyDown={press}
 			onBlur={(event) => end(event.currentTarget.value, false)}
 			onClick={keep}
