@@ -148,7 +148,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 
 	/** Makes an object the only selected one, opens the way to its row and scrolls there. */
 	setSelectedNode(object: GraphObject): void {
-		this._scrollTo(selectObject(this.nodes, object, this.props.editor.layout.preview.clusteredLightContainer));
+		this._scrollTo(selectObject(this.nodes, object));
 		this.forceUpdate();
 	}
 
@@ -224,7 +224,11 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 					/>
 				)}
 				<GraphSearchBar filters={this._filters} onChange={(change) => this._filter(change)} />
-				<div className="min-h-0 flex-1">
+				<div
+					className="min-h-0 flex-1"
+					// The menu key asks for the menu of the selection; a click on a row then names that row.
+					onContextMenuCapture={() => this.setState({ menuObject: this.getSelectedNodes()[0]?.nodeData })}
+				>
 					<EditorGraphContextMenu editor={editor} object={this.state.menuObject}>
 						<Tree<GraphTreeNode>
 							ref={this._tree}

@@ -1,5 +1,4 @@
-import type { ClusteredLightContainer, Node } from "korvale";
-import { forEachRow, type GraphObject, type GraphTreeNode } from "./tree-node.ts";
+import { forEachRow, type GraphObject, type GraphTreeNode, type RowId } from "./tree-node.ts";
 
 // The selection is the flag of the rows; there is no other record of it.
 
@@ -14,7 +13,7 @@ export function getSelectedRows(rows: readonly GraphTreeNode[]): GraphTreeNode[]
 	return [...byObject.values()];
 }
 
-export function selectByClick(rows: readonly GraphTreeNode[], id: string | number, keys: { toggle: boolean; range: boolean }): void {
+export function selectByClick(rows: readonly GraphTreeNode[], id: RowId, keys: { toggle: boolean; range: boolean }): void {
 	if (keys.toggle) {
 		forEachRow(rows, (row) => {
 			if (row.id === id) {
@@ -31,7 +30,7 @@ export function selectByClick(rows: readonly GraphTreeNode[], id: string | numbe
 }
 
 /** From the first to the last of the selected rows and the given one; nothing is deselected. */
-function selectRange(rows: readonly GraphTreeNode[], id: string | number) {
+function selectRange(rows: readonly GraphTreeNode[], id: RowId) {
 	const flat: GraphTreeNode[] = [];
 	forEachRow(rows, (row) => flat.push(row));
 	const inside = (row: GraphTreeNode) => row.isSelected || row.id === id;
@@ -45,35 +44,29 @@ function selectRange(rows: readonly GraphTreeNode[], id: string | number) {
 }
 
 /**
- * Makes an object's rows the only selected ones and opens the way to them. Returns the id of the row to scroll to.
+ * Makes an object's rows the only selected ones, and opens the way to them and the object's own children. Returns the id
+ * of the row to scroll to.
  */
-export function selectObject(
-	rows: readonly GraphTreeNode[],
-	object: GraphObject,
-	container?: ClusteredLightContainer,
-): string | number | null {
-	const expanded = new Set<string | number>();
-	const open = (start: Node | null) => {
-		for (let node = start; node; node = node.parent) {
-			expanded.add(node.id);
-		}
-	};
-	open("parent" in object ? object : null);
-	if (container?.lights.some((light) => light === object)) {
-		open(container);
-	}
-	let selected: string | number | null = null;
-	forEachRow(rows, (row) => {
-		row.isExpanded ||= expanded.has(row.id);
+export function selectObject(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {
+	let selected: RowId | null = null;
+	for (const row of rows) {
 		row.isSelected = row.nodeData === object;
-		selected = row.isSelected ? row.id : selected;
-	});
+		if (row.isSelected) {
+			selected = row.id;
+			row.isExpanded ||= "parent" in object; // only nodes have one
+		}
+		const inside = row.childNodes ? selectObject(row.childNodes, object) : null;
+		if (inside !== null) {
+			selected = inside;
+			row.isExpanded = true;
+		}
+	}
 	return selected;
 }
 
 /** Adds an object's rows to the selection and opens nothing. Returns the id of the row to scroll to. */
-export function addObjectToSelection(rows: readonly GraphTreeNode[], object: GraphObject): string | number | null {
-	let selected: string | number | null = null;
+export function addObjectToSelection(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {
+	let selected: RowId | null = null;
 	forEachRow(rows, (row) => {
 		if (row.nodeData === object) {
 			row.isSelected = true;
