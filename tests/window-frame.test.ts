@@ -202,7 +202,8 @@ test("the console keeps the last thousand lines, and the place to which the user
 	const { editor: root } = await Viewport.of(await openFixture("empty"));
 	const result = await root.evaluate(async ({ layout }) => {
 		const { console } = layout;
-		const drawn = () => new Promise((resolve) => requestAnimationFrame(resolve));
+		// The page's tree follows a change in a task of its own, which may come after the next frame.
+		const drawn = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
 		for (let line = 0; line <= 1000; line++) {
 			console.log(`line ${line}`);
 		}
