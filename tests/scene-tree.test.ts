@@ -469,3 +469,43 @@ test("every kind of object is added from the menu, from the tree and from the pa
 	await editor.click(editor.page.getByRole("menu").getByText("Add"), "Transform Node");
 	await expect.poll(objects).toContain("*New Transform Node");
 });
+
+test("tomorrow everything is as it was saved", async () => {
+	editor = await openFixture("every-kind");
+	await editor.sees("Scene loaded and editor is ready.");
+	viewport = await Viewport.of(editor);
+
+	await rename("Ground", "meadow");
+	await drag("Twin", row("meadow"), "Shift");
+	await editor.choose(row("Sphere"), "Create Instance");
+	await expect.poll(objects).toContain("*Sphere (Mesh Instance)");
+	await editor.choose(row("Morphed"), "Clone");
+	await editor.page.getByRole("alertdialog").getByRole("button", { name: "Clone" }).click();
+	await expect.poll(objects).toContain("*Morphed (Clone)");
+	await editor.choose(row("Skinned"), "Locked");
+	await row("Group").click();
+	await editor.keys("Delete", "Control+z");
+	await row("Empty parent").click();
+	await editor.keys("Delete");
+	await expect.poll(objects).not.toContain("Empty parent");
+
+	// The files of a scene keep no order.
+	const content = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => {
+			const { meshes, transformNodes, lights, cameras } = preview.scene!;
+			const nodes = [...meshes, ...transformNodes, ...lights, ...cameras].map((node) => {
+				const { id, name, type, position, rotation, scaling, metadata } = node.serialize();
+				return { id, name, type, position, rotation, scaling, isLocked: metadata?.isLocked === true, parent: node.parent?.id };
+			});
+			return nodes
+				.filter(({ type }) => type !== "EditorCamera" && type !== "ClusteredLightContainer")
+				.sort((a, b) => (a.id < b.id ? -1 : 1));
+		});
+	// As text, since files don't tell -0 from 0.
+	const before = JSON.stringify(await content());
+	await editor.save();
+	editor = await editor.reopen();
+	await editor.sees("Scene loaded and editor is ready.");
+	viewport = await Viewport.of(editor);
+	expect(JSON.parse(JSON.stringify(await content()))).toEqual(JSON.parse(before));
+});
