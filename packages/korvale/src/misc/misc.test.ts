@@ -2,6 +2,7 @@ import { afterEach, describe, expect, test } from "vitest";
 import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { Scene } from "../scene/index.ts";
+import { ChangeLog } from "./changeLog.ts";
 import {
 	CopyFields,
 	FileReading,
@@ -89,4 +90,22 @@ describe("files", () => {
 	test("inline data needs no file", async () => {
 		expect(new Uint8Array(await LoadFile("data:application/octet-stream;base64,AQID"))).toEqual(new Uint8Array([1, 2, 3]));
 	});
+});
+
+test("a reader of changes gets those that it has missed, unless they are too many", () => {
+	const log = new ChangeLog<number>();
+	log.add(1);
+	const place = log.end;
+	expect(log.since(place)).toEqual([]);
+	log.add(2);
+	log.add(3);
+	expect([log.since(0), log.since(place)]).toEqual([
+		[1, 2, 3],
+		[2, 3],
+	]);
+	for (let count = 0; count < 1000; count++) {
+		log.add(count);
+	}
+	expect(log.since(place)).toBeNull();
+	expect(log.since(log.end - 1)).toEqual([999]);
 });
