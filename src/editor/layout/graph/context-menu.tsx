@@ -1,6 +1,4 @@
-import type { Mesh } from "korvale";
-import { Component, Fragment, type ReactNode } from "react";
-import { isMesh } from "../../../tools/guards/nodes.ts";
+import { Fragment, type ReactNode } from "react";
 import { isDarwin } from "../../../tools/os.ts";
 import {
 	ContextMenu,
@@ -25,41 +23,32 @@ interface ContextMenuProps {
 }
 
 /** The right-click menu of the scene, on rows of the tree and on objects of the viewport. Its items are in menu-items.ts. */
-export class EditorGraphContextMenu extends Component<ContextMenuProps, { selectedMeshes: Mesh[] }> {
-	override state = { selectedMeshes: [] as Mesh[] };
+export function EditorGraphContextMenu({ editor, object, onOpenChange, children }: ContextMenuProps) {
+	return (
+		<ContextMenu onOpenChange={onOpenChange}>
+			<ContextMenuTrigger asChild>
+				<div className="h-full w-full min-w-0">{children}</div>
+			</ContextMenuTrigger>
+			{object && (
+				<ContextMenuContent className="w-56" onClick={(event: { stopPropagation(): void }) => event.stopPropagation()}>
+					<Groups editor={editor} object={object} />
+				</ContextMenuContent>
+			)}
+		</ContextMenu>
+	);
+}
 
-	override render() {
-		const { editor, object, children } = this.props;
-		return (
-			<ContextMenu onOpenChange={(open: boolean) => this._changeOpen(open)}>
-				<ContextMenuTrigger asChild>
-					<div className="h-full w-full min-w-0">{children}</div>
-				</ContextMenuTrigger>
-				{object && (
-					<ContextMenuContent className="w-56" onClick={(event: { stopPropagation(): void }) => event.stopPropagation()}>
-						{getMenuGroups(editor, object, this.state.selectedMeshes).map((group, index) => (
-							// The groups of an open menu stay where they are.
-							// biome-ignore lint/suspicious/noArrayIndexKey: as said above
-							<Fragment key={index}>
-								{index > 0 && <ContextMenuSeparator />}
-								{group.map((item) =>
-									"text" in item ? <Item key={item.text} item={item} /> : <AddMenu key="add" editor={editor} parent={item.parent} />,
-								)}
-							</Fragment>
-						))}
-					</ContextMenuContent>
-				)}
-			</ContextMenu>
-		);
-	}
-
-	private _changeOpen(open: boolean) {
-		if (open) {
-			const selected = this.props.editor.layout.graph.getSelectedNodes().map((row) => row.nodeData);
-			this.setState({ selectedMeshes: selected.filter(isMesh).filter((mesh) => mesh.geometry) });
-		}
-		this.props.onOpenChange?.(open);
-	}
+/** A component of its own, so that nobody looks for the items before the menu opens. */
+function Groups({ editor, object }: { editor: Editor; object: GraphObject }) {
+	return getMenuGroups(editor, object).map((group, index) => (
+		// biome-ignore lint/suspicious/noArrayIndexKey: the groups of an open menu stay where they are
+		<Fragment key={index}>
+			{index > 0 && <ContextMenuSeparator />}
+			{group.map((item) =>
+				"text" in item ? <Item key={item.text} item={item} /> : <AddMenu key="add" editor={editor} parent={item.parent} />,
+			)}
+		</Fragment>
+	));
 }
 
 function Item({ item }: { item: MenuItem }) {

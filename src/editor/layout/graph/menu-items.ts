@@ -1,4 +1,4 @@
-import type { Mesh, Node } from "korvale";
+import type { Node } from "korvale";
 import { isClusteredLightContainer, isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
 import { isScene, isSceneLinkNode } from "../../../tools/guards/scene.ts";
@@ -28,13 +28,15 @@ export interface AddMenu {
 
 /**
  * What the context menu of an object offers, in groups. Most items act on the selection, to which the right click has
- * added the object. `meshes`: the selected meshes with geometry.
+ * added the object.
  */
-export function getMenuGroups(editor: Editor, object: GraphObject, meshes: Mesh[]): (MenuItem | AddMenu)[][] {
+export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | AddMenu)[][] {
 	const { graph, preview } = editor.layout;
 	const { clipboard } = graph;
 	const node = isNode(object) && object;
 	const mesh = isMesh(object) && object;
+	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
+	const meshes = selected.filter(isMesh).filter(({ geometry }) => geometry);
 	const isContainer = isClusteredLightContainer(object);
 	const isThing = !isScene(object) && !isContainer;
 	const canBeCopied = isThing && !isSprite(object);
