@@ -8,7 +8,7 @@ import {
 	FreeCamera,
 	HemisphericLight,
 	ImportMeshAsync,
-	type PBRMaterial,
+	PBRMaterial,
 	Scene,
 	SetPropertyByPath,
 	Vector3,
@@ -16,14 +16,21 @@ import {
 import "korvale-loaders";
 import {
 	AmbientLight,
+	type AnimationClip,
 	AnimationMixer,
-	LoadingManager,
+	DefaultLoadingManager,
+	MeshPhongMaterial,
+	MeshStandardMaterial,
+	type Object3D,
 	PerspectiveCamera,
 	Mesh as PlainMesh,
 	Scene as PlainScene,
 	WebGLRenderer,
 } from "three";
 import { GLTFLoader } from "three/examples/jsm/loaders/GLTFLoader.js";
+import { MTLLoader } from "three/examples/jsm/loaders/MTLLoader.js";
+import { OBJLoader } from "three/examples/jsm/loaders/OBJLoader.js";
+import { STLLoader } from "three/examples/jsm/loaders/STLLoader.js";
 
 const size = 128;
 
@@ -61,7 +68,9 @@ export async function drawOurs({ file, time, eye, target }: Shot): Promise<Pixel
 	light.groundColor = new Color3(1, 1, 1);
 	light.specular = new Color3(0, 0, 0);
 	for (const material of scene.materials) {
-		(material as PBRMaterial).metallic = 0; // the loader makes this kind only
+		if (material instanceof PBRMaterial) {
+			material.metallic = 0;
+		}
 	}
 	await scene.whenReadyAsync();
 	for (let frame = 0; frame < 3; frame++) {
@@ -74,18 +83,43 @@ export async function drawOurs({ file, time, eye, target }: Shot): Promise<Pixel
 	return read(picture);
 }
 
+interface PlainModel {
+	scene: Object3D;
+	animations: AnimationClip[];
+}
+
+/** The library's manager says when the last picture has come: its ".mtl" loader doesn't. */
+async function loadPictures(begin: () => void): Promise<void> {
+	const { promise, resolve } = Promise.withResolvers<void>();
+	DefaultLoadingManager.onLoad = resolve;
+	begin();
+	await promise;
+}
+
+async function loadTheirs(address: string): Promise<PlainModel> {
+	if (address.endsWith(".obj")) {
+		const materials = await new MTLLoader().loadAsync(address.replace(/obj$/, "mtl"));
+		await loadPictures(() => materials.preload());
+		return { scene: await new OBJLoader().setMaterials(materials).loadAsync(address), animations: [] };
+	}
+	if (address.endsWith(".stl")) {
+		return { scene: new PlainMesh(await new STLLoader().loadAsync(address), new MeshPhongMaterial()), animations: [] };
+	}
+	return new GLTFLoader().loadAsync(address);
+}
+
 export async function drawTheirs({ file, time, eye, target }: Shot): Promise<Pixels> {
 	const renderer = new WebGLRenderer({ antialias: false, preserveDrawingBuffer: true });
 	renderer.setPixelRatio(1);
 	renderer.setSize(size, size);
-	const model = await new GLTFLoader(new LoadingManager()).loadAsync(url(file));
+	const model = await loadTheirs(url(file));
 	if (model.animations[0]) {
 		const mixer = new AnimationMixer(model.scene);
 		mixer.clipAction(model.animations[0]).play();
 		mixer.setTime(time);
 	}
 	model.scene.traverse((node) => {
-		if (node instanceof PlainMesh) {
+		if (node instanceof PlainMesh && node.material instanceof MeshStandardMaterial) {
 			node.material.metalness = 0;
 		}
 	});
