@@ -89,11 +89,11 @@ interface PlainModel {
 }
 
 /** The library's manager says when the last picture has come: its ".mtl" loader doesn't. */
-async function loadPictures(begin: () => void): Promise<void> {
-	const { promise, resolve } = Promise.withResolvers<void>();
-	DefaultLoadingManager.onLoad = resolve;
-	begin();
-	await promise;
+function loadPictures(begin: () => void): Promise<void> {
+	return new Promise((resolve) => {
+		DefaultLoadingManager.onLoad = resolve;
+		begin();
+	});
 }
 
 async function loadTheirs(address: string): Promise<PlainModel> {
