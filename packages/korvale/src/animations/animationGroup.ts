@@ -190,7 +190,7 @@ export class AnimationGroup {
 			}
 			return this;
 		}
-		this.start().goToFrame(frame);
+		this.start(this._loopAnimation, this._speedRatio).goToFrame(frame);
 		this._end();
 		return this;
 	}

@@ -208,6 +208,15 @@ describe("groups", () => {
 		expect(scene.animatables).toEqual([]);
 	});
 
+	test("keep their speed and repetition when a pose is looked at", () => {
+		const group = make("walk", line(0, 10));
+		group.speedRatio = 2;
+		group.loopAnimation = true;
+		group.goToFrame(5);
+		expect(target.position.x).toBeCloseTo(5);
+		expect([group.speedRatio, group.loopAnimation, group.isStarted]).toEqual([2, true, false]);
+	});
+
 	test("mix by weight", () => {
 		make("a", line(10, 10)).start(true).weight = 0.25;
 		make("b", line(30, 30)).start(true).weight = 0.75;
@@ -271,4 +280,11 @@ test("an animation comes back from its record", () => {
 	animation.setEasingFunction(new CubicEase());
 	const record = JSON.parse(JSON.stringify(animation.serialize()));
 	expect(Animation.Parse(record).serialize()).toEqual(record);
+});
+
+test("an easing that a file makes up is left out, and can't change what all objects share", () => {
+	const record = animate("position.x", line(0, 1)).serialize();
+	expect(Animation.Parse({ ...record, easing: { type: "constructor", mode: 0 } }).getEasingFunction()).toBeNull();
+	const easing = JSON.parse('{ "type": "BackEase", "mode": 1, "amplitude": 3, "ease": 1, "__proto__": {} }');
+	expect(Animation.Parse({ ...record, easing }).serialize().easing).toEqual({ type: "BackEase", mode: 1, amplitude: 3 });
 });

@@ -145,26 +145,26 @@ export class ElasticEase extends EasingFunction {
 
 const types = { QuadraticEase, CubicEase, SineEase, CircleEase, ExponentialEase, BackEase, BounceEase, ElasticEase };
 
-export interface EasingRecord {
-	type: string;
-	mode: number;
-	exponent?: number;
-	amplitude?: number;
-	oscillations?: number;
-	springiness?: number;
-}
+const valueNames = ["exponent", "amplitude", "oscillations", "springiness"] as const;
+
+type EasingRecord = { type: string; mode: number } & Partial<Record<(typeof valueNames)[number], number>>;
 
 export function serializeEasing(easing: EasingFunction): EasingRecord {
 	const { _easingMode, ...values } = easing as unknown as Record<string, number>; // the rest are the plain values of the subclass
 	return { type: easing.getClassName(), mode: easing.getEasingMode(), ...values };
 }
 
-export function parseEasing({ type, mode, ...values }: EasingRecord): EasingFunction | null {
-	const EasingType = types[type as keyof typeof types];
-	if (!EasingType) {
+export function parseEasing(record: EasingRecord): EasingFunction | null {
+	// A file may hold any word, "constructor" too.
+	if (!Object.hasOwn(types, record.type)) {
 		return null;
 	}
-	const easing = Object.assign(new EasingType(), values);
-	easing.setEasingMode(mode);
+	const easing: EasingFunction & Partial<EasingRecord> = new types[record.type as keyof typeof types]();
+	for (const name of valueNames) {
+		if (name in easing) {
+			easing[name] = record[name] ?? easing[name];
+		}
+	}
+	easing.setEasingMode(record.mode);
 	return easing;
 }

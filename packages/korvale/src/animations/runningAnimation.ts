@@ -1,9 +1,8 @@
 import type { Quaternion } from "../maths/quaternion.ts";
+import { refusedNames } from "../misc/propertyPath.ts";
 import { Animation } from "./animation.ts";
 import type { Mixer } from "./mixer.ts";
 import { kindOf, ValueType } from "./valueTypes.ts";
-
-const refusedNames = new Set(["__proto__", "prototype", "constructor"]);
 
 interface Copyable {
 	copyFrom?(other: unknown): unknown;

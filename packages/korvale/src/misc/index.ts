@@ -2,7 +2,7 @@ export * from "./constants.ts";
 export * from "./fieldSerializer.ts";
 export * from "./observable.ts";
 export * from "./plainRecord.ts";
-export * from "./propertyPath.ts";
+export { GetPropertyByPath, SetPropertyByPath } from "./propertyPath.ts";
 export * from "./registries.ts";
 export * from "./tools.ts";
 export * from "./uniqueId.ts";

@@ -1,5 +1,5 @@
 // These lead out of the object into what all objects share.
-const refusedNames = new Set(["__proto__", "prototype", "constructor"]);
+export const refusedNames: ReadonlySet<string> = new Set(["__proto__", "prototype", "constructor"]);
 
 function readSegments(path: string): string[] {
 	const segments = path.split(".");
