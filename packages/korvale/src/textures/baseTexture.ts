@@ -291,7 +291,8 @@ export class BaseTexture {
 
 	/** Everything but name, identity and picture. */
 	protected _copySettings(source: BaseTexture): void {
-		const { uniqueId: _uniqueId, name: _name, base64String: _bytes, ...record } = source.serialize();
+		// The base's own record: that of a texture from memory would hold the whole picture as text.
+		const { uniqueId: _uniqueId, name: _name, ...record } = BaseTexture.prototype.serialize.call(source);
 		this._readRecord(record);
 	}
 

@@ -10,9 +10,7 @@ export interface TextureLoadOptions {
 	extension?: string;
 	/** Pixels of one face of a cube. */
 	size?: number;
-	generateHarmonics?: boolean;
 	gammaSpace?: boolean;
-	prefilterOnLoad?: boolean;
 	onLoad?: () => void;
 	onError?: (message: string) => void;
 }

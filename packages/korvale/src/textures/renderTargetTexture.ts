@@ -18,6 +18,8 @@ export class RenderTargetTexture extends BaseTexture {
 	/** Counts up whenever `refreshRate` is assigned, so that a picture drawn once is drawn once more. */
 	refreshVersion = 0;
 
+	readonly noMipmap = true;
+
 	_size: number;
 	_refreshRate: number = RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
 	[targetCamera]: Camera | null = null;
@@ -27,13 +29,10 @@ export class RenderTargetTexture extends BaseTexture {
 		super(scene);
 		this.name = name;
 		this._size = size;
-		this.noMipmap = true;
 		if (!isListed) {
 			scene.removeTexture(this);
 		}
 	}
-
-	noMipmap: boolean;
 
 	override getClassName(): string {
 		return "RenderTargetTexture";

@@ -61,9 +61,12 @@ export class Texture extends BaseTexture {
 		this._gammaSpace = options.gammaSpace ?? null;
 		if (options.buffer instanceof Blob) {
 			// As bytes, since a record must be written at once.
-			void options.buffer.arrayBuffer().then((bytes) => {
-				this._buffer = this._buffer === options.buffer ? bytes : this._buffer;
-			});
+			options.buffer.arrayBuffer().then(
+				(bytes) => {
+					this._buffer = this._buffer === options.buffer ? bytes : this._buffer;
+				},
+				() => {}, // the picture tells why it can't be read
+			);
 		}
 		if (url || options.buffer) {
 			this._load(url, options);
