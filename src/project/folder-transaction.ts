@@ -65,7 +65,7 @@ export class FolderTransaction {
 
 	/** Forgets whatever has not happened. Always call it at the end. */
 	async close(): Promise<void> {
-		const isOpen = await this._opening;
+		const isOpen = await this._opening?.catch(() => false); // whoever staged something has heard of it
 		if (isOpen) {
 			await files.removeTree(this._staging, this._folder);
 		}
@@ -110,9 +110,17 @@ export async function finishInterruptedTransaction(folder: string): Promise<void
 	}
 	const journal = await readJournal(staging);
 	if (journal) {
-		// What was done before the end fails now, for want of its file; that is as it should be. A file that should have
-		// gone may have come back by other hands since then: hence the trash.
-		await carryOut(folder, journal, async (path) => void ((await files.exists(path)) && system.trash([path])));
+		// What was done before the interruption fails for want of its file; that is as it should be. A file that should
+		// have gone may have come back by other hands since then: hence the trash.
+		const failures = await carryOut(folder, journal, async (path) => void ((await files.exists(path)) && system.trash([path])));
+		for (const [name, error] of failures) {
+			const staged = journal.replaced[name];
+			if (staged && (await files.exists(paths.join(staging, staged)))) {
+				throw new Error(
+					`An interrupted save can't be finished: "${name}" can't be put in its place (${error.message}). It is kept in ${staging}.`,
+				);
+			}
+		}
 	}
 	await files.removeTree(staging, folder);
 }

@@ -129,6 +129,41 @@ test("what another program has written meanwhile is not lost", async () => {
 	expect((await readFolder())["nodes/inner.json"]).toBe(foreign);
 });
 
+test("another program's version stays where it is when nothing can be written in its place", async () => {
+	await createScene();
+	const { scene, save, lines } = await openScene();
+	const foreign = '{"name":"from elsewhere"}';
+	await writeFile(join(scenePath(), "lights/lamp.json"), foreign);
+	scene.getNodeById("group")!.name = "Other group";
+	scene.getNodeById("lamp")!.name = "Other lamp";
+	shell.beforeChange = (_, path) => {
+		if (path.endsWith(".save/2")) {
+			throw new Error("ENOSPC: no space left on device");
+		}
+	};
+	expect(await save()).toBe(false);
+	expect(trouble(lines)).toEqual(["error: Failed to write light Other lamp: ENOSPC: no space left on device"]);
+	const after = await readFolder();
+	expect(after["lights/lamp.json"]).toBe(foreign);
+	expect(after["nodes/group.json"]).toContain("Other group");
+});
+
+test("an interrupted save that can't be finished yet loses nothing of what it saved", async () => {
+	const { saved } = await createScene();
+	const staging = join(scenePath(), ".save");
+	await mkdir(staging);
+	await writeFile(join(staging, "1"), saved["lights/lamp.json"]!.replace("Lamp", "Other lamp"));
+	await writeFile(join(staging, "journal.json"), JSON.stringify({ replaced: { "lights/lamp.json": "1" }, removed: [] }));
+	shell.beforeChange = (operation) => {
+		if (operation === "files.rename") {
+			throw Object.assign(new Error("EBUSY: the file is in use"), { code: "EBUSY" });
+		}
+	};
+	await expect(openScene()).rejects.toThrow(/"lights\/lamp.json" can't be put in its place \(EBUSY/);
+	shell.beforeChange = () => {};
+	expect((await openScene()).scene.getNodeById("lamp")?.name).toBe("Other lamp");
+});
+
 test("a journal can't reach beyond its folder", async () => {
 	const { saved } = await createScene();
 	const victim = join(project(), "assets/precious.txt");

@@ -5,7 +5,6 @@ import { restoreMissingReferences } from "../missing-references.ts";
 /** Four spaces, one value a line: differences between two versions of a scene can be read. */
 export const toFileText = (record: unknown) => JSON.stringify(record, null, 4);
 
-/** Parents are named by number in the metadata; the engine's own key would let it look for them too early. */
 /** A record's text as it stands in a list at the top of a file. Made once for what stands in many files. */
 export const toElementText = (record: unknown) => toFileText(record).replaceAll("\n", "\n        ");
 
@@ -23,6 +22,7 @@ export function appendLists(text: string, lists: Record<string, string[]>): stri
 	return pieces;
 }
 
+/** Parents are named by number in the metadata; the engine's own key would let it look for them too early. */
 export function nameParent(node: Node, record: PlainRecord): void {
 	delete record.parentId;
 	record.metadata = { ...record.metadata };

@@ -1,5 +1,6 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { TransformNode } from "korvale";
 import { expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import {
@@ -47,6 +48,15 @@ test("two saves at once are one", async () => {
 	await opening;
 	await Promise.all([saveProject(editor), saveProject(editor)]);
 	expect(lines.filter((line) => line.includes("Saving project"))).toHaveLength(1);
+});
+
+test("objects that no scene keeps are not told to be saved", async () => {
+	const { editor, scene, opening, lines } = await openProject({ plugins: [] });
+	await opening;
+	expect(await saveProject(editor)).toBe(true);
+	new TransformNode("work", scene);
+	expect(await saveProject(editor)).toBe(false);
+	expect(lines.at(-1)).toContain("no scene is open");
 });
 
 // A project file can name anything; none of it may be taken for a scene and emptied by the next save.

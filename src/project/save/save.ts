@@ -1,7 +1,9 @@
 import { paths } from "desktop-shell/page";
+import type { Scene } from "korvale";
 import { createElement } from "react";
 import { toast } from "sonner";
 import type { Editor } from "../../editor/main.tsx";
+import { isClusteredLightContainer, isEditorCamera } from "../../tools/guards/nodes.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { EditorSaveProjectProgressComponent } from "./notice.tsx";
@@ -82,11 +84,21 @@ async function followUp(editor: Editor): Promise<void> {
 	}
 }
 
+/** Whether there is more than every new viewport has. */
+function holdsWork({ meshes, transformNodes, lights, cameras }: Scene): boolean {
+	const nodes = [...meshes, ...transformNodes, ...lights, ...cameras];
+	return nodes.some((node) => !isEditorCamera(node) && !isClusteredLightContainer(node));
+}
+
 async function writeFiles(editor: Editor): Promise<boolean> {
 	const { console, preview } = editor.layout;
 	const { lastOpenedScene } = await saveProjectConfiguration(editor);
 	const { lastOpenedScenePath, projectPath } = editor.state;
 	if (!lastOpenedScenePath || !projectPath) {
+		if (preview.scene && holdsWork(preview.scene)) {
+			console.warn("Only the project file was saved: no scene is open that could keep the objects of the viewport.");
+			return false;
+		}
 		return true;
 	}
 	if (preview.loadedScenePath !== lastOpenedScenePath) {

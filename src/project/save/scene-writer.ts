@@ -124,6 +124,9 @@ export class SceneWriter {
 			this._staged.delete(name);
 			this._onStored.delete(name);
 		}
+		for (const name of this._foreign.filter((name) => !failures.has(name))) {
+			this._editor.layout.console.warn(`"${name}" was changed by another program. That version is in the trash now.`);
+		}
 		for (const onStored of this._onStored.values()) {
 			onStored();
 		}
@@ -171,6 +174,7 @@ export class SceneWriter {
 		if (this._isUpToDate(name, digest)) {
 			return;
 		}
+		let isForeign = false;
 		if (this._existing.has(name)) {
 			const known = this.files.digests.get(name);
 			const path = paths.join(this.scenePath, name);
@@ -183,13 +187,14 @@ export class SceneWriter {
 			if (status?.isReadOnly) {
 				throw new Error(`"${name}" is read-only`);
 			}
-			if (known !== undefined && presentDigest !== known) {
-				this._foreign.push(name);
-				this._editor.layout.console.warn(`"${name}" was changed by another program. That version is in the trash now.`);
-			}
+			isForeign = known !== undefined && presentDigest !== known;
 		}
 		await this._transaction.stage(name, content);
 		this._staged.set(name, digest);
+		// Only now: without something to put in its place, the other version must stay.
+		if (isForeign) {
+			this._foreign.push(name);
+		}
 	}
 
 	/** `foreign` files were put here by others: the scene does without them, but they are not ours to destroy. */

@@ -43,8 +43,9 @@ export async function saveScene(editor: Editor, projectPath: string, scenePath: 
 		progress.setName("Updating assets links");
 		isComplete = (await applyAssetsCache(editor)) && isComplete;
 	} finally {
-		await writer.close();
+		// First: whatever fails, the user gets the window back.
 		progress.dispose();
+		await writer.close();
 	}
 	void savePreviewPicture(scene, scenePath);
 	return isComplete && !writer.hasFailures;
