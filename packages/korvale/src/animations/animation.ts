@@ -1,5 +1,4 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
-import { RegisterClass } from "../misc/registries.ts";
 import { type EasingFunction, parseEasing, serializeEasing } from "./easing.ts";
 import { hermite, kindOf, matrixInterpolation, ValueType } from "./valueTypes.ts";
 
@@ -177,5 +176,3 @@ function mapKey(key: AnimationKey, change: (value: unknown) => unknown): Animati
 	}
 	return copy;
 }
-
-RegisterClass("KORVALE.Animation", Animation);

@@ -1,8 +1,8 @@
-import type { Animation } from "../animations/index.ts";
+import { Animation } from "../animations/animation.ts";
 import type { Engine } from "../engine/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import { Constants } from "../misc/constants.ts";
-import { ParseFields, type SerializedFieldKind, SerializeFields } from "../misc/fieldSerializer.ts";
+import { CopyFields, ParseFields, type SerializedFieldKind, SerializeFields } from "../misc/fieldSerializer.ts";
 import { Observable } from "../misc/observable.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { GetClass } from "../misc/registries.ts";
@@ -177,11 +177,20 @@ export class Material {
 
 	/** A material of its own with the same textures. */
 	clone(name: string): Material | null {
-		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
-		const clone = Material.Parse({ ...record, name, ...withoutTextures(record) }, this.getScene());
-		if (clone) {
-			shareTextures(this, clone);
+		const clone = Material.Parse({ customType: `KORVALE.${this.getClassName()}`, name }, this.getScene());
+		if (!clone) {
+			return null;
 		}
+		const { id, uniqueId } = clone;
+		CopyFields(this, clone);
+		const parts = clone as unknown as Record<string, MaterialPart>; // the same class has the same parts
+		for (const [name, part] of Object.entries(this)) {
+			if (part instanceof MaterialPart) {
+				CopyFields(part, parts[name]!);
+			}
+		}
+		const animations = this.animations?.map((animation) => animation.clone()) ?? null;
+		Object.assign(clone, { id, uniqueId, name, animations, metadata: CopyRecord(this.metadata) });
 		return clone;
 	}
 
@@ -190,7 +199,7 @@ export class Material {
 		const record = SerializeFields(this, { customType: `KORVALE.${this.getClassName()}` });
 		for (const [name, value] of Object.entries(this)) {
 			if (value instanceof MaterialPart) {
-				record[name.replace(/^_/, "")] = value.serialize();
+				record[name] = value.serialize();
 			}
 		}
 		if (this.metadata) {
@@ -207,17 +216,15 @@ export class Material {
 		const scene = this.getScene();
 		ParseFields(this, record, scene, rootUrl);
 		for (const [name, value] of Object.entries(this)) {
-			const part = record[name.replace(/^_/, "")];
-			if (value instanceof MaterialPart && part) {
-				value.readRecord(part, scene, rootUrl);
+			if (value instanceof MaterialPart && record[name]) {
+				value.readRecord(record[name], scene, rootUrl);
 			}
 		}
 		if (record.metadata) {
 			this.metadata = CopyRecord(record.metadata);
 		}
-		const type = GetClass("KORVALE.Animation") as { Parse(record: PlainRecord): Animation } | undefined;
-		if (type && record.animations) {
-			this.animations = record.animations.map((animation: PlainRecord) => type.Parse(animation));
+		if (record.animations) {
+			this.animations = record.animations.map(Animation.Parse);
 		}
 	}
 
@@ -250,27 +257,5 @@ export class Material {
 		this._leaveScene(own.scene);
 		own.onDispose.notify(this);
 		own.onDispose.clear();
-	}
-}
-
-/** The record's texture entries, emptied: a copy shares the live textures, and must not load them again. */
-function withoutTextures(record: PlainRecord): PlainRecord {
-	const result: PlainRecord = {};
-	for (const [key, value] of Object.entries(record)) {
-		if (value !== null && typeof value === "object" && !Array.isArray(value) && key !== "metadata") {
-			result[key] = "customType" in value ? null : { ...value, ...withoutTextures(value) };
-		}
-	}
-	return result;
-}
-
-function shareTextures(source: object, clone: object): void {
-	const to = clone as Record<string, unknown>;
-	for (const [name, value] of Object.entries(source)) {
-		if (value instanceof BaseTexture) {
-			to[name] = value;
-		} else if (value instanceof MaterialPart) {
-			shareTextures(value, to[name] as object); // the same class has the same parts
-		}
 	}
 }

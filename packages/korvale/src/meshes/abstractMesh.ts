@@ -58,9 +58,6 @@ export abstract class AbstractMesh extends TransformNode {
 	renderOverlay = false;
 	overlayAlpha = 0.5;
 	overlayColor = new Color3(1, 0, 0);
-	renderOutline = false;
-	outlineColor = new Color3(1, 0, 0);
-	outlineWidth = 0.02;
 
 	/** Alpha of the whole mesh, from 0 to 1. */
 	abstract visibility: number;

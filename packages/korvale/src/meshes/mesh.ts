@@ -65,8 +65,6 @@ const clonedValues = [
 	"layerMask",
 	"renderOverlay",
 	"overlayAlpha",
-	"renderOutline",
-	"outlineWidth",
 	"visibility",
 	"receiveShadows",
 	"sideOrientation",
@@ -477,7 +475,6 @@ export class Mesh extends AbstractMesh {
 		this.metadata = CopyRecord(source.metadata);
 		Object.assign(this, Object.fromEntries(clonedValues.map((name) => [name, source[name]])));
 		this.overlayColor.copyFrom(source.overlayColor);
-		this.outlineColor.copyFrom(source.outlineColor);
 		if (source[inner].poseMatrix) {
 			this.updatePoseMatrix(source[inner].poseMatrix);
 		}

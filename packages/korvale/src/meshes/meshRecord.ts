@@ -27,8 +27,6 @@ const savedValues = [
 	"sideOrientation",
 	"renderOverlay",
 	"overlayAlpha",
-	"renderOutline",
-	"outlineWidth",
 ] as const;
 
 export function serializeMesh(mesh: Mesh, record: PlainRecord): PlainRecord {
@@ -40,7 +38,6 @@ export function serializeMesh(mesh: Mesh, record: PlainRecord): PlainRecord {
 		record[name] = mesh[name];
 	}
 	record.overlayColor = mesh.overlayColor.asArray();
-	record.outlineColor = mesh.outlineColor.asArray();
 	record.freezeWorldMatrix = mesh.isWorldMatrixFrozen || mesh._waitingFreezeWorldMatrix;
 	if (mesh.material) {
 		record.materialId = mesh.material.id;
@@ -87,7 +84,6 @@ export function parseMesh(record: PlainRecord, scene: Scene, rootUrl: string): M
 		}
 	}
 	mesh.overlayColor = record.overlayColor ? Color3.FromArray(record.overlayColor) : mesh.overlayColor;
-	mesh.outlineColor = record.outlineColor ? Color3.FromArray(record.outlineColor) : mesh.outlineColor;
 	mesh._waitingFreezeWorldMatrix = record.freezeWorldMatrix === true;
 	if (record.tags) {
 		Tools.AddTags(mesh, record.tags);

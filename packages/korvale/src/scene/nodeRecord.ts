@@ -1,5 +1,5 @@
+import { Animation } from "../animations/animation.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
-import { GetClass } from "../misc/registries.ts";
 import type { Node } from "./node.ts";
 
 /** Reads what all kinds of nodes have in common. The parent is only noted: it may not have been loaded yet. */
@@ -20,9 +20,8 @@ export function readNodeRecord(node: Node, record: PlainRecord): void {
 }
 
 function readAnimations(node: Node, record: PlainRecord): void {
-	const type = GetClass("KORVALE.Animation") as { Parse(record: PlainRecord): Node["animations"][number] } | undefined;
-	if (type && record.animations) {
-		node.animations = record.animations.map((animation: PlainRecord) => type.Parse(animation));
+	if (record.animations) {
+		node.animations = record.animations.map(Animation.Parse);
 	}
 	if (record.ranges) {
 		node.animationRanges = record.ranges.map((range: Node["animationRanges"][number]) => ({ ...range }));

@@ -1,9 +1,8 @@
-import type { Animation } from "../animations/index.ts";
+import { Animation } from "../animations/animation.ts";
 import type { Engine } from "../engine/index.ts";
 import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
 import { Observable } from "../misc/observable.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
-import { GetClass } from "../misc/registries.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "../scene/index.ts";
 import type { InternalTexture } from "./internalTexture.ts";
@@ -285,8 +284,7 @@ export class BaseTexture {
 		this._samplingMode = record.samplingMode ?? this._samplingMode;
 		this._gammaSpace = record.gammaSpace ?? this._gammaSpace;
 		this.metadata = record.metadata ? CopyRecord(record.metadata) : null;
-		const type = GetClass("KORVALE.Animation") as { Parse(record: PlainRecord): Animation } | undefined;
-		this.animations = type ? (record.animations ?? []).map((animation: PlainRecord) => type.Parse(animation)) : [];
+		this.animations = (record.animations ?? []).map(Animation.Parse);
 	}
 
 	/** Everything but name, identity and picture. */

@@ -5,7 +5,6 @@ export * from "./colorGradingTexture.ts";
 export * from "./cubeTexture.ts";
 export { EncodeEnvironment } from "./environmentFile.ts";
 export * from "./internalTexture.ts";
-export * from "./ktx2Decoder.ts";
 export * from "./options.ts";
 export * from "./panoramaCubeTextures.ts";
 export * from "./rawTexture.ts";

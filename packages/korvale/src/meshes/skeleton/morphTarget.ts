@@ -1,6 +1,5 @@
-import type { Animation } from "../../animations/index.ts";
+import { Animation } from "../../animations/animation.ts";
 import { CopyRecord, type FloatArray, type PlainRecord } from "../../misc/plainRecord.ts";
-import { GetClass } from "../../misc/registries.ts";
 import { Tools } from "../../misc/tools.ts";
 import { NextUniqueId } from "../../misc/uniqueId.ts";
 import type { Scene } from "../../scene/index.ts";
@@ -127,10 +126,7 @@ export class MorphTarget {
 			target[key] = record[key] ?? null;
 		}
 		target.metadata = CopyRecord(record.metadata ?? null);
-		const type = GetClass("KORVALE.Animation") as { Parse(record: PlainRecord): Animation } | undefined;
-		if (type && record.animations) {
-			target.animations = record.animations.map((animation: PlainRecord) => type.Parse(animation));
-		}
+		target.animations = (record.animations ?? []).map(Animation.Parse);
 		return target;
 	}
 

@@ -4,7 +4,7 @@ import type { PictureData } from "../internalTexture.ts";
 import type { TextureLoadOptions } from "../options.ts";
 import { readColorTable } from "./colorTable.ts";
 import { readExr } from "./exr.ts";
-import { readKtx, readKtx2Size } from "./ktx.ts";
+import { readKtx, readKtx2Head } from "./ktx.ts";
 import { readPictureSize } from "./pictureSize.ts";
 import { flipRows, type RawPixels } from "./rawPixels.ts";
 import { readTga } from "./tga.ts";
@@ -26,7 +26,7 @@ const readers: Record<string, (bytes: Bytes, invertY: boolean) => DecodedPicture
 		const { width, height } = mipmaps[0]!; // a file without a picture was refused
 		return { width, height, isFlipped: true, data: { kind: "compressed", glFormat, mipmaps } };
 	},
-	".ktx2": (bytes) => ({ ...readKtx2Size(bytes), isFlipped: true, data: { kind: "ktx2", bytes: bytes.slice().buffer } }),
+	".ktx2": (bytes) => ({ ...readKtx2Head(bytes), data: { kind: "ktx2", bytes: bytes.slice().buffer } }),
 	".3dl": (bytes) => {
 		const table = readColorTable(new TextDecoder().decode(bytes));
 		return { width: table.size, height: table.size, isFlipped: false, data: { kind: "lookup", ...table } };

@@ -45,10 +45,13 @@ export function readKtx(bytes: Uint8Array): CompressedPicture {
 	return { glFormat, mipmaps };
 }
 
-export function readKtx2Size(bytes: Uint8Array): { width: number; height: number } {
+/** What a ".ktx2" file tells without being unpacked. Its first row is the highest unless it says otherwise. */
+export function readKtx2Head(bytes: Uint8Array): { width: number; height: number; isFlipped: boolean } {
 	if (!startsWith(bytes, ktx2Mark) || bytes.length < 80) {
 		throw new Error("it is no compressed picture of the expected format");
 	}
 	const view = new DataView(bytes.buffer, bytes.byteOffset, bytes.byteLength);
-	return { width: view.getUint32(20, true), height: view.getUint32(24, true) };
+	const notes = view.getUint32(56, true);
+	const text = new TextDecoder("latin1").decode(bytes.subarray(notes, notes + view.getUint32(60, true)));
+	return { width: view.getUint32(20, true), height: view.getUint32(24, true), isFlipped: text.includes("KTXorientation\0ru") };
 }
