@@ -3,8 +3,8 @@ import { Vector3 } from "../maths/vector3.ts";
 
 /** The triangles of a ground, sorted into cells seen from above, so that a height is found without looking at all of them. */
 export class GroundHeights {
-	private readonly _low = [0, 0];
-	private readonly _size = [1, 1];
+	private readonly _low = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+	private readonly _size: number[];
 	private readonly _cells: number;
 	/** For each cell the corners (three vertices each) of the triangles that touch it. */
 	private readonly _triangles: number[][];
@@ -15,7 +15,6 @@ export class GroundHeights {
 	) {
 		const corners = indices ?? Uint32Array.from({ length: _positions.length / 3 }, (_, vertex) => vertex);
 		const high = [Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY];
-		this._low = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
 		for (let at = 0; at < _positions.length; at++) {
 			if (at % 3 !== 1) {
 				const axis = at % 3 === 0 ? 0 : 1;

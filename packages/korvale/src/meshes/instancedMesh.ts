@@ -1,7 +1,7 @@
 import type { Material } from "../materials/index.ts";
-import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
 import type { Node } from "../scene/index.ts";
-import { cloneChildren, readTransformRecord, TransformNode } from "../scene/transformNode.ts";
+import { cloneChildren, copyTransformNode } from "../scene/transformNode.ts";
 import { AbstractMesh } from "./abstractMesh.ts";
 import type { Geometry } from "./geometry.ts";
 import type { Mesh } from "./mesh.ts";
@@ -129,16 +129,7 @@ export class InstancedMesh extends AbstractMesh {
 	/** Another instance of the same source. */
 	override clone(name: string, parent: Node | null = null, doNotCloneChildren = false): InstancedMesh {
 		const clone = new InstancedMesh(name, this.sourceMesh);
-		const {
-			id: _id,
-			uniqueId: _uniqueId,
-			name: _name,
-			parentId: _parentId,
-			metadata: _metadata,
-			...placement
-		} = TransformNode.prototype.serialize.call(this);
-		readTransformRecord(clone, placement);
-		clone.metadata = CopyRecord(this.metadata);
+		copyTransformNode(this, clone);
 		clone.isVisible = this.isVisible;
 		clone.isPickable = this.isPickable;
 		clone.checkCollisions = this.checkCollisions;

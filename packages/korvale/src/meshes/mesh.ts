@@ -4,11 +4,11 @@
 
 import type { Material } from "../materials/index.ts";
 import { Matrix } from "../maths/matrix.ts";
-import { CopyRecord, type FloatArray, type IndicesArray, type PlainRecord } from "../misc/plainRecord.ts";
+import type { FloatArray, IndicesArray, PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterNodeType } from "../misc/registries.ts";
 import { Tools } from "../misc/tools.ts";
 import type { Node, Scene } from "../scene/index.ts";
-import { cloneChildren, readTransformRecord, TransformNode } from "../scene/transformNode.ts";
+import { cloneChildren, copyTransformNode } from "../scene/transformNode.ts";
 import { AbstractMesh } from "./abstractMesh.ts";
 import { boundsChanges } from "./boundsChanges.ts";
 import { flattenFaces } from "./flatShading.ts";
@@ -22,7 +22,7 @@ import type { MorphTargetManager } from "./skeleton/morphTargetManager.ts";
 import type { Skeleton } from "./skeleton/skeleton.ts";
 import { SubMesh } from "./subMesh.ts";
 import { ThinInstances } from "./thinInstances.ts";
-import { VertexData } from "./vertexData.ts";
+import { reverseTriangles, VertexData } from "./vertexData.ts";
 
 /** Off the enumerable fields, as `meshLinks` in abstractMesh.ts. */
 const inner = Symbol("mesh");
@@ -227,7 +227,8 @@ export class Mesh extends AbstractMesh {
 	flipFaces(): this {
 		return this._changeVertices((data) => {
 			data.normals = data.normals ? Float32Array.from(data.normals, (value) => -value) : null;
-			data.indices = data.indices?.slice().reverse() ?? null;
+			// Each triangle by itself: sub-meshes know theirs by their place.
+			data.indices = data.indices ? reverseTriangles(data.indices) : null;
 		});
 	}
 
@@ -462,17 +463,7 @@ export class Mesh extends AbstractMesh {
 	}
 
 	private _copyFrom(source: Mesh): void {
-		const {
-			id: _id,
-			uniqueId: _uniqueId,
-			name: _name,
-			parentId: _parentId,
-			metadata: _metadata,
-			...placement
-		} = TransformNode.prototype.serialize.call(source);
-		readTransformRecord(this, placement);
-		this._waitingParsedUniqueId = null;
-		this.metadata = CopyRecord(source.metadata);
+		copyTransformNode(source, this);
 		Object.assign(this, Object.fromEntries(clonedValues.map((name) => [name, source[name]])));
 		this.overlayColor.copyFrom(source.overlayColor);
 		if (source[inner].poseMatrix) {

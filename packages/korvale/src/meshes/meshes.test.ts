@@ -154,8 +154,11 @@ describe("geometry", () => {
 		mesh.subMeshes = [];
 		new SubMesh(0, 0, 24, 0, 18, mesh);
 		new SubMesh(1, 0, 24, 18, 18, mesh);
+		const firstHalf = () => new Set(mesh.getIndices()!.subarray(0, 18));
+		const before = firstHalf();
 		mesh.flipFaces();
 		expect(mesh.subMeshes.map((part) => part.materialIndex)).toEqual([0, 1]);
+		expect(firstHalf()).toEqual(before);
 		MeshBuilder.CreatePlane("small", {}, scene).geometry!.applyToMesh(mesh);
 		expect(mesh.subMeshes).toHaveLength(1);
 	});

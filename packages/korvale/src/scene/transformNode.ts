@@ -226,13 +226,9 @@ export class TransformNode extends Node {
 	// ── Copies and files ──
 
 	clone(name: string, parent: Node | null = null, doNotCloneChildren = false): TransformNode | null {
-		const record = this.serialize();
 		const clone = (BuildNodeOfType(this.getClassName(), name, this.getScene()) ??
 			new TransformNode(name, this.getScene())) as TransformNode;
-		for (const key of ["id", "uniqueId", "parentId", "name"]) {
-			delete record[key];
-		}
-		readTransformRecord(clone, record);
+		copyTransformNode(this, clone);
 		clone.parent = parent;
 		if (!doNotCloneChildren) {
 			cloneChildren(this, clone);
@@ -293,6 +289,13 @@ export function readTransformRecord(node: TransformNode, record: PlainRecord): v
 	}
 	node.billboardMode = record.billboardMode ?? node.billboardMode;
 	node.infiniteDistance = record.infiniteDistance ?? node.infiniteDistance;
+}
+
+/** Gives a clone what any node with a transform has, but for its identity and its parent. */
+export function copyTransformNode(source: TransformNode, clone: TransformNode): void {
+	// Its own record only: those of meshes hold their geometry.
+	const { id: _id, uniqueId: _uniqueId, name: _name, parentId: _parentId, ...record } = TransformNode.prototype.serialize.call(source);
+	readTransformRecord(clone, record);
 }
 
 /** Clones all that hangs under `source` and can be cloned. A child's clone is named after its new parent. */

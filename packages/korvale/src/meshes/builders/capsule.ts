@@ -1,6 +1,5 @@
 import type { VertexData } from "../vertexData.ts";
-import { arc } from "./sphere.ts";
-import { buildLathe, countOf, type OutlinePoint, orient } from "./surface.ts";
+import { arc, buildLathe, countOf, type OutlinePoint, orient } from "./surface.ts";
 
 export interface CapsuleOptions {
 	radius?: number;

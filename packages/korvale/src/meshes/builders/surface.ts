@@ -1,7 +1,7 @@
 // The two surfaces that most shapes consist of. Their front is right by construction: seen from it, u runs to the right
 // and v runs up.
 
-import { VertexData } from "../vertexData.ts";
+import { reverseTriangles, VertexData } from "../vertexData.ts";
 
 /** A whole number of parts from whatever a caller gives: 2.3 segments are 2. */
 export function countOf(value: number | null | undefined, usual: number, least = 1): number {
@@ -11,13 +11,13 @@ export function countOf(value: number | null | undefined, usual: number, least =
 /** `Mesh.FRONTSIDE` 0 or `Mesh.BACKSIDE` 1: the back side is the same shape seen from inside. */
 export function orient(data: VertexData, sideOrientation: number | undefined): VertexData {
 	if (sideOrientation === 1) {
-		data.indices = data.indices?.slice().reverse() ?? null;
+		data.indices = data.indices ? reverseTriangles(data.indices) : null;
 		data.normals = data.normals ? Float32Array.from(data.normals, (value) => -value) : null;
 	}
 	return data;
 }
 
-/** Writes one vertex at (u, v), each from 0 to 1, with `writer.set`. */
+/** Writes one vertex at (u, v), each from 0 to 1, with `writer.add`. */
 export type PlaceVertex = (u: number, v: number, writer: VertexWriter) => void;
 
 export class VertexWriter {
@@ -100,6 +100,23 @@ export interface OutlinePoint {
 	isBreak?: boolean;
 	/** On a flat end: the texture lies on it as a disc. */
 	discRadius?: number;
+}
+
+/** Points on a circle about (0, `centerY`), from one angle to another, counted from the level upwards. */
+export function arc(centerY: number, radius: number, from: number, to: number, steps: number, fromV: number, toV: number): OutlinePoint[] {
+	return Array.from({ length: steps + 1 }, (_, step) => {
+		const angle = from + ((to - from) * step) / steps;
+		// The poles lie exactly on the axis.
+		const cosine = Math.abs(Math.abs(angle) - Math.PI / 2) < 1e-9 ? 0 : Math.cos(angle);
+		const sine = Math.sin(angle);
+		return {
+			radius: radius * cosine,
+			y: centerY + radius * sine,
+			normalRadius: cosine,
+			normalY: sine,
+			v: fromV + ((toV - fromV) * step) / steps,
+		};
+	});
 }
 
 /** Turns an outline, given from the bottom up along the outer side, about the y axis. */

@@ -7,6 +7,7 @@ import type { Pauses } from "./pauses.ts";
 const numbersPerQuadric = 10;
 /** The borders of an open surface hold this many times as strong as the surface. */
 const borderWeight = 100;
+
 /** The triangles that remain when about `wanted` of them are kept. */
 export async function collapseEdges(
 	positions: ArrayLike<number>,
