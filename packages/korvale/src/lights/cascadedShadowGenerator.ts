@@ -21,9 +21,11 @@ export class CascadedShadowGenerator extends ShadowGenerator {
 	numCascades = 4;
 	/** Shadows don't shimmer when the camera moves, at the price of coarser ones. */
 	stabilizeCascades = false;
+	/** Travels with the light. Maps hold casters at any depth exactly, so none has to be moved up to their near side. */
 	depthClamp = true;
-	/** Cascades only cover the depths at which something is seen. */
-	autoCalcDepthBounds = false;
+	/** Cascades end where the last caster does. Otherwise they always reach as far as `shadowMaxZ`. */
+	autoCalcDepthBounds = true;
+	/** Travels with the light. The bounds follow from those of the casters, which cost nothing to ask on every frame. */
 	autoCalcDepthBoundsRefreshRate = 1;
 	cascadeBlendPercentage = 0.1;
 	penumbraDarkness = 1;

@@ -4,6 +4,8 @@ import {
 	DirectionalLight,
 	FreeCamera,
 	HemisphericLight,
+	type Mesh,
+	MeshBuilder,
 	NullEngine,
 	PointLight,
 	Scene,
@@ -51,6 +53,14 @@ test("a light has one generator for all cameras, and others for single ones", ()
 	common.dispose();
 	own.dispose();
 	expect(light.getShadowGenerators()).toBeNull();
+});
+
+test("a mesh leaves a shadow map for good, though it stood there twice", () => {
+	const generator = new ShadowGenerator(512, new PointLight("a", Vector3.Zero(), scene));
+	const [kept, gone] = ["kept", "gone"].map((name) => MeshBuilder.CreateBox(name, {}, scene)) as [Mesh, Mesh];
+	generator.getShadowMap()!.renderList = [gone, kept, gone];
+	generator.removeShadowCaster(gone);
+	expect(generator.getShadowMap()!.renderList).toEqual([kept]);
 });
 
 test("assigning the refresh rate asks for one more picture, also with the same value", () => {

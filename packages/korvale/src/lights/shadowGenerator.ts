@@ -38,11 +38,7 @@ export class ShadowGenerator {
 		darkness: "value",
 		transparencyShadow: "value",
 		enableSoftTransparentShadow: "value",
-		frustumEdgeFalloff: "value",
-		forceBackFacesOnly: "value",
 		blurScale: "value",
-		blurKernel: "value",
-		useKernelBlur: "value",
 		filteringQuality: "value",
 		contactHardeningLightSizeUVRatio: "value",
 		usePoissonSampling: "value",
@@ -63,12 +59,7 @@ export class ShadowGenerator {
 	/** See-through meshes cast shadows too; soft ones follow how much is seen through. */
 	transparencyShadow = false;
 	enableSoftTransparentShadow = false;
-	/** Fades the shadow towards the edge of its map. */
-	frustumEdgeFalloff = 0;
-	forceBackFacesOnly = false;
 	blurScale = 2;
-	blurKernel = 1;
-	useKernelBlur = false;
 	filteringQuality: number = ShadowGenerator.QUALITY_HIGH;
 	/** Size of the light relative to the map, from which contact hardening works out how soft a shadow is. */
 	contactHardeningLightSizeUVRatio = 0.1;
@@ -191,10 +182,12 @@ export class ShadowGenerator {
 	}
 
 	removeShadowCaster(mesh: AbstractMesh, includeDescendants = true): this {
-		const map = this.getShadowMap();
-		const gone = new Set(includeDescendants ? [mesh, ...mesh.getChildMeshes()] : [mesh]);
-		const list = map?.renderList;
-		list?.splice(0, list.length, ...list.filter((caster) => !gone.has(caster)));
+		const list = this.getShadowMap()?.renderList ?? [];
+		for (const caster of includeDescendants ? [mesh, ...mesh.getChildMeshes()] : [mesh]) {
+			for (let index = list.lastIndexOf(caster); index >= 0; index = list.lastIndexOf(caster)) {
+				list.splice(index, 1);
+			}
+		}
 		return this;
 	}
 
