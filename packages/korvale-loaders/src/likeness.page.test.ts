@@ -12,6 +12,7 @@ const shots: Shot[] = [
 	{ file: "box-textured.glb", time: 0, eye: [1.1, 0.9, 1.6], target: [0, 0, 0] },
 	{ file: "simple-skin.gltf", time: 1.2, eye: [0, 1, 4], target: [0, 1, 0] },
 	{ file: "AnimatedMorphCube.gltf", time: 2, eye: [2, 3, 5], target: [0, 0.5, 0] },
+	{ file: "packed-house.glb", time: 0, eye: [1.4, 1.9, 2.2], target: [0, 0.4, 0] },
 	{ file: "house.obj", time: 0, eye: [1.4, 1.9, 2.2], target: [0, 0.4, 0] },
 	{ file: "house.stl", time: 0, eye: [1.4, 1.9, 2.2], target: [0, 0.4, 0] },
 ];

@@ -27,7 +27,9 @@ import {
 	Scene as PlainScene,
 	WebGLRenderer,
 } from "three";
+import { MeshoptDecoder } from "three/examples/jsm/libs/meshopt_decoder.module.js";
 import { GLTFLoader } from "three/examples/jsm/loaders/GLTFLoader.js";
+import { KTX2Loader } from "three/examples/jsm/loaders/KTX2Loader.js";
 import { MTLLoader } from "three/examples/jsm/loaders/MTLLoader.js";
 import { OBJLoader } from "three/examples/jsm/loaders/OBJLoader.js";
 import { STLLoader } from "three/examples/jsm/loaders/STLLoader.js";
@@ -96,7 +98,7 @@ function loadPictures(begin: () => void): Promise<void> {
 	});
 }
 
-async function loadTheirs(address: string): Promise<PlainModel> {
+async function loadTheirs(address: string, renderer: WebGLRenderer): Promise<PlainModel> {
 	if (address.endsWith(".obj")) {
 		const materials = await new MTLLoader().loadAsync(address.replace(/obj$/, "mtl"));
 		await loadPictures(() => materials.preload());
@@ -105,14 +107,14 @@ async function loadTheirs(address: string): Promise<PlainModel> {
 	if (address.endsWith(".stl")) {
 		return { scene: new PlainMesh(await new STLLoader().loadAsync(address), new MeshPhongMaterial()), animations: [] };
 	}
-	return new GLTFLoader().loadAsync(address);
+	return new GLTFLoader().setMeshoptDecoder(MeshoptDecoder).setKTX2Loader(new KTX2Loader().detectSupport(renderer)).loadAsync(address);
 }
 
 export async function drawTheirs({ file, time, eye, target }: Shot): Promise<Pixels> {
 	const renderer = new WebGLRenderer({ antialias: false, preserveDrawingBuffer: true });
 	renderer.setPixelRatio(1);
 	renderer.setSize(size, size);
-	const model = await loadTheirs(url(file));
+	const model = await loadTheirs(url(file), renderer);
 	if (model.animations[0]) {
 		const mixer = new AnimationMixer(model.scene);
 		mixer.clipAction(model.animations[0]).play();

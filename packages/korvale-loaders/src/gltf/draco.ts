@@ -52,7 +52,11 @@ export async function unpackDraco(json: GltfJson, views: Uint8Array[]): Promise<
 	if (!addresses) {
 		throw new Error("its geometry is packed with Draco, for which no decoder is set up here");
 	}
-	module ??= loadModule(addresses);
+	module ??= loadModule(addresses).catch((error) => {
+		// The next file tries again.
+		module = null;
+		throw error;
+	});
 	const draco = await module;
 	for (const primitive of primitives) {
 		const { bufferView, attributes } = primitive.extensions!.KHR_draco_mesh_compression!; // filtered by it

@@ -136,16 +136,11 @@ export class GeometryReader {
 		if (differences.length / size !== base.length / baseSize) {
 			throw new Error("a morph target has another number of vertices than its mesh");
 		}
-		if (size === baseSize) {
-			const shape = new Float32Array(differences.length);
-			for (let at = 0; at < shape.length; at++) {
-				shape[at] = base[at]! + differences[at]!;
-			}
-			return shape;
-		}
 		const shape = new Float32Array(differences.length);
-		for (let at = 0; at < shape.length; at++) {
-			shape[at] = base[Math.floor(at / size) * baseSize + (at % size)]! + differences[at]!;
+		for (let at = 0, from = 0; at < shape.length; at += size, from += baseSize) {
+			for (let part = 0; part < size; part++) {
+				shape[at + part] = base[from + part]! + differences[at + part]!;
+			}
 		}
 		return shape;
 	}

@@ -21,6 +21,7 @@ class PartBuilder {
 	private readonly _colors: number[] = [];
 	private readonly _indices: number[] = [];
 	private _hasUvs = false;
+	private _hasColors = false;
 	private _hasAllNormals = true;
 
 	constructor(
@@ -45,9 +46,8 @@ class PartBuilder {
 		const [position = "", uv = "", normal = ""] = corner.split("/");
 		const at = source.find("positions", position, 3, line);
 		this._positions.push(source.positions[at]!, source.positions[at + 1]!, source.positions[at + 2]!);
-		if (source.colors.length > 0) {
-			this._colors.push(source.colors[at] ?? 1, source.colors[at + 1] ?? 1, source.colors[at + 2] ?? 1, 1);
-		}
+		this._hasColors ||= source.colors.length > 0;
+		this._colors.push(source.colors[at] ?? 1, source.colors[at + 1] ?? 1, source.colors[at + 2] ?? 1, 1);
 		const uvAt = uv ? source.find("uvs", uv, 2, line) : -1;
 		this._hasUvs ||= uvAt >= 0;
 		this._uvs.push(source.uvs[uvAt] ?? 0, source.uvs[uvAt + 1] ?? 0);
@@ -71,7 +71,7 @@ class PartBuilder {
 				positions: Float32Array.from(this._positions),
 				uvs: this._hasUvs ? Float32Array.from(this._uvs) : null,
 				normals: this._hasAllNormals ? Float32Array.from(this._normals) : null,
-				colors: this._colors.length > 0 ? Float32Array.from(this._colors) : null,
+				colors: this._hasColors ? Float32Array.from(this._colors) : null,
 				indices: Uint32Array.from(this._indices),
 			},
 		};
