@@ -21,20 +21,15 @@ import { serializeSceneSettings } from "./settings.ts";
  */
 export async function saveScene(editor: Editor, projectPath: string, scenePath: string): Promise<boolean> {
 	const scene = editor.layout.preview.scene!;
-	await checkScenePath(projectPath, scenePath);
-	const status = await files.stat(scenePath);
-	if (!status) {
-		throw new Error(`There is no folder "${scenePath}".`);
-	}
-	if (!status.isFolder) {
-		editor.layout.console.error("The scene path is not a directory.");
-		return false;
-	}
-
+	// First: the viewport rests from here on, and leaves the page to the save.
 	const progress = await showSaveSceneProgressDialog(editor, "Saving scene");
-	const writer = new SceneWriter(editor, scenePath, getRelativeScenePath(projectPath, scenePath), getSceneFiles(scene));
+	let writer: SceneWriter | undefined;
 	let isComplete = true;
 	try {
+		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
+			return false;
+		}
+		writer = new SceneWriter(editor, scenePath, getRelativeScenePath(projectPath, scenePath), getSceneFiles(scene));
 		await ensureSceneFolders(scenePath);
 		await writer.open();
 		await writeScene(editor, scene, writer, progress);
@@ -45,10 +40,22 @@ export async function saveScene(editor: Editor, projectPath: string, scenePath: 
 	} finally {
 		// First: whatever fails, the user gets the window back.
 		progress.dispose();
-		await writer.close();
+		await writer?.close();
 	}
 	void savePreviewPicture(scene, scenePath);
 	return isComplete && !writer.hasFailures;
+}
+
+async function isSceneFolder(editor: Editor, projectPath: string, scenePath: string): Promise<boolean> {
+	await checkScenePath(projectPath, scenePath);
+	const status = await files.stat(scenePath);
+	if (!status) {
+		throw new Error(`There is no folder "${scenePath}".`);
+	}
+	if (!status.isFolder) {
+		editor.layout.console.error("The scene path is not a directory.");
+	}
+	return status.isFolder;
 }
 
 async function writeScene(editor: Editor, scene: Scene, writer: SceneWriter, progress: SaveSceneProgressComponent) {
