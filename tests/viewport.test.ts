@@ -217,3 +217,23 @@ test("Escape takes a drag back and leaves nothing to undo", async () => {
 	await editor.keys("Control+Z");
 	expect(await viewport.read("New Box", "position")).toEqual([0, 0, 0]);
 });
+
+test("what is being dragged can neither be undone nor deleted", async () => {
+	await add("Box Mesh");
+	await editor.type("Position x", "10");
+	await editor.click(editor.page.getByRole("radio", { name: "Toggle position gizmo" }));
+	await viewport.drawn();
+	const { center } = await viewport.handle("yGizmo");
+	const [from, to] = [await viewport.place(center), await viewport.place(plus(center, [0, 50, 0]))];
+	const { mouse } = editor.page;
+	await mouse.move(from.x, from.y);
+	await mouse.down();
+	await mouse.move(to.x, to.y, { steps: 5 });
+	await expect.poll(async () => (await viewport.read("New Box", "position"))[1]).toBeGreaterThan(40);
+	await editor.keys("Control+Z", "Delete");
+	await mouse.up();
+	const [x, y] = await viewport.read("New Box", "position");
+	expect([x, y > 40]).toEqual([10, true]);
+	await editor.keys("Control+Z");
+	expect(await viewport.read("New Box", "position")).toEqual([10, 0, 0]);
+});

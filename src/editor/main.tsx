@@ -17,6 +17,7 @@ import { removeNodes } from "./layout/graph/remove.ts";
 import { EditorLayout } from "./layout.tsx";
 import { LayoutBoundary } from "./layout-boundary.tsx";
 import { onEditorMessage, sendToMainProcess } from "./messages.ts";
+import { areKeysResting } from "./resting-keys.ts";
 import { createEditorState, type EditorState } from "./state.ts";
 
 export interface EditorProps {
@@ -25,9 +26,6 @@ export interface EditorProps {
 	/** The scene folder that a scene window edits; absent in a project window. */
 	editedScenePath?: string;
 }
-
-/** Dialogs and menus make the page behind them deaf to the pointer. Its keys rest as well. */
-const isLayerOpen = () => document.body.style.pointerEvents === "none";
 
 /**
  * The root of an editor window. It holds references and shared state; behaviour lives in functions that take it as
@@ -134,7 +132,7 @@ export class Editor extends Component<EditorProps, EditorState> {
 
 	private _bindShortcuts() {
 		document.addEventListener("keydown", (event) => {
-			if (isLayerOpen()) {
+			if (areKeysResting()) {
 				return;
 			}
 			const command = isDarwin() ? event.metaKey : event.ctrlKey;
@@ -156,7 +154,7 @@ export class Editor extends Component<EditorProps, EditorState> {
 		const actions: Record<string, () => void> = { z: undo, y: redo };
 		document.addEventListener("keydown", (event) => {
 			const action = event.ctrlKey && Object.hasOwn(actions, event.key.toLowerCase()) ? actions[event.key.toLowerCase()] : undefined;
-			if (action && !isDomTextInputFocused() && !isLayerOpen()) {
+			if (action && !isDomTextInputFocused() && !areKeysResting()) {
 				event.preventDefault();
 				action();
 			}

@@ -24,6 +24,8 @@ test.each([
 	["", Number.NaN],
 	["window.close()", Number.NaN],
 	["(", Number.NaN],
+	["1e400", Number.NaN],
+	["Infinity", Number.NaN],
 ])("%j is %d", (text, value) => {
 	const read = readNumber(text);
 	expect(Number.isNaN(read) ? read : Number(read.toPrecision(14))).toBe(Number.isNaN(value) ? value : Number(value.toPrecision(14)));

@@ -79,6 +79,8 @@ export function readNumber(text: string): number {
 	try {
 		return evaluateExpression(text);
 	} catch {
-		return Number.parseFloat(text);
+		const number = Number.parseFloat(text);
+		// An object at infinity is lost, and files can't hold such a number.
+		return Number.isFinite(number) ? number : Number.NaN;
 	}
 }
