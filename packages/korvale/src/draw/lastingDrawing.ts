@@ -83,6 +83,10 @@ export class LastingDrawing implements Drawing {
 		await this.current?.compile(material, mesh);
 	}
 
+	async unpack(bytes: ArrayBuffer): Promise<void> {
+		await this.current?.unpack(bytes);
+	}
+
 	copyTo(target: HTMLCanvasElement): void {
 		this.current?.copyTo(target);
 	}

@@ -424,6 +424,13 @@ const cases: Case[] = [
 			["spot", shadow(spotAbove)],
 		] as const
 	).map(([light, build]) => ({ name: `shadow darkness, ${light}`, build, path: "darkness", to: 1, least: 1 })),
+	{
+		name: "cascades of a fixed length",
+		build: shadow(shine, (g) => void Object.assign(g, { lambda: 0, shadowMaxZ: 200 }), true),
+		path: "autoCalcDepthBounds",
+		to: false,
+		least: 0.05,
+	},
 	{ name: "shadow filter", build: sunShadow(), path: "useContactHardeningShadow", to: true, least: 0.1 },
 	{
 		name: "shadow caster leaves",

@@ -191,6 +191,10 @@ export class ThreeDrawing implements Drawing {
 		}
 	}
 
+	unpack(bytes: ArrayBuffer): Promise<void> {
+		return this.textures.unpack(bytes);
+	}
+
 	copyTo(target: HTMLCanvasElement): void {
 		const context = target.getContext("2d");
 		const source = this.engine.getRenderingCanvas();

@@ -14,6 +14,8 @@ export interface Drawing {
 	render(scene: Scene, camera: Camera): void;
 	/** Prepares a material for a mesh ahead of its first picture; rejects when it can't be drawn. */
 	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
+	/** Unpacks a ".ktx2" file for this graphics card, so that its first picture shows it; rejects when it is damaged. */
+	unpack?(bytes: ArrayBuffer): Promise<void>;
 	/** Copies the last picture into a visible canvas. */
 	copyTo(target: HTMLCanvasElement): void;
 	/** Largest texture side, and compressed-texture suffixes in order of preference. */

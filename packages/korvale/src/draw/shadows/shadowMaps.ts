@@ -279,7 +279,8 @@ export class ShadowMaps {
 
 	private lookInSlices(generator: CascadedShadowGenerator, shadow: LightShadow, camera: PerspectiveCamera | OrthographicCamera): void {
 		const { views, tiles, extent } = shadow;
-		const far = Math.min(camera.far, generator.shadowMaxZ, Math.max(camera.near * 2, deepest(extent, camera)));
+		const end = generator.autoCalcDepthBounds ? Math.max(camera.near * 2, deepest(extent, camera)) : Number.POSITIVE_INFINITY;
+		const far = Math.min(camera.far, generator.shadowMaxZ, end);
 		// Nearer than this nothing would use the fine pixels.
 		const near = Math.max(camera.near, far / 500);
 		let start = near;

@@ -4,10 +4,16 @@ import { setWrapping } from "./makeTexture.ts";
 
 type Loader = import("three/addons/loaders/KTX2Loader.js").KTX2Loader;
 
+interface Unpacked {
+	texture: CompressedTexture | null;
+	/** Settled when the texture is there; rejects when the file is damaged. */
+	work: Promise<void>;
+}
+
 /** Unpacks ".ktx2" files for the graphics card at hand, beside the page's own thread. */
 export class Ktx2Reader {
 	private readonly renderer: object;
-	private readonly unpacked = new WeakMap<ArrayBuffer, { texture: CompressedTexture | null }>();
+	private readonly unpacked = new WeakMap<ArrayBuffer, Unpacked>();
 	private loader: Promise<Loader> | null = null;
 	private isDisposed = false;
 
@@ -17,34 +23,35 @@ export class Ktx2Reader {
 
 	/** Null until it is unpacked: ask again with the next picture. */
 	read(bytes: ArrayBuffer, source: BaseTexture, isColor: boolean): Texture | null {
-		const known = this.unpacked.get(bytes);
-		if (!known) {
-			this.unpack(bytes);
-			return null;
+		if (!this.unpacked.has(bytes)) {
+			// Another card than the one for which it was loaded. Mostly it was unpacked then.
+			this.unpack(bytes).catch((error) => console.error("A .ktx2 picture could not be unpacked again.", error));
 		}
-		if (!known.texture) {
-			return null;
+		const texture = this.unpacked.get(bytes)?.texture?.clone() ?? null;
+		if (texture) {
+			setWrapping(texture, source);
+			texture.colorSpace = isColor ? SRGBColorSpace : NoColorSpace;
+			texture.needsUpdate = true;
 		}
-		const texture = known.texture.clone();
-		setWrapping(texture, source);
-		texture.colorSpace = isColor ? SRGBColorSpace : NoColorSpace;
-		texture.needsUpdate = true;
 		return texture;
 	}
 
-	private async unpack(bytes: ArrayBuffer): Promise<void> {
-		const place: { texture: CompressedTexture | null } = { texture: null };
-		this.unpacked.set(bytes, place);
-		try {
-			this.loader ??= this.load();
-			const loader = await this.loader;
-			if (!this.isDisposed) {
-				// Its worker takes the bytes away; ours stay for the next engine.
-				const texture = await new Promise<CompressedTexture>((resolve, reject) => loader.parse(bytes.slice(0), resolve, reject));
-				place.texture = texture;
-			}
-		} catch (error) {
-			console.error("A .ktx2 picture could not be unpacked; its surfaces are drawn without it.", error);
+	unpack(bytes: ArrayBuffer): Promise<void> {
+		let place = this.unpacked.get(bytes);
+		if (!place) {
+			place = { texture: null, work: Promise.resolve() };
+			this.unpacked.set(bytes, place);
+			place.work = this.fill(place, bytes);
+		}
+		return place.work;
+	}
+
+	private async fill(place: Unpacked, bytes: ArrayBuffer): Promise<void> {
+		this.loader ??= this.load();
+		const loader = await this.loader;
+		if (!this.isDisposed) {
+			// Its worker takes the bytes away; ours stay for the next engine.
+			place.texture = await new Promise((resolve, reject) => loader.parse(bytes.slice(0), resolve, reject));
 		}
 	}
 

@@ -28,6 +28,10 @@ export class TextureCopies {
 		this.ktx2 = new Ktx2Reader(renderer);
 	}
 
+	unpack(bytes: ArrayBuffer): Promise<void> {
+		return this.ktx2.unpack(bytes);
+	}
+
 	/** Null while there is no picture, or none that can be shown. */
 	get(source: BaseTexture, isColor: boolean): Texture | null {
 		const picture = source.internalTexture;
