@@ -21,6 +21,22 @@ test("a project opens behind a splash in a window with its folder's name, and cl
 	expect(application.pages("editor")).toHaveLength(0);
 });
 
+test("where the system can't ask, the page asks before it closes", async () => {
+	// The real dialog program, if there is one at all, finds no display.
+	const editor = await openFixture("empty", { env: { PATH: process.env.PATH! } });
+	const { application, page } = editor;
+	const answer = async (button: string) => {
+		await editor.click("Close");
+		await editor.sees("Are you sure you want to close the window?");
+		await editor.click(button);
+	};
+	await answer("No");
+	await page.getByText("Are you sure").waitFor({ state: "hidden" });
+	await answer("Yes");
+	await (await application.window("dashboard")).sees("Projects");
+	expect(application.pages("editor")).toHaveLength(0);
+});
+
 test("a reloaded page gets its project and the application's folder again", async () => {
 	const editor = await openFixture("empty");
 	await editor.sees("Graph");

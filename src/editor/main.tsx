@@ -9,7 +9,7 @@ import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, 
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
 import { wait, waitUntil } from "../tools/tools.ts";
 import { onRedoObservable, onUndoObservable, redo, undo } from "../tools/undoredo.ts";
-import { showAlert } from "../ui/dialog.tsx";
+import { showAlert, showConfirm } from "../ui/dialog.tsx";
 import { Toaster } from "../ui/toaster.tsx";
 import { DialogBoundary } from "./dialog-boundary.tsx";
 import { CommandPalette } from "./dialogs/command-palette/command-palette.tsx";
@@ -124,6 +124,9 @@ export class Editor extends Component<EditorProps, EditorState> {
 		});
 		onEditorMessage("editor:quit", () => this.quitApp());
 		onEditorMessage("editor:close", () => this.close());
+		onEditorMessage("editor:confirm-closing", async (title, message) => {
+			sendToMainProcess("main:confirm-closing", await showConfirm(title, message, { confirmText: "Yes", cancelText: "No" }));
+		});
 		if (isDarwin()) {
 			onEditorMessage("editor:undo", undo);
 			onEditorMessage("editor:redo", redo);

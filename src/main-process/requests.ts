@@ -7,6 +7,7 @@ import { openProject } from "./projects.ts";
 import { quitApplication } from "./quit.ts";
 import { startSignInListener } from "./sign-in.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
+import { answerClosing } from "./windows/close-question.ts";
 import { createCustomWindow } from "./windows/custom-window.ts";
 
 type Answers = { [K in keyof MainProcessMessages]: (sender: ShellWindow, ...args: MainProcessMessages[K]) => void };
@@ -20,6 +21,7 @@ export function answerRequests(application: Application): void {
 			setupEditorMenu(shell, options);
 		},
 		"main:quit": () => quitApplication(application),
+		"main:confirm-closing": (sender, isConfirmed) => answerClosing(sender, isConfirmed),
 		"main:usage-hook": (_sender, text) => sendUsageHook(application, "project", text),
 		"main:projects-changed": async () => (await application.dashboard)?.send("dashboard:projects-changed"),
 		"main:asset-updated": (sender, kind, data) => {

@@ -34,12 +34,15 @@ export interface EditorWindowMessages {
 	"editor:toggle-assistant": [];
 	"editor:quit": [];
 	"editor:close": [];
+	/** The system can't ask; answered with "main:confirm-closing". */
+	"editor:confirm-closing": [title: string, message: string];
 }
 
 /** A page → the main process, one-way. */
 export interface MainProcessMessages {
 	"main:menu-options": [options: EditorMenuOptions];
 	"main:quit": [];
+	"main:confirm-closing": [isConfirmed: boolean];
 	"main:usage-hook": [text: string];
 	"main:projects-changed": [];
 	"main:asset-updated": [kind: string, data: unknown];

@@ -1,5 +1,6 @@
 import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "../application.ts";
+import { showCloseEditorWindowsDialog } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
 
 /**
@@ -48,22 +49,10 @@ function forgetWindow({ editorWindows }: Application, window: ShellWindow): void
 
 async function confirmClosing(application: Application, window: ShellWindow): Promise<boolean> {
 	await window.focus();
-	if (!(await showCloseEditorWindowsDialog(application))) {
+	if (!(await showCloseEditorWindowsDialog(application.shell, window))) {
 		return false;
 	}
 	forgetWindow(application, window);
 	window.endPageResources();
 	return true;
-}
-
-/** True only when the user answered "Yes". */
-export async function showCloseEditorWindowsDialog({ shell }: Application): Promise<boolean> {
-	const button = await shell.showMessageBox({
-		kind: "question",
-		title: "Close window",
-		message: "Are you sure you want to close the window?",
-		buttons: ["Yes", "No"],
-		cancelId: 1,
-	});
-	return button === 0;
 }

@@ -6,4 +6,6 @@ export interface MessageBoxOptions {
 	buttons: string[];
 	/** Answer when the box is closed by other means; the last button when absent. */
 	cancelId?: number;
+	/** Asks where the system can't: without a dialog program or a display. Absent, the answer is `cancelId` then. */
+	askOtherwise?: () => Promise<number>;
 }

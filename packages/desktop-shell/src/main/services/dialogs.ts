@@ -45,6 +45,10 @@ export async function showMessageBox(options: MessageBoxOptions, guard: Guard, i
 	const ask = async (question: Question) => {
 		const program = findDialogProgram();
 		const result = await start(guard, program.question(question)).result;
+		// Ends like a refusal, though nobody has seen it.
+		if (/(can ?not open|not connect to) display/i.test(result.stderr)) {
+			throw new Error("There is no display.");
+		}
 		return program.pressed(result, buttons);
 	};
 	try {
@@ -52,6 +56,6 @@ export async function showMessageBox(options: MessageBoxOptions, guard: Guard, i
 		return (await ask({ ...options, icon })) ?? (icon ? await ask(options) : undefined) ?? cancelId;
 	} catch (error) {
 		console.error(`"${options.message}" could not be asked.`, error instanceof Error ? error.message : error);
-		return cancelId;
+		return (await options.askOtherwise?.()) ?? cancelId;
 	}
 }
