@@ -11,7 +11,8 @@ interface Restriction {
 	light: Light;
 }
 
-const bitsInNumber = 24;
+/** As many as a 32-bit float holds exactly. */
+export const bitsInNumber = 24;
 
 export type LightBits = [number, number, number, number];
 

@@ -4,6 +4,7 @@ import { tsl, type Value } from "../shaderWords.ts";
 import { shadowShare } from "../shadows/shadowShader.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { forEachClusteredLight } from "./lightClusters.ts";
+import { bitsInNumber } from "./lightMasks.ts";
 import { lightCount, lightKinds, readLight } from "./lightTable.ts";
 
 const { float, vec3, vec4, int, mix, min, max, dot, If, Loop, Continue } = tsl;
@@ -170,8 +171,6 @@ const surfaceRoughness = tsl.property("float", "surfaceRoughness");
 
 /** Centimetres at which half of a lamp's light is left where it falls off after physics. */
 const lampReach = 500;
-
-const bitsInNumber = 24;
 
 function isMasked(index: Value): Value {
 	const row = meshRows.row("lights");

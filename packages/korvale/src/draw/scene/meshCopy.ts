@@ -2,6 +2,7 @@ import type { Material } from "../../materials/index.ts";
 import type { AbstractMesh, Geometry, InstancedMesh, LinesMesh, Mesh, MorphTargetManager, Skeleton, SubMesh } from "../../meshes/index.ts";
 import type { MaterialCopy, Variant } from "./materialCopy.ts";
 import type { GroupMember, MeshGroup } from "./meshGroup.ts";
+import type { CommonValues } from "./meshValues.ts";
 
 /** The part of a mesh that one material draws. Nearly all meshes have one. */
 export class MeshPart implements GroupMember {
@@ -57,9 +58,10 @@ export class MeshCopy {
 	worldVersion = -1;
 	/** Places of lights that don't shine on it. */
 	hiddenLights = "";
-	/** In the table of meshes: the one that counts, and its own, if it has one. */
+	/** In the table of meshes. It is the mesh's own, or one that it shares with others. */
 	meshEntry = 0;
 	ownEntry: number | null = null;
+	commonValues: CommonValues | null = null;
 
 	constructor(mesh: AbstractMesh) {
 		this.mesh = mesh;

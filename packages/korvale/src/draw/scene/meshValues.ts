@@ -3,12 +3,22 @@ import { meshRows, ValueTable } from "../parameters.ts";
 import { toLight } from "../surface/surfaceReader.ts";
 import { asLines, type MeshCopy } from "./meshCopy.ts";
 
+/** An entry of meshes that differ in nothing but whether shadows fall on them, and which lights. */
+export interface CommonValues {
+	key: string;
+	entry: number;
+	/** Places of lights that don't shine on them. */
+	hiddenLights: string;
+	mostLights: number;
+	/** Meshes that have it. */
+	users: number;
+}
+
 /** Values of meshes for the shader. Most meshes have none of their own and share an entry. */
 export class MeshValues {
 	readonly table = new ValueTable(meshRows);
 	private readonly masks: LightMasks;
-	/** Of meshes that differ in nothing but whether shadows fall on them, and which lights. */
-	private readonly common = new Map<string, { entry: number; receivesShadows: boolean; hidden: string; most: number }>();
+	private readonly common = new Map<string, CommonValues>();
 
 	constructor(masks: LightMasks) {
 		this.masks = masks;
@@ -17,25 +27,38 @@ export class MeshValues {
 	/** Gives the mesh the entry that it needs at present. */
 	assign(copy: MeshCopy, needsOwn: boolean, most: number): void {
 		if (needsOwn) {
-			copy.ownEntry ??= this.table.take();
+			if (copy.ownEntry === null) {
+				this.release(copy);
+				copy.ownEntry = this.table.take();
+			}
 			copy.meshEntry = copy.ownEntry;
 			return;
 		}
-		this.release(copy);
 		const key = `${copy.receiveShadows}|${copy.hiddenLights}|${most}`;
-		let shared = this.common.get(key);
-		if (!shared) {
-			shared = { entry: this.table.take(), receivesShadows: copy.receiveShadows, hidden: copy.hiddenLights, most };
-			this.common.set(key, shared);
-			this.table.write(shared.entry, "look", 1, copy.receiveShadows ? 1 : 0, 0, 0);
-		}
-		copy.meshEntry = shared.entry;
+		const common = this.common.get(key) ?? this.addCommon(key, copy, most);
+		common.users++;
+		this.release(copy);
+		copy.commonValues = common;
+		copy.meshEntry = common.entry;
 	}
 
+	private addCommon(key: string, { receiveShadows, hiddenLights }: MeshCopy, mostLights: number): CommonValues {
+		const common = { key, entry: this.table.take(), hiddenLights, mostLights, users: 0 };
+		this.common.set(key, common);
+		this.table.write(common.entry, "look", 1, receiveShadows ? 1 : 0, 0, 0);
+		return common;
+	}
+
+	/** Meshes that move from light to light go through many entries: those that nobody has any more are free. */
 	release(copy: MeshCopy): void {
-		if (copy.ownEntry !== null) {
-			this.table.giveBack(copy.ownEntry);
-			copy.ownEntry = null;
+		const { ownEntry, commonValues } = copy;
+		copy.ownEntry = copy.commonValues = null;
+		if (ownEntry !== null) {
+			this.table.giveBack(ownEntry);
+		}
+		if (commonValues && --commonValues.users === 0) {
+			this.common.delete(commonValues.key);
+			this.table.giveBack(commonValues.entry);
 		}
 	}
 
@@ -58,8 +81,8 @@ export class MeshValues {
 
 	/** Which lights count for all others. */
 	updateCommon(): void {
-		for (const { entry, hidden, most } of this.common.values()) {
-			this.table.write(entry, "lights", ...this.masks.bitsFor(hidden, most));
+		for (const { entry, hiddenLights, mostLights } of this.common.values()) {
+			this.table.write(entry, "lights", ...this.masks.bitsFor(hiddenLights, mostLights));
 		}
 	}
 }

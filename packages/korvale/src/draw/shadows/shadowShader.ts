@@ -48,7 +48,7 @@ function openMap(index: Value, isFlipped: boolean): Map {
 	};
 }
 
-/** `firstMap` and `count` of the light; more than six are no faces of a cube but cascades, which a negative count tells. */
+/** The light's maps are `count` ones from `firstMap` on. A negative `count` tells that they are cascades of the sun. */
 export function shadowShare(
 	shape: SurfaceShape,
 	builder: NodeBuilder,

@@ -13,8 +13,7 @@ export function surfaceColor(shape: SurfaceShape, pictures: SurfacePictures): Va
 	// Lines have no colour but their own.
 	const color = vec4(shape.has("lines") ? meshRows.row("line") : pictures.row("color")).toVar();
 	if (shape.has("vertexColors")) {
-		const vertex = tsl.attribute("color", "vec4");
-		color.assign(shape.has("vertexAlpha") ? color.mul(vertex) : vec4(color.rgb.mul(vertex.rgb), color.a));
+		color.assign(vec4(color.rgb.mul(tsl.attribute("color", "vec4").rgb), color.a));
 	}
 	const base = pictures.read("base");
 	if (base) {
