@@ -21,20 +21,30 @@ test("a project opens behind a splash in a window with its folder's name, and cl
 	expect(application.pages("editor")).toHaveLength(0);
 });
 
-test("where the system can't ask, the page asks before it closes", async () => {
+test("where the system can't show dialogs, the pages do", async () => {
+	const application = new TestApplication();
+	const broken = join(application.folder, "broken.kvleditor");
+	writeFileSync(broken, "{ broken");
 	// The real dialog program, if there is one at all, finds no display.
-	const editor = await openFixture("empty", { env: { PATH: process.env.PATH! } });
-	const { application, page } = editor;
-	const answer = async (button: string) => {
-		await editor.click("Close");
-		await editor.sees("Are you sure you want to close the window?");
-		await editor.click(button);
-	};
-	await answer("No");
-	await page.getByText("Are you sure").waitFor({ state: "hidden" });
-	await answer("Yes");
-	await (await application.window("dashboard")).sees("Projects");
-	expect(application.pages("editor")).toHaveLength(0);
+	await application.start({ args: [broken], env: { PATH: process.env.PATH! } });
+	const dashboard = await application.window("dashboard");
+	const closeAlert = () => dashboard.click(dashboard.page.getByRole("alertdialog").getByRole("button"));
+	await dashboard.sees("can't be opened");
+	await closeAlert();
+	await dashboard.click("Import project");
+	await dashboard.sees("No dialog can be shown");
+	await closeAlert();
+
+	const projectFile = application.copyFixture("empty");
+	await application.startAgain({ args: [projectFile] });
+	const editor = await application.editor(projectFile);
+	await editor.click("Close");
+	await editor.sees("Are you sure you want to close the window?");
+	await editor.click("No");
+	await editor.page.getByRole("alertdialog").waitFor({ state: "hidden" });
+	await editor.click("Close");
+	await editor.click("Yes");
+	await expect.poll(() => application.pages("editor")).toHaveLength(0);
 });
 
 test("a reloaded page gets its project and the application's folder again", async () => {

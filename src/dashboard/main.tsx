@@ -53,6 +53,7 @@ export class Dashboard extends Component<object, DashboardState> {
 	override async componentDidMount(): Promise<void> {
 		this.stopListening = [
 			onWindowMessage("dashboard:import-project", () => this._handleImportProject()),
+			onWindowMessage("window:alert", async (title, message) => void (await dialogs()).showAlert(title, message)),
 			onWindowMessage("projects:opened", (openedProjects) => this.setState({ openedProjects })),
 			onWindowMessage("dashboard:projects-changed", () => this._readProjects()),
 		];

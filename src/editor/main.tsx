@@ -9,6 +9,7 @@ import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, 
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
 import { wait, waitUntil } from "../tools/tools.ts";
 import { onRedoObservable, onUndoObservable, redo, undo } from "../tools/undoredo.ts";
+import { onWindowMessage } from "../tools/window-messages.ts";
 import { showAlert, showConfirm } from "../ui/dialog.tsx";
 import { Toaster } from "../ui/toaster.tsx";
 import { DialogBoundary } from "./dialog-boundary.tsx";
@@ -124,6 +125,7 @@ export class Editor extends Component<EditorProps, EditorState> {
 		});
 		onEditorMessage("editor:quit", () => this.quitApp());
 		onEditorMessage("editor:close", () => this.close());
+		onWindowMessage("window:alert", (title, message) => void showAlert(title, message));
 		onEditorMessage("editor:confirm-closing", async (title, message) => {
 			sendToMainProcess("main:confirm-closing", await showConfirm(title, message, { confirmText: "Yes", cancelText: "No" }));
 		});

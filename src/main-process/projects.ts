@@ -36,7 +36,13 @@ export async function openProject(application: Application, filePath: string): P
 		closeProject(application, filePath);
 		const message = error instanceof Error ? error.message : String(error);
 		console.error(message);
-		await shell.showMessageBox({ kind: "error", title: "Project not opened", message, buttons: ["OK"] });
+		const title = "Project not opened";
+		const askOtherwise = async () => {
+			const window = (await application.dashboard) ?? application.editorWindows.at(-1);
+			window?.send("window:alert", title, message);
+			return 0;
+		};
+		await shell.showMessageBox({ kind: "error", title, message, buttons: ["OK"], askOtherwise });
 	}
 }
 

@@ -4,10 +4,22 @@ import { type DialogOptions, dialogs } from "desktop-shell/page";
 
 export type { DialogOptions };
 
-export const openSingleFileDialog = (options?: DialogOptions): string => dialogs.openFile(options);
+/** Where the system can't show a dialog, the user learns why. */
+function ask<T>(open: () => T, cancelled: T): T {
+	try {
+		return open();
+	} catch (error) {
+		const message = error instanceof Error ? error.message : String(error);
+		void import("../ui/show-dialog.tsx").then(({ showAlert }) => showAlert("The system's dialog doesn't open", message));
+		return cancelled;
+	}
+}
 
-export const openMultipleFilesDialog = (options?: Omit<DialogOptions, "defaultPath">): string[] => dialogs.openFiles(options);
+export const openSingleFileDialog = (options?: DialogOptions): string => ask(() => dialogs.openFile(options), "");
 
-export const openSingleFolderDialog = (title?: string): string => dialogs.openFolder(title);
+export const openMultipleFilesDialog = (options?: Omit<DialogOptions, "defaultPath">): string[] =>
+	ask(() => dialogs.openFiles(options), []);
 
-export const saveSingleFileDialog = (options?: DialogOptions): string => dialogs.saveFile(options);
+export const openSingleFolderDialog = (title?: string): string => ask(() => dialogs.openFolder(title), "");
+
+export const saveSingleFileDialog = (options?: DialogOptions): string => ask(() => dialogs.saveFile(options), "");

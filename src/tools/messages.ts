@@ -58,6 +58,8 @@ export interface MainProcessMessages {
 export interface WindowMessages {
 	/** To every window, whenever an editor window opens or has closed. */
 	"projects:opened": [projectFiles: string[]];
+	/** Where the system can't show it. */
+	"window:alert": [title: string, message: string];
 	/** A window changed an asset file; to all others. */
 	"asset-updated": [kind: string, data: unknown];
 	"dashboard:import-project": [];

@@ -2,33 +2,36 @@ import type { DialogOptions } from "../../messages.ts";
 import type { Guard } from "../guard.ts";
 import type { MessageBoxOptions } from "../message-box.ts";
 import type { Page } from "../windows/page.ts";
-import { Child } from "./child.ts";
+import { Child, type ChildResult } from "./child.ts";
 import { type Command, type FileDialogKind, findDialogProgram, type Question } from "./dialog-programs.ts";
 import type { HandlersOf } from "./handlers.ts";
 
 const start = (guard: Guard, { program, args, input, env }: Command) =>
 	new Child(guard, program, args, { input, env: env ? { ...process.env, ...env } : process.env });
 
+/** A dialog that nobody has seen ends like one that was cancelled. */
+async function finish({ result }: Child): Promise<ChildResult> {
+	const ended = await result;
+	if (/(can ?not open|not connect to) display/i.test(ended.stderr)) {
+		throw new Error("No dialog can be shown: there is no display.");
+	}
+	return ended;
+}
+
 const fromSystem = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
 
-/** The page waits for it; a page that goes away takes its dialog along. */
+/** The page waits for it; a page that goes away takes its dialog along. Fails when no dialog can be shown. */
 async function askForFiles(guard: Guard, page: Page, kind: FileDialogKind, options: DialogOptions): Promise<string[]> {
-	try {
-		const child = start(guard, findDialogProgram().files(kind, options));
-		const id = crypto.randomUUID();
-		page.own(id, child);
-		const { code, stdout, stderr } = await child.result;
-		page.release(Child, id);
-		if (code > 1 && !stdout) {
-			console.error(`The file dialog failed: ${stderr.trim()}`);
-		}
-		const paths = stdout.split(/\r?\n/).filter(Boolean);
-		// A chosen folder may come with a separator at its end.
-		return code === 0 ? paths.map((path) => fromSystem(path).replace(/(?<=[^:/])\/+$/, "")) : [];
-	} catch (error) {
-		console.error(error instanceof Error ? error.message : error);
-		return [];
+	const child = start(guard, findDialogProgram().files(kind, options));
+	const id = crypto.randomUUID();
+	page.own(id, child);
+	const { code, stdout, stderr } = await finish(child).finally(() => page.release(Child, id));
+	if (code > 1 && !stdout) {
+		console.error(`The file dialog failed: ${stderr.trim()}`);
 	}
+	const paths = stdout.split(/\r?\n/).filter(Boolean);
+	// A chosen folder may come with a separator at its end.
+	return code === 0 ? paths.map((path) => fromSystem(path).replace(/(?<=[^:/])\/+$/, "")) : [];
 }
 
 export function createDialogs(guard: Guard): HandlersOf<"dialogs"> {
@@ -44,12 +47,7 @@ export async function showMessageBox(options: MessageBoxOptions, guard: Guard, i
 	const { buttons, cancelId = buttons.length - 1 } = options;
 	const ask = async (question: Question) => {
 		const program = findDialogProgram();
-		const result = await start(guard, program.question(question)).result;
-		// Ends like a refusal, though nobody has seen it.
-		if (/(can ?not open|not connect to) display/i.test(result.stderr)) {
-			throw new Error("There is no display.");
-		}
-		return program.pressed(result, buttons);
+		return program.pressed(await finish(start(guard, program.question(question))), buttons);
 	};
 	try {
 		// Not every version knows how to show an icon; without it the question must still be asked.
