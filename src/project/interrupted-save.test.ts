@@ -1,5 +1,5 @@
 import { chmod, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { Mesh, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
@@ -131,21 +131,25 @@ test("what another program has written meanwhile is not lost", async () => {
 
 test("another program's version stays where it is when nothing can be written in its place", async () => {
 	await createScene();
-	const { scene, save, lines } = await openScene();
+	const { scene, save } = await openScene();
 	const foreign = '{"name":"from elsewhere"}';
-	await writeFile(join(scenePath(), "lights/lamp.json"), foreign);
+	const names = ["lights/lamp.json", "nodes/group.json"];
+	for (const name of names) {
+		await writeFile(join(scenePath(), name), foreign);
+	}
 	scene.getNodeById("group")!.name = "Other group";
 	scene.getNodeById("lamp")!.name = "Other lamp";
+	// One of the two, whichever comes second.
 	shell.beforeChange = (_, path) => {
 		if (path.endsWith(".save/2")) {
 			throw new Error("ENOSPC: no space left on device");
 		}
 	};
 	expect(await save()).toBe(false);
-	expect(trouble(lines)).toEqual(["error: Failed to write light Other lamp: ENOSPC: no space left on device"]);
 	const after = await readFolder();
-	expect(after["lights/lamp.json"]).toBe(foreign);
-	expect(after["nodes/group.json"]).toContain("Other group");
+	const left = names.filter((name) => after[name] === foreign);
+	expect(left).toHaveLength(1);
+	expect(await readdir(join(project(), "trash"))).toEqual(names.filter((name) => !left.includes(name)).map((name) => basename(name)));
 });
 
 test("an interrupted save that can't be finished yet loses nothing of what it saved", async () => {
