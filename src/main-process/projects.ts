@@ -22,6 +22,11 @@ export async function openProject(application: Application, filePath: string): P
 			throw new Error(`The window of ${filePath} ended before it could show.`);
 		}
 		window.on("closed", () => closeProject(application, filePath));
+		if (window.closed) {
+			// The user was faster than the window.
+			closeProject(application, filePath);
+			return;
+		}
 		window.on("focused", () => setupEditorMenu(shell, application.menuOptions));
 		window.setTitle(basename(dirname(filePath)));
 		await window.maximize();

@@ -21,7 +21,7 @@ export interface CheckDependenciesOptions {
 export async function checkDependencies(editor: Editor, { directory, packageManager }: CheckDependenciesOptions): Promise<void> {
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
-		const isReady = await install(editor, directory, packageManager);
+		const isReady = await install(directory, packageManager);
 		if (isReady) {
 			editor.layout.preview.setState({ playEnabled: true });
 			toast.success("Dependencies successfully updated");
@@ -34,7 +34,7 @@ export async function checkDependencies(editor: Editor, { directory, packageMana
 	}
 }
 
-async function install(_editor: Editor, directory: string, packageManager: string): Promise<boolean> {
+async function install(directory: string, packageManager: string): Promise<boolean> {
 	const unavailable = `Package manager "${packageManager}" is not available on your system.`;
 	const getSpecifier = await provideMakersPackages(directory, packageManager);
 

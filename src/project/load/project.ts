@@ -41,7 +41,9 @@ export async function loadProject(editor: Editor, path: string): Promise<void> {
 	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
 
 	// The scene needs none of this, and neither waits for the other.
-	void prepareToRun(editor, { directory, path, project, packageManager });
+	prepareToRun(editor, { directory, path, project, packageManager }).catch((error) =>
+		editor.layout.console.error(`The project can't be prepared to run: ${error instanceof Error ? error.message : error}`),
+	);
 
 	if (scenePath) {
 		await showLastScene(editor, directory, scenePath, lastOpenedScene!);

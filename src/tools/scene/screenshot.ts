@@ -1,5 +1,6 @@
 import { files } from "desktop-shell/page";
 import type { Scene } from "korvale";
+import { toast } from "sonner";
 import { saveSingleFileDialog } from "../dialog.ts";
 import { readBlobAsDataUrl } from "../tools.ts";
 
@@ -57,10 +58,18 @@ export async function getBufferSceneScreenshot(scene: Scene, size?: ScreenshotSi
 	return picture && new Uint8Array(await picture.arrayBuffer());
 }
 
+/** Asks the user where to. He is told when there is no picture to save, or no way to. */
 export async function saveSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<void> {
-	const picture = await getBufferSceneScreenshot(scene, size);
-	const path = picture && saveSingleFileDialog({ title: "Save scene screenshot", filters: [{ name: "PNG Image", extensions: ["png"] }] });
-	if (path) {
-		await files.write(path, picture);
+	try {
+		const picture = await getBufferSceneScreenshot(scene, size);
+		if (!picture) {
+			throw new Error("the scene is not being drawn");
+		}
+		const path = saveSingleFileDialog({ title: "Save scene screenshot", filters: [{ name: "PNG Image", extensions: ["png"] }] });
+		if (path) {
+			await files.write(path, picture);
+		}
+	} catch (error) {
+		toast.error(`The screenshot was not saved: ${error instanceof Error ? error.message : error}`);
 	}
 }

@@ -70,10 +70,18 @@ export class EditorToolbar extends Component<{ editor: Editor }> {
 	}
 
 	private async _handleOpenVisualStudioCode() {
-		const { projectPath } = this.props.editor.state;
-		if (projectPath) {
-			const terminal = await execNodePty("", { file: "code", args: [`${paths.dirname(projectPath)}/`] });
-			await terminal.wait();
+		const { state, layout } = this.props.editor;
+		if (!state.projectPath) {
+			return;
+		}
+		try {
+			const terminal = await execNodePty("", { file: "code", args: [`${paths.dirname(state.projectPath)}/`] });
+			const status = await terminal.wait();
+			if (status !== 0) {
+				throw new Error(`the program "code" ended with status ${status}`);
+			}
+		} catch (error) {
+			layout.console.error(`Visual Studio Code could not be opened: ${error instanceof Error ? error.message : error}`);
 		}
 	}
 }
