@@ -20,7 +20,7 @@ export function findChromium(): string {
 	throw new Error("No Chromium found. Install Debian's package chromium, or name one in KORVALE_CHROMIUM.");
 }
 
-/** Software drawing, no calls home; the sandbox goes only when the user is root, who can't have one. */
+/** Software drawing, no calls home. */
 export const testBrowserFlags = [
 	"--disable-quic",
 	"--no-first-run",

@@ -59,7 +59,8 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 
 	const wood = name(new PBRMaterial("Wood", scene), "wood");
 	wood.albedoColor = new Color3(0.5, 0.3, 0.1);
-	wood.albedoTexture = name2(new Texture("assets/wood.png", scene), ++lastNumber);
+	wood.albedoTexture = new Texture("assets/wood.png", scene);
+	wood.albedoTexture.uniqueId = ++lastNumber;
 	wood.albedoTexture.metadata = { baseSize: { width: 1, height: 1 } };
 	const paint = name(new StandardMaterial("Paint", scene), "paint");
 	const both = name(new MultiMaterial("Both", scene), "both");
@@ -164,9 +165,4 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 		animations.addTargetedAnimation(bend.clone(), tip);
 	}
 	group.animations = [turn.clone()];
-}
-
-function name2<T extends { uniqueId: number }>(object: T, uniqueId: number): T {
-	object.uniqueId = uniqueId;
-	return object;
 }

@@ -50,7 +50,7 @@ export class PageServer {
 		this.server.requestTimeout = 0;
 		this.server.on("upgrade", (request, socket, head) => {
 			const refusal = request.url === linkPath ? options.wall.refuse(request) : "Unknown address.";
-			// Only browsers of this machine's other pages leave out nothing here: a page always names its origin.
+			// A page always names its origin; whoever leaves it out is none.
 			if (refusal || request.headers.origin === undefined) {
 				socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
 				return;
