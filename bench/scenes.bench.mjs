@@ -21,20 +21,14 @@ async function readInNode(scenePath) {
 	return performance.now() - start;
 }
 
-/** In the page, before anything else: notes when lines appear on the console, long tasks, and how far the bar has come. */
+/** In the page, before anything else: notes when lines appear on the console, and the steps of the bar. */
 function watchPage() {
-	const seen = { lines: [], tasks: [], bars: new Set(), lastBar: 0 };
+	const seen = { lines: [], bars: new Set() };
 	globalThis.seen = seen;
-	new PerformanceObserver((list) =>
-		seen.tasks.push(...list.getEntries().map(({ startTime, duration }) => ({ startTime, duration }))),
-	).observe({
-		type: "longtask",
-	});
 	new MutationObserver((changes) => {
 		const bar = document.querySelector('[role="progressbar"] > *');
-		if (bar && !seen.bars.has(bar.style.transform)) {
+		if (bar) {
 			seen.bars.add(bar.style.transform);
-			seen.lastBar = performance.now();
 		}
 		for (const node of changes.flatMap((change) => [...change.addedNodes])) {
 			const text = node.textContent ?? "";
@@ -73,29 +67,75 @@ async function startApplication(build, folder) {
 	return { page: findPage(), end };
 }
 
-/** Waits for the line that ends a job and answers how long it took, and the longest task while the bar moved. */
-async function measure(page, first, last) {
-	await page.waitForFunction((last) => globalThis.seen?.lines.some(({ text }) => text.startsWith(last)), last, {
-		timeout: 120_000,
-		polling: 100,
-	});
-	return page.evaluate(
-		([first, last]) => {
-			const { lines, tasks, bars, lastBar } = globalThis.seen;
-			const start = lines.find(({ text }) => text.startsWith(first)).time;
-			const end = lines.findLast(({ text }) => text.startsWith(last)).time;
-			const within = tasks.filter((task) => task.startTime >= start && task.startTime + task.duration <= lastBar);
-			const outcome = { time: end - start, longest: Math.max(0, ...within.map(({ duration }) => duration)), steps: bars.size };
-			Object.assign(globalThis.seen, { lines: [], tasks: [], bars: new Set() });
-			return outcome;
-		},
-		[first, last],
+/** Does `run` while the browser notes every task of its threads. */
+async function trace(page, run) {
+	const session = await page.context().browser().newBrowserCDPSession();
+	const includedCategories = ["toplevel", "blink.user_timing"];
+	await session.send("Tracing.start", { transferMode: "ReturnAsStream", traceConfig: { includedCategories } });
+	const outcome = await run();
+	const ended = new Promise((resolve) => session.once("Tracing.tracingComplete", resolve));
+	await session.send("Tracing.end");
+	const { stream: handle } = await ended;
+	const pieces = [];
+	for (let isEnd = false; !isEnd; ) {
+		const { data, eof, base64Encoded } = await session.send("IO.read", { handle });
+		pieces.push(Buffer.from(data, base64Encoded ? "base64" : "utf8"));
+		isEnd = eof;
+	}
+	await session.detach();
+	return { outcome, events: JSON.parse(Buffer.concat(pieces).toString()).traceEvents };
+}
+
+/**
+ * The page's longest task in milliseconds, between two times of its clock. What counts is the time that its thread worked
+ * (`worked`): by the clock on the wall (`lasted`) a task also waits for whatever else keeps the machine's cores busy.
+ */
+function findLongest(events, mark, from, to) {
+	const { pid, tid, ts } = events.find(({ cat, name }) => cat === "blink.user_timing" && name === mark.name);
+	const toTrace = (time) => ts + (time - mark.startTime) * 1000;
+	const tasks = events.filter(
+		(event) =>
+			event.name === "ThreadControllerImpl::RunTask" &&
+			event.pid === pid &&
+			event.tid === tid &&
+			event.ts >= toTrace(from) &&
+			event.ts + event.dur <= toTrace(to),
 	);
+	if (tasks.length === 0) {
+		throw new Error("the browser noted no tasks");
+	}
+	return {
+		worked: tasks.reduce((longest, { tdur }) => Math.max(longest, tdur), 0) / 1000,
+		lasted: tasks.reduce((longest, { dur }) => Math.max(longest, dur), 0) / 1000,
+	};
+}
+
+/** Starts a job, waits for the line that ends it, and answers how long it took, and its longest task. */
+async function measure(page, start, first, last) {
+	const { outcome, events } = await trace(page, async () => {
+		await start();
+		await page.waitForFunction((last) => globalThis.seen?.lines.some(({ text }) => text.startsWith(last)), last, {
+			timeout: 120_000,
+			polling: 100,
+		});
+		return page.evaluate(
+			([first, last]) => {
+				const { lines, bars } = globalThis.seen;
+				const { name, startTime } = performance.mark(`measured ${last}`);
+				const from = lines.find(({ text }) => text.startsWith(first)).time;
+				const end = lines.findLast(({ text }) => text.startsWith(last)).time;
+				Object.assign(globalThis.seen, { lines: [], bars: new Set() });
+				return { from, end, steps: bars.size, mark: { name, startTime } };
+			},
+			[first, last],
+		);
+	});
+	const { from, end, steps, mark } = outcome;
+	return { time: end - from, steps, ...findLongest(events, mark, from, end) };
 }
 
 async function save(page) {
-	await page.keyboard.press("Control+S");
-	const outcome = await measure(page, "Saving project", "Project ");
+	const outcome = await measure(page, () => page.keyboard.press("Control+S"), "Saving project", "Project ");
 	// The picture for the dashboard comes after; another save would be refused until then.
 	await setTimeout(2500);
 	return outcome;
@@ -115,8 +155,7 @@ export default async function benchScenes(report) {
 			const loads = [];
 			for (let round = 0; round < rounds; round++) {
 				const reference = await readInNode(scenePath);
-				await page.reload();
-				loads.push({ reference, ...(await measure(page, "Loading scene", "Scene loaded")) });
+				loads.push({ reference, ...(await measure(page, () => page.reload(), "Loading scene", "Scene loaded")) });
 			}
 			await page.getByRole("button", { name: "Not now" }).click();
 			await setTimeout(1000);
@@ -135,7 +174,7 @@ export default async function benchScenes(report) {
 			if (process.env.KORVALE_BENCH_DETAILS) console.log({ loads, first, edits });
 			report("loading 5,000 meshes", median(loads.map(({ time, reference }) => time / reference)), 3);
 			report("save after one edit, of the first save", median(edits.map(({ time }) => time)) / first.time, 0.1);
-			report("longest task in loads and saves, of 100 ms", Math.max(...[...loads, first, ...edits].map(({ longest }) => longest)) / 100, 1);
+			report("longest task in loads and saves, of 100 ms", Math.max(...[...loads, first, ...edits].map(({ worked }) => worked)) / 100, 1);
 		} finally {
 			await end();
 		}
