@@ -66,6 +66,12 @@ function triangle(more: PlainRecord = {}): PlainRecord {
 	};
 }
 
+test("points are drawn as points, in their plain colour when they have no normals", async () => {
+	files["/m/points.gltf"] = JSON.stringify(triangle({ meshes: [{ primitives: [{ attributes: { POSITION: 0 }, mode: 0 }] }] }));
+	const { meshes } = await ImportMeshAsync("/m/points.gltf", scene);
+	expect(meshes[1]!.material).toMatchObject({ pointsCloud: true, unlit: true });
+});
+
 test("a model stands where its file says, mirrored into the engine's world, with ids that stay", async () => {
 	files["/m/tri.gltf"] = JSON.stringify(
 		triangle({ nodes: [{ name: "tri", mesh: 0, translation: [1, 2, 3], children: [1] }, { name: "tri" }] }),

@@ -151,8 +151,11 @@ class SceneBuilder {
 		mesh.sideOrientation = Material.ClockWiseSideOrientation;
 		mesh.useFlatShading = primitive.attributes?.NORMAL === undefined;
 		if (mode === drawnAs.points) {
-			mesh.material = material.clone(`${material.name} (points)`) ?? material;
-			mesh.material.pointsCloud = true;
+			const points = material.clone(`${material.name} (points)`) as PBRMaterial; // the reader makes this kind only
+			points.pointsCloud = true;
+			// Without normals nothing says which side the light meets.
+			points.unlit ||= mesh.useFlatShading;
+			mesh.material = points;
 		}
 		return mesh;
 	}

@@ -265,6 +265,8 @@ const pbrValues: [path: string, to: unknown, build?: ReturnType<typeof pbr>][] =
 	["iridescence.maximumThickness", 900, withSky((m) => void Object.assign(m, { metallic: 1 }, (m.iridescence.isEnabled = true)))],
 	["iridescence.indexOfRefraction", 2, withSky((m) => void Object.assign(m, { metallic: 1 }, (m.iridescence.isEnabled = true)))],
 	["clearCoat.isEnabled", true, withSky((m) => void (m.roughness = 1))],
+	["anisotropy.intensity", 0, pbr((m) => void Object.assign(m, { metallic: 1 }, (m.anisotropy.isEnabled = true)))],
+	["anisotropy.angle", 1.5, pbr((m) => void Object.assign(m, { metallic: 1 }, (m.anisotropy.isEnabled = true)))],
 	["subSurface.isRefractionEnabled", true, withSky()],
 	[
 		"subSurface.indexOfRefraction",
@@ -311,6 +313,7 @@ const pbrPictures: [slot: string, build?: ReturnType<typeof pbr>][] = [
 	["opacityTexture"],
 	["lightmapTexture"],
 	["sheen.texture", pbr((m) => void (m.sheen.isEnabled = true))],
+	["anisotropy.texture", pbr((m) => void Object.assign(m, { metallic: 1 }, (m.anisotropy.isEnabled = true)))],
 	["iridescence.texture", withSky((m) => void Object.assign(m, { metallic: 1 }, (m.iridescence.isEnabled = true)))],
 	[
 		"subSurface.thicknessTexture",
@@ -340,6 +343,7 @@ const standardValues: [path: string, to: unknown, build?: ReturnType<typeof stan
 	["reflectionTexture", null, standard(async (m, scene) => void (m.reflectionTexture = await sky(scene)))],
 	["reflectionTexture.rotationY", 2, standard(async (m, scene) => void (m.reflectionTexture = await sky(scene)))],
 	["wireframe", true],
+	["pointsCloud", true],
 ];
 
 const blended = (alphaMode: number) =>
@@ -372,6 +376,7 @@ const cases: Case[] = [
 			["lamp", lamp, "excludedMeshes", null],
 			["spot", spot, "angle", 0.5],
 			["spot", spot, "exponent", 20],
+			["spot", spot, "innerAngle", 1],
 			["spot", spot, "direction.x", 0.5],
 			["sky", fromAbove, "groundColor.r", 1, 0.3],
 			["sky", fromAbove, "direction.y", -1],

@@ -104,6 +104,7 @@ export class AnisotropyConfiguration extends MaterialPart {
 	intensity = 1;
 	/** Of the grain, in radians. */
 	angle = 0;
+	/** The grain's direction in red and green, its strength in blue. */
 	texture: BaseTexture | null = null;
 }
 

@@ -124,8 +124,11 @@ function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_
 	if (isSpot) {
 		const spot = light as SpotLight; // told by its class name
 		const { x, y, z } = aimOf(spot);
-		writeRow(block, at + aim, x, y, -z, spot.exponent);
 		const edge = Math.cos(spot.angle / 2);
-		writeRow(block, at + cone, edge, 1 / Math.max(0.02 * (1 - edge), 1e-5), 0, 0);
+		const isEven = spot.innerAngle > 0;
+		const rim = isEven ? Math.cos(spot.innerAngle / 2) - edge : 0.02 * (1 - edge);
+		// As good as 0, with which graphics cards give no number at the cone's side.
+		writeRow(block, at + aim, x, y, -z, isEven ? 1e-6 : spot.exponent);
+		writeRow(block, at + cone, edge, 1 / Math.max(rim, 1e-5), 0, 0);
 	}
 }

@@ -127,6 +127,7 @@ export class MaterialCopy {
 		shape.set("fog", look.hasFog && material.fogEnabled);
 		shape.set("clipped", look.isClipped);
 		shape.set("evenDepth", look.hasEvenDepth);
+		shape.set("points", material.pointsCloud);
 		this.isLit = shape.has("lit");
 		if (this.isLit) {
 			shape.set("lightMask", look.hasLightMasks);

@@ -1,4 +1,4 @@
-import { Mesh as DrawnMesh, type Frustum, type InstancedBufferGeometry, LineSegments, Matrix4, Sphere } from "three/webgpu";
+import { Mesh as DrawnMesh, type Frustum, type InstancedBufferGeometry, LineSegments, Matrix4, Points, Sphere } from "three/webgpu";
 import { Matrix } from "../../maths/matrix.ts";
 import type { AbstractMesh, Mesh, MorphTargetManager, Skeleton } from "../../meshes/index.ts";
 import type { ThinInstances } from "../../meshes/thinInstances.ts";
@@ -41,6 +41,12 @@ export interface GroupParts {
 	deformation: DeformationCopy | null;
 }
 
+/** Lines and points differ from meshes in nothing but their type. */
+export function drawnType({ isLines, surface }: GroupParts): typeof DrawnMesh {
+	const type = isLines ? LineSegments : surface.shape.has("points") ? Points : DrawnMesh;
+	return type as unknown as typeof DrawnMesh;
+}
+
 /** Meshes that share geometry, surface and all switches, drawn with one call. */
 export class MeshGroup {
 	readonly parts: GroupParts;
@@ -65,9 +71,7 @@ export class MeshGroup {
 		this.parts = parts;
 		parts.geometry.users++;
 		this.all = new InstanceGeometry(parts.geometry, parts.start, parts.count, this.sphere);
-		const type = parts.isLines ? LineSegments : DrawnMesh;
-		// Lines differ from meshes in nothing that matters here.
-		this.drawn = new type(this.all.geometry, parts.surface) as typeof this.drawn;
+		this.drawn = new (drawnType(parts))(this.all.geometry, parts.surface);
 		this.drawn.name = parts.key;
 		this.drawn.matrixAutoUpdate = false;
 		this.drawn.matrixWorldAutoUpdate = false;

@@ -1,6 +1,6 @@
-import { Scene as DrawnScene, type Material, Mesh } from "three/webgpu";
+import { Scene as DrawnScene, type Material, type Mesh } from "three/webgpu";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
-import type { MeshGroup } from "./meshGroup.ts";
+import { drawnType, type MeshGroup } from "./meshGroup.ts";
 
 interface StandIn {
 	mesh: Mesh;
@@ -40,7 +40,7 @@ export class StandIns {
 
 	private add(group: MeshGroup): StandIn {
 		const { drawn, parts } = group;
-		const mesh = new Mesh(group.geometry, this.makeMaterial(parts.surface));
+		const mesh = new (drawnType(parts))(group.geometry, this.makeMaterial(parts.surface));
 		mesh.userData = drawn.userData;
 		mesh.matrixWorld = drawn.matrixWorld;
 		mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;

@@ -3,7 +3,7 @@ import { bumpFrame } from "./bumpFrame.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
-const { float, vec3, mix, max, dot } = tsl;
+const { float, vec2, vec3, mix, max, dot } = tsl;
 
 /** Below this, highlights shrink to less than a pixel. */
 const smoothest = 0.045;
@@ -121,10 +121,14 @@ function assignLayers(shape: SurfaceShape, pictures: SurfacePictures): void {
 		tsl.clearcoatRoughness.assign(max(roughness ? coat.y.mul(roughness.g) : coat.y, smoothest));
 	}
 	if (shape.has("anisotropy")) {
-		const grain = pictures.row("anisotropy");
+		const { x: cosine, y: sine, z: intensity } = pictures.row("anisotropy");
+		const picture = pictures.read("anisotropy");
+		const own = picture ? picture.xy.mul(2).sub(1).toVar() : vec2(1, 0);
+		const grain = vec2(own.x.mul(cosine).sub(own.y.mul(sine)), own.x.mul(sine).add(own.y.mul(cosine))).toVar();
+		const strength = (picture ? intensity.mul(picture.z) : intensity).clamp(0, 1).toVar();
 		const { along, across } = bumpFrame(tsl.attribute("uv", "vec2"), tsl.normalView);
-		tsl.anisotropy.assign(grain.z.clamp(0, 1));
-		tsl.alphaT.assign(mix(tsl.roughness.pow2(), 1, grain.z.pow2()));
+		tsl.anisotropy.assign(strength);
+		tsl.alphaT.assign(mix(tsl.roughness.pow2(), 1, strength.pow2()));
 		tsl.anisotropyT.assign(along.mul(grain.x).add(across.mul(grain.y)));
 		tsl.anisotropyB.assign(across.mul(grain.x).sub(along.mul(grain.y)));
 	}

@@ -103,6 +103,7 @@ function readLayers(material: PBRMaterial, reader: SurfaceReader): void {
 	reader.write("coat", clearCoat.intensity, clearCoat.roughness, 0, 0);
 
 	shape.set("anisotropy", anisotropy.isEnabled);
+	reader.picture("anisotropy", anisotropy.isEnabled ? anisotropy.texture : null);
 	reader.write("anisotropy", Math.cos(anisotropy.angle), Math.sin(anisotropy.angle), anisotropy.intensity, 0);
 }
 

@@ -51,6 +51,7 @@ export const surfaceFlags = [
 	"specularAntiAliasing",
 	"skybox",
 	"lines",
+	"points",
 	"skinned",
 	"manyBones",
 	"morphed",
