@@ -1,5 +1,12 @@
-export * from "./korvaleLoader.ts";
-export * from "./nodeLinks.ts";
+import "./korvaleLoader.ts";
+
 export * from "./sceneLoader.ts";
-export * from "./sceneLoaderPlugin.ts";
+export {
+	BuildInContainer,
+	type ContainerLoader,
+	CreateContainerPlugin,
+	type LoadProgress,
+	type SceneLoaderPlugin,
+	type SceneLoadResultLists,
+} from "./sceneLoaderPlugin.ts";
 export * from "./sceneSerializer.ts";

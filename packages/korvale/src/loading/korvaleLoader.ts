@@ -106,8 +106,8 @@ async function whenComplete(container: AssetContainer): Promise<void> {
 	}
 }
 
-/** Imports a record that is already read, such as a mesh file of a scene folder. Objects keep the ids stored in it. */
-export async function ImportMeshRecordAsync(record: PlainRecord, scene: Scene, rootUrl: string): Promise<SceneLoadResultLists> {
+/** Objects keep the ids that are stored in the record. */
+async function importRecord(record: PlainRecord, scene: Scene, rootUrl: string): Promise<SceneLoadResultLists> {
 	const container = buildScene(record, scene, rootUrl);
 	await whenComplete(container);
 	container.addAllToScene();
@@ -132,11 +132,11 @@ const plugin: SceneLoaderPlugin = {
 	extensions: { ".korvale": { isBinary: false } },
 
 	importMeshAsync: async (names, scene, data, rootUrl, _onProgress, fileName) =>
-		ImportMeshRecordAsync(pickMeshes(readRecord(data, fileName), names), scene, rootUrl),
+		importRecord(pickMeshes(readRecord(data, fileName), names), scene, rootUrl),
 
 	async loadAsync(scene, data, rootUrl, _onProgress, fileName) {
 		const record = readRecord(data, fileName);
-		await ImportMeshRecordAsync(record, scene, rootUrl);
+		await importRecord(record, scene, rootUrl);
 		applySceneValues(scene, record, rootUrl);
 		for (const mesh of scene.meshes) {
 			if (mesh instanceof Mesh && mesh._waitingFreezeWorldMatrix) {

@@ -4,7 +4,9 @@ import { Matrix } from "../maths/matrix.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { FileReading } from "../misc/webRequest.ts";
 import { Scene } from "../scene/scene.ts";
-import { Geometry, linkLevelsOfDetail, Mesh, MeshBuilder, Skeleton, whenGeometryLoaded } from "./index.ts";
+import { whenGeometryLoaded } from "./delayedGeometry.ts";
+import { Geometry, Mesh, MeshBuilder, Skeleton } from "./index.ts";
+import { linkLevelsOfDetail } from "./meshRecord.ts";
 
 let scene: Scene;
 beforeEach(() => {

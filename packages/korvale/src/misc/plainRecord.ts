@@ -2,7 +2,6 @@
 // biome-ignore lint/suspicious/noExplicitAny: the shape is known only to whoever wrote the record
 export type PlainRecord = Record<string, any>;
 
-export type Nullable<T> = T | null;
 export type FloatArray = number[] | Float32Array;
 export type IndicesArray = number[] | Uint32Array | Uint16Array | Int32Array;
 

@@ -1,4 +1,5 @@
+import "./pickingRay.ts";
+import "./pickScene.ts";
+
 export * from "./pickingInfo.ts";
-export * from "./pickingRay.ts";
-export * from "./pickScene.ts";
 export * from "./ray.ts";

@@ -1,6 +1,6 @@
 import "./loadPictures.ts";
 
-export * from "./baseTexture.ts";
+export { BaseTexture, type TextureOwner } from "./baseTexture.ts";
 export * from "./colorGradingTexture.ts";
 export * from "./cubeTexture.ts";
 export { EncodeEnvironment } from "./environmentFile.ts";
@@ -10,5 +10,4 @@ export * from "./panoramaCubeTextures.ts";
 export * from "./rawTexture.ts";
 export * from "./renderTargetTexture.ts";
 export * from "./texture.ts";
-export * from "./textureParsing.ts";
-export * from "./uvMatrix.ts";
+export { DefaultTextureParser, TextureParsing } from "./textureParsing.ts";

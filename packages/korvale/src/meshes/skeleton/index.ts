@@ -1,4 +1,4 @@
 export * from "./bone.ts";
-export * from "./morphTarget.ts";
+export { type MorphKey, MorphTarget } from "./morphTarget.ts";
 export * from "./morphTargetManager.ts";
 export * from "./skeleton.ts";
