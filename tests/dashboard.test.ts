@@ -95,6 +95,30 @@ test("a card rests while its project is open; the application ends with its last
 	expect(await dashboard.application.ended()).toBe(0);
 });
 
+test("a saved project comes first, with a small picture of its scene", async () => {
+	const dashboard = await openDashboard();
+	const projectFile = dashboard.application.copyFixture("every-kind");
+	await importProject(dashboard, projectFile);
+	await importProject(dashboard, createProject(dashboard, "harbour"));
+	await expect.poll(() => cardNames(dashboard)).toEqual(["harbour", "every-kind"]);
+	await dashboard.choose("every-kind", "Open");
+	const editor = await dashboard.application.editor(projectFile);
+	await editor.sees("Scene loaded and editor is ready.");
+	await editor.save();
+	await expect.poll(() => cardNames(dashboard)).toEqual(["every-kind", "harbour"]);
+	const picture = dashboard.page.getByRole("article", { includeHidden: true }).first().locator("img");
+	const [longest, colors] = await picture.evaluate(async (image: HTMLImageElement) => {
+		await image.decode();
+		const canvas = new OffscreenCanvas(64, 64);
+		const context = canvas.getContext("2d")!;
+		context.drawImage(image, 0, 0, 64, 64);
+		const pixels = new Uint32Array(context.getImageData(0, 0, 64, 64).data.buffer);
+		return [Math.max(image.naturalWidth, image.naturalHeight), new Set(pixels).size] as const;
+	});
+	expect(longest).toBe(512);
+	expect(colors).toBeGreaterThan(5);
+});
+
 test("a missing Node.js is told, with the way to get it", async () => {
 	const dashboard = await openDashboard({ env: { SHELL: "/bin/false" } });
 	await dashboard.sees("Node.js was not found on your system.");

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { prepareEnvironment } from "./environment.ts";
+import { completeSearchPath } from "./search-path.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "environment-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -40,4 +41,12 @@ test("a missing shell is filled in, and a run from the sources debugs", () => {
 	expect(prepare(join(folder, "bare"))).not.toHaveProperty("DEBUG");
 	expect(prepare(join(folder, "bare"), {}, false).DEBUG).toBe("true");
 	expect(prepare(join(folder, "bare"), { DEBUG: "1" }, false).DEBUG).toBe("1");
+});
+
+test("started from the desktop, it finds the programs that the user's shell finds", async () => {
+	const shell = join(folder, "shell");
+	writeFileSync(shell, '#!/bin/sh\necho "Welcome back"\nPATH="/home/me/node/bin:$PATH"\neval "$2"\n', { mode: 0o755 });
+	const environment = { SHELL: shell, PATH: "/usr/bin:/bin" };
+	await completeSearchPath(environment);
+	expect(environment.PATH).toBe("/usr/bin:/bin:/home/me/node/bin");
 });

@@ -30,9 +30,9 @@ export function answerRequests(application: Application): void {
 			}
 		},
 		"main:open-project": async (sender, projectFile, closesDashboard) => {
-			openProject(application, projectFile).catch(console.error);
-			await sender.minimize();
-			// A project that can't be opened has brought the dashboard back already.
+			const opening = openProject(application, projectFile);
+			await Promise.all([opening, sender.minimize()]);
+			// One that can't be opened has brought the dashboard back.
 			if (closesDashboard && application.openedProjects.includes(projectFile)) {
 				await closeDashboard(application);
 			}
