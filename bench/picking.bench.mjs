@@ -1,6 +1,7 @@
 // What finding the thing under the pointer costs, in milliseconds: it happens on every move of it.
 import { rmSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { build } from "esbuild";
 
@@ -33,17 +34,25 @@ async function loadEngine() {
 	return engine;
 }
 
-/** Median of many runs at different places; the first ones build what later ones use. */
-function measure(run) {
-	const times = [];
-	for (let round = -20; round < 200; round++) {
-		const start = performance.now();
-		run(((round + 20) * 37) % 800, ((round + 20) * 53) % 400);
-		if (round >= 0) {
-			times.push(performance.now() - start);
+/**
+ * Median of many runs at different places; the first ones build what later ones use. The best of some series counts:
+ * others at work on the machine make a series slower, never quicker.
+ */
+async function measure(run) {
+	const medians = [];
+	for (let series = 0; series < 5; series++) {
+		const times = [];
+		for (let round = -20; round < 200; round++) {
+			const start = performance.now();
+			run(((round + 20) * 37) % 800, ((round + 20) * 53) % 400);
+			if (round >= 0) {
+				times.push(performance.now() - start);
+			}
 		}
+		medians.push(median(times));
+		await setTimeout(200);
 	}
-	return median(times);
+	return Math.min(...medians);
 }
 
 export default async function benchPicking(report) {
@@ -59,31 +68,19 @@ export default async function benchPicking(report) {
 		const box = MeshBuilder.CreateBox(`${index}`, { size: 2 }, crowd);
 		box.position.set((index % 100) * 3 - 150, Math.floor(index / 100) * 3 - 150, index % 7);
 	}
-	report(
-		"ms a pick among 10,000 meshes",
-		measure((x, y) => crowd.pick(x, y)),
-		2,
-	);
-	report(
-		"ms a pick among 10,000 meshes with a predicate",
-		measure((x, y) => crowd.pick(x, y, (mesh) => mesh.isVisible)),
-		2,
-	);
+	report("ms a pick among 10,000 meshes", await measure((x, y) => crowd.pick(x, y)), 2);
+	report("ms a pick among 10,000 meshes with a predicate", await measure((x, y) => crowd.pick(x, y, (mesh) => mesh.isVisible)), 2);
 
 	const large = makeScene();
 	const ball = MeshBuilder.CreateSphere("ball", { diameter: 100, segments: 710 }, large);
 	if (ball.getTotalIndices() < 3_000_000) {
 		throw new Error("the mesh has less than a million triangles");
 	}
-	report(
-		"ms a pick in a mesh of a million triangles",
-		measure((x, y) => large.pick(x, y)),
-		2,
-	);
+	report("ms a pick in a mesh of a million triangles", await measure((x, y) => large.pick(x, y)), 2);
 	const size = new Vector3(5, 5, 5);
 	const paint = (x) => {
 		const normal = new Vector3(Math.sin(x), 0, -Math.cos(x));
 		MeshBuilder.CreateDecal("decal", ball, { position: normal.scale(50), normal, size }).dispose();
 	};
-	report("ms a decal on a mesh of a million triangles", measure(paint), 8);
+	report("ms a decal on a mesh of a million triangles", await measure(paint), 8);
 }

@@ -76,6 +76,18 @@ describe("picking", () => {
 		expect(scene.pickWithRay(new Ray(new Vector3(0, 0, -100), Vector3.Forward(), 50), () => true).hit).toBe(false);
 	});
 
+	test("finds what a ray along an axis just touches", () => {
+		const box = MeshBuilder.CreateBox("box", { size: 2 }, scene);
+		for (const [x, y] of [
+			[1, 0],
+			[-1, 0],
+			[0, 1],
+			[0, -1],
+		] as const) {
+			expect(scene.pickWithRay(towards(x, y)).pickedMesh).toBe(box);
+		}
+	});
+
 	test("tells point, distance, world normal and texture coordinates, whatever the mesh's scaling", () => {
 		const mesh = MeshBuilder.CreateSphere("ball", { diameter: 2, segments: 64 }, scene);
 		mesh.scaling.set(10, 10, -20);

@@ -4,7 +4,7 @@ import { isDeformed } from "../meshes/deformation.ts";
 import { addMovedBox, clearExtent } from "../meshes/extent.ts";
 import { measurePosedExtent } from "../meshes/posedExtent.ts";
 import type { Scene } from "../scene/index.ts";
-import { refreshWorldMatrices } from "../scene/worldMatrix.ts";
+import { startPass } from "../scene/worldMatrix.ts";
 import type { Ray } from "./ray.ts";
 
 const boxesOf = new WeakMap<Scene, SceneBoxes>();
@@ -36,7 +36,7 @@ export class SceneBoxes {
 	}
 
 	private _update(meshes: AbstractMesh[]): void {
-		refreshWorldMatrices([meshes]);
+		const pass = startPass();
 		const count = meshes.length;
 		if (this._worldVersions.length < count) {
 			this._boxes = new Float64Array(count * 12);
@@ -48,6 +48,8 @@ export class SceneBoxes {
 		const isAnyChanged = this._seenChanges !== boundsChanges.count;
 		for (let index = 0; index < count; index++) {
 			const mesh = meshes[index];
+			// In the same walk as the comparison: most of the time goes into fetching ten thousand meshes from memory.
+			mesh._refreshWorld(pass);
 			if (isAnyChanged || this._meshes[index] !== mesh || this._worldVersions[index] !== mesh.worldVersion) {
 				this._meshes[index] = mesh;
 				this._store(index, mesh);
@@ -72,16 +74,55 @@ export class SceneBoxes {
 	}
 
 	/** Visits the meshes whose box the ray meets, with the place on the ray where it enters. */
-	visitAlong(ray: Ray, visit: (mesh: AbstractMesh, enters: number) => void): void {
-		for (let index = 0; index < this._meshes.length; index++) {
-			const mesh = this._meshes[index];
-			if (this._canDeform[index] === 1 && isDeformed(mesh) && !this._storePosed(index, mesh)) {
-				visit(mesh, 0);
+	visitAlong({ origin, direction, length }: Ray, visit: (mesh: AbstractMesh, enters: number) => void): void {
+		const { x: fromX, y: fromY, z: fromZ } = origin;
+		// Infinite on an axis along which the ray stands still. A side of a box right there then gives NaN, which is neither
+		// more nor less than anything: it must not go through Math.min and Math.max.
+		const inverseX = 1 / direction.x;
+		const inverseY = 1 / direction.y;
+		const inverseZ = 1 / direction.z;
+		// On each axis, where the side that the ray meets first stands in a box.
+		const firstX = inverseX < 0 ? 3 : 0;
+		const firstY = inverseY < 0 ? 4 : 1;
+		const firstZ = inverseZ < 0 ? 5 : 2;
+		const boxes = this._boxes;
+		const canDeform = this._canDeform;
+		const count = this._meshes.length;
+		for (let index = 0; index < count; index++) {
+			if (canDeform[index] === 1 && isDeformed(this._meshes[index]) && !this._storePosed(index, this._meshes[index])) {
+				visit(this._meshes[index], 0);
 				continue;
 			}
-			const enters = this._enter(index * 6, ray);
-			if (enters < Number.POSITIVE_INFINITY) {
-				visit(mesh, enters);
+			const at = index * 6;
+			let near = 0;
+			let far = length;
+			const enterX = (boxes[at + firstX] - fromX) * inverseX;
+			const leaveX = (boxes[at + 3 - firstX] - fromX) * inverseX;
+			if (enterX > near) {
+				near = enterX;
+			}
+			if (leaveX < far) {
+				far = leaveX;
+			}
+			const enterY = (boxes[at + firstY] - fromY) * inverseY;
+			const leaveY = (boxes[at + 5 - firstY] - fromY) * inverseY;
+			if (enterY > near) {
+				near = enterY;
+			}
+			if (leaveY < far) {
+				far = leaveY;
+			}
+			const enterZ = (boxes[at + firstZ] - fromZ) * inverseZ;
+			const leaveZ = (boxes[at + 7 - firstZ] - fromZ) * inverseZ;
+			if (enterZ > near) {
+				near = enterZ;
+			}
+			if (leaveZ < far) {
+				far = leaveZ;
+			}
+			// A little room for rounding: grounds and planes have flat boxes.
+			if (near < Number.POSITIVE_INFINITY && near <= far + Math.abs(far) * 1e-6) {
+				visit(this._meshes[index], near);
 			}
 		}
 	}
@@ -96,27 +137,5 @@ export class SceneBoxes {
 		addMovedBox(worldExtent, extent, 0, mesh.worldMatrix.m, 0);
 		this._boxes.set(worldExtent, index * 6);
 		return true;
-	}
-
-	private _enter(at: number, { origin, direction, length }: Ray): number {
-		const boxes = this._boxes;
-		let near = 0;
-		let far = length;
-		for (let axis = 0; axis < 3; axis++) {
-			const from = axis === 0 ? origin.x : axis === 1 ? origin.y : origin.z;
-			const along = axis === 0 ? direction.x : axis === 1 ? direction.y : direction.z;
-			const low = boxes[at + axis];
-			const high = boxes[at + 3 + axis];
-			if (along === 0) {
-				far = from < low || from > high ? -1 : far;
-				continue;
-			}
-			const one = (low - from) / along;
-			const other = (high - from) / along;
-			near = Math.max(near, Math.min(one, other));
-			far = Math.min(far, Math.max(one, other));
-		}
-		// A little room for rounding: grounds and planes have flat boxes.
-		return near <= far + Math.abs(far) * 1e-6 ? near : Number.POSITIVE_INFINITY;
 	}
 }
