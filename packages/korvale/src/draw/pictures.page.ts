@@ -313,6 +313,7 @@ const pbrPictures: [slot: string, build?: ReturnType<typeof pbr>][] = [
 	["opacityTexture"],
 	["lightmapTexture"],
 	["sheen.texture", pbr((m) => void (m.sheen.isEnabled = true))],
+	["clearCoat.bumpTexture", withSky((m) => void (m.clearCoat.isEnabled = true))],
 	["anisotropy.texture", pbr((m) => void Object.assign(m, { metallic: 1 }, (m.anisotropy.isEnabled = true)))],
 	["iridescence.texture", withSky((m) => void Object.assign(m, { metallic: 1 }, (m.iridescence.isEnabled = true)))],
 	[
@@ -358,7 +359,7 @@ const cases: Case[] = [
 		name: `PBR ${path}`,
 		build,
 		change: (material: PBRMaterial, scene: Scene) =>
-			SetPropertyByPath(material, path, path === "bumpTexture" ? slope(scene) : checker(scene)),
+			SetPropertyByPath(material, path, /bumpTexture$/.test(path) ? slope(scene) : checker(scene)),
 	})),
 	...standardValues.map(([path, to, build = standard()]) => ({ name: `standard ${path}`, build, path, to })),
 	...Object.entries(Constants)

@@ -164,6 +164,7 @@ interface Words {
 	normalView: Value;
 	normalWorld: Value;
 	normalViewGeometry: Value;
+	clearcoatNormalView: Value;
 	tangentLocal: Value;
 	cameraPosition: Value;
 	cameraViewMatrix: Value;

@@ -30,3 +30,16 @@ export function bumpedNormal(pictures: SurfacePictures, shape: SurfaceShape): Va
 	}
 	return vec3(normal);
 }
+
+/** The varnish follows the surface's bumps, unless it brings a picture of its own. */
+export function coatNormal(pictures: SurfacePictures, shape: SurfaceShape): Value {
+	const bump = pictures.read("coatBump");
+	if (!bump) {
+		return tsl.normalView;
+	}
+	const { along, across, up } = bumpFrame(pictures.coordinates("coatBump"), smoothNormal(shape.has("flat")));
+	const { z: strength, w: sign } = pictures.row("coat");
+	const slope = bump.xy.mul(2).sub(1).mul(vec2(1, sign)).mul(strength).toVar();
+	const height = tsl.max(bump.z.mul(2).sub(1), 0.001);
+	return vec3(along.mul(slope.x).add(across.mul(slope.y), up.mul(height)).normalize());
+}

@@ -59,7 +59,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 		// The library keeps what the varnish reflects apart; it is a field that its types leave out.
 		const { clearcoatRadiance } = this as unknown as { clearcoatRadiance: Value | null };
 		if (hasSurroundings && clearcoatRadiance) {
-			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView).transformDirection(tsl.cameraWorldMatrix);
+			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.clearcoatNormalView).transformDirection(tsl.cameraWorldMatrix);
 			clearcoatRadiance.addAssign(lookAround(this.pictures, mirrored, tsl.clearcoatRoughness));
 		}
 		super.indirect(builder);

@@ -11,14 +11,18 @@ interface Bumpy {
 	parallaxScaleBias: number;
 }
 
+/** Green means up in the picture, which is up in its coordinates only when its lowest row comes first. */
+export function bumpUp(texture: BaseTexture | null): number {
+	return (texture?.internalTexture?.isFlipped ?? true) ? 1 : -1;
+}
+
 export function readBump(material: Bumpy, reader: SurfaceReader): void {
 	const { bumpTexture } = material;
 	if (!reader.picture("bump", bumpTexture)) {
 		reader.write("bump", 1, 1, 1, 0);
 		return;
 	}
-	// Green means up in the picture, which is up in its coordinates only when its lowest row comes first.
-	const up = (bumpTexture?.internalTexture?.isFlipped ?? true) ? 1 : -1;
+	const up = bumpUp(bumpTexture);
 	reader.write(
 		"bump",
 		material.invertNormalMapX ? -1 : 1,

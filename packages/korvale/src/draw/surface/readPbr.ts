@@ -1,5 +1,5 @@
 import type { PBRMaterial } from "../../materials/index.ts";
-import { readBump, readDetail, readProcessing } from "./readCommon.ts";
+import { bumpUp, readBump, readDetail, readProcessing } from "./readCommon.ts";
 import type { SurfaceReader } from "./surfaceReader.ts";
 
 /** Plain switches of the material that the shader knows under another name. */
@@ -100,7 +100,8 @@ function readLayers(material: PBRMaterial, reader: SurfaceReader): void {
 	shape.set("coat", clearCoat.isEnabled);
 	reader.picture("coat", clearCoat.isEnabled ? clearCoat.texture : null);
 	reader.picture("coatRoughness", clearCoat.isEnabled ? clearCoat.textureRoughness : null);
-	reader.write("coat", clearCoat.intensity, clearCoat.roughness, 0, 0);
+	reader.picture("coatBump", clearCoat.isEnabled ? clearCoat.bumpTexture : null);
+	reader.write("coat", clearCoat.intensity, clearCoat.roughness, clearCoat.bumpTexture?.level ?? 1, bumpUp(clearCoat.bumpTexture));
 
 	shape.set("anisotropy", anisotropy.isEnabled);
 	reader.picture("anisotropy", anisotropy.isEnabled ? anisotropy.texture : null);

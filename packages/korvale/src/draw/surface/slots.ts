@@ -19,6 +19,7 @@ export const slots = [
 	"refraction",
 	"coat",
 	"coatRoughness",
+	"coatBump",
 	"anisotropy",
 	"reflection",
 ] as const;

@@ -4,7 +4,7 @@ import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLig
 import { SurfaceLights } from "../lights/surfaceLights.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "./blending.ts";
-import { bumpedNormal } from "./bump.ts";
+import { bumpedNormal, coatNormal } from "./bump.ts";
 import { type DeformationData, deform, showDeformation } from "./deformation.ts";
 import { cutAway, finishColor } from "./finishColor.ts";
 import { PhysicalModel } from "./physicalModel.ts";
@@ -110,6 +110,10 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		const isPlain = shape.useOf("bump") === 0 && shape.useOf("detail") === 0 && !shape.has("forwardNormal");
 		// The pictures are read again: this part of the shader may stand before all others.
 		return asNode(isPlain ? tsl.normalView : bumpedNormal(new SurfacePictures(shape, builder!), shape));
+	}
+
+	override setupClearcoatNormal(builder?: NodeBuilder): Node<"vec3"> {
+		return asNode(coatNormal(new SurfacePictures(this.shape, builder!), this.shape)); // the library always gives it
 	}
 
 	override setupVariants(builder: NodeBuilder): void {

@@ -34,7 +34,7 @@ export const surfaceRows = new Rows(
 		"tint",
 		/** Strength of translucency, index of refraction, lowest and highest thickness. */
 		"inside",
-		/** Strength and roughness of the varnish. */
+		/** Strength and roughness of the varnish; strength of its bumps, sign of their y. */
 		"coat",
 		/** Direction and strength of the grain. */
 		"anisotropy",
