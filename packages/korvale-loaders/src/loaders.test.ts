@@ -66,6 +66,28 @@ function triangle(more: PlainRecord = {}): PlainRecord {
 	};
 }
 
+test("a scene that ends while a model is on its way gets nothing of it", async () => {
+	const model = triangle();
+	model.buffers[0].uri = "tri.bin";
+	files["/m/tri.gltf"] = JSON.stringify(model);
+	files["/m/tri.bin"] = new Uint8Array(44);
+	const read = FileReading.read!;
+	let finish = () => {};
+	FileReading.read = async (url) => {
+		if (url.endsWith(".bin")) {
+			scene.dispose();
+			setTimeout(() => finish(), 20);
+		}
+		return read(url);
+	};
+	const isThere = ImportMeshAsync("/m/tri.gltf", scene).then(() => true);
+	const isOver = new Promise<boolean>((resolve) => {
+		finish = () => resolve(false);
+	});
+	expect(await Promise.race([isThere, isOver])).toBe(false);
+	expect([scene.meshes, scene.geometries]).toEqual([[], []]);
+});
+
 test("points are drawn as points, in their plain colour when they have no normals", async () => {
 	files["/m/points.gltf"] = JSON.stringify(triangle({ meshes: [{ primitives: [{ attributes: { POSITION: 0 }, mode: 0 }] }] }));
 	const { meshes } = await ImportMeshAsync("/m/points.gltf", scene);

@@ -5,7 +5,6 @@ export {
 	BuildInContainer,
 	type ContainerLoader,
 	CreateContainerPlugin,
-	type LoadProgress,
 	type SceneLoaderPlugin,
 	type SceneLoadResultLists,
 } from "./sceneLoaderPlugin.ts";

@@ -100,6 +100,9 @@ async function whenComplete(container: AssetContainer): Promise<void> {
 	}
 	try {
 		await Promise.all(container.meshes.map(whenGeometryLoaded));
+		if (container.scene.isDisposed) {
+			throw new Error("The scene has ended.");
+		}
 	} catch (error) {
 		container.dispose();
 		throw error;

@@ -1,8 +1,8 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
-import { LoadFile } from "../misc/webRequest.ts";
+import { LoadFile, type LoadProgress } from "../misc/webRequest.ts";
 import type { AssetContainer } from "../scene/assetContainer.ts";
 import type { Scene } from "../scene/scene.ts";
-import type { LoadProgress, SceneLoaderPlugin, SceneLoadResultLists } from "./sceneLoaderPlugin.ts";
+import type { SceneLoaderPlugin, SceneLoadResultLists } from "./sceneLoaderPlugin.ts";
 
 const plugins = new Map<string, SceneLoaderPlugin>();
 

@@ -2,6 +2,7 @@ import type { AnimationGroup } from "../animations/index.ts";
 import type { Light } from "../lights/index.ts";
 import type { AbstractMesh, Geometry, Skeleton } from "../meshes/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import type { LoadProgress } from "../misc/webRequest.ts";
 import { AssetContainer } from "../scene/assetContainer.ts";
 import type { Scene } from "../scene/scene.ts";
 import type { TransformNode } from "../scene/transformNode.ts";
@@ -17,8 +18,6 @@ export interface SceneLoadResultLists {
 	particleSystems: PlainRecord[];
 	spriteManagers: PlainRecord[];
 }
-
-export type LoadProgress = (event: { loaded: number; total: number; lengthComputable: boolean }) => void;
 
 /** A file format. `data` is bytes or text, as the extension says; `options` are the caller's for this plug-in. */
 export interface SceneLoaderPlugin {
@@ -57,6 +56,9 @@ export interface SceneLoaderPlugin {
  * so far ends, and the scene is as it was. `build` must not wait for anything, or it would collect what others make.
  */
 export function BuildInContainer(scene: Scene, build: (container: AssetContainer) => void): AssetContainer {
+	if (scene.isDisposed) {
+		throw new Error("The scene has ended."); // nobody would free what is made now
+	}
 	const container = new AssetContainer(scene);
 	scene.stopCollecting(container);
 	try {

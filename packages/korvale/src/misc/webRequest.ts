@@ -23,7 +23,7 @@ export class WebRequest {
 	}
 }
 
-export type LoadFileProgress = (event: { loaded: number; total: number; lengthComputable: boolean }) => void;
+export type LoadProgress = (event: { loaded: number; total: number; lengthComputable: boolean }) => void;
 
 async function request(url: string): Promise<Response> {
 	const request = new WebRequest();
@@ -41,7 +41,7 @@ async function request(url: string): Promise<Response> {
 	return response;
 }
 
-export async function LoadFile(url: string, onProgress?: LoadFileProgress): Promise<ArrayBuffer> {
+export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<ArrayBuffer> {
 	const response = await request(url);
 	if (!onProgress || !response.body) {
 		return response.arrayBuffer();
