@@ -14,12 +14,14 @@ import { textureLoading } from "./textureLoading.ts";
 
 export interface EngineOptions {
 	antialias?: boolean;
+	/** Taken for whoever brings the sound. */
 	audioEngine?: boolean;
 	/** Draw as many pixels as the screen has, not as the page counts. */
 	adaptToDeviceRatio?: boolean;
 	limitDeviceRatio?: number;
 	powerPreference?: "high-performance" | "default";
 	failIfMajorPerformanceCaveat?: boolean;
+	/** These three are always so; taken for callers that ask for them. */
 	useHighPrecisionMatrix?: boolean;
 	useHighPrecisionFloats?: boolean;
 	useExactSrgbConversions?: boolean;

@@ -25,19 +25,6 @@ export const Tools = {
 		return (radians * 180) / Math.PI;
 	},
 
-	async ReadBlobAsDataUrl(blob: Blob): Promise<string> {
-		if (typeof FileReader === "undefined") {
-			const text = Array.from(new Uint8Array(await blob.arrayBuffer()), (byte) => String.fromCharCode(byte)).join("");
-			return `data:${blob.type || "application/octet-stream"};base64,${btoa(text)}`;
-		}
-		return new Promise((resolve, reject) => {
-			const reader = new FileReader();
-			reader.onload = () => resolve(reader.result as string); // text, since it reads a data URL
-			reader.onerror = () => reject(reader.error);
-			reader.readAsDataURL(blob);
-		});
-	},
-
 	/** Several tags are parted by spaces. */
 	AddTags(target: object, tags: string): void {
 		const known = tagsOf.get(target) ?? new Set();

@@ -15,18 +15,10 @@ export interface CameraInput {
 
 /** Base of the built-in inputs: listens on the engine's input element, whichever that is at the time. */
 export abstract class ElementInput implements CameraInput {
-	private _camera: { current: Camera | null } = { current: null };
+	camera: Camera | null = null;
 	private _listening: AbortController | null = null;
 	private _noPreventDefault = false;
 	private readonly _follow = () => this._listen();
-
-	get camera(): Camera | null {
-		return this._camera.current;
-	}
-
-	set camera(camera: Camera | null) {
-		this._camera = { current: camera };
-	}
 
 	abstract getClassName(): string;
 	abstract getSimpleName(): string;

@@ -383,6 +383,7 @@ export class ShadowMaps {
 }
 
 const viewProjection = new Matrix4();
+
 function asCascaded(generator: ShadowGenerator): CascadedShadowGenerator | null {
 	return generator.getClassName() === "CascadedShadowGenerator" ? (generator as CascadedShadowGenerator) : null; // told by its class name
 }
