@@ -134,6 +134,30 @@ test("another camera shows in a corner when it is selected, and fills the viewpo
 	expect((await viewport.view()).position).toEqual([0, 0, -1000]);
 });
 
+test("a selected camera's picture costs no new shaders from frame to frame", async () => {
+	await add("Box Mesh", "Free Camera");
+	await editor.type("Position x", "100");
+	await editor.select("New Free Camera");
+	await editor.page.getByTestId("camera-preview").waitFor();
+	const countNewShaders = () =>
+		viewport.editor.evaluate(async ({ layout: { preview } }) => {
+			const { prototype } = WebGL2RenderingContext;
+			const { linkProgram } = prototype;
+			let count = 0;
+			prototype.linkProgram = function (program) {
+				count++;
+				linkProgram.call(this, program);
+			};
+			// Each frame draws the scene for both cameras.
+			for (let picture = 0; picture < 8; picture++) {
+				await new Promise<void>((resolve) => void preview.scene!.onAfterRenderObservable.addOnce(() => resolve()));
+			}
+			prototype.linkProgram = linkProgram;
+			return count;
+		});
+	await expect.poll(countNewShaders).toBe(0);
+});
+
 test("lights and cameras have icons to click on, which go with their objects", async () => {
 	await add("Box Mesh", "Point Light", "Free Camera");
 	await editor.type("Position x", "-200");

@@ -47,6 +47,8 @@ function focusFirst(event: Event): void {
 }
 
 function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle {
+	// All that was selected in the page would go on into the dialog.
+	getSelection()?.removeAllRanges();
 	const container = document.createElement("div");
 	document.body.append(container);
 	const root = createRoot(container);

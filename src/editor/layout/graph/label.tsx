@@ -38,7 +38,7 @@ export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTr
 			onDragLeave={() => setOver(false)}
 			onDrop={drop}
 		>
-			<span className={`truncate transition-[color,opacity] duration-300 ${getLook(editor, row)}`}>{getRowName(row)}</span>
+			<span className={`truncate pr-0.5 transition-[color,opacity] duration-300 ${getLook(editor, row)}`}>{getRowName(row)}</span>
 			{isNode(object) && isNodeLocked(object) && <Lock data-testid="locked" className="size-3.5 shrink-0 opacity-50" />}
 		</div>
 	);
