@@ -273,7 +273,7 @@ export class AnimationGroup {
 	}
 
 	/** Finds the targets by id among what is loaded, in `lists` before the scene, and drops what it can't find. */
-	static Parse(record: PlainRecord, scene: Scene, lists: ObjectLists = scene): AnimationGroup {
+	static Parse(record: PlainRecord, scene: Scene, lists: ObjectLists = scene._receivingLists): AnimationGroup {
 		const group = new AnimationGroup(record.name, scene);
 		const targets = new Map<string, object>();
 		for (const object of [...possibleTargets(lists), ...(lists === scene ? [] : possibleTargets(scene))]) {

@@ -30,6 +30,15 @@ function firstWith<T extends Named, K extends keyof Named>(key: K, value: Named[
 	return null;
 }
 
+function takeOut(list: object[], object: object): boolean {
+	const index = list.lastIndexOf(object);
+	if (index < 0) {
+		return false;
+	}
+	list.splice(index, 1);
+	return true;
+}
+
 /** Off the enumerable fields, like all links to nodes that aren't content. */
 const treeChanges = Symbol("tree changes");
 
@@ -195,16 +204,16 @@ export class SceneLists extends ObjectLists {
 	}
 
 	private _remove(name: ListName, object: object): boolean {
-		const list = this[name] as object[];
-		const index = list.lastIndexOf(object);
-		if (index < 0) {
-			return false;
-		}
-		list.splice(index, 1);
-		return true;
+		// What leaves while a file is read must not come into the scene with the rest of it.
+		takeOut(this._collectors.at(-1)?.[name] ?? [], object);
+		return takeOut(this[name], object);
 	}
 
 	private _addNode(name: NodeListName, node: Node): void {
+		// It may have been disposed while a container had it.
+		if (node.isDisposed()) {
+			return;
+		}
 		// The node knows whether it is here: searching the list would make ten thousand additions slow.
 		if (this._collectors.length === 0 && !node[links].isListed) {
 			(this[name] as Node[]).push(node);
