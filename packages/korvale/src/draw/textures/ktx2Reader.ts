@@ -51,7 +51,9 @@ export class Ktx2Reader {
 		const loader = await this.loader;
 		if (!this.isDisposed) {
 			// Its worker takes the bytes away; ours stay for the next engine.
-			place.texture = await new Promise((resolve, reject) => loader.parse(bytes.slice(0), resolve, reject));
+			place.texture = await new Promise((resolve, reject) => {
+				loader.parse(bytes.slice(0), resolve, (cause) => reject(new Error("it is damaged, or of an unknown kind", { cause })));
+			});
 		}
 	}
 
