@@ -2,6 +2,7 @@ import {
 	Animation,
 	AnimationGroup,
 	DirectionalLight,
+	type InstancedMesh,
 	type Mesh,
 	MeshBuilder,
 	type Node,
@@ -132,6 +133,22 @@ test("copies keep the shape of a hierarchy, and none is made twice", () => {
 	expect([names([copy!]), names(copy!.getDescendants())]).toEqual([["group (Clone)"], ["lamp (Clone)", "shade (Instanced Mesh)"]]);
 	expect(copy!.getDescendants()[1]).toMatchObject({ position: { x: 5 } });
 	expect(window.scene.meshes).toHaveLength(3);
+});
+
+test("copies of a mesh that collides collide once each", async () => {
+	const group = new TransformNode("group", window.scene);
+	const wall = createBox("wall", group);
+	const collider = new CollisionMesh("collider", window.scene, wall);
+	await collider.setType("cube", wall);
+	for (const source of [group, wall]) {
+		pasteCopies(window.editor, [source], null, false);
+	}
+	pasteCopies(window.editor, [...wall.instances], null, false);
+	const colliders = wall.instances.map((instance) => instance.getChildren().map((child) => (child as InstancedMesh).sourceMesh));
+	expect(colliders).toEqual(Array(4).fill([collider]));
+	expect(collider.instances).toHaveLength(4);
+	undo();
+	expect([wall.instances.length, collider.instances.length]).toEqual([2, 2]);
 });
 
 test("clones that no redo can bring back end, those in the scene live on", () => {

@@ -1,5 +1,5 @@
 import type { InstancedMesh, Mesh, Node } from "korvale";
-import { isInstancedMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
+import { isCollisionInstancedMesh, isInstancedMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
 import { getCollisionMeshFor } from "../../../tools/mesh/collision.ts";
 import { cloneNode } from "../../../tools/node/clone.ts";
@@ -47,7 +47,8 @@ export function pasteCopies(editor: Editor, copied: readonly GraphObject[], targ
 
 /** Where a node gives no clone (a link to another scene), nothing below it is copied either. */
 function cloneWithChildren(editor: Editor, object: GraphObject, clones: GraphObject[]): GraphObject | null {
-	const children = isNode(object) ? object.getChildren(isNode) : [];
+	// Instances get their collision shapes by themselves.
+	const children = isNode(object) ? object.getChildren((child) => isNode(child) && !isCollisionInstancedMesh(child)) : [];
 	const clone = cloneOne(editor, object);
 	if (!clone) {
 		return null;
