@@ -413,6 +413,12 @@ const cases: Case[] = [
 		path: "albedoColor.r",
 		to: 1,
 	},
+	{
+		name: "smooth metal turns rough",
+		build: withSky((m) => void Object.assign(m, { metallic: 1, roughness: 0 })),
+		path: "roughness",
+		to: 1,
+	},
 	{ name: "lamp radius", build: pbr(), change: (_, scene) => void (scene.lights[0]!.radius = 1) },
 	{
 		name: "lamp held by a container",

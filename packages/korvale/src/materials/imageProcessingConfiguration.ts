@@ -25,6 +25,7 @@ export class ImageProcessingConfiguration extends MaterialPart {
 	applyByPostProcess = false;
 	exposure = 1;
 	contrast = 1;
+	/** For a camera's effects. A material's own light is always linear. */
 	fromLinearSpace = false;
 	toneMappingEnabled = false;
 	toneMappingType: number = TonemappingOperator.Hable;

@@ -146,6 +146,7 @@ export class PBRMaterial extends Material {
 	unlit = false;
 	disableLighting = false;
 	enableSpecularAntiAliasing = false;
+	/** Travels with the material: soft light is always worked out for each pixel. */
 	forceIrradianceInFragment = false;
 	useRadianceOcclusion = true;
 	useHorizonOcclusion = true;

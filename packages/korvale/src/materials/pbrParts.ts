@@ -111,6 +111,6 @@ export class AnisotropyConfiguration extends MaterialPart {
 export class BrdfConfiguration extends MaterialPart {
 	static override serializedFields = { useSphericalHarmonics: "value" } as const;
 
-	/** Soft light from the surroundings is worked out from a short formula, not from their picture. */
+	/** Travels with the material. How the soft light of the surroundings is worked out is the drawing side's choice. */
 	useSphericalHarmonics = true;
 }
