@@ -4,8 +4,8 @@ import { Component, createRef, memo, type ReactNode } from "react";
 import { UniqueNumber } from "../../../tools/tools.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
+import { readElementText } from "../../../ui/element-text.ts";
 import type { Editor } from "../../main.tsx";
-import { getMessageText } from "./message-text.ts";
 import { EditorConsoleProgressLogComponent } from "./progress.tsx";
 
 export type ConsoleLevel = "log" | "warn" | "error";
@@ -125,7 +125,7 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	};
 
 	private _add(level: ConsoleLevel, message: ReactNode) {
-		this._entries = appendLimited(this._entries, { level, time: Date.now(), id: this.nextEntryId++, message: getMessageText(message) });
+		this._entries = appendLimited(this._entries, { level, time: Date.now(), id: this.nextEntryId++, message: readElementText(message) });
 		this._rows = appendLimited(this._rows, { key: UniqueNumber.Get(), level, message });
 		if (!this._mounted) {
 			return;

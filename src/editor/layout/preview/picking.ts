@@ -1,5 +1,6 @@
-import { type AbstractMesh, type Mesh, type Node, type PickingInfo, type Ray, type Scene, Vector3 } from "korvale";
+import { type AbstractMesh, type Mesh, type Node, type PickingInfo, type Scene, Vector3 } from "korvale";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
+import { isTriangleFacingCamera } from "../../../tools/maths/triangle.ts";
 
 /** Farther apart than this, in units, a decal and the surface behind it are not the same spot. */
 const decalTolerance = 1;
@@ -7,11 +8,6 @@ const decalTolerance = 1;
 /** What the viewport and its overlays count as something to click on. */
 export function isPickable(mesh: AbstractMesh): boolean {
 	return !(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh) && mesh.isVisible && mesh.isEnabled();
-}
-
-/** Back faces are seen through: the pick goes on to what lies behind. */
-export function isTriangleFacingCamera(p0: Vector3, p1: Vector3, p2: Vector3, ray: Ray): boolean {
-	return Vector3.Dot(Vector3.Cross(p0.subtract(p1), p2.subtract(p1)), ray.direction) < 0;
 }
 
 /**

@@ -2,9 +2,10 @@ import { type Camera, Mesh, type Node, type Observer, Ray, Vector3 } from "korva
 import { Component } from "react";
 import { isCamera, isEditorCamera, isLight } from "../../../../tools/guards/nodes.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
+import { isTriangleFacingCamera } from "../../../../tools/maths/triangle.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import type { Editor } from "../../../main.tsx";
-import { isPickable, isTriangleFacingCamera } from "../picking.ts";
+import { isPickable } from "../picking.ts";
 import { selectObject } from "../pointer.ts";
 import { CameraPicture, LightPicture } from "./icon-pictures.tsx";
 

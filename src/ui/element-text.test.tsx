@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getMessageText } from "./message-text.ts";
+import { readElementText } from "./element-text.ts";
 
 test.each([
 	["plain", "plain"],
@@ -13,6 +13,6 @@ test.each([
 		"[UNCAUGHT ERROR] x is not a function",
 	],
 	[[<i key="a">one</i>, " and ", 2], "one and 2"],
-])("a message's text %#", (message, text) => {
-	expect(getMessageText(message)).toBe(text);
+])("an element's text %#", (element, text) => {
+	expect(readElementText(element)).toBe(text);
 });
