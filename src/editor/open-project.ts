@@ -1,4 +1,5 @@
 import { currentWindow, files, paths } from "desktop-shell/page";
+import { waitForRunningSave } from "../project/save/save.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
 import type { Editor } from "./main.tsx";
@@ -11,6 +12,9 @@ export async function openProjectFile(editor: Editor, path: string): Promise<voi
 	const content = await files.readJson(path);
 	if (typeof content !== "object" || content === null || Array.isArray(content)) {
 		throw new Error(`${path} is not a project file. The open project stays as it is.`);
+	}
+	if (!(await waitForRunningSave())) {
+		throw new Error("The open project could not be saved completely, so it stays open. See the console.");
 	}
 	// What belongs to the old project must not reach into the new one.
 	clearUndoRedo();

@@ -96,6 +96,7 @@ export const workers = {
 		throw new Error("Tests that need workers bring their own.");
 	},
 };
+export const currentWindow = { setTitle() {} };
 export const dialogs = { saveFile: () => "" };
 export const digests = { sha256: async (input: Uint8Array | string) => createHash("sha256").update(input).digest("hex") };
 export const images = {

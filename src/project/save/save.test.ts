@@ -88,3 +88,15 @@ test("a save during a load, or after one that failed, touches no file of the sce
 	expect(await saveProject(editor)).toBe(false);
 	expect(compare(saved, await readFolder())).toEqual([]);
 });
+
+test("a scene that is closed while it is saved leaves its folder as it was", async () => {
+	const { saved } = await createScene();
+	const { editor, scene, opening, lines } = await openProject({ plugins: [], lastOpenedScene: "/assets/main.scene" });
+	await opening;
+	scene.getNodeById("box")!.name = "Edited box";
+	const save = saveProject(editor);
+	scene.dispose();
+	expect(await save).toBe(false);
+	expect(lines.at(-1)).toContain("The scene was closed while it was saved");
+	expect(compare(saved, await readFolder())).toEqual([]);
+});

@@ -33,6 +33,10 @@ export async function saveScene(editor: Editor, projectPath: string, scenePath: 
 		await ensureSceneFolders(scenePath);
 		await writer.open();
 		await writeScene(editor, scene, writer, progress);
+		if (scene.isDisposed) {
+			// Its lists are empty by now, and all files would count as those of removed objects.
+			throw new Error("The scene was closed while it was saved. Its folder stays as it was.");
+		}
 		await writer.finish();
 		isComplete = await refreshMaterialFiles(editor, scene, projectPath);
 		progress.setName("Updating assets links");
