@@ -16,3 +16,18 @@ test("a number is dragged in the inspector; the keys take the edit back and brin
 	await editor.keys("Control+Y");
 	await expect.poll(() => field.inputValue()).toBe("1.5");
 });
+
+test("the search box of the inspector leaves the properties that it finds", async () => {
+	const editor = await openFixture("empty");
+	await editor.sees("Scene");
+	await editor.click("Add", "Box Mesh");
+	const inspector = editor.page.getByTestId("inspector");
+	const position = inspector.getByLabel("Position x", { exact: true });
+	const scaling = inspector.getByLabel("Scaling x", { exact: true });
+	await position.waitFor();
+	await inspector.getByLabel("Search properties").fill("posi");
+	await expect.poll(() => scaling.count()).toBe(0);
+	expect(await position.count()).toBe(1);
+	await inspector.getByLabel("Search properties").fill("");
+	await scaling.waitFor();
+});

@@ -3,11 +3,12 @@ import { Component, type ComponentType } from "react";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import { Badge } from "../../../ui/badge.tsx";
+import { EmptyState } from "../../../ui/empty-state.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
 import { Input } from "../../../ui/input.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
 import type { Editor } from "../../main.tsx";
-import { setInspectorSearch } from "./fields/search.ts";
+import { IsSearched, setInspectorSearch } from "./fields/search.ts";
 import { EditorNodeInspector } from "./node.tsx";
 import { EditorTransformNodeInspector } from "./transform.tsx";
 
@@ -57,7 +58,11 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 					<TabsContent value="entity" className="min-h-0 flex-1 overflow-auto">
 						<div className={isLocked ? "cursor-not-allowed" : ""}>
 							<div inert={isLocked} className={`flex flex-col gap-2 ${isLocked ? "opacity-50" : ""}`}>
-								{editedObject ? this._renderInspectors(editedObject) : <EmptyState />}
+								{editedObject ? (
+									<IsSearched value>{this._renderInspectors(editedObject)}</IsSearched>
+								) : (
+									<EmptyState icon={SearchX} title="No object selected" />
+								)}
 							</div>
 						</div>
 					</TabsContent>
@@ -75,7 +80,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 
 function LockedBadge() {
 	return (
-		<HoverCard openDelay={150} closeDelay={150}>
+		<HoverCard>
 			<HoverCardTrigger asChild>
 				<Badge variant="secondary" className="w-full justify-center">
 					Object is locked and cannot be edited.
@@ -85,14 +90,5 @@ function LockedBadge() {
 				The object is locked, meaning it cannot be modified in the inspector. You can unlock it in the scene graph.
 			</HoverCardContent>
 		</HoverCard>
-	);
-}
-
-function EmptyState() {
-	return (
-		<div className="flex flex-col items-center gap-4 py-16 text-muted-foreground">
-			<SearchX size={96} strokeWidth={1} />
-			<p className="font-medium">No object selected</p>
-		</div>
 	);
 }

@@ -2,6 +2,7 @@ import { Info } from "lucide-react";
 import type { ReactNode } from "react";
 import { readElementText } from "../../../../ui/element-text.ts";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.tsx";
+import { useIsFound } from "./search.ts";
 
 export interface FieldRowProps {
 	label?: ReactNode;
@@ -19,6 +20,10 @@ const grayLabelLook = `${labelLook} text-muted-foreground transition-colors grou
 
 /** A third for the label, two thirds for the control; without a label all of it. */
 export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps) {
+	const isFound = useIsFound(label);
+	if (!isFound) {
+		return null;
+	}
 	if (!label) {
 		return children;
 	}

@@ -1,6 +1,18 @@
+import { createContext, type ReactNode, useContext } from "react";
+import { readElementText } from "../../../../ui/element-text.ts";
+
 /** What the user typed into the inspector's search box. */
 export let inspectorSearch = "";
 
 export function setInspectorSearch(search: string): void {
 	inspectorSearch = search;
+}
+
+/** Whether the search hides fields here. They stand in dialogs and menus too, where it means nothing. */
+export const IsSearched = createContext(false);
+
+/** Whether a field is shown. One without a label belongs to something that has one. */
+export function useIsFound(label: ReactNode): boolean {
+	const isSearched = useContext(IsSearched) && inspectorSearch !== "";
+	return !isSearched || !label || readElementText(label).toLowerCase().includes(inspectorSearch.trim().toLowerCase());
 }

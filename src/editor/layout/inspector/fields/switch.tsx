@@ -2,6 +2,7 @@ import { Switch } from "../../../../ui/switch.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldTooltip, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
+import { useIsFound } from "./search.ts";
 
 export interface EditorInspectorSwitchFieldProps extends EditorInspectorFieldOptions {
 	disabled?: boolean;
@@ -12,6 +13,7 @@ export interface EditorInspectorSwitchFieldProps extends EditorInspectorFieldOpt
 export function EditorInspectorSwitchField({ label, tooltip, disabled, onChange, ...binding }: EditorInspectorSwitchFieldProps) {
 	const state = useBoundValue(binding, false);
 	const isOn = Boolean(state.value);
+	const isFound = useIsFound(label);
 	const toggle = () => {
 		if (!disabled) {
 			state.change(!isOn);
@@ -19,6 +21,9 @@ export function EditorInspectorSwitchField({ label, tooltip, disabled, onChange,
 			state.commit();
 		}
 	};
+	if (!isFound) {
+		return null;
+	}
 	return (
 		<div
 			className="flex min-h-6 w-full cursor-default select-none items-center gap-2 rounded-md px-1 hover:bg-accent/40"
