@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import icon from "../../assets/icon.svg";
+import { GridSpinner } from "../ui/spinner.tsx";
 
 /** What shows while an editor window starts. */
 export function createSplash(): void {
@@ -18,21 +19,6 @@ function Splash() {
 				<GridSpinner />
 				<div className="animate-pulse">Loading...</div>
 			</div>
-		</div>
-	);
-}
-
-function GridSpinner() {
-	return (
-		<div className="grid size-6 grid-cols-3 gap-0.5">
-			{Array.from({ length: 9 }, (_, cell) => (
-				<div
-					// biome-ignore lint/suspicious/noArrayIndexKey: nine fixed cells
-					key={cell}
-					className="animate-pulse rounded-[1px] bg-muted-foreground"
-					style={{ animationDelay: `${((cell % 3) + Math.floor(cell / 3)) * 120}ms`, animationDuration: "1.2s" }}
-				/>
-			))}
 		</div>
 	);
 }
