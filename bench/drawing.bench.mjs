@@ -2,11 +2,7 @@
 import { createServer } from "node:http";
 import { build } from "esbuild";
 import { chromium } from "playwright-core";
-
-async function importTypeScript(path) {
-	const { outputFiles } = await build({ entryPoints: [path], format: "esm", platform: "node", write: false });
-	return import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
-}
+import { importTypescript } from "../scripts/run-typescript.mjs";
 
 export default async function benchDrawing(report) {
 	const { outputFiles } = await build({
@@ -22,7 +18,7 @@ export default async function benchDrawing(report) {
 		response.end(isScript ? outputFiles[0].text : '<!doctype html><script type="module" src="/script.js"></script>');
 	});
 	await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));
-	const { findChromium, testBrowserFlags } = await importTypeScript("tests/support/chromium.ts");
+	const { findChromium, testBrowserFlags } = await importTypescript("tests/support/chromium.ts");
 	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
 	try {
 		const page = await browser.newPage();

@@ -5,16 +5,11 @@ import tailwindcss from "@tailwindcss/vite";
 import react from "@vitejs/plugin-react";
 import { chromium } from "playwright-core";
 import { build, preview } from "vite";
+import { importTypescript } from "../scripts/run-typescript.mjs";
 
 const folder = join(process.cwd(), `node_modules/.cache/bench-fields-${process.pid}`);
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
-async function importTypeScript(path) {
-	const { build } = await import("esbuild");
-	const { outputFiles } = await build({ entryPoints: [path], format: "esm", platform: "node", write: false });
-	return import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
-}
 
 async function buildPage() {
 	await build({
@@ -64,7 +59,7 @@ async function benchDragging(page, report) {
 
 export default async function benchFields(report) {
 	const server = await buildPage();
-	const { findChromium, testBrowserFlags } = await importTypeScript("tests/support/chromium.ts");
+	const { findChromium, testBrowserFlags } = await importTypescript("tests/support/chromium.ts");
 	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
 	try {
 		const page = await browser.newPage({ viewport: { width: 400, height: 800 } });

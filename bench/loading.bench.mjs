@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import { build } from "esbuild";
 import { chromium } from "playwright-core";
 import sharp from "sharp";
+import { importTypescript } from "../scripts/run-typescript.mjs";
 
 const megabytes = 50;
 
@@ -109,11 +110,6 @@ async function bundlePage() {
 	return outputFiles[0].text;
 }
 
-async function importTypeScript(path) {
-	const { outputFiles } = await build({ entryPoints: [path], format: "esm", platform: "node", write: false });
-	return import(`data:text/javascript,${encodeURIComponent(outputFiles[0].text)}`);
-}
-
 const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
 
 export default async function benchLoading(report) {
@@ -128,7 +124,7 @@ export default async function benchLoading(report) {
 		response.writeHead(200, { "content-type": type, "cache-control": "no-store" }).end(body);
 	});
 	await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));
-	const { findChromium, testBrowserFlags } = await importTypeScript("tests/support/chromium.ts");
+	const { findChromium, testBrowserFlags } = await importTypescript("tests/support/chromium.ts");
 	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
 	try {
 		const page = await browser.newPage();
