@@ -172,13 +172,18 @@ test("watchers tell of changes, not of what was there", async () => {
 		const watch = watchers.watch(folder, { recursive: true, ignore: ["**/node_modules"] }, ({ kind, path }) =>
 			events.push(`${kind} ${path.slice(folder.length)}`),
 		);
+		const until = async (...wanted: string[]) => {
+			while (!wanted.every((event) => events.includes(event))) {
+				await new Promise((resolve) => setTimeout(resolve, 20));
+			}
+		};
 		await watch.ready;
 		await files.write(`${folder}/node_modules/x`, "1");
 		await files.write(`${folder}/old.txt`, "2");
 		await files.createFolder(`${folder}/new`);
-		await new Promise((resolve) => setTimeout(resolve, 300));
+		await until("addDir /new", "change /old.txt");
 		await files.remove(`${folder}/old.txt`);
-		await new Promise((resolve) => setTimeout(resolve, 300));
+		await until("unlink /old.txt");
 		watch.close();
 		return events;
 	}, folder);
