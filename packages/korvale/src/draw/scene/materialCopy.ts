@@ -44,6 +44,8 @@ export class MaterialCopy {
 	readonly entry: number;
 	/** Meshes and parts of meshes that have it. */
 	users = 0;
+	/** The picture for which it was used last. */
+	lastUsed = 0;
 	/** It is see-through, so that its meshes are drawn one by one, the farthest first. */
 	isBlended = false;
 	/** It shows the triangles of its meshes. */

@@ -54,6 +54,8 @@ export class MeshGroup {
 	readonly members: GroupMember[] = [];
 	/** Must be drawn at once, even if its shader takes time. */
 	isUrgent = false;
+	/** The picture since which it has no members, when it has none. */
+	lastUsed = 0;
 	/** Counts up when a member comes, goes or moves. */
 	version = 0;
 	private readonly sphere = new Sphere();

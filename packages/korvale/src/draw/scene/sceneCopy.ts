@@ -27,6 +27,12 @@ import { asLines, isWhole, MeshCopy, MeshPart, sourceOf } from "./meshCopy.ts";
 import { MeshGroup } from "./meshGroup.ts";
 import { MeshValues } from "./meshValues.ts";
 
+/**
+ * For so many pictures, what nobody uses is kept: two cameras that see a mesh at different levels of detail take it
+ * in and out of its groups with every frame, and new groups need their shaders linked again.
+ */
+const patience = 120;
+
 const eye = new Vector3();
 const frustum = new Frustum();
 const viewProjection = new Matrix4();
@@ -109,6 +115,10 @@ export class SceneCopy {
 		viewProjection.multiplyMatrices(drawnCamera.projectionMatrix, drawnCamera.matrixWorldInverse);
 		frustum.setFromProjectionMatrix(viewProjection, drawnCamera.coordinateSystem);
 		for (const group of this.groups.values()) {
+			if (group.members.length === 0) {
+				this.rest(group);
+				continue;
+			}
 			if (group.parts.deformation) {
 				const { shown, skeleton, morphs } = this.known.get(group.members[0]!.mesh)!;
 				this.revision += group.deform(shown, skeleton, morphs) ? 1 : 0;
@@ -175,11 +185,12 @@ export class SceneCopy {
 	/** What no mesh has any more is freed. */
 	private updateMaterials(): void {
 		for (const [material, copy] of this.materials) {
-			if (copy.users === 0) {
+			if (copy.users > 0) {
+				copy.lastUsed = this.picture;
+				copy.update();
+			} else if (this.picture - copy.lastUsed > patience || material.isDisposed) {
 				copy.dispose();
 				this.materials.delete(material);
-			} else {
-				copy.update();
 			}
 		}
 	}
@@ -336,10 +347,16 @@ export class SceneCopy {
 			part.materialCopy!.users--;
 			const group = part.group!;
 			group.remove(part);
-			if (group.members.length === 0) {
-				this.groups.delete(group.parts.key);
-				group.dispose();
-			}
+			group.lastUsed = this.picture;
+		}
+	}
+
+	/** A group without members waits for the next one, for a while. */
+	private rest(group: MeshGroup): void {
+		group.drawn.visible = false;
+		if (this.picture - group.lastUsed > patience) {
+			this.groups.delete(group.parts.key);
+			group.dispose();
 		}
 	}
 
@@ -435,6 +452,8 @@ export class SceneCopy {
 		if (!copy) {
 			copy = new MaterialCopy(material, this.reader, this.surfaces);
 			this.materials.set(material, copy);
+		} else if (copy.users === 0) {
+			copy.update();
 		}
 		return copy;
 	}
