@@ -1,4 +1,4 @@
-import { type Mesh, Mesh as MeshClass, type Node } from "korvale";
+import { Mesh, type Node } from "korvale";
 import { isCamera, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { createMeshInstance } from "../../../tools/mesh/instance.ts";
 import { type CloneNodeOptions, cloneNode } from "../../../tools/node/clone.ts";
@@ -15,6 +15,7 @@ import { showConfirm } from "../../../ui/dialog.tsx";
 import type { Editor } from "../../main.tsx";
 import { EditorInspectorSwitchField } from "../inspector/fields/switch.tsx";
 import { registerCreation } from "./register-creation.ts";
+import { isPresent } from "./scene-places.ts";
 import type { GraphObject } from "./tree-node.ts";
 
 // What the context menu does to the scene by itself.
@@ -22,7 +23,7 @@ import type { GraphObject } from "./tree-node.ts";
 /** Merges meshes into a new one under the given parent. The sources stay as they are. */
 export function mergeMeshes(meshes: Mesh[], parent: Node | null): void {
 	try {
-		const merged = MeshClass.MergeMeshes(meshes, {
+		const merged = Mesh.MergeMeshes(meshes, {
 			disposeSource: false,
 			allow32BitsIndices: true,
 			subdivideWithSubMeshes: true,
@@ -58,7 +59,9 @@ export async function cloneWithOptions(editor: Editor, object: GraphObject): Pro
 	const options: CloneNodeOptions = { shareGeometry: true, shareSkeleton: true, cloneMaterial: true, cloneThinInstances: true };
 	const cloned = isNode(object) ? [object, ...object.getDescendants()].filter((node) => isNodeVisibleInGraph(node)) : [];
 	const hasMeshes = cloned.some((node) => isMesh(node) && !node._masterMesh);
-	if (!hasMeshes || (await showConfirm("Clone options", <CloneOptions options={options} />, { confirmText: "Clone" }))) {
+	const isWanted = !hasMeshes || (await showConfirm("Clone options", <CloneOptions options={options} />, { confirmText: "Clone" }));
+	// While the question stood there, the object may have gone.
+	if (isWanted && (!isNode(object) || isPresent(editor, object))) {
 		cloneObject(editor, object, options);
 	}
 }
