@@ -80,6 +80,16 @@ describe("lists", () => {
 		expect(scene.transformNodes).toEqual([]);
 	});
 
+	test("a node that ended while a container had it stays out of the scene", () => {
+		const container = new AssetContainer(scene);
+		scene.stopCollecting(container);
+		const [kept, gone] = [new TransformNode("kept", scene), new TransformNode("gone", scene)];
+		scene.resumeCollecting();
+		gone.dispose();
+		container.addAllToScene();
+		expect([scene.transformNodes, scene.rootNodes]).toEqual([[kept], [kept]]);
+	});
+
 	test("the next camera takes over when the active one goes", () => {
 		const [a, b] = [new FreeCamera("a", Vector3.Zero(), scene), new FreeCamera("b", Vector3.Zero(), scene)];
 		expect(scene.activeCamera).toBe(a);
