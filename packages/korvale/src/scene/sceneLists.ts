@@ -30,8 +30,13 @@ function firstWith<T extends Named, K extends keyof Named>(key: K, value: Named[
 	return null;
 }
 
+/** What came last mostly goes first. For the others `indexOf` is many times faster than `lastIndexOf`. */
+function placeOf<T>(list: readonly T[], object: T): number {
+	return list.at(-1) === object ? list.length - 1 : list.indexOf(object);
+}
+
 function takeOut(list: object[], object: object): boolean {
-	const index = list.lastIndexOf(object);
+	const index = placeOf(list, object);
 	if (index < 0) {
 		return false;
 	}
@@ -172,7 +177,7 @@ export class SceneLists extends ObjectLists {
 
 	/** A node of the scene has got its first parent, or lost its last one. */
 	_rootChanged(node: Node): void {
-		const index = this.rootNodes.lastIndexOf(node);
+		const index = placeOf(this.rootNodes, node);
 		if (index >= 0) {
 			this.rootNodes.splice(index, 1);
 		}
@@ -184,7 +189,7 @@ export class SceneLists extends ObjectLists {
 	/** Takes a node that ends out of whatever list has it. */
 	_forgetNode(node: Node): void {
 		for (const name of ["meshes", "transformNodes", "lights", "cameras"] as const) {
-			if ((this[name] as Node[]).lastIndexOf(node) >= 0) {
+			if (placeOf(this[name] as Node[], node) >= 0) {
 				this._removeNode(name, node);
 				return;
 			}
@@ -231,7 +236,7 @@ export class SceneLists extends ObjectLists {
 		if (!this._remove(name, node)) {
 			return;
 		}
-		const root = this.rootNodes.lastIndexOf(node);
+		const root = placeOf(this.rootNodes, node);
 		if (root >= 0) {
 			this.rootNodes.splice(root, 1);
 		}

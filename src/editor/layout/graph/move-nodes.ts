@@ -22,13 +22,13 @@ export function createMove(editor: Editor, nodes: readonly Node[], newParent: Ne
 	const before = nodes.map(getNodeParentingConfiguration);
 	return {
 		redo: () =>
-			withTemporaryNode(editor, (temporary) => {
+			runMove(editor, keepPlace, (temporary) => {
 				if (newParent && !isScene(newParent) && newParent.isDisposed()) {
 					return;
 				}
 				for (const node of nodes) {
 					if (!node.isDisposed()) {
-						moveNode(editor, node, newParent, keepPlace ? temporary : null);
+						moveNode(editor, node, newParent, temporary);
 					}
 				}
 			}),
@@ -70,13 +70,13 @@ export function canMove(editor: Editor, node: Node, newParent: NewParent): boole
 }
 
 /** Nodes that keep their place in the world need another one on the way. An error ends the step, what was done stays. */
-export function withTemporaryNode(editor: Editor, run: (temporary: TransformNode) => void): void {
-	const temporary = new TransformNode("tempParent", editor.layout.preview.scene!); // edits run on a scene
+export function runMove(editor: Editor, keepPlace: boolean, run: (temporary: TransformNode | null) => void): void {
+	const temporary = keepPlace ? new TransformNode("tempParent", editor.layout.preview.scene!) : null; // edits run on a scene
 	try {
 		run(temporary);
 	} catch (error) {
 		console.error(error);
 	} finally {
-		temporary.dispose();
+		temporary?.dispose();
 	}
 }

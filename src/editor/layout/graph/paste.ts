@@ -8,7 +8,7 @@ import { applyTransformNodeParentingConfiguration } from "../../../tools/node/pa
 import { cloneJSObject } from "../../../tools/tools.ts";
 import { registerUndoRedo } from "../../../tools/undoredo.ts";
 import type { Editor } from "../../main.tsx";
-import { createMove, withTemporaryNode } from "./move-nodes.ts";
+import { createMove, runMove } from "./move-nodes.ts";
 import { registerCreation } from "./register-creation.ts";
 import type { GraphObject } from "./tree-node.ts";
 
@@ -28,13 +28,13 @@ export function pasteCutNodes(editor: Editor, cut: readonly Node[], target: Node
 export function pasteCopies(editor: Editor, copied: readonly GraphObject[], target: Node | null, keepPlace: boolean): void {
 	registerCreation(editor, () => {
 		const clones: GraphObject[] = [];
-		withTemporaryNode(editor, (temporary) => {
+		runMove(editor, keepPlace, (temporary) => {
 			for (const object of copied) {
 				const clone = cloneWithChildren(editor, object, clones);
 				if (!target || !isNode(clone)) {
 					continue;
 				}
-				if (keepPlace) {
+				if (temporary) {
 					applyTransformNodeParentingConfiguration(clone, target, temporary);
 				} else {
 					clone.parent = target;
