@@ -1,46 +1,20 @@
 // Edits in a scene of 10,000 nodes against the same edits in one of 100, and what scrolling and searching the tree cost.
-import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { setTimeout } from "node:timers/promises";
-import { chromium } from "playwright-core";
 import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
+import { openEditor } from "./application/open-editor.mjs";
 
 const rounds = 15;
 const edits = ["select", "rename", "undo of a name", "move under another node", "undo of a move", "place by number", "undo of a place"];
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 async function openScene(build, folder) {
-	const profile = join(folder, "profile");
-	const application = spawn(process.execPath, [join(build, "main/index.js"), join(folder, "project/project.kvleditor")], {
-		env: { ...process.env, HOME: folder, KORVALE_PROFILE: profile, KORVALE_DEBUGGING_PORT: "0", KORVALE_HEADLESS: "1" },
-		stdio: "ignore",
-	});
-	const portFile = join(profile, "DevToolsActivePort");
-	while (!existsSync(portFile)) {
-		await setTimeout(50);
-	}
-	const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(portFile, "utf8").split("\n")[0]}`);
-	const findPage = () =>
-		browser
-			.contexts()
-			.flatMap((context) => context.pages())
-			.find((page) => page.url().includes("/editor.html"));
-	while (!findPage()) {
-		await setTimeout(50);
-	}
-	const page = findPage();
-	const end = async () => {
-		await browser.close();
-		const ended = new Promise((resolve) => application.once("exit", resolve));
-		application.kill("SIGTERM");
-		await ended;
-	};
-	await page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
-	await page.getByText("Scene loaded and editor is ready.").waitFor({ timeout: 120_000 });
-	return { page, end };
+	const editor = await openEditor(build, folder);
+	await editor.page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
+	await editor.page.getByText("Scene loaded and editor is ready.").waitFor({ timeout: 120_000 });
+	return editor;
 }
 
 /**

@@ -1,13 +1,12 @@
 // Opens and saves a scene of 5,000 mesh files in the application, against reading and parsing the same files in Node.
-import { spawn } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { chromium } from "playwright-core";
 import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
+import { openEditor } from "./application/open-editor.mjs";
 
 const meshes = 5000;
 const rounds = 3;
@@ -37,34 +36,6 @@ function watchPage() {
 			}
 		}
 	}).observe(document, { subtree: true, childList: true, attributes: true, attributeFilter: ["style"] });
-}
-
-async function startApplication(build, folder) {
-	const profile = join(folder, "profile");
-	const application = spawn(process.execPath, [join(build, "main/index.js"), join(folder, "project/project.kvleditor")], {
-		env: { ...process.env, HOME: folder, KORVALE_PROFILE: profile, KORVALE_DEBUGGING_PORT: "0", KORVALE_HEADLESS: "1" },
-		stdio: "ignore",
-	});
-	const portFile = join(profile, "DevToolsActivePort");
-	while (!existsSync(portFile)) {
-		await setTimeout(50);
-	}
-	const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(portFile, "utf8").split("\n")[0]}`);
-	const findPage = () =>
-		browser
-			.contexts()
-			.flatMap((context) => context.pages())
-			.find((page) => page.url().includes("/editor.html"));
-	while (!findPage()) {
-		await setTimeout(50);
-	}
-	const end = async () => {
-		await browser.close();
-		const ended = new Promise((resolve) => application.once("exit", resolve));
-		application.kill("SIGTERM");
-		await ended;
-	};
-	return { page: findPage(), end };
 }
 
 /** Does `run` while the browser notes every task of its threads. */
@@ -148,7 +119,7 @@ export default async function benchScenes(report) {
 	try {
 		const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
 		await makeLargeScene(join(folder, "project"), meshes);
-		const { page, end } = await startApplication(build, folder);
+		const { page, end } = await openEditor(build, folder);
 		try {
 			await page.getByText("Scene loaded and editor is ready.").waitFor({ timeout: 120_000 });
 			await page.addInitScript(watchPage);
