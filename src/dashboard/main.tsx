@@ -12,6 +12,7 @@ import {
 	trySetCloseDashboardOnProjectOpenInLocalStorage,
 	trySetProjectsInLocalStorage,
 } from "../tools/local-storage.ts";
+import { projectsKey } from "../tools/project.ts";
 import { onWindowMessage } from "../tools/window-messages.ts";
 import { Button } from "../ui/button.tsx";
 import { Separator } from "../ui/separator.tsx";
@@ -56,12 +57,20 @@ export class Dashboard extends Component<object, DashboardState> {
 			onWindowMessage("window:alert", async (title, message) => void (await dialogs()).showAlert(title, message)),
 			onWindowMessage("projects:opened", (openedProjects) => this.setState({ openedProjects })),
 			onWindowMessage("dashboard:projects-changed", () => this._readProjects()),
+			this._followStore(),
 		];
 		this._checkSystemAvailabilities().catch(console.error);
 		this._pruneProjects().catch(console.error);
 
 		await new Promise((resolve) => setTimeout(resolve, 150));
 		currentWindow.ready("dashboard");
+	}
+
+	/** What another window writes can arrive here later than its message. */
+	private _followStore(): () => void {
+		const read = ({ key }: StorageEvent) => key === projectsKey && this._readProjects();
+		window.addEventListener("storage", read);
+		return () => window.removeEventListener("storage", read);
 	}
 
 	override componentWillUnmount(): void {
