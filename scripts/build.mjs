@@ -2,7 +2,7 @@
 // What has not changed since the last build stays as it is.
 import { createHash } from "node:crypto";
 import { copyFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { basename, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
@@ -78,7 +78,11 @@ function writePages(folder) {
 		visit(chunk);
 		const [start] = scripts;
 		const lines = [
-			...[...styles].map((file) => `<link rel="stylesheet" href="./${file}" />`),
+			// Within the page, the first picture needn't wait for them. Scripts that come later look for the links, and load none twice.
+			...[...styles].flatMap((file) => [
+				`<link rel="stylesheet" href="./${file}" disabled />`,
+				`<style>${readFileSync(join(folder, file), "utf8").replaceAll("url(./", `url(./${dirname(file)}/`)}</style>`,
+			]),
 			...[...scripts].map((file) => `<link rel="modulepreload" href="./${file}" />`),
 			`<script>startAfterFirstPaint("./${start}");</script>`,
 		];

@@ -17,6 +17,8 @@ import { readProjectArgument, type Start, takeOverSecondStart } from "./main-pro
 import { announceUpdate } from "./main-process/updates.ts";
 import { registerScheme } from "./main-process/url-scheme.ts";
 import { sendUsageHook } from "./main-process/usage-hooks.ts";
+import { dashboardSize } from "./main-process/windows/dashboard-window.ts";
+import { splashSize } from "./main-process/windows/editor-window.ts";
 
 /** `npm run dev` runs the sources' latest state; every other start is that of an installed application. */
 const isPackaged = !process.env.KORVALE_DEVELOPMENT;
@@ -27,6 +29,7 @@ let application: Application | undefined;
 /** Starts that came before this one was ready. */
 const earlyStarts: Start[] = [];
 
+const projectFile = readProjectArgument({ commandLine: process.argv, workingFolder: process.cwd() });
 const shell = await createShell({
 	name: "korvale-editor",
 	title: "Korvale Editor",
@@ -34,6 +37,7 @@ const shell = await createShell({
 	applicationFolder,
 	isPackaged,
 	icon: join(applicationFolder, "assets/icon.png"),
+	firstWindow: projectFile ? splashSize : dashboardSize,
 	workers: findWorkers(join(buildFolder, "main/workers")),
 	onSecondStart: (start) => {
 		if (application) {
@@ -63,7 +67,6 @@ if (shell.headless) {
 	);
 }
 
-const projectFile = readProjectArgument({ commandLine: process.argv, workingFolder: process.cwd() });
 await (projectFile ? openProject(application, projectFile) : openDashboard(application));
 
 for (const start of earlyStarts) {

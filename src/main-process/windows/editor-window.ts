@@ -3,12 +3,14 @@ import type { Application } from "../application.ts";
 import { showCloseEditorWindowsDialog } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
 
+export const splashSize = { width: 480, height: 320 };
+
 /**
  * Creates the window of a project behind a splash. Resolves once it shows, or with null when its page died before that.
  */
 export async function createEditorWindow(application: Application, isWebGPU: boolean): Promise<ShellWindow | null> {
 	const { shell, pages, editorWindows } = application;
-	const splash = shell.createWindow({ kind: "splash", page: `${pages}/splash.html`, width: 480, height: 320, centred: true });
+	const splash = shell.createWindow({ kind: "splash", page: `${pages}/splash.html`, ...splashSize, centred: true });
 	try {
 		const area = await shell.workArea();
 		const window = await shell.createWindow({

@@ -125,19 +125,21 @@ for (const name of ["SIGINT", "SIGTERM", "SIGHUP"]) {
  * Ending means the whole family: a shell's development server does not stay behind.
  */
 export class Guard {
-	private readonly process: ChildProcess;
+	/** Starts with the first process to watch. */
+	private process: ChildProcess | undefined;
 
-	constructor() {
-		this.process = spawn(process.execPath, ["-e", script], {
+	private start(): ChildProcess {
+		const guard = spawn(process.execPath, ["-e", script], {
 			stdio: ["pipe", "ignore", "ignore"],
 			// A Ctrl+C in the terminal that the application was started from is not for it.
 			detached: process.platform !== "win32",
 			windowsHide: true,
 		});
-		this.process.unref();
-		this.process.on("error", (error) => console.error("The guard of child processes could not start.", error));
-		this.process.stdin?.on("error", () => {});
-		(this.process.stdin as unknown as { unref?: () => void }).unref?.();
+		guard.unref();
+		guard.on("error", (error) => console.error("The guard of child processes could not start.", error));
+		guard.stdin?.on("error", () => {});
+		(guard.stdin as unknown as { unref?: () => void }).unref?.();
+		return guard;
 	}
 
 	watch(id: number): void {
@@ -160,10 +162,11 @@ export class Guard {
 
 	/** Nothing more to watch; whatever is still there goes. */
 	end(): void {
-		this.process.stdin?.end();
+		this.process?.stdin?.end();
 	}
 
 	private tell(line: string): void {
+		this.process ??= this.start();
 		if (this.process.stdin?.writable) {
 			this.process.stdin.write(`${line}\n`);
 		}

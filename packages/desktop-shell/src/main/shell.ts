@@ -96,7 +96,6 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			console.warn("The browser's sandbox can't work on this system; pages run without it. Debian's package chromium-sandbox helps.");
 			await this.startBrowser(debuggingPort, false);
 		}
-		this.guard.watchPatiently(this.browser.process.pid ?? 0);
 		this.debuggingPort = await this.browser.readDebuggingPort();
 		this.browser.ended.then(() => this.browserEnded());
 	}
@@ -110,10 +109,13 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			headless: this.headless,
 			sandbox,
 			firstAddress: this.birthAddress(1),
+			firstSize: this.options.firstWindow,
 			env: process.env,
 			onEvent: (event) => this.receive(event),
 			guard: this.guard,
 		});
+		this.guard.watchPatiently(this.browser.process.pid ?? 0);
+		void this.server.prepareLinks();
 		await Promise.all([
 			this.browser.devtools.send("Target.setAutoAttach", {
 				autoAttach: true,

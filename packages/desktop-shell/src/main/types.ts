@@ -21,6 +21,8 @@ export interface ShellOptions {
 	profileFolder?: string;
 	/** Every page can be debugged here; `KORVALE_DEBUGGING_PORT` wins, 8315 when absent, 0 takes a free one. */
 	debuggingPort?: number;
+	/** Size of the window that is created first: the browser opens it before the application gets to it. */
+	firstWindow?: { width: number; height: number };
 	/** Without windows; absent it follows from the display. `KORVALE_HEADLESS` ("1", "0") wins. */
 	headless?: boolean;
 	/** Told of a later start of the application with the same profile; that start has ended already. */

@@ -18,6 +18,7 @@ export interface BrowserOptions {
 	sandbox: boolean;
 	/** What the first window opens. Without windows there is none. */
 	firstAddress: string;
+	firstSize: { width: number; height: number } | undefined;
 	env: NodeJS.ProcessEnv;
 	onEvent: (event: DevtoolsEvent) => void;
 	guard: Guard;
@@ -64,6 +65,9 @@ const pageFlags = [
 	// Some systems offer WebGPU only when asked.
 	"--enable-unsafe-webgpu",
 ];
+
+/** Where there is no graphics card, the browser need not look for one before it draws its first window. */
+const hasGraphicsCard = process.platform !== "linux" || ["/dev/dri", "/dev/dxg", "/dev/nvidiactl"].some((path) => existsSync(path));
 
 const isRoot = process.getuid?.() === 0;
 
@@ -120,7 +124,7 @@ export class Browser {
 	private readonly program = findBrowser();
 
 	constructor(private readonly options: BrowserOptions) {
-		const { host, port, debuggingPort, headless, firstAddress, env, onEvent } = options;
+		const { host, port, debuggingPort, headless, firstAddress, firstSize, env, onEvent } = options;
 		this.process = spawn(
 			this.program,
 			[
@@ -130,10 +134,12 @@ export class Browser {
 				`--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
 				...quietFlags,
 				...pageFlags,
+				...(hasGraphicsCard ? [] : ["--disable-gpu"]),
 				// The desktop groups the windows by it, under the application's own icon.
 				`--class=${host.replace(/\.localhost$/, "")}`,
 				...(headless ? ["--headless", "--screen-info={1600x900}"] : []),
 				...(env.KORVALE_CHROMIUM_FLAGS?.split(/\s+/).filter(Boolean) ?? []),
+				...(firstSize ? [`--window-size=${firstSize.width},${firstSize.height}`] : []),
 				// The first window comes up while the application is still getting ready for it.
 				headless ? "--no-startup-window" : `--app=${firstAddress}`,
 			],

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { type WebSocket, WebSocketServer } from "ws";
+import type { WebSocket, WebSocketServer } from "ws";
 import { largestFrame, linkPath, requestPath, windowHeader, writePath } from "../../addresses.ts";
 import { decodeFrame, encodeFrame, type Message } from "../../wire.ts";
 import { writeStream } from "../services/write-file.ts";
@@ -32,7 +32,7 @@ const timeToIntroduce = 10_000;
 /** Serves all windows: files by their path, requests that block a page, and the link of each page. */
 export class PageServer {
 	private readonly server: Server;
-	private readonly links = new WebSocketServer({ noServer: true, maxPayload: largestFrame, perMessageDeflate: false });
+	private links: Promise<WebSocketServer> | undefined;
 
 	constructor(private readonly options: PageServerOptions) {
 		this.server = createServer((request, response) => {
@@ -55,8 +55,17 @@ export class PageServer {
 				socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
 				return;
 			}
-			this.links.handleUpgrade(request, socket, head, (link) => this.introduce(link));
+			socket.on("error", () => socket.destroy());
+			this.prepareLinks().then((links) => links.handleUpgrade(request, socket, head, (link) => this.introduce(link)));
 		});
+	}
+
+	/** Loads what connects pages. The browser starts first, and this is there before its first page asks. */
+	prepareLinks(): Promise<WebSocketServer> {
+		this.links ??= import("ws").then(
+			({ WebSocketServer }) => new WebSocketServer({ noServer: true, maxPayload: largestFrame, perMessageDeflate: false }),
+		);
+		return this.links;
 	}
 
 	async listen(): Promise<number> {
@@ -68,9 +77,11 @@ export class PageServer {
 	}
 
 	close(): void {
-		for (const link of this.links.clients) {
-			link.terminate();
-		}
+		void this.links?.then(({ clients }) => {
+			for (const link of clients) {
+				link.terminate();
+			}
+		});
 		this.server.close();
 		this.server.closeAllConnections();
 	}
