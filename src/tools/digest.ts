@@ -11,13 +11,18 @@ function reserve(length: number): Uint8Array {
 	return scratch;
 }
 
-/** Of the texts in a row, as `digestBytes` of their UTF-8 says it. Joining them first would cost more than all the rest. */
-export function digestText(...texts: string[]): number {
+/** Of texts in a row, as `digestBytes` of their UTF-8 says it. What stands in many texts is encoded only once, by the caller. */
+export function digestText(...pieces: (string | Uint8Array)[]): number {
 	// A character takes three bytes at most.
-	const target = reserve(texts.reduce((sum, text) => sum + text.length, 0) * 3 + 4);
+	const target = reserve(pieces.reduce((sum, piece) => sum + piece.length, 0) * 3 + 4);
 	let length = 0;
-	for (const text of texts) {
-		length += encoder.encodeInto(text, target.subarray(length)).written;
+	for (const piece of pieces) {
+		if (typeof piece === "string") {
+			length += encoder.encodeInto(piece, target.subarray(length)).written;
+		} else {
+			target.set(piece, length);
+			length += piece.length;
+		}
 	}
 	return digestScratch(length);
 }

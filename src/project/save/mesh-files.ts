@@ -5,7 +5,7 @@ import { configureSimultaneousLightsForMaterial } from "../../tools/material/lig
 import { ensureNodeMetadata, isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { restoreMissingReferences } from "../missing-references.ts";
 import { GeometryFiles } from "./geometry-files.ts";
-import { appendLists, nameParent, toElementText, toFileText } from "./records.ts";
+import { appendEnd, nameParent, toElementText, toFileEnd, toFileText } from "./records.ts";
 import type { SceneWriter } from "./scene-writer.ts";
 
 /** Meshes with files of their own. Levels of detail go with their masters, instances with their sources. */
@@ -22,6 +22,7 @@ export class MeshFiles {
 	private readonly _geometries: GeometryFiles;
 	private readonly _materials: Set<Material>;
 	private readonly _materialTexts = new Map<Material, string>();
+	private readonly _ends = new Map<Material | null, Uint8Array>();
 
 	constructor(
 		private readonly _writer: SceneWriter,
@@ -50,7 +51,7 @@ export class MeshFiles {
 		await this._writer.save("meshes", `${master.id}.json`, failure, (need) => {
 			const file = this._createFile(master, need);
 			const text = toFileText(lods.length > 0 ? { ...file, lods } : file);
-			return isCollisionMesh(master) ? text : appendLists(text, this._collectMaterials(master.material));
+			return isCollisionMesh(master) ? text : appendEnd(text, this._getEnd(master.material));
 		});
 	}
 
@@ -103,7 +104,16 @@ export class MeshFiles {
 		return record;
 	}
 
-	/** Finished texts: a material may stand in thousands of files. */
+	/** The end of a mesh's file. Made once: a material may stand in thousands of files. */
+	private _getEnd(material: Material | null): Uint8Array {
+		let end = this._ends.get(material);
+		if (!end) {
+			end = toFileEnd(this._collectMaterials(material));
+			this._ends.set(material, end);
+		}
+		return end;
+	}
+
 	private _collectMaterials(material: Material | null): { materials: string[]; multiMaterials: string[] } {
 		if (!material || !this._materials.has(material)) {
 			return { materials: [], multiMaterials: [] };

@@ -8,19 +8,19 @@ export const toFileText = (record: unknown) => JSON.stringify(record, null, 4);
 /** A record's text as it stands in a list at the top of a file. Made once for what stands in many files. */
 export const toElementText = (record: unknown) => toFileText(record).replaceAll("\n", "\n        ");
 
-/** Adds lists of finished texts to the end of a file's text. The pieces in a row are the new text. */
-export function appendLists(text: string, lists: Record<string, string[]>): string[] {
-	const pieces = [text.slice(0, -2)];
-	for (const [key, elements] of Object.entries(lists)) {
-		pieces.push(`,\n    "${key}": [`);
-		for (const [index, element] of elements.entries()) {
-			pieces.push(index === 0 ? "\n        " : ",\n        ", element);
-		}
-		pieces.push(elements.length > 0 ? "\n    ]" : "]");
-	}
-	pieces.push("\n}");
-	return pieces;
+/** Lists of finished texts, as they stand at the end of a file; `appendEnd` puts them there. */
+export function toFileEnd(lists: Record<string, string[]>): Uint8Array {
+	const texts = Object.entries(lists).map(([key, elements]) => {
+		const content = elements.length > 0 ? `\n        ${elements.join(",\n        ")}\n    ` : "";
+		return `,\n    "${key}": [${content}]`;
+	});
+	return new TextEncoder().encode(`${texts.join("")}\n}`);
 }
+
+/** A file's text, or the pieces that are it in a row. Most texts are only compared, and joining them would cost more than that. */
+export type FileText = string | [start: string, end: Uint8Array];
+
+export const appendEnd = (text: string, end: Uint8Array): FileText => [text.slice(0, -2), end];
 
 /** Parents are named by number in the metadata; the engine's own key would let it look for them too early. */
 export function nameParent(node: Node, record: PlainRecord): void {

@@ -5,6 +5,7 @@ import { digestBytes, digestText } from "../../tools/digest.ts";
 import { FolderTransaction } from "../folder-transaction.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, listSceneFiles, type SceneSubfolder } from "../scene-folder.ts";
+import type { FileText } from "./records.ts";
 
 const writesAtOnce = 32;
 
@@ -76,15 +77,15 @@ export class SceneWriter {
 		folder: SceneSubfolder | null,
 		entry: string,
 		failure: string,
-		getText: (need: (data: Promise<void>) => void) => string | string[],
+		getText: (need: (data: Promise<void>) => void) => FileText,
 	): Promise<void> {
 		await this.breath.take();
 		try {
 			const name = folder ? this.getName(folder, entry) : entry;
 			this.savedFiles.add(name);
 			const data: Promise<void>[] = [];
-			const text = [getText((needed) => data.push(needed))].flat();
-			const digest = digestText(...text);
+			const text = getText((needed) => data.push(needed));
+			const digest = typeof text === "string" ? digestText(text) : digestText(...text);
 			if (!this._isUpToDate(name, digest)) {
 				await this._makeRoom();
 				this._track(this._writeWith(data, name, digest, text).catch((error) => this.report(failure, error)));
@@ -160,10 +161,10 @@ export class SceneWriter {
 		return this.files.digests.get(name) === digest && this._existing.has(name) && !this.files.kept.has(name);
 	}
 
-	private async _writeWith(data: Promise<void>[], name: string, digest: number, text: string[]) {
+	private async _writeWith(data: Promise<void>[], name: string, digest: number, text: FileText) {
 		const results = await Promise.allSettled(data);
 		if (results.every(({ status }) => status === "fulfilled")) {
-			await this._write(name, digest, text.join(""));
+			await this._write(name, digest, typeof text === "string" ? text : text[0] + new TextDecoder().decode(text[1]));
 		}
 	}
 

@@ -42,9 +42,12 @@ export async function saveScene(editor: Editor, projectPath: string, scenePath: 
 		progress.setName("Updating assets links");
 		isComplete = (await applyAssetsCache(editor)) && isComplete;
 	} finally {
-		// First: whatever fails, the user gets the window back.
-		progress.dispose();
-		await writer?.close();
+		try {
+			// First: with the viewport at work, the page would take its time to hear that it is done.
+			await writer?.close();
+		} finally {
+			progress.dispose();
+		}
 	}
 	void savePreviewPicture(scene, scenePath);
 	return isComplete && !writer.hasFailures;
