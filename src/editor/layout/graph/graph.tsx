@@ -321,7 +321,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		if (isCamera(object)) {
 			preview.setCameraPreviewActive(object);
 		}
-		selectByClick(this.nodes, row.id, { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey });
+		selectByClick(this.nodes, row, { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey });
 		this.forceUpdate();
 	}
 

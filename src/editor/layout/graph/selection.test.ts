@@ -18,10 +18,10 @@ const selectedIds = (rows: GraphTreeNode[]) =>
 		.map((row) => row.id)
 		.join("");
 
-function findObject(rows: GraphTreeNode[], id: string): GraphObject {
-	let found: GraphObject | undefined;
+function findRow(rows: GraphTreeNode[], id: string): GraphTreeNode {
+	let found: GraphTreeNode | undefined;
 	forEachRow(rows, (row) => {
-		found = row.id === id ? row.nodeData : found;
+		found = row.id === id ? row : found;
 	});
 	return found!;
 }
@@ -36,15 +36,15 @@ test.each([
 ])("$what", ({ before, click, keys, after }) => {
 	const rows = createRows();
 	for (const id of before) {
-		addObjectToSelection(rows, findObject(rows, id));
+		addObjectToSelection(rows, findRow(rows, id).nodeData);
 	}
-	selectByClick(rows, click, { toggle: false, range: false, ...keys });
+	selectByClick(rows, findRow(rows, click), { toggle: false, range: false, ...keys });
 	expect(selectedIds(rows)).toBe(after);
 });
 
 test("an object selected from elsewhere gets its way opened", () => {
 	const rows = createRows();
-	expect(selectObject(rows, findObject(rows, "d"))).toBe("d");
+	expect(selectObject(rows, findRow(rows, "d").nodeData)).toBe("d");
 	expect(selectedIds(rows)).toBe("d");
 	expect(rows[0]!.isExpanded && rows[0]!.childNodes![1]!.isExpanded).toBe(true);
 	expect(rows[1]!.isExpanded).toBe(false);

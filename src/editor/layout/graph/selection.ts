@@ -13,27 +13,30 @@ export function getSelectedRows(rows: readonly GraphTreeNode[]): GraphTreeNode[]
 	return [...byObject.values()];
 }
 
-export function selectByClick(rows: readonly GraphTreeNode[], id: RowId, keys: { toggle: boolean; range: boolean }): void {
+export function selectByClick(rows: readonly GraphTreeNode[], clicked: GraphTreeNode, keys: { toggle: boolean; range: boolean }): void {
 	if (keys.toggle) {
 		forEachRow(rows, (row) => {
-			if (row.id === id) {
+			if (isSame(row, clicked)) {
 				row.isSelected = !row.isSelected;
 			}
 		});
 	} else if (keys.range) {
-		selectRange(rows, id);
+		selectRange(rows, clicked);
 	} else {
 		forEachRow(rows, (row) => {
-			row.isSelected = row.id === id;
+			row.isSelected = isSame(row, clicked);
 		});
 	}
 }
 
+/** An object may have several rows. Its `id` is read last: among ten thousand rows, that alone would take longer than the rest. */
+const isSame = (row: GraphTreeNode, other: GraphTreeNode) => row.nodeData === other.nodeData && row.id === other.id;
+
 /** From the first to the last of the selected rows and the given one; nothing is deselected. */
-function selectRange(rows: readonly GraphTreeNode[], id: RowId) {
+function selectRange(rows: readonly GraphTreeNode[], clicked: GraphTreeNode) {
 	const flat: GraphTreeNode[] = [];
 	forEachRow(rows, (row) => flat.push(row));
-	const inside = (row: GraphTreeNode) => row.isSelected || row.id === id;
+	const inside = (row: GraphTreeNode) => row.isSelected || isSame(row, clicked);
 	const start = flat.findIndex(inside);
 	const end = flat.findLastIndex(inside);
 	if (start !== end) {
