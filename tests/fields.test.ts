@@ -28,6 +28,12 @@ test("the search box of the inspector leaves the properties that it finds", asyn
 	await inspector.getByLabel("Search properties").fill("posi");
 	await expect.poll(() => scaling.count()).toBe(0);
 	expect(await position.count()).toBe(1);
+	// Of the sections, those in which something was found.
+	const sections = () => inspector.locator("section").filter({ visible: true }).getByRole("button", { expanded: true }).allInnerTexts();
+	expect(await sections()).toEqual(["Transforms"]);
+	await inspector.getByLabel("Search properties").fill("meta");
+	await expect.poll(sections).toEqual(["Metadata"]);
+	await inspector.getByRole("button", { name: "Add" }).waitFor();
 	await inspector.getByLabel("Search properties").fill("");
 	await scaling.waitFor();
 });

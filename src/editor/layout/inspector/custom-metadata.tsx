@@ -5,6 +5,7 @@ import { ensureNodeMetadata } from "../../../tools/node/metadata.ts";
 import { registerUndoRedo } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { showAlert, showPrompt } from "../../../ui/dialog.tsx";
+import { Searched } from "./fields/search.ts";
 import { EditorInspectorSectionField } from "./fields/section.tsx";
 import { EditorInspectorStringField } from "./fields/string.tsx";
 
@@ -47,22 +48,26 @@ export function CustomMetadataInspector({ object }: { object: Node }) {
 	const keys = Object.keys(getValues(object) ?? {});
 	return (
 		<EditorInspectorSectionField title="Metadata">
-			{keys.length === 0 && (
-				<p className="text-center text-muted-foreground">No metadata found. Click "Add" to create a new key-value pair.</p>
-			)}
 			{keys.map((key) => (
-				<div key={key} className="flex items-center gap-1">
-					<div className="flex-1">
-						<EditorInspectorStringField label={key} object={new MetadataValue(object, key)} property="value" onChange={redraw} />
+				<Searched key={key} label={key}>
+					<div className="flex items-center gap-1">
+						<div className="min-w-0 flex-1">
+							<EditorInspectorStringField label={key} object={new MetadataValue(object, key)} property="value" onChange={redraw} />
+						</div>
+						<Button variant="ghost" size="icon" aria-label={`Remove ${key}`} onClick={() => removeKey(object, key, redraw)}>
+							<X className="size-4" />
+						</Button>
 					</div>
-					<Button variant="ghost" size="icon" aria-label={`Remove ${key}`} onClick={() => removeKey(object, key, redraw)}>
-						<X className="size-4" />
-					</Button>
-				</div>
+				</Searched>
 			))}
-			<Button variant="secondary" className="w-full" onClick={() => void addKey(object, redraw)}>
-				<Plus className="size-4" /> Add
-			</Button>
+			<Searched label="Add">
+				{keys.length === 0 && (
+					<p className="text-center text-muted-foreground">No metadata found. Click "Add" to create a new key-value pair.</p>
+				)}
+				<Button variant="secondary" className="w-full" onClick={() => void addKey(object, redraw)}>
+					<Plus className="size-4" /> Add
+				</Button>
+			</Searched>
 		</EditorInspectorSectionField>
 	);
 }

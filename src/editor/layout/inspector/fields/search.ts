@@ -11,8 +11,15 @@ export function setInspectorSearch(search: string): void {
 /** Whether the search hides fields here. They stand in dialogs and menus too, where it means nothing. */
 export const IsSearched = createContext(false);
 
+export const useIsSearching = (): boolean => useContext(IsSearched) && inspectorSearch.trim() !== "";
+
 /** Whether a field is shown. One without a label belongs to something that has one. */
 export function useIsFound(label: ReactNode): boolean {
-	const isSearched = useContext(IsSearched) && inspectorSearch !== "";
-	return !isSearched || !label || readElementText(label).toLowerCase().includes(inspectorSearch.trim().toLowerCase());
+	const isSearching = useIsSearching();
+	return !isSearching || !label || readElementText(label).toLowerCase().includes(inspectorSearch.trim().toLowerCase());
+}
+
+/** What is no field, but is found and hidden like one. */
+export function Searched({ label, children }: { label: string; children: ReactNode }): ReactNode {
+	return useIsFound(label) ? children : null;
 }

@@ -2,6 +2,7 @@ import { Minus, Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { BusyOverlay } from "../../../../ui/busy-overlay.tsx";
 import { FieldTooltip } from "./field-row.tsx";
+import { IsSearched, useIsFound, useIsSearching } from "./search.ts";
 
 export interface EditorInspectorSectionFieldProps {
 	title: ReactNode;
@@ -15,9 +16,13 @@ export interface EditorInspectorSectionFieldProps {
 
 export function EditorInspectorSectionField({ title, label, tooltip, isProcessing, children }: EditorInspectorSectionFieldProps) {
 	const [isOpen, setOpen] = useState(true);
+	const isSearching = useIsSearching();
+	const isFound = useIsFound(title);
 	const Sign = isOpen ? Minus : Plus;
 	return (
-		<section className="relative flex w-full flex-col rounded-lg border bg-card">
+		<section
+			className={`relative flex w-full flex-col rounded-lg border bg-card ${isSearching ? "has-[>[data-fields]:empty]:hidden" : ""}`}
+		>
 			<div className="flex h-7 items-center gap-2 pr-2">
 				<button
 					type="button"
@@ -31,7 +36,12 @@ export function EditorInspectorSectionField({ title, label, tooltip, isProcessin
 				</button>
 				{tooltip && <FieldTooltip>{tooltip}</FieldTooltip>}
 			</div>
-			{isOpen && <div className="flex flex-col gap-1 px-1.5 pb-2">{children}</div>}
+			{isOpen && (
+				<div data-fields className="flex flex-col gap-1 px-1.5 pb-2">
+					{/* A section that is found by its title shows all that is in it. */}
+					<IsSearched value={isSearching && !isFound}>{children}</IsSearched>
+				</div>
+			)}
 			{isOpen && isProcessing && <BusyOverlay />}
 		</section>
 	);
