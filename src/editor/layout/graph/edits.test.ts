@@ -7,6 +7,7 @@ import {
 	MeshBuilder,
 	type Node,
 	PointLight,
+	Quaternion,
 	ShadowGenerator,
 	Skeleton,
 	StandardMaterial,
@@ -149,6 +150,17 @@ test("copies of a mesh that collides collide once each", async () => {
 	expect(collider.instances).toHaveLength(4);
 	undo();
 	expect([wall.instances.length, collider.instances.length]).toEqual([2, 2]);
+});
+
+test("a node with a quaternion takes the turn of one with angles", () => {
+	const [angles, quaternion] = [createBox("angles"), createBox("quaternion")];
+	angles.rotation.y = Math.PI / 2;
+	quaternion.rotationQuaternion = Quaternion.Identity();
+	pasteTransform(window.editor, angles, quaternion);
+	expect(quaternion.rotationQuaternion.toEulerAngles().y).toBeCloseTo(Math.PI / 2);
+	expect(angles.rotationQuaternion).toBeNull();
+	undo();
+	expect(quaternion.rotationQuaternion).toEqual(Quaternion.Identity());
 });
 
 test("clones that no redo can bring back end, those in the scene live on", () => {

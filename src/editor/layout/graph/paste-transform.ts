@@ -25,8 +25,10 @@ export function pasteTransform(editor: Editor, sourceNode: Node, targetNode: Nod
 					target[name]?.copyFrom(source[name]);
 				}
 			}
-			if (source.rotationQuaternion && target.rotationQuaternion !== undefined) {
-				target.rotationQuaternion = source.rotationQuaternion.clone();
+			// A node with a quaternion doesn't turn by its angles.
+			const turn = source.rotationQuaternion ?? (target.rotationQuaternion && source.rotation?.toQuaternion());
+			if (turn && target.rotationQuaternion !== undefined) {
+				target.rotationQuaternion = turn.clone();
 			}
 		},
 		undo: () => {
