@@ -222,6 +222,26 @@ test("copies, cuts, clones and transforms go from row to row", async () => {
 	await expect.poll(objects).toEqual(["a", "New Box", "New Transform Node"]);
 });
 
+test("the next key already acts on what was pasted, and none acts behind a question", async () => {
+	await add("Box Mesh");
+	await row("New Box").click();
+	await editor.keys("Control+c");
+	// Faster than any frame.
+	await editor.page.evaluate(() => {
+		document.dispatchEvent(new Event("paste"));
+		document.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete" }));
+	});
+	expect(await objects()).toEqual(["New Box"]);
+
+	await row("New Box").click();
+	await editor.choose(row("New Box"), "Clone");
+	await editor.sees("Options for meshes");
+	await editor.keys("Control+v", "Delete");
+	await editor.click("Cancel");
+	await viewport.drawn(1);
+	expect(await objects()).toEqual(["*New Box"]);
+});
+
 test("an object chosen elsewhere gets its branch opened and its row in view", async () => {
 	await add("Transform Node", "Box Mesh");
 	await drag("New Box", row("New Transform Node"));

@@ -1,10 +1,11 @@
 import type { Node } from "korvale";
 import type { Editor } from "../../editor/main.tsx";
 
-/** Makes a new object the current one: in the gizmo and the inspector at once, in the tree when it has its row. */
+/** Makes a new object the current one in tree, inspector and gizmo, so that the next key already acts on it. */
 export function selectAddedNode(editor: Editor, node: Node): void {
 	const { graph, inspector, preview } = editor.layout;
-	void graph.refresh().then(() => graph.setSelectedNode(node));
+	void graph.refresh();
+	graph.setSelectedNode(node);
 	inspector.setEditedObject(node);
 	preview.gizmo.setAttachedObject(node);
 }

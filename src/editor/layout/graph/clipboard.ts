@@ -44,8 +44,11 @@ export class NodeClipboard {
 	paste(target: Node | null, keepPlace: boolean): void {
 		if (this._cut.length > 0) {
 			pasteCutNodes(this.editor, this._keepPresent(this._cut).filter(isNode), target, keepPlace);
-		} else if (this._copied.length > 0) {
-			pasteCopies(this.editor, this._keepPresent(this._copied), target, keepPlace);
+			return;
+		}
+		const copied = this._keepPresent(this._copied);
+		if (copied.length > 0) {
+			pasteCopies(this.editor, copied, target, keepPlace);
 		}
 	}
 

@@ -18,6 +18,7 @@ import { waitNextAnimationFrame } from "../../../tools/tools.ts";
 import { BusyOverlay } from "../../../ui/busy-overlay.tsx";
 import { Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import type { Editor } from "../../main.tsx";
+import { areKeysResting } from "../../resting-keys.ts";
 import { NodeClipboard } from "./clipboard.ts";
 import { EditorGraphContextMenu } from "./context-menu.tsx";
 import { GraphEmptyArea } from "./empty-area.tsx";
@@ -105,9 +106,10 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			paste: () => this.pasteSelectedNodes(),
 		};
 		for (const [name, run] of Object.entries(clipboardEvents)) {
-			document.addEventListener(name, () => !isDomTextInputFocused() && run(), { signal });
+			document.addEventListener(name, () => !isDomTextInputFocused() && !areKeysResting() && run(), { signal });
 		}
-		document.addEventListener("keyup", (event) => this._handleRenameKey(event), { signal });
+		// The release of the Enter that ends a rename would begin the next one.
+		document.addEventListener("keydown", (event) => this._handleRenameKey(event), { signal });
 
 		if (this.props.editor.layout?.preview?.scene) {
 			refresh();
@@ -335,9 +337,10 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 
 	/** F2 (Enter on macOS) renames the selected rows, while no text input has the keys. */
 	private _handleRenameKey(event: KeyboardEvent) {
-		if (event.key !== (isDarwin() ? "Enter" : "F2") || !this.isFocused || isDomTextInputFocused()) {
+		if (event.key !== (isDarwin() ? "Enter" : "F2") || !this.isFocused || isDomTextInputFocused() || areKeysResting()) {
 			return;
 		}
+		event.preventDefault();
 		const rows = this.getSelectedNodes().filter(({ caption, nodeData }) => !caption && (nodeData as { name?: string }).name);
 		this._setRenaming(rows.map(({ id }) => id));
 	}

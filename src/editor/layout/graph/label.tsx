@@ -45,7 +45,7 @@ export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTr
 }
 
 export function getRowName({ caption, nodeData }: GraphTreeNode): string {
-	return caption ?? (nodeData as { name?: string }).name ?? "Unnamed Node"; // the scene alone has no name, but a caption
+	return caption ?? ((nodeData as { name?: string }).name || "Unnamed Node"); // the scene alone has no name, but a caption
 }
 
 /** Drags all selected rows, or the row alone when it is not among them: then it becomes the selection. */

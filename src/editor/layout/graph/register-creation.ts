@@ -22,7 +22,7 @@ export function registerCreation(editor: Editor, create: () => GraphObject[]): v
 		undo: () => {
 			putBack = takeOut(editor, created ?? []);
 		},
-		action: () => void selectAfterEdit(editor, putBack ? null : (created?.[0] ?? null)),
+		action: () => selectAfterEdit(editor, putBack ? null : (created?.[0] ?? null)),
 		onLost: () => {
 			if (putBack) {
 				for (const object of created ?? []) {

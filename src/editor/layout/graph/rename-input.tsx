@@ -33,14 +33,16 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 	leave.current = () => typed.current !== name && end(typed.current, false);
 	useEffect(() => () => void leave.current(), []);
 	const press = (event: KeyboardEvent<HTMLInputElement>) => {
-		event.stopPropagation();
-		if (event.nativeEvent.isComposing) {
+		const keeps = event.key === "Enter";
+		const drops = event.key === "Escape" || (event.key === "F2" && !isDarwin());
+		if (event.nativeEvent.isComposing || !(keeps || drops)) {
 			return;
 		}
-		if (event.key === "Enter") {
-			end(event.currentTarget.value, true);
-		} else if (event.key === "Escape" || (event.key === "F2" && !isDarwin())) {
-			end(null, false);
+		// It would begin the next renaming.
+		event.stopPropagation();
+		// The key that began this one may still be held down.
+		if (!event.repeat) {
+			end(keeps ? event.currentTarget.value : null, keeps);
 		}
 	};
 	const keep = (event: { stopPropagation(): void }) => event.stopPropagation();

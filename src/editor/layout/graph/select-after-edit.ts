@@ -2,10 +2,13 @@ import { isNode } from "../../../tools/guards/nodes.ts";
 import type { Editor } from "../../main.tsx";
 import type { GraphObject } from "./tree-node.ts";
 
-/** Shows what an edit made in tree, inspector and gizmo; after its undo, what is still selected. */
-export async function selectAfterEdit(editor: Editor, made: GraphObject | null): Promise<void> {
+/**
+ * Shows what an edit made in tree, inspector and gizmo; after its undo, what is still selected. All at once: the next key
+ * may be Delete, and must find the new selection.
+ */
+export function selectAfterEdit(editor: Editor, made: GraphObject | null): void {
 	const { graph, inspector, preview } = editor.layout;
-	await graph.refresh();
+	void graph.refresh();
 	if (made) {
 		graph.setSelectedNode(made);
 	}
