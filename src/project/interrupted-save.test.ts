@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Mesh, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
@@ -166,6 +166,38 @@ test("an interrupted save that can't be finished yet loses nothing of what it sa
 	await expect(openScene()).rejects.toThrow(/"lights\/lamp.json" can't be put in its place \(EBUSY/);
 	shell.beforeChange = () => {};
 	expect((await openScene()).scene.getNodeById("lamp")?.name).toBe("Other lamp");
+});
+
+test("two windows that save one scene at once don't mix their files", async () => {
+	await createScene();
+	const [first, second] = [await openScene(), await openScene()];
+	edit(first.scene);
+	second.scene.getNodeById("torch")!.name = "Other torch";
+	second.scene.getNodeById("twin")!.name = "Other twin";
+	expect(await Promise.all([first.save(), second.save()])).toEqual([true, true]);
+	const third = await openScene();
+	expect(trouble(third.lines)).toEqual([]);
+	const nameOf = (id: string) => third.scene.getNodeById(id)?.name;
+	expect([nameOf("box"), nameOf("lamp"), nameOf("torch"), nameOf("twin")]).toEqual([
+		"Larger box",
+		"Other lamp",
+		"Other torch",
+		"Other twin",
+	]);
+});
+
+test("a save clears nothing away that a link in the scene folder leads to", async () => {
+	await createScene();
+	const pictures = join(project(), "assets/pictures");
+	await mkdir(pictures);
+	await writeFile(join(pictures, "wood.png"), "wood");
+	await symlink(pictures, join(scenePath(), "pictures"));
+	await symlink(join(project(), "assets"), join(scenePath(), "lights/up"));
+	const { scene, save, lines } = await openScene();
+	edit(scene);
+	expect(await save()).toBe(true);
+	expect(trouble(lines)).toEqual([]);
+	expect(await readFile(join(pictures, "wood.png"), "utf8")).toBe("wood");
 });
 
 test("a journal can't reach beyond its folder", async () => {

@@ -55,13 +55,30 @@ export async function ensureSceneFolders(scenePath: string): Promise<void> {
 	);
 }
 
-/** Names of all files in the folder, relative to it and without hidden ones. */
+const knownFolders: ReadonlySet<string> = new Set(sceneSubfolders);
+
+/**
+ * Names of all files in a folder whose subfolders were ensured, relative to it and without hidden ones. What a link leads
+ * to is no part of the scene: no save may clear it away.
+ */
 export async function listSceneFiles(scenePath: string, folder = ""): Promise<string[]> {
 	const entries = (await files.list(paths.join(scenePath, folder))).filter((entry) => !entry.name.startsWith("."));
 	const names = await Promise.all(
-		entries.map(({ name, isFolder }) => (isFolder ? listSceneFiles(scenePath, `${folder}${name}/`) : `${folder}${name}`)),
+		entries.map(async ({ name, isFolder }) => {
+			const path = `${folder}${name}`;
+			if (!isFolder) {
+				return path;
+			}
+			const isEntered = knownFolders.has(path) || !(await isLink(paths.join(scenePath, path)));
+			return isEntered ? listSceneFiles(scenePath, `${path}/`) : [];
+		}),
 	);
 	return names.flat();
+}
+
+async function isLink(path: string): Promise<boolean> {
+	const [parent, target] = await Promise.all([files.realPath(paths.dirname(path)), files.realPath(path)]);
+	return target !== paths.join(parent, paths.basename(path));
 }
 
 /** Made anew by every save that has something to merge, and read by nobody here. */

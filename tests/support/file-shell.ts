@@ -13,6 +13,20 @@ import { files as services, toStat } from "../../packages/desktop-shell/src/main
 
 export * as paths from "../../packages/desktop-shell/src/page/paths.ts";
 
+/** As a browser has them: who asks for a lock waits for all that asked before. */
+const turns = new Map<string, Promise<unknown>>();
+const locks = {
+	request<T>(name: string, work: () => Promise<T>): Promise<T> {
+		const turn = Promise.resolve(turns.get(name)).then(work);
+		turns.set(
+			name,
+			turn.catch(() => {}),
+		);
+		return turn;
+	},
+};
+Object.defineProperty(globalThis, "navigator", { value: { userAgent: "", locks }, configurable: true });
+
 /** What the tests look at and steer. */
 export const shell = {
 	/** Where "the trash" is: a folder. Null refuses everything. */
@@ -24,7 +38,9 @@ export const shell = {
 	/** Called before each change; throws to refuse it. */
 	beforeChange: (_operation: string, _path: string): void => {},
 	messages: [] as string[],
+	/** Also ends the window that a crash took, with the turns that it had. */
 	reset() {
+		turns.clear();
 		Object.assign(shell, { trash: null, changes: 0, endsAtChange: Number.POSITIVE_INFINITY, beforeChange: () => {}, messages: [] });
 	},
 };

@@ -10,6 +10,7 @@ import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts"
 import { finishInterruptedTransaction } from "../folder-transaction.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, getRelativeScenePath, type SceneSubfolder, sceneSubfolders } from "../scene-folder.ts";
+import { takeTurn } from "../scene-turn.ts";
 import { loadAnimationGroups, parseAnimationGroup } from "./animation-groups.ts";
 import { createNewSceneDefaultNodes } from "./default-nodes.ts";
 import { fillClusteredLights, nameTextures, refreshBounds, rememberFiles, resolveParents } from "./finish.ts";
@@ -85,17 +86,13 @@ export async function loadScene(editor: Editor, projectPath: string, scenePath: 
 		// Geometry in files of its own comes at once, wherever the engine itself loads a scene.
 		SceneLoader.ForceFullSceneLoadingForIncremental = true;
 		await checkScenePath(projectPath, scenePath);
-		await finishInterruptedTransaction(scenePath);
-
-		const listings = await listSubfolders(scenePath);
-		const counted = sceneSubfolders.filter((folder) => !dataFolders.includes(folder)).flatMap((folder) => listings[folder]);
 		const options: SceneReaderOptions = {
 			projectPath,
 			scenePath,
 			relativeScenePath,
 			loadResult: createSceneLoadResult(),
 			progress,
-			progressStep: 100 / Math.max(1, counted.length),
+			progressStep: 0,
 			assetsCache: loadSavedAssetsCache(),
 			files: getSceneFiles(scene),
 			claimed: new Set(),
@@ -103,7 +100,7 @@ export async function loadScene(editor: Editor, projectPath: string, scenePath: 
 			waitingParents: new Map(),
 			breath: new LoadBreath(scene),
 		};
-		await readSceneFolder(editor, scene, listings, options);
+		await takeTurn(scenePath, () => readSceneFolder(editor, scene, options));
 
 		progress.setName("Compiling materials");
 		await options.breath.pause();
@@ -138,13 +135,15 @@ async function listSubfolders(scenePath: string): Promise<Record<SceneSubfolder,
 	return Object.fromEntries(listings);
 }
 
-async function readSceneFolder(
-	editor: Editor,
-	scene: Scene,
-	listings: Record<SceneSubfolder, string[]>,
-	options: SceneReaderOptions,
-): Promise<void> {
+async function readSceneFolder(editor: Editor, scene: Scene, options: SceneReaderOptions): Promise<void> {
+	await finishInterruptedTransaction(options.scenePath);
+	const listings = await listSubfolders(options.scenePath);
+	const counted = sceneSubfolders.filter((folder) => !dataFolders.includes(folder)).flatMap((folder) => listings[folder]);
+	options.progressStep = 100 / Math.max(1, counted.length);
+
 	const settings = await readSettings(editor, options);
+	// The viewport may show another scene by now, whose camera must not be replaced.
+	await options.breath.take();
 	options.files.configuration = settings;
 	applySceneSettings(editor, scene, settings, options);
 	if (settings.newScene) {

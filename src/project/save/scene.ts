@@ -6,6 +6,7 @@ import { storeTexturesBaseSize } from "../../tools/texture/base-size.ts";
 import { applyAssetsCache } from "../assets-cache.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
+import { takeTurn } from "../scene-turn.ts";
 import { refreshMaterialFiles } from "./material-files.ts";
 import { saveMergedDecals } from "./merged-decals.ts";
 import { findSavedMeshes, MeshFiles } from "./mesh-files.ts";
@@ -23,13 +24,31 @@ export async function saveScene(editor: Editor, projectPath: string, scenePath: 
 	const scene = editor.layout.preview.scene!;
 	// First: the viewport rests from here on, and leaves the page to the save.
 	const progress = await showSaveSceneProgressDialog(editor, "Saving scene");
-	let writer: SceneWriter | undefined;
-	let isComplete = true;
+	let isComplete = false;
 	try {
 		if (!(await isSceneFolder(editor, projectPath, scenePath))) {
 			return false;
 		}
-		writer = new SceneWriter(editor, scenePath, getRelativeScenePath(projectPath, scenePath), getSceneFiles(scene));
+		isComplete = await takeTurn(scenePath, () => writeSceneFolder(editor, scene, projectPath, scenePath, progress));
+		isComplete = (await refreshMaterialFiles(editor, scene, projectPath)) && isComplete;
+		progress.setName("Updating assets links");
+		isComplete = (await applyAssetsCache(editor)) && isComplete;
+	} finally {
+		progress.dispose();
+	}
+	void savePreviewPicture(scene, scenePath);
+	return isComplete;
+}
+
+async function writeSceneFolder(
+	editor: Editor,
+	scene: Scene,
+	projectPath: string,
+	scenePath: string,
+	progress: SaveSceneProgressComponent,
+): Promise<boolean> {
+	const writer = new SceneWriter(editor, scenePath, getRelativeScenePath(projectPath, scenePath), getSceneFiles(scene));
+	try {
 		await ensureSceneFolders(scenePath);
 		await writer.open();
 		await writeScene(editor, scene, writer, progress);
@@ -38,19 +57,10 @@ export async function saveScene(editor: Editor, projectPath: string, scenePath: 
 			throw new Error("The scene was closed while it was saved. Its folder stays as it was.");
 		}
 		await writer.finish();
-		isComplete = await refreshMaterialFiles(editor, scene, projectPath);
-		progress.setName("Updating assets links");
-		isComplete = (await applyAssetsCache(editor)) && isComplete;
+		return !writer.hasFailures;
 	} finally {
-		try {
-			// First: with the viewport at work, the page would take its time to hear that it is done.
-			await writer?.close();
-		} finally {
-			progress.dispose();
-		}
+		await writer.close();
 	}
-	void savePreviewPicture(scene, scenePath);
-	return isComplete && !writer.hasFailures;
 }
 
 async function isSceneFolder(editor: Editor, projectPath: string, scenePath: string): Promise<boolean> {
