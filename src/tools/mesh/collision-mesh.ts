@@ -46,6 +46,9 @@ export class CollisionMesh extends Mesh {
 		this.id = Tools.RandomId();
 		this.uniqueId = UniqueNumber.Get();
 		this.metadata = { isCollisionMesh: true };
+		if (source instanceof CollisionMesh) {
+			this.type = source.type;
+		}
 	}
 
 	override getClassName(): string {

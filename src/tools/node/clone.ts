@@ -34,7 +34,25 @@ export function cloneNode(editor: Editor, object: unknown, options: CloneNodeOpt
 		removeAncestorNames(node);
 		separateMetadata(editor, node);
 	}
+	castSameShadows(object as Node, clone); // only nodes have clones
 	return clone;
+}
+
+/** A shadow map draws the meshes of its list, which the engine's clones don't join. */
+function castSameShadows(source: Node, clone: Node) {
+	const pairs = pairUp(source, clone);
+	for (const light of clone.getScene().lights) {
+		const list = light.getShadowGenerator()?.getShadowMap()?.renderList;
+		const casting = new Set<Node>(list);
+		list?.push(...pairs.flatMap(([from, to]) => (casting.has(from) ? [to as AbstractMesh] : []))); // of the same kind as its source
+	}
+}
+
+/** Each cloned node with its source. Children are cloned in their order, all or none. */
+function pairUp(source: Node, clone: Node): [source: Node, clone: Node][] {
+	const [children, clones] = [source.getChildren(), clone.getChildren()];
+	const below = children.length === clones.length ? children.flatMap((child, index) => pairUp(child, clones[index]!)) : [];
+	return [[source, clone], ...below];
 }
 
 function createClone(editor: Editor, object: unknown, { doNotCloneChildren, cloneThinInstances }: CloneNodeOptions): Node | null {

@@ -152,6 +152,23 @@ test("copies of a mesh that collides collide once each", async () => {
 	expect([wall.instances.length, collider.instances.length]).toEqual([2, 2]);
 });
 
+test("clones cast the shadows of their sources and collide in the same shape", async () => {
+	const { scene, editor } = window;
+	const group = new TransformNode("group", scene);
+	const wall = createBox("wall", group);
+	createBox("lamp", group);
+	const shadows = new ShadowGenerator(64, new DirectionalLight("sun", new Vector3(0, -1, 0), scene)).getShadowMap()!;
+	shadows.renderList = [wall];
+	const collider = new CollisionMesh("collider", scene, wall);
+	await collider.setType("sphere", wall);
+	cloneObject(editor, group, {});
+	const [wallClone] = scene.transformNodes[1]!.getChildren();
+	expect(shadows.renderList).toEqual([wall, wallClone]);
+	expect(wallClone!.getChildren()).toMatchObject([{ type: "sphere" }]);
+	undo();
+	expect(shadows.renderList).toEqual([wall]);
+});
+
 test("a node with a quaternion takes the turn of one with angles", () => {
 	const [angles, quaternion] = [createBox("angles"), createBox("quaternion")];
 	angles.rotation.y = Math.PI / 2;
