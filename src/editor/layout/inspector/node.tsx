@@ -1,6 +1,6 @@
 import type { Node, TransformNode } from "korvale";
 import { isVector3 } from "../../../tools/guards/math.ts";
-import { isAnyTransformNode, isEditorCamera, isLight, isNode } from "../../../tools/guards/nodes.ts";
+import { isAnyTransformNode, isArcRotateCamera, isEditorCamera, isLight, isNode } from "../../../tools/guards/nodes.ts";
 import { onNodeModifiedObservable } from "../../../tools/observables.ts";
 import type { Editor } from "../../main.tsx";
 import { CustomMetadataInspector } from "./custom-metadata.tsx";
@@ -21,7 +21,8 @@ export function EditorNodeInspector({ editor, object }: { editor: Editor; object
 			</EditorInspectorSectionField>
 			<EditorInspectorSectionField title="Transforms">
 				{has("position") && <EditorInspectorVectorField label="Position" object={object} property="position" />}
-				{has("rotation") && getRotationInspector(object as TransformNode)}
+				{/* An orbiting camera turns by its place alone. */}
+				{has("rotation") && !isArcRotateCamera(object) && getRotationInspector(object as TransformNode)}
 				{has("scaling") && <EditorInspectorVectorField label="Scaling" object={object} property="scaling" />}
 				{isLight(object) && has("direction") && <EditorInspectorVectorField label="Direction" object={object} property="direction" />}
 			</EditorInspectorSectionField>
