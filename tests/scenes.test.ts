@@ -105,6 +105,29 @@ test("an application that is killed while it saves leaves the former scene or th
 	}
 });
 
+test("a window that is closed while it saves stays until everything is on the disk", async () => {
+	const first = await openFixture("every-kind");
+	const { application } = first;
+	await first.sees("Scene loaded and editor is ready.");
+	const gathered = join(first.projectFolder, "assets/main.scene/.save");
+	const { editor } = await Viewport.of(first);
+	await editor.evaluate(({ layout: { preview } }) => {
+		const twin = preview.scene!.getMeshById("twin") as Mesh;
+		for (let index = 0; index < 400; index++) {
+			twin.clone("Copy");
+		}
+	});
+	const asked = application.dialogs.answerNext(true);
+	await first.keys("Control+S");
+	while (!existsSync(gathered)) {
+		await setTimeout(1);
+	}
+	await editor.evaluate((editor) => editor.close());
+	await asked;
+	await expect.poll(() => application.pages("editor")).toHaveLength(0);
+	expect(readdirSync(join(first.projectFolder, "assets/main.scene/meshes")).length).toBeGreaterThan(400);
+});
+
 test("a trusted project gets its packages beside the scene, the engine's from the application", async () => {
 	const registry = await startRegistry();
 	try {

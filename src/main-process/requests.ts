@@ -9,6 +9,7 @@ import { startSignInListener } from "./sign-in.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
 import { answerClosing } from "./windows/close-question.ts";
 import { createCustomWindow } from "./windows/custom-window.ts";
+import { noteSaving } from "./windows/running-saves.ts";
 
 type Answers = { [K in keyof MainProcessMessages]: (sender: ShellWindow, ...args: MainProcessMessages[K]) => void };
 
@@ -22,6 +23,7 @@ export function answerRequests(application: Application): void {
 		},
 		"main:quit": () => quitApplication(application),
 		"main:confirm-closing": (sender, isConfirmed) => answerClosing(sender, isConfirmed),
+		"main:saving": noteSaving,
 		"main:usage-hook": (_sender, text) => sendUsageHook(application, "project", text),
 		"main:projects-changed": async () => (await application.dashboard)?.send("dashboard:projects-changed"),
 		"main:asset-updated": (sender, kind, data) => {

@@ -43,6 +43,8 @@ export interface MainProcessMessages {
 	"main:menu-options": [options: EditorMenuOptions];
 	"main:quit": [];
 	"main:confirm-closing": [isConfirmed: boolean];
+	/** The window begins or ends to write its project; until then it doesn't close. */
+	"main:saving": [isSaving: boolean];
 	"main:usage-hook": [text: string];
 	"main:projects-changed": [];
 	"main:asset-updated": [kind: string, data: unknown];

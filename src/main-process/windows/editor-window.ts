@@ -2,6 +2,7 @@ import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "../application.ts";
 import { showCloseEditorWindowsDialog } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
+import { waitForSave } from "./running-saves.ts";
 
 export const splashSize = { width: 480, height: 320 };
 
@@ -54,6 +55,7 @@ async function confirmClosing(application: Application, window: ShellWindow): Pr
 	if (!(await showCloseEditorWindowsDialog(application.shell, window))) {
 		return false;
 	}
+	await waitForSave(window);
 	forgetWindow(application, window);
 	window.endPageResources();
 	return true;

@@ -5,6 +5,7 @@ import { toast } from "sonner";
 import type { Editor } from "../../editor/main.tsx";
 import { isClusteredLightContainer, isEditorCamera } from "../../tools/guards/nodes.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
+import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { EditorSaveProjectProgressComponent } from "./notice.tsx";
 import { saveProjectConfiguration } from "./project-file.ts";
@@ -53,6 +54,7 @@ async function writeProject(editor: Editor): Promise<boolean | null> {
 		return null;
 	}
 	isWriting = true;
+	sendToMainProcess("main:saving", true);
 	const notice = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		const isComplete = await writeFiles(editor);
@@ -69,6 +71,7 @@ async function writeProject(editor: Editor): Promise<boolean | null> {
 	} finally {
 		toast.dismiss(notice);
 		isWriting = false;
+		sendToMainProcess("main:saving", false);
 		lastSaveEndTime = Date.now();
 	}
 }
