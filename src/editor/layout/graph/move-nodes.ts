@@ -14,7 +14,7 @@ import { rememberPlaces } from "./scene-places.ts";
 export type NewParent = Node | Scene | null;
 
 /**
- * The move of some nodes as the two steps of an undo entry. With `keepPlace` they stay where they are in the world,
+ * The move of some nodes as an undo entry. With `keepPlace` they stay where they are in the world,
  * otherwise their local values stay. Undo also gives them back their places among the siblings.
  */
 export function createMove(editor: Editor, nodes: readonly Node[], newParent: NewParent, keepPlace: boolean) {
@@ -39,6 +39,11 @@ export function createMove(editor: Editor, nodes: readonly Node[], newParent: Ne
 					applyNodeParentingConfiguration(node, { ...before[index], parent: node.parent });
 				}
 			}
+		},
+		action: () => {
+			void editor.layout.graph.refresh();
+			// Nodes that keep their place have other local values now.
+			editor.layout.inspector.refresh();
 		},
 	};
 }

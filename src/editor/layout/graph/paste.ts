@@ -16,11 +16,7 @@ import type { GraphObject } from "./tree-node.ts";
 export function pasteCutNodes(editor: Editor, cut: readonly Node[], target: Node | null, keepPlace: boolean): void {
 	const nodes = cut.filter((node) => node !== target && !target?.isDescendantOf(node));
 	if (nodes.length > 0) {
-		registerUndoRedo({
-			executeRedo: true,
-			...createMove(editor, nodes, target, keepPlace),
-			action: () => void editor.layout.graph.refresh(),
-		});
+		registerUndoRedo({ executeRedo: true, ...createMove(editor, nodes, target, keepPlace) });
 	}
 }
 

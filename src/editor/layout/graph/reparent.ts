@@ -33,6 +33,6 @@ export function setNewParentForGraphSelectedNodes(editor: Editor, newParent: Nod
 				system.emitter = emitter;
 			}
 		},
-		action: () => void graph.refresh(),
+		action: move.action,
 	});
 }
