@@ -8,6 +8,7 @@ import {
 	createScene,
 	type Folder,
 	openScene,
+	project,
 	readFolder,
 	scenePath,
 	startWithSceneFolder,
@@ -15,6 +16,8 @@ import {
 	writeFolder,
 } from "../../tests/support/scene-folder.ts";
 import { isLight } from "../tools/guards/nodes.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
+import { forgetAssetsCache, recordAssetMove } from "./assets-cache.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -101,6 +104,35 @@ test("an edit of one object changes one file, and its removal removes its files 
 	]);
 	expect(removed["attributes.json"]).toBeDefined();
 });
+
+test("an object whose file was copied by hand is one more object, and stays one", async () => {
+	const { saved } = await createScene();
+	await writeFolder({ ...saved, "nodes/copy.json": saved["nodes/group.json"]!, "meshes/copy.json": saved["meshes/twin.json"]! });
+	const countNodes = ({ transformNodes, meshes }: Scene) => [transformNodes, meshes].map((nodes) => nodes.length);
+	const { scene, save } = await openScene();
+	expect(await save()).toBe(true);
+	const { scene: reopened, lines } = await openScene();
+	expect(trouble(lines)).toEqual([]);
+	expect(countNodes(reopened)).toEqual(countNodes(scene));
+	const groups = reopened.transformNodes.filter(({ name }) => name === "Group");
+	expect(groups.map((group) => group.getChildren().length).sort()).toEqual([0, 4]);
+});
+
+test.each(["🏃".repeat(60), `${"x".repeat(99)}🏃`, "走".repeat(120), "../../up", "a\\b:c?"])(
+	"an animation may be called %s",
+	async (name) => {
+		await createScene();
+		const { scene, save } = await openScene();
+		scene.animationGroups[0]!.name = name;
+		for (const position of [1, 2]) {
+			scene.getNodeById("sphere")!.name = `Ball ${position}`;
+			expect(await save()).toBe(true);
+			const { scene: reopened, lines } = await openScene();
+			expect(trouble(lines)).toEqual([]);
+			expect(reopened.animationGroups.map((group) => group.name)).toContain(name);
+		}
+	},
+);
 
 test("files of kinds that are not known yet stay as they are", async () => {
 	await createScene();
@@ -198,4 +230,20 @@ describe("a damaged file costs only itself", () => {
 		),
 		animations: scene.animationGroups.map((group) => group.targetedAnimations.length),
 	});
+});
+
+test("an old path of a moved asset doesn't come back with a later edit", async () => {
+	const { saved } = await createScene();
+	const group = JSON.parse(saved["nodes/group.json"]!);
+	group.metadata.scripts = [{ key: "crane.ts" }];
+	await writeFolder({ ...saved, "nodes/group.json": JSON.stringify(group) });
+	projectConfiguration.path = join(project(), "project.kvleditor");
+	recordAssetMove("src/crane.ts", "src/machines/crane.ts");
+	const { scene, save } = await openScene();
+	// As a save leaves it.
+	forgetAssetsCache();
+	projectConfiguration.path = null;
+	scene.getNodeById("group")!.name = "Other group";
+	expect(await save()).toBe(true);
+	expect((await readFolder())["nodes/group.json"]).toContain('"machines/crane.ts"');
 });

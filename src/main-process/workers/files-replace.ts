@@ -12,7 +12,7 @@ async function rewrite(path: string, entries: FilesReplaceRequest["entries"]): P
 	if (changed === text) {
 		return;
 	}
-	const temporary = join(dirname(path), `.${basename(path).slice(0, 100)}.moved`);
+	const temporary = join(dirname(path), `.${basename(path).slice(0, 50)}.moved`);
 	try {
 		await writeFile(temporary, changed);
 		await rename(temporary, path);

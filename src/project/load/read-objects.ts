@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { Node, PlainRecord, Scene } from "korvale";
 import type { Editor } from "../../editor/main.tsx";
+import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { digestBytes } from "../../tools/digest.ts";
 import type { SceneSubfolder } from "../scene-folder.ts";
 import { awaitParent, reportFailedFile, type SceneReader, type SceneReaderOptions } from "./options.ts";
@@ -21,8 +22,9 @@ export interface ObjectKind<T extends object> {
 }
 
 /** Parses the content of a file and remembers it, so that a save can tell whether the file must change. */
-export function parseRecord(name: string, content: Uint8Array | Error, { files }: SceneReaderOptions): PlainRecord {
-	const record: unknown = JSON.parse(decodeText(content));
+export function parseRecord(name: string, content: Uint8Array | Error, { files, assetsCache }: SceneReaderOptions): PlainRecord {
+	// At once and everywhere: the next save forgets the moves, and what still had an old path would bring it back.
+	const record: unknown = JSON.parse(replaceMovedPaths(decodeText(content), Object.entries(assetsCache)));
 	if (typeof record !== "object" || record === null || Array.isArray(record)) {
 		throw new Error("it holds no record");
 	}

@@ -8,6 +8,7 @@ import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { loadSavedAssetsCache } from "../assets-cache.ts";
 import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
 import { finishInterruptedTransaction } from "../folder-transaction.ts";
+import { separateIdentities } from "../identities.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, getRelativeScenePath, type SceneSubfolder, sceneSubfolders } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
@@ -167,6 +168,7 @@ async function readSceneFolder(editor: Editor, scene: Scene, options: SceneReade
 	}
 	resolveParents(editor, scene, options);
 	fillClusteredLights(editor, scene, settings.clusteredLight);
+	separateIdentities(scene);
 	await refreshBounds(scene, options);
 	rememberFiles(scene, listings, options);
 }

@@ -132,7 +132,10 @@ function* findCameras(_editor: Editor, scene: Scene): Generator<ObjectFile> {
 function getAnimationGroupEntry({ name, uniqueId }: AnimationGroup): string {
 	// biome-ignore lint/suspicious/noControlCharactersInRegex: no file system takes them
 	const safeName = name.replace(/[\u0000-\u001f<>:"/\\|?*]/g, "_").replace(/^\.+/, "_");
-	return `${safeName.slice(0, 100)}_${uniqueId}.json`;
+	// File systems count bytes. Half a character would come back as another one, and the file would not be known again.
+	const bytes = new Uint8Array(200);
+	const { written } = new TextEncoder().encodeInto(safeName.slice(0, 100), bytes);
+	return `${new TextDecoder().decode(bytes.subarray(0, written))}_${uniqueId}.json`;
 }
 
 function* findAnimationGroups(_editor: Editor, scene: Scene): Generator<ObjectFile> {

@@ -209,15 +209,19 @@ export class SceneWriter {
 		const unneeded = [...this._existing].filter(
 			(name) => !this.savedFiles.has(name) && !this.files.kept.has(name) && !standingFiles.has(name),
 		);
-		const contents = await files.readMany(unneeded.map((name) => paths.join(this.scenePath, name)));
-		for (const [index, name] of unneeded.entries()) {
-			const content = contents[index]!;
-			const known = this.files.digests.get(name);
-			const isChanged = known !== undefined && !(content instanceof Error) && digestBytes(content) !== known;
-			const isOwn = (this.files.own.has(name) && !isChanged) || isMergedDecalFile(name);
+		// Only texts have digests; geometry may be large, and nothing would be learned from it.
+		const texts = unneeded.filter((name) => this.files.digests.has(name));
+		const contents = await files.readMany(texts.map((name) => paths.join(this.scenePath, name)));
+		const changed = new Set(texts.filter((name, index) => this._isChanged(name, contents[index]!)));
+		for (const name of unneeded) {
+			const isOwn = (this.files.own.has(name) && !changed.has(name)) || isMergedDecalFile(name);
 			(isOwn ? stale : foreign).push(name);
 		}
 		return { stale, foreign };
+	}
+
+	private _isChanged(name: string, content: Uint8Array | Error): boolean {
+		return !(content instanceof Error) && digestBytes(content) !== this.files.digests.get(name);
 	}
 
 	private _moveToTrash(names: string[]) {

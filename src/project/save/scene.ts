@@ -4,6 +4,7 @@ import type { Editor } from "../../editor/main.tsx";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { storeTexturesBaseSize } from "../../tools/texture/base-size.ts";
 import { applyAssetsCache } from "../assets-cache.ts";
+import { separateIdentities } from "../identities.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
@@ -76,6 +77,7 @@ async function isSceneFolder(editor: Editor, projectPath: string, scenePath: str
 }
 
 async function writeScene(editor: Editor, scene: Scene, writer: SceneWriter, progress: SaveSceneProgressComponent) {
+	separateIdentities(scene);
 	const meshes = findSavedMeshes(scene);
 	const counted = [scene.transformNodes, scene.lights, scene.cameras, scene.skeletons, scene.morphTargetManagers, scene.animationGroups];
 	const step =

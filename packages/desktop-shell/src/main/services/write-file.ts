@@ -4,8 +4,8 @@ import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 
-/** A name beside the target, so that the final rename stays on one disk. */
-const temporaryName = (path: string) => join(dirname(path), `.${basename(path).slice(0, 100)}.${randomUUID().slice(0, 8)}.tmp`);
+/** A name beside the target, so that the final rename stays on one disk. A character may take three of its 255 bytes. */
+const temporaryName = (path: string) => join(dirname(path), `.${basename(path).slice(0, 50)}.${randomUUID().slice(0, 8)}.tmp`);
 
 /** Writes beside the target, then renames: a write that fails, or a crash, leaves the old file whole. */
 async function replaceFile(path: string, mode: number | undefined, write: (temporary: string, mode: number) => Promise<void>) {

@@ -1,0 +1,31 @@
+import { type Scene, Tools } from "korvale";
+import { UniqueNumber } from "../tools/tools.ts";
+import { UnreadMaterial } from "./unread-material.ts";
+
+interface Identified {
+	id: string;
+	uniqueId: number;
+}
+
+/**
+ * Files are named after ids, and parents and materials are found by their numbers. Where two objects have the same, as
+ * after the file of one was copied by hand, the later one gets a new one: otherwise it would take the other's place.
+ */
+export function separateIdentities(scene: Scene): void {
+	const materials = [...scene.materials, ...scene.multiMaterials].filter((material) => !(material instanceof UnreadMaterial));
+	separate("id", scene.meshes, scene.transformNodes, scene.lights, scene.cameras);
+	separate("uniqueId", scene.meshes, scene.transformNodes, scene.lights, scene.cameras);
+	separate("uniqueId", materials);
+	separate("id", scene.geometries);
+	separate("id", scene.skeletons);
+}
+
+function separate(key: keyof Identified, ...lists: readonly Identified[][]): void {
+	const taken = new Set<string | number>();
+	for (const object of lists.flat()) {
+		if (taken.has(object[key])) {
+			Object.assign(object, key === "id" ? { id: Tools.RandomId() } : { uniqueId: UniqueNumber.Get() });
+		}
+		taken.add(object[key]);
+	}
+}
