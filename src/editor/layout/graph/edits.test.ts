@@ -52,7 +52,7 @@ test("merged meshes stand where their sources stand, whatever their parents", ()
 	sources[1]!.position.set(0, 5, 0);
 	sources[0]!.material = new StandardMaterial("iron", window.scene);
 
-	mergeMeshes(sources, ground);
+	mergeMeshes(window.editor, sources, ground);
 	const merged = window.scene.meshes.at(-1)!;
 	expect([merged.parent, names(sources), sources.map((mesh) => mesh.parent)]).toEqual([ground, ["hook", "stone"], [crane, ground]]);
 	const { minimumWorld, maximumWorld } = merged.refreshBoundingInfo({}).getBoundingInfo().boundingBox;

@@ -21,7 +21,7 @@ import type { GraphObject } from "./tree-node.ts";
 // What the context menu does to the scene by itself.
 
 /** Merges meshes into a new one under the given parent. The sources stay as they are. */
-export function mergeMeshes(meshes: Mesh[], parent: Node | null): void {
+export function mergeMeshes(editor: Editor, meshes: Mesh[], parent: Node | null): void {
 	try {
 		const merged = Mesh.MergeMeshes(meshes, {
 			disposeSource: false,
@@ -38,7 +38,7 @@ export function mergeMeshes(meshes: Mesh[], parent: Node | null): void {
 			merged.parent = parent;
 		}
 	} catch (error) {
-		console.error(error);
+		editor.layout.console.error(`The meshes could not be merged: ${error instanceof Error ? error.message : error}`);
 	}
 	onNodesAddedObservable.notify();
 }

@@ -47,7 +47,7 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 		[node && { text: "Focus", key: "F", run: () => preview.focusObject(node) }],
 		[
 			mesh && { text: "Create Instance", run: () => createInstance(editor, mesh) },
-			mesh && meshes.length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(meshes, mesh.parent) },
+			mesh && meshes.length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(editor, meshes, mesh.parent) },
 			isThing && { text: "Clone", run: () => void cloneWithOptions(editor, object) },
 		],
 		[

@@ -80,7 +80,7 @@ export function runMove(editor: Editor, keepPlace: boolean, run: (temporary: Tra
 	try {
 		run(temporary);
 	} catch (error) {
-		console.error(error);
+		editor.layout.console.error(`Not all objects could be moved or copied: ${error instanceof Error ? error.message : error}`);
 	} finally {
 		temporary?.dispose();
 	}
