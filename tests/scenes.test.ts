@@ -44,7 +44,7 @@ test("an edit changes the files of its object alone", async () => {
 	await editor.select("Group");
 	await editor.keys("F2");
 	await editor.page.keyboard.type("Things");
-	await editor.keys("Enter");
+	// What stands in a field counts, though the user hasn't left it.
 	await editor.save();
 	const renamed = readScene(editor);
 	expect(compare(stored, renamed)).toEqual(["nodes/group.json"]);

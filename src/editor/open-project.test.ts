@@ -5,6 +5,7 @@ import { createScene, openScene, project, readFolder, scenePath, startWithSceneF
 import { saveProject } from "../project/save/save.ts";
 import { openProjectFile } from "./open-project.ts";
 
+vi.mock("../tools/dom.ts", () => ({ commitTypedText() {} }));
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts"));
 

@@ -19,3 +19,12 @@ export function isDomTextInputFocused(): boolean {
 	}
 	return focused instanceof HTMLElement && focused.isContentEditable;
 }
+
+/** Lets the field with the focus take what was typed, as if the user had left it. He can go on typing. */
+export function commitTypedText(): void {
+	const field = document.activeElement;
+	if (isDomTextInputFocused() && field instanceof HTMLElement) {
+		field.blur();
+		field.focus();
+	}
+}

@@ -38,10 +38,21 @@ export async function saveProjectConfiguration(editor: Editor): Promise<ProjectF
 		gizmoSnap: layout.preview?.state.gizmoSnap,
 	};
 	if (props.editedScenePath === undefined) {
-		// An unreadable file is no reason to lose the settings: it is written anew.
-		const present = await files.readJson<Record<string, unknown>>(path).catch(() => ({}));
-		const others = Object.entries(present).filter(([key]) => !Object.hasOwn(settings, key));
-		await files.write(path, JSON.stringify({ ...settings, ...Object.fromEntries(others) }, null, 4));
+		const text = (await files.exists(path)) ? await files.readText(path) : "{}";
+		const others = Object.entries(parse(text)).filter(([key]) => !Object.hasOwn(settings, key));
+		const changed = JSON.stringify({ ...settings, ...Object.fromEntries(others) }, null, 4);
+		if (changed !== text) {
+			await files.write(path, changed);
+		}
 	}
 	return settings;
+}
+
+/** A damaged file is no reason to lose the settings: it is written anew. */
+function parse(text: string): object {
+	try {
+		return JSON.parse(text) ?? {};
+	} catch {
+		return {};
+	}
 }

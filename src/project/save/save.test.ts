@@ -17,6 +17,7 @@ import { saveProject } from "./save.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+vi.mock("../../tools/dom.ts", () => ({ commitTypedText() {} }));
 vi.mock("../load/trust.ts", () => ({ askForTrust: async () => false }));
 
 // Notices ask for it.

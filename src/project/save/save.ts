@@ -3,6 +3,7 @@ import type { Scene } from "korvale";
 import { createElement } from "react";
 import { toast } from "sonner";
 import type { Editor } from "../../editor/main.tsx";
+import { commitTypedText } from "../../tools/dom.ts";
 import { isClusteredLightContainer, isEditorCamera } from "../../tools/guards/nodes.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
@@ -53,6 +54,7 @@ async function writeProject(editor: Editor): Promise<boolean | null> {
 	if (!editor.state.projectPath) {
 		return null;
 	}
+	commitTypedText();
 	isWriting = true;
 	sendToMainProcess("main:saving", true);
 	const notice = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
