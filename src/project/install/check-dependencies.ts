@@ -18,11 +18,11 @@ export interface CheckDependenciesOptions {
 }
 
 /** Installs what the project needs, with the engine of this editor. Play becomes available when everything is there. */
-export async function checkDependencies(editor: Editor, { directory, packageManager }: CheckDependenciesOptions): Promise<void> {
+export async function checkDependencies(editor: Editor, { directory, path, packageManager }: CheckDependenciesOptions): Promise<void> {
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		const isReady = await install(directory, packageManager);
-		if (isReady) {
+		if (isReady && editor.state.projectPath === path) {
 			editor.layout.preview.setState({ playEnabled: true });
 			toast.success("Dependencies successfully updated");
 		}

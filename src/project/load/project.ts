@@ -37,6 +37,8 @@ export async function loadProject(editor: Editor, path: string): Promise<void> {
 		),
 	);
 	editor.layout.forceUpdate();
+	// The project before this one may have been allowed to run; this one is not yet.
+	editor.layout.preview?.setState({ playEnabled: false });
 	editor.layout.preview?.updateGizmoSnapPreferences(roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap }));
 	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
 
