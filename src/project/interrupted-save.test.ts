@@ -186,6 +186,29 @@ test("two windows that save one scene at once don't mix their files", async () =
 	]);
 });
 
+test("objects that another window or a colleague has added meanwhile stay, with what they need", async () => {
+	await createScene();
+	const [first, second] = [await openScene(), await openScene()];
+	const copy = (second.scene.getNodeById("twin") as Mesh).clone("Copy")!; // shares the geometry
+	copy.id = "copy";
+	(second.scene.getNodeById("box") as Mesh).makeGeometryUnique().name = "Other box";
+	expect(await second.save()).toBe(true);
+
+	for (const id of ["box", "twin"]) {
+		first.scene.getNodeById(id)!.dispose();
+	}
+	await writeFile(join(scenePath(), "meshes/stray.json"), "{}");
+	expect(await first.save()).toBe(true);
+	first.scene.getNodeById("torch")!.name = "Other torch";
+	expect(await first.save()).toBe(true);
+	const messages = trouble(first.lines);
+	expect(messages.filter((line) => line.includes("has added objects"))).toHaveLength(1);
+	expect(messages.join("\n")).toMatch(/trash: .*meshes\/stray.json/);
+	const { scene, lines } = await openScene();
+	expect(trouble(lines)).toEqual([]);
+	expect((scene.getNodeById("copy") as Mesh).getTotalVertices()).toBeGreaterThan(0);
+});
+
 test("a save clears nothing away that a link in the scene folder leads to", async () => {
 	await createScene();
 	const pictures = join(project(), "assets/pictures");

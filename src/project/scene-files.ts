@@ -18,6 +18,10 @@ export class SceneFiles {
 	readonly own = new Set<string>();
 	/** Files that the load could not turn into objects, with all that may belong to them. Saves leave them alone. */
 	readonly kept = new Set<string>();
+	/** Everything that was in the folder when it was last read or written here; null before. */
+	seen: ReadonlySet<string> | null = null;
+	/** Objects that another window or program added since then. This window shows none of them, and leaves them alone. */
+	readonly added = new Set<string>();
 	/** By geometry or morph target. */
 	readonly data = new WeakMap<object, StoredData>();
 	/** Files of a mesh's levels of detail that could not be read. */

@@ -57,6 +57,8 @@ export async function ensureSceneFolders(scenePath: string): Promise<void> {
 
 const knownFolders: ReadonlySet<string> = new Set(sceneSubfolders);
 
+export const isSceneSubfolder = (name: string): boolean => knownFolders.has(name);
+
 /**
  * Names of all files in a folder whose subfolders were ensured, relative to it and without hidden ones. What a link leads
  * to is no part of the scene: no save may clear it away.
@@ -69,7 +71,7 @@ export async function listSceneFiles(scenePath: string, folder = ""): Promise<st
 			if (!isFolder) {
 				return path;
 			}
-			const isEntered = knownFolders.has(path) || !(await isLink(paths.join(scenePath, path)));
+			const isEntered = isSceneSubfolder(path) || !(await isLink(paths.join(scenePath, path)));
 			return isEntered ? listSceneFiles(scenePath, `${path}/`) : [];
 		}),
 	);

@@ -90,6 +90,7 @@ export async function refreshBounds(scene: Scene, { breath }: SceneReaderOptions
 /** Tells the saves to come which files are theirs, and which they leave alone. */
 export function rememberFiles(scene: Scene, listings: Record<SceneSubfolder, string[]>, options: SceneReaderOptions): void {
 	keepUnreadFiles(scene, listings, options);
+	options.files.seen = new Set(sceneSubfolders.flatMap((folder) => listings[folder].map((entry) => `${folder}/${entry}`)));
 	for (const name of options.claimed) {
 		options.files.own.add(name);
 	}

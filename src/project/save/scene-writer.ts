@@ -4,8 +4,9 @@ import { Breath } from "../../tools/breath.ts";
 import { digestBytes, digestText } from "../../tools/digest.ts";
 import { FolderTransaction } from "../folder-transaction.ts";
 import type { SceneFiles } from "../scene-files.ts";
-import { isMergedDecalFile, listSceneFiles, type SceneSubfolder } from "../scene-folder.ts";
+import { listSceneFiles, type SceneSubfolder } from "../scene-folder.ts";
 import type { FileText } from "./records.ts";
+import { findStaleFiles, type StaleFiles } from "./stale-files.ts";
 
 const writesAtOnce = 32;
 
@@ -118,8 +119,8 @@ export class SceneWriter {
 	/** Puts everything in place, and takes out what the scene no longer needs. */
 	async finish(): Promise<void> {
 		await this.settle();
-		const { stale, foreign } = await this._findStaleFiles();
-		const failures = await this._transaction.commit(stale, this._foreign);
+		const { removed, foreign, added } = await this._findStaleFiles();
+		const failures = await this._transaction.commit(removed, this._foreign);
 		for (const [name, error] of failures) {
 			this.report(`"${name}" could not be saved`, error);
 			this._staged.delete(name);
@@ -135,10 +136,13 @@ export class SceneWriter {
 			this.files.digests.set(name, digest);
 			this.files.own.add(name);
 		}
-		for (const name of stale) {
+		for (const name of removed) {
 			this.files.digests.delete(name);
 			this.files.own.delete(name);
 		}
+		const gone = new Set([...removed, ...foreign]);
+		this.files.seen = new Set([...this._existing, ...this._staged.keys()].filter((name) => !gone.has(name)));
+		this._keepAdded(added);
 		this._moveToTrash(foreign);
 	}
 
@@ -198,30 +202,32 @@ export class SceneWriter {
 		}
 	}
 
-	/** `foreign` files were put here by others: the scene does without them, but they are not ours to destroy. */
-	private async _findStaleFiles(): Promise<{ stale: string[]; foreign: string[] }> {
-		const stale: string[] = [];
-		const foreign: string[] = [];
+	private async _findStaleFiles(): Promise<StaleFiles> {
 		// A file that could not be written may still need those that its old version names.
 		if (this.hasFailures) {
-			return { stale, foreign };
+			return { removed: [], foreign: [], added: [] };
 		}
-		const unneeded = [...this._existing].filter(
-			(name) => !this.savedFiles.has(name) && !this.files.kept.has(name) && !standingFiles.has(name),
+		const { savedFiles, files, _existing: existing } = this;
+		const isNeeded = (name: string) => savedFiles.has(name) || files.kept.has(name) || files.added.has(name) || standingFiles.has(name);
+		return findStaleFiles(
+			this.scenePath,
+			[...existing].filter((name) => !isNeeded(name)),
+			files,
 		);
-		// Only texts have digests; geometry may be large, and nothing would be learned from it.
-		const texts = unneeded.filter((name) => this.files.digests.has(name));
-		const contents = await files.readMany(texts.map((name) => paths.join(this.scenePath, name)));
-		const changed = new Set(texts.filter((name, index) => this._isChanged(name, contents[index]!)));
-		for (const name of unneeded) {
-			const isOwn = (this.files.own.has(name) && !changed.has(name)) || isMergedDecalFile(name);
-			(isOwn ? stale : foreign).push(name);
-		}
-		return { stale, foreign };
 	}
 
-	private _isChanged(name: string, content: Uint8Array | Error): boolean {
-		return !(content instanceof Error) && digestBytes(content) !== this.files.digests.get(name);
+	private _keepAdded(names: string[]) {
+		if (names.length === 0) {
+			return;
+		}
+		for (const name of names) {
+			this.files.added.add(name);
+		}
+		const objects = names.filter((name) => name.endsWith(".json"));
+		const others = objects.length > 5 ? ` and ${objects.length - 5} more` : "";
+		this._editor.layout.console.warn(
+			`Another window or program has added objects to this scene. They are kept; open the scene again to see them: ${objects.slice(0, 5).join(", ")}${others}`,
+		);
 	}
 
 	private _moveToTrash(names: string[]) {
