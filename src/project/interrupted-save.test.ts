@@ -173,16 +173,16 @@ test("two windows that save one scene at once don't mix their files", async () =
 	const [first, second] = [await openScene(), await openScene()];
 	edit(first.scene);
 	second.scene.getNodeById("torch")!.name = "Other torch";
-	second.scene.getNodeById("twin")!.name = "Other twin";
+	second.scene.getNodeById("sphere")!.name = "Other sphere";
 	expect(await Promise.all([first.save(), second.save()])).toEqual([true, true]);
 	const third = await openScene();
 	expect(trouble(third.lines)).toEqual([]);
 	const nameOf = (id: string) => third.scene.getNodeById(id)?.name;
-	expect([nameOf("box"), nameOf("lamp"), nameOf("torch"), nameOf("twin")]).toEqual([
+	expect([nameOf("box"), nameOf("lamp"), nameOf("torch"), nameOf("sphere")]).toEqual([
 		"Larger box",
 		"Other lamp",
 		"Other torch",
-		"Other twin",
+		"Other sphere",
 	]);
 });
 

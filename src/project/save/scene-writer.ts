@@ -224,9 +224,8 @@ export class SceneWriter {
 			this.files.added.add(name);
 		}
 		const objects = names.filter((name) => name.endsWith(".json"));
-		const others = objects.length > 5 ? ` and ${objects.length - 5} more` : "";
 		this._editor.layout.console.warn(
-			`Another window or program has added objects to this scene. They are kept; open the scene again to see them: ${objects.slice(0, 5).join(", ")}${others}`,
+			`Another window or program has added objects to this scene. They are kept; open the scene again to see them: ${enumerate(objects)}`,
 		);
 	}
 
@@ -236,7 +235,10 @@ export class SceneWriter {
 		}
 		const isGone = system.trash(names.map((name) => paths.join(this.scenePath, name)));
 		this._editor.layout.console.warn(
-			`No part of the scene, ${isGone ? "and moved to the trash" : "but can't be moved to the trash"}: ${names.join(", ")}`,
+			`No part of the scene, ${isGone ? "and moved to the trash" : "but can't be moved to the trash"}: ${enumerate(names)}`,
 		);
 	}
 }
+
+/** Thousands of names would push everything else off the console. */
+const enumerate = (names: string[]) => names.slice(0, 10).join(", ") + (names.length > 10 ? ` and ${names.length - 10} more` : "");
