@@ -232,6 +232,22 @@ describe("a damaged file costs only itself", () => {
 	});
 });
 
+test.each([{ fog: null }, { animations: [null] }, { animationGroups: [null] }])(
+	"settings such as %j cost only themselves",
+	async (wrong) => {
+		const { saved } = await createScene();
+		const settings = JSON.stringify({ ...JSON.parse(saved["config.json"]!), ...wrong });
+		await writeFolder({ ...saved, "config.json": settings });
+		const { scene, save, lines } = await openScene();
+		expect(trouble(lines).join()).toMatch(/Failed to load configuration file "config.json"/);
+		scene.getNodeById("torch")!.name = "Other torch";
+		expect(await save()).toBe(false);
+		const after = await readFolder();
+		expect(after["config.json"]).toBe(settings);
+		expect(after["lights/torch.json"]).toContain("Other torch");
+	},
+);
+
 test("an old path of a moved asset doesn't come back with a later edit", async () => {
 	const { saved } = await createScene();
 	const group = JSON.parse(saved["nodes/group.json"]!);

@@ -146,7 +146,11 @@ async function readSceneFolder(editor: Editor, scene: Scene, options: SceneReade
 	// The viewport may show another scene by now, whose camera must not be replaced.
 	await options.breath.take();
 	options.files.configuration = settings;
-	applySceneSettings(editor, scene, settings, options);
+	try {
+		applySceneSettings(editor, scene, settings, options);
+	} catch (error) {
+		keepSettings(editor, error, options);
+	}
 	if (settings.newScene) {
 		createNewSceneDefaultNodes(editor, options.loadResult);
 	}
@@ -160,12 +164,7 @@ async function readSceneFolder(editor: Editor, scene: Scene, options: SceneReade
 	}
 
 	nameTextures(scene);
-	for (const record of settings.animationGroups ?? []) {
-		const group = parseAnimationGroup(record, scene);
-		if (group) {
-			options.loadResult.animationGroups.push(group);
-		}
-	}
+	loadFormerAnimationGroups(editor, scene, settings, options);
 	resolveParents(editor, scene, options);
 	fillClusteredLights(editor, scene, settings.clusteredLight);
 	separateIdentities(scene);
@@ -182,8 +181,27 @@ async function readSettings(editor: Editor, options: SceneReaderOptions): Promis
 	try {
 		return parseRecord("config.json", content!, options);
 	} catch (error) {
-		reportFailedFile(editor, "configuration", "config.json", error, options);
-		options.files.kept.add("config.json");
+		keepSettings(editor, error, options);
 		return {};
+	}
+}
+
+/** What can't be understood stays as it is; the objects load all the same. */
+function keepSettings(editor: Editor, error: unknown, options: SceneReaderOptions) {
+	reportFailedFile(editor, "configuration", "config.json", error, options);
+	options.files.kept.add("config.json");
+}
+
+/** Older scenes have them among the settings. The next save gives them files of their own. */
+function loadFormerAnimationGroups(editor: Editor, scene: Scene, settings: PlainRecord, options: SceneReaderOptions) {
+	try {
+		for (const record of settings.animationGroups ?? []) {
+			const group = parseAnimationGroup(record, scene);
+			if (group) {
+				options.loadResult.animationGroups.push(group);
+			}
+		}
+	} catch (error) {
+		keepSettings(editor, error, options);
 	}
 }

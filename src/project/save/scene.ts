@@ -68,7 +68,7 @@ async function isSceneFolder(editor: Editor, projectPath: string, scenePath: str
 	await checkScenePath(projectPath, scenePath);
 	const status = await files.stat(scenePath);
 	if (!status) {
-		throw new Error(`There is no folder "${scenePath}".`);
+		throw new Error(`The folder "${scenePath}" is gone. Put it back, or an empty one in its place, and save again.`);
 	}
 	if (!status.isFolder) {
 		editor.layout.console.error("The scene path is not a directory.");
