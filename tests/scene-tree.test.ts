@@ -107,10 +107,13 @@ test("several selected rows are renamed one after the other", async () => {
 	await editor.select("New Box", "New Sphere");
 	await editor.keys("F2");
 	await editor.page.keyboard.type("one");
-	await editor.keys("Enter");
+	await editor.keys("Tab");
 	await editor.page.keyboard.type("two");
 	await editor.keys("Enter");
 	expect(await objects()).toEqual(["*one", "*two"]);
+	await editor.keys("ArrowUp");
+	expect(await objects()).toEqual(["*one", "two"]);
+	await editor.select("one", "two");
 
 	// Ctrl+Z in a text field undoes text, elsewhere the edit.
 	await editor.page.getByLabel("Search the scene").click();

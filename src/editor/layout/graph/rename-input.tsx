@@ -9,7 +9,7 @@ interface RenameInputProps {
 	onEnd(text: string | null, goOn: boolean): void;
 }
 
-/** Enter and the loss of the focus keep what was typed, Escape drops it. */
+/** Enter, Tab and the loss of the focus keep what was typed, Escape drops it. */
 export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 	const input = useRef<HTMLInputElement>(null);
 	const typed = useRef(name);
@@ -33,16 +33,19 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 	leave.current = () => typed.current !== name && end(typed.current, false);
 	useEffect(() => () => void leave.current(), []);
 	const press = (event: KeyboardEvent<HTMLInputElement>) => {
-		const keeps = event.key === "Enter";
+		const keeps = event.key === "Enter" || event.key === "Tab";
 		const drops = event.key === "Escape" || (event.key === "F2" && !isDarwin());
 		if (event.nativeEvent.isComposing || !(keeps || drops)) {
 			return;
 		}
 		// It would begin the next renaming.
 		event.stopPropagation();
+		event.preventDefault();
 		// The key that began this one may still be held down.
 		if (!event.repeat) {
 			end(keeps ? event.currentTarget.value : null, keeps);
+			// The arrow keys go on from this row.
+			event.currentTarget.closest<HTMLElement>("[role=tree]")?.focus({ preventScroll: true });
 		}
 	};
 	const keep = (event: { stopPropagation(): void }) => event.stopPropagation();
