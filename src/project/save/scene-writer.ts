@@ -136,11 +136,12 @@ export class SceneWriter {
 			this.files.digests.set(name, digest);
 			this.files.own.add(name);
 		}
-		for (const name of removed) {
+		// What could not be removed is still ours, and goes with the next save.
+		const gone = new Set([...removed.filter((name) => !failures.has(name)), ...foreign]);
+		for (const name of gone) {
 			this.files.digests.delete(name);
 			this.files.own.delete(name);
 		}
-		const gone = new Set([...removed, ...foreign]);
 		this.files.seen = new Set([...this._existing, ...this._staged.keys()].filter((name) => !gone.has(name)));
 		this._keepAdded(added);
 		this._moveToTrash(foreign);

@@ -28,7 +28,7 @@ export function serializeSceneSettings(editor: Editor, scene: Scene, loaded: Pla
 		// Physics and the effects of cameras have no classes yet: what was read is written back.
 		physics: loaded.physics ?? {},
 		volumetricLightingRenderingPipelineConfiguration: loaded.volumetricLightingRenderingPipelineConfiguration ?? null,
-		rendering: scene.cameras.map((camera) => getRenderingEntry(camera, loaded)),
+		rendering: getRenderingEntries(scene.cameras, loaded.rendering),
 		metadata: metadata ?? null,
 	};
 	if (preview.camera) {
@@ -47,7 +47,11 @@ export function serializeSceneSettings(editor: Editor, scene: Scene, loaded: Pla
 	return { ...settings, ...Object.fromEntries(others) };
 }
 
-function getRenderingEntry(camera: Camera, loaded: PlainRecord): PlainRecord {
-	const entries: PlainRecord[] = Array.isArray(loaded.rendering) ? loaded.rendering : [];
-	return entries.find((entry) => entry.cameraId === camera.id) ?? { cameraId: camera.id };
+/** One for each camera. Those that were there keep their places: a load brings the cameras in another order. */
+function getRenderingEntries(cameras: Camera[], stored: unknown): PlainRecord[] {
+	const former: PlainRecord[] = Array.isArray(stored) ? stored.filter((entry) => entry?.cameraId) : [];
+	const ids = new Set(cameras.map((camera) => camera.id));
+	const known = new Set(former.map((entry) => entry.cameraId));
+	const added = cameras.filter((camera) => !known.has(camera.id)).map((camera) => ({ cameraId: camera.id }));
+	return [...former.filter((entry) => ids.has(entry.cameraId)), ...added];
 }
