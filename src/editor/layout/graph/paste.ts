@@ -37,8 +37,16 @@ export function pasteCopies(editor: Editor, copied: readonly GraphObject[], targ
 				}
 			}
 		});
+		updateCollisionShapes(clones);
 		return clones;
 	});
+}
+
+/** New instances of a mesh get a collision shape each. All are made anew, so once for each mesh. */
+function updateCollisionShapes(clones: readonly GraphObject[]) {
+	for (const mesh of new Set(clones.filter(isInstancedMesh).map((instance) => instance.sourceMesh))) {
+		getCollisionMeshFor(mesh)?.updateInstances(mesh);
+	}
 }
 
 /** Where a node gives no clone (a link to another scene), nothing below it is copied either. */
@@ -88,7 +96,6 @@ function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh {
 	} catch {
 		// A record that can't be copied stays with its owner.
 	}
-	getCollisionMeshFor(mesh)?.updateInstances(mesh);
 	for (const light of mesh.getScene().lights) {
 		light.getShadowGenerator()?.getShadowMap()?.renderList?.push(instance);
 	}

@@ -8,7 +8,7 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover
 import { Input } from "../../../ui/input.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
 import type { Editor } from "../../main.tsx";
-import { IsSearched, setInspectorSearch } from "./fields/search.ts";
+import { IsSearched, inspectorSearch, setInspectorSearch } from "./fields/search.ts";
 import { EditorNodeInspector } from "./node.tsx";
 import { EditorTransformNodeInspector } from "./transform.tsx";
 
@@ -20,7 +20,7 @@ const inspectors = [EditorTransformNodeInspector, EditorNodeInspector] as unknow
 
 /** Shows the properties of one object. It watches nothing: whoever changes the object from elsewhere calls `refresh`. */
 export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string }> {
-	override state = { editedObject: null as unknown, search: "" };
+	override state = { editedObject: null as unknown, search: inspectorSearch };
 
 	/** Inspectors read their object when they are made, so every drawing makes them anew. */
 	private _drawings = 0;
