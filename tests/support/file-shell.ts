@@ -94,6 +94,7 @@ export const files = {
 };
 
 export const system = {
+	beep() {},
 	trash(list: string[]): boolean {
 		if (!shell.trash) {
 			return false;

@@ -15,27 +15,16 @@ import {
 	Vector3,
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
+import { createRandom, editAtRandom, getSceneNodes } from "../../../../tests/support/random-edits.ts";
 import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
 import { isAbstractMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
-import { clearUndoRedo, redo, registerSimpleUndoRedo, stack, undo } from "../../../tools/undoredo.ts";
-import type { Editor } from "../../main.tsx";
-import { cloneObject, createInstance } from "./edits.tsx";
-import { pasteCopies, pasteCutNodes } from "./paste.ts";
-import { pasteTransform } from "./paste-transform.ts";
-import { removeNodes } from "./remove.ts";
-import { renameObject } from "./rename.ts";
-import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
 import { SceneTree } from "./scene-tree.ts";
 import type { GraphTreeNode } from "./tree-node.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
 
 beforeEach(clearUndoRedo);
-
-function getSceneNodes({ layout: { preview } }: Editor): Node[] {
-	const { scene, clusteredLightContainer } = preview;
-	return [...scene!.meshes, ...scene!.transformNodes, ...scene!.lights, ...scene!.cameras, ...clusteredLightContainer!.lights];
-}
 
 /** Some of everything: a tree of boxes, instances, lights with shadows, held lights, a skeleton, animations. */
 function fillScene({ editor, scene }: SelectingEditor, heldLightParent: number) {
@@ -100,37 +89,6 @@ function listRows(tree: SceneTree, { editor, scene }: SelectingEditor): string[]
 	return list(tree.rows, "");
 }
 
-/** The same numbers each time for a seed. */
-function createRandom(seed: number) {
-	let state = seed;
-	const next = () => {
-		state = (state * 1103515245 + 12345) % 2147483648;
-		return state / 2147483648;
-	};
-	return { chance: () => next() < 0.5, pick: <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]! };
-}
-
-const edits = {
-	rename: ({ editor }, node) => renameObject(editor, node, `${node.name}!`),
-	move: (_, node) =>
-		"position" in node &&
-		registerSimpleUndoRedo({
-			executeRedo: true,
-			object: node,
-			property: "position.x",
-			oldValue: (node.position as Vector3).x,
-			newValue: 7,
-		}),
-	reparent: ({ editor, scene }, _, other, keepPlace) => setNewParentForGraphSelectedNodes(editor, other ?? scene, keepPlace),
-	hold: ({ editor }) => setNewParentForGraphSelectedNodes(editor, editor.layout.preview.clusteredLightContainer!, false),
-	cutAndPaste: ({ editor }, node, other, keepPlace) => pasteCutNodes(editor, [node], other, keepPlace),
-	copyAndPaste: ({ editor }, node, other, keepPlace) => pasteCopies(editor, [node], other, keepPlace),
-	pasteTransform: ({ editor }, node, other) => other && pasteTransform(editor, other, node),
-	clone: ({ editor }, node, _, share) => cloneObject(editor, node, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
-	instance: ({ editor }, node) => isMesh(node) && createInstance(editor, node),
-	remove: ({ editor }) => getSceneNodes(editor).length > 12 && removeNodes(editor),
-} satisfies Record<string, (window: SelectingEditor, node: Node, other: Node | null, flag: boolean) => unknown>;
-
 test.each([1, 2, 3, 4])("fifty random edits, fifty undos and fifty redos pass through the same states (seed %i)", (seed) => {
 	const window = createSelectingEditor();
 	// Half of the runs start without a clustered light that hangs under a node: such a one has two rows.
@@ -142,15 +100,11 @@ test.each([1, 2, 3, 4])("fifty random edits, fifty undos and fifty redos pass th
 	const done: string[] = [];
 	while (stack.length < 50) {
 		const nodes = getSceneNodes(window.editor).filter((node) => isNode(node) && node.getClassName() !== "EditorCamera");
-		const [node, second] = [random.pick(nodes), random.pick(nodes)];
-		const target = random.chance() ? random.pick(nodes) : null;
-		window.select(node, second);
-		const name = random.pick(Object.keys(edits) as (keyof typeof edits)[]);
-		edits[name](window, node, target, random.chance());
+		const edit = editAtRandom(window, nodes, random);
 		if (stack.length === states.length) {
 			states.push(describeScene(window));
-			done.push(`${name} ${node.name}, ${second.name} → ${target?.name}`);
-			checkRows(done.at(-1)!);
+			done.push(edit);
+			checkRows(edit);
 		}
 	}
 	for (let index = 49; index >= 0; index--) {

@@ -1,0 +1,61 @@
+import type { Node, Vector3 } from "korvale";
+import { cloneObject, createInstance } from "../../src/editor/layout/graph/edits.tsx";
+import { pasteCopies, pasteCutNodes } from "../../src/editor/layout/graph/paste.ts";
+import { pasteTransform } from "../../src/editor/layout/graph/paste-transform.ts";
+import { removeNodes } from "../../src/editor/layout/graph/remove.ts";
+import { renameObject } from "../../src/editor/layout/graph/rename.ts";
+import { setNewParentForGraphSelectedNodes } from "../../src/editor/layout/graph/reparent.ts";
+import type { Editor } from "../../src/editor/main.tsx";
+import { isMesh } from "../../src/tools/guards/nodes.ts";
+import { registerSimpleUndoRedo } from "../../src/tools/undoredo.ts";
+import type { SelectingEditor } from "./selecting-editor.ts";
+
+// What a user does in the scene tree, for tests that do it at random.
+
+export function getSceneNodes({ layout: { preview } }: Editor): Node[] {
+	const { scene, clusteredLightContainer } = preview;
+	return [...scene!.meshes, ...scene!.transformNodes, ...scene!.lights, ...scene!.cameras, ...clusteredLightContainer!.lights];
+}
+
+/** The same numbers each time for a seed. */
+export function createRandom(seed: number) {
+	let state = seed;
+	const next = () => {
+		state = (state * 1103515245 + 12345) % 2147483648;
+		return state / 2147483648;
+	};
+	return { chance: (share = 0.5) => next() < share, pick: <T>(list: readonly T[]): T => list[Math.floor(next() * list.length)]! };
+}
+
+export type Random = ReturnType<typeof createRandom>;
+
+const edits = {
+	rename: ({ editor }, node) => renameObject(editor, node, `${node.name}!`),
+	move: (_, node) =>
+		"position" in node &&
+		registerSimpleUndoRedo({
+			executeRedo: true,
+			object: node,
+			property: "position.x",
+			oldValue: (node.position as Vector3).x,
+			newValue: 7,
+		}),
+	reparent: ({ editor, scene }, _, other, keepPlace) => setNewParentForGraphSelectedNodes(editor, other ?? scene, keepPlace),
+	hold: ({ editor }) => setNewParentForGraphSelectedNodes(editor, editor.layout.preview.clusteredLightContainer!, false),
+	cutAndPaste: ({ editor }, node, other, keepPlace) => pasteCutNodes(editor, [node], other, keepPlace),
+	copyAndPaste: ({ editor }, node, other, keepPlace) => pasteCopies(editor, [node], other, keepPlace),
+	pasteTransform: ({ editor }, node, other) => other && pasteTransform(editor, other, node),
+	clone: ({ editor }, node, _, share) => cloneObject(editor, node, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
+	instance: ({ editor }, node) => isMesh(node) && createInstance(editor, node),
+	remove: ({ editor }) => getSceneNodes(editor).length > 12 && removeNodes(editor),
+} satisfies Record<string, (window: SelectingEditor, node: Node, other: Node | null, flag: boolean) => unknown>;
+
+/** Does one of the edits to some of the nodes. Answers what it was. */
+export function editAtRandom(window: SelectingEditor, nodes: Node[], random: Random): string {
+	const [node, second] = [random.pick(nodes), random.pick(nodes)];
+	const target = random.chance() ? random.pick(nodes) : null;
+	window.select(node, second);
+	const name = random.pick(Object.keys(edits) as (keyof typeof edits)[]);
+	edits[name](window, node, target, random.chance());
+	return `${name} ${node.name}, ${second.name} → ${target?.name}`;
+}
