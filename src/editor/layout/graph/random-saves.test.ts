@@ -1,5 +1,5 @@
 import { mkdir } from "node:fs/promises";
-import { type Mesh, type Node, VertexBuffer } from "korvale";
+import { type Mesh, type Node, type Scene, VertexBuffer } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
 import { clean, shell } from "../../../../tests/support/file-shell.ts";
@@ -39,6 +39,10 @@ function moveVertices(mesh: Node) {
 		);
 	}
 }
+
+/** Straight from the objects: what a save remembers of them could be wrong. */
+const readVertices = (scene: Scene) =>
+	Object.fromEntries(scene.meshes.filter(isMesh).map((mesh) => [mesh.id, (mesh as Mesh).getVerticesData(VertexBuffer.PositionKind)]));
 
 /** A disk on which a share of all changes fails. */
 async function withBadDisk(random: Random, save: () => Promise<boolean>): Promise<void> {
@@ -84,6 +88,7 @@ test.each([1, 2, 3, 4])(
 				expect(await save()).toBe(true);
 				expect(await saveAnew(save), done.join("\n")).toEqual([]);
 				const other = await openScene();
+				expect(readVertices(other.scene)).toEqual(readVertices(scene));
 				expect(await saveAnew(other.save), done.join("\n")).toEqual([]);
 				expect(trouble([...lines, ...other.lines])).toEqual([]);
 				done = [];
