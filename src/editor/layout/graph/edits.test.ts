@@ -1,6 +1,7 @@
 import {
 	Animation,
 	AnimationGroup,
+	Bone,
 	DirectionalLight,
 	type InstancedMesh,
 	type Mesh,
@@ -108,6 +109,26 @@ test("a removed mesh takes along what serves it alone, and undo brings all of it
 	expect(names(scene.animationGroups)).toEqual(["other,hand,body", "body"]);
 	expect([mixed!.targetedAnimations.map(({ target }) => target), mixed!.from]).toEqual([[other, child, body], 10]);
 	expect(body.instances).toEqual([instance]);
+});
+
+test("removing one of two meshes with the same skeleton, or undoing its clone, leaves the other its animation", () => {
+	const { scene, editor } = window;
+	const hero = createBox("hero");
+	hero.skeleton = new Skeleton("bones", "bones", scene);
+	const group = new AnimationGroup("walk", scene);
+	group.addTargetedAnimation(new Animation("x", "position.x", 60, Animation.ANIMATIONTYPE_FLOAT), new Bone("hip", hero.skeleton));
+	cloneObject(editor, hero, { shareSkeleton: true });
+	undo();
+	expect([scene.animationGroups, group.targetedAnimations.length]).toEqual([[group], 1]);
+	redo();
+	window.select(scene.meshes[1]!);
+	removeNodes(editor);
+	expect([scene.animationGroups, group.targetedAnimations.length]).toEqual([[group], 1]);
+	window.select(hero);
+	removeNodes(editor);
+	expect([scene.skeletons, scene.animationGroups]).toEqual([[], []]);
+	undo();
+	expect([scene.animationGroups, group.targetedAnimations.length]).toEqual([[group], 1]);
 });
 
 test("a child that was removed doesn't come back with a clone of its parent", () => {

@@ -27,7 +27,7 @@ export function takeOut(editor: Editor, objects: readonly GraphObject[]): () => 
 
 	leaveCameras(editor, removed);
 	const putBack = [
-		takeOutAnimations(scene, [...nodes, ...particleSystems, ...guiTextures]),
+		takeOutAnimations(scene, [...nodes, ...particleSystems, ...guiTextures], new Set(skeletons)),
 		takeOutNodes(editor, nodes),
 		takeOutOf(scene.skeletons, new Set(skeletons)),
 		takeOutOf(scene.particleSystems, particleSystems),
@@ -92,10 +92,16 @@ function collectSkeletons(scene: Scene, nodes: readonly Node[], chosen: readonly
 	return [...own, ...chosen];
 }
 
-/** Groups lose the animations of these objects; one that keeps none leaves the scene. */
-function takeOutAnimations(scene: Scene, objects: object[]): () => void {
+/**
+ * Groups lose the animations of these objects; one that keeps none leaves the scene. Bones go on moving while another mesh
+ * uses their skeleton.
+ */
+function takeOutAnimations(scene: Scene, objects: object[], skeletons: ReadonlySet<Skeleton>): () => void {
 	const linked = getLinkedAnimationGroupsFor(objects, scene);
-	const putBack = [...linked].map(([group, animations]) => takeOutOf(group.targetedAnimations, new Set(animations)));
+	const used = new Set<object>(scene.skeletons.filter((skeleton) => !skeletons.has(skeleton)).flatMap(({ bones }) => bones));
+	const putBack = [...linked].map(([group, animations]) =>
+		takeOutOf(group.targetedAnimations, new Set(animations.filter(({ target }) => !used.has(target)))),
+	);
 	const emptied = [...linked.keys()].filter((group) => group.targetedAnimations.length === 0);
 	putBack.push(takeOutOf(scene.animationGroups, new Set(emptied)));
 	return () => {
