@@ -20,11 +20,16 @@ export function isDomTextInputFocused(): boolean {
 	return focused instanceof HTMLElement && focused.isContentEditable;
 }
 
-/** Lets the field with the focus take what was typed, as if the user had left it. He can go on typing. */
+/** Lets the field with the focus take what was typed, as if the user had left it. He can go on typing where he was. */
 export function commitTypedText(): void {
 	const field = document.activeElement;
-	if (isDomTextInputFocused() && field instanceof HTMLElement) {
-		field.blur();
-		field.focus();
+	if (!isDomTextInputFocused() || !(field instanceof HTMLElement)) {
+		return;
+	}
+	const { selectionStart = null, selectionEnd = null } = field as Partial<HTMLInputElement>; // some kinds have no caret
+	field.blur();
+	field.focus();
+	if (selectionStart !== null) {
+		(field as HTMLInputElement).setSelectionRange(selectionStart, selectionEnd);
 	}
 }
