@@ -272,6 +272,24 @@ test("an object chosen elsewhere gets its branch opened and its row in view", as
 		await row("Copy 151").evaluate((item) => item.getBoundingClientRect().top > item.closest("[role=tree]")!.getBoundingClientRect().top),
 	).toBe(true);
 
+	// Nor does a deep branch hide its names.
+	await viewport.editor.evaluate(async ({ layout: { graph, preview } }) => {
+		const [group] = preview.scene!.transformNodes;
+		let parent = group!;
+		for (let depth = 0; depth < 20; depth++) {
+			parent = Object.assign(group!.clone(`Deep ${depth}`, parent, true)!, { id: `deep-${depth}` });
+		}
+		await graph.refresh();
+		graph.setSelectedNode(parent);
+	});
+	await row("Deep 19").waitFor();
+	const isNameInView = () =>
+		row("Deep 19").evaluate(
+			(item) => item.querySelector("span")!.getBoundingClientRect().right <= item.closest("[role=tree]")!.getBoundingClientRect().right,
+		);
+	await expect.poll(isNameInView).toBe(true);
+	await viewport.editor.evaluate(({ layout: { graph, preview } }) => graph.setSelectedNode(preview.scene!.getNodeByName("Copy 151")!));
+
 	// A name that is being typed is kept when its row scrolls away, and its change is one step.
 	await row("Copy 151").click();
 	await editor.keys("F2");

@@ -42,6 +42,8 @@ interface ShownRow<Row> {
 
 const rowHeight = 22;
 const indent = 14;
+/** Caret, icon and the beginning of a name. Where it doesn't fit behind the indent, the tree scrolls sideways. */
+const smallestRow = 140;
 
 /** The rows that no collapsed row hides, from top to bottom. */
 function listShown<Row extends TreeRow<Row>>(rows: readonly Row[], depth = 0, shown: ShownRow<Row>[] = []): ShownRow<Row>[] {
@@ -66,14 +68,21 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		overscan: 8,
 	});
 
+	const deepest = shown.reduce((depth, row) => Math.max(depth, row.depth), 0);
+
 	const scrollToPlace = (index: number, align: "auto" | "center") => index >= 0 && virtualizer.scrollToIndex(index, { align });
 	useImperativeHandle(ref, () => ({
 		scrollTo: (id) => {
 			const index = shown.findIndex(({ row }) => getId(row) === id);
-			const [top, height] = [virtualizer.scrollOffset ?? 0, scroller.current?.clientHeight ?? 0];
-			if (index * rowHeight < top || (index + 1) * rowHeight > top + height) {
+			const view = scroller.current;
+			if (index < 0 || !view) {
+				return;
+			}
+			if (index * rowHeight < view.scrollTop || (index + 1) * rowHeight > view.scrollTop + view.clientHeight) {
 				scrollToPlace(index, "center");
 			}
+			const left = shown[index]!.depth * indent;
+			view.scrollLeft = Math.min(left, Math.max(view.scrollLeft, left + smallestRow - view.clientWidth));
 		},
 	}));
 
@@ -105,7 +114,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 			onKeyDown={handleKey}
 			className={cn("flex h-full w-full flex-col overflow-auto focus-visible:outline-none", className)}
 		>
-			<div className="relative w-full shrink-0" style={{ height: virtualizer.getTotalSize() }}>
+			<div className="relative w-full shrink-0" style={{ height: virtualizer.getTotalSize(), minWidth: deepest * indent + smallestRow }}>
 				{virtualizer.getVirtualItems().map(({ index, start }) => {
 					const { row, depth } = shown[index]!;
 					return <RowView key={getId(row)} row={row} depth={depth} top={start} tree={props} />;
