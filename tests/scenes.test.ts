@@ -105,27 +105,39 @@ test("an application that is killed while it saves leaves the former scene or th
 	}
 });
 
-test("a window that is closed while it saves stays until everything is on the disk", async () => {
-	const first = await openFixture("every-kind");
-	const { application } = first;
-	await first.sees("Scene loaded and editor is ready.");
-	const gathered = join(first.projectFolder, "assets/main.scene/.save");
-	const { editor } = await Viewport.of(first);
+const ends: [who: string, end: (window: TestWindow, editor: Viewport["editor"]) => Promise<unknown>][] = [
+	[
+		"its user closes the window",
+		async ({ application }, editor) => {
+			const asked = application.dialogs.answerNext(true);
+			await editor.evaluate((editor) => editor.close());
+			await asked;
+		},
+	],
+	["the system ends", async ({ application }) => application.process.kill("SIGTERM")],
+];
+
+test.each(ends)("a running save comes to its end when %s", async (_, end) => {
+	const window = await openFixture("every-kind");
+	const { application, projectFolder } = window;
+	await window.sees("Scene loaded and editor is ready.");
+	const gathered = join(projectFolder, "assets/main.scene/.save");
+	const { editor } = await Viewport.of(window);
 	await editor.evaluate(({ layout: { preview } }) => {
 		const twin = preview.scene!.getMeshById("twin") as Mesh;
 		for (let index = 0; index < 400; index++) {
 			twin.clone("Copy");
 		}
 	});
-	const asked = application.dialogs.answerNext(true);
-	await first.keys("Control+S");
+	await window.keys("Control+S");
 	while (!existsSync(gathered)) {
 		await setTimeout(1);
 	}
-	await editor.evaluate((editor) => editor.close());
-	await asked;
-	await expect.poll(() => application.pages("editor")).toHaveLength(0);
-	expect(readdirSync(join(first.projectFolder, "assets/main.scene/meshes")).length).toBeGreaterThan(400);
+	await end(window, editor);
+	await expect
+		.poll(() => application.process.exitCode !== null || application.pages("editor").length === 0, { timeout: 20_000 })
+		.toBe(true);
+	expect(readdirSync(join(projectFolder, "assets/main.scene/meshes")).length).toBeGreaterThan(400);
 });
 
 test("a trusted project gets its packages beside the scene, the engine's from the application", async () => {

@@ -1,6 +1,7 @@
 import { setImmediate } from "node:timers/promises";
 import type { Application } from "./application.ts";
 import { quitApplication } from "./quit.ts";
+import { waitForSave } from "./windows/running-saves.ts";
 
 /** The application ends with its last window, except on macOS, and with its browser. */
 export function endWithTheWindows(application: Application): void {
@@ -23,7 +24,11 @@ export function endWithTheWindows(application: Application): void {
 		process.exit(1);
 	});
 	// Asked to end from outside, nobody may be there to answer questions.
-	process.once("SIGINT", quit);
-	process.once("SIGTERM", quit);
-	process.once("SIGHUP", quit);
+	const quitAfterSaves = async () => {
+		await Promise.all(application.editorWindows.map(waitForSave));
+		await quit();
+	};
+	for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+		process.once(signal, quitAfterSaves);
+	}
 }
