@@ -284,7 +284,8 @@ test("text models load with their materials, their front to the outside", async 
 
 test.each(["text", "binary"])("solids load from %s files, their front to the outside", async (kind) => {
 	const corners = [0, 0, 0, 1, 0, 0, 0, 1, 0];
-	const binary = new Uint8Array(84 + 50);
+	// Some programs leave a few bytes behind the last triangle.
+	const binary = new Uint8Array(84 + 50 + 2);
 	new DataView(binary.buffer).setUint32(80, 1, true);
 	binary.set(new Uint8Array(new Float32Array(corners).buffer), 84 + 12);
 	const text = "solid part\nfacet normal 0 0 0\nouter loop\nvertex 0 0 0\nvertex 1 0 0\nvertex 0 1 0\nendloop\nendfacet\nendsolid part\n";
@@ -336,6 +337,16 @@ test("a model finds its neighbours beside itself, wherever the root is", async (
 	files["/p/models/far/tri.gltf"] = JSON.stringify({ ...record, materials, meshes, buffers: [{ byteLength: 44, uri: "tri.bin" }] });
 	await ImportMeshAsync("models/far/tri.gltf", scene, { rootUrl: "/p/" });
 	expect(scene.textures[0]!.url).toBe("/p/models/far/50%.png");
+});
+
+test.each(["/C# games/Car #2.gltf", "/what? games/car.gltf", "/m/car.gltf?v=1.5"])("%s and its neighbours load", async (path) => {
+	const model = triangle();
+	const folder = path.slice(0, path.lastIndexOf("/") + 1);
+	files[`${folder}car.bin`] = Uint8Array.from(Buffer.from(model.buffers[0].uri.split(",")[1], "base64"));
+	model.buffers[0].uri = "car.bin";
+	files[path] = JSON.stringify(model);
+	expect((await ImportMeshAsync(path, scene)).meshes).toHaveLength(2);
+	expect((await ImportMeshAsync(path.slice(1), scene, { rootUrl: "/" })).meshes).toHaveLength(2);
 });
 
 test("a container holds a model without adding it to the scene", async () => {

@@ -9,9 +9,9 @@ const headBytes = 84;
 const triangleBytes = 50;
 
 export function readStl(data: ArrayBuffer): Solid[] {
-	// Some binary files begin with "solid" too, so their length decides.
+	// Some binary files begin with "solid" too, so their length decides: a text gives far too many triangles here.
 	const triangles = data.byteLength >= headBytes ? new DataView(data).getUint32(80, true) : -1;
-	if (data.byteLength === headBytes + triangles * triangleBytes && triangles > 0) {
+	if (triangles > 0 && data.byteLength >= headBytes + triangles * triangleBytes) {
 		return [readBinary(data, triangles)];
 	}
 	const text = new TextDecoder().decode(data);

@@ -1,5 +1,5 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
-import { LoadFile, type LoadProgress } from "../misc/webRequest.ts";
+import { GetAddressPath, LoadFile, type LoadProgress } from "../misc/webRequest.ts";
 import type { AssetContainer } from "../scene/assetContainer.ts";
 import type { Scene } from "../scene/scene.ts";
 import type { SceneLoaderPlugin, SceneLoadResultLists } from "./sceneLoaderPlugin.ts";
@@ -45,13 +45,13 @@ interface OpenedFile {
 }
 
 function split(fileName: string, rootUrl: string | undefined): { rootUrl: string; fileName: string } {
-	const end = fileName.startsWith("data:") || rootUrl !== undefined ? 0 : fileName.replace(/[?#].*$/, "").lastIndexOf("/") + 1;
+	const end = fileName.startsWith("data:") || rootUrl !== undefined ? 0 : GetAddressPath(fileName).lastIndexOf("/") + 1;
 	return { rootUrl: rootUrl ?? fileName.slice(0, end), fileName: fileName.slice(end) };
 }
 
 async function open(path: string, options: LoadOptions): Promise<OpenedFile> {
 	const { rootUrl, fileName } = split(path, options.rootUrl);
-	const extension = (options.pluginExtension ?? /\.[^./]*$/.exec(fileName.replace(/[?#].*$/, ""))?.[0] ?? "").toLowerCase();
+	const extension = (options.pluginExtension ?? /\.[^./]*$/.exec(GetAddressPath(fileName))?.[0] ?? "").toLowerCase();
 	const plugin = SceneLoader.GetPluginForExtension(extension);
 	if (!plugin) {
 		throw new Error(`nothing here reads files of the kind "${extension}"`);

@@ -23,6 +23,14 @@ export class WebRequest {
 	}
 }
 
+/**
+ * An address without its query. On a disk "#" may stand in any name, and "?" in those of folders: cut off there, a
+ * file would lose its ending and its neighbours.
+ */
+export function GetAddressPath(address: string): string {
+	return address.replace(/^[a-z][a-z0-9+.-]+:\/\//i.test(address) ? /[?#].*$/ : /\?[^/]*$/, "");
+}
+
 export type LoadProgress = (event: { loaded: number; total: number; lengthComputable: boolean }) => void;
 
 async function request(url: string): Promise<Response> {

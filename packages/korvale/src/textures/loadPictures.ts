@@ -4,7 +4,7 @@
 import type { Engine } from "../engine/index.ts";
 import { textureLoading } from "../engine/textureLoading.ts";
 import { fromBase64 } from "../misc/base64.ts";
-import { LoadFile } from "../misc/webRequest.ts";
+import { GetAddressPath, LoadFile } from "../misc/webRequest.ts";
 import { type DecodedPicture, decodePicture } from "./decoding/decodePicture.ts";
 import { decodePanorama } from "./decoding/panorama.ts";
 import type { InternalTexture } from "./internalTexture.ts";
@@ -49,7 +49,7 @@ function readExtension(url: string | null, options: TextureLoadOptions): string 
 	if (!url || url.startsWith("data:")) {
 		return "";
 	}
-	return /\.[a-z0-9]+$/i.exec(url.replace(/[?#].*$/, ""))?.[0].toLowerCase() ?? "";
+	return /\.[a-z0-9]+$/i.exec(GetAddressPath(url))?.[0].toLowerCase() ?? "";
 }
 
 async function fillPicture(engine: Engine, picture: InternalTexture, options: TextureLoadOptions, decode: Decode): Promise<void> {

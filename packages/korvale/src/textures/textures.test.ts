@@ -59,6 +59,13 @@ test("textures of one address share one picture, across scenes, until the last h
 	expect(requests).toHaveLength(2);
 });
 
+test("folders on a disk may have signs in their names that end an address", async () => {
+	files["/C# games/far.tga"] = files["/a.png"]!;
+	const texture = new Texture("/C# games/far.tga", scene);
+	await expect.poll(() => texture.isReady() || texture.loadingError).toBe(true);
+	expect(texture.internalTexture!.loadedExtension || texture.errorMessage).toContain("tga");
+});
+
 test("a missing file is a state, and loading again can mend it", async () => {
 	const texture = new Texture("/b.png", scene);
 	await expect.poll(() => texture.loadingError).toBe(true);
