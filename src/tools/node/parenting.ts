@@ -35,41 +35,29 @@ export function applyNodeParentingConfiguration(node: Node, configuration: NodeP
 }
 
 /**
- * Hangs a node under another parent and keeps its place in the world. `temporaryNode` takes the way in its stead:
- * lights and cameras can't be moved by their world matrix themselves.
+ * Hangs a node under another parent and keeps its place in the world. For lights `temporaryNode` takes the way: they
+ * have no matrix of their own to be moved by.
  */
 export function applyTransformNodeParentingConfiguration(node: Node, newParent: Node | Scene | null, temporaryNode: TransformNode): void {
 	const parent = newParent === null || isScene(newParent) ? null : newParent;
+	if (isAbstractMesh(node) || isAnyTransformNode(node)) {
+		node.setParent(parent);
+		return;
+	}
+	if (!isPointLight(node) && !isDirectionalLight(node) && !isSpotLight(node)) {
+		node.parent = parent;
+		return;
+	}
 	temporaryNode.parent = node.parent;
-	temporaryNode.position = Vector3.Zero();
+	temporaryNode.position = node.position.clone();
 	temporaryNode.rotation = Vector3.Zero();
 	temporaryNode.scaling = Vector3.One();
 	temporaryNode.rotationQuaternion = null;
 
-	const isPlaced = isAbstractMesh(node) || isAnyTransformNode(node);
-	if (isPlaced) {
-		temporaryNode.position.copyFrom(node.position);
-		temporaryNode.rotation.copyFrom(node.rotation);
-		temporaryNode.scaling.copyFrom(node.scaling);
-		temporaryNode.rotationQuaternion = node.rotationQuaternion?.clone() ?? null;
-	} else if (isPointLight(node) || isDirectionalLight(node) || isSpotLight(node)) {
-		temporaryNode.position.copyFrom(node.position);
-	}
-
 	temporaryNode.setParent(parent);
 	node.parent = parent;
 	temporaryNode.parent = null;
-
-	if (isPlaced) {
-		node.position.copyFrom(temporaryNode.position);
-		node.rotation.copyFrom(temporaryNode.rotation);
-		node.scaling.copyFrom(temporaryNode.scaling);
-		if (node.rotationQuaternion && temporaryNode.rotationQuaternion) {
-			node.rotationQuaternion.copyFrom(temporaryNode.rotationQuaternion);
-		}
-	} else if (isPointLight(node) || isDirectionalLight(node) || isSpotLight(node)) {
-		node.position.copyFrom(temporaryNode.position);
-	}
+	node.position.copyFrom(temporaryNode.position);
 }
 
 /** What hangs under a static group never moves in the game. */

@@ -62,9 +62,20 @@ describe("matrices", () => {
 		expect(place.multiply(place.inverse()).equalsWithEpsilon(new Matrix(), 1e-9)).toBe(true);
 	});
 
-	test("a scaling of 0 hides the turn, and says so", () => {
+	test.each([
+		[0, 3, 2],
+		[2, 0, 3],
+		[2, 3, 0],
+	])("what is flat on one axis (%i, %i, %i) still shows its turn", (x, y, z) => {
+		const flat = Matrix.Compose(new Vector3(x, y, z), Quaternion.FromEulerAngles(0.3, 0.5, 0.7), Vector3.Zero());
 		const rotation = new Quaternion();
-		expect(Matrix.Scaling(1, 0, 1).decompose(undefined, rotation)).toBe(false);
+		expect(flat.decompose(undefined, rotation)).toBe(true);
+		expectNear(rotation.toEulerAngles(), 0.3, 0.5, 0.7);
+	});
+
+	test("scalings of 0 on two axes hide the turn, and say so", () => {
+		const rotation = new Quaternion();
+		expect(Matrix.Scaling(1, 0, 0).decompose(undefined, rotation)).toBe(false);
 		expect(rotation.asArray()).toEqual([0, 0, 0, 1]);
 	});
 });

@@ -180,7 +180,10 @@ export class Matrix {
 		return result;
 	}
 
-	/** False when a scaling of 0 hides the turn; the rotation is then none. A mirrored matrix gets a negative z scaling. */
+	/**
+	 * A mirrored matrix gets a negative z scaling. False when scalings of 0 hide the turn; the rotation is then none. What
+	 * is flat on one axis only still shows it.
+	 */
 	decompose(scaling?: Vector3, rotation?: Quaternion, position?: Vector3): boolean {
 		const m = this.m;
 		const x = Math.hypot(m[0]!, m[1]!, m[2]!);
@@ -190,12 +193,13 @@ export class Matrix {
 		const z = Math.hypot(m[8]!, m[9]!, m[10]!) * (isMirrored ? -1 : 1);
 		scaling?.set(x, y, z);
 		position?.set(m[12]!, m[13]!, m[14]!);
-		if (x === 0 || y === 0 || z === 0) {
+		const flatAxes = [x, y, z].filter((length) => length === 0).length;
+		if (flatAxes > 1) {
 			rotation?.set(0, 0, 0, 1);
 			return false;
 		}
 		if (rotation) {
-			readRotation(m, 1 / x, 1 / y, 1 / z, rotation);
+			readRotation(flatAxes === 0 ? m : standUp(m, [x, y, z].indexOf(0)), 1 / (x || 1), 1 / (y || 1), 1 / (z || 1), rotation);
 		}
 		return true;
 	}
@@ -353,6 +357,14 @@ export class Matrix {
 			1,
 		]);
 	}
+}
+
+/** The same matrix with a unit vector for its one axis of length 0, upright on the other two. */
+function standUp(m: Float64Array, flat: number): Float64Array {
+	const [next, last] = [(flat + 1) % 3, (flat + 2) % 3].map((axis) => new Vector3(m[axis * 4], m[axis * 4 + 1], m[axis * 4 + 2]));
+	const result = m.slice();
+	result.set(next!.cross(last!).normalize().asArray(), flat * 4);
+	return result;
 }
 
 /** The quaternion of the upper three rows, each multiplied by its factor. */

@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, test } from "vitest";
 import { FreeCamera } from "../cameras/freeCamera.ts";
 import { NullEngine } from "../engine/nullEngine.ts";
+import { Matrix } from "../maths/matrix.ts";
 import { Quaternion } from "../maths/quaternion.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { AssetContainer } from "./assetContainer.ts";
@@ -159,6 +160,24 @@ describe("world matrices", () => {
 		expectNear(box.getAbsolutePosition(), 7, 8, 9);
 		box.lookAt(new Vector3(7, 8, 20));
 		expectNear(box.forward, 0, 0, 1);
+	});
+
+	test.each<{ name: string; change: (box: TransformNode) => void }>([
+		{ name: "with a pivot", change: (box) => box.setPivotMatrix(Matrix.Translation(5, 0, 0)) },
+		{ name: "with a placement of its content", change: (box) => box.setPreTransformMatrix(Matrix.Translation(5, 0, 0)) },
+		{ name: "that is flat", change: (box) => box.scaling.set(1, 0, 1) },
+	])("a node $name keeps its place under another parent", ({ change }) => {
+		const crane = node("crane");
+		crane.position.set(10, 0, 0);
+		crane.rotation.y = 1;
+		const box = node("box");
+		box.rotation.set(0.1, 0.2, 0.3);
+		change(box);
+		const before = box.getWorldMatrix().clone();
+		box.setParent(crane);
+		expect(box.getWorldMatrix().equalsWithEpsilon(before, 1e-6)).toBe(true);
+		box.setAbsolutePosition(new Vector3(7, 8, 9));
+		expectNear(box.getAbsolutePosition(), 7, 8, 9);
 	});
 
 	test("a pivot is the point that stays when the node turns", () => {

@@ -178,7 +178,14 @@ export class TransformNode extends Node {
 
 	setAbsolutePosition(position: Vector3): void {
 		const parentWorld = this.parent?.getWorldMatrix();
-		this.position.copyFrom(parentWorld ? Vector3.TransformPoint(position, parentWorld.inverse()) : position);
+		this._placeOrigin(parentWorld ? Vector3.TransformPoint(position, parentWorld.inverse()) : position);
+	}
+
+	/** Sets `position` so that the node's origin comes to lie at a place below the parent, whatever its pivot adds. */
+	private _placeOrigin(place: Vector3): void {
+		this.position.set(0, 0, 0);
+		this._composeLocal(local);
+		this.position.set(place.x - local.m[12]!, place.y - local.m[13]!, place.z - local.m[14]!);
 	}
 
 	getAbsoluteRotation(): Quaternion {
@@ -197,18 +204,27 @@ export class TransformNode extends Node {
 		return Vector3.TransformDirection(Vector3.Up(), this.getWorldMatrix()).normalize();
 	}
 
-	/** Changes the parent and keeps the place in the world. */
+	/** Changes the parent and keeps the place in the world. Below a parent that is flat no values could, so they stay. */
 	setParent(parent: Node | null): void {
-		const world = this.getWorldMatrix().clone();
+		// Not the world matrix: a billboard would keep the turn that it has towards the camera.
+		const world = new Matrix();
+		super._composeWorld(world, this.parent?.getWorldMatrix() ?? null);
 		this.parent = parent;
-		const wanted = parent ? world.multiply(parent.getWorldMatrix().inverse()) : world;
+		const parentWorld = parent?.getWorldMatrix() ?? new Matrix();
+		if (parentWorld.determinant() === 0) {
+			return;
+		}
+		const wanted = world.multiply(parentWorld.inverse());
+		const before = this[preTransform];
+		const own = before ? before.matrix.inverse().multiply(before.isPivot ? wanted.multiply(before.matrix) : wanted) : wanted;
 		const rotation = new Quaternion();
-		wanted.decompose(this.scaling, rotation, this.position);
+		own.decompose(this.scaling, rotation);
 		if (this.rotationQuaternion) {
 			this.rotationQuaternion.copyFrom(rotation);
 		} else {
 			rotation.toEulerAnglesToRef(this.rotation);
 		}
+		this._placeOrigin(wanted.getTranslation());
 	}
 
 	/** Turns the node so that its forward side faces a point of the world. */
