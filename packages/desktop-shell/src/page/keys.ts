@@ -8,6 +8,9 @@ const browserKeys = {
 	withControl: new Set("BDEFGHJKLNOPRSTUW123456789".split("")),
 	withAlt: new Set(["ARROWLEFT", "ARROWRIGHT", "HOME", "D", "E", "F"]),
 	alone: new Set(["F1", "F3", "F5", "F6", "F7", "BROWSERBACK", "BROWSERFORWARD"]),
+	/** Clearing the browser's data would take the list of projects and all settings along. */
+	withControlAndShift: new Set(["DELETE"]),
+	withShift: new Set(["ESCAPE"]),
 };
 
 /** Ctrl (or Command) with these belongs to a text that is being edited. */
@@ -37,9 +40,10 @@ function findAccelerator(event: KeyboardEvent): PageAccelerator | undefined {
 function isBrowserKey(event: KeyboardEvent): boolean {
 	const name = nameOfKey(event);
 	if (event.ctrlKey || event.metaKey) {
-		return !event.altKey && browserKeys.withControl.has(name) && !(event.shiftKey && "IJ".includes(name));
+		const isTaken = browserKeys.withControl.has(name) && !(event.shiftKey && "IJ".includes(name));
+		return !event.altKey && (isTaken || (event.shiftKey && browserKeys.withControlAndShift.has(name)));
 	}
-	return (event.altKey ? browserKeys.withAlt : browserKeys.alone).has(name);
+	return (event.altKey ? browserKeys.withAlt : browserKeys.alone).has(name) || (event.shiftKey && browserKeys.withShift.has(name));
 }
 
 /**
@@ -79,7 +83,30 @@ function handleKey(event: KeyboardEvent): void {
 	}
 }
 
+/**
+ * With Ctrl held, as for selecting several rows, the wheel would change the size of everything in all windows.
+ * Listening only then: a page that may refuse the wheel scrolls no faster than it draws.
+ */
+function keepSize(): void {
+	let held: AbortController | undefined;
+	const release = () => held?.abort();
+	listen(
+		"keydown",
+		({ key }) => {
+			if (key === "Control") {
+				release();
+				held = new AbortController();
+				listen("wheel", (event) => event.preventDefault(), { passive: false, signal: held.signal });
+			}
+		},
+		{ capture: true },
+	);
+	listen("keyup", ({ key }) => key === "Control" && release(), { capture: true });
+	listen("blur", release);
+}
+
 export function installKeys(): void {
+	keepSize();
 	on("menu.accelerators", (items) => {
 		accelerators = items;
 	});

@@ -89,10 +89,24 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 		await expect.poll(() => pressed).toEqual(["N", "T", "W", "S", "O", "R", "F"].map((key) => `${key} in First`));
 		await activate("Second");
 		// Keys that no item has must not reach the browser either.
-		press("ctrl+p", "ctrl+shift+n", "F5", "ctrl+h", "ctrl+n");
+		press("ctrl+p", "ctrl+shift+n", "F5", "ctrl+h", "ctrl+shift+Delete", "shift+Escape", "ctrl+n");
 		await expect.poll(() => pressed.at(-1)).toBe("N in Second");
 		expect(shell.shell.windows()).toHaveLength(windows);
 		expect(shown()).toBe(windows);
+	});
+
+	test("the wheel changes the size of nothing while Ctrl is held, and scrolls without it", async () => {
+		await second.run(() => {
+			document.body.innerHTML = "<div style='height: 5000px'></div>";
+		});
+		await activate("Second");
+		input("mousemove", "--window", input("search", "--onlyvisible", "--name", "^Second$"), "200", "200");
+		input("keydown", "ctrl");
+		input("click", "5", "click", "5");
+		input("keyup", "ctrl");
+		input("click", "5");
+		await expect.poll(() => second.run(() => scrollY)).toBeGreaterThan(0);
+		expect(await second.run(() => devicePixelRatio)).toBe(1);
 	});
 
 	test("editing keys belong to a focused text, and the page may refuse an item", async () => {
