@@ -117,6 +117,18 @@ test("a second start hands its command line over and ends", async () => {
 	await first.ended;
 });
 
+test("a halted instance keeps its place, and takes over the start when it goes on", async () => {
+	const first = start();
+	await first.facts();
+	first.main.kill("SIGSTOP");
+	const second = start("/p/project.kvleditor");
+	expect(await second.facts()).toEqual({ alreadyRuns: true });
+	first.main.kill("SIGCONT");
+	expect((await first.facts()).secondStart).toContain("/p/project.kvleditor");
+	first.main.kill("SIGTERM");
+	await first.ended;
+}, 40_000);
+
 test("of many starts at once after a crash, exactly one runs", async () => {
 	const crashed = start();
 	await crashed.facts();

@@ -24,7 +24,12 @@ function addressOf(profileFolder: string): string {
 function handOver(address: string, start: Start): Promise<boolean> {
 	return new Promise((resolve) => {
 		const socket = connect(address, () => socket.write(`${JSON.stringify(start)}\n`));
-		socket.setTimeout(5000, () => socket.destroy());
+		socket.setTimeout(5000, () => {
+			// Whoever took the connection lives, and reads this when it can. Replacing it would cost its windows' work.
+			console.warn("The running instance is busy or halted. It takes over this start as soon as it can.");
+			resolve(true);
+			socket.destroy();
+		});
 		socket.on("data", () => socket.end());
 		socket.on("error", () => resolve(false));
 		socket.on("close", (hadError) => resolve(!hadError && socket.bytesRead > 0));
