@@ -22,7 +22,8 @@ export const watchers = {
 			ready,
 			close(): void {
 				watches.delete(id);
-				send("watchers.close", id);
+				// One that is still starting can't be closed yet, and would stay as long as the page.
+				void ready.then(() => send("watchers.close", id));
 			},
 		};
 	},
