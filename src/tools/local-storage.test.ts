@@ -50,6 +50,17 @@ test("a damaged list reads as empty and is replaced by the next project", () => 
 	expect(storage.tryGetProjectsFromLocalStorage()).toMatchObject([{ absolutePath: "/p/project.kvleditor" }]);
 });
 
+test("an entry without proper dates counts as the oldest", () => {
+	const projects = [
+		{ absolutePath: "/damaged", updatedAt: "soon" },
+		{ absolutePath: "/good", updatedAt: "2026-05-01" },
+	];
+	useStore({ "korvale-editor-dashboard-projects": JSON.stringify(projects) });
+	const [good, damaged] = storage.tryGetProjectsFromLocalStorage();
+	expect(good!.absolutePath).toBe("/good");
+	expect([damaged!.createdAt.getTime(), damaged!.updatedAt.getTime()]).toEqual([0, 0]);
+});
+
 test("a full store refuses a project aloud and keeps the list", () => {
 	const log = vi.spyOn(console, "error").mockImplementation(() => {});
 	const store = useStore();

@@ -45,8 +45,11 @@ function tryWrite(key: string, value: string | null | undefined) {
 
 type StoredEntry = Omit<DashboardProjectEntry, "createdAt" | "updatedAt"> & { createdAt: string; updatedAt: string };
 
+/** A damaged date counts as the oldest: nobody could write or compare it. */
+const readDate = (text: string) => new Date(Date.parse(text) || 0);
+
 function readEntry(stored: StoredEntry): DashboardProjectEntry {
-	return { ...stored, createdAt: new Date(stored.createdAt), updatedAt: new Date(stored.updatedAt) };
+	return { ...stored, createdAt: readDate(stored.createdAt), updatedAt: readDate(stored.updatedAt) };
 }
 
 /** The known projects, last updated first. */
@@ -56,7 +59,7 @@ export function tryGetProjectsFromLocalStorage(): DashboardProjectEntry[] {
 		return (stored as StoredEntry[])
 			.filter((entry) => typeof entry?.absolutePath === "string")
 			.map(readEntry)
-			.sort((a, b) => b.updatedAt.getTime() - a.updatedAt.getTime() || 0);
+			.sort((a, b) => b.updatedAt.getTime() - a.updatedAt.getTime());
 	} catch {
 		return [];
 	}
