@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { deliverSchemeAddress, startSignInListener } from "./sign-in.ts";
 
 function createWindow() {
-	const window = { closed: false, send: vi.fn(), restore: vi.fn(), show: vi.fn(), focus: vi.fn() };
+	const window = { closed: false, send: vi.fn(), restore: vi.fn(), focus: vi.fn() };
 	// The listener uses no more of a window than this.
 	return window as typeof window & ShellWindow;
 }
@@ -56,6 +56,8 @@ test("the answer of a sign-in reaches the window that asked last, once, and nobo
 	expect(await call({ method: "POST", headers: { origin }, body: "#access_token=secret&state=1" })).toMatchObject({ status: 204 });
 	expect(last.send.mock.calls).toEqual([["sign-in:callback", "korvale-editor://oauth#access_token=secret&state=1"]]);
 	await vi.waitFor(() => expect(last.focus).toHaveBeenCalled());
+	// It would take a maximized window its size.
+	expect(last.restore).not.toHaveBeenCalled();
 
 	await deliverSchemeAddress("korvale-editor://oauth#access_token=other");
 	expect(last.send).toHaveBeenCalledTimes(1);

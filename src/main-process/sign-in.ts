@@ -91,8 +91,6 @@ export async function deliverSchemeAddress(address: string): Promise<void> {
 	requester = undefined;
 	window.send("sign-in:callback", address);
 	if (address.includes("oauth")) {
-		await window.restore();
-		await window.show();
 		await window.focus();
 	}
 }
