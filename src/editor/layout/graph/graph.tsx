@@ -49,7 +49,7 @@ type PointerKeys = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
 
 /**
  * The tree of the scene; its selected rows are the editor's selection. The panel watches nothing: whoever changes the
- * scene calls `refresh`. Rows are made in build-tree.ts, selection.ts has the rules of selecting, and each edit has a
+ * scene calls `refresh`. Rows are made in scene-tree.ts, selection.ts has the rules of selecting, and each edit has a
  * module of its own (remove, reparent, rename, paste, …).
  */
 export class EditorGraph extends Component<{ editor: Editor }, GraphState> {

@@ -16,6 +16,7 @@ export const graphNodeDragType = "graph/node";
 export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTreeNode }) {
 	const [isOver, setOver] = useState(false);
 	const object = row.nodeData;
+	const name = getRowName(row);
 	const drop = (event: DragEvent) => {
 		event.preventDefault();
 		event.stopPropagation();
@@ -38,7 +39,9 @@ export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTr
 			onDragLeave={() => setOver(false)}
 			onDrop={drop}
 		>
-			<span className={`truncate pr-0.5 transition-[color,opacity] duration-300 ${getLook(editor, row)}`}>{getRowName(row)}</span>
+			<span title={name} className={`truncate pr-0.5 transition-[color,opacity] duration-300 ${getLook(editor, row)}`}>
+				{name}
+			</span>
 			{isNode(object) && isNodeLocked(object) && <Lock data-testid="locked" className="size-3.5 shrink-0 opacity-50" />}
 		</div>
 	);
