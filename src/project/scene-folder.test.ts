@@ -248,6 +248,22 @@ test.each([{ fog: null }, { animations: [null] }, { animationGroups: [null] }])(
 	},
 );
 
+test("a new scene begins with a few objects, and keeps them from its first save on", async () => {
+	await writeFile(join(scenePath(), "config.json"), JSON.stringify({ newScene: true, metadata: {}, environment: {}, fog: {} }));
+	const list = ({ meshes, lights, cameras }: Scene) => [...meshes, ...lights, ...cameras].map(({ name }) => name).sort();
+	const { scene, save } = await openScene();
+	expect(list(scene)).toEqual(expect.arrayContaining(["box", "ground", "sun", "New Free Camera"]));
+	expect(
+		scene.lights
+			.find(({ name }) => name === "sun")
+			?.getShadowGenerator()
+			?.getShadowMap()?.renderList,
+	).toEqual([scene.meshes.find(({ name }) => name === "box")]);
+	expect(await save()).toBe(true);
+	expect((await readFolder())["config.json"]).not.toContain("newScene");
+	expect(list((await openScene()).scene)).toEqual(list(scene));
+});
+
 test("an old path of a moved asset doesn't come back with a later edit", async () => {
 	const { saved } = await createScene();
 	const group = JSON.parse(saved["nodes/group.json"]!);

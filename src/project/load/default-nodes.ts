@@ -27,6 +27,11 @@ export function createNewSceneDefaultNodes(editor: Editor, result: SceneLoadResu
 	shadows.bias = 0.01;
 	shadows.getShadowMap()?.renderList?.push(box);
 
+	// Each became the selected one as it was added, which nobody asked for.
+	const { graph, preview } = editor.layout;
+	graph.setSelectedNode(preview.scene!);
+	preview.gizmo.setAttachedObject(null);
+
 	result.lights.push(sun);
 	result.cameras.push(camera);
 	result.meshes.push(box, ground);
