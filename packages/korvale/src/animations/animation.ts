@@ -12,6 +12,41 @@ export interface AnimationKey {
 	interpolation?: number;
 }
 
+/** The keys on either side of a frame; one of them is missing outside the keys. */
+type Neighbours = [before: AnimationKey | undefined, after: AnimationKey | undefined];
+
+/** Lists made by hand are shorter. Longer ones are recordings, which are sorted. */
+const longestByHand = 64;
+
+/** Editors may leave a list unsorted for a while, or with two keys on one frame, so this looks at all of them. */
+function findAmongAll(keys: AnimationKey[], frame: number): Neighbours {
+	let before: AnimationKey | undefined;
+	let after: AnimationKey | undefined;
+	for (const key of keys) {
+		if (key.frame <= frame) {
+			if (!before || key.frame >= before.frame) {
+				before = key;
+			}
+		} else if (!after || key.frame < after.frame) {
+			after = key;
+		}
+	}
+	return [before, after];
+}
+
+function findInOrder(keys: AnimationKey[], frame: number): Neighbours {
+	let [low, high] = [0, keys.length];
+	while (low < high) {
+		const middle = (low + high) >> 1;
+		if (keys[middle]!.frame <= frame) {
+			low = middle + 1;
+		} else {
+			high = middle;
+		}
+	}
+	return [keys[low - 1], keys[low]];
+}
+
 /** The way of one property through a list of keys. */
 export class Animation {
 	static readonly ANIMATIONTYPE_FLOAT = ValueType.Float;
@@ -96,18 +131,8 @@ export class Animation {
 
 	/** The value at a frame; undefined without keys. May be a key's own value: copy it before keeping it. */
 	evaluate(frame: number): unknown {
-		// Editors may leave the list unsorted for a while, or with two keys on one frame, so look at all of them.
-		let before: AnimationKey | undefined;
-		let after: AnimationKey | undefined;
-		for (const key of this._keys) {
-			if (key.frame <= frame) {
-				if (!before || key.frame >= before.frame) {
-					before = key;
-				}
-			} else if (!after || key.frame < after.frame) {
-				after = key;
-			}
-		}
+		const find = this._keys.length > longestByHand ? findInOrder : findAmongAll;
+		const [before, after] = find(this._keys, frame);
 		if (!before || !after || before.interpolation === Animation.KEY_STEP) {
 			return (before ?? after)?.value;
 		}

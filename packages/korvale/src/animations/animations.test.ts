@@ -82,6 +82,14 @@ describe("between keys", () => {
 		expect(animate("visibility", keys).evaluate(frame)).toEqual(value);
 	});
 
+	test("long recordings give the same values", () => {
+		const keys = Array.from({ length: 1000 }, (_, frame) => ({ frame, value: frame % 10 }));
+		keys.push({ frame: 999, value: 5 });
+		const recording = animate("visibility", keys);
+		const values = [-1, 0, 12.5, 700, 999, 2000].map((frame) => recording.evaluate(frame));
+		expect(values).toEqual([0, 0, 2.5, 0, 5, 5]);
+	});
+
 	test("easing shapes a straight segment", () => {
 		const animation = animate("x", line(0, 1));
 		const easing = new CubicEase();
@@ -122,6 +130,15 @@ describe("playing", () => {
 		scene.beginDirectAnimation(target, [animate("position.x", line(0, 10), mode)], 0, 10, true);
 		render(26);
 		expect(target.position.x).toBeCloseTo(value);
+	});
+
+	test("repeats backwards from the last frame on", () => {
+		scene.beginDirectAnimation(target, [animate("position.x", line(0, 10))], 0, 10, true, -1);
+		const seen = Array.from({ length: 12 }, () => {
+			render(1);
+			return Math.round(target.position.x);
+		});
+		expect(seen).toEqual([10, 9, 8, 7, 6, 5, 4, 3, 2, 1, 10, 9]);
 	});
 
 	test("runs from a later frame to an earlier one, and backwards", () => {

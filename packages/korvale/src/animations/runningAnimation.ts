@@ -90,7 +90,8 @@ export class RunningAnimation {
 		if (holdsEnd) {
 			this._passed = Math.min(span, Math.max(0, this._passed));
 		} else {
-			const turns = Math.floor(this._passed / span);
+			// Played backwards, a repetition begins with the last frame and ends with the first.
+			const turns = isBackwards ? Math.ceil(this._passed / span) - 1 : Math.floor(this._passed / span);
 			this._passed -= turns * span;
 			if (turns !== 0 && this.animation.loopMode === Animation.ANIMATIONLOOPMODE_RELATIVE) {
 				this._addTurns(turns, from, to);
