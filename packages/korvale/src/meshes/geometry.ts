@@ -1,4 +1,5 @@
 import type { FloatArray, IndicesArray, PlainRecord } from "../misc/plainRecord.ts";
+import { takeOut } from "../misc/takeOut.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "../scene/index.ts";
 import { boundsChanges } from "./boundsChanges.ts";
@@ -6,7 +7,7 @@ import { measureExtent } from "./extent.ts";
 import { geometryFromRecord, vertexDataToRecord } from "./geometryRecord.ts";
 import type { Mesh } from "./mesh.ts";
 import { elementSizeOf, vertexKinds } from "./vertexBuffer.ts";
-import { VertexData } from "./vertexData.ts";
+import type { VertexData } from "./vertexData.ts";
 
 /** The numbers of one vertex kind. */
 export interface VertexArray {
@@ -28,7 +29,6 @@ interface GeometryInner {
 	indices: Uint32Array | null;
 	indicesVersion: number;
 	isDisposed: boolean;
-	/** Left the scene's list when its last mesh let it go. */
 	isUnlisted: boolean;
 	/** Lowest and highest corner, six numbers. */
 	extent: Float64Array;
@@ -79,6 +79,11 @@ export class Geometry {
 		return this[inner].isDisposed;
 	}
 
+	/** Left the scene's list when its last mesh let it go. It comes back with the next mesh. */
+	get _isUnlisted(): boolean {
+		return this[inner].isUnlisted;
+	}
+
 	// ── Who uses it ──
 
 	/** The meshes that use this geometry. */
@@ -112,7 +117,7 @@ export class Geometry {
 
 	_leave(mesh: Mesh, shouldDispose: boolean): void {
 		const own = this[inner];
-		own.meshes.splice(own.meshes.lastIndexOf(mesh), 1);
+		takeOut(own.meshes, mesh);
 		if (own.meshes.length > 0 || own.isDisposed) {
 			return;
 		}
@@ -126,10 +131,11 @@ export class Geometry {
 
 	/** A geometry of its own with the same data. */
 	copy(id: string): Geometry {
-		const copy = new Geometry(id, this.getScene(), VertexData.ExtractFromGeometry(this));
-		for (const [kind, array] of this[inner].arrays) {
-			copy[inner].arrays.get(kind)!.isUpdatable = array.isUpdatable;
+		const copy = new Geometry(id, this.getScene());
+		for (const [kind, { data, size, isUpdatable }] of this[inner].arrays) {
+			copy.setVerticesData(kind, data.slice(), isUpdatable, size);
 		}
+		copy.setIndices(this.getIndices()?.slice() ?? null);
 		return copy;
 	}
 

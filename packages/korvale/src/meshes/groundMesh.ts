@@ -21,19 +21,24 @@ export class GroundMesh extends Mesh {
 		return "GroundMesh";
 	}
 
-	/** Reads the heights again; queries do it too when the geometry has changed. */
+	/** The next query reads the heights again, as it does by itself when the geometry has changed. Rebuilding a ground stays quick. */
 	updateCoordinateHeights(): this {
-		const positions = this.getVerticesData("position", false);
-		this[heights] = positions && { grid: new GroundHeights(positions, this.getIndices()), version: this.geometry?.version ?? 0 };
+		this[heights] = null;
 		return this;
+	}
+
+	private _readHeights(): GroundHeights | null {
+		const version = this.geometry?.version ?? 0;
+		if (this[heights]?.version !== version) {
+			const positions = this.getVerticesData("position", false);
+			this[heights] = positions && { grid: new GroundHeights(positions, this.getIndices()), version };
+		}
+		return this[heights]?.grid ?? null;
 	}
 
 	/** The world height of the ground above or below a place; 0 beside it. */
 	getHeightAtCoordinates(x: number, z: number): number {
-		if (!this[heights] || this[heights].version !== this.geometry?.version) {
-			this.updateCoordinateHeights();
-		}
-		return this[heights]?.grid.heightAt(x, z, this.getWorldMatrix()) ?? 0;
+		return this._readHeights()?.heightAt(x, z, this.getWorldMatrix()) ?? 0;
 	}
 
 	override clone(name: string, parent: Node | null = null, ...rest: [boolean?, boolean?, boolean?]): GroundMesh | null {

@@ -1,5 +1,6 @@
 import type { Material } from "../materials/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import { takeOut } from "../misc/takeOut.ts";
 import type { Node } from "../scene/index.ts";
 import { cloneChildren, copyTransformNode } from "../scene/transformNode.ts";
 import { AbstractMesh } from "./abstractMesh.ts";
@@ -119,8 +120,7 @@ export class InstancedMesh extends AbstractMesh {
 		const own = this[inner];
 		if (own.isInSource) {
 			own.isInSource = false;
-			const { instances } = own.source;
-			instances.splice(instances.lastIndexOf(this), 1);
+			takeOut(own.source.instances, this);
 		}
 	}
 

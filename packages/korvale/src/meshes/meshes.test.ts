@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test } from "vitest";
 import { NullEngine } from "../engine/nullEngine.ts";
 import { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
+import { AssetContainer } from "../scene/assetContainer.ts";
 import { Scene } from "../scene/scene.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { CreateBoxVertexData } from "./builders/box.ts";
@@ -147,6 +148,19 @@ describe("geometry", () => {
 		expect(replaced.isDisposed()).toBe(true);
 		expect(last.getTotalVertices()).toBe(0);
 		expect(scene.geometries).toEqual([]);
+	});
+
+	test("is copied with all its arrays, and stays out of the scene once a mesh of a container has let it go", () => {
+		const container = new AssetContainer(scene);
+		scene.stopCollecting(container);
+		const mesh = box("mesh");
+		scene.resumeCollecting();
+		mesh.setVerticesData("heat", new Float32Array(24).fill(7), true);
+		const copy = mesh.geometry!.copy("copy");
+		copy.applyToMesh(mesh);
+		expect([copy.getVerticesData("heat")?.[3], copy.isUpdatable("heat"), copy.getTotalIndices()]).toEqual([7, true, 36]);
+		container.addAllToScene();
+		expect(scene.geometries).toEqual([copy]);
 	});
 
 	test("keeps the sub-meshes of a mesh while they fit", () => {

@@ -2,6 +2,28 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import { ObjectLists } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
 
+/** How the objects of each list join a scene, and leave it. */
+const kinds = [
+	["meshes", "addMesh", "removeMesh"],
+	["transformNodes", "addTransformNode", "removeTransformNode"],
+	["lights", "addLight", "removeLight"],
+	["cameras", "addCamera", "removeCamera"],
+	["materials", "addMaterial", "removeMaterial"],
+	["multiMaterials", "addMultiMaterial", "removeMultiMaterial"],
+	["textures", "addTexture", "removeTexture"],
+	["geometries", "addGeometry", "removeGeometry"],
+	["skeletons", "addSkeleton", "removeSkeleton"],
+	["morphTargetManagers", "addMorphTargetManager", "removeMorphTargetManager"],
+	["animationGroups", "addAnimationGroup", "removeAnimationGroup"],
+	["particleSystems", "addParticleSystem", "removeParticleSystem"],
+] as const;
+
+/** Disposed, or a geometry that its last mesh has let go, while only the container had it. */
+function hasEnded(object: object): boolean {
+	const { isDisposed, _isUnlisted } = object as { isDisposed?: boolean | (() => boolean); _isUnlisted?: boolean }; // kinds differ in these
+	return (typeof isDisposed === "function" ? isDisposed.call(object) : isDisposed) === true || _isUnlisted === true;
+}
+
 /**
  * What a file held, without being part of a scene. Taking an object out of its list keeps it when the container ends.
  */
@@ -19,35 +41,21 @@ export class AssetContainer extends ObjectLists {
 	}
 
 	addAllToScene(): void {
-		const { scene } = this;
-		for (const mesh of this.meshes) scene.addMesh(mesh);
-		for (const node of this.transformNodes) scene.addTransformNode(node);
-		for (const light of this.lights) scene.addLight(light);
-		for (const camera of this.cameras) scene.addCamera(camera);
-		for (const material of this.materials) scene.addMaterial(material);
-		for (const material of this.multiMaterials) scene.addMultiMaterial(material);
-		for (const texture of this.textures) scene.addTexture(texture);
-		for (const geometry of this.geometries) scene.addGeometry(geometry);
-		for (const skeleton of this.skeletons) scene.addSkeleton(skeleton);
-		for (const manager of this.morphTargetManagers) scene.addMorphTargetManager(manager);
-		for (const group of this.animationGroups) scene.addAnimationGroup(group);
-		for (const system of this.particleSystems) scene.addParticleSystem(system);
+		for (const [list, add] of kinds) {
+			for (const object of this[list]) {
+				if (!hasEnded(object)) {
+					this.scene[add](object as never); // what a list holds is what its row adds
+				}
+			}
+		}
 	}
 
 	removeAllFromScene(): void {
-		const { scene } = this;
-		for (const mesh of this.meshes) scene.removeMesh(mesh);
-		for (const node of this.transformNodes) scene.removeTransformNode(node);
-		for (const light of this.lights) scene.removeLight(light);
-		for (const camera of this.cameras) scene.removeCamera(camera);
-		for (const material of this.materials) scene.removeMaterial(material);
-		for (const material of this.multiMaterials) scene.removeMultiMaterial(material);
-		for (const texture of this.textures) scene.removeTexture(texture);
-		for (const geometry of this.geometries) scene.removeGeometry(geometry);
-		for (const skeleton of this.skeletons) scene.removeSkeleton(skeleton);
-		for (const manager of this.morphTargetManagers) scene.removeMorphTargetManager(manager);
-		for (const group of this.animationGroups) scene.removeAnimationGroup(group);
-		for (const system of this.particleSystems) scene.removeParticleSystem(system);
+		for (const [list, , remove] of kinds) {
+			for (const object of this[list]) {
+				this.scene[remove](object as never); // as above
+			}
+		}
 	}
 
 	/** Ends everything that is still listed. */

@@ -4,6 +4,7 @@ import { Matrix } from "../maths/matrix.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import { Observable } from "../misc/observable.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { takeOut } from "../misc/takeOut.ts";
 import { Tools } from "../misc/tools.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "./scene.ts";
@@ -111,8 +112,7 @@ export class Node {
 			throw new Error(`"${this.name}" can't hang under "${parent.name}", which hangs under it.`);
 		}
 		if (own.parent) {
-			const siblings = own.parent[links].children;
-			siblings.splice(siblings.indexOf(this), 1);
+			takeOut(own.parent[links].children, this);
 		}
 		const wasRoot = own.parent === null;
 		own.parent = parent;
@@ -304,12 +304,14 @@ export class Node {
 			return;
 		}
 		own.isDisposed = true;
-		for (const child of own.children.slice()) {
-			if (doNotRecurse) {
+		if (doNotRecurse) {
+			for (const child of own.children.slice()) {
 				child.parent = null;
-			} else {
-				child.dispose(false, disposeMaterialAndTextures);
 			}
+		}
+		// From the end, where taking out of a long list costs nothing.
+		for (const child of own.children.slice().reverse()) {
+			child.dispose(false, disposeMaterialAndTextures);
 		}
 		own.scene.stopAnimation(this);
 		own.scene._forgetNode(this);

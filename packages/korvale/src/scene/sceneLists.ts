@@ -5,6 +5,7 @@ import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { AbstractMesh, Geometry, MorphTargetManager, Skeleton } from "../meshes/index.ts";
 import { ChangeLog } from "../misc/changeLog.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import { placeOf, takeOut } from "../misc/takeOut.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { AssetContainer } from "./assetContainer.ts";
 import { links, type Node } from "./node.ts";
@@ -28,20 +29,6 @@ function firstWith<T extends Named, K extends keyof Named>(key: K, value: Named[
 		}
 	}
 	return null;
-}
-
-/** What came last mostly goes first. For the others `indexOf` is many times faster than `lastIndexOf`. */
-function placeOf<T>(list: readonly T[], object: T): number {
-	return list.at(-1) === object ? list.length - 1 : list.indexOf(object);
-}
-
-function takeOut(list: object[], object: object): boolean {
-	const index = placeOf(list, object);
-	if (index < 0) {
-		return false;
-	}
-	list.splice(index, 1);
-	return true;
 }
 
 /** Off the enumerable fields, like all links to nodes that aren't content. */
@@ -177,10 +164,7 @@ export class SceneLists extends ObjectLists {
 
 	/** A node of the scene has got its first parent, or lost its last one. */
 	_rootChanged(node: Node): void {
-		const index = placeOf(this.rootNodes, node);
-		if (index >= 0) {
-			this.rootNodes.splice(index, 1);
-		}
+		takeOut(this.rootNodes, node);
 		if (!node.parent) {
 			this.rootNodes.push(node);
 		}
@@ -210,8 +194,8 @@ export class SceneLists extends ObjectLists {
 
 	private _remove(name: ListName, object: object): boolean {
 		// What leaves while a file is read must not come into the scene with the rest of it.
-		takeOut(this._collectors.at(-1)?.[name] ?? [], object);
-		return takeOut(this[name], object);
+		takeOut<object>(this._collectors.at(-1)?.[name] ?? [], object);
+		return takeOut<object>(this[name], object);
 	}
 
 	private _addNode(name: NodeListName, node: Node): void {
@@ -236,9 +220,8 @@ export class SceneLists extends ObjectLists {
 		if (!this._remove(name, node)) {
 			return;
 		}
-		const root = placeOf(this.rootNodes, node);
-		if (root >= 0) {
-			this.rootNodes.splice(root, 1);
+		if (!node.parent) {
+			takeOut(this.rootNodes, node);
 		}
 		this._treeChanges.add(node);
 		node._listedChanged(false);
