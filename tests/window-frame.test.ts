@@ -175,6 +175,17 @@ test("another project opens in the same window; one that can't be read costs not
 	await editor.click("Snap");
 	expect(await editor.page.getByRole("dialog").getByRole("textbox").first().inputValue()).toBe("7");
 	expect(await editor.page.getByRole("treeitem", { name: "New Box", includeHidden: true }).count()).toBe(0);
+
+	// The window holds this project now, and no longer the first one.
+	const { application, projectFile } = editor;
+	await application.startAgain({ args: [other] });
+	await application.startAgain({ args: [projectFile] });
+	await expect.poll(() => application.pages("editor").length).toBe(2);
+	const second = await application.editor(projectFile);
+	await Viewport.of(second);
+	void dialogs.answerNext(other);
+	await second.click("File", "Open Project", "Continue");
+	await second.sees(/harbour.* is open in another window/);
 });
 
 test("a project that asks for WebGPU gets WebGL where WebGPU fails to start", async () => {

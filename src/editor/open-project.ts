@@ -2,6 +2,7 @@ import { currentWindow, files, paths } from "desktop-shell/page";
 import { waitForRunningSave } from "../project/save/save.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
+import { askMainProcess } from "../tools/window-messages.ts";
 import type { Editor } from "./main.tsx";
 
 /**
@@ -15,6 +16,9 @@ export async function openProjectFile(editor: Editor, path: string): Promise<voi
 	}
 	if (!(await waitForRunningSave())) {
 		throw new Error("The open project could not be saved completely, so it stays open. See the console.");
+	}
+	if (!(await askMainProcess("main:replace-project", path))) {
+		throw new Error(`${path} is open in another window. Two windows would save over each other's work.`);
 	}
 	// What belongs to the old project must not reach into the new one.
 	clearUndoRedo();

@@ -10,6 +10,8 @@ export interface Application {
 	readonly pages: string;
 	/** Project files that are open or opening, as they were given. */
 	openedProjects: string[];
+	/** Which of them each editor window shows; the user can open another one in its place. */
+	readonly shownProjects: WeakMap<ShellWindow, string>;
 	/** In order of creation; a window leaves the list when its closing is confirmed. */
 	editorWindows: ShellWindow[];
 	dashboard: Promise<ShellWindow> | null;
@@ -25,6 +27,7 @@ export function createApplication(shell: Shell, installation: Installation, page
 		installation,
 		pages,
 		openedProjects: [],
+		shownProjects: new WeakMap(),
 		editorWindows: [],
 		dashboard: null,
 		menuOptions: { enableExperimentalFeatures: false, openedTabs: [], assistantOpen: false },

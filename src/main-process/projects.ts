@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
+import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
@@ -7,7 +8,7 @@ import { createEditorWindow } from "./windows/editor-window.ts";
 
 /** Opens a project in a window of its own; one that is open already is left alone. Resolves once the window shows it. */
 export async function openProject(application: Application, filePath: string): Promise<void> {
-	const { shell, openedProjects } = application;
+	const { shell, openedProjects, shownProjects } = application;
 	if (openedProjects.includes(filePath)) {
 		return;
 	}
@@ -21,7 +22,9 @@ export async function openProject(application: Application, filePath: string): P
 		if (!window) {
 			throw new Error(`The window of ${filePath} ended before it could show.`);
 		}
-		window.on("closed", () => closeProject(application, filePath));
+		shownProjects.set(window, filePath);
+		const getShown = () => shownProjects.get(window) ?? filePath;
+		window.on("closed", () => closeProject(application, getShown()));
 		if (window.closed) {
 			// The user was faster than the window.
 			closeProject(application, filePath);
@@ -32,7 +35,7 @@ export async function openProject(application: Application, filePath: string): P
 		await window.maximize();
 
 		const sendProject = () => {
-			window.send("editor:open-project", filePath);
+			window.send("editor:open-project", getShown());
 			window.send("editor:application-path", shell.options.applicationFolder);
 		};
 		sendProject();
@@ -49,6 +52,22 @@ export async function openProject(application: Application, filePath: string): P
 		};
 		await shell.showMessageBox({ kind: "error", title, message, buttons: ["OK"], askOtherwise });
 	}
+}
+
+/** Another project takes the place of the one that a window shows. Refused when a window shows it already. */
+export function replaceProject(application: Application, window: ShellWindow, filePath: string): boolean {
+	const { openedProjects, shownProjects } = application;
+	const former = shownProjects.get(window);
+	if (filePath === former) {
+		return true;
+	}
+	if (openedProjects.includes(filePath)) {
+		return false;
+	}
+	application.openedProjects = openedProjects.map((path) => (path === former ? filePath : path));
+	shownProjects.set(window, filePath);
+	announceProjects(application);
+	return true;
 }
 
 async function readProjectFile(filePath: string): Promise<{ isWebGPU: boolean }> {

@@ -1,9 +1,9 @@
 import type { ShellWindow } from "desktop-shell/main";
-import type { MainProcessMessages } from "../tools/messages.ts";
+import type { MainProcessMessages, MainProcessRequests } from "../tools/messages.ts";
 import type { Application } from "./application.ts";
-import { closeDashboard } from "./dashboard.ts";
+import { closeDashboard, openDashboard } from "./dashboard.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
-import { openProject } from "./projects.ts";
+import { openProject, replaceProject } from "./projects.ts";
 import { quitApplication } from "./quit.ts";
 import { startSignInListener } from "./sign-in.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
@@ -13,7 +13,14 @@ import { noteSaving } from "./windows/running-saves.ts";
 
 type Answers = { [K in keyof MainProcessMessages]: (sender: ShellWindow, ...args: MainProcessMessages[K]) => void };
 
-/** What windows ask of the application itself. None of it is answered; dialogs, files and the like are the shell's. */
+type Replies = {
+	[K in keyof MainProcessRequests]: (
+		sender: ShellWindow,
+		...args: Parameters<MainProcessRequests[K]>
+	) => ReturnType<MainProcessRequests[K]>;
+};
+
+/** What windows ask of the application itself; dialogs, files and the like are the shell's. */
 export function answerRequests(application: Application): void {
 	const { shell } = application;
 	const answers: Answers = {
@@ -34,15 +41,20 @@ export function answerRequests(application: Application): void {
 		"main:open-project": async (sender, projectFile, closesDashboard) => {
 			const opening = openProject(application, projectFile);
 			await Promise.all([opening, sender.minimize()]);
-			// One that can't be opened has brought the dashboard back.
-			if (closesDashboard && application.openedProjects.includes(projectFile)) {
+			if (!application.openedProjects.includes(projectFile)) {
+				// It can't be opened: the user goes on where he was.
+				await openDashboard(application);
+			} else if (closesDashboard) {
 				await closeDashboard(application);
 			}
 		},
 		"main:open-window": (_sender, modulePath, options) => createCustomWindow(application, modulePath, options),
 		"main:start-sign-in-listener": (sender) => startSignInListener(sender),
 	};
-	for (const [name, answer] of Object.entries(answers)) {
+	const replies: Replies = {
+		"main:replace-project": (sender, projectFile) => replaceProject(application, sender, projectFile),
+	};
+	for (const [name, answer] of Object.entries({ ...answers, ...replies })) {
 		shell.handle(name, answer);
 	}
 }

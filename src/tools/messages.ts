@@ -56,6 +56,12 @@ export interface MainProcessMessages {
 	"main:start-sign-in-listener": [];
 }
 
+/** A page → the main process, which answers. */
+export interface MainProcessRequests {
+	/** The window opens another project in place of its own. False: a window shows that one already. */
+	"main:replace-project": (projectFile: string) => boolean;
+}
+
 /** Main process → windows of any kind. */
 export interface WindowMessages {
 	/** To every window, whenever an editor window opens or has closed. */

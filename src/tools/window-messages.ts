@@ -1,5 +1,5 @@
 import { messages } from "desktop-shell/page";
-import type { MainProcessMessages, WindowMessages } from "./messages.ts";
+import type { MainProcessMessages, MainProcessRequests, WindowMessages } from "./messages.ts";
 
 /** Answers what the main process sends to windows of any kind. Returns how to stop. */
 export function onWindowMessage<K extends keyof WindowMessages>(name: K, handler: (...args: WindowMessages[K]) => void): () => void {
@@ -8,4 +8,11 @@ export function onWindowMessage<K extends keyof WindowMessages>(name: K, handler
 
 export function sendToMainProcess<K extends keyof MainProcessMessages>(name: K, ...args: MainProcessMessages[K]): void {
 	messages.send(name, ...args);
+}
+
+export function askMainProcess<K extends keyof MainProcessRequests>(
+	name: K,
+	...args: Parameters<MainProcessRequests[K]>
+): Promise<ReturnType<MainProcessRequests[K]>> {
+	return messages.request(name, ...args);
 }

@@ -107,7 +107,7 @@ export const system = {
 };
 
 export const application = { version: "5.5.3", processors: 2, platform: "linux", env: {} as Record<string, string>, folder: "", home: "" };
-export const messages = { send: (name: string) => void shell.messages.push(name), on: () => () => {} };
+export const messages = { send: (name: string) => void shell.messages.push(name), request: async () => true, on: () => () => {} };
 export const workers = {
 	start() {
 		throw new Error("Tests that need workers bring their own.");
