@@ -1,9 +1,9 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import type { Mesh } from "korvale";
 import { expect, test } from "vitest";
-import { openFixture } from "./support/application.ts";
+import { openFixture, TestApplication } from "./support/application.ts";
 import { startRegistry } from "./support/registry.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
@@ -103,6 +103,22 @@ test("an application that is killed while it saves leaves the former scene or th
 		editor = await editor.reopen();
 		expect(await heights()).toEqual([height]);
 	}
+});
+
+test("the next save lets all files follow an asset that was moved", async () => {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("every-kind");
+	const assets = join(dirname(projectFile), "assets");
+	renameSync(join(assets, "wood.png"), join(assets, "oak.png"));
+	writeFileSync(join(assets, ".assets-cache.json"), JSON.stringify({ "assets/wood.png": { newRelativePath: "assets/oak.png" } }));
+	writeFileSync(join(assets, "table.material"), '{ "name": "assets/wood.png", "other": "assets/wood.png.bak" }');
+	await application.start({ args: [projectFile] });
+	const editor = await application.editor(projectFile);
+	await editor.sees("Scene loaded and editor is ready.");
+	await editor.save();
+	expect(readFileSync(join(assets, "table.material"), "utf8")).toBe('{ "name": "assets/oak.png", "other": "assets/wood.png.bak" }');
+	expect(JSON.stringify(readScene(editor))).not.toContain("assets/wood.png");
+	expect(readdirSync(assets).sort()).toEqual(["main.scene", "oak.png", "table.material"]);
 });
 
 const ends: [who: string, end: (window: TestWindow, editor: Viewport["editor"]) => Promise<unknown>][] = [

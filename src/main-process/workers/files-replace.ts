@@ -1,6 +1,6 @@
-import { readFile, rename, rm, writeFile } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
 import { parentPort } from "node:worker_threads";
+import { writeFile } from "desktop-shell/write-file";
 import type { FilesReplaceReply, FilesReplaceRequest } from "../../tools/assets/files-replace.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 
@@ -9,16 +9,8 @@ import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 async function rewrite(path: string, entries: FilesReplaceRequest["entries"]): Promise<void> {
 	const text = await readFile(path, "utf8");
 	const changed = replaceMovedPaths(text, entries);
-	if (changed === text) {
-		return;
-	}
-	const temporary = join(dirname(path), `.${basename(path).slice(0, 50)}.moved`);
-	try {
-		await writeFile(temporary, changed);
-		await rename(temporary, path);
-	} catch (error) {
-		await rm(temporary, { force: true });
-		throw error;
+	if (changed !== text) {
+		await writeFile(path, changed);
 	}
 }
 
