@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, readFile, symlink, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Mesh, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
@@ -127,6 +127,26 @@ test("what another program has written meanwhile is not lost", async () => {
 	expect(await readFile(join(trash, "lamp.json"), "utf8")).toBe(foreign);
 	// Nobody changed this object here, so there is nothing to put in place of the other version.
 	expect((await readFolder())["nodes/inner.json"]).toBe(foreign);
+});
+
+test("a material's own file follows the scene; what somebody else has made of it meanwhile goes to the trash", async () => {
+	await createScene();
+	const path = join(project(), "assets/wood.material");
+	const { scene, save, lines } = await openScene();
+	const wood = scene.materials.find(({ id }) => id === "wood")!;
+	const write = (name: string) => writeFile(path, JSON.stringify({ uniqueId: wood.uniqueId, name }));
+	await write("Old");
+	await utimes(path, 1, 1);
+	expect(await save()).toBe(true);
+	expect(JSON.parse(await readFile(path, "utf8")).name).toBe("Wood");
+	expect(trouble(lines)).toEqual([]);
+
+	await new Promise((resolve) => setTimeout(resolve, 20));
+	await write("From elsewhere");
+	wood.name = "Oak";
+	expect(await save()).toBe(true);
+	expect(JSON.parse(await readFile(path, "utf8")).name).toBe("Oak");
+	expect(await readFile(join(project(), "trash/wood.material"), "utf8")).toContain("From elsewhere");
 });
 
 test("another program's version stays where it is when nothing can be written in its place", async () => {

@@ -22,6 +22,8 @@ export class SceneFiles {
 	seen: ReadonlySet<string> | null = null;
 	/** Objects that another window or program added since then. This window shows none of them, and leaves them alone. */
 	readonly added = new Set<string>();
+	/** When this window last compared the project's material files with its scene, in milliseconds since 1970. */
+	materialsSeenAt = Date.now();
 	/** By geometry or morph target. */
 	readonly data = new WeakMap<object, StoredData>();
 	/** Files of a mesh's levels of detail that could not be read. */

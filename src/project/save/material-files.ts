@@ -1,7 +1,8 @@
-import { files } from "desktop-shell/page";
+import { files, system } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import type { Editor } from "../../editor/main.tsx";
 import { decodeText, readFiles } from "../load/read-files.ts";
+import { getSceneFiles } from "../scene-files.ts";
 import { UnreadMaterial } from "../unread-material.ts";
 
 /** Installed packages are not the user's, exported materials have textures of their own, and scenes hold no such files. */
@@ -13,6 +14,7 @@ const ignored = ["**/node_modules/**", "public/scene/**", "**/*.scene/**"];
  */
 export async function refreshMaterialFiles(editor: Editor, scene: Scene, projectPath: string): Promise<boolean> {
 	const { console } = editor.layout;
+	const { materialsSeenAt } = getSceneFiles(scene);
 	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, absolute: true, nodir: true });
 	const known = [...scene.materials, ...scene.multiMaterials].filter((material) => !(material instanceof UnreadMaterial));
 	const materials = new Map(known.map((material) => [material.uniqueId, material]));
@@ -24,6 +26,9 @@ export async function refreshMaterialFiles(editor: Editor, scene: Scene, project
 			const material = typeof uniqueId === "number" && uniqueId !== 0 ? materials.get(uniqueId) : undefined;
 			const changed = material && JSON.stringify(material.serialize(), null, "\t");
 			if (changed && changed !== text) {
+				if (await moveNewerToTrash(path, materialsSeenAt)) {
+					console.warn(`"${path}" was changed by another program. That version is in the trash now.`);
+				}
 				await files.write(path, changed);
 			}
 		} catch (error) {
@@ -32,4 +37,16 @@ export async function refreshMaterialFiles(editor: Editor, scene: Scene, project
 		}
 	}
 	return isComplete;
+}
+
+/** Somebody else's work since then is not ours to destroy. */
+async function moveNewerToTrash(path: string, seenAt: number): Promise<boolean> {
+	const status = await files.stat(path);
+	if (!status || status.modified <= seenAt) {
+		return false;
+	}
+	if (!system.trash([path])) {
+		throw new Error("another program has changed it, and that version can't be moved to the trash");
+	}
+	return true;
 }

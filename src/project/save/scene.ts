@@ -34,6 +34,7 @@ export async function saveScene(editor: Editor, projectPath: string, scenePath: 
 		isComplete = (await refreshMaterialFiles(editor, scene, projectPath)) && isComplete;
 		progress.setName("Updating assets links");
 		isComplete = (await applyAssetsCache(editor)) && isComplete;
+		getSceneFiles(scene).materialsSeenAt = Date.now();
 	} finally {
 		progress.dispose();
 	}
