@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { TransformNode } from "korvale";
 import { expect, test, vi } from "vitest";
@@ -51,13 +51,18 @@ test("two saves at once are one", async () => {
 	expect(lines.filter((line) => line.includes("Saving project"))).toHaveLength(1);
 });
 
-test("objects that no scene keeps are not told to be saved", async () => {
-	const { editor, scene, opening, lines } = await openProject({ plugins: [] });
+test("what was made while no scene was open is saved as a new one", async () => {
+	await mkdir(join(project(), "assets/New Scene.scene"));
+	const { editor, scene, path, opening } = await openProject({ plugins: [] });
 	await opening;
 	expect(await saveProject(editor)).toBe(true);
+	expect(await readProject(path)).not.toHaveProperty("lastOpenedScene");
+
 	new TransformNode("work", scene);
-	expect(await saveProject(editor)).toBe(false);
-	expect(lines.at(-1)).toContain("no scene is open");
+	expect(await saveProject(editor)).toBe(true);
+	expect((await readProject(path)).lastOpenedScene).toBe("/assets/New Scene 1.scene");
+	const [file] = await readdir(join(project(), "assets/New Scene 1.scene/nodes"));
+	expect(await readFile(join(project(), "assets/New Scene 1.scene/nodes", file!), "utf8")).toContain('"work"');
 });
 
 // A project file can name anything; none of it may be taken for a scene and emptied by the next save.

@@ -8,6 +8,7 @@ import { isClusteredLightContainer, isEditorCamera } from "../../tools/guards/no
 import { onProjectSavedObservable } from "../../tools/observables.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
+import { openNewScene } from "./new-scene.ts";
 import { EditorSaveProjectProgressComponent } from "./notice.tsx";
 import { saveProjectConfiguration } from "./project-file.ts";
 import { saveScene } from "./scene.ts";
@@ -97,13 +98,12 @@ function holdsWork({ meshes, transformNodes, lights, cameras }: Scene): boolean 
 
 async function writeFiles(editor: Editor): Promise<boolean> {
 	const { console, preview } = editor.layout;
+	if (!editor.state.lastOpenedScenePath && preview.scene && holdsWork(preview.scene)) {
+		await openNewScene(editor);
+	}
 	const { lastOpenedScene } = await saveProjectConfiguration(editor);
 	const { lastOpenedScenePath, projectPath } = editor.state;
 	if (!lastOpenedScenePath || !projectPath) {
-		if (preview.scene && holdsWork(preview.scene)) {
-			console.warn("Only the project file was saved: no scene is open that could keep the objects of the viewport.");
-			return false;
-		}
 		return true;
 	}
 	if (preview.loadedScenePath !== lastOpenedScenePath) {
