@@ -64,18 +64,14 @@ function createClone(editor: Editor, object: unknown, { doNotCloneChildren, clon
 		return (object as Mesh).clone(name, object.parent, doNotCloneChildren, false, cloneThinInstances ?? true);
 	}
 	if (isLight(object)) {
-		const clone = (object as Light).clone(name, object.parent);
-		// The engine's clone of a light has its children in any case.
-		for (const child of (doNotCloneChildren && clone?.getChildren()) || []) {
-			child.dispose();
-		}
+		const clone = (object as Light).clone(name, object.parent, doNotCloneChildren);
 		if (clone && isClusteredLight(object, editor)) {
 			editor.layout.preview.clusteredLightContainer?.addLight(clone);
 		}
 		return clone;
 	}
 	if (isCamera(object)) {
-		return (object as Camera).clone(name, object.parent);
+		return (object as Camera).clone(name, object.parent, doNotCloneChildren);
 	}
 	if (isTransformNode(object) || isInstancedMesh(object)) {
 		return (object as TransformNode | AbstractMesh).clone(name, object.parent, doNotCloneChildren);

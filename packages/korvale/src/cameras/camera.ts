@@ -11,6 +11,7 @@ import type { Scene } from "../scene/index.ts";
 import { links, Node } from "../scene/node.ts";
 import { readNodeRecord } from "../scene/nodeRecord.ts";
 import { service } from "../scene/services.ts";
+import { cloneChildren } from "../scene/transformNode.ts";
 import { Frustum } from "./frustum.ts";
 import { CameraInputsManager } from "./inputs/cameraInputsManager.ts";
 
@@ -225,13 +226,16 @@ export class Camera extends Node {
 
 	// ── Copies and files ──
 
-	clone(name: string, parent: Node | null = null): Camera {
+	clone(name: string, parent: Node | null = null, doNotCloneChildren = false): Camera {
 		const { id: _id, uniqueId: _uniqueId, parentId: _parentId, ...record } = this.serialize();
 		const clone = Camera.Parse({ ...record, name }, this.getScene());
 		if (!clone) {
 			throw new Error(`A camera of type "${this.getClassName()}" can't be cloned: the type is not registered.`);
 		}
 		clone.parent = parent;
+		if (!doNotCloneChildren) {
+			cloneChildren(this, clone);
+		}
 		return clone;
 	}
 

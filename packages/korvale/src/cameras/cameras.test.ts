@@ -141,7 +141,9 @@ test.each([
 	const parsed = Camera.Parse(record, scene)!;
 	expect(parsed.getClassName()).toBe(type);
 	expect(parsed.serialize()).toEqual(record);
+	new TransformNode("lamp", scene).parent = camera;
 	const clone = camera.clone("copy");
+	expect([clone, camera.clone("bare", null, true)].map((copy) => copy.getChildren().map(({ name }) => name))).toEqual([["copy.lamp"], []]);
 	expect(clone.getWorldMatrix().equalsWithEpsilon(camera.getWorldMatrix(), 1e-9)).toBe(true);
 	expect(clone.uniqueId).not.toBe(camera.uniqueId);
 	expect(Camera.Parse({ type: "Unknown" }, scene)).toBeNull();

@@ -83,11 +83,13 @@ export class Light extends Node {
 
 	// ── Copies and files ──
 
-	clone(name: string, parent: Node | null = null): Light | null {
+	clone(name: string, parent: Node | null = null, doNotCloneChildren = false): Light | null {
 		const { id: _id, uniqueId: _uniqueId, parentId: _parentId, ...record } = this.serialize();
 		const clone = Light.Parse({ ...record, name }, this.getScene());
 		if (clone) {
 			clone.parent = parent;
+		}
+		if (clone && !doNotCloneChildren) {
 			cloneChildren(this, clone);
 		}
 		return clone;
