@@ -147,6 +147,17 @@ describe("moving", () => {
 		expect(heard).toEqual(["start 0", "drag 2", "drag 4.5", "end 4.5"]);
 	});
 
+	test("ends when a dialog or another window takes the pointer away", () => {
+		const box = boxUnder(null);
+		const gizmo = attach(new PositionGizmo(layer), box);
+		const grabbed = new Vector3(sizeAt(Vector3.Zero()) * 0.6, 0, 0);
+		send("pointerdown", grabbed);
+		send("pointermove", grabbed.add(new Vector3(5, 0, 0)));
+		send("lostpointercapture", null);
+		send("pointermove", grabbed.add(new Vector3(9, 0, 0)));
+		expect([rounded(box.position), gizmo.isDragging]).toEqual([[5, 0, 0], false]);
+	});
+
 	test("is taken back by Escape, and a mere click moves nothing", () => {
 		const box = boxUnder(null);
 		const gizmo = attach(new PositionGizmo(layer), box);

@@ -65,6 +65,8 @@ export class LayerPointer {
 		listen("pointermove", (event) => this._move(event));
 		listen("pointerup", (event) => this._up(event));
 		listen("pointercancel", (event) => this._up(event));
+		// A dialog or another window took the pointer away, and with it the release.
+		listen("lostpointercapture", (event) => this._up(event));
 		listen("pointerleave", () => this._hover(null));
 		listen("click", (event) => this._click(event));
 		listen("dblclick", (event) => this._click(event));
@@ -84,6 +86,11 @@ export class LayerPointer {
 	/** The handle that is dragged, or else the one under the pointer. */
 	get activeHandle(): Handle | null {
 		return this._press?.handle ?? this._hovered;
+	}
+
+	/** Whether a press there would grab a handle. For what lies over the canvas and must not keep the press from it. */
+	isHandleAt(event: PointerEvent): boolean {
+		return this._element !== null && this._findHandle(this._rayOf(event)) !== null;
 	}
 
 	forget(handle: Handle): void {

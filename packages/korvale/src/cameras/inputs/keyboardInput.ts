@@ -26,7 +26,7 @@ export class KeyboardInput extends ElementInput {
 		makeFocusable(element, signal);
 		element.addEventListener("keydown", (event) => this._keyDown(event), { signal });
 		// A key may be let go after the focus has moved elsewhere.
-		window.addEventListener("keyup", (event) => this._pressed.delete(readKeyCode(event)), { signal, capture: true });
+		window.addEventListener("keyup", (event) => this._keyUp(event), { signal, capture: true });
 		window.addEventListener("blur", () => this._pressed.clear(), { signal });
 		element.addEventListener("blur", () => this._pressed.clear(), { signal });
 	}
@@ -42,6 +42,14 @@ export class KeyboardInput extends ElementInput {
 		}
 		this._pressed.add(code);
 		this.consume(event);
+	}
+
+	private _keyUp(event: KeyboardEvent): void {
+		if (event.key === "Meta") {
+			// Some systems don't tell of keys that are let go while this one is held.
+			this._pressed.clear();
+		}
+		this._pressed.delete(readKeyCode(event));
 	}
 
 	private _directions(): [keys: number[], x: number, y: number, z: number][] {
