@@ -4,6 +4,7 @@ import type { Editor } from "../editor/main.tsx";
 import { compressFileToKtx2, compressFileToKtxFormat } from "../tools/assets/compress.ts";
 import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "../tools/assets/ktx.ts";
 import { isTexture } from "../tools/guards/texture.ts";
+import { setTimeout } from "../tools/load-time-timers.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
 import { ensureTemporaryDirectoryExists } from "../tools/project.ts";
 

@@ -1,3 +1,5 @@
+import { setTimeout } from "./load-time-timers.ts";
+
 /** Long enough to get on with the work, short enough that the page stays smooth. */
 const longestSlice = 30;
 

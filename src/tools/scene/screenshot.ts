@@ -2,6 +2,7 @@ import { files } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { toast } from "sonner";
 import { saveSingleFileDialog } from "../dialog.ts";
+import { clearTimeout, setTimeout } from "../load-time-timers.ts";
 import { readBlobAsDataUrl } from "../tools.ts";
 
 export interface ScreenshotSize {
