@@ -91,7 +91,9 @@ test("an edit of one object changes one file, and its removal removes its files 
 	const moved = await readFolder();
 	expect(compare(saved, moved)).toEqual(["attributes.json", "meshes/sphere.json"]);
 
-	scene.getNodeById("sphere")!.dispose();
+	const sphere = scene.getNodeById("sphere") as Mesh;
+	scene.getLightById("sun")!.getShadowGenerator()!.removeShadowCaster(sphere);
+	sphere.dispose();
 	expect(await save()).toBe(true);
 	const removed = await readFolder();
 	expect(compare(moved, removed)).toEqual([
@@ -101,6 +103,7 @@ test("an edit of one object changes one file, and its removal removes its files 
 		"lods/sphere-lod0.json",
 		"lods/sphere-lod1.json",
 		"meshes/sphere.json",
+		"shadowGenerators/sun-shadows.json",
 	]);
 	expect(removed["attributes.json"]).toBeDefined();
 });
