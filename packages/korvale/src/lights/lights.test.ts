@@ -61,6 +61,8 @@ test("a mesh leaves a shadow map for good, though it stood there twice", () => {
 	generator.getShadowMap()!.renderList = [gone, kept, gone];
 	generator.removeShadowCaster(gone);
 	expect(generator.getShadowMap()!.renderList).toEqual([kept]);
+	kept.dispose();
+	expect(generator.getShadowMap()!.renderList).toEqual([]);
 });
 
 test("assigning the refresh rate asks for one more picture, also with the same value", () => {

@@ -2,6 +2,7 @@ import type { Camera } from "../cameras/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import { takeOut } from "../misc/takeOut.ts";
 import { Tools } from "../misc/tools.ts";
 import type { Scene } from "../scene/scene.ts";
 import { RenderTargetTexture } from "../textures/renderTargetTexture.ts";
@@ -184,9 +185,8 @@ export class ShadowGenerator {
 	removeShadowCaster(mesh: AbstractMesh, includeDescendants = true): this {
 		const list = this.getShadowMap()?.renderList ?? [];
 		for (const caster of includeDescendants ? [mesh, ...mesh.getChildMeshes()] : [mesh]) {
-			for (let index = list.lastIndexOf(caster); index >= 0; index = list.lastIndexOf(caster)) {
-				list.splice(index, 1);
-			}
+			// Callers may have pushed it more than once.
+			while (takeOut(list, caster)) {}
 		}
 		return this;
 	}

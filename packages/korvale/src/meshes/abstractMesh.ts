@@ -213,12 +213,23 @@ export abstract class AbstractMesh extends TransformNode {
 		return { min: min ?? this.getAbsolutePosition(), max: max ?? this.getAbsolutePosition() };
 	}
 
+	/** Their lists would keep it in memory, and its id in files. When the whole scene ends they go too. */
+	private _leaveShadowMaps(): void {
+		const scene = this.getScene();
+		for (const light of scene.isDisposed ? [] : scene.lights) {
+			for (const generator of light.getShadowGenerators()?.values() ?? []) {
+				generator.removeShadowCaster(this, false);
+			}
+		}
+	}
+
 	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
 		if (this.isDisposed()) {
 			return;
 		}
 		// Meshes hold no physics of their own kind: whoever made the aggregate gave it a `dispose`.
 		(this.physicsAggregate as { dispose?(): void } | null)?.dispose?.();
+		this._leaveShadowMaps();
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 }

@@ -175,6 +175,8 @@ export function setSubMeshes(mesh: Mesh, records: PlainRecord[]): void {
 /** Gives meshes that were parsed together their levels of detail; for whoever loads a whole scene. */
 export function linkLevelsOfDetail(meshes: readonly object[]): void {
 	const parsed = meshes.filter((mesh): mesh is Mesh => mesh instanceof Mesh);
+	// Backwards, so that the first of an id counts.
+	const byId = new Map(parsed.map((mesh) => [mesh.id, mesh] as const).reverse());
 	for (const mesh of parsed) {
 		const waiting = mesh._waitingLevels;
 		mesh._waitingLevels = null;
@@ -184,7 +186,7 @@ export function linkLevelsOfDetail(meshes: readonly object[]): void {
 		// Distances without a mesh cull. They come first: nothing is drawn beyond the level that culls.
 		const culling = waiting.distances.length - waiting.meshIds.length;
 		for (const [index, distance] of waiting.distances.entries()) {
-			const level = parsed.find(({ id }) => id === waiting.meshIds[index - culling]) ?? null;
+			const level = byId.get(waiting.meshIds[index - culling]) ?? null;
 			if (level || index < culling) {
 				mesh.addLODLevel(distance, level);
 			}
