@@ -176,6 +176,28 @@ test("lights and cameras have icons to click on, which go with their objects", a
 	await light.waitFor({ state: "detached" });
 });
 
+test("an icon goes with its object and leaves the gizmo's handles to the pointer", async () => {
+	await add("Point Light");
+	const icon = editor.page.getByRole("button", { name: "New Point Light" });
+	await icon.waitFor();
+	const gizmo = editor.page.getByRole("radio", { name: "Toggle position gizmo" });
+	await editor.click(gizmo);
+	await viewport.drawn();
+	// Seen from here this axis stands behind the icon.
+	const { center } = await viewport.handle("zGizmo");
+	await viewport.drag(center, [center[0], center[1], center[2] + 150]);
+	const moved = await viewport.worldPosition("New Point Light");
+	expect(moved[2]).toBeGreaterThan(200);
+	const { x, y } = await viewport.place(moved);
+	await expect
+		.poll(async () => {
+			const box = (await icon.boundingBox())!;
+			return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
+		})
+		.toBeLessThan(2);
+	await editor.click(editor.page.getByRole("radio", { name: "Select mode" }));
+});
+
 test("the axes in the corner turn with the view; a click on an end looks along it", async () => {
 	await add("Box Mesh");
 	for (const [name, direction] of [

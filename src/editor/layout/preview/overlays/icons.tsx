@@ -14,6 +14,9 @@ interface NodeIcon {
 	position: Vector3;
 }
 
+/** The handles of the gizmo shine through the icon of the object that has it. */
+const opacityOverGizmo = "0.4";
+
 /** Which objects get an icon is found out anew after so many milliseconds of frames in which the view changes. */
 const rebuildInterval = 1000;
 
@@ -27,6 +30,8 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 	private _camera: Camera | null = null;
 	private _cameraObserver: Observer<Camera> | null = null;
 	private readonly _elements = new Map<Node, HTMLElement>();
+	/** The object with the gizmo. */
+	private _held: Node | null = null;
 
 	get enabled(): boolean {
 		return this._frame !== null;
@@ -64,6 +69,10 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 				elapsed = rebuildInterval;
 				isViewDirty = true;
 			}
+			this._dimHeldIcon();
+			if (this._followObjects()) {
+				isViewDirty = true;
+			}
 			if (!isViewDirty) {
 				return;
 			}
@@ -89,7 +98,12 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		this.setState({ buttons: [] });
 	}
 
+	override componentDidMount() {
+		document.addEventListener("pointermove", this._letThroughToGizmo, true);
+	}
+
 	override componentWillUnmount() {
+		document.removeEventListener("pointermove", this._letThroughToGizmo, true);
 		this.stop();
 	}
 
@@ -124,8 +138,49 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		this._elements.set(node, element);
 		setTimeout(() => {
 			this._placeIcons();
-			element.style.opacity = "1";
+			element.style.opacity = node === this._held ? opacityOverGizmo : "1";
 		});
+	}
+
+	private _dimHeldIcon() {
+		const { gizmo } = this.props.editor.layout.preview;
+		const held = gizmo.currentGizmo && gizmo.attachedNode;
+		if (held === this._held) {
+			return;
+		}
+		for (const [node, opacity] of [
+			[this._held, "1"],
+			[held, opacityOverGizmo],
+		] as const) {
+			const element = node && this._elements.get(node);
+			if (element) {
+				element.style.opacity = opacity;
+			}
+		}
+		this._held = held;
+	}
+
+	/** An icon lies over the handles of the gizmo, and must not keep the pointer from them. */
+	private readonly _letThroughToGizmo = (event: PointerEvent) => {
+		if (this._held && event.buttons === 0) {
+			const isHandle = this.props.editor.layout.preview.gizmo._gizmosLayer.pointer.isHandleAt(event);
+			for (const element of this._elements.values()) {
+				element.style.pointerEvents = isHandle ? "none" : "";
+			}
+		}
+	};
+
+	/** Takes over where the objects are now. True when one has moved. */
+	private _followObjects(): boolean {
+		let hasMoved = false;
+		for (const { node, position } of this.state.buttons) {
+			const { m } = node.getWorldMatrix();
+			if (position.x !== m[12] || position.y !== m[13] || position.z !== m[14]) {
+				position.set(m[12]!, m[13]!, m[14]!);
+				hasMoved = true;
+			}
+		}
+		return hasMoved;
 	}
 
 	private _select(node: Node, add: boolean) {
