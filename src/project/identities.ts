@@ -12,12 +12,16 @@ interface Identified {
  * after the file of one was copied by hand, the later one gets a new one: otherwise it would take the other's place.
  */
 export function separateIdentities(scene: Scene): void {
-	const materials = [...scene.materials, ...scene.multiMaterials].filter((material) => !(material instanceof UnreadMaterial));
-	separate("id", scene.meshes, scene.transformNodes, scene.lights, scene.cameras);
-	separate("uniqueId", scene.meshes, scene.transformNodes, scene.lights, scene.cameras);
-	separate("uniqueId", materials);
-	separate("id", scene.geometries);
-	separate("id", scene.skeletons);
+	const { meshes, transformNodes, lights, cameras, geometries, skeletons } = scene;
+	for (const kind of [meshes, transformNodes, lights, cameras, geometries, skeletons]) {
+		separate("id", kind);
+	}
+	separate("uniqueId", meshes, transformNodes, lights, cameras);
+	const materials = [...scene.materials, ...scene.multiMaterials];
+	separate(
+		"uniqueId",
+		materials.filter((material) => !(material instanceof UnreadMaterial)),
+	);
 }
 
 function separate(key: keyof Identified, ...lists: readonly Identified[][]): void {
