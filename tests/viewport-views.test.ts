@@ -188,13 +188,15 @@ test("an icon goes with its object and leaves the gizmo's handles to the pointer
 	await viewport.drag(center, [center[0], center[1], center[2] + 150]);
 	const moved = await viewport.worldPosition("New Point Light");
 	expect(moved[2]).toBeGreaterThan(200);
-	const { x, y } = await viewport.place(moved);
-	await expect
-		.poll(async () => {
-			const box = (await icon.boundingBox())!;
-			return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
-		})
-		.toBeLessThan(2);
+	const distance = async () => {
+		const { x, y } = await viewport.place(moved);
+		const box = (await icon.boundingBox())!;
+		return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
+	};
+	await expect.poll(distance).toBeLessThan(2);
+	await editor.page.setViewportSize({ width: 1600, height: 900 });
+	await expect.poll(distance).toBeLessThan(2);
+	await editor.page.setViewportSize({ width: 1280, height: 720 });
 	await editor.click(editor.page.getByRole("radio", { name: "Select mode" }));
 });
 

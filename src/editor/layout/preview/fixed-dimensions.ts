@@ -19,3 +19,12 @@ export function applyFixedDimensions(engine: Engine, view: EngineView, dimension
 	view.target.height = height;
 	view.customResize = () => engine.setSize(width, height);
 }
+
+/** Where a point of the picture stands in the canvas that shows it. A picture with a size of its own is letterboxed. */
+export function placeInCanvas(engine: Engine, canvas: HTMLCanvasElement): (point: { x: number; y: number }) => { x: number; y: number } {
+	const width = engine.getRenderWidth() * engine.hardwareScalingLevel;
+	const height = engine.getRenderHeight() * engine.hardwareScalingLevel;
+	const { clientWidth, clientHeight } = canvas;
+	const scale = Math.min(clientWidth / width, clientHeight / height);
+	return ({ x, y }) => ({ x: (clientWidth - width * scale) / 2 + x * scale, y: (clientHeight - height * scale) / 2 + y * scale });
+}

@@ -5,6 +5,7 @@ import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { isTriangleFacingCamera } from "../../../../tools/maths/triangle.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import type { Editor } from "../../../main.tsx";
+import { placeInCanvas } from "../fixed-dimensions.ts";
 import { isPickable } from "../picking.ts";
 import { selectObject } from "../pointer.ts";
 import { CameraPicture, LightPicture } from "./icon-pictures.tsx";
@@ -49,6 +50,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		let elapsed = 0;
 		let isViewDirty = true;
 		let count = 0;
+		let picture = "";
 		this._frame = () => {
 			const { preview } = this.props.editor.layout;
 			// The camera preview is drawn in the same frame, from another camera.
@@ -70,7 +72,9 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 				isViewDirty = true;
 			}
 			this._dimHeldIcon();
-			if (this._followObjects()) {
+			const newPicture = this._describePicture();
+			if (this._followObjects() || picture !== newPicture) {
+				picture = newPicture;
 				isViewDirty = true;
 			}
 			if (!isViewDirty) {
@@ -191,6 +195,12 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		}
 	}
 
+	/** What decides, beside the camera's place, where the objects stand on the page. */
+	private _describePicture(): string {
+		const { engine, scene, canvas } = this.props.editor.layout.preview;
+		return [canvas?.clientWidth, canvas?.clientHeight, engine?.getRenderWidth(), scene?.activeCamera?.fov].join();
+	}
+
 	private _countObjects(): number {
 		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
 		return (scene?.lights.length ?? 0) + (scene?.cameras.length ?? 0) + (clusteredLightContainer?.lights.length ?? 0);
@@ -231,8 +241,12 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 
 	/** Between two rebuilds the icons follow the view, frame by frame, without a render of the page's tree. */
 	private _placeIcons() {
-		const scene = this.props.editor.layout.preview.scene;
-		for (const { node, position } of scene ? this.state.buttons : []) {
+		const { engine, scene, canvas } = this.props.editor.layout.preview;
+		if (!engine || !scene || !canvas) {
+			return;
+		}
+		const toPage = placeInCanvas(engine, canvas);
+		for (const { node, position } of this.state.buttons) {
 			const element = this._elements.get(node);
 			if (!element) {
 				continue;
@@ -240,7 +254,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 			const isVisible = this._isInView(position, false);
 			element.style.visibility = isVisible ? "visible" : "hidden";
 			if (isVisible) {
-				const { x, y } = projectVectorOnScreen(position, scene!);
+				const { x, y } = toPage(projectVectorOnScreen(position, scene));
 				element.style.transform = `translate(${x}px, ${y}px) translate(-50%, -50%)`;
 			}
 		}
