@@ -275,8 +275,9 @@ export class Scene extends SceneLists {
 		return (this.deltaTime * 60) / 1000;
 	}
 
-	/** Runs the target's own animations. */
+	/** Runs the target's own animations; whatever moved it before ends, so that nothing pulls it two ways. */
 	beginAnimation(target: object, from: number, to: number, loop = false, speedRatio = 1, onEnd?: () => void): Animatable {
+		this.stopAnimation(target);
 		const { animations } = target as { animations?: Animation[] | null };
 		return this.beginDirectAnimation(target, animations ?? [], from, to, loop, speedRatio, onEnd);
 	}

@@ -105,6 +105,11 @@ test("a range plays on all bones, found under its present name", () => {
 	expect(skeleton.beginAnimation("old")).toBeNull();
 	skeleton.beginAnimation("wave")!.goToFrame(30);
 	expect(lower.rotation.z).toBeCloseTo(0.5);
+
+	// A single pose, held; the range no longer plays.
+	scene.beginAnimation(skeleton, 15, 15, true);
+	scene.render();
+	expect([lower.rotation.z, scene.animatables.length]).toEqual([expect.closeTo(0.25), 1]);
 });
 
 test("a clone has bones of its own", () => {

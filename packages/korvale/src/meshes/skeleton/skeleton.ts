@@ -1,4 +1,5 @@
-import type { Animatable, Animation } from "../../animations/index.ts";
+import { Animation } from "../../animations/animation.ts";
+import type { Animatable } from "../../animations/index.ts";
 import { Matrix } from "../../maths/matrix.ts";
 import { CopyRecord, type PlainRecord } from "../../misc/plainRecord.ts";
 import { NextUniqueId } from "../../misc/uniqueId.ts";
@@ -172,18 +173,18 @@ export class Skeleton {
 		if (!range) {
 			return null;
 		}
-		const scene = this.getScene();
-		scene.stopAnimation(this);
-		return scene.beginDirectAnimation(this, this._collectAnimations(), range.from, range.to, loop, speedRatio, onEnd);
+		return this.getScene().beginAnimation(this, range.from, range.to, loop, speedRatio, onEnd);
 	}
 
-	/** The bones' animations as ones of the skeleton: a single handle then drives them all. */
-	private _collectAnimations(): Animation[] {
+	/** The bones' animations as ones of the skeleton, with the same live keys: a single handle then drives them all. */
+	get animations(): Animation[] {
 		return this.bones.flatMap((bone, index) =>
 			(bone.animations ?? []).map((animation) => {
-				const own = animation.clone();
-				own.targetProperty = `bones.${index}.${animation.targetProperty}`;
-				return own;
+				const { name, targetProperty, framePerSecond, dataType, loopMode, enableBlending, blendingSpeed } = animation;
+				const own = new Animation(name, `bones.${index}.${targetProperty}`, framePerSecond, dataType, loopMode);
+				own.setKeys(animation.getKeys());
+				own.setEasingFunction(animation.getEasingFunction());
+				return Object.assign(own, { enableBlending, blendingSpeed });
 			}),
 		);
 	}
