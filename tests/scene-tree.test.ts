@@ -499,13 +499,16 @@ test("every kind of object is added from the menu, from the tree and from the pa
 		await expect.poll(count).toBe(index + 1);
 	}
 	const added = await names();
+	// Each further light makes all that it shines on slower to draw.
+	await viewport.reset();
+	await expect.poll(count).toBe(0);
 	for (const [index, kind] of kinds.entries()) {
 		await editor.keys("Control+p");
 		await editor.page.getByPlaceholder("Type a command or search...").fill(kind);
 		await editor.keys("Enter");
-		await expect.poll(count).toBe(kinds.length + index + 1);
+		await expect.poll(count).toBe(index + 1);
 	}
-	expect(await names()).toEqual([...added, ...added]);
+	expect(await names()).toEqual(added);
 
 	await editor.page.getByRole("tree").evaluate((tree) => tree.scrollTo(0, tree.scrollHeight));
 	await editor.choose(editor.page.getByTestId("graph-empty-area"));
