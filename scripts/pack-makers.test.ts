@@ -21,7 +21,7 @@ test("a project can use the packed engine under all its names, and they are one"
 			// Nothing of ours may ever be looked for on a registry.
 			expect(Object.keys(dependencies).filter((dependency) => dependency.includes("korvale"))).toEqual([]);
 		}
-		for (const dependency of ["three", "three-mesh-bvh", "meshoptimizer"]) {
+		for (const dependency of ["three", "meshoptimizer"]) {
 			symlinkSync(resolve("node_modules", dependency), join(folder, "node_modules", dependency));
 		}
 		writeFileSync(
