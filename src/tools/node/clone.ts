@@ -34,22 +34,37 @@ export function cloneNode(editor: Editor, object: unknown, options: CloneNodeOpt
 		removeAncestorNames(node);
 		separateMetadata(editor, node);
 	}
-	castSameShadows(object as Node, clone); // only nodes have clones
+	const pairs = pairUp(object as Node, clone); // only nodes have clones
+	castSameShadows(pairs);
+	followOwnJoints(pairs, options);
 	return clone;
 }
 
+type ClonePair = [source: Node, clone: Node];
+
 /** A shadow map draws the meshes of its list, which the engine's clones don't join. */
-function castSameShadows(source: Node, clone: Node) {
-	const pairs = pairUp(source, clone);
-	for (const light of clone.getScene().lights) {
+function castSameShadows(pairs: ClonePair[]) {
+	for (const light of pairs[0]![1].getScene().lights) {
 		const list = light.getShadowGenerator()?.getShadowMap()?.renderList;
 		const casting = new Set<Node>(list);
 		list?.push(...pairs.flatMap(([from, to]) => (casting.has(from) ? [to as AbstractMesh] : []))); // of the same kind as its source
 	}
 }
 
+/** The bones of a cloned skeleton still follow the source's joints: moving those of the clone would do nothing. */
+function followOwnJoints(pairs: ClonePair[], { shareSkeleton }: CloneNodeOptions) {
+	const cloneOf = new Map(pairs);
+	const skeletons = new Set(pairs.map(([, clone]) => (isMesh(clone) ? (clone as Mesh).skeleton : null)));
+	for (const bone of shareSkeleton ? [] : [...skeletons].flatMap((skeleton) => skeleton?.bones ?? [])) {
+		const joint = cloneOf.get(bone.getTransformNode() as Node);
+		if (joint) {
+			bone.linkTransformNode(joint as TransformNode); // of the same kind as its source
+		}
+	}
+}
+
 /** Each cloned node with its source. Children are cloned in their order, all or none. */
-function pairUp(source: Node, clone: Node): [source: Node, clone: Node][] {
+function pairUp(source: Node, clone: Node): ClonePair[] {
 	const [children, clones] = [source.getChildren(), clone.getChildren()];
 	const below = children.length === clones.length ? children.flatMap((child, index) => pairUp(child, clones[index]!)) : [];
 	return [[source, clone], ...below];

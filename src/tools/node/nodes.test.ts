@@ -85,6 +85,20 @@ test("a node keeps its place in the world under a new parent, and goes back", ()
 	expect([isNodeFromStaticGroup(turned), isNodeFromStaticGroup(lamp)]).toEqual([true, false]);
 });
 
+test("the clone of a character moves with its own joints", () => {
+	const character = new TransformNode("Character", scene);
+	const [joint, skin] = [new TransformNode("Joint", scene), MeshBuilder.CreateBox("Skin", {}, scene)];
+	joint.parent = character;
+	skin.parent = character;
+	skin.skeleton = new Skeleton("Bones", "bones", scene);
+	new Bone("Root", skin.skeleton).linkTransformNode(joint);
+
+	const clone = cloneNode(editor, character)!;
+	const [ownJoint, ownSkin] = clone.getChildren() as [TransformNode, Mesh]; // in the order of their sources
+	ownJoint.position.x = 5;
+	expect([skin, ownSkin].map(({ skeleton }) => skeleton!.bones[0]!.getAbsolutePosition().x)).toEqual([0, 5]);
+});
+
 test("a clone shares what it should and has the rest of its own", () => {
 	const source = MeshBuilder.CreateBox("Box (Clone)", {}, scene);
 	source.material = new StandardMaterial("Paint", scene);
