@@ -109,7 +109,7 @@ export class ArcRotateCamera extends TargetCamera {
 		if (!own) {
 			return; // the base class is still building
 		}
-		const isTurned = this.alpha !== own.alpha || this.beta !== own.beta || this.radius !== own.radius;
+		const isTurned = this.alpha !== own.alpha || this.beta !== own.beta || this._limitRadius() !== own.radius;
 		const isMoved = !this.position.equals(own.seenPosition) || !own.target.equals(own.seenTarget);
 		if (!isTurned && !isMoved) {
 			return;
@@ -117,7 +117,7 @@ export class ArcRotateCamera extends TargetCamera {
 		if (!isTurned) {
 			this._readAngles();
 		}
-		this.radius = Math.min(this.upperRadiusLimit ?? Number.POSITIVE_INFINITY, Math.max(this.lowerRadiusLimit ?? 0, this.radius));
+		this.radius = this._limitRadius();
 		const { alpha, beta, radius } = this;
 		const flat = radius * Math.sin(beta);
 		const { x, y, z } = own.target;
@@ -127,6 +127,10 @@ export class ArcRotateCamera extends TargetCamera {
 		own.seenPosition.copyFrom(this.position);
 		own.seenTarget.copyFrom(own.target);
 		Object.assign(own, { alpha, beta, radius });
+	}
+
+	private _limitRadius(): number {
+		return Math.min(this.upperRadiusLimit ?? Number.POSITIVE_INFINITY, Math.max(this.lowerRadiusLimit ?? 0, this.radius));
 	}
 
 	private _readAngles(): void {

@@ -129,6 +129,9 @@ describe("an orbiting camera", () => {
 		camera.radius = 50;
 		camera.getWorldMatrix();
 		expect(camera.radius).toBe(15);
+		camera.upperRadiusLimit = 12;
+		camera.getWorldMatrix();
+		expect(camera.radius).toBe(12);
 	});
 });
 
