@@ -128,14 +128,21 @@ const ends: [who: string, end: (window: TestWindow, editor: Viewport["editor"]) 
 			const asked = application.dialogs.answerNext(true);
 			await editor.evaluate((editor) => editor.close());
 			await asked;
+			await expect.poll(() => application.pages("editor").length, { timeout: 20_000 }).toBe(0);
 		},
 	],
-	["the system ends", async ({ application }) => application.process.kill("SIGTERM")],
+	[
+		"the system ends",
+		async ({ application }) => {
+			application.process.kill("SIGTERM");
+			await application.ended();
+		},
+	],
 ];
 
 test.each(ends)("a running save comes to its end when %s", async (_, end) => {
 	const window = await openFixture("every-kind");
-	const { application, projectFolder } = window;
+	const { projectFolder } = window;
 	await window.sees("Scene loaded and editor is ready.");
 	const gathered = join(projectFolder, "assets/main.scene/.save");
 	const { editor } = await Viewport.of(window);
@@ -150,9 +157,6 @@ test.each(ends)("a running save comes to its end when %s", async (_, end) => {
 		await setTimeout(1);
 	}
 	await end(window, editor);
-	await expect
-		.poll(() => application.process.exitCode !== null || application.pages("editor").length === 0, { timeout: 20_000 })
-		.toBe(true);
 	expect(readdirSync(join(projectFolder, "assets/main.scene/meshes")).length).toBeGreaterThan(400);
 });
 
