@@ -87,6 +87,27 @@ test("keys, wheel and pointer steer the editor's camera", async () => {
 	expect((await viewport.view()).ahead).not.toEqual(panned.ahead);
 });
 
+test("whoever used the toolbar or the palette flies on with the same keys", async () => {
+	const { page } = editor;
+	await editor.click(await viewport.place([0, 0, 0]));
+	for (const use of [
+		() => editor.keys("Control+P", "Escape"),
+		() => editor.click(page.getByRole("radio", { name: "Select mode" })),
+		() => editor.click(page.getByRole("combobox", { name: "Coordinate space" }), page.getByRole("option", { name: "Local" })),
+		async () => {
+			await editor.click("Statistics");
+			await page.getByRole("menu").waitFor();
+			await editor.keys("Escape");
+		},
+	]) {
+		await use();
+		await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe("CANVAS");
+		const before = (await viewport.view()).position;
+		await hold("w");
+		expect(length(minus((await viewport.view()).position, before))).toBeGreaterThan(1);
+	}
+});
+
 /** The camera looks at the point. */
 async function expectToSee(point: Point) {
 	await expect

@@ -2,18 +2,26 @@ import { AlertDialog as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { buttonVariants } from "./button.tsx";
 import { cn } from "./class-names.ts";
-import { boxLook, DialogFooter, DialogHeader, overlayLook } from "./dialog-parts.tsx";
+import { boxLook, DialogFooter, DialogHeader, FocusReturn, overlayLook } from "./dialog-parts.tsx";
 import { dress } from "./dress.tsx";
 
 /** A question that only its buttons answer. Escape asks `onOpenChange`, which may refuse. */
 export const AlertDialog = Parts.Root;
 export const AlertDialogTrigger = Parts.Trigger;
 
-export function AlertDialogContent({ container, className, ...props }: ComponentProps<typeof Parts.Content> & { container?: HTMLElement }) {
+export function AlertDialogContent({
+	container,
+	className,
+	children,
+	...props
+}: ComponentProps<typeof Parts.Content> & { container?: HTMLElement }) {
 	return (
 		<Parts.Portal container={container}>
 			<Parts.Overlay className={overlayLook} />
-			<Parts.Content {...props} className={cn(boxLook, className)} />
+			<Parts.Content {...props} className={cn(boxLook, className)}>
+				<FocusReturn />
+				{children}
+			</Parts.Content>
 		</Parts.Portal>
 	);
 }

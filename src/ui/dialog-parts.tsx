@@ -1,3 +1,4 @@
+import { useEffect, useState } from "react";
 import { dress } from "./dress.tsx";
 
 // What dialogs of both kinds share: those with a question and those with any content.
@@ -12,6 +13,22 @@ export function leaveEscapeToField(event: Event): void {
 	if (document.activeElement?.hasAttribute("data-takes-escape")) {
 		event.preventDefault();
 	}
+}
+
+/** Stands in a dialog. Whoever had the keyboard before has it again afterwards: a camera flies on, a text is typed on. */
+export function FocusReturn() {
+	// While it is drawn: fields of the dialog take the focus before any effect runs.
+	const [before] = useState(() => document.activeElement);
+	useEffect(
+		() => () =>
+			void setTimeout(() => {
+				if (document.activeElement === document.body && before instanceof HTMLElement && before.isConnected) {
+					before.focus({ preventScroll: true });
+				}
+			}),
+		[before],
+	);
+	return null;
 }
 
 export const DialogHeader = dress("div", "flex flex-col gap-1.5");

@@ -2,7 +2,7 @@ import { X } from "lucide-react";
 import { Dialog as Parts } from "radix-ui";
 import type { ComponentProps } from "react";
 import { cn } from "./class-names.ts";
-import { boxLook, leaveEscapeToField, overlayLook } from "./dialog-parts.tsx";
+import { boxLook, FocusReturn, leaveEscapeToField, overlayLook } from "./dialog-parts.tsx";
 import { dress } from "./dress.tsx";
 
 // Questions that code asks from anywhere stand beside this: `showAlert`, `showConfirm`, `showPrompt`, `showDialog`.
@@ -24,6 +24,7 @@ export function DialogContent({
 		<Parts.Portal>
 			<Parts.Overlay className={overlayLook} />
 			<Parts.Content aria-describedby={undefined} onEscapeKeyDown={leaveEscapeToField} {...props} className={cn(boxLook, className)}>
+				<FocusReturn />
 				{children}
 				{showCloseButton && (
 					<Parts.Close

@@ -202,6 +202,15 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this._pointer.leave();
 	}
 
+	/** The keys fly the camera again, once a control of the toolbar is done with. */
+	readonly takeKeyboard = (event?: Event): void => {
+		event?.preventDefault();
+		// A click outside has closed the menu, and may have gone into a field.
+		if (!event || document.activeElement === document.body) {
+			this.canvas?.focus({ preventScroll: true });
+		}
+	};
+
 	/** While a context menu is open, the camera ignores the pointer. A locked camera goes on ignoring it. */
 	resumeCamera(): void {
 		const camera = this.scene?.activeCamera;

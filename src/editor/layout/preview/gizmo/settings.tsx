@@ -31,7 +31,7 @@ export function EditorPreviewGizmoSettings({ editor }: { editor: Editor }) {
 					<Magnet className="size-4" /> Snap
 				</Button>
 			</PopoverTrigger>
-			<PopoverContent align="start" side="bottom" className="flex w-80 flex-col gap-2">
+			<PopoverContent align="start" side="bottom" className="flex w-80 flex-col gap-2" onCloseAutoFocus={preview.takeKeyboard}>
 				{rows.map(({ title, icon: Icon, step, enabled }) => (
 					<div key={step} className="flex items-center justify-between gap-4">
 						<label className="flex items-center gap-2">

@@ -71,7 +71,7 @@ export function OptionsMenu({ editor }: { editor: Editor }) {
 					<Settings2 />
 				</Button>
 			</DropdownMenuTrigger>
-			<DropdownMenuContent align="end">
+			<DropdownMenuContent align="end" onCloseAutoFocus={preview.takeKeyboard}>
 				<DropdownMenuLabel>Options</DropdownMenuLabel>
 				<DropdownMenuSeparator />
 				{item("Axis Helper", axis?.enabled, () => (axis?.enabled ? axis.stop() : axis?.start()))}

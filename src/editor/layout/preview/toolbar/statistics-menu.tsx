@@ -44,7 +44,7 @@ export function StatisticsMenu({ editor }: { editor: Editor }) {
 					<Activity />
 				</Button>
 			</DropdownMenuTrigger>
-			<DropdownMenuContent align="end" className="w-56">
+			<DropdownMenuContent align="end" className="w-56" onCloseAutoFocus={preview.takeKeyboard}>
 				<DropdownMenuLabel>Statistics</DropdownMenuLabel>
 				{groups.map((rows) => (
 					<Fragment key={rows[0]![0]}>

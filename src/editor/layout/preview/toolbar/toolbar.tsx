@@ -21,7 +21,15 @@ const gizmos = [
 /** The viewport's own controls. They keep no state: each render shows what scene, engine and gizmo say. */
 export function EditorPreviewToolbar({ editor }: { editor: Editor }) {
 	return (
-		<div className="flex min-w-0 items-center gap-1.5 overflow-x-auto [scrollbar-width:none]">
+		<div
+			className="flex min-w-0 items-center gap-1.5 overflow-x-auto [scrollbar-width:none]"
+			onClick={({ detail, target }) => {
+				// By the pointer, not by a key: those who walk through the buttons stay among them.
+				if (detail > 0 && (target as Element).closest('[role="radio"], [aria-pressed]')) {
+					editor.layout.preview.takeKeyboard();
+				}
+			}}
+		>
 			<CameraList editor={editor} />
 			<Divider />
 			<GizmoList editor={editor} />
@@ -61,7 +69,7 @@ function CameraList({ editor }: { editor: Editor }) {
 			<SelectTrigger aria-label="Camera" className="w-32 min-w-16 shrink">
 				<SelectValue placeholder="Select Value..." />
 			</SelectTrigger>
-			<SelectContent>
+			<SelectContent onCloseAutoFocus={preview.takeKeyboard}>
 				{scene?.cameras.map((camera) => (
 					<SelectItem key={camera.id} value={camera.id}>
 						{camera.name}
@@ -129,7 +137,7 @@ function CoordinatesList({ editor }: { editor: Editor }) {
 			<SelectTrigger aria-label="Coordinate space" className="w-20 shrink-0">
 				<SelectValue placeholder="Select Value..." />
 			</SelectTrigger>
-			<SelectContent>
+			<SelectContent onCloseAutoFocus={preview.takeKeyboard}>
 				<SelectItem value="World">World</SelectItem>
 				<SelectItem value="Local">Local</SelectItem>
 			</SelectContent>
