@@ -1,5 +1,6 @@
 import { files, paths, system } from "desktop-shell/page";
 import { forEachPooled } from "../tools/pool.ts";
+import { isMissing } from "./scene-folder.ts";
 
 /** Hidden, so that no reader of the folder looks into it. */
 const stagingName = ".save";
@@ -128,13 +129,22 @@ export async function finishInterruptedTransaction(folder: string): Promise<void
 async function readJournal(staging: string): Promise<Journal | undefined> {
 	const isFileName = (name: unknown) =>
 		typeof name === "string" && !paths.isAbsolute(name) && !name.split(/[\\/]/).some((part) => part === "" || part.startsWith("."));
+	let text: string;
 	try {
-		const { replaced, removed } = await files.readJson<Journal>(paths.join(staging, journalName));
+		text = await files.readText(paths.join(staging, journalName));
+	} catch (error) {
+		if (isMissing(error)) {
+			return undefined; // nothing had been changed yet
+		}
+		throw error;
+	}
+	try {
+		const { replaced, removed }: Journal = JSON.parse(text);
 		// The folder may have come from anywhere: its journal must not reach beyond it.
 		const isSound =
 			Object.entries(replaced).every(([name, staged]) => isFileName(name) && /^\d+$/.test(staged)) && removed.every(isFileName);
 		return isSound ? { replaced, removed } : undefined;
 	} catch {
-		return undefined; // no journal: nothing had been changed yet
+		return undefined; // not ours: journals are written as a whole
 	}
 }

@@ -267,6 +267,13 @@ test("a new scene begins with a few objects, and keeps them from its first save 
 	expect(list((await openScene()).scene)).toEqual(list(scene));
 });
 
+test("a folder that can't be listed doesn't count as empty", async () => {
+	await createScene();
+	await clean(join(scenePath(), "meshes"));
+	await writeFile(join(scenePath(), "meshes"), "");
+	await expect(openScene()).rejects.toThrow(/ENOTDIR/);
+});
+
 test("an old path of a moved asset doesn't come back with a later edit", async () => {
 	const { saved } = await createScene();
 	const group = JSON.parse(saved["nodes/group.json"]!);

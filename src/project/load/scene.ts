@@ -10,7 +10,7 @@ import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts"
 import { finishInterruptedTransaction } from "../folder-transaction.ts";
 import { separateIdentities } from "../identities.ts";
 import { getSceneFiles } from "../scene-files.ts";
-import { checkScenePath, getRelativeScenePath, type SceneSubfolder, sceneSubfolders } from "../scene-folder.ts";
+import { checkScenePath, getRelativeScenePath, isMissing, type SceneSubfolder, sceneSubfolders } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
 import { loadAnimationGroups, parseAnimationGroup } from "./animation-groups.ts";
 import { createNewSceneDefaultNodes } from "./default-nodes.ts";
@@ -129,7 +129,12 @@ export async function loadScene(editor: Editor, projectPath: string, scenePath: 
 async function listSubfolders(scenePath: string): Promise<Record<SceneSubfolder, string[]>> {
 	const listings = await Promise.all(
 		sceneSubfolders.map(async (folder) => {
-			const entries = await files.list(paths.join(scenePath, folder)).catch(() => []); // a kind without objects may have no folder
+			const entries = await files.list(paths.join(scenePath, folder)).catch((error) => {
+				if (isMissing(error)) {
+					return []; // a kind without objects may have no folder
+				}
+				throw error;
+			});
 			return [folder, entries.filter((entry) => !entry.isFolder).map((entry) => entry.name)];
 		}),
 	);
