@@ -24,6 +24,8 @@ export interface SceneReaderOptions {
 	claimed: Set<string>;
 	/** Files that should have become objects and did not. As long as there are any, nothing unclaimed may be removed. */
 	unread: Set<string>;
+	/** Some file was damaged; the console says which. */
+	hasFailures: boolean;
 	/** Parents by their numbers; found when all kinds are read. */
 	waitingParents: Map<Node, number>;
 	breath: Breath;
@@ -35,8 +37,9 @@ export type SceneReader = (editor: Editor, names: string[], scene: Scene, option
 export const getRootUrl = ({ projectPath }: SceneReaderOptions) => `${projectPath}/`;
 
 /** A file costs only itself: the others still load. */
-export function reportFailedFile(editor: Editor, kindWords: string, name: string, error: unknown, { unread }: SceneReaderOptions): void {
-	unread.add(name);
+export function reportFailedFile(editor: Editor, kindWords: string, name: string, error: unknown, options: SceneReaderOptions): void {
+	options.unread.add(name);
+	options.hasFailures = true;
 	editor.layout.console.error(
 		`Failed to load ${kindWords} file "${paths.basename(name)}": ${error instanceof Error ? error.message : error}`,
 	);

@@ -98,6 +98,7 @@ export async function loadScene(editor: Editor, projectPath: string, scenePath: 
 			files: getSceneFiles(scene),
 			claimed: new Set(),
 			unread: new Set(),
+			hasFailures: false,
 			waitingParents: new Map(),
 			breath: new LoadBreath(scene),
 		};
@@ -110,6 +111,9 @@ export async function loadScene(editor: Editor, projectPath: string, scenePath: 
 		updateAllLights(scene);
 		preview.loadedScenePath = scenePath;
 		console.log("Scene loaded and editor is ready.");
+		if (options.hasFailures) {
+			toast.warning("Not everything in the scene could be loaded. See the console.");
+		}
 		checkProjectCachedCompressedTextures(editor).catch((error) => console.error(`Compressed textures could not be checked: ${error}`));
 		return options.loadResult;
 	} catch (error) {

@@ -1,6 +1,7 @@
 import { application, files, paths } from "desktop-shell/page";
 import type { Editor } from "../../editor/main.tsx";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
+import { isMissing } from "../scene-folder.ts";
 
 /** The project file: what the editor remembers of a project as a whole. */
 export interface ProjectFile {
@@ -38,7 +39,12 @@ export async function saveProjectConfiguration(editor: Editor): Promise<ProjectF
 		gizmoSnap: layout.preview?.state.gizmoSnap,
 	};
 	if (props.editedScenePath === undefined) {
-		const text = (await files.exists(path)) ? await files.readText(path) : "{}";
+		const text = await files.readText(path).catch((error) => {
+			if (isMissing(error)) {
+				return "";
+			}
+			throw error;
+		});
 		const others = Object.entries(parse(text)).filter(([key]) => !Object.hasOwn(settings, key));
 		const changed = JSON.stringify({ ...settings, ...Object.fromEntries(others) }, null, 4);
 		if (changed !== text) {
