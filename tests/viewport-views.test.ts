@@ -236,6 +236,16 @@ test("the axes in the corner turn with the view; a click on an end looks along i
 		await expect.poll(async () => dot((await viewport.view()).ahead, direction)).toBeGreaterThan(0.999);
 		await viewport.drawn();
 	}
+	// After a turn to the left the way back is short, not once around.
+	const turn = () => viewport.editor.evaluate(({ layout }) => layout.preview.camera!.rotation.y);
+	await viewport.editor.evaluate(({ layout }) => layout.preview.camera!.rotation.set(0.3, -2.6, 0));
+	await viewport.drawn();
+	const z = (await editor.page.getByTestId("preview").getByText("Z", { exact: true }).boundingBox())!;
+	await editor.page.mouse.move(z.x + z.width / 2, z.y + z.height / 2);
+	await viewport.drawn();
+	await editor.click({ x: z.x + z.width / 2, y: z.y + z.height / 2 });
+	await expect.poll(turn).toBeCloseTo(-Math.PI, 3);
+
 	// What lies behind is not selected.
 	expect(await editor.page.getByRole("treeitem", { name: "New Box" }).getAttribute("aria-selected")).toBe("true");
 });

@@ -9,8 +9,10 @@ import {
 	type SelectionOutlineLayer,
 } from "korvale";
 import { Component, type ReactNode } from "react";
+import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
+import { onTextureAddedObservable } from "../../../tools/observables.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
 import { saveSceneScreenshot } from "../../../tools/scene/screenshot.ts";
 import { waitUntil } from "../../../tools/tools.ts";
@@ -99,7 +101,11 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	override componentDidMount() {
 		const { editor } = this.props;
+		const textures = onTextureAddedObservable.add(() => {
+			checkProjectCachedCompressedTextures(editor).catch((error) => console.error("Compressed textures could not be checked.", error));
+		});
 		this._stops.push(
+			() => onTextureAddedObservable.remove(textures),
 			onEditorMessage("editor:gizmo", (kind) => this.setActiveGizmo(kind)),
 			onEditorMessage("editor:focus-selection", () => !isDomTextInputFocused() && this.focusObject()),
 			onEditorMessage("editor:edit-camera", () => editor.layout.inspector.setEditedObject(this.scene?.activeCamera ?? null)),
