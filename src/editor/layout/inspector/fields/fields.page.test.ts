@@ -190,6 +190,28 @@ test("a list writes the chosen value", async () => {
 	await expect.poll(() => field("Kind").textContent()).toContain("Spot");
 });
 
+test("a list is opened, chosen from and left with keys alone", async () => {
+	const { keyboard } = gallery.page;
+	const focused = () => gallery.page.evaluate(() => `${document.activeElement?.role} ${document.activeElement?.textContent}`);
+	await field("Kind").focus();
+	for (const [key, chosen] of [
+		["Enter", "Directional"],
+		["Escape", "Spot"],
+	] as const) {
+		await keyboard.press("Enter");
+		await expect.poll(focused).toBe("option Spot");
+		await keyboard.press("ArrowDown");
+		await expect.poll(focused).toBe("option Directional");
+		await keyboard.press(key);
+		await expect.poll(focused).toBe(`combobox ${chosen}`);
+		if (key === "Enter") {
+			expect(await read("kind")).toBe(3);
+			await gallery.call("undo");
+			await field("Kind").focus();
+		}
+	}
+});
+
 test("a list of 5,000 entries opens on the chosen one, is searched by keys and offers None", async () => {
 	const { page } = gallery;
 	const { keyboard } = page;

@@ -90,9 +90,10 @@ function PlainList({ name, items, chosen, onChoose }: ListProps) {
 				aria-expanded={false}
 				className={`${buttonLook} ${chosen ? "" : "text-muted-foreground"}`}
 				ref={(button) => {
-					if (wasOpen.current) {
+					// Called without a button too, when the list takes its place.
+					if (button && wasOpen.current) {
 						wasOpen.current = false;
-						button?.focus();
+						button.focus();
 					}
 				}}
 				onClick={() => setOpen(true)}
@@ -118,7 +119,10 @@ function PlainList({ name, items, chosen, onChoose }: ListProps) {
 			<SelectTrigger size="sm" aria-label={name} className="text-sm">
 				<SelectValue placeholder={placeholder} />
 			</SelectTrigger>
-			<SelectContent>
+			<SelectContent
+				// The Enter that chooses would go on to the button, which has the keyboard again by then, and open the list anew.
+				onKeyDown={(event) => event.key === "Enter" && event.preventDefault()}
+			>
 				{items.map((item) => (
 					<SelectItem key={keyOf(item)} value={keyOf(item)}>
 						{item.icon}

@@ -39,9 +39,17 @@ test("an expression is written while it is typed and makes one undo entry", () =
 	redo();
 	expect(light.angle).toBe(6);
 	expect(onChange).toHaveBeenLastCalledWith(6);
-	field.startDrag(false);
-	field.dragBy(100);
+});
+
+test("a drag after an expression starts at its first number, and undo brings the result back", () => {
+	const { light, field, drag } = edit(1);
+	field.type("2 + 4");
+	field.commit();
+	drag(100);
 	expect(light.angle).toBe(3);
+	field.finishDrag();
+	undo();
+	expect(light.angle).toBe(6);
 });
 
 test("degrees are typed, dragged and bounded, radians stored", () => {
@@ -63,7 +71,7 @@ test("a stored value outside the bounds is brought to the bound before a drag", 
 	expect(field.text).toBe("179.00");
 	field.finishDrag();
 	undo();
-	expect(light.angle).toBeCloseTo(Math.PI, 12);
+	expect(light.angle).toBe(4);
 });
 
 test.each([10, 30, 45, 60, 90, 123.4])("%d degrees come back as they were typed", (degrees) => {
@@ -120,11 +128,23 @@ test("a drag keeps the digits that it doesn't show", () => {
 	expect(light.angle).toBe(0.123456);
 });
 
-test("a drag that comes back to its start registers nothing", () => {
-	const { field, drag } = edit(1, { step: 1 });
+test.each([1, 0.1, 1 / 3, 0])("a drag that comes back to its start at %d registers nothing", (value) => {
+	const { light, field, drag } = edit(value, { asDegrees: true });
 	drag(3, -3);
 	field.finishDrag();
+	expect(light.angle).toBe(value);
 	expect(stack).toHaveLength(0);
+});
+
+test("what a drag doesn't show counts for keys, and when the same text is typed again", () => {
+	const { light, field, drag } = edit(0.123456);
+	drag(5);
+	field.finishDrag();
+	field.type("0.1");
+	field.type("0.17");
+	expect(light.angle).toBeCloseTo(0.173456, 12);
+	field.stepBy(1);
+	expect(light.angle).toBeCloseTo(0.183456, 12);
 });
 
 test("a drag can be ten times as fast, and be taken back", () => {

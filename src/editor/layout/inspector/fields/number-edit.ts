@@ -21,6 +21,8 @@ const degreesPerRadian = 180 / Math.PI;
 
 /** Adding decimal fractions leaves ends such as 0.30000000000000004, which nobody typed or dragged. */
 const withoutNoise = (value: number) => Number(value.toPrecision(12));
+/** What that may change, as a part of the value. */
+const smallestChange = 1e-11;
 
 /**
  * The editing of one number, without the screen. `text` is what the input shows. Every accepted change goes into the
@@ -35,9 +37,10 @@ export class NumberEdit {
 	private committed = { value: 0, text: "" };
 	/** The last value that went into the object. */
 	private written = 0;
-	/** A text that was rounded for display, and the shown value that it stands for. */
+	/** A text that was rounded for display, and the stored value that it stands for. */
 	private exact = { text: "", value: 0 };
-	private drag: { from: number; current: number; rate: number; before: NumberEdit["committed"] } | undefined;
+	/** `current` is the shown value, before it is rounded. */
+	private drag: { current: number; rate: number; before: NumberEdit["committed"] } | undefined;
 
 	constructor(private options: NumberOptions) {
 		this.read();
@@ -60,13 +63,13 @@ export class NumberEdit {
 		const value = this.readStored();
 		this.isWarned = false;
 		this.written = value;
-		this.show(this.toShown(value), this.formatStored(value));
+		this.show(value, this.formatStored(value));
 		this.committed = { value, text: this.text };
 	}
 
 	type(text: string): void {
 		this.text = text;
-		const value = this.toStored(readNumber(text));
+		const value = this.readText();
 		if (Number.isNaN(value)) {
 			return;
 		}
@@ -78,7 +81,7 @@ export class NumberEdit {
 
 	/** The keyboard's way to drag. */
 	stepBy(steps: number): void {
-		const shown = withoutNoise((readNumber(this.text) || 0) + steps * (this.options.step ?? 0.01));
+		const shown = withoutNoise(this.toShown(this.readText() || 0) + steps * (this.options.step ?? 0.01));
 		const value = this.clamp(this.toStored(shown));
 		this.isWarned = false;
 		this.text = this.formatStored(value);
@@ -90,7 +93,7 @@ export class NumberEdit {
 		if (!this.isEdited || this.drag) {
 			return;
 		}
-		const value = this.toStored(readNumber(this.text));
+		const value = this.readText();
 		if (value === this.clamp(value)) {
 			this.finish(value, this.committed.value, this.text);
 			return;
@@ -111,10 +114,12 @@ export class NumberEdit {
 	}
 
 	startDrag(isFast: boolean): void {
-		const shown = this.text === this.exact.text ? this.exact.value : Number.parseFloat(this.text) || 0;
-		const stored = this.toStored(shown);
-		const from = stored === this.clamp(stored) ? shown : this.toShown(this.clamp(stored));
-		this.drag = { from, current: from, rate: isFast ? 10 : 1, before: { value: this.written, text: this.text } };
+		const start = this.text === this.exact.text ? this.exact.value : this.toStored(Number.parseFloat(this.text) || 0);
+		this.drag = {
+			current: this.toShown(this.clamp(start)),
+			rate: isFast ? 10 : 1,
+			before: { value: this.written, text: this.text },
+		};
 	}
 
 	dragBy(pixels: number): void {
@@ -124,16 +129,20 @@ export class NumberEdit {
 		// At a bound it turns round at once, without a way to make up for.
 		drag.current = value === this.toStored(moved) ? moved : this.toShown(value);
 		this.isWarned = false;
-		this.show(drag.current, drag.current.toFixed(this.decimals));
+		this.show(value, drag.current.toFixed(this.decimals));
 		this.write(value);
 	}
 
 	finishDrag(): void {
-		const { from, current } = this.drag!;
-		this.drag = undefined;
-		if (current !== from) {
-			this.finish(this.toStored(current), this.toStored(from), this.text);
+		const { before } = this.drag!;
+		if (Math.abs(this.written - before.value) <= Math.abs(before.value) * smallestChange) {
+			// Back at its start, but for noise.
+			this.cancelDrag();
+			return;
 		}
+		this.drag = undefined;
+		// The value that the object had, not the number that the text began with: undo brings back what was there.
+		this.finish(this.written, before.value, this.text);
 	}
 
 	cancelDrag(): void {
@@ -156,6 +165,11 @@ export class NumberEdit {
 		}
 		const value = this.toStored(Number.parseFloat(this.text) || 0);
 		return Math.round(Math.min(1, Math.max(0, (value - min) / (max - min))) * 100);
+	}
+
+	/** The stored value that the text stands for, NaN for none. */
+	private readText(): number {
+		return this.text === this.exact.text ? this.exact.value : this.toStored(readNumber(this.text));
 	}
 
 	private readStored(): number {
