@@ -11,6 +11,8 @@ export { EditorToolbar } from "./editor/layout/toolbar/toolbar.tsx";
 export { EditorLayout } from "./editor/layout.tsx";
 export { createEditor, Editor } from "./editor/main.tsx";
 
+export * from "./project/compressed-textures.ts";
+
 export * from "./tools/animation/tween.ts";
 export * from "./tools/animation/tween-registry.ts";
 export * from "./tools/dialog.ts";

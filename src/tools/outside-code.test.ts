@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -145,7 +145,8 @@ test("a local plug-in gets the editor and is loaded again once after a burst of 
 		exports.title = "Trees";
 		exports.main = (editor) => { editor.seen.push(name + " ${version}"); };
 		exports.close = async (editor) => { editor.seen.push("closed"); };`;
-	write({ "../plugin/index.js": index(1), "../plugin/name.js": "exports.name = 'trees';" });
+	write({ "../trees/index.js": index(1), "../trees/name.js": "exports.name = 'trees';" });
+	symlinkSync(pathOf("../trees"), pathOf("../plugin"));
 	const seen = () => run(({ editor }) => editor.seen);
 	await run(async ({ requirePlugin, pluginWatchers, editor }, project) => {
 		editor.state.plugins = ["../plugin"];
@@ -154,7 +155,7 @@ test("a local plug-in gets the editor and is loaded again once after a burst of 
 	}, project);
 	expect(await takeLines()).toEqual(['Loaded plugin from local drive "Trees"']);
 	for (let version = 2; version <= 4; version++) {
-		write({ "../plugin/index.js": index(version) });
+		write({ "../trees/index.js": index(version) });
 		await setTimeout(300);
 	}
 	await expect.poll(seen, { timeout: 10_000 }).toEqual(["trees 1", "closed", "trees 4"]);
@@ -164,7 +165,7 @@ test("a local plug-in gets the editor and is loaded again once after a burst of 
 		'Loaded plugin from local drive "Trees"',
 	]);
 
-	write({ "../plugin/name.js": "exports.name = 'late';" });
+	write({ "../trees/name.js": "exports.name = 'late';" });
 	await run(({ closePlugin }, project) => closePlugin("../plugin", project), project);
 	await setTimeout(4000);
 	expect(await seen()).toEqual(["trees 1", "closed", "trees 4", "closed"]);

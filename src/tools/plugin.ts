@@ -1,4 +1,4 @@
-import { modules, paths, watchers } from "desktop-shell/page";
+import { files, modules, paths, watchers } from "desktop-shell/page";
 import type { Editor } from "../editor/main.tsx";
 import { clearTimeout, setTimeout } from "./load-time-timers.ts";
 import { projectConfiguration } from "./project-configuration.ts";
@@ -69,6 +69,9 @@ export async function requirePlugin(editor: Editor, options: RequirePluginOption
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" is neither a folder nor the name of a package.`);
 	}
 	const plugin = modules.require(place.path, projectPath) as EditorPlugin; // the contract of plug-ins
+	if (typeof plugin?.main !== "function") {
+		throw new Error(`Invalid plugin. "${pluginNameOrPath}" exports no function "main".`);
+	}
 	await plugin.main(editor);
 	if (projectConfiguration.path !== projectPath) {
 		await plugin.close?.(editor);
@@ -93,7 +96,8 @@ export function watchPlugin(editor: Editor, requireId: string, options: RequireP
 		console.log(`Reloading plugin ${name}...`);
 		try {
 			await closeRunning(editor, requireId);
-			modules.forget(requireId);
+			// Modules are known by where they really lie, and a plug-in's folder is often a link to where it is written.
+			modules.forget(await files.realPath(requireId));
 			if (pluginWatchers.get(requireId) === watcher) {
 				await requirePlugin(editor, { ...options, noWatch: true });
 			}
