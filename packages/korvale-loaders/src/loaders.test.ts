@@ -88,6 +88,14 @@ test("a scene that ends while a model is on its way gets nothing of it", async (
 	expect([scene.meshes, scene.geometries]).toEqual([[], []]);
 });
 
+test("glass is as thick as its file says, in whatever order that names its parts", async () => {
+	const extensions = { KHR_materials_volume: { thicknessFactor: 3 }, KHR_materials_transmission: { transmissionFactor: 1 } };
+	const meshes = [{ primitives: [{ attributes: { POSITION: 0 }, material: 0 }] }];
+	files["/m/glass.gltf"] = JSON.stringify(triangle({ materials: [{ extensions }], meshes }));
+	await ImportMeshAsync("/m/glass.gltf", scene);
+	expect((scene.materials[0] as PBRMaterial).subSurface.maximumThickness).toBe(3);
+});
+
 test("points are drawn as points, in their plain colour when they have no normals", async () => {
 	files["/m/points.gltf"] = JSON.stringify(triangle({ meshes: [{ primitives: [{ attributes: { POSITION: 0 }, mode: 0 }] }] }));
 	const { meshes } = await ImportMeshAsync("/m/points.gltf", scene);

@@ -7,7 +7,10 @@ const color = (values: number[]) => Color3.FromArray(values);
 
 type ReadTexture = (info: GltfTextureInfo | undefined, level?: number) => Texture | null;
 
-/** One row for each extension: what it changes on a material that has the basic values already. */
+/**
+ * One row for each extension: what it changes on a material that has the basic values already. They apply in this order,
+ * whatever order a file has: a volume gives the sheet of a transmission its thickness.
+ */
 const extensions: Record<string, (material: PBRMaterial, values: PlainRecord, read: ReadTexture) => void> = {
 	KHR_materials_unlit(material) {
 		material.unlit = true;
@@ -133,8 +136,11 @@ export class MaterialReader {
 		material.emissiveTexture = read(record.emissiveTexture);
 		material.emissiveColor = color(numbers(record.emissiveFactor, [0, 0, 0], "a material's emissive colour"));
 
-		for (const [name, extension] of Object.entries(record.extensions ?? {})) {
-			own(extensions, name)?.(material, extension, read);
+		for (const [name, apply] of Object.entries(extensions)) {
+			const extension = own(record.extensions ?? {}, name);
+			if (extension) {
+				apply(material, extension, read);
+			}
 		}
 
 		material.backFaceCulling = !record.doubleSided;
