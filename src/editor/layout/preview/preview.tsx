@@ -269,7 +269,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					}}
 				/>
 
-				<div className="absolute inset-x-0 top-0 flex h-12 items-center bg-card/90 px-2 backdrop-blur-sm">
+				<div className="absolute inset-x-0 top-0 flex min-h-12 items-center bg-card/90 px-2 backdrop-blur-sm">
 					{editor.layout?.preview && <EditorPreviewToolbar editor={editor} />}
 				</div>
 

@@ -22,7 +22,7 @@ const gizmos = [
 export function EditorPreviewToolbar({ editor }: { editor: Editor }) {
 	return (
 		<div
-			className="flex min-w-0 items-center gap-1.5 overflow-x-auto [scrollbar-width:none]"
+			className="flex min-w-0 flex-wrap items-center gap-1.5 py-1.5"
 			onClick={({ detail, target }) => {
 				// By the pointer, not by a key: those who walk through the buttons stay among them.
 				if (detail > 0 && (target as Element).closest('[role="radio"], [aria-pressed]')) {
