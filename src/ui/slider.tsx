@@ -35,9 +35,32 @@ export function Slider({
 	useEffect(() => {
 		// The framework's event of this name tells of every move; the browser's only of the release.
 		const element = input.current!;
-		const handleChange = () => commit.current?.([element.valueAsNumber]);
-		element.addEventListener("change", handleChange);
-		return () => element.removeEventListener("change", handleChange);
+		const listening = new AbortController();
+		const { signal } = listening;
+		// For a key that is held it tells of every step, too.
+		let isKeyHeld = false;
+		let isWaiting = false;
+		const release = () => {
+			isKeyHeld = false;
+			if (isWaiting) {
+				isWaiting = false;
+				commit.current?.([element.valueAsNumber]);
+			}
+		};
+		element.addEventListener("keydown", () => void (isKeyHeld = true), { signal });
+		element.addEventListener("keyup", release, { signal });
+		element.addEventListener("blur", release, { signal });
+		element.addEventListener(
+			"change",
+			() => {
+				isWaiting = true;
+				if (!isKeyHeld) {
+					release();
+				}
+			},
+			{ signal },
+		);
+		return () => listening.abort();
 	}, []);
 
 	const filled = max > min ? Math.min(100, Math.max(0, ((shown - min) / (max - min)) * 100)) : 0;

@@ -12,7 +12,8 @@ interface Binding {
 class BoundValue<T> {
 	/** What the field shows. */
 	value: T;
-	private committed: T;
+	/** What it was at the last commit. */
+	committed: T;
 
 	constructor(
 		private binding: Binding,

@@ -12,12 +12,14 @@ test.each([
 	["360/7", 360 / 7],
 	[" .5 + 1.5e1 ", 15.5],
 	["2*pi", 2 * Math.PI],
+	["1,5 * 2 + ,5", 3.5],
 	// No expression, but it begins with a number.
 	["12 cm", 12],
 	["2 +", 2],
 	["1/0", 1],
 	["3(4)", 3],
 	["1.2.3", 1.2],
+	["1,5 cm", 1.5],
 	["-5 abc", -5],
 	// Neither.
 	["abc", Number.NaN],

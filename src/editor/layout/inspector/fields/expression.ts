@@ -6,7 +6,8 @@
  * value   = number | "pi" | "(" sum ")"
  */
 
-const tokenPattern = /\s*(?:(\d+\.?\d*(?:e[+-]?\d+)?|\.\d+(?:e[+-]?\d+)?)|(pi)\b|(\*\*|[-+*/%^()]))/iy;
+// Many keypads have a comma where others have the point.
+const tokenPattern = /\s*(?:(\d+[.,]?\d*(?:e[+-]?\d+)?|[.,]\d+(?:e[+-]?\d+)?)|(pi)\b|(\*\*|[-+*/%^()]))/iy;
 
 type Token = number | string;
 
@@ -21,7 +22,7 @@ function readTokens(text: string): Token[] {
 			throw new Error(`"${text}" can't be read from "${wanted.slice(place)}" on.`);
 		}
 		const [, number, pi, sign] = found;
-		tokens.push(number ? Number(number) : pi ? Math.PI : sign!);
+		tokens.push(number ? Number(number.replace(",", ".")) : pi ? Math.PI : sign!);
 	}
 	return tokens;
 }
@@ -74,12 +75,15 @@ export function evaluateExpression(text: string): number {
 	return result;
 }
 
+/** The number that a text begins with, else NaN. */
+export const readFirstNumber = (text: string): number => Number.parseFloat(text.replace(",", "."));
+
 /** What a typed text stands for: its value as an expression, else the number that it begins with, else NaN. */
 export function readNumber(text: string): number {
 	try {
 		return evaluateExpression(text);
 	} catch {
-		const number = Number.parseFloat(text);
+		const number = readFirstNumber(text);
 		// An object at infinity is lost, and files can't hold such a number.
 		return Number.isFinite(number) ? number : Number.NaN;
 	}

@@ -153,6 +153,9 @@ test("a colour is picked with one undo entry, and showing it changed nothing", a
 
 test("a text makes one entry when it is left, a switch one with each click", async () => {
 	const { keyboard } = gallery.page;
+	await field("Name").first().fill("Mars");
+	await keyboard.press("Escape");
+	expect([await read("name"), await countEntries()]).toEqual(["Sun", 0]);
 	await field("Name").first().fill("Moon");
 	expect([await read("name"), await countEntries()]).toEqual(["Moon", 0]);
 	await keyboard.press("Enter");
@@ -177,6 +180,19 @@ test("a slider moves live and commits when released", async () => {
 	expect(await countEntries()).toBe(0);
 	expect(await read("contrast")).toBeGreaterThan(90);
 	await page.mouse.up();
+	expect(await countEntries()).toBe(1);
+	await gallery.call("undo");
+	expect(await read("contrast")).toBe(30);
+});
+
+test("a key that is held on a slider makes one undo entry", async () => {
+	const { keyboard } = gallery.page;
+	await field("Contrast").focus();
+	for (let count = 0; count < 5; count++) {
+		await keyboard.down("ArrowRight");
+	}
+	expect([await read("contrast"), await countEntries()]).toEqual([35, 0]);
+	await keyboard.up("ArrowRight");
 	expect(await countEntries()).toBe(1);
 	await gallery.call("undo");
 	expect(await read("contrast")).toBe(30);

@@ -1,6 +1,6 @@
 import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../../../tools/property.ts";
 import { registerSimpleUndoRedo } from "../../../../tools/undoredo.ts";
-import { readNumber } from "./expression.ts";
+import { readFirstNumber, readNumber } from "./expression.ts";
 
 export interface NumberOptions {
 	object: object;
@@ -114,7 +114,7 @@ export class NumberEdit {
 	}
 
 	startDrag(isFast: boolean): void {
-		const start = this.text === this.exact.text ? this.exact.value : this.toStored(Number.parseFloat(this.text) || 0);
+		const start = this.text === this.exact.text ? this.exact.value : this.toStored(readFirstNumber(this.text) || 0);
 		this.drag = {
 			current: this.toShown(this.clamp(start)),
 			rate: isFast ? 10 : 1,
@@ -163,7 +163,7 @@ export class NumberEdit {
 		if (min === undefined || max === undefined || this.isWarned) {
 			return undefined;
 		}
-		const value = this.toStored(Number.parseFloat(this.text) || 0);
+		const value = this.toStored(readFirstNumber(this.text) || 0);
 		return Math.round(Math.min(1, Math.max(0, (value - min) / (max - min))) * 100);
 	}
 

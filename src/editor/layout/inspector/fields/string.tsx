@@ -26,7 +26,20 @@ export function EditorInspectorStringField({ label, tooltip, multiline, onChange
 			{multiline ? (
 				<Textarea {...common} />
 			) : (
-				<Input {...common} className="h-6 text-sm" onKeyUp={(event) => event.key === "Enter" && event.currentTarget.blur()} />
+				<Input
+					{...common}
+					className="h-6 text-sm"
+					data-takes-escape={text.value !== text.committed || undefined}
+					onKeyDown={(event) => {
+						if (event.key === "Escape") {
+							if (text.value !== text.committed) {
+								change(text.committed);
+							}
+							event.currentTarget.blur();
+						}
+					}}
+					onKeyUp={(event) => event.key === "Enter" && event.currentTarget.blur()}
+				/>
 			)}
 		</FieldRow>
 	);
