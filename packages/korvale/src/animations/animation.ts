@@ -1,4 +1,5 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
 import { type EasingFunction, parseEasing, serializeEasing } from "./easing.ts";
 import { hermite, kindOf, matrixInterpolation, ValueType } from "./valueTypes.ts";
 
@@ -181,11 +182,13 @@ export class Animation {
 		const read = (data: unknown) => (data === null || data === undefined ? data : kindOf(record.dataType).fromData(data as never));
 		animation.enableBlending = record.enableBlending ?? false;
 		animation.blendingSpeed = record.blendingSpeed ?? animation.blendingSpeed;
-		animation._keys = record.keys.map((key: AnimationKey) => mapKey(key, read));
+		animation._keys = (record.keys ?? []).map((key: AnimationKey) => mapKey(key, read));
 		animation._easingFunction = record.easing ? parseEasing(record.easing) : null;
 		return animation;
 	}
 }
+
+RegisterClass("KORVALE.Animation", Animation);
 
 /** A copy of the key with its values changed; tangents that are absent stay absent. */
 function mapKey(key: AnimationKey, change: (value: unknown) => unknown): AnimationKey {

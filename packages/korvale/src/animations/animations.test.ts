@@ -3,6 +3,7 @@ import { NullEngine } from "../engine/nullEngine.ts";
 import { Color3 } from "../maths/color.ts";
 import { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
+import { GetClass } from "../misc/registries.ts";
 import { Scene } from "../scene/scene.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { Animation, AnimationGroup, type AnimationKey, AnimatorAvatar, CubicEase, EasingFunction } from "./index.ts";
@@ -296,7 +297,8 @@ test("an animation comes back from its record", () => {
 	const animation = animate("material.diffuseColor", line(new Color3(1, 0, 0), new Color3(0, 0, 1)), 0, Animation.ANIMATIONTYPE_COLOR3);
 	animation.setEasingFunction(new CubicEase());
 	const record = JSON.parse(JSON.stringify(animation.serialize()));
-	expect(Animation.Parse(record).serialize()).toEqual(record);
+	// Node kinds of other packages look the class up by its name.
+	expect((GetClass("KORVALE.Animation") as typeof Animation).Parse(record).serialize()).toEqual(record);
 });
 
 test("an easing that a file makes up is left out, and can't change what all objects share", () => {
