@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import {
 	AppendSceneAsync,
+	Bone,
 	CascadedShadowGenerator,
 	ClusteredLightContainer,
 	Color3,
@@ -14,6 +15,7 @@ import {
 	Light,
 	LoadAssetContainerAsync,
 	Material,
+	Matrix,
 	MeshBuilder,
 	MultiMaterial,
 	NullEngine,
@@ -25,6 +27,7 @@ import {
 	SceneSerializer,
 	ShaderMaterial,
 	ShadowGenerator,
+	Skeleton,
 	SpotLight,
 	StandardMaterial,
 	Texture,
@@ -176,6 +179,23 @@ test("a scene with one object of every kind goes to a file and back", async () =
 	expect(second.meshes).toHaveLength(2);
 	container.dispose();
 	expect(second.meshes).toHaveLength(2);
+});
+
+test("a skin stays fitted to its bones, on its instances too", async () => {
+	const skin = MeshBuilder.CreateBox("skin", {}, scene);
+	skin.skeleton = new Skeleton("bones", "bones", scene);
+	skin.skeleton.needInitialSkinMatrix = true;
+	new Bone("root", skin.skeleton);
+	skin.updatePoseMatrix(Matrix.Translation(0, 5, 0));
+	skin.createInstance("twin");
+	const text = JSON.stringify(await SceneSerializer.SerializeAsync(scene));
+	FileReading.read = async () => new TextEncoder().encode(text).buffer as ArrayBuffer;
+	const second = new Scene(engine);
+	await AppendSceneAsync("/game/level.korvale", second);
+	expect(second.meshes.map((mesh) => [mesh.name, mesh.skeleton!.getTransformMatrices(mesh)[13]])).toEqual([
+		["skin", 5],
+		["twin", 5],
+	]);
 });
 
 test("an exported scene names the kind, size and turn of its surroundings apart", async () => {

@@ -62,6 +62,9 @@ function serializeMeshes(meshes: readonly object[], isWanted: (object: object) =
 	const sources = (meshes as Mesh[]).filter((mesh) => !mesh.isAnInstance && isWanted(mesh));
 	return sources.map((mesh) => {
 		const record = mesh.serialize();
+		if (mesh.skeleton?.needInitialSkinMatrix) {
+			record.basePoseMatrix = mesh.getPoseMatrix().asArray();
+		}
 		const left = new Set((mesh.instances ?? []).filter((instance) => !isWanted(instance)).map(({ id }) => id));
 		if (left.size > 0 && record.instances) {
 			record.instances = record.instances.filter(({ id }: PlainRecord) => !left.has(id));

@@ -93,6 +93,9 @@ export function parseMesh(record: PlainRecord, scene: Scene, rootUrl: string): M
 	mesh.morphTargetManager = record.morphTargetManagerId
 		? findParsed(scene, ["morphTargetManagers"], ({ uniqueId }) => uniqueId === record.morphTargetManagerId)
 		: null;
+	if (record.basePoseMatrix) {
+		mesh.updatePoseMatrix(Matrix.FromArray(record.basePoseMatrix));
+	}
 	readGeometry(mesh, record, rootUrl);
 	if (record.thinInstances?.matrices) {
 		const { matrices } = record.thinInstances;

@@ -7,6 +7,8 @@ import type { Scene } from "../../scene/index.ts";
 import type { AnimationRange } from "../../scene/node.ts";
 import { startPass } from "../../scene/worldMatrix.ts";
 import type { AbstractMesh } from "../abstractMesh.ts";
+import type { InstancedMesh } from "../instancedMesh.ts";
+import type { Mesh } from "../mesh.ts";
 import { Bone } from "./bone.ts";
 import { parseSkeleton, serializeSkeleton } from "./skeletonRecord.ts";
 
@@ -125,7 +127,8 @@ export class Skeleton {
 		if (!this.needInitialSkinMatrix) {
 			return own.skin;
 		}
-		const pose = (mesh as Partial<{ getPoseMatrix(): Matrix }>).getPoseMatrix?.() ?? new Matrix(); // instances have none
+		const fitted = (mesh.isAnInstance ? (mesh as InstancedMesh).sourceMesh : mesh) as Mesh; // all others are meshes of their own
+		const pose = fitted.getPoseMatrix();
 		let posed = own.posedSkins.get(mesh);
 		if (!posed || posed.version !== this.version || !posed.pose.equals(pose)) {
 			posed = { skin: own.skin.slice(), version: this.version, pose: pose.clone() };
