@@ -39,11 +39,11 @@ interface Frame {
 	onEscape?: () => void;
 }
 
-/** The text to enter, else the button that changes nothing. */
+/** The text to enter, else the button that changes nothing. Never leaves the keys to the page behind. */
 function focusFirst(event: Event): void {
 	const box = event.currentTarget as HTMLElement; // the dialog's own event
 	event.preventDefault();
-	box.querySelector<HTMLElement>("input, footer button")?.focus();
+	(box.querySelector<HTMLElement>("input, footer button") ?? box).focus();
 }
 
 function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle {

@@ -60,6 +60,9 @@ test("Escape closes a free dialog but no alert", async () => {
 	await expect.poll(answers).toHaveLength(1);
 	await button("Free dialog").click();
 	await dialog("Apply texture").waitFor();
+	// The button behind doesn't hear this.
+	await keyboard.press("Enter");
+	expect(await dialog("Apply texture").count()).toBe(1);
 	await keyboard.press("Escape");
 	await expect.poll(answers).toHaveLength(1);
 	expect(await dialog("Apply texture").count()).toBe(0);

@@ -270,7 +270,8 @@ test("the next key is captured, whichever it is, and a click elsewhere gives up"
 
 test("in a popover, Escape first takes back what is typed, then closes it", async () => {
 	const { page } = gallery;
-	await page.getByRole("button", { name: "Fields in a popover" }).click();
+	await page.getByRole("button", { name: "Fields in a popover" }).press("Enter");
+	await expect.poll(() => page.evaluate(() => document.activeElement?.ariaLabel)).toBe("In a popover");
 	const before = await read("intensity");
 	await field("In a popover").fill("1234");
 	await page.keyboard.press("Escape");

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useReducer, useState } from "react";
+import { leaveWithEnter } from "./leave-with-enter.ts";
 import { NumberEdit, type NumberOptions } from "./number-edit.ts";
 import { followSidewaysDrag } from "./sideways-drag.ts";
 
@@ -58,6 +59,7 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 	};
 
 	const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
+		leaveWithEnter(event);
 		if (Object.hasOwn(arrows, event.key)) {
 			event.preventDefault();
 			edit.stepBy(arrows[event.key]! * (event.shiftKey ? 10 : 1));
@@ -88,7 +90,7 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 				redraw();
 			}}
 			onKeyDown={handleKey}
-			onKeyUp={(event) => event.key === "Enter" && event.currentTarget.blur()}
+			onKeyUp={leaveWithEnter}
 			onPointerDown={handlePress}
 			// The press alone neither focuses nor selects: it may become a drag.
 			onMouseDown={(event) => document.activeElement !== event.currentTarget && event.preventDefault()}

@@ -2,6 +2,7 @@ import { Input } from "../../../../ui/input.tsx";
 import { Textarea } from "../../../../ui/textarea.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldRow, nameOf } from "./field-row.tsx";
+import { leaveWithEnter } from "./leave-with-enter.ts";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 
 export interface EditorInspectorStringFieldProps extends EditorInspectorFieldOptions {
@@ -31,6 +32,7 @@ export function EditorInspectorStringField({ label, tooltip, multiline, onChange
 					className="h-6 text-sm"
 					data-takes-escape={text.value !== text.committed || undefined}
 					onKeyDown={(event) => {
+						leaveWithEnter(event);
 						if (event.key === "Escape") {
 							if (text.value !== text.committed) {
 								change(text.committed);
@@ -38,7 +40,7 @@ export function EditorInspectorStringField({ label, tooltip, multiline, onChange
 							event.currentTarget.blur();
 						}
 					}}
-					onKeyUp={(event) => event.key === "Enter" && event.currentTarget.blur()}
+					onKeyUp={leaveWithEnter}
 				/>
 			)}
 		</FieldRow>
