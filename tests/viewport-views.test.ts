@@ -183,6 +183,9 @@ test("lights and cameras have icons to click on, which go with their objects", a
 	await add("Box Mesh", "Point Light", "Free Camera");
 	await editor.type("Position x", "-200");
 	await editor.type("Position z", "0");
+	await editor.type("Position y", "50");
+	// It came into view by itself.
+	await editor.page.getByRole("button", { name: "New Free Camera" }).waitFor();
 	await editor.click(await viewport.place([0, 0, 0]));
 	await editor.page.mouse.wheel(0, 200);
 	const light = editor.page.getByRole("button", { name: "New Point Light" });

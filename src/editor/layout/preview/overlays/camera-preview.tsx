@@ -32,10 +32,9 @@ export class EditorPreviewCamera extends Component<{ editor: Editor; camera: Cam
 			<div
 				data-testid="camera-preview"
 				hidden={hidden}
-				className="absolute bottom-2 left-2 h-1/3 w-1/3 overflow-hidden rounded-lg border bg-black/50 shadow-layer"
+				className="absolute bottom-2 left-2 flex h-1/3 w-1/3 flex-col overflow-hidden rounded-lg border bg-black/50 shadow-layer"
 			>
-				<canvas ref={this._canvas} className="h-full w-full bg-black object-contain" />
-				<div className="absolute inset-x-0 top-0 flex h-7 items-center justify-between bg-card/80 pr-0.5 pl-2 text-sm">
+				<div className="flex h-7 shrink-0 items-center justify-between bg-card/80 pr-0.5 pl-2 text-sm">
 					<span className="truncate">{camera.name ?? "Preview Camera"}</span>
 					<Button
 						variant="ghost"
@@ -46,6 +45,7 @@ export class EditorPreviewCamera extends Component<{ editor: Editor; camera: Cam
 						<X />
 					</Button>
 				</div>
+				<canvas ref={this._canvas} className="min-h-0 w-full flex-1 bg-black object-contain" />
 			</div>
 		);
 	}

@@ -10,11 +10,6 @@ import { isPickable } from "../picking.ts";
 import { selectObject } from "../pointer.ts";
 import { CameraPicture, LightPicture } from "./icon-pictures.tsx";
 
-interface NodeIcon {
-	node: Node;
-	position: Vector3;
-}
-
 /** The handles of the gizmo shine through the icon of the object that has it. */
 const opacityOverGizmo = "0.4";
 
@@ -22,8 +17,8 @@ const opacityOverGizmo = "0.4";
 const rebuildInterval = 1000;
 
 /** Icons over lights and cameras, which have nothing to see or click on in the scene itself. */
-export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: boolean }, { buttons: NodeIcon[] }> {
-	override state = { buttons: [] as NodeIcon[] };
+export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: boolean }, { nodes: Node[] }> {
+	override state = { nodes: [] as Node[] };
 
 	private _frame: (() => void) | null = null;
 	/** An empty mesh, outside the scene's lists, that is moved about to ask whether a place is in view. */
@@ -50,7 +45,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		let elapsed = 0;
 		let isViewDirty = true;
 		let count = 0;
-		let picture = "";
+		let places = "";
 		this._frame = () => {
 			const { preview } = this.props.editor.layout;
 			// The camera preview is drawn in the same frame, from another camera.
@@ -66,17 +61,17 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 				});
 			}
 			// Something came or went, by whatever way: an icon must not outlive its object.
-			if (count !== this._countObjects()) {
-				count = this._countObjects();
+			const objects = this._getObjects();
+			if (count !== objects.length) {
+				count = objects.length;
 				elapsed = rebuildInterval;
+			}
+			const newPlaces = this._describePlaces(objects);
+			if (places !== newPlaces) {
+				places = newPlaces;
 				isViewDirty = true;
 			}
 			this._dimHeldIcon();
-			const newPicture = this._describePicture();
-			if (this._followObjects() || picture !== newPicture) {
-				picture = newPicture;
-				isViewDirty = true;
-			}
 			if (!isViewDirty) {
 				return;
 			}
@@ -84,7 +79,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 			if (elapsed >= rebuildInterval) {
 				elapsed = 0;
 				isViewDirty = false;
-				this.setState({ buttons: this._collect().filter(({ position }) => this._isInView(position, true)) });
+				this.setState({ nodes: objects.filter((node) => this._isInView(getPosition(node), true)) });
 			}
 			this._placeIcons();
 		};
@@ -99,7 +94,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		this._frame = null;
 		this._camera = null;
 		this._elements.clear();
-		this.setState({ buttons: [] });
+		this.setState({ nodes: [] });
 	}
 
 	override componentDidMount() {
@@ -114,7 +109,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 	override render() {
 		return (
 			<div hidden={this.props.hidden} className="pointer-events-none absolute inset-0 overflow-hidden">
-				{this.state.buttons.map(({ node }) => (
+				{this.state.nodes.map((node) => (
 					<button
 						key={node.id}
 						type="button"
@@ -166,26 +161,13 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 
 	/** An icon lies over the handles of the gizmo, and must not keep the pointer from them. */
 	private readonly _letThroughToGizmo = (event: PointerEvent) => {
-		if (this._held && event.buttons === 0) {
-			const isHandle = this.props.editor.layout.preview.gizmo._gizmosLayer.pointer.isHandleAt(event);
+		if (event.buttons === 0 && this._elements.size > 0) {
+			const isHandle = this._held !== null && this.props.editor.layout.preview.gizmo._gizmosLayer.pointer.isHandleAt(event);
 			for (const element of this._elements.values()) {
 				element.style.pointerEvents = isHandle ? "none" : "";
 			}
 		}
 	};
-
-	/** Takes over where the objects are now. True when one has moved. */
-	private _followObjects(): boolean {
-		let hasMoved = false;
-		for (const { node, position } of this.state.buttons) {
-			const { m } = node.getWorldMatrix();
-			if (position.x !== m[12] || position.y !== m[13] || position.z !== m[14]) {
-				position.set(m[12]!, m[13]!, m[14]!);
-				hasMoved = true;
-			}
-		}
-		return hasMoved;
-	}
 
 	private _select(node: Node, add: boolean) {
 		const { editor } = this.props;
@@ -195,27 +177,27 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		}
 	}
 
-	/** What decides, beside the camera's place, where the objects stand on the page. */
-	private _describePicture(): string {
+	/** Differs when the objects stand elsewhere on the page, though the camera has not moved. */
+	private _describePlaces(objects: Node[]): string {
 		const { engine, scene, canvas } = this.props.editor.layout.preview;
-		return [canvas?.clientWidth, canvas?.clientHeight, engine?.getRenderWidth(), scene?.activeCamera?.fov].join();
+		let moves = 0;
+		for (const node of objects) {
+			node.getWorldMatrix();
+			moves += node.worldVersion;
+		}
+		return [objects.length, moves, canvas?.clientWidth, canvas?.clientHeight, engine?.getRenderWidth(), scene?.activeCamera?.fov].join();
 	}
 
-	private _countObjects(): number {
-		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
-		return (scene?.lights.length ?? 0) + (scene?.cameras.length ?? 0) + (clusteredLightContainer?.lights.length ?? 0);
-	}
-
-	private _collect(): NodeIcon[] {
+	/** All that can have an icon. */
+	private _getObjects(): Node[] {
 		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
 		if (!scene) {
 			return [];
 		}
-		const lights = [...scene.lights.filter(isLight), ...(clusteredLightContainer?.lights ?? [])];
-		const cameras = scene.cameras.filter((camera) => !isEditorCamera(camera) && camera !== scene.activeCamera);
 		return [
-			...lights.map((node) => ({ node, position: node.getAbsolutePosition().clone() })),
-			...cameras.map((node) => ({ node, position: node.computeWorldMatrix(true).getTranslation() })),
+			...scene.lights.filter(isLight),
+			...(clusteredLightContainer?.lights ?? []),
+			...scene.cameras.filter((camera) => !isEditorCamera(camera) && camera !== scene.activeCamera),
 		];
 	}
 
@@ -246,11 +228,12 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 			return;
 		}
 		const toPage = placeInCanvas(engine, canvas);
-		for (const { node, position } of this.state.buttons) {
+		for (const node of this.state.nodes) {
 			const element = this._elements.get(node);
 			if (!element) {
 				continue;
 			}
+			const position = getPosition(node);
 			const isVisible = this._isInView(position, false);
 			element.style.visibility = isVisible ? "visible" : "hidden";
 			if (isVisible) {
@@ -260,3 +243,5 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		}
 	}
 }
+
+const getPosition = (node: Node): Vector3 => node.getWorldMatrix().getTranslation();
