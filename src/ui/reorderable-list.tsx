@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { cn } from "./class-names.ts";
 
 export interface ReorderableListProps<T> {
@@ -18,6 +18,8 @@ interface Drag {
 	grip: number;
 	pointerY: number;
 	hasMoved: boolean;
+	/** To the pointer, until it is released. */
+	listening: AbortController;
 }
 
 /** Inside these a press has a meaning of its own. */
@@ -25,10 +27,13 @@ const controls = "button, input, textarea, select, a, [role=switch], [role=slide
 
 /** Rows that can be dragged up and down. */
 export function ReorderableList<T>(props: ReorderableListProps<T>) {
-	const { items, getKey, renderItem, onReorder, onDragStart, onDragEnd, className } = props;
+	const { items, getKey, renderItem, className } = props;
 	const list = useRef<HTMLDivElement>(null);
 	const drag = useRef<Drag | null>(null);
 	const [draggedKey, setDraggedKey] = useState<string | number>();
+	/** A drag outlives the drawings between its moves. */
+	const latest = useRef(props);
+	latest.current = props;
 
 	const rowAt = (index: number) => list.current?.children[index] as HTMLElement | undefined; // rows are divs
 
@@ -40,38 +45,80 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		return top + row.offsetHeight / 2;
 	};
 
+	const findDragged = () => latest.current.items.findIndex((item) => getKey(item) === drag.current?.key);
+
 	useLayoutEffect(() => {
-		const index = items.findIndex((item) => getKey(item) === drag.current?.key);
+		const index = findDragged();
 		if (drag.current?.hasMoved && index >= 0) {
 			placeRow(index);
 		}
 	});
+	useEffect(() => () => drag.current?.listening.abort(), []);
 
 	const move = (pointerY: number) => {
-		const current = drag.current!;
-		current.pointerY = pointerY;
-		const index = items.findIndex((item) => getKey(item) === current.key);
+		const { items, onReorder } = latest.current;
+		drag.current!.pointerY = pointerY;
+		const index = findDragged();
+		if (index < 0) {
+			return;
+		}
 		const middle = placeRow(index);
-		for (const other of [index - 1, index + 1]) {
-			const row = rowAt(other);
-			const passed = row && (other < index ? middle < row.offsetTop + row.offsetHeight / 2 : middle > row.offsetTop + row.offsetHeight / 2);
-			if (passed) {
-				const order = [...items];
-				order.splice(other, 0, ...order.splice(index, 1));
-				onReorder(order);
-				return;
-			}
+		const middleOf = (other: number) => {
+			const row = rowAt(other)!;
+			return row.offsetTop + row.offsetHeight / 2;
+		};
+		// A quick hand passes several rows at once.
+		let target = index;
+		while (target < items.length - 1 && middle > middleOf(target + 1)) {
+			target++;
+		}
+		while (target > 0 && middle < middleOf(target - 1)) {
+			target--;
+		}
+		if (target !== index) {
+			const order = [...items];
+			order.splice(target, 0, ...order.splice(index, 1));
+			onReorder(order);
 		}
 	};
 
-	const end = (item: T, row: HTMLElement) => {
-		const moved = drag.current?.hasMoved;
+	const end = (item: T) => {
+		const { hasMoved, listening } = drag.current!;
+		const row = rowAt(findDragged());
+		listening.abort();
 		drag.current = null;
-		if (moved) {
-			row.style.transform = "";
+		if (hasMoved) {
+			row?.style.removeProperty("transform");
 			setDraggedKey(undefined);
-			onDragEnd?.(item);
+			latest.current.onDragEnd?.(item);
 		}
+	};
+
+	const press = (item: T, row: HTMLElement, pressY: number) => {
+		const key = getKey(item);
+		const listening = new AbortController();
+		const { signal } = listening;
+		drag.current?.listening.abort();
+		drag.current = { key, grip: pressY - row.getBoundingClientRect().top, pointerY: pressY, hasMoved: false, listening };
+		// Over the whole window: a row that takes another place in the page loses the pointer.
+		window.addEventListener(
+			"pointermove",
+			({ clientY }) => {
+				const current = drag.current!;
+				if (!current.hasMoved) {
+					if (Math.abs(clientY - pressY) < 4) {
+						return;
+					}
+					current.hasMoved = true;
+					setDraggedKey(key);
+					latest.current.onDragStart?.(item);
+				}
+				move(clientY);
+			},
+			{ signal },
+		);
+		window.addEventListener("pointerup", () => end(item), { signal });
+		window.addEventListener("pointercancel", () => end(item), { signal });
 	};
 
 	return (
@@ -81,28 +128,12 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 				return (
 					<div
 						key={key}
-						className={cn("relative", draggedKey === key && "z-10 cursor-grabbing opacity-90 shadow-layer")}
-						onPointerDown={(event) => {
-							if (event.button === 0 && !(event.target as Element).closest(controls)) {
-								const grip = event.clientY - event.currentTarget.getBoundingClientRect().top;
-								drag.current = { key, grip, pointerY: event.clientY, hasMoved: false };
+						className={cn("relative select-none", draggedKey === key && "z-10 cursor-grabbing opacity-90 shadow-layer")}
+						onPointerDown={({ button, target, currentTarget, clientY }) => {
+							if (button === 0 && !(target as Element).closest(controls)) {
+								press(item, currentTarget, clientY);
 							}
 						}}
-						onPointerMove={(event) => {
-							const current = drag.current;
-							if (current?.key !== key || (!current.hasMoved && Math.abs(event.clientY - current.pointerY) < 4)) {
-								return;
-							}
-							if (!current.hasMoved) {
-								current.hasMoved = true;
-								event.currentTarget.setPointerCapture(event.pointerId);
-								setDraggedKey(key);
-								onDragStart?.(item);
-							}
-							move(event.clientY);
-						}}
-						onPointerUp={(event) => end(item, event.currentTarget)}
-						onPointerCancel={(event) => end(item, event.currentTarget)}
 					>
 						{renderItem(item, draggedKey === key)}
 					</div>

@@ -133,6 +133,11 @@ test("a dragged row takes its place while it moves", async () => {
 	await mouse.down();
 	await mouse.move(to.x + 40, to.y + to.height, { steps: 12 });
 	await expect.poll(rows).toEqual(["Walk", "Run", "Idle", "Jump"]);
+	// At one go, past two rows.
+	await mouse.move(from.x + 40, from.y);
+	await expect.poll(rows).toEqual(["Idle", "Walk", "Run", "Jump"]);
+	await mouse.move(to.x + 40, to.y + to.height);
+	await expect.poll(rows).toEqual(["Walk", "Run", "Idle", "Jump"]);
 	await mouse.up();
 	expect((await list.getByText("Idle").boundingBox())!.y).toBeCloseTo(to.y, 0);
 });

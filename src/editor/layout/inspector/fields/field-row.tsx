@@ -27,16 +27,20 @@ export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps)
 	if (!label) {
 		return children;
 	}
+	// Panels are narrow: the whole of a cut label shows under the pointer.
+	const title = typeof label === "string" ? label : undefined;
 	const look = grayLabel ? grayLabelLook : labelLook;
 	return (
 		<div className={rowLook}>
 			{tooltip ? (
 				<span className={`${look} flex items-center gap-1`}>
-					<span className="truncate">{label}</span>
+					<span className="truncate" title={title}>
+						{label}
+					</span>
 					<FieldTooltip>{tooltip}</FieldTooltip>
 				</span>
 			) : (
-				<span className={look} title={typeof label === "string" ? label : undefined}>
+				<span className={look} title={title}>
 					{label}
 				</span>
 			)}

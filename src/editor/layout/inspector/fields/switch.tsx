@@ -33,7 +33,9 @@ export function EditorInspectorSwitchField({ label, tooltip, disabled, onChange,
 			}}
 		>
 			<span className={`flex min-w-0 grow items-center gap-1 ${disabled ? "opacity-50" : ""}`}>
-				<span className="truncate">{label}</span>
+				<span className="truncate" title={typeof label === "string" ? label : undefined}>
+					{label}
+				</span>
 				{tooltip && (
 					<FieldTooltip>
 						<div className="whitespace-pre-line">{tooltip}</div>
