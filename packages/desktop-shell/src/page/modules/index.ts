@@ -44,10 +44,19 @@ function load(path: string, source: string): Module {
 	return module;
 }
 
+/** Errors of the language's own parsers don't say which file they are about. */
+function parse<T>(path: string, read: () => T): T {
+	try {
+		return read();
+	} catch (error) {
+		throw error instanceof SyntaxError ? new SyntaxError(`${path}: ${error.message}`) : error;
+	}
+}
+
 function run(module: Module, source: string): void {
 	const path = module.filename;
 	if (path.endsWith(".json")) {
-		module.exports = JSON.parse(source);
+		module.exports = parse(path, () => JSON.parse(source));
 		return;
 	}
 	if (path.endsWith(".node")) {
@@ -59,7 +68,7 @@ function run(module: Module, source: string): void {
 	// Running code from outside is what this loader is for. Indirect: the code sees the page's globals, nothing of ours.
 	// biome-ignore lint/complexity/noCommaOperator: see above
 	// biome-ignore lint/security/noGlobalEval: see above
-	const wrapped = (0, eval)(code)(process, Buffer, globalThis, setImmediate);
+	const wrapped = parse(path, () => (0, eval)(code))(process, Buffer, globalThis, setImmediate);
 	wrapped.call(module.exports, module.exports, module.require, module, path, dirname(path));
 }
 

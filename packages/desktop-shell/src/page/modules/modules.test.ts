@@ -97,3 +97,8 @@ test("a module that fails is not kept half loaded", async () => {
 	write({ "fails.js": "exports.whole = true;" });
 	expect(await load()).toEqual({ whole: true });
 });
+
+test.each(["slip.js", "slip.json"])("the error for a slip of the pen in %s names the file", async (name) => {
+	const path = `${write({ [name]: "{ a b }" })}/${name}`;
+	await expect(page.run(({ modules }, path) => modules.require(path), path)).rejects.toThrow(`${path}: `);
+});
