@@ -144,7 +144,7 @@ test("a local plug-in gets the editor and is loaded again once after a burst of 
 		const { name } = require("./name.js");
 		exports.title = "Trees";
 		exports.main = (editor) => { editor.seen.push(name + " ${version}"); };
-		exports.close = async (editor) => { editor.seen.push("closed"); };`;
+		exports.close = async (editor) => { editor.seen.push("closed"); if (${version} === 1) throw new Error("stuck"); };`;
 	write({ "../trees/index.js": index(1), "../trees/name.js": "exports.name = 'trees';" });
 	symlinkSync(pathOf("../trees"), pathOf("../plugin"));
 	const seen = () => run(({ editor }) => editor.seen);
@@ -162,6 +162,7 @@ test("a local plug-in gets the editor and is loaded again once after a burst of 
 	const lines = await takeLines();
 	expect(lines.filter((line) => !line.startsWith("Changes detected"))).toEqual([
 		'Reloading plugin "../plugin"...',
+		`error: Failed to close plugin "${pathOf("../plugin")}": stuck`,
 		'Loaded plugin from local drive "Trees"',
 	]);
 

@@ -95,7 +95,7 @@ export function watchPlugin(editor: Editor, requireId: string, options: RequireP
 	const reload = async () => {
 		console.log(`Reloading plugin ${name}...`);
 		try {
-			await closeRunning(editor, requireId);
+			await closeOrReport(editor, requireId);
 			// Modules are known by where they really lie, and a plug-in's folder is often a link to where it is written.
 			modules.forget(await files.realPath(requireId));
 			if (pluginWatchers.get(requireId) === watcher) {
@@ -136,6 +136,15 @@ async function closeRunning(editor: Editor, path: string): Promise<void> {
 	await plugin?.close?.(editor);
 }
 
+/** One that fails to close keeps nothing else from going on: neither its mended version nor another project. */
+async function closeOrReport(editor: Editor, path: string): Promise<void> {
+	try {
+		await closeRunning(editor, path);
+	} catch (error) {
+		editor.layout.console.error(`Failed to close plugin "${path}": ${error instanceof Error ? error.message : error}`);
+	}
+}
+
 /** The user takes a plug-in out of the project. Its module stays loaded until the window ends. Rejects when its `close` fails. */
 export async function closePlugin(editor: Editor, { pluginNameOrPath, projectPath }: RequirePluginOptions): Promise<void> {
 	const pathOf = (nameOrPath: string) => locatePlugin(nameOrPath, projectPath)?.path;
@@ -151,17 +160,13 @@ export async function closePlugin(editor: Editor, { pluginNameOrPath, projectPat
 	await closeRunning(editor, path);
 }
 
-/** Before another project opens in this window. A plug-in that fails to close keeps no other from it. */
+/** Before another project opens in this window. */
 export async function closeAllPlugins(editor: Editor): Promise<void> {
 	for (const watcher of pluginWatchers.values()) {
 		watcher.close();
 	}
 	pluginWatchers.clear();
 	for (const path of [...runningPlugins.keys()]) {
-		try {
-			await closeRunning(editor, path);
-		} catch (error) {
-			editor.layout.console.error(`Failed to close plugin "${path}": ${error instanceof Error ? error.message : error}`);
-		}
+		await closeOrReport(editor, path);
 	}
 }
