@@ -43,6 +43,13 @@ test("panels take the size and the place that the user gives them, and keep both
 	await editor.drag({ x: splitter.x - 2, y: 300 }, { x: splitter.x - 102, y: 300 });
 	await expect.poll(() => width(editor, "inspector")).toBe(before + 100);
 
+	// The viewport alone, and back.
+	const beside = await width(editor, "preview");
+	await editor.click(editor.page.getByRole("button", { name: "Maximize tabset" }).nth(1));
+	await expect.poll(() => width(editor, "preview")).toBe(await editor.page.evaluate(() => innerWidth));
+	await editor.click("Restore tabset");
+	await expect.poll(() => width(editor, "preview")).toBe(beside);
+
 	// Moved to the console, the tree stands in front of it.
 	await dragTab(editor, "Graph", "Console");
 	await expect.poll(async () => (await tab(editor, "Graph").boundingBox())!.y).toBe((await tab(editor, "Console").boundingBox())!.y);
