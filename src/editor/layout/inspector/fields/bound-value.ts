@@ -49,7 +49,9 @@ class BoundValue<T> {
 	}
 
 	private read(): T {
-		return (getInspectorPropertyValue(this.binding.object, this.binding.property) ?? this.empty) as T; // the field was chosen for this kind of value
+		const value = getInspectorPropertyValue(this.binding.object, this.binding.property);
+		// Without an empty value of its own, a field tells null from a missing value, and undo brings back the right one.
+		return (value ?? this.empty ?? value) as T; // the field was chosen for this kind of value
 	}
 }
 

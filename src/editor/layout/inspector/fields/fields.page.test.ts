@@ -242,6 +242,12 @@ test("a list of 5,000 entries opens on the chosen one, is searched by keys and o
 	await keyboard.type("none");
 	await keyboard.press("Enter");
 	expect([await read("target"), await countEntries()]).toEqual([null, 2]);
+	await gallery.call("showFieldsAgain");
+	await field("Target").click();
+	await keyboard.type("mesh 7");
+	await keyboard.press("Enter");
+	await gallery.call("undo");
+	expect(await read("target")).toBeNull();
 	await gallery.call("undo");
 	await expect.poll(() => field("Target").textContent()).toBe("Mesh 4990");
 });

@@ -118,7 +118,8 @@ export class NumberEdit {
 		this.drag = {
 			current: this.toShown(this.clamp(start)),
 			rate: isFast ? 10 : 1,
-			before: { value: this.written, text: this.text },
+			// Others may have changed it since it was shown.
+			before: { value: this.readStored(), text: this.text },
 		};
 	}
 
