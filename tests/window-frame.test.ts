@@ -46,8 +46,16 @@ test("panels take the size and the place that the user gives them, and keep both
 	// The viewport alone, and back.
 	const beside = await width(editor, "preview");
 	await editor.click(editor.page.getByRole("button", { name: "Maximize tabset" }).nth(1));
-	await expect.poll(() => width(editor, "preview")).toBe(await editor.page.evaluate(() => innerWidth));
+	const isAlone = async () => (await width(editor, "preview")) === (await editor.page.evaluate(() => innerWidth));
+	await expect.poll(isAlone).toBe(true);
+	await editor.page.reload();
+	await editor.click("Not now");
+	await Viewport.of(editor);
+	await expect.poll(isAlone).toBe(true);
+	// The panels behind it are there, and take part.
+	await editor.click("Add", "Box Mesh");
 	await editor.click("Restore tabset");
+	await editor.sees("New Box");
 	await expect.poll(() => width(editor, "preview")).toBe(beside);
 
 	// Moved to the console, the tree stands in front of it.

@@ -44,6 +44,8 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		["graph", <EditorGraph key="graph" editor={this.props.editor} ref={(panel) => this._setPanel("graph", panel)} />],
 	]);
 
+	/** The stored arrangement shows one tabset alone. The library would not even make the panels behind it. */
+	private _maximizedAtStart: string | null = null;
 	private readonly _model: Model = this._restoreModel();
 
 	override componentDidMount() {
@@ -107,6 +109,12 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		if (panel) {
 			Object.assign(this, { [name]: panel });
 		}
+		const id = this._maximizedAtStart;
+		if (id) {
+			this._maximizedAtStart = null;
+			// All panels are made at once, so that now none is missing any more.
+			queueMicrotask(() => this._model.doAction(Actions.maximizeToggle(id)));
+		}
 	}
 
 	private _getTab(id: string | undefined): TabNode | undefined {
@@ -138,6 +146,10 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 			if (stored?.version === layoutVersion) {
 				const model = Model.fromJson(stored);
 				if (fixedPanels.every((id) => !this._components.has(id) || model.getNodeById(id))) {
+					this._maximizedAtStart = model.getMaximizedTabset()?.getId() ?? null;
+					if (this._maximizedAtStart) {
+						model.doAction(Actions.maximizeToggle(this._maximizedAtStart));
+					}
 					return model;
 				}
 			}
