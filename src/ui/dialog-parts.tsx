@@ -6,7 +6,7 @@ import { dress } from "./dress.tsx";
 export const overlayLook = "fixed inset-0 z-50 bg-black/45 layer-motion";
 
 export const boxLook =
-	"fixed top-1/2 left-1/2 z-50 flex max-h-[95vh] w-full max-w-[min(28rem,95vw)] -translate-x-1/2 -translate-y-1/2 flex-col gap-3 overflow-auto rounded-xl border bg-popover p-5 text-popover-foreground shadow-layer outline-none layer-motion";
+	"fixed top-1/2 left-1/2 z-50 flex max-h-[95vh] w-full max-w-[min(28rem,95vw)] -translate-x-1/2 -translate-y-1/2 flex-col gap-3 overflow-auto wrap-anywhere rounded-xl border bg-popover p-5 text-popover-foreground shadow-layer outline-none layer-motion";
 
 /** Escape first takes back what is being typed in a field that can do so; the next one closes the layer. */
 export function leaveEscapeToField(event: Event): void {
