@@ -117,6 +117,18 @@ describe("moving", () => {
 		expect(snap ? box.position.asArray() : rounded(box.position)).toEqual(expected);
 	});
 
+	test("follows the pointer below an uneven scaling, which makes the node's axes lean", () => {
+		const parent = new TransformNode("parent", scene);
+		parent.scaling.set(1, 1, 3);
+		const box = boxUnder(parent);
+		box.rotation.y = Math.PI / 4;
+		attach(new PositionGizmo(layer), box);
+		const axis = Vector3.TransformDirection(new Vector3(1, 0, 0), box.getAbsoluteRotation().toRotationMatrix());
+		drag(axis.scale(sizeAt(Vector3.Zero()) * 0.6), axis.scale(sizeAt(Vector3.Zero()) * 0.6 + 7));
+		expect(Vector3.Distance(box.getAbsolutePosition(), axis.scale(7))).toBeLessThan(1e-6);
+		expect(axis.length()).toBeCloseTo(1);
+	});
+
 	test("over a plane changes two axes, each in steps", () => {
 		const box = boxUnder(null);
 		const gizmo = attach(new PositionGizmo(layer), box);
@@ -204,6 +216,19 @@ describe("turning", () => {
 		turn(box, degrees, worldAxes);
 		expect(rounded(box.rotation)).toEqual([0, Math.round(((expected * Math.PI) / 180) * 1e6) / 1e6, 0]);
 		expect(box.rotationQuaternion).toBeNull();
+	});
+
+	test.each([
+		["under a mirrored parent", mirroredParent, 1],
+		["that is mirrored itself", () => null, -1],
+	])("about its own axis turns a node as seen, %s", (_name, parent, scalingX) => {
+		const box = boxUnder(parent());
+		box.scaling.x = scalingX;
+		attach(new RotationGizmo(layer), box).snapDistance = Math.PI / 6;
+		const before = box.forward;
+		turn(box, 61, worldAxes);
+		const expected = Vector3.TransformDirection(before, Quaternion.RotationAxis(new Vector3(0, 1, 0), Math.PI / 3).toRotationMatrix());
+		expect(Vector3.Distance(box.forward, expected)).toBeLessThan(1e-6);
 	});
 
 	test.each([

@@ -200,6 +200,10 @@ export class Matrix {
 		}
 		if (rotation) {
 			readRotation(flatAxes === 0 ? m : standUp(m, [x, y, z].indexOf(0)), 1 / (x || 1), 1 / (y || 1), 1 / (z || 1), rotation);
+			// Turned below an uneven scaling, axes lean towards each other; what is read then is near a turn, but none.
+			if (Math.abs(rotation.lengthSquared() - 1) > 1e-9) {
+				rotation.normalize();
+			}
 		}
 		return true;
 	}

@@ -46,13 +46,15 @@ export class TurnDrag implements Drag {
 
 	/** The node's new rotation for an angle about the axis. */
 	private _makeTurn({ direction, own }: TurnAxis): (angle: number) => Quaternion {
-		if (own) {
-			// A mirrored node turns the other way about its own axis than is seen from outside.
-			const sign = Math.sign(this._node.getWorldMatrix().determinant()) || 1;
-			return (angle) => this._start.multiply(Quaternion.RotationAxis(own, angle * sign));
-		}
 		const parentWorld = this._node.parent?.getWorldMatrix() ?? new Matrix();
+		// Below a mirror a node turns the other way than is seen from outside.
 		const sign = Math.sign(parentWorld.determinant()) || 1;
+		if (own) {
+			// Nor does the gizmo's axis always point where the node's own one does: a mirrored node has one that it can't show.
+			const seen = Vector3.TransformDirection(own, this._start.toRotationMatrix().multiply(parentWorld));
+			const side = seen.dot(direction) < 0 ? -1 : 1;
+			return (angle) => this._start.multiply(Quaternion.RotationAxis(own, angle * sign * side));
+		}
 		const local = Vector3.TransformDirection(direction, parentWorld.inverse()).normalize().scaleInPlace(sign);
 		const axis = new Vector3(clean(local.x), clean(local.y), clean(local.z));
 		return (angle) => Quaternion.RotationAxis(axis, angle).multiply(this._start);
