@@ -23,6 +23,7 @@ export function readPointerPosition(event: PointerEvent, element: HTMLElement, e
 /** Keeps the scene's pointer position current and reports taps. */
 export class ScenePointer {
 	private _element: HTMLElement | null = null;
+	private _listening = new AbortController();
 	private _press: { id: number; x: number; y: number } | null = null;
 
 	constructor(
@@ -35,24 +36,19 @@ export class ScenePointer {
 
 	/** Listens on the engine's present input element. */
 	readonly follow = (): void => {
-		this._stopListening();
+		this._listening.abort();
+		this._listening = new AbortController();
 		this._element = this._engine.inputElement;
 		// While capturing, so that whoever stops a tap also stops the page's own listeners on the same element.
-		this._element?.addEventListener("pointermove", this._move, true);
-		this._element?.addEventListener("pointerdown", this._down, true);
-		this._element?.addEventListener("pointerup", this._up, true);
+		const options = { capture: true, signal: this._listening.signal };
+		this._element?.addEventListener("pointermove", this._move, options);
+		this._element?.addEventListener("pointerdown", this._down, options);
+		this._element?.addEventListener("pointerup", this._up, options);
 	};
 
 	dispose(): void {
-		this._stopListening();
+		this._listening.abort();
 		this._engine.onInputElementChangedObservable.remove(this.follow);
-	}
-
-	private _stopListening(): void {
-		this._element?.removeEventListener("pointermove", this._move, true);
-		this._element?.removeEventListener("pointerdown", this._down, true);
-		this._element?.removeEventListener("pointerup", this._up, true);
-		this._element = null;
 	}
 
 	private readonly _move = (event: PointerEvent): void => {
