@@ -89,8 +89,14 @@ test("keys, wheel and pointer steer the editor's camera", async () => {
 
 test("whoever used the toolbar or the palette flies on with the same keys", async () => {
 	const { page } = editor;
-	await editor.click(await viewport.place([0, 0, 0]));
+	await add("Box Mesh");
+	const place = await viewport.place([0, 0, 0]);
+	await editor.click(place);
 	for (const use of [
+		async () => {
+			await page.mouse.click(place.x, place.y, { button: "right" });
+			await editor.click("Clone", "Cancel");
+		},
 		() => editor.keys("Control+P", "Escape"),
 		() => editor.click(page.getByRole("radio", { name: "Select mode" })),
 		() => editor.click(page.getByRole("combobox", { name: "Coordinate space" }), page.getByRole("option", { name: "Local" })),

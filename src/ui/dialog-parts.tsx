@@ -15,18 +15,32 @@ export function leaveEscapeToField(event: Event): void {
 	}
 }
 
+/** What had the keyboard last. Layers don't count: a question is often asked from a menu, which is gone by the answer. */
+let keyboardOwner: HTMLElement | null = null;
+const layers = '[role="menu"], [role="menubar"], [role="dialog"], [role="alertdialog"]';
+
+globalThis.document?.addEventListener("focusin", ({ target }) => {
+	if (target instanceof HTMLElement && !target.closest(layers)) {
+		keyboardOwner = target;
+	}
+});
+globalThis.document?.addEventListener("focusout", ({ target, relatedTarget }) => {
+	if (target === keyboardOwner && !relatedTarget) {
+		keyboardOwner = null;
+	}
+});
+
 /** Stands in a dialog. Whoever had the keyboard before has it again afterwards: a camera flies on, a text is typed on. */
 export function FocusReturn() {
-	// While it is drawn: fields of the dialog take the focus before any effect runs.
-	const [before] = useState(() => document.activeElement);
+	const [owner] = useState(() => keyboardOwner);
 	useEffect(
 		() => () =>
 			void setTimeout(() => {
-				if (document.activeElement === document.body && before instanceof HTMLElement && before.isConnected) {
-					before.focus({ preventScroll: true });
+				if (document.activeElement === document.body && owner?.isConnected) {
+					owner.focus({ preventScroll: true });
 				}
 			}),
-		[before],
+		[owner],
 	);
 	return null;
 }
