@@ -263,7 +263,7 @@ test("cameras look the way they do in the file", async () => {
 
 const cube = `# a unit square and a triangle
 mtllib box.mtl
-v 0 0 0
+v 0 0 0 # the corner from which all else is measured
 v 1 0 0
 v 1 1 0
 v 0 1 0
@@ -273,7 +273,7 @@ vt 1 1
 vt 0 1
 o wall
 usemtl red
-f 1/1 2/2 3/3 4/4
+f 1/1 2/2 3/3 4/4 # four corners
 o roof
 f -4 -3 \\
   -2`;

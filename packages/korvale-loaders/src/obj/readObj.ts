@@ -121,7 +121,8 @@ export function readObj(text: string): { parts: ObjPart[]; libraries: string[] }
 		.split("\n")
 		.entries()) {
 		const line = raw.trim();
-		const words = line.split(/\s+/);
+		// Names are read from the whole line, since they may have a "#" in them.
+		const words = (line.includes("#") ? line.replace(/\s*#.*/, "") : line).split(/\s+/);
 		switch (words[0]) {
 			case "v":
 				addNumbers(source.positions, words, 3, index + 1);
