@@ -82,6 +82,20 @@ describe("the frame loop", () => {
 		expect(engine.activeRenderLoops).toEqual([b]);
 	});
 
+	test("leaves out no frame when the highest rate is that of the screen", () => {
+		vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+		try {
+			const { engine } = makeEngine();
+			engine.maxFPS = 60;
+			engine.runRenderLoop(() => {});
+			vi.advanceTimersByTime(1000);
+			expect(engine.frameId).toBeGreaterThan(55);
+			engine.dispose();
+		} finally {
+			vi.useRealTimers();
+		}
+	});
+
 	test("holds a frame rate when asked", async () => {
 		const { engine } = makeEngine();
 		engine.maxFPS = 20;

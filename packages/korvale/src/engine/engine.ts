@@ -76,6 +76,8 @@ export class Engine {
 	private _frameId = 0;
 	private _isInFrame = false;
 	private _frameStart = 0;
+	/** When the next frame is due, with a highest frame rate. */
+	private _nextFrame = 0;
 	private _deltaTime = 0;
 	private _activeView: EngineView | null = null;
 	private _isViewPrepared = false;
@@ -296,9 +298,26 @@ export class Engine {
 		return this.performanceMonitor.averageFPS;
 	}
 
+	/**
+	 * With a highest frame rate, frames keep to a fixed beat. Counted from the last frame, each one that comes late would
+	 * let the next be left out.
+	 */
+	private _isFrameDue(): boolean {
+		if (!this.maxFPS) {
+			return true;
+		}
+		const now = performance.now();
+		const beat = 1000 / this.maxFPS;
+		// With some grace, since the screen's own beat is never quite even.
+		if (now < this._nextFrame - beat / 10) {
+			return false;
+		}
+		this._nextFrame = now - this._nextFrame > beat ? now + beat : this._nextFrame + beat;
+		return true;
+	}
+
 	private _runFrame(): void {
-		// Half a millisecond of grace: animation frames come a little early or late.
-		if (this.maxFPS && performance.now() - this._frameStart < 1000 / this.maxFPS - 0.5) {
+		if (!this._isFrameDue()) {
 			return;
 		}
 		this.beginFrame();
