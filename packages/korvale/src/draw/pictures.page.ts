@@ -456,6 +456,21 @@ const cases: Case[] = [
 		change: (g: ShadowGenerator) => void (g.getShadowMap()!.renderListPredicate = () => false),
 		least: 1,
 	},
+	{
+		name: "another light's shadows end",
+		build: (scene) => {
+			const former = shine(scene);
+			former.intensity = 0;
+			const generator = sunShadow()(scene);
+			const other = MeshBuilder.CreateBox("other", { size: 1 }, scene);
+			other.position.set(1.5, 1.2, 0);
+			new ShadowGenerator(256, former).addShadowCaster(other);
+			generator.addShadowCaster(scene.getMeshByName("ground")!);
+			return former;
+		},
+		change: (light: Light) => light.setEnabled(false),
+		most: 0.01,
+	},
 	{ name: "shadow caster moves", build: sunShadow(), change: (_, scene) => void (scene.getMeshByName("box")!.position.x = 2), least: 1 },
 	{
 		name: "receiveShadows",
@@ -604,6 +619,29 @@ const cases: Case[] = [
 		},
 		path: "position.x",
 		to: 0,
+	},
+	{
+		name: "see-through mesh that is always drawn",
+		build: (scene) => {
+			look(scene);
+			for (const [z, color] of [
+				[1, red],
+				[0.5, new Color3(0, 1, 0)],
+			] as const) {
+				const material = Object.assign(new StandardMaterial("glass", scene), { emissiveColor: color, alpha: 0.8 });
+				const pane = MeshBuilder.CreatePlane("pane", { size: 1 }, scene);
+				pane.position.z = z;
+				pane.material = material;
+			}
+			const [far] = scene.meshes;
+			far!.alwaysSelectAsActiveMesh = true;
+			return far!;
+		},
+		change: (far: Mesh) => {
+			far.alwaysSelectAsActiveMesh = false;
+			far.position.z += 1e-5;
+		},
+		most: 0.1,
 	},
 	{
 		name: "level of detail",

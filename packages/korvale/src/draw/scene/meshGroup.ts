@@ -190,10 +190,9 @@ export class MeshGroup {
 	/** A sphere round all members, by which the library leaves out what isn't seen and sorts what is see-through. */
 	private measure(): void {
 		const { members, sphere, parts } = this;
-		const isCulled =
-			members.length <= largestCulledGroup && !parts.deformation && !members.some(({ mesh }) => mesh.alwaysSelectAsActiveMesh);
-		this.drawn.frustumCulled = isCulled;
-		if (!isCulled) {
+		const isSmall = members.length <= largestCulledGroup;
+		this.drawn.frustumCulled = isSmall && !parts.deformation && !members.some(({ mesh }) => mesh.alwaysSelectAsActiveMesh);
+		if (!isSmall) {
 			return;
 		}
 		sphere.makeEmpty();

@@ -41,6 +41,8 @@ export interface Casters {
 /** The shadow maps of one light, as they were drawn last. */
 class LightShadow {
 	readonly generator: ShadowGenerator;
+	/** The bit that its casters carry. It stays while other lights come and go. */
+	mark = 0;
 	readonly views: LightView[] = [];
 	tiles: Tile[] = [];
 	firstMap = 0;
@@ -106,6 +108,8 @@ export class ShadowMaps {
 	private readonly standIns = new StandIns(makeCaster);
 	private readonly eraser = makeEraser();
 	private shadows = new Map<ShadowGenerator, LightShadow>();
+	/** Gone since the last picture; their casters still carry the mark. */
+	private ended: LightShadow[] = [];
 	private sheet: RenderTarget | null = null;
 	private layout = "";
 
@@ -131,8 +135,23 @@ export class ShadowMaps {
 				}
 			}
 		}
+		this.ended = [...this.shadows.values()].filter(({ generator }) => !shadows.has(generator));
 		this.shadows = shadows;
+		this.giveMarks();
 		this.lay();
+	}
+
+	private giveMarks(): void {
+		let taken = 0;
+		for (const { mark } of this.shadows.values()) {
+			taken |= mark;
+		}
+		for (const shadow of this.shadows.values()) {
+			if (shadow.mark === 0) {
+				shadow.mark = ~taken & (taken + 1); // the lowest free bit
+				taken |= shadow.mark;
+			}
+		}
 	}
 
 	private lay(): void {
@@ -168,14 +187,18 @@ export class ShadowMaps {
 
 	/** Marks the casters of each light on the instances. */
 	mark(casters: Casters): void {
-		let bit = 1;
+		for (const { members, mark } of this.ended) {
+			for (const mesh of members) {
+				setMark(casters.known.get(mesh), mark, false);
+			}
+		}
+		this.ended = [];
 		for (const shadow of this.shadows.values()) {
-			this.markLight(shadow, bit, casters);
-			bit *= 2;
+			this.markLight(shadow, casters);
 		}
 	}
 
-	private markLight(shadow: LightShadow, bit: number, { known, revision, arrivals }: Casters): void {
+	private markLight(shadow: LightShadow, { known, revision, arrivals }: Casters): void {
 		const map = shadow.generator.getShadowMap()!; // asked in `begin`
 		const list = map.renderList ?? [...known.keys()];
 		const predicate = map.renderListPredicate;
@@ -185,13 +208,13 @@ export class ShadowMaps {
 			const members = new Set(predicate ? list.filter(predicate) : list);
 			for (const mesh of shadow.members) {
 				if (!members.has(mesh)) {
-					setMark(known.get(mesh), bit, false);
+					setMark(known.get(mesh), shadow.mark, false);
 					shadow.isDrawn = false;
 				}
 			}
 			for (const mesh of members) {
 				shadow.isDrawn &&= shadow.members.has(mesh);
-				setMark(known.get(mesh), bit, true);
+				setMark(known.get(mesh), shadow.mark, true);
 			}
 			shadow.members = members;
 			shadow.measured = -1;
@@ -212,7 +235,6 @@ export class ShadowMaps {
 		if (this.shadows.size === 0) {
 			return;
 		}
-		const bits = new Map([...this.shadows.keys()].map((generator, index) => [generator, 2 ** index]));
 		for (const [index, light] of lights.entries()) {
 			const shadow = [...this.shadows.values()].find(({ generator }) => generator.getLight() === light);
 			if (!shadow || shadow.extent.isEmpty || shadow.tiles.length === 0) {
@@ -221,7 +243,7 @@ export class ShadowMaps {
 			this.look(light, shadow, camera);
 			const isDue = this.isDue(shadow, casters.revision);
 			if (isDue && mayDraw) {
-				this.draw(shadow, casters, bits.get(shadow.generator)!);
+				this.draw(shadow, casters);
 			}
 			if (!shadow.isDrawn) {
 				continue;
@@ -299,13 +321,13 @@ export class ShadowMaps {
 		}
 	}
 
-	private draw(shadow: LightShadow, casters: Casters, bit: number): void {
+	private draw(shadow: LightShadow, casters: Casters): void {
 		const { renderer, sheet } = this;
 		const { generator } = shadow;
 		const map = generator.getShadowMap()!; // asked in `begin`
 		const { transparencyShadow } = generator;
-		this.standIns.gather(casters.groups, bit, ({ parts }) => transparencyShadow || !parts.surface.shape.has("blended"));
-		this.values.write(0, "marks", bit, generator.enableSoftTransparentShadow ? 1 : 0, 0, 0);
+		this.standIns.gather(casters.groups, shadow.mark, ({ parts }) => transparencyShadow || !parts.surface.shape.has("blended"));
+		this.values.write(0, "marks", shadow.mark, generator.enableSoftTransparentShadow ? 1 : 0, 0, 0);
 		this.values.show();
 		const { autoClear } = renderer;
 		const target = renderer.getRenderTarget();
