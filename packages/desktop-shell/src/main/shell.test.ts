@@ -68,6 +68,27 @@ test("the application answers requests of its own, knows who asks, and hears of 
 	expect(await page.run(({ messages }) => new Promise((resolve) => messages.on("again", resolve as () => void)))).toBe(1);
 });
 
+test("a window whose page has crashed closes without a question, and asks again once it was reloaded", async () => {
+	const other = await shell.open();
+	let asked = 0;
+	other.window.onCloseRequest(async () => {
+		asked++;
+		return false;
+	});
+	const crash = async () => {
+		const crashed = other.window.once("crashed");
+		void (other.window as Window).command("Page.crash");
+		await crashed;
+	};
+	await crash();
+	const loaded = other.window.once("loaded");
+	await other.window.reload();
+	await loaded;
+	expect([await other.window.close(), asked]).toEqual([false, 1]);
+	await crash();
+	expect([await other.window.close(), asked]).toEqual([true, 1]);
+});
+
 test("a second copy beside this one takes another debugging port", async () => {
 	const other = await openShell({ debuggingPort: shell.shell.debuggingPort });
 	const ports = [shell.shell.debuggingPort, other.shell.debuggingPort];

@@ -93,7 +93,7 @@ export interface ShellWindow {
 	setTitle(title: string): void;
 	openDevTools(): Promise<void>;
 	reload(): Promise<void>;
-	/** Asks first when `onCloseRequest` was given. Resolves with true when the window is gone. */
+	/** Asks first when `onCloseRequest` was given, unless the page has crashed. Resolves with true when the window is gone. */
 	close(): Promise<boolean>;
 	/** Closes without asking. */
 	destroy(): Promise<void>;

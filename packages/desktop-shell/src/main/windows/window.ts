@@ -43,6 +43,9 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	private question: (() => Promise<boolean>) | undefined;
 	private asking: Promise<boolean> | undefined;
 	private mayClose = false;
+	private reloading = false;
+	/** Its page has died, and whatever a question would protect with it. */
+	private crashed = false;
 	/** The page believes that it has the focus, though its window is minimized. */
 	pretending = false;
 	private title: string | undefined;
@@ -65,8 +68,10 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.address = options.address;
 		this.title = options.title;
 		this.on("loaded", () => {
+			this.crashed = false;
 			// Browsers ask before they close a page only when it has been used. To this one it counts as used.
 			void this.command("Runtime.evaluate", { expression: "0", userGesture: true });
+			this.reloading = false;
 			// A new document brings its own title.
 			if (this.title !== undefined) {
 				this.showTitle();
@@ -95,11 +100,12 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 
 	receive({ method, params }: DevtoolsEvent): void {
 		if (method === "Inspector.targetCrashed") {
+			this.crashed = true;
 			this.page.end();
 			this.emit("crashed");
 		} else if (method === "Page.javascriptDialogOpening" && params.type === "beforeunload") {
 			// The system wants to close the window. Where there is a question, it stays until that is answered.
-			const accept = this.mayClose || !this.question;
+			const accept = this.mayClose || this.reloading || !this.question;
 			void this.command("Page.handleJavaScriptDialog", { accept });
 			if (!accept) {
 				void this.close();
@@ -277,6 +283,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	}
 
 	async reload(): Promise<void> {
+		// The page can't tell this from the system closing its window.
+		this.reloading = true;
 		await this.command("Page.reload");
 	}
 
@@ -285,7 +293,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	}
 
 	async close(): Promise<boolean> {
-		if (this.closed || this.mayClose || !this.question) {
+		if (this.closed || this.mayClose || this.crashed || !this.question) {
 			await this.destroy();
 			return true;
 		}
