@@ -1,7 +1,9 @@
 // What differs when there is a display: real windows, which the window manager places and closes.
 import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { openFixture } from "./support/application.ts";
+import { readFileSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { afterAll, beforeAll, describe, expect, inject, test } from "vitest";
+import { openDashboard, openFixture } from "./support/application.ts";
 
 const programs = ["Xvfb", "openbox", "xdotool"];
 const isInstalled = (program: string) => spawnSync("which", [program]).status === 0;
@@ -41,5 +43,33 @@ describe.runIf(programs.every(isInstalled))("on a display", () => {
 
 		xdotool("search", "--onlyvisible", "--name", "^Dashboard$", "windowactivate", "--sync", "key", "alt+F4");
 		expect(await application.ended()).toBe(0);
+	});
+
+	test("with DEBUG set, an open project takes over newly built pages without asking whether to close", async () => {
+		const editor = await openFixture("empty", { env: { ...env, DEBUG: "1" } });
+		const reloaded = editor.page.waitForEvent("load");
+		const stamp = join(inject("builtApplication"), "pages.digest");
+		writeFileSync(stamp, readFileSync(stamp));
+		await reloaded;
+		expect(editor.application.dialogs.open).toBe(0);
+	});
+
+	test("a project that can't be opened leaves the user on the dashboard, beside an open one too", async () => {
+		const dashboard = await openDashboard({ env });
+		const { application } = dashboard;
+		const broken = join(application.folder, "broken.kvleditor");
+		writeFileSync(broken, "{");
+		for (const file of [broken, application.copyFixture("empty")]) {
+			const asked = application.dialogs.answerNext(file);
+			await dashboard.click("Import project");
+			await asked;
+		}
+		await dashboard.doubleClick("empty");
+		await expect.poll(shownWindows).toEqual(["empty"]);
+		xdotool("search", "--name", "^Dashboard$", "windowactivate", "--sync");
+		const told = application.dialogs.answerNext(true);
+		await dashboard.doubleClick(basename(application.folder));
+		expect(await told).toContain("can't be opened");
+		await expect.poll(() => shownWindows().sort()).toEqual(["Dashboard", "empty"]);
 	});
 });
