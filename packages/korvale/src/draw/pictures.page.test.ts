@@ -27,6 +27,11 @@ describe.each([
 		expect(wrong).toEqual([]);
 	}, 240_000);
 
+	test("a new light comes on everywhere at once, although surfaces get their shaders one after the other", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		expect(await page.call("addLampWhileRunning")).toEqual({ steps: 1, isComplete: true });
+	});
+
 	test.skipIf(webgpu)("the picture comes back after the graphics card was reset", async () => {
 		expect(await page.call("resetCard")).toEqual([
 			[255, 0, 0],

@@ -715,6 +715,35 @@ export async function resetCard(): Promise<number[][]> {
 	return [before, after];
 }
 
+/** A lamp comes into a scene of several kinds of surfaces while frames run; gives how many pictures in a row differ. */
+export async function addLampWhileRunning(): Promise<{ steps: number; isComplete: boolean }> {
+	const { engine, read } = stage;
+	const scene = new Scene(engine);
+	look(scene, new Vector3(0, 0, -6));
+	shine(scene);
+	for (const [index, part] of (["sheen", "clearCoat", "iridescence", "anisotropy"] as const).entries()) {
+		const material = new PBRMaterial(part, scene);
+		material[part].isEnabled = true;
+		const shown = MeshBuilder.CreateSphere(part, { diameter: 1, segments: 8 }, scene);
+		shown.position.x = index * 1.2 - 1.8;
+		shown.material = material;
+	}
+	await read(scene);
+	const pictures: Uint8ClampedArray[] = [];
+	for (let frame = 0; frame < 12; frame++) {
+		if (frame === 2) {
+			new PointLight("lamp", new Vector3(0, 2, -3), scene);
+		}
+		engine.beginFrame();
+		pictures.push(await read(scene));
+		engine.endFrame();
+	}
+	const whole = await read(scene);
+	scene.dispose();
+	const steps = pictures.filter((picture, index) => index > 0 && differ(picture, pictures[index - 1]!) > 0.01).length;
+	return { steps, isComplete: differ(pictures.at(-1)!, whole) === 0 && differ(pictures[0]!, whole) > 1 };
+}
+
 export const caseNames = (): string[] => cases.map(({ name }) => name);
 
 /** Mean difference of the two pictures, of 255, and of two pictures of the same. */

@@ -5,10 +5,12 @@ const mostTime = 12;
 
 /**
  * Building a shader holds up the page. While frames run, only a few new kinds of surfaces appear with each of them, so
- * that a large scene comes in piece by piece and the page goes on reacting. A single picture always shows everything.
+ * that a large scene comes in piece by piece and the page goes on reacting. The same holds when all surfaces need other
+ * shaders, as for the first lamp of a scene. A single picture always shows everything.
  */
 export class ShaderBudget {
-	private readonly built = new Set<string>();
+	/** By shader: the kinds of geometry for which it was built. */
+	private readonly built = new Map<string, Set<string>>();
 	private readonly admitted = new WeakSet<MeshGroup>();
 	/** What one new kind has cost so far. */
 	private timeForOne = mostTime;
@@ -25,17 +27,46 @@ export class ShaderBudget {
 		if (this.admitted.has(group)) {
 			return true;
 		}
-		const kind = `${group.parts.surface.customProgramCacheKey()} ${Object.keys(group.drawn.geometry.attributes)}`;
-		if (!this.built.has(kind)) {
-			if (this.left <= 0 && !group.isUrgent) {
+		const shader = group.parts.surface.customProgramCacheKey();
+		const geometry = Object.keys(group.drawn.geometry.attributes).join();
+		if (!this.built.get(shader)?.has(geometry)) {
+			if (!group.isUrgent && !this.takeOne()) {
 				return false;
 			}
-			this.left--;
 			this.taken++;
-			this.built.add(kind);
+			this.kindsOf(shader).add(geometry);
 		}
 		this.admitted.add(group);
 		return true;
+	}
+
+	/** Tells whether surfaces that are to be seen may change to this shader in this frame. */
+	admitChange(shader: string): boolean {
+		if (!this.built.has(shader)) {
+			if (!this.takeOne()) {
+				return false;
+			}
+			this.kindsOf(shader);
+		}
+		return true;
+	}
+
+	/** The graphics card has let go of it. */
+	forget(shader: string): void {
+		this.built.delete(shader);
+	}
+
+	private takeOne(): boolean {
+		return this.left-- > 0;
+	}
+
+	private kindsOf(shader: string): Set<string> {
+		let kinds = this.built.get(shader);
+		if (!kinds) {
+			kinds = new Set();
+			this.built.set(shader, kinds);
+		}
+		return kinds;
 	}
 
 	/** `time` that drawing took, in milliseconds. */

@@ -66,6 +66,13 @@ export class LightTable {
 		return this.count++ * size;
 	}
 
+	/** Leaves a light its place, but makes it a sun without strength. */
+	turnOff(light: number): void {
+		const at = light * lightRows.length * 4;
+		this.numbers.fill(0, at, at + lightRows.length * 4);
+		this.numbers[at + lightRows.indexOf("place") * 4 + 1] = 1;
+	}
+
 	/** Tells a light's shadow maps; a negative number of them are the sun's, one behind the other. */
 	setMaps(light: number, first: number, count: number): void {
 		const at = (light * lightRows.length + lightRows.indexOf("cone")) * 4;

@@ -1,5 +1,6 @@
 import { DoubleSide, FrontSide } from "three/webgpu";
 import type { Material, PBRMaterial, ShaderMaterial, StandardMaterial } from "../../materials/index.ts";
+import type { ShaderBudget } from "../shaderBudget.ts";
 import { isPremultiplied } from "../surface/blending.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
@@ -50,16 +51,20 @@ export class MaterialCopy {
 	isBlended = false;
 	/** It shows the triangles of its meshes. */
 	hasEdges = false;
+	/** It keeps a former shader until there is time to build the one for its present values. */
+	isWaiting = false;
 	private isLit = false;
 	private hasFailed = false;
 	private readonly variants = new Map<number, Variant>();
 	private readonly reader: SurfaceReader;
 	private readonly surfaces: Surfaces;
+	private readonly budget: ShaderBudget;
 
-	constructor(material: Material, reader: SurfaceReader, surfaces: Surfaces) {
+	constructor(material: Material, reader: SurfaceReader, surfaces: Surfaces, budget: ShaderBudget) {
 		this.material = material;
 		this.reader = reader;
 		this.surfaces = surfaces;
+		this.budget = budget;
 		this.entry = reader.table.take();
 		this.update();
 	}
@@ -92,14 +97,21 @@ export class MaterialCopy {
 			return;
 		}
 		this.hasFailed = false;
+		this.isWaiting = false;
+		const { form } = this.reader;
 		for (const variant of this.variants.values()) {
 			this.addTraits(variant.traits);
-			if (!variant.form.equals(this.reader.form)) {
-				variant.form.copyFrom(this.reader.form);
-				const former = variant.surface;
-				variant.surface = this.surfaces.take(variant.form);
-				this.surfaces.giveBack(former);
+			if (variant.form.equals(form)) {
+				continue;
 			}
+			if (variant.form.canStayBefore(form) && !this.budget.admitChange(form.shader)) {
+				this.isWaiting = true;
+				continue;
+			}
+			variant.form.copyFrom(form);
+			const former = variant.surface;
+			variant.surface = this.surfaces.take(variant.form);
+			this.surfaces.giveBack(former);
 		}
 	}
 

@@ -55,11 +55,13 @@ export class SceneCopy {
 	private readonly budget: ShaderBudget;
 	private hasSelection = false;
 	private readonly reader: SurfaceReader;
-	private readonly surfaces = new Surfaces();
+	private readonly surfaces: Surfaces;
 	private readonly meshValues = new MeshValues(this.masks);
 	private readonly geometries = new GeometryCopies();
 	private readonly materials = new Map<Material, MaterialCopy>();
 	private meshes: MeshCopy[] = [];
+	/** Those of the last picture for which no surface waited for its shader. */
+	private knownLights: readonly Light[] = [];
 	private picture = 0;
 
 	constructor(
@@ -72,6 +74,7 @@ export class SceneCopy {
 	) {
 		this.scene = scene;
 		this.budget = budget;
+		this.surfaces = new Surfaces(budget);
 		this.shadows = shadows;
 		this.outline = outline;
 		this.drawn.matrixWorldAutoUpdate = false;
@@ -106,7 +109,12 @@ export class SceneCopy {
 		this.shadows.begin(lights, camera, scene.shadowsEnabled);
 		this.updateLook(lights, clustered);
 		eye.copyFrom(camera.worldMatrix.getTranslation());
-		this.updateMaterials();
+		const isWaiting = this.updateMaterials();
+		if (isWaiting) {
+			this.holdNewLights(lights);
+		} else {
+			this.knownLights = lights;
+		}
 		this.updateMeshes();
 		this.geometries.sweep();
 		this.meshValues.updateCommon();
@@ -182,15 +190,27 @@ export class SceneCopy {
 		}
 	}
 
-	/** What no mesh has any more is freed. */
-	private updateMaterials(): void {
+	/** Frees what no mesh has any more. Tells whether some wait for their shaders. */
+	private updateMaterials(): boolean {
+		let isWaiting = false;
 		for (const [material, copy] of this.materials) {
 			if (copy.users > 0) {
 				copy.lastUsed = this.picture;
 				copy.update();
+				isWaiting ||= copy.isWaiting;
 			} else if (this.picture - copy.lastUsed > patience || material.isDisposed) {
 				copy.dispose();
 				this.materials.delete(material);
+			}
+		}
+		return isWaiting;
+	}
+
+	/** New lights come on together, once all surfaces have the shaders for them: older ones may not know their kind. */
+	private holdNewLights(lights: readonly Light[]): void {
+		for (const [index, light] of lights.entries()) {
+			if (!this.knownLights.includes(light)) {
+				this.lights.turnOff(index);
 			}
 		}
 	}
@@ -450,7 +470,7 @@ export class SceneCopy {
 	private copyMaterial(material: Material): MaterialCopy {
 		let copy = this.materials.get(material);
 		if (!copy) {
-			copy = new MaterialCopy(material, this.reader, this.surfaces);
+			copy = new MaterialCopy(material, this.reader, this.surfaces, this.budget);
 			this.materials.set(material, copy);
 		} else if (copy.users === 0) {
 			copy.update();

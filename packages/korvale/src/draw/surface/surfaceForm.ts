@@ -62,6 +62,19 @@ export class SurfaceForm {
 		Object.assign(this, { surroundings, program, side, isTwofold, isWireframe, writesDepth, alphaMode, depthSlope, depthShift });
 	}
 
+	/** Equal for forms that share a compiled shader. */
+	get shader(): string {
+		return this.program ? `${this.shape.key} ${this.program.id}` : this.shape.key;
+	}
+
+	/** Tells whether this one can still be drawn while `next` is prepared: pictures that `next` doesn't have may be gone. */
+	canStayBefore(next: SurfaceForm): boolean {
+		return (
+			(this.surroundings === null || this.surroundings === next.surroundings) &&
+			this.pictures.every((picture, index) => picture === null || picture === next.pictures[index])
+		);
+	}
+
 	get key(): string {
 		return [
 			this.shape.key,

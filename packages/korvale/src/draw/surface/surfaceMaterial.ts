@@ -35,7 +35,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	private readonly _pictures: readonly (Texture | null)[];
 	private readonly _surroundings: Texture | null;
 	private readonly _program: ShaderProgram | null;
-	private readonly _shapeKey: string;
+	private readonly _shader: string;
 
 	constructor(form: SurfaceForm, formKey: string) {
 		super();
@@ -43,7 +43,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		this.formKey = formKey;
 		this.shape.copyFrom(shape);
 		this._program = form.program;
-		this._shapeKey = form.program ? `${shape.key} ${form.program.id}` : shape.key;
+		this._shader = form.shader;
 		this._pictures = form.pictures.slice();
 		this._surroundings = form.surroundings;
 		this.fog = false;
@@ -63,7 +63,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	override customProgramCacheKey(): string {
-		return this._shapeKey;
+		return this._shader;
 	}
 
 	/** Lets the shaders read the pictures of this surface and the deformation of the group that is drawn next. */

@@ -1,9 +1,15 @@
+import type { ShaderBudget } from "../shaderBudget.ts";
 import type { SurfaceForm } from "./surfaceForm.ts";
 import { SurfaceMaterial } from "./surfaceMaterial.ts";
 
 /** One drawn surface for each form, however many materials have it. */
 export class Surfaces {
+	private readonly budget: ShaderBudget;
 	private readonly byKey = new Map<string, { surface: SurfaceMaterial; users: number }>();
+
+	constructor(budget: ShaderBudget) {
+		this.budget = budget;
+	}
 
 	take(form: SurfaceForm): SurfaceMaterial {
 		const { key } = form;
@@ -21,7 +27,20 @@ export class Surfaces {
 		if (entry && --entry.users === 0) {
 			this.byKey.delete(surface.formKey);
 			surface.dispose();
+			const shader = surface.customProgramCacheKey();
+			if (!this.isUsed(shader)) {
+				this.budget.forget(shader);
+			}
 		}
+	}
+
+	private isUsed(shader: string): boolean {
+		for (const { surface } of this.byKey.values()) {
+			if (surface.customProgramCacheKey() === shader) {
+				return true;
+			}
+		}
+		return false;
 	}
 
 	dispose(): void {
