@@ -457,6 +457,18 @@ const cases: Case[] = [
 		least: 1,
 	},
 	{
+		name: "a light no longer leaves out a mesh, among more than its material takes",
+		build: (scene) => {
+			const shown = ball(scene);
+			for (let count = 0; count < 5; count++) {
+				new PointLight("weak", new Vector3(0, 3, -3), scene).intensity = 0.01;
+			}
+			scene.lights[0]!.excludedMeshes.push(shown);
+			return scene.lights[0]!;
+		},
+		change: (light: Light) => void light.excludedMeshes.pop(),
+	},
+	{
 		name: "another light's shadows end",
 		build: (scene) => {
 			const former = shine(scene);

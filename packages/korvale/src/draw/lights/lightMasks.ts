@@ -18,20 +18,37 @@ export type LightBits = [number, number, number, number];
 
 /** Which lights count for which mesh: some shine on chosen meshes only, and materials take only so many. */
 export class LightMasks {
+	/** Counts up when the answers of `hiddenFrom` may have changed, for meshes that haven't moved too. */
+	version = 0;
 	private restrictions: Restriction[] = [];
+	/** All that `restrictions` was made of. */
+	private sources: unknown[] = [];
 	private count = 0;
 
 	/** `areScarce`: some material takes fewer lights than there are, so none must be wasted on one that doesn't reach. */
 	update(lights: readonly Light[], areScarce: boolean): void {
 		this.count = lights.length;
 		this.restrictions = [];
+		const sources: unknown[] = [];
 		for (const [place, light] of lights.entries()) {
 			const { includedOnlyMeshes, excludedMeshes } = light;
 			const range = areScarce && "position" in light && light.range < 1e30 ? light.range : Number.POSITIVE_INFINITY;
 			if (includedOnlyMeshes.length > 0 || excludedMeshes.length > 0 || range !== Number.POSITIVE_INFINITY) {
 				const included = includedOnlyMeshes.length > 0 ? new Set(includedOnlyMeshes) : null;
 				this.restrictions.push({ place, included, excluded: new Set(excludedMeshes), range, light });
+				const { m } = light.worldMatrix;
+				sources.push(place, range, m[12], m[13], m[14], includedOnlyMeshes.length);
+				for (const mesh of includedOnlyMeshes) {
+					sources.push(mesh);
+				}
+				for (const mesh of excludedMeshes) {
+					sources.push(mesh);
+				}
 			}
+		}
+		if (sources.length !== this.sources.length || sources.some((source, index) => source !== this.sources[index])) {
+			this.version++;
+			this.sources = sources;
 		}
 	}
 

@@ -58,6 +58,8 @@ export class MeshCopy {
 	worldVersion = -1;
 	/** Places of lights that don't shine on it. */
 	hiddenLights = "";
+	/** State of the light masks for which `hiddenLights` was found out. */
+	masksVersion = -1;
 	/** In the table of meshes. It is the mesh's own, or one that it shares with others. */
 	meshEntry = 0;
 	ownEntry: number | null = null;

@@ -283,7 +283,7 @@ export class SceneCopy {
 			copy.morphs !== shown.morphTargetManager ||
 			copy.hasCopies !== shown.hasThinInstances ||
 			this.haveSurfacesChanged(copy) ||
-			(this.masks.hasRestrictions && copy.hiddenLights !== this.masks.hiddenFrom(mesh))
+			this.haveLightsChanged(copy, hasMoved)
 		) {
 			copy.shown = shown;
 			copy.geometry = geometry;
@@ -302,6 +302,16 @@ export class SceneCopy {
 	private levelOf(mesh: AbstractMesh): Mesh | null {
 		const source = sourceOf(mesh);
 		return source.getLODLevels().length > 0 ? source.getLODAt(Vector3.Distance(mesh.boundingInfo.boundingSphere.centerWorld, eye)) : source;
+	}
+
+	/** Tells whether other lights than before shine on the mesh. */
+	private haveLightsChanged(copy: MeshCopy, hasMoved: boolean): boolean {
+		const { masks } = this;
+		if (!hasMoved && copy.masksVersion === masks.version) {
+			return false;
+		}
+		copy.masksVersion = masks.version;
+		return copy.hiddenLights !== masks.hiddenFrom(copy.mesh);
 	}
 
 	private haveSurfacesChanged(copy: MeshCopy): boolean {

@@ -46,7 +46,7 @@ class LightShadow {
 	readonly views: LightView[] = [];
 	tiles: Tile[] = [];
 	firstMap = 0;
-	/** The casters as they stood in the generator's list. */
+	/** The casters as they stood in the generator's list, without those that its predicate left out. */
 	list: AbstractMesh[] = [];
 	members = new Set<AbstractMesh>();
 	extent = new Extent();
@@ -200,12 +200,12 @@ export class ShadowMaps {
 
 	private markLight(shadow: LightShadow, { known, revision, arrivals }: Casters): void {
 		const map = shadow.generator.getShadowMap()!; // asked in `begin`
-		const list = map.renderList ?? [...known.keys()];
-		const predicate = map.renderListPredicate;
-		if (predicate || shadow.arrivals !== arrivals || !isSameList(list, shadow.list)) {
+		const all = map.renderList ?? [...known.keys()];
+		const list = map.renderListPredicate ? all.filter(map.renderListPredicate) : all;
+		if (shadow.arrivals !== arrivals || !isSameList(list, shadow.list)) {
 			shadow.arrivals = arrivals;
 			shadow.list = list.slice();
-			const members = new Set(predicate ? list.filter(predicate) : list);
+			const members = new Set(list);
 			for (const mesh of shadow.members) {
 				if (!members.has(mesh)) {
 					setMark(known.get(mesh), shadow.mark, false);
