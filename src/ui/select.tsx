@@ -56,7 +56,9 @@ export function SelectItem({ className, children, ...props }: ComponentProps<typ
 			)}
 		>
 			<Parts.ItemText asChild>
-				<span className="flex items-center gap-2">{children}</span>
+				<span className="flex min-w-0 items-center gap-2">
+					{typeof children === "string" ? <span className="truncate">{children}</span> : children}
+				</span>
 			</Parts.ItemText>
 			<Parts.ItemIndicator className="absolute right-2">
 				<Check className="size-3.5" />
