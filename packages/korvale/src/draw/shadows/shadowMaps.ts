@@ -70,6 +70,9 @@ class LightShadow {
 /** Each has a mark of its own on the instances, and one is left for the selection. */
 const mostShadows = 22;
 
+/** For so many pictures the sheet waits for new shadows; it can take hundreds of megabytes. */
+const longestRest = 300;
+
 const faceDirections = [
 	[1, 0, 0],
 	[-1, 0, 0],
@@ -112,6 +115,8 @@ export class ShadowMaps {
 	private ended: LightShadow[] = [];
 	private sheet: RenderTarget | null = null;
 	private layout = "";
+	/** Pictures in a row without shadows. */
+	private rest = 0;
 
 	constructor(renderer: WebGPURenderer, largestSheet: number) {
 		this.renderer = renderer;
@@ -139,6 +144,10 @@ export class ShadowMaps {
 		this.shadows = shadows;
 		this.giveMarks();
 		this.lay();
+		this.rest = shadows.size > 0 ? 0 : this.rest + 1;
+		if (this.rest > longestRest) {
+			this.freeSheet();
+		}
 	}
 
 	private giveMarks(): void {
