@@ -86,17 +86,20 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	async start(): Promise<void> {
 		// A browser left over from before may still hold the port.
 		[this.port] = await Promise.all([this.server.listen(), endLeftOverBrowser(this.profileFolder)]);
-		const debuggingPort = await chooseDebuggingPort(this.options.debuggingPort);
+		const { port, taken } = await chooseDebuggingPort(this.options.debuggingPort);
 		try {
-			await this.startBrowser(debuggingPort, true);
+			await this.startBrowser(port, true);
 		} catch (error) {
 			if (canHaveSandbox()) {
 				throw error;
 			}
 			console.warn("The browser's sandbox can't work on this system; pages run without it. Debian's package chromium-sandbox helps.");
-			await this.startBrowser(debuggingPort, false);
+			await this.startBrowser(port, false);
 		}
 		this.debuggingPort = await this.browser.readDebuggingPort();
+		if (taken) {
+			console.warn(`Port ${taken} is taken by another program; the pages can be debugged on port ${this.debuggingPort}.`);
+		}
 		this.browser.ended.then(() => this.browserEnded());
 	}
 

@@ -8,13 +8,9 @@ function isFree(port: number): Promise<boolean> {
 	});
 }
 
-/** The wanted port, or 0 for a free one when another program has it. */
-export async function chooseDebuggingPort(wanted = 8315): Promise<number> {
+/** The port to ask for, 0 for any free one, and the one that was wanted but belongs to another program. */
+export async function chooseDebuggingPort(wanted = 8315): Promise<{ port: number; taken?: number }> {
 	const { KORVALE_DEBUGGING_PORT } = process.env;
 	const port = KORVALE_DEBUGGING_PORT ? Number(KORVALE_DEBUGGING_PORT) : wanted;
-	if (port === 0 || (await isFree(port))) {
-		return port;
-	}
-	console.warn(`Port ${port} is taken by another program; the pages can be debugged on another one.`);
-	return 0;
+	return port === 0 || (await isFree(port)) ? { port } : { port: 0, taken: port };
 }
