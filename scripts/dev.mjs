@@ -41,8 +41,9 @@ for (const folder of ["src", "packages"]) {
 	});
 }
 
+let application;
 function run() {
-	const application = spawn(process.execPath, [join(top, "build/main/index.js"), ...process.argv.slice(2)], {
+	application = spawn(process.execPath, [join(top, "build/main/index.js"), ...process.argv.slice(2)], {
 		stdio: "inherit",
 		cwd: process.env.INIT_CWD,
 		env: { ...process.env, KORVALE_DEVELOPMENT: "1" },
@@ -50,3 +51,5 @@ function run() {
 	application.once("exit", (code) => (code === restartCode ? run() : process.exit(code ?? 1)));
 }
 run();
+// Ctrl+C reaches the application by itself. Whoever ends this process alone means both.
+process.on("SIGTERM", () => application.kill());
