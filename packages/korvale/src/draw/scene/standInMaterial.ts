@@ -3,6 +3,7 @@ import { Rows } from "../parameters.ts";
 import { asNode, tsl } from "../shaderWords.ts";
 import { deform } from "../surface/deformation.ts";
 import { placeInstance } from "../surface/placement.ts";
+import type { Slot } from "../surface/slots.ts";
 import { surfaceColor } from "../surface/surfaceColor.ts";
 import type { GroupData, SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { SurfacePictures } from "../surface/surfacePictures.ts";
@@ -19,6 +20,20 @@ export const standInRows = new Rows(
 
 const shapeFlags: readonly SurfaceFlag[] = ["skinned", "manyBones", "morphed"];
 
+/** What decides besides where a surface has holes. Light doesn't: when lights come, these shaders stay. */
+const holeFlags: readonly SurfaceFlag[] = [
+	"alphaTest",
+	"blended",
+	"baseAlpha",
+	"opacityFromColor",
+	"vertexColors",
+	"lines",
+	"flat",
+	"parallax",
+	"parallaxOcclusion",
+];
+const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump"];
+
 /** Draws where the marked instances of a group are, in white, whatever they look like. Cut-out parts stay out. */
 export class StandInMaterial extends NodeMaterial {
 	private readonly _surface: SurfaceMaterial;
@@ -31,7 +46,9 @@ export class StandInMaterial extends NodeMaterial {
 		this.lights = false;
 		const { shape } = surface;
 		// Most surfaces need the same shader here.
-		this._key = this.hasHoles ? `holes ${shape.key}` : `solid ${shapeFlags.map((flag) => shape.has(flag)).join()}`;
+		const form = shapeFlags.map((flag) => shape.has(flag));
+		const holes = this.hasHoles ? [...holeFlags.map((flag) => shape.has(flag)), ...holeSlots.map((slot) => shape.useOf(slot))] : [];
+		this._key = [...form, ...holes].join();
 		// Its values come with each object, which the library only expects of materials that hold a node.
 		this.maskNode = asNode(tsl.bool(true));
 	}
