@@ -223,6 +223,8 @@ test("a list is opened, chosen from and left with keys alone", async () => {
 		if (key === "Enter") {
 			expect(await read("kind")).toBe(3);
 			await gallery.call("undo");
+			// The fields are made anew, and a focus that came before would be lost.
+			await expect.poll(() => field("Kind").textContent()).toContain("Spot");
 			await field("Kind").focus();
 		}
 	}
