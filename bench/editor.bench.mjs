@@ -40,7 +40,7 @@ export async function measureEdits() {
 
 	await measure("select", () => send(row(4), MouseEvent, "click"));
 
-	send(document.body, KeyboardEvent, "keyup", { key: "F2" });
+	send(document.body, KeyboardEvent, "keydown", { key: "F2" });
 	await settle();
 	const input = document.querySelector('[role="treeitem"] input');
 	input.value = `Node ${Math.random()}`;

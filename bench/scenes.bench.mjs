@@ -76,7 +76,7 @@ function findLongest(events, mark, from, to) {
 		throw new Error("the browser noted no tasks");
 	}
 	return {
-		worked: tasks.reduce((longest, { tdur }) => Math.max(longest, tdur), 0) / 1000,
+		worked: tasks.reduce((longest, { dur, tdur = dur }) => Math.max(longest, tdur), 0) / 1000,
 		lasted: tasks.reduce((longest, { dur }) => Math.max(longest, dur), 0) / 1000,
 	};
 }
