@@ -50,6 +50,7 @@ test("a write replaces a file whole, keeps its mode and leaves nothing beside it
 	await page.run(({ files }, file) => files.write(`${file}.secret`, "token", { mode: 0o600 }), file);
 	expect([readFileSync(file, "utf8"), statSync(file).mode & 0o777, statSync(`${file}.secret`).mode & 0o777]).toEqual(["new", 0o755, 0o600]);
 	await expect(page.run(({ files }, folder) => files.write(folder, "x"), join(root, "keep"))).rejects.toThrow("is a folder");
+	await expect(page.run(({ files }, file) => files.write(file, "x"), join(root, "gone/one.txt"))).rejects.toThrow("gone/one.txt'");
 	expect(await page.run(({ files }, folder) => files.list(folder), join(root, "keep"))).toHaveLength(2);
 });
 

@@ -25,6 +25,10 @@ async function replaceFile(path: string, mode: number | undefined, write: (tempo
 		await fs.rename(temporary, target);
 	} catch (error) {
 		await fs.rm(temporary, { force: true });
+		if (error instanceof Error) {
+			// Nobody knows the other name.
+			error.message = error.message.replaceAll(temporary, target);
+		}
 		throw error;
 	}
 }
