@@ -106,8 +106,22 @@ test("quitting asks window after window and stops at the first refusal", async (
 	await expect.poll(() => application.pages("editor")).toHaveLength(1);
 	expect(application.pages("dashboard")).toHaveLength(0);
 
-	const last = application.dialogs.answerNext(true);
-	await (await application.window("editor")).keys("Control+Q");
-	await last;
+	let isAsked = false;
+	void application.dialogs.answerNext(true).then(() => {
+		isAsked = true;
+	});
+	const last = await application.window("editor");
+	// The refusal may still be on its way to the application; until it arrives it holds for this attempt, too.
+	await expect
+		.poll(
+			async () => {
+				if (!isAsked) {
+					await last.keys("Control+Q");
+				}
+				return isAsked;
+			},
+			{ interval: 300 },
+		)
+		.toBe(true);
 	expect(await application.ended()).toBe(0);
 });
