@@ -27,10 +27,6 @@ const isSelected = (name: string) => row(name).getAttribute("aria-selected");
 /** Which object the gizmo stands on. */
 const gizmoOn = () => viewport.editor.evaluate(({ layout }) => layout.preview.gizmo.attachedNode?.name ?? null);
 
-/** What shines with the colour of the selection. */
-const outlined = () =>
-	viewport.editor.evaluate(({ layout }) => [...layout.preview.selectionOutlineLayer!.selection].map(({ name }) => name));
-
 async function add(...items: string[]) {
 	for (const item of items) {
 		await editor.click("Add", item);
@@ -46,7 +42,6 @@ test("a click selects what it hits in tree, inspector and gizmo", async () => {
 	expect(await isSelected("New Box")).toBe("false");
 	expect(await viewport.field("Name")).toBe("New Sphere");
 	expect(await gizmoOn()).toBe("New Sphere");
-	expect(await outlined()).toEqual(["New Sphere"]);
 
 	// Beside everything: nothing changes.
 	await editor.click(await viewport.place([-200, 0, 0]));

@@ -48,9 +48,9 @@ interface GraphState {
 type PointerKeys = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
 
 /**
- * The tree of the scene; its selected rows are the editor's selection. It hears of new and renamed
- * objects; whoever changes the scene otherwise calls `refresh`. Rows are made in scene-tree.ts, selection.ts has the rules of selecting, and each edit has a
- * module of its own (remove, reparent, rename, paste, …).
+ * The tree of the scene; its selected rows are the editor's selection. It hears of new and renamed objects; whoever
+ * changes the scene otherwise calls `refresh`. Rows are made in scene-tree.ts, selection.ts has the rules of selecting,
+ * and each edit has a module of its own (remove, reparent, rename, paste, …).
  */
 export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	override state: GraphState = { renaming: [], playScene: null, isLoading: false, autoRefreshPlayScene: true };

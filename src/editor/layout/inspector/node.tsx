@@ -1,7 +1,6 @@
 import type { Node, TransformNode } from "korvale";
-import { useEffect } from "react";
 import { isVector3 } from "../../../tools/guards/math.ts";
-import { isAbstractMesh, isAnyTransformNode, isArcRotateCamera, isEditorCamera, isLight, isNode } from "../../../tools/guards/nodes.ts";
+import { isAnyTransformNode, isArcRotateCamera, isEditorCamera, isLight, isNode } from "../../../tools/guards/nodes.ts";
 import { onNodeModifiedObservable } from "../../../tools/observables.ts";
 import type { Editor } from "../../main.tsx";
 import { CustomMetadataInspector } from "./custom-metadata.tsx";
@@ -14,13 +13,6 @@ import { getRotationInspector } from "./rotation.tsx";
 /** Name, place and metadata: what every mesh, light and camera has. */
 export function EditorNodeInspector({ editor, object }: { editor: Editor; object: Node }) {
 	useGizmoChanges(editor, object);
-	useEffect(() => {
-		const { selectionOutlineLayer } = editor.layout.preview;
-		if (isAbstractMesh(object)) {
-			selectionOutlineLayer?.addSelection(object);
-		}
-		return () => selectionOutlineLayer?.clearSelection();
-	}, [editor, object]);
 	const has = (property: string) => isVector3((object as unknown as Record<string, unknown>)[property]);
 	return (
 		<>
