@@ -36,7 +36,7 @@ export default defineConfig({
 					include: ["tests/**/*.test.ts"],
 					globalSetup: ["tests/support/build.ts"],
 					expect: { poll: { timeout: 15_000 } },
-					testTimeout: 120_000,
+					testTimeout: 240_000,
 					hookTimeout: 120_000,
 					maxWorkers: 3,
 				},

@@ -6,7 +6,7 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 
-const rounds = 15;
+const rounds = 31;
 const edits = ["select", "rename", "undo of a name", "move under another node", "undo of a move", "place by number", "undo of a place"];
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 

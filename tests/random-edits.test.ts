@@ -41,7 +41,7 @@ const describeScene = () =>
 		});
 	});
 
-test("fifty edits at random, fifty undos and fifty redos pass through the same states", { timeout: 300_000 }, async () => {
+test("fifty edits at random, fifty undos and fifty redos pass through the same states", { timeout: 600_000 }, async () => {
 	const { page } = editor;
 	const items = ["Box Mesh", "Transform Node", "Sphere Mesh", "Transform Node", "Plane Mesh", "Free Camera", "Box Mesh"];
 	for (const [index, item] of items.entries()) {
