@@ -2,7 +2,7 @@ import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "../application.ts";
 import { showCloseEditorWindowsDialog } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
-import { waitForSave } from "./running-saves.ts";
+import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
 export const splashSize = { width: 480, height: 320 };
 
@@ -23,6 +23,7 @@ export async function createEditorWindow(application: Application, isWebGPU: boo
 			visible: false,
 		});
 		editorWindows.push(window);
+		forgetSavesOfLostPages(window);
 		window.on("closed", () => forgetWindow(application, window));
 		window.onCloseRequest(() => confirmClosing(application, window));
 		openDevToolsWhenDebugging(window);

@@ -7,6 +7,13 @@ const longestWait = 120_000;
 /** Windows that are writing their project, with those who wait for the end. */
 const saving = new Map<ShellWindow, (() => void)[]>();
 
+/** A page that was loaded anew, has crashed or is gone saves nothing any more, and will never say so. */
+export function forgetSavesOfLostPages(window: ShellWindow): void {
+	for (const event of ["loaded", "crashed", "closed"] as const) {
+		window.on(event, () => noteSaving(window, false));
+	}
+}
+
 export function noteSaving(window: ShellWindow, isSaving: boolean): void {
 	if (isSaving) {
 		saving.set(window, saving.get(window) ?? []);
@@ -24,8 +31,6 @@ export async function waitForSave(window: ShellWindow): Promise<void> {
 	const waiting = saving.get(window);
 	if (waiting) {
 		const ended = new Promise<void>((resolve) => waiting.push(resolve));
-		const gone = [window.once("closed"), window.once("crashed"), window.once("loaded")];
-		await Promise.race([ended, ...gone, setTimeout(longestWait, undefined, { ref: false })]);
-		saving.delete(window);
+		await Promise.race([ended, setTimeout(longestWait, undefined, { ref: false })]);
 	}
 }
