@@ -74,7 +74,7 @@ export function findForbiddenImports(file, text) {
 		const request = plain ?? dynamic;
 		const target = targetOf(file, request);
 		const targetRoom = target && roomOf(target);
-		if (!targetRoom || (typeOnly && room.startsWith("src/") && /\/editor\/main$/.test(target.replace(/\.tsx?$/, "")))) {
+		if (!targetRoom || (typeOnly && room.startsWith("src/") && /\/editor\/(main|editor-window)$/.test(target.replace(/\.tsx?$/, "")))) {
 			continue;
 		}
 		if (targetRoom !== room && !allowed[room]?.includes(targetRoom)) {

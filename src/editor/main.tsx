@@ -14,6 +14,7 @@ import { showAlert, showConfirm } from "../ui/dialog.tsx";
 import { Toaster } from "../ui/toaster.tsx";
 import { DialogBoundary } from "./dialog-boundary.tsx";
 import { CommandPalette } from "./dialogs/command-palette/command-palette.tsx";
+import type { EditorWindow } from "./editor-window.ts";
 import { removeNodes } from "./layout/graph/remove.ts";
 import { EditorLayout } from "./layout.tsx";
 import { LayoutBoundary } from "./layout-boundary.tsx";
@@ -32,7 +33,7 @@ export interface EditorProps {
  * The root of an editor window. It holds references and shared state; behaviour lives in functions that take it as
  * their first argument.
  */
-export class Editor extends Component<EditorProps, EditorState> {
+export class Editor extends Component<EditorProps, EditorState> implements EditorWindow {
 	layout!: EditorLayout;
 	commandPalette!: CommandPalette;
 	/** The application's own folder; null until known. The viewport waits for it. */

@@ -3,13 +3,13 @@ import { waitForRunningSave } from "../project/save/save.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
 import { askMainProcess } from "../tools/window-messages.ts";
-import type { Editor } from "./main.tsx";
+import type { EditorWindow } from "./editor-window.ts";
 
 /**
  * Opens another project in this window. Its file is read first: a file that can't be read must not cost the user the
  * scene that is open.
  */
-export async function openProjectFile(editor: Editor, path: string): Promise<void> {
+export async function openProjectFile(editor: EditorWindow, path: string): Promise<void> {
 	const content = await files.readJson(path);
 	if (typeof content !== "object" || content === null || Array.isArray(content)) {
 		throw new Error(`${path} is not a project file. The open project stays as it is.`);

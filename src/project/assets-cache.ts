@@ -1,5 +1,5 @@
 import { application, files, paths } from "desktop-shell/page";
-import type { Editor } from "../editor/main.tsx";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import { replacePathsInFiles } from "../tools/assets/files-replace.ts";
 import type { AssetMove } from "../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
@@ -79,7 +79,7 @@ export function forgetAssetsCache(): void {
 }
 
 /** Lets the project's files name the new paths. Moves that a file could not follow stay for the next save. */
-export async function applyAssetsCache(editor: Editor): Promise<boolean> {
+export async function applyAssetsCache(editor: EditorWindow): Promise<boolean> {
 	const folder = getProjectFolder();
 	if (!folder) {
 		return true;

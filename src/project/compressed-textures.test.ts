@@ -91,7 +91,7 @@ test("the viewport changes to compressed copies, and back when they are not want
 	await check();
 	expect(runs).toHaveLength(1);
 
-	tested.editor.state.compressedTexturesEnabledInPreview = false;
+	tested.editor.setState({ compressedTexturesEnabledInPreview: false });
 	await check();
 	expect(wood.shown).toBe(join(project, "assets/wood.png"));
 });
@@ -116,7 +116,7 @@ test("a copy that could not be made is tried again", async () => {
 });
 
 test("the Khronos software makes one copy for all cards", async () => {
-	tested.editor.state.compressedTextureSoftware = "Khronos KTX-Software";
+	tested.editor.setState({ compressedTextureSoftware: "Khronos KTX-Software" });
 	wood.name = "assets/stone.jpg";
 	await check();
 	const output = join(project, ".kvleditor/textures/assets/stone.ktx2");

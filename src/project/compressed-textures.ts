@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { Texture } from "korvale";
-import type { Editor } from "../editor/main.tsx";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import { compressFileToKtx2, compressFileToKtxFormat } from "../tools/assets/compress.ts";
 import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "../tools/assets/ktx.ts";
 import { isTexture } from "../tools/guards/texture.ts";
@@ -23,7 +23,7 @@ export function initializeKtx2Decoder(_applicationPath: string): void {}
  * Shows compressed copies in the viewport, made anew where they are missing or older than their sources, or goes back
  * to the sources, as the project wants it. One check at a time: another call meanwhile does nothing.
  */
-export async function checkProjectCachedCompressedTextures(editor: Editor): Promise<void> {
+export async function checkProjectCachedCompressedTextures(editor: EditorWindow): Promise<void> {
 	if (processingCompressedTextures || !editor.state.projectPath) {
 		return;
 	}
@@ -35,7 +35,7 @@ export async function checkProjectCachedCompressedTextures(editor: Editor): Prom
 	}
 }
 
-async function checkTextures(editor: Editor, projectFile: string): Promise<void> {
+async function checkTextures(editor: EditorWindow, projectFile: string): Promise<void> {
 	const { engine, scene } = editor.layout.preview;
 	const temporaryFolder = await ensureTemporaryDirectoryExists(projectFile);
 	const cacheFolder = paths.join(temporaryFolder, "textures");
@@ -99,7 +99,7 @@ interface CopyOptions {
 }
 
 /** The compressed copy that the texture should change to; null when it shows the right picture, or there is none. */
-async function makeCopy(editor: Editor, { name, source, shown, cacheFolder, index, format }: CopyOptions): Promise<string | null> {
+async function makeCopy(editor: EditorWindow, { name, source, shown, cacheFolder, index, format }: CopyOptions): Promise<string | null> {
 	const isPvrTexTool = editor.state.compressedTextureSoftware === "PVRTexTool";
 	if (isPvrTexTool && !(format && getCompressedTexturesCliPath())) {
 		return null;

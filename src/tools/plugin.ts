@@ -1,4 +1,5 @@
 import { files, modules, paths, watchers } from "desktop-shell/page";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import type { Editor } from "../editor/main.tsx";
 import { clearTimeout, setTimeout } from "./load-time-timers.ts";
 import { projectConfiguration } from "./project-configuration.ts";
@@ -59,7 +60,7 @@ export function locatePlugin(nameOrPath: string, projectPath: string): { path: s
  * Loads a plug-in and hands it the editor. Rejects when it can't be loaded or its `main` fails. A plug-in of a project
  * that is no longer open doesn't run.
  */
-export async function requirePlugin(editor: Editor, options: RequirePluginOptions): Promise<void> {
+export async function requirePlugin(editor: EditorWindow, options: RequirePluginOptions): Promise<void> {
 	const { pluginNameOrPath, projectPath, noWatch } = options;
 	if (projectConfiguration.path !== projectPath) {
 		return;
@@ -72,9 +73,9 @@ export async function requirePlugin(editor: Editor, options: RequirePluginOption
 	if (typeof plugin?.main !== "function") {
 		throw new Error(`Invalid plugin. "${pluginNameOrPath}" exports no function "main".`);
 	}
-	await plugin.main(editor);
+	await plugin.main(editor as Editor); // plug-ins get the whole window
 	if (projectConfiguration.path !== projectPath) {
-		await plugin.close?.(editor);
+		await plugin.close?.(editor as Editor);
 		return;
 	}
 	runningPlugins.set(place.path, plugin);
@@ -87,7 +88,7 @@ export async function requirePlugin(editor: Editor, options: RequirePluginOption
 }
 
 /** Loads a local plug-in again, once, after its files have changed. `requireId` is its absolute path. */
-export function watchPlugin(editor: Editor, requireId: string, options: RequirePluginOptions): void {
+export function watchPlugin(editor: EditorWindow, requireId: string, options: RequirePluginOptions): void {
 	const { console } = editor.layout;
 	const name = `"${options.pluginNameOrPath}"`;
 	let timer: ReturnType<typeof setTimeout> | undefined;
@@ -130,14 +131,14 @@ export function watchPlugin(editor: Editor, requireId: string, options: RequireP
 	pluginWatchers.set(requireId, watcher);
 }
 
-async function closeRunning(editor: Editor, path: string): Promise<void> {
+async function closeRunning(editor: EditorWindow, path: string): Promise<void> {
 	const plugin = runningPlugins.get(path);
 	runningPlugins.delete(path);
-	await plugin?.close?.(editor);
+	await plugin?.close?.(editor as Editor);
 }
 
 /** One that fails to close keeps nothing else from going on: neither its mended version nor another project. */
-async function closeOrReport(editor: Editor, path: string): Promise<void> {
+async function closeOrReport(editor: EditorWindow, path: string): Promise<void> {
 	try {
 		await closeRunning(editor, path);
 	} catch (error) {
@@ -146,7 +147,7 @@ async function closeOrReport(editor: Editor, path: string): Promise<void> {
 }
 
 /** The user takes a plug-in out of the project. Its module stays loaded until the window ends. Rejects when its `close` fails. */
-export async function closePlugin(editor: Editor, { pluginNameOrPath, projectPath }: RequirePluginOptions): Promise<void> {
+export async function closePlugin(editor: EditorWindow, { pluginNameOrPath, projectPath }: RequirePluginOptions): Promise<void> {
 	const pathOf = (nameOrPath: string) => locatePlugin(nameOrPath, projectPath)?.path;
 	const path = pathOf(pluginNameOrPath);
 	if (!path) {
@@ -161,7 +162,7 @@ export async function closePlugin(editor: Editor, { pluginNameOrPath, projectPat
 }
 
 /** Before another project opens in this window. */
-export async function closeAllPlugins(editor: Editor): Promise<void> {
+export async function closeAllPlugins(editor: EditorWindow): Promise<void> {
 	for (const watcher of pluginWatchers.values()) {
 		watcher.close();
 	}

@@ -1,18 +1,18 @@
 import type { Node, Vector3 } from "korvale";
+import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { cloneObject, createInstance } from "../../src/editor/layout/graph/edits.tsx";
 import { pasteCopies, pasteCutNodes } from "../../src/editor/layout/graph/paste.ts";
 import { pasteTransform } from "../../src/editor/layout/graph/paste-transform.ts";
 import { removeNodes } from "../../src/editor/layout/graph/remove.ts";
 import { renameObject } from "../../src/editor/layout/graph/rename.ts";
 import { setNewParentForGraphSelectedNodes } from "../../src/editor/layout/graph/reparent.ts";
-import type { Editor } from "../../src/editor/main.tsx";
 import { isMesh } from "../../src/tools/guards/nodes.ts";
 import { registerSimpleUndoRedo } from "../../src/tools/undoredo.ts";
 import type { SelectingEditor } from "./selecting-editor.ts";
 
 // What a user does in the scene tree, for tests that do it at random.
 
-export function getSceneNodes({ layout: { preview } }: Editor): Node[] {
+export function getSceneNodes({ layout: { preview } }: EditorWindow): Node[] {
 	const { scene, clusteredLightContainer } = preview;
 	return [...scene!.meshes, ...scene!.transformNodes, ...scene!.lights, ...scene!.cameras, ...clusteredLightContainer!.lights];
 }

@@ -1,16 +1,16 @@
 import { ClusteredLightContainer, NullEngine, Scene, Vector3 } from "korvale";
-import type { Editor } from "../../src/editor/main.tsx";
+import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { EditorCamera } from "../../src/editor/nodes/camera.ts";
 
 export interface SceneEditor {
-	editor: Editor;
+	editor: EditorWindow;
 	scene: Scene;
 	/** Everything that reached the console panel, with its level before it. */
 	lines: string[];
 }
 
 /** An editor window as far as loading and saving need it: a scene that nobody draws, and a console. */
-export function createSceneEditor(state: Partial<Editor["state"]> = {}): SceneEditor {
+export function createSceneEditor(state: Partial<EditorWindow["state"]> = {}): SceneEditor {
 	const scene = new Scene(new NullEngine());
 	const camera = new EditorCamera("camera", Vector3.Zero(), scene);
 	scene.activeCamera = camera;
@@ -46,5 +46,5 @@ export function createSceneEditor(state: Partial<Editor["state"]> = {}): SceneEd
 			inspector: { setEditedObject() {} },
 		},
 	};
-	return { editor: editor as unknown as Editor, scene, lines }; // the members that this code uses
+	return { editor: editor as unknown as EditorWindow, scene, lines }; // the members that this code uses
 }

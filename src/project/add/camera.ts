@@ -1,19 +1,19 @@
 import { ArcRotateCamera, FreeCamera, type Node, type TargetCamera, Vector3 } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { giveNewIds } from "./identity.ts";
 import { selectAddedNode } from "./select.ts";
 
-export function addFreeCamera(editor: Editor, parent?: Node): FreeCamera {
+export function addFreeCamera(editor: EditorWindow, parent?: Node): FreeCamera {
 	return configureAddedCamera(editor, new FreeCamera("New Free Camera", Vector3.Zero(), editor.layout.preview.scene!, false), parent);
 }
 
-export function addArcRotateCamera(editor: Editor, parent?: Node): ArcRotateCamera {
+export function addArcRotateCamera(editor: EditorWindow, parent?: Node): ArcRotateCamera {
 	const scene = editor.layout.preview.scene!;
 	return configureAddedCamera(editor, new ArcRotateCamera("New Arc-Rotate Camera", 0, 0, 10, Vector3.Zero(), scene, false), parent);
 }
 
 /** A new camera sees what the user sees. */
-function configureAddedCamera<T extends TargetCamera>(editor: Editor, camera: T, parent?: Node): T {
+function configureAddedCamera<T extends TargetCamera>(editor: EditorWindow, camera: T, parent?: Node): T {
 	const editorCamera = editor.layout.preview.camera;
 	if (editorCamera) {
 		camera.position = editorCamera.position.clone();

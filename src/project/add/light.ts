@@ -1,33 +1,33 @@
 import { DirectionalLight, HemisphericLight, type Light, type Node, PointLight, SpotLight, Vector3 } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isClusteredLightContainer } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "./identity.ts";
 import { selectAddedNode } from "./select.ts";
 
 const downwards = () => new Vector3(-1, -2, -1);
 
-export function addPointLight(editor: Editor, parent?: Node): PointLight {
+export function addPointLight(editor: EditorWindow, parent?: Node): PointLight {
 	const light = new PointLight("New Point Light", new Vector3(100, 100, 100), editor.layout.preview.scene!);
 	return configureAddedLight(editor, light, parent);
 }
 
-export function addDirectionalLight(editor: Editor, parent?: Node): DirectionalLight {
+export function addDirectionalLight(editor: EditorWindow, parent?: Node): DirectionalLight {
 	const light = new DirectionalLight("New Directional Light", downwards(), editor.layout.preview.scene!);
 	light.position = new Vector3(100, 200, 100);
 	return configureAddedLight(editor, light, parent);
 }
 
-export function addSpotLight(editor: Editor, parent?: Node): SpotLight {
+export function addSpotLight(editor: EditorWindow, parent?: Node): SpotLight {
 	const scene = editor.layout.preview.scene!;
 	const light = new SpotLight("New Spot Light", new Vector3(100, 100, 100), downwards(), Math.PI / 2, Math.PI, scene);
 	return configureAddedLight(editor, light, parent);
 }
 
-export function addHemisphericLight(editor: Editor, parent?: Node): HemisphericLight {
+export function addHemisphericLight(editor: EditorWindow, parent?: Node): HemisphericLight {
 	return configureAddedLight(editor, new HemisphericLight("New Hemispheric Light", downwards(), editor.layout.preview.scene!), parent);
 }
 
-function configureAddedLight<T extends Light>(editor: Editor, light: T, parent?: Node): T {
+function configureAddedLight<T extends Light>(editor: EditorWindow, light: T, parent?: Node): T {
 	giveNewIds(light);
 	const takesPart = light instanceof PointLight || light instanceof SpotLight;
 	if (takesPart && isClusteredLightContainer(parent)) {

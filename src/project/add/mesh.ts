@@ -1,5 +1,5 @@
 import { Mesh, MeshBuilder, type Node, type PlainRecord, type Scene } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { giveNewIds } from "./identity.ts";
 import { selectAddedNode } from "./select.ts";
 
@@ -67,7 +67,7 @@ const primitives = {
 
 function addPrimitive(kind: keyof typeof primitives) {
 	const { name, build, record } = primitives[kind];
-	return (editor: Editor, parent?: Node): Mesh => {
+	return (editor: EditorWindow, parent?: Node): Mesh => {
 		const { type: _, ...options } = record;
 		const mesh = (build as Build)(name, options, editor.layout.preview.scene!);
 		mesh.metadata = structuredClone(record);
@@ -84,18 +84,18 @@ export const addCylinderMesh = addPrimitive("cylinder");
 export const addTorusMesh = addPrimitive("torus");
 export const addTorusKnotMesh = addPrimitive("torusKnot");
 
-export function addSkyboxMesh(editor: Editor, parent?: Node): Mesh {
+export function addSkyboxMesh(editor: EditorWindow, parent?: Node): Mesh {
 	const skybox = addPrimitive("skybox")(editor, parent);
 	skybox.infiniteDistance = true;
 	return skybox;
 }
 
-export function addEmptyMesh(editor: Editor, parent?: Node): Mesh {
+export function addEmptyMesh(editor: EditorWindow, parent?: Node): Mesh {
 	return configureAddedMesh(editor, new Mesh("New Empty Mesh", editor.layout.preview.scene!), parent);
 }
 
 /** What every mesh gets that joins the scene by a command: ids of its own, its parent, its place in all shadows. */
-export function configureAddedMesh(editor: Editor, mesh: Mesh, parent?: Node): Mesh {
+export function configureAddedMesh(editor: EditorWindow, mesh: Mesh, parent?: Node): Mesh {
 	mesh.receiveShadows = true;
 	giveNewIds(mesh);
 	mesh.parent = parent ?? null;

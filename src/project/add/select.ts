@@ -1,8 +1,8 @@
 import type { Node } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 
 /** Makes a new object the current one in tree, inspector and gizmo, so that the next key already acts on it. */
-export function selectAddedNode(editor: Editor, node: Node): void {
+export function selectAddedNode(editor: EditorWindow, node: Node): void {
 	const { graph, inspector, preview } = editor.layout;
 	void graph.refresh();
 	graph.setSelectedNode(node);

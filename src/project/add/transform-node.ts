@@ -1,9 +1,9 @@
 import { type Node, TransformNode } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { giveNewIds } from "./identity.ts";
 import { selectAddedNode } from "./select.ts";
 
-export function addTransformNode(editor: Editor, parent?: Node): void {
+export function addTransformNode(editor: EditorWindow, parent?: Node): void {
 	const node = giveNewIds(new TransformNode("New Transform Node", editor.layout.preview.scene!));
 	node.parent = parent ?? null;
 	selectAddedNode(editor, node);

@@ -1,7 +1,7 @@
 import { application } from "desktop-shell/page";
 import { createElement } from "react";
 import { toast } from "sonner";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { ProjectFile } from "../save/project-file.ts";
 import { isPackageInstalled } from "./look-up.ts";
 import { commandLinePackage, provideMakersPackages, toolsPackage } from "./makers-packages.ts";
@@ -18,7 +18,10 @@ export interface CheckDependenciesOptions {
 }
 
 /** Installs what the project needs, with the engine of this editor. Play becomes available when everything is there. */
-export async function checkDependencies(editor: Editor, { directory, path, packageManager }: CheckDependenciesOptions): Promise<void> {
+export async function checkDependencies(
+	editor: EditorWindow,
+	{ directory, path, packageManager }: CheckDependenciesOptions,
+): Promise<void> {
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		const isReady = await install(directory, packageManager);

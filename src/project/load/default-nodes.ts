@@ -1,12 +1,12 @@
 import { CascadedShadowGenerator, Vector3 } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { addFreeCamera } from "../add/camera.ts";
 import { addDirectionalLight } from "../add/light.ts";
 import { addBoxMesh, addGroundMesh } from "../add/mesh.ts";
 import type { SceneLoadResult } from "./result.ts";
 
 /** What a new scene shows until it is saved for the first time: a box on the ground in the sun, and a camera on it. */
-export function createNewSceneDefaultNodes(editor: Editor, result: SceneLoadResult): void {
+export function createNewSceneDefaultNodes(editor: EditorWindow, result: SceneLoadResult): void {
 	const camera = addFreeCamera(editor);
 	camera.speed = 200;
 	camera.maxZ = 1_500_000;

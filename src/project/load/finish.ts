@@ -1,5 +1,5 @@
 import type { Node, PlainRecord, Scene } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isAbstractMesh, isCollisionMesh } from "../../tools/guards/nodes.ts";
 import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/texture.ts";
 import { rememberMissingElements, rememberMissingReference } from "../missing-references.ts";
@@ -15,7 +15,7 @@ const byAge = (a: Node, b: Node) => a.uniqueId - b.uniqueId;
  * Puts every node under its parent, in the order that the user knows. Parents that could not be read are remembered, so
  * that their children find back.
  */
-export function resolveParents(editor: Editor, scene: Scene, { waitingParents, unread }: SceneReaderOptions): void {
+export function resolveParents(editor: EditorWindow, scene: Scene, { waitingParents, unread }: SceneReaderOptions): void {
 	const nodes = new Map<number, Node>();
 	for (const node of [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras]) {
 		if (!nodes.has(node.uniqueId)) {
@@ -45,7 +45,7 @@ export function resolveParents(editor: Editor, scene: Scene, { waitingParents, u
 }
 
 /** Gives the lights that the viewport draws all at once to their container, and the container its settings. */
-export function fillClusteredLights(editor: Editor, scene: Scene, settings: PlainRecord | undefined): void {
+export function fillClusteredLights(editor: EditorWindow, scene: Scene, settings: PlainRecord | undefined): void {
 	const container = editor.layout.preview.clusteredLightContainer;
 	if (!container || !settings) {
 		return;

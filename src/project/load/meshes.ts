@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { Geometry, Material, Matrix, Mesh, type PlainRecord, type Scene } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
 import { readBinaryGeometry } from "../binary-geometry.ts";
@@ -56,7 +56,7 @@ class MeshImporter {
 	private readonly _contents = new Map<string, Uint8Array | Error>();
 
 	constructor(
-		private readonly _editor: Editor,
+		private readonly _editor: EditorWindow,
 		private readonly _scene: Scene,
 		private readonly _options: SceneReaderOptions,
 	) {}

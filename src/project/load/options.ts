@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { Node, Scene } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { Breath } from "../../tools/breath.ts";
 import type { assetsCache } from "../assets-cache.ts";
 import type { SceneFiles } from "../scene-files.ts";
@@ -31,13 +31,13 @@ export interface SceneReaderOptions {
 	breath: Breath;
 }
 
-export type SceneReader = (editor: Editor, names: string[], scene: Scene, options: SceneReaderOptions) => Promise<void>;
+export type SceneReader = (editor: EditorWindow, names: string[], scene: Scene, options: SceneReaderOptions) => Promise<void>;
 
 /** Where textures and the like are looked up from. */
 export const getRootUrl = ({ projectPath }: SceneReaderOptions) => `${projectPath}/`;
 
 /** A file costs only itself: the others still load. */
-export function reportFailedFile(editor: Editor, kindWords: string, name: string, error: unknown, options: SceneReaderOptions): void {
+export function reportFailedFile(editor: EditorWindow, kindWords: string, name: string, error: unknown, options: SceneReaderOptions): void {
 	options.unread.add(name);
 	options.hasFailures = true;
 	editor.layout.console.error(

@@ -1,9 +1,9 @@
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { requirePlugin } from "../../tools/plugin.ts";
 import type { ProjectFile } from "../save/project-file.ts";
 
 /** Loads the project's plug-ins in their order. One that fails costs only itself. */
-export async function loadProjectPlugins(editor: Editor, projectPath: string, project: ProjectFile): Promise<void> {
+export async function loadProjectPlugins(editor: EditorWindow, projectPath: string, project: ProjectFile): Promise<void> {
 	for (const { nameOrPath } of project.plugins) {
 		try {
 			await requirePlugin(editor, { pluginNameOrPath: nameOrPath, projectPath });

@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { toast } from "sonner";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { forgetAssetsCache } from "../assets-cache.ts";
@@ -11,11 +11,11 @@ import { loadScene } from "./scene.ts";
 import { askForTrust } from "./trust.ts";
 
 /** Turns the project file into the window's settings and shows the scene that was open last. Packages come beside it. */
-export async function loadProject(editor: Editor, path: string): Promise<void> {
+export async function loadProject(editor: EditorWindow, path: string): Promise<void> {
 	const directory = paths.dirname(path);
 	const project = await readProjectFile(path);
 	forgetAssetsCache();
-	const packageManager = (project.packageManager ?? "yarn") as NonNullable<Editor["state"]["packageManager"]>; // any other text means yarn
+	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
 	const { lastOpenedScene } = project;
 	const scenePath = lastOpenedScene ? paths.join(directory, lastOpenedScene) : null;
 
@@ -53,7 +53,7 @@ export async function loadProject(editor: Editor, path: string): Promise<void> {
 }
 
 /** Whatever runs programs of the project waits for the user's trust. */
-async function prepareToRun(editor: Editor, options: CheckDependenciesOptions) {
+async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOptions) {
 	if ((await askForTrust(options.directory)) && editor.state.projectPath === options.path) {
 		await checkDependencies(editor, options);
 		await loadProjectPlugins(editor, options.path, options.project);
@@ -69,7 +69,7 @@ async function readProjectFile(path: string): Promise<ProjectFile> {
 	return { ...content, plugins: plugins.filter((plugin) => typeof plugin?.nameOrPath === "string") };
 }
 
-async function showLastScene(editor: Editor, directory: string, scenePath: string, storedPath: string) {
+async function showLastScene(editor: EditorWindow, directory: string, scenePath: string, storedPath: string) {
 	const { console, graph, inspector, preview } = editor.layout;
 	if (!(await files.exists(scenePath))) {
 		const message = `Scene "${storedPath}" does not exist.`;

@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { Node, PlainRecord, Scene } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { digestBytes } from "../../tools/digest.ts";
 import type { SceneSubfolder } from "../scene-folder.ts";
@@ -14,7 +14,7 @@ export interface ObjectKind<T extends object> {
 	/** What messages call it. */
 	words: string;
 	/** Nothing: the record yields no object. */
-	parse(record: PlainRecord, scene: Scene, options: SceneReaderOptions, editor: Editor): T | null | undefined;
+	parse(record: PlainRecord, scene: Scene, options: SceneReaderOptions, editor: EditorWindow): T | null | undefined;
 	/** Has a unique number and a parent, as all nodes. */
 	isNode?: boolean;
 	/** The list of the load's result that takes the objects. */

@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { type PlainRecord, type Scene, SceneLoader } from "korvale";
 import { toast } from "sonner";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Breath } from "../../tools/breath.ts";
 import { updateAllLights } from "../../tools/light/shadows.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
@@ -73,7 +73,7 @@ class LoadBreath extends Breath {
  * Reads a scene folder into the empty scene of the viewport. A file that can't be read costs only itself; a failure of
  * the whole is reported here and handed on.
  */
-export async function loadScene(editor: Editor, projectPath: string, scenePath: string): Promise<SceneLoadResult> {
+export async function loadScene(editor: EditorWindow, projectPath: string, scenePath: string): Promise<SceneLoadResult> {
 	const { preview, console } = editor.layout;
 	const scene = preview.scene!;
 	const relativeScenePath = getRelativeScenePath(projectPath, scenePath);
@@ -145,7 +145,7 @@ async function listSubfolders(scenePath: string): Promise<Record<SceneSubfolder,
 	return Object.fromEntries(listings);
 }
 
-async function readSceneFolder(editor: Editor, scene: Scene, options: SceneReaderOptions): Promise<void> {
+async function readSceneFolder(editor: EditorWindow, scene: Scene, options: SceneReaderOptions): Promise<void> {
 	await finishInterruptedTransaction(options.scenePath);
 	const listings = await listSubfolders(options.scenePath);
 	const counted = sceneSubfolders.filter((folder) => !dataFolders.includes(folder)).flatMap((folder) => listings[folder]);
@@ -182,7 +182,7 @@ async function readSceneFolder(editor: Editor, scene: Scene, options: SceneReade
 }
 
 /** Without its settings a folder is no scene; with damaged ones the objects still load. */
-async function readSettings(editor: Editor, options: SceneReaderOptions): Promise<PlainRecord> {
+async function readSettings(editor: EditorWindow, options: SceneReaderOptions): Promise<PlainRecord> {
 	const [content] = await files.readMany([paths.join(options.scenePath, "config.json")]);
 	if (content instanceof Error) {
 		throw content;
@@ -196,13 +196,13 @@ async function readSettings(editor: Editor, options: SceneReaderOptions): Promis
 }
 
 /** What can't be understood stays as it is; the objects load all the same. */
-function keepSettings(editor: Editor, error: unknown, options: SceneReaderOptions) {
+function keepSettings(editor: EditorWindow, error: unknown, options: SceneReaderOptions) {
 	reportFailedFile(editor, "configuration", "config.json", error, options);
 	options.files.kept.add("config.json");
 }
 
 /** Older scenes have them among the settings. The next save gives them files of their own. */
-function loadFormerAnimationGroups(editor: Editor, scene: Scene, settings: PlainRecord, options: SceneReaderOptions) {
+function loadFormerAnimationGroups(editor: EditorWindow, scene: Scene, settings: PlainRecord, options: SceneReaderOptions) {
 	try {
 		for (const record of settings.animationGroups ?? []) {
 			const group = parseAnimationGroup(record, scene);

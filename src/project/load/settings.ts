@@ -1,5 +1,5 @@
 import { Animation, Camera, Color3, Color4, type PlainRecord, type Scene, Texture } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isEditorCamera } from "../../tools/guards/nodes.ts";
 import { getMovedPath } from "../assets-cache.ts";
 import { getRootUrl, type SceneReaderOptions } from "./options.ts";
@@ -7,7 +7,7 @@ import { getRootUrl, type SceneReaderOptions } from "./options.ts";
 const fogValues = ["fogEnabled", "fogMode", "fogStart", "fogEnd", "fogDensity"] as const;
 
 /** Applies what config.json says of the scene as a whole. What it leaves out stays as it is. */
-export function applySceneSettings(editor: Editor, scene: Scene, settings: PlainRecord, options: SceneReaderOptions): void {
+export function applySceneSettings(editor: EditorWindow, scene: Scene, settings: PlainRecord, options: SceneReaderOptions): void {
 	scene.metadata = settings.metadata ?? null;
 	if (settings.editorCamera) {
 		replaceEditorCamera(editor, scene, settings.editorCamera);
@@ -31,7 +31,7 @@ export function applySceneSettings(editor: Editor, scene: Scene, settings: Plain
 }
 
 /** The user goes on from where the scene was left, with the keys of today. */
-function replaceEditorCamera(editor: Editor, scene: Scene, record: PlainRecord) {
+function replaceEditorCamera(editor: EditorWindow, scene: Scene, record: PlainRecord) {
 	const { preview } = editor.layout;
 	const camera = Camera.Parse(record, scene);
 	if (!isEditorCamera(camera)) {

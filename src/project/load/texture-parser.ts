@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { type BaseTexture, DefaultTextureParser, type PlainRecord, type Scene, TextureParsing } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible } from "../../tools/assets/ktx.ts";
 import { isTexture } from "../../tools/guards/texture.ts";
 import { temporaryDirectoryName } from "../../tools/project.ts";
@@ -13,14 +13,14 @@ let isRegistered = false;
  * From now on every texture that a file describes finds its picture where the user moved it, and shows its compressed
  * copy when the project wants that. The texture keeps the name of its source, so nothing saves the copy's path.
  */
-export function registerTextureParser(editor: Editor): void {
+export function registerTextureParser(editor: EditorWindow): void {
 	if (!isRegistered) {
 		isRegistered = true;
 		TextureParsing.parser = (record, scene, rootUrl) => parseTexture(editor, record, scene, rootUrl);
 	}
 }
 
-function parseTexture(editor: Editor, stored: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null {
+function parseTexture(editor: EditorWindow, stored: PlainRecord, scene: Scene, rootUrl: string): BaseTexture | null {
 	const record = { ...stored, name: getMovedPath(stored.name), url: getMovedPath(stored.url) };
 	const copy = findCompressedCopy(editor, record.name, scene);
 	if (copy) {
@@ -36,7 +36,7 @@ function parseTexture(editor: Editor, stored: PlainRecord, scene: Scene, rootUrl
 }
 
 /** Relative to the project folder, as names of textures are. */
-function findCompressedCopy(editor: Editor, name: string | undefined, scene: Scene): string | undefined {
+function findCompressedCopy(editor: EditorWindow, name: string | undefined, scene: Scene): string | undefined {
 	const { path, compressedTexturesEnabled } = projectConfiguration;
 	const engine = scene.getEngine();
 	if (!name || !path || !compressedTexturesEnabled || !isCompressible(name) || !engine.isWebGL) {

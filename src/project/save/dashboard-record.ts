@@ -1,5 +1,5 @@
 import { toast } from "sonner";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { tryGetProjectsFromLocalStorage, trySetProjectsInLocalStorage } from "../../tools/local-storage.ts";
 import { getBase64SceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
@@ -8,7 +8,7 @@ import { sendToMainProcess } from "../../tools/window-messages.ts";
 const longestSide = 512;
 
 /** Shows the saved project first on the dashboard, with a picture of its scene. */
-export async function updateDashboardRecord(editor: Editor): Promise<void> {
+export async function updateDashboardRecord(editor: EditorWindow): Promise<void> {
 	const scene = editor.layout.preview.scene;
 	const picture = scene && (await getBase64SceneScreenshot(scene));
 	const preview = picture && (await shrinkPicture(picture));

@@ -1,6 +1,6 @@
 import { files, system } from "desktop-shell/page";
 import type { Scene } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { UnreadMaterial } from "../unread-material.ts";
@@ -12,7 +12,7 @@ const ignored = ["**/node_modules/**", "public/scene/**", "**/*.scene/**"];
  * Brings the project's material files in line with the materials of the scene that came from them. False when one could
  * not be.
  */
-export async function refreshMaterialFiles(editor: Editor, scene: Scene, projectPath: string): Promise<boolean> {
+export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> {
 	const { console } = editor.layout;
 	const { materialsSeenAt } = getSceneFiles(scene);
 	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, absolute: true, nodir: true });

@@ -1,5 +1,5 @@
 import { type Material, Mesh, type PlainRecord, type Scene, Tools } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isMesh } from "../../tools/guards/nodes.ts";
 import { isNodeFromStaticGroup } from "../../tools/node/parenting.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
@@ -10,7 +10,7 @@ import type { SceneWriter } from "./scene-writer.ts";
  * Games can draw the decals of static groups that share a material as one mesh. The merged meshes exist in the files
  * only; the scene keeps its single decals.
  */
-export async function saveMergedDecals(editor: Editor, scene: Scene, writer: SceneWriter): Promise<void> {
+export async function saveMergedDecals(editor: EditorWindow, scene: Scene, writer: SceneWriter): Promise<void> {
 	const groups = groupDecals(scene);
 	if (groups.size === 0) {
 		return;

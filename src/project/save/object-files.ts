@@ -1,5 +1,5 @@
 import type { AnimationGroup, Light, MorphTargetManager, PlainRecord, Scene } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isClusteredLightContainer, isEditorCamera, isTransformNode } from "../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { extractBinaryMorphTarget } from "../binary-geometry.ts";
@@ -17,9 +17,9 @@ interface ObjectFile {
 	getText(need: (data: Promise<void>) => void): string;
 }
 
-type FindFiles = (editor: Editor, scene: Scene, writer: SceneWriter) => Generator<ObjectFile>;
+type FindFiles = (editor: EditorWindow, scene: Scene, writer: SceneWriter) => Generator<ObjectFile>;
 
-function* findSkeletons(_editor: Editor, scene: Scene): Generator<ObjectFile> {
+function* findSkeletons(_editor: EditorWindow, scene: Scene): Generator<ObjectFile> {
 	const used = new Set(scene.meshes.map((mesh) => mesh.skeleton));
 	for (const skeleton of scene.skeletons.filter((skeleton) => used.has(skeleton))) {
 		yield {
@@ -31,7 +31,7 @@ function* findSkeletons(_editor: Editor, scene: Scene): Generator<ObjectFile> {
 	}
 }
 
-function* findMorphTargetManagers(_editor: Editor, scene: Scene, writer: SceneWriter): Generator<ObjectFile> {
+function* findMorphTargetManagers(_editor: EditorWindow, scene: Scene, writer: SceneWriter): Generator<ObjectFile> {
 	for (const mesh of scene.meshes) {
 		const manager = mesh.isAnInstance ? null : mesh.morphTargetManager;
 		if (manager && isNodeVisibleInGraph(mesh)) {
@@ -74,7 +74,7 @@ async function saveMorphTarget(
 	}
 }
 
-function* findTransformNodes(_editor: Editor, scene: Scene): Generator<ObjectFile> {
+function* findTransformNodes(_editor: EditorWindow, scene: Scene): Generator<ObjectFile> {
 	for (const node of scene.transformNodes.filter(isTransformNode)) {
 		yield {
 			folder: "nodes",
@@ -86,12 +86,12 @@ function* findTransformNodes(_editor: Editor, scene: Scene): Generator<ObjectFil
 }
 
 /** Those that are drawn all at once stand in no list of the scene. */
-function getAllLights(editor: Editor, scene: Scene): Light[] {
+function getAllLights(editor: EditorWindow, scene: Scene): Light[] {
 	const isContainer = (light: Light): boolean => isClusteredLightContainer(light);
 	return [...scene.lights, ...(editor.layout.preview.clusteredLightContainer?.lights ?? [])].filter((light) => !isContainer(light));
 }
 
-function* findLights(editor: Editor, scene: Scene): Generator<ObjectFile> {
+function* findLights(editor: EditorWindow, scene: Scene): Generator<ObjectFile> {
 	for (const light of getAllLights(editor, scene)) {
 		yield {
 			folder: "lights",
@@ -114,7 +114,7 @@ function* findLights(editor: Editor, scene: Scene): Generator<ObjectFile> {
 	}
 }
 
-function* findCameras(_editor: Editor, scene: Scene): Generator<ObjectFile> {
+function* findCameras(_editor: EditorWindow, scene: Scene): Generator<ObjectFile> {
 	for (const camera of scene.cameras) {
 		const isTool: boolean = isEditorCamera(camera);
 		if (!isTool) {
@@ -138,7 +138,7 @@ function getAnimationGroupEntry({ name, uniqueId }: AnimationGroup): string {
 	return `${new TextDecoder().decode(bytes.subarray(0, written))}_${uniqueId}.json`;
 }
 
-function* findAnimationGroups(_editor: Editor, scene: Scene): Generator<ObjectFile> {
+function* findAnimationGroups(_editor: EditorWindow, scene: Scene): Generator<ObjectFile> {
 	for (const group of scene.animationGroups) {
 		yield {
 			folder: "animationGroups",
@@ -160,7 +160,7 @@ function* findAnimationGroups(_editor: Editor, scene: Scene): Generator<ObjectFi
 /** In this order; meshes come before. */
 const kinds: FindFiles[] = [findSkeletons, findMorphTargetManagers, findTransformNodes, findLights, findCameras, findAnimationGroups];
 
-export async function saveObjects(editor: Editor, scene: Scene, writer: SceneWriter, onSaved: () => void): Promise<void> {
+export async function saveObjects(editor: EditorWindow, scene: Scene, writer: SceneWriter, onSaved: () => void): Promise<void> {
 	for (const findFiles of kinds) {
 		for (const { folder, entry, failure, getText } of findFiles(editor, scene, writer)) {
 			await writer.save(folder, entry, failure, getText);

@@ -1,4 +1,4 @@
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { SceneProgressComponent, showProgress } from "../progress.tsx";
 
 /** While it is shown the viewport rests, so that the scene stays as it is being written. */
@@ -11,7 +11,7 @@ export class SaveSceneProgressComponent extends SceneProgressComponent {
 	}
 }
 
-export async function showSaveSceneProgressDialog(editor: Editor, name: string): Promise<SaveSceneProgressComponent> {
+export async function showSaveSceneProgressDialog(editor: EditorWindow, name: string): Promise<SaveSceneProgressComponent> {
 	const { preview } = editor.layout;
 	preview.setRenderScene(false);
 	const progress = await showProgress(SaveSceneProgressComponent, name);

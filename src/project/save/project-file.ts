@@ -1,5 +1,5 @@
 import { application, files, paths } from "desktop-shell/page";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { GizmoSnapPreferences } from "../../tools/scene/gizmo.ts";
 import { isMissing } from "../scene-folder.ts";
 
@@ -21,7 +21,7 @@ export interface ProjectFile {
 }
 
 /** Writes the settings of the window into the project file, and leaves alone what they say nothing about. */
-export async function saveProjectConfiguration(editor: Editor): Promise<ProjectFile> {
+export async function saveProjectConfiguration(editor: EditorWindow): Promise<ProjectFile> {
 	const { state, props, layout } = editor;
 	const path = state.projectPath!;
 	const folder = paths.dirname(path);

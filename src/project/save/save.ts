@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { createElement } from "react";
 import { toast } from "sonner";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { isClusteredLightContainer, isEditorCamera } from "../../tools/guards/nodes.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
@@ -30,7 +30,7 @@ export const waitForRunningSave = (): Promise<boolean> => running ?? Promise.res
  * Saves the project file and the open scene. Answers whether everything is on the disk; what is not stands on the
  * console. While files are being written, another call does nothing.
  */
-export function saveProject(editor: Editor): Promise<boolean> {
+export function saveProject(editor: EditorWindow): Promise<boolean> {
 	if (isWriting) {
 		return Promise.resolve(false);
 	}
@@ -51,7 +51,7 @@ export function saveProject(editor: Editor): Promise<boolean> {
 }
 
 /** Null when nothing was saved. */
-async function writeProject(editor: Editor): Promise<boolean | null> {
+async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	if (!editor.state.projectPath) {
 		return null;
 	}
@@ -79,7 +79,7 @@ async function writeProject(editor: Editor): Promise<boolean | null> {
 	}
 }
 
-async function followUp(editor: Editor): Promise<void> {
+async function followUp(editor: EditorWindow): Promise<void> {
 	if (editor.props.editedScenePath === undefined) {
 		await updateDashboardRecord(editor).catch((error) => console.warn("The dashboard keeps the project's old picture.", error));
 	}
@@ -96,7 +96,7 @@ function holdsWork({ meshes, transformNodes, lights, cameras }: Scene): boolean 
 	return nodes.some((node) => !isEditorCamera(node) && !isClusteredLightContainer(node));
 }
 
-async function writeFiles(editor: Editor): Promise<boolean> {
+async function writeFiles(editor: EditorWindow): Promise<boolean> {
 	const { console, preview } = editor.layout;
 	if (!editor.state.lastOpenedScenePath && preview.scene && holdsWork(preview.scene)) {
 		await openNewScene(editor);

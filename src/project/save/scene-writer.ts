@@ -1,5 +1,5 @@
 import { files, paths, system } from "desktop-shell/page";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes, digestText } from "../../tools/digest.ts";
 import { FolderTransaction } from "../folder-transaction.ts";
@@ -32,7 +32,7 @@ export class SceneWriter {
 	private readonly _foreign: string[] = [];
 
 	constructor(
-		private readonly _editor: Editor,
+		private readonly _editor: EditorWindow,
 		readonly scenePath: string,
 		readonly relativeScenePath: string,
 		readonly files: SceneFiles,

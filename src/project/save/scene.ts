@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { storeTexturesBaseSize } from "../../tools/texture/base-size.ts";
 import { applyAssetsCache } from "../assets-cache.ts";
@@ -21,7 +21,7 @@ import { serializeSceneSettings } from "./settings.ts";
  * Writes the scene of the viewport into its folder: one file for each object, and only those that differ. Answers
  * whether everything could be written; the console names what could not.
  */
-export async function saveScene(editor: Editor, projectPath: string, scenePath: string): Promise<boolean> {
+export async function saveScene(editor: EditorWindow, projectPath: string, scenePath: string): Promise<boolean> {
 	const scene = editor.layout.preview.scene!;
 	// First: the viewport rests from here on, and leaves the page to the save.
 	const progress = await showSaveSceneProgressDialog(editor, "Saving scene");
@@ -43,7 +43,7 @@ export async function saveScene(editor: Editor, projectPath: string, scenePath: 
 }
 
 async function writeSceneFolder(
-	editor: Editor,
+	editor: EditorWindow,
 	scene: Scene,
 	projectPath: string,
 	scenePath: string,
@@ -65,7 +65,7 @@ async function writeSceneFolder(
 	}
 }
 
-async function isSceneFolder(editor: Editor, projectPath: string, scenePath: string): Promise<boolean> {
+async function isSceneFolder(editor: EditorWindow, projectPath: string, scenePath: string): Promise<boolean> {
 	await checkScenePath(projectPath, scenePath);
 	const status = await files.stat(scenePath);
 	if (!status) {
@@ -77,7 +77,7 @@ async function isSceneFolder(editor: Editor, projectPath: string, scenePath: str
 	return status.isFolder;
 }
 
-async function writeScene(editor: Editor, scene: Scene, writer: SceneWriter, progress: SaveSceneProgressComponent) {
+async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWriter, progress: SaveSceneProgressComponent) {
 	separateIdentities(scene);
 	const meshes = findSavedMeshes(scene);
 	const counted = [scene.transformNodes, scene.lights, scene.cameras, scene.skeletons, scene.morphTargetManagers, scene.animationGroups];

@@ -1,12 +1,12 @@
 import type { Camera, PlainRecord, Scene } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../missing-references.ts";
 
 /** Keys that only reading knows: what a new scene asks for, and groups that have files of their own now. */
 const droppedKeys = ["newScene", "animationGroups"];
 
 /** What config.json holds: all that belongs to the scene as a whole. `loaded` is what it held before. */
-export function serializeSceneSettings(editor: Editor, scene: Scene, loaded: PlainRecord): PlainRecord {
+export function serializeSceneSettings(editor: EditorWindow, scene: Scene, loaded: PlainRecord): PlainRecord {
 	const { preview } = editor.layout;
 	const { environmentTexture, metadata } = scene;
 	const settings: PlainRecord = {

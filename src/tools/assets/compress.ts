@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getCompressedTexturesCliPath } from "../local-storage.ts";
 import { executeAsync } from "../process.ts";
 import { allKtxFormats, getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "./ktx.ts";
@@ -24,7 +24,7 @@ const variants: Record<KtxFormat, { withAlpha: string; withoutAlpha: string; qua
 
 /** All variants that PVRTexTool makes; those that could be made. */
 export async function compressFileToKtx(
-	editor: Editor,
+	editor: EditorWindow,
 	absolutePath: string,
 	options: CompressOptions & { format?: KtxFormat } = {},
 ): Promise<string[]> {
@@ -35,7 +35,7 @@ export async function compressFileToKtx(
 
 /** One variant. Answers its path; null when there is none to use. */
 export function compressFileToKtxFormat(
-	editor: Editor,
+	editor: EditorWindow,
 	absolutePath: string,
 	options: CompressOptions & { format: KtxFormat },
 ): Promise<string | null> {
@@ -61,7 +61,7 @@ export function compressFileToKtxFormat(
 }
 
 /** The one format that fits all graphics cards, made by the "ktx" program. */
-export function compressFileToKtx2(editor: Editor, absolutePath: string, options: CompressOptions = {}): Promise<string | null> {
+export function compressFileToKtx2(editor: EditorWindow, absolutePath: string, options: CompressOptions = {}): Promise<string | null> {
 	const name = getKtx2CompressedTextureFilename(paths.basename(absolutePath));
 	return compress(editor, absolutePath, name, options, (output, hasAlpha) => ({
 		program: "ktx",
@@ -73,7 +73,7 @@ export function compressFileToKtx2(editor: Editor, absolutePath: string, options
 }
 
 async function compress(
-	editor: Editor,
+	editor: EditorWindow,
 	source: string,
 	name: string,
 	{ force = false, exportedAssets, destinationFolder = paths.dirname(source) }: CompressOptions,

@@ -1,10 +1,10 @@
 import { type InstancedMesh, type Mesh, Tools } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { UniqueNumber } from "../tools.ts";
 import { getCollisionMeshFor } from "./collision.ts";
 
 /** Adds an instance where the mesh stands, which casts shadows and collides as the mesh does. */
-export function createMeshInstance(editor: Editor, mesh: Mesh): InstancedMesh {
+export function createMeshInstance(editor: EditorWindow, mesh: Mesh): InstancedMesh {
 	const instance = mesh.createInstance(`${mesh.name} (Mesh Instance)`);
 	instance.id = Tools.RandomId();
 	instance.uniqueId = UniqueNumber.Get();

@@ -1,5 +1,5 @@
 import { type AbstractMesh, type Camera, type Light, type Mesh, Node, Tools, type TransformNode } from "korvale";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isCamera, isInstancedMesh, isLight, isMesh, isTransformNode } from "../guards/nodes.ts";
 import { isTexture } from "../guards/texture.ts";
 import { isClusteredLight } from "../light/cluster.ts";
@@ -21,7 +21,7 @@ export interface CloneNodeOptions {
 const getCloneName = (name: string) => `${name.replace(" (Clone)", "")} (Clone)`;
 
 /** Clones an object of the scene where it stands, with all below it. Null for kinds that can't be cloned. */
-export function cloneNode(editor: Editor, object: unknown, options: CloneNodeOptions = {}): Node | null {
+export function cloneNode(editor: EditorWindow, object: unknown, options: CloneNodeOptions = {}): Node | null {
 	const clone = createClone(editor, object, options);
 	if (!clone) {
 		return null;
@@ -70,7 +70,7 @@ function pairUp(source: Node, clone: Node): ClonePair[] {
 	return [[source, clone], ...below];
 }
 
-function createClone(editor: Editor, object: unknown, { doNotCloneChildren, cloneThinInstances }: CloneNodeOptions): Node | null {
+function createClone(editor: EditorWindow, object: unknown, { doNotCloneChildren, cloneThinInstances }: CloneNodeOptions): Node | null {
 	if (!(object instanceof Node)) {
 		return null;
 	}
@@ -95,7 +95,7 @@ function createClone(editor: Editor, object: unknown, { doNotCloneChildren, clon
 }
 
 /** Takes apart what the engine's clone still shares with its source, as far as the options ask for it. */
-function separateMesh(editor: Editor, mesh: Mesh, { cloneMaterial, shareSkeleton, shareGeometry }: CloneNodeOptions) {
+function separateMesh(editor: EditorWindow, mesh: Mesh, { cloneMaterial, shareSkeleton, shareGeometry }: CloneNodeOptions) {
 	if (cloneMaterial && mesh.material) {
 		const material = mesh.material.clone(getCloneName(mesh.material.name));
 		if (material) {
@@ -128,7 +128,7 @@ function removeAncestorNames(node: Node) {
 	}
 }
 
-function separateMetadata(editor: Editor, node: Node) {
+function separateMetadata(editor: EditorWindow, node: Node) {
 	if (!node.metadata) {
 		return;
 	}

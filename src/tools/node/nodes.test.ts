@@ -12,7 +12,7 @@ import {
 	Vector3,
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { cloneNode } from "./clone.ts";
 import { isNodeLocked, isNodeSerializable, setNodeSerializable } from "./metadata.ts";
 import {
@@ -25,7 +25,7 @@ import {
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
 let scene: Scene;
-const editor = { layout: { preview: {}, console: { warn: vi.fn() } } } as unknown as Editor; // what cloning uses of it
+const editor = { layout: { preview: {}, console: { warn: vi.fn() } } } as unknown as EditorWindow; // what cloning uses of it
 
 beforeEach(() => {
 	scene = new Scene(new NullEngine());

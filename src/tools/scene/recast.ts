@@ -1,4 +1,4 @@
-import type { Editor } from "../../editor/main.tsx";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 
 let start: Promise<boolean> | undefined;
 
@@ -6,7 +6,7 @@ let start: Promise<boolean> | undefined;
  * Starts the library for navigation meshes, once for each window. The first caller learns whether it worked; the others
  * learn nothing, but may rely on it too once this resolves.
  */
-export async function initializeRecast(editor: Editor): Promise<boolean | undefined> {
+export async function initializeRecast(editor: EditorWindow): Promise<boolean | undefined> {
 	if (start) {
 		await start;
 		return undefined;
@@ -15,7 +15,7 @@ export async function initializeRecast(editor: Editor): Promise<boolean | undefi
 	return start;
 }
 
-async function startRecast(editor: Editor): Promise<boolean> {
+async function startRecast(editor: EditorWindow): Promise<boolean> {
 	try {
 		const { init } = await import("@recast-navigation/core");
 		await init();

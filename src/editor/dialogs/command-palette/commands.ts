@@ -23,7 +23,7 @@ import {
 	meshCommandItems,
 	nodeCommandItems,
 } from "../../../tools/command-items.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 
 // One table per kind of command; menus, context menus and the palette all read them. A new add command is an item in
 // tools/command-items.ts and its factory here.
@@ -37,10 +37,10 @@ export interface EditorCommand {
 	action: () => unknown;
 }
 
-type Factory = (editor: Editor, parent?: Node) => unknown;
+type Factory = (editor: EditorWindow, parent?: Node) => unknown;
 
 function bind<K extends string>(items: Record<K, CommandItem>, factories: Record<K, Factory>) {
-	return (editor: Editor, parent?: Node): EditorCommand[] =>
+	return (editor: EditorWindow, parent?: Node): EditorCommand[] =>
 		(Object.keys(items) as K[]).map((name) => ({ ...items[name], action: () => factories[name](editor, parent) }));
 }
 
@@ -74,7 +74,7 @@ export const getCameraCommands = bind(cameraCommandItems, {
 });
 
 /** The new material is returned, and used by nothing yet. */
-export function getMaterialCommands(editor: Editor): EditorCommand[] {
+export function getMaterialCommands(editor: EditorWindow): EditorCommand[] {
 	const create = (add: (scene: Scene) => Material) => () => add(editor.layout.preview.scene!);
 	return [
 		{
@@ -92,11 +92,11 @@ export function getMaterialCommands(editor: Editor): EditorCommand[] {
 	];
 }
 
-export function getProjectCommands(editor: Editor): EditorCommand[] {
+export function getProjectCommands(editor: EditorWindow): EditorCommand[] {
 	return [{ key: "save-project", text: "Save", label: "Saves the project.", action: () => void saveProject(editor) }];
 }
 
 /** All add commands, in the groups in which the menus show them. */
-export function getAddCommandGroups(editor: Editor, parent?: Node): EditorCommand[][] {
+export function getAddCommandGroups(editor: EditorWindow, parent?: Node): EditorCommand[][] {
 	return [getNodeCommands, getMeshCommands, getLightCommands, getCameraCommands].map((getCommands) => getCommands(editor, parent));
 }

@@ -15,10 +15,10 @@ import {
 	getMeshCommands,
 	getNodeCommands,
 } from "../../dialogs/command-palette/commands.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 
 interface AddProps {
-	editor: Editor;
+	editor: EditorWindow;
 	/** The new objects hang under it; without it they go to the root. */
 	parent?: Node | undefined;
 }

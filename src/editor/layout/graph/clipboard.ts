@@ -1,7 +1,7 @@
 import type { Node } from "korvale";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { pasteCopies, pasteCutNodes } from "./paste.ts";
 import { pasteTransform } from "./paste-transform.ts";
 import { isPresent } from "./scene-places.ts";
@@ -13,7 +13,7 @@ export class NodeClipboard {
 	private _cut: GraphObject[] = [];
 	private _transformSource: Node | null = null;
 
-	constructor(private readonly editor: Editor) {}
+	constructor(private readonly editor: EditorWindow) {}
 
 	get isEmpty(): boolean {
 		return this._copied.length === 0 && this._cut.length === 0;

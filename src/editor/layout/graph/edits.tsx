@@ -12,7 +12,7 @@ import {
 } from "../../../tools/node/metadata.ts";
 import { onNodesAddedObservable } from "../../../tools/observables.ts";
 import { showConfirm } from "../../../ui/dialog.tsx";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { EditorInspectorSwitchField } from "../inspector/fields/switch.tsx";
 import { registerCreation } from "./register-creation.ts";
 import { isPresent } from "./scene-places.ts";
@@ -21,7 +21,7 @@ import type { GraphObject } from "./tree-node.ts";
 // What the context menu does to the scene by itself.
 
 /** Merges meshes into a new one under the given parent. The sources stay as they are. */
-export function mergeMeshes(editor: Editor, meshes: Mesh[], parent: Node | null): void {
+export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node | null): void {
 	try {
 		const merged = Mesh.MergeMeshes(meshes, {
 			disposeSource: false,
@@ -43,11 +43,11 @@ export function mergeMeshes(editor: Editor, meshes: Mesh[], parent: Node | null)
 	onNodesAddedObservable.notify();
 }
 
-export function createInstance(editor: Editor, mesh: Mesh): void {
+export function createInstance(editor: EditorWindow, mesh: Mesh): void {
 	registerCreation(editor, () => [createMeshInstance(editor, mesh)]);
 }
 
-export function cloneObject(editor: Editor, object: GraphObject, options: CloneNodeOptions): void {
+export function cloneObject(editor: EditorWindow, object: GraphObject, options: CloneNodeOptions): void {
 	registerCreation(editor, () => {
 		const clone = cloneNode(editor, object, options);
 		return clone ? [clone] : [];
@@ -55,7 +55,7 @@ export function cloneObject(editor: Editor, object: GraphObject, options: CloneN
 }
 
 /** Asks first what the clones of meshes share with their sources. */
-export async function cloneWithOptions(editor: Editor, object: GraphObject): Promise<void> {
+export async function cloneWithOptions(editor: EditorWindow, object: GraphObject): Promise<void> {
 	const options: CloneNodeOptions = { shareGeometry: true, shareSkeleton: true, cloneMaterial: true, cloneThinInstances: true };
 	const cloned = isNode(object) ? [object, ...object.getDescendants()].filter((node) => isNodeVisibleInGraph(node)) : [];
 	const hasMeshes = cloned.some((node) => isMesh(node) && !node._masterMesh);
@@ -84,7 +84,7 @@ function CloneOptions({ options }: { options: CloneNodeOptions }) {
 	);
 }
 
-function getSelectedSceneNodes(editor: Editor): Node[] {
+function getSelectedSceneNodes(editor: EditorWindow): Node[] {
 	return editor.layout.graph
 		.getSelectedNodes()
 		.map((row) => row.nodeData)
@@ -92,7 +92,7 @@ function getSelectedSceneNodes(editor: Editor): Node[] {
 }
 
 /** The right-clicked object decides the new state, all selected nodes take it. */
-export function toggleLocked(editor: Editor, object: GraphObject): void {
+export function toggleLocked(editor: EditorWindow, object: GraphObject): void {
 	const { graph, preview, inspector } = editor.layout;
 	const locked = !isNodeLocked(object);
 	for (const node of getSelectedSceneNodes(editor)) {
@@ -108,7 +108,7 @@ export function toggleLocked(editor: Editor, object: GraphObject): void {
 	inspector.refresh();
 }
 
-export function toggleSerializable(editor: Editor, object: GraphObject): void {
+export function toggleSerializable(editor: EditorWindow, object: GraphObject): void {
 	const serializable = !isNodeSerializable(object);
 	for (const node of getSelectedSceneNodes(editor)) {
 		setNodeSerializable(node, serializable);

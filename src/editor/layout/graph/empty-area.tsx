@@ -1,12 +1,12 @@
 import type { DragEvent } from "react";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { AddMenu } from "./add-items.tsx";
 import { graphNodeDragType } from "./label.tsx";
 import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
 
 /** The space below the rows stands for the root of the scene: what is dropped or added here hangs under nothing. */
-export function GraphEmptyArea({ editor }: { editor: Editor }) {
+export function GraphEmptyArea({ editor }: { editor: EditorWindow }) {
 	const drop = (event: DragEvent) => {
 		event.preventDefault();
 		const { scene } = editor.layout.preview;

@@ -34,7 +34,7 @@ import { isSoundNode } from "../../../tools/guards/sound.ts";
 import { isSprite, isSpriteManagerNode, isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
 import { updateAllLights } from "../../../tools/light/shadows.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { type GraphObject, type GraphTreeNode, guiRowId, skeletonsRowId } from "./tree-node.ts";
 
 /** The first kind that fits gives the glyph. */
@@ -67,7 +67,7 @@ function Glyph({ row }: { row: GraphTreeNode }) {
 }
 
 /** A row's glyph. On nodes and GUIs it also shows, and switches, whether the object is enabled. */
-export function EditorGraphIcon({ editor, row }: { editor: Editor; row: GraphTreeNode }): ReactNode {
+export function EditorGraphIcon({ editor, row }: { editor: EditorWindow; row: GraphTreeNode }): ReactNode {
 	const object = row.nodeData;
 	const glyph = <Glyph row={row} />;
 	if (isNode(object) || isClusteredLightContainer(object)) {
@@ -113,7 +113,7 @@ function Toggle({ isOn, onToggle, children }: { isOn: boolean; onToggle(): void;
 }
 
 /** A click on one of several selected nodes switches them all to the same state. */
-function toggleEnabled(editor: Editor, clicked: GraphObject & { isEnabled(): boolean }) {
+function toggleEnabled(editor: EditorWindow, clicked: GraphObject & { isEnabled(): boolean }) {
 	const { graph, preview } = editor.layout;
 	const enabled = !clicked.isEnabled();
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);

@@ -7,7 +7,7 @@ import {
 	applyTransformNodeParentingConfiguration,
 	getNodeParentingConfiguration,
 } from "../../../tools/node/parenting.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { rememberPlaces } from "./scene-places.ts";
 
 /** Where nodes can go: under a node, to the root (the scene, or null), or into the clustered light container. */
@@ -17,7 +17,7 @@ export type NewParent = Node | Scene | null;
  * The move of some nodes as an undo entry. With `keepPlace` they stay where they are in the world,
  * otherwise their local values stay. Undo also gives them back their places among the siblings.
  */
-export function createMove(editor: Editor, nodes: readonly Node[], newParent: NewParent, keepPlace: boolean) {
+export function createMove(editor: EditorWindow, nodes: readonly Node[], newParent: NewParent, keepPlace: boolean) {
 	const putBack = rememberPlaces(editor, nodes);
 	const before = nodes.map(getNodeParentingConfiguration);
 	return {
@@ -48,7 +48,7 @@ export function createMove(editor: Editor, nodes: readonly Node[], newParent: Ne
 	};
 }
 
-function moveNode(editor: Editor, node: Node, newParent: NewParent, temporary: TransformNode | null) {
+function moveNode(editor: EditorWindow, node: Node, newParent: NewParent, temporary: TransformNode | null) {
 	if (isClusteredLightContainer(newParent)) {
 		newParent.addLight(node as Light); // refuses all others
 		return;
@@ -65,7 +65,7 @@ function moveNode(editor: Editor, node: Node, newParent: NewParent, temporary: T
 }
 
 /** Whether the move would change anything, and may be done. */
-export function canMove(editor: Editor, node: Node, newParent: NewParent): boolean {
+export function canMove(editor: EditorWindow, node: Node, newParent: NewParent): boolean {
 	const isClustered = isLight(node) && isClusteredLight(node, editor);
 	if (isClusteredLightContainer(newParent)) {
 		return isLight(node) && !isClustered && ClusteredLightContainer.IsLightSupported(node);
@@ -75,7 +75,7 @@ export function canMove(editor: Editor, node: Node, newParent: NewParent): boole
 }
 
 /** Nodes that keep their place in the world need another one on the way. An error ends the step, what was done stays. */
-export function runMove(editor: Editor, keepPlace: boolean, run: (temporary: TransformNode | null) => void): void {
+export function runMove(editor: EditorWindow, keepPlace: boolean, run: (temporary: TransformNode | null) => void): void {
 	const temporary = keepPlace ? new TransformNode("tempParent", editor.layout.preview.scene!) : null; // edits run on a scene
 	try {
 		run(temporary);

@@ -1,6 +1,6 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
 import { registerUndoRedo } from "../../../tools/undoredo.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 
 const vectors = ["position", "rotation", "scaling", "direction"] as const;
 
@@ -8,7 +8,7 @@ const vectors = ["position", "rotation", "scaling", "direction"] as const;
 type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuaternion?: Quaternion | null };
 
 /** Gives a node the transform of another one, as far as both have its parts. */
-export function pasteTransform(editor: Editor, sourceNode: Node, targetNode: Node): void {
+export function pasteTransform(editor: EditorWindow, sourceNode: Node, targetNode: Node): void {
 	const source = sourceNode as Node & Transform;
 	const target = targetNode as Node & Transform;
 	const before = vectors.map((name) => [name, target[name]?.clone()] as const);

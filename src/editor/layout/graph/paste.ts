@@ -7,13 +7,13 @@ import { configureImportedNodeIds } from "../../../tools/node/imported.ts";
 import { applyTransformNodeParentingConfiguration } from "../../../tools/node/parenting.ts";
 import { cloneJSObject } from "../../../tools/tools.ts";
 import { registerUndoRedo } from "../../../tools/undoredo.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { createMove, runMove } from "./move-nodes.ts";
 import { registerCreation } from "./register-creation.ts";
 import type { GraphObject } from "./tree-node.ts";
 
 /** Moves cut nodes under the target, or to the root. A node never goes under itself. */
-export function pasteCutNodes(editor: Editor, cut: readonly Node[], target: Node | null, keepPlace: boolean): void {
+export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target: Node | null, keepPlace: boolean): void {
 	const nodes = cut.filter((node) => node !== target && !target?.isDescendantOf(node));
 	if (nodes.length > 0) {
 		registerUndoRedo({ executeRedo: true, ...createMove(editor, nodes, target, keepPlace) });
@@ -21,7 +21,7 @@ export function pasteCutNodes(editor: Editor, cut: readonly Node[], target: Node
 }
 
 /** Adds clones of the objects, with all below them, under the target, or beside their sources without one. */
-export function pasteCopies(editor: Editor, copied: readonly GraphObject[], target: Node | null, keepPlace: boolean): void {
+export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[], target: Node | null, keepPlace: boolean): void {
 	registerCreation(editor, () => {
 		const clones: GraphObject[] = [];
 		runMove(editor, keepPlace, (temporary) => {
@@ -50,7 +50,7 @@ function updateCollisionShapes(clones: readonly GraphObject[]) {
 }
 
 /** Where a node gives no clone (a link to another scene), nothing below it is copied either. */
-function cloneWithChildren(editor: Editor, object: GraphObject, clones: GraphObject[]): GraphObject | null {
+function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: GraphObject[]): GraphObject | null {
 	// Instances get their collision shapes by themselves.
 	const children = isNode(object) ? object.getChildren((child) => isNode(child) && !isCollisionInstancedMesh(child)) : [];
 	const clone = cloneOne(editor, object);
@@ -67,7 +67,7 @@ function cloneWithChildren(editor: Editor, object: GraphObject, clones: GraphObj
 	return clone;
 }
 
-function cloneOne(editor: Editor, object: GraphObject): GraphObject | null {
+function cloneOne(editor: EditorWindow, object: GraphObject): GraphObject | null {
 	if (isMesh(object) || isInstancedMesh(object)) {
 		return createInstanceCopy(object);
 	}

@@ -2,11 +2,11 @@ import { isClusteredLightContainer } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { updateAllLights } from "../../../tools/light/shadows.ts";
 import { registerUndoRedo } from "../../../tools/undoredo.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { takeOut } from "./take-out.ts";
 
 /** Removes the objects selected in the scene tree, with all that hangs on them. */
-export function removeNodes(editor: Editor): void {
+export function removeNodes(editor: EditorWindow): void {
 	const { graph, preview, inspector } = editor.layout;
 	const scene = preview.scene;
 	const objects = graph

@@ -2,14 +2,14 @@ import type { Node, PlainRecord, Scene } from "korvale";
 import { isAbstractMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
 import { registerUndoRedo } from "../../../tools/undoredo.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { canMove, createMove } from "./move-nodes.ts";
 
 /**
  * Moves the selected objects under a node, the scene (the root) or the clustered light container, as one undo entry.
  * Particle systems don't hang under anything: a mesh becomes their new emitter.
  */
-export function setNewParentForGraphSelectedNodes(editor: Editor, newParent: Node | Scene, keepPlace: boolean): void {
+export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParent: Node | Scene, keepPlace: boolean): void {
 	const { graph, preview } = editor.layout;
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
 	const nodes = selected.filter(isNode).filter((node) => canMove(editor, node, newParent));

@@ -1,6 +1,6 @@
 import type { AbstractMesh, Camera, Light, Node, Scene, TransformNode } from "korvale";
 import { isAbstractMesh, isAnyTransformNode, isCamera, isCollisionMesh, isInstancedMesh, isLight } from "../../../tools/guards/nodes.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { ListPlaces, removeFrom } from "./list-places.ts";
 
 /** How the nodes of one kind join and leave the scene. */
@@ -43,7 +43,7 @@ function getNodeList(node: Node): NodeList | null {
 }
 
 /** Removed nodes are still alive, but neither in the scene nor in its clustered light container. */
-export function isPresent(editor: Editor, node: Node): boolean {
+export function isPresent(editor: EditorWindow, node: Node): boolean {
 	const { scene, clusteredLightContainer } = editor.layout.preview;
 	return node.getScene() === scene && (node._isInScene || (clusteredLightContainer?.lights as Node[] | undefined)?.includes(node) === true);
 }
@@ -55,7 +55,7 @@ function getShadowLists(lights: readonly Light[]): AbstractMesh[][] {
 }
 
 /** While a game runs, it is the game's scene that is edited. */
-export function getSceneOf(editor: Editor, nodes: readonly Node[]): Scene {
+export function getSceneOf(editor: EditorWindow, nodes: readonly Node[]): Scene {
 	return nodes[0]?.getScene() ?? editor.layout.preview.scene!; // edits run on a scene
 }
 
@@ -80,7 +80,7 @@ function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]
  * Remembers where nodes stand: their parents, and their places among the siblings and in the lists of the scene. The
  * result brings the very same nodes back there, from wherever they are by then. Those disposed since stay away.
  */
-export function rememberPlaces(editor: Editor, nodes: readonly Node[]): () => void {
+export function rememberPlaces(editor: EditorWindow, nodes: readonly Node[]): () => void {
 	const { preview } = editor.layout;
 	const scene = getSceneOf(editor, nodes);
 	const clusteredLights = preview.clusteredLightContainer?.lights ?? [];
@@ -110,7 +110,7 @@ export function rememberPlaces(editor: Editor, nodes: readonly Node[]): () => vo
 }
 
 /** Takes nodes out of the scene, alive. The result puts them back where they stood. */
-export function takeOutNodes(editor: Editor, nodes: readonly Node[]): () => void {
+export function takeOutNodes(editor: EditorWindow, nodes: readonly Node[]): () => void {
 	const { preview } = editor.layout;
 	const scene = getSceneOf(editor, nodes);
 	const putBack = rememberPlaces(editor, nodes);

@@ -12,7 +12,7 @@ import {
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { getRowName } from "./label.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
 import type { GraphTreeNode } from "./tree-node.ts";
@@ -22,7 +22,7 @@ vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell
 const everything = { search: "", showOnlyLights: false, showOnlyDecals: false, showOnlyScriptAttached: false, hideInstancedMeshes: false };
 
 let scene: Scene;
-let editor: Editor;
+let editor: EditorWindow;
 let tree: SceneTree;
 
 beforeEach(() => {

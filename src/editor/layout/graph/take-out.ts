@@ -4,7 +4,7 @@ import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
 import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
 import { getLinkedAnimationGroupsFor } from "../../../tools/scene/animations.ts";
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import { takeOutOf } from "./list-places.ts";
 import { getSceneOf, takeOutNodes } from "./scene-places.ts";
 import type { GraphObject } from "./tree-node.ts";
@@ -13,7 +13,7 @@ import type { GraphObject } from "./tree-node.ts";
  * Takes objects out of the scene with all that hangs on them. Nothing is disposed: the result puts the very same
  * objects back where they stood, whatever else has joined the scene since.
  */
-export function takeOut(editor: Editor, objects: readonly GraphObject[]): () => void {
+export function takeOut(editor: EditorWindow, objects: readonly GraphObject[]): () => void {
 	const nodes = collectNodes(objects.filter(isNode));
 	const scene = getSceneOf(editor, nodes);
 	const removed = new Set<unknown>(nodes);
@@ -43,7 +43,7 @@ export function takeOut(editor: Editor, objects: readonly GraphObject[]): () => 
 }
 
 /** The viewport must not go on looking through a camera that is no longer there. */
-function leaveCameras({ layout: { preview } }: Editor, removed: ReadonlySet<unknown>) {
+function leaveCameras({ layout: { preview } }: EditorWindow, removed: ReadonlySet<unknown>) {
 	if (preview.camera && removed.has(preview.scene?.activeCamera)) {
 		preview.switchToCamera(preview.camera);
 	}

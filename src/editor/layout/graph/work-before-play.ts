@@ -1,4 +1,4 @@
-import type { Editor } from "../../main.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
 import type { GraphObject } from "./tree-node.ts";
 
 /** What the user worked on when a game started. It is at hand again when the game ends. */
@@ -7,14 +7,14 @@ export class WorkBeforePlay {
 	private readonly _editedObject: unknown;
 	private readonly _attachedObject: unknown;
 
-	constructor({ layout: { graph, inspector, preview } }: Editor) {
+	constructor({ layout: { graph, inspector, preview } }: EditorWindow) {
 		this.selected = new Set(graph.getSelectedNodes().map((row) => row.nodeData));
 		this._editedObject = inspector.state.editedObject;
 		this._attachedObject = preview.gizmo.attachedNode;
 	}
 
 	/** Where there was nothing, there is nothing again: no panel may keep an object of the game. */
-	giveBack({ layout: { inspector, preview } }: Editor): void {
+	giveBack({ layout: { inspector, preview } }: EditorWindow): void {
 		inspector.setEditedObject(this._editedObject);
 		preview.gizmo.setAttachedObject(this._attachedObject);
 	}

@@ -1,0 +1,70 @@
+import type { Camera, ClusteredLightContainer, Engine, Node, Scene, SelectionOutlineLayer } from "korvale";
+import type { ReactNode } from "react";
+import type { GizmoSnapPreferences } from "../tools/scene/gizmo.ts";
+import type { EditorConsoleProgressLogComponent } from "./layout/console/progress.tsx";
+import type { GraphObject } from "./layout/graph/tree-node.ts";
+import type { EditorCamera } from "./nodes/camera.ts";
+import type { EditorState } from "./state.ts";
+
+/**
+ * What operations use of an editor window: its scene, the console, and a few verbs of the panels. Operations take this as
+ * their first argument, so that a test or a tool can stand in for a window with little. The component `Editor` is one.
+ * Before a member joins, look whether the operation could do without: every feature wants to hang on this one object.
+ */
+export interface EditorWindow {
+	readonly layout: EditorPanels;
+	readonly state: Readonly<EditorState>;
+	readonly props: { readonly editedScenePath?: string };
+	openProject(absolutePath: string): Promise<void>;
+	setState<K extends keyof EditorState>(change: Pick<EditorState, K>, done?: () => void): void;
+}
+
+export interface EditorPanels {
+	readonly preview: ViewportPanel;
+	readonly console: ConsolePanel;
+	readonly graph: SceneTreePanel;
+	readonly inspector: InspectorPanel;
+	forceUpdate(): void;
+}
+
+export interface ViewportPanel {
+	// Absent before the start and while a new engine takes the place of the old one.
+	readonly engine?: Engine;
+	readonly scene?: Scene;
+	camera?: EditorCamera;
+	readonly clusteredLightContainer?: ClusteredLightContainer;
+	readonly selectionOutlineLayer?: SelectionOutlineLayer;
+	readonly gizmo: { readonly attachedNode: Node | null; setAttachedObject(object: unknown): void };
+	readonly icons?: { forceUpdate(): void };
+	readonly previewCamera: Camera | null;
+	loadedScenePath: string | null;
+	readonly state: { readonly gizmoSnap: GizmoSnapPreferences };
+	setState(change: { playEnabled: boolean }): void;
+	setRenderScene(render: boolean): void;
+	updateGizmoSnapPreferences(preferences: GizmoSnapPreferences): void;
+	/** Gives the window a new engine with an empty scene. */
+	reset(): Promise<void>;
+	focusObject(object?: unknown): void;
+	switchToCamera(camera: Camera): void;
+	setCameraPreviewActive(camera: Camera | null): void;
+}
+
+export interface ConsolePanel {
+	log(message: ReactNode): void;
+	warn(message: ReactNode): void;
+	error(message: ReactNode): void;
+	progress(message: ReactNode): Promise<EditorConsoleProgressLogComponent>;
+}
+
+export interface SceneTreePanel {
+	refresh(): Promise<void>;
+	getSelectedNodes(): { readonly nodeData: GraphObject }[];
+	setSelectedNode(object: GraphObject): void;
+	addToSelectedNodes(object: GraphObject): void;
+}
+
+export interface InspectorPanel {
+	readonly state: { readonly editedObject: unknown };
+	setEditedObject(object: unknown): void;
+	refresh(): void;
+}
