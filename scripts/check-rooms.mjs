@@ -34,7 +34,7 @@ const allowed = {
 
 const panelFolder = "src/editor/layout/";
 /** Modules of a panel that other panels may use; everything else of a panel is its own. */
-const sharedPanelModules = [`${panelFolder}inspector/fields`, `${panelFolder}graph/context-menu`];
+const sharedPanelModules = [`${panelFolder}graph/context-menu`];
 
 function roomOf(file) {
 	const parts = file.split("/");

@@ -18,7 +18,7 @@ test.each([
 test.each([
 	["packages/korvale/src/scene/scene.ts", 'import { Vector3 } from "../maths/index.ts";\nimport { Group } from "three/webgpu";'],
 	["src/project/save/save.ts", 'import type { Editor } from "../../editor/main.tsx";'],
-	["src/editor/layout/graph/graph.tsx", 'import { NumberField } from "../inspector/fields/number.tsx";'],
+	["src/editor/layout/graph/graph.tsx", 'import { NumberField } from "../../fields/number.tsx";'],
 	["src/editor/layout/graph/graph.tsx", 'import { saveProject } from "../../../project/save/save.ts";'],
 	["packages/korvale/src/scene/scene.test.ts", 'import { openTestPage } from "../../../../tests/support/test-page.ts";'],
 ])("%s may say %s", (file, text) => {

@@ -2,12 +2,12 @@ import "../../src/ui/theme.css";
 import type { ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { EditorInspectorColorField } from "../../src/editor/layout/inspector/fields/color.tsx";
-import { EditorInspectorListField } from "../../src/editor/layout/inspector/fields/list.tsx";
-import { EditorInspectorNumberField } from "../../src/editor/layout/inspector/fields/number.tsx";
-import { EditorInspectorSliderField } from "../../src/editor/layout/inspector/fields/slider.tsx";
-import { EditorInspectorStringField } from "../../src/editor/layout/inspector/fields/string.tsx";
-import { EditorInspectorSwitchField } from "../../src/editor/layout/inspector/fields/switch.tsx";
+import { EditorInspectorColorField } from "../../src/editor/fields/color.tsx";
+import { EditorInspectorListField } from "../../src/editor/fields/list.tsx";
+import { EditorInspectorNumberField } from "../../src/editor/fields/number.tsx";
+import { EditorInspectorSliderField } from "../../src/editor/fields/slider.tsx";
+import { EditorInspectorStringField } from "../../src/editor/fields/string.tsx";
+import { EditorInspectorSwitchField } from "../../src/editor/fields/switch.tsx";
 
 const object: Record<string, unknown> = {};
 for (let index = 0; index < 200; index++) {

@@ -13,7 +13,7 @@ import {
 import { onNodesAddedObservable } from "../../../tools/observables.ts";
 import { showConfirm } from "../../../ui/dialog.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
-import { EditorInspectorSwitchField } from "../inspector/fields/switch.tsx";
+import { EditorInspectorSwitchField } from "../../fields/switch.tsx";
 import { registerCreation } from "./register-creation.ts";
 import { isPresent } from "./scene-places.ts";
 import type { GraphObject } from "./tree-node.ts";

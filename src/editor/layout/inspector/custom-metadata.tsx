@@ -5,9 +5,9 @@ import { ensureNodeMetadata } from "../../../tools/node/metadata.ts";
 import { registerUndoRedo } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { showAlert, showPrompt } from "../../../ui/dialog.tsx";
-import { Searched } from "./fields/search.ts";
-import { EditorInspectorSectionField } from "./fields/section.tsx";
-import { EditorInspectorStringField } from "./fields/string.tsx";
+import { Searched } from "../../fields/search.ts";
+import { EditorInspectorSectionField } from "../../fields/section.tsx";
+import { EditorInspectorStringField } from "../../fields/string.tsx";
 
 const keyPattern = /^[a-zA-Z_][a-zA-Z0-9_]*$/;
 

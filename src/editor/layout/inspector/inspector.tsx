@@ -7,8 +7,8 @@ import { EmptyState } from "../../../ui/empty-state.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
 import { Input } from "../../../ui/input.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
+import { IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
 import type { Editor } from "../../main.tsx";
-import { IsSearched, inspectorSearch, setInspectorSearch } from "./fields/search.ts";
 import { EditorNodeInspector } from "./node.tsx";
 import { EditorTransformNodeInspector } from "./transform.tsx";
 

@@ -2,11 +2,11 @@ import type { Node, TransformNode } from "korvale";
 import { isVector3 } from "../../../tools/guards/math.ts";
 import { isAnyTransformNode, isArcRotateCamera, isEditorCamera, isLight, isNode } from "../../../tools/guards/nodes.ts";
 import { onNodeModifiedObservable } from "../../../tools/observables.ts";
+import { EditorInspectorSectionField } from "../../fields/section.tsx";
+import { EditorInspectorStringField } from "../../fields/string.tsx";
+import { EditorInspectorVectorField } from "../../fields/vector.tsx";
 import type { Editor } from "../../main.tsx";
 import { CustomMetadataInspector } from "./custom-metadata.tsx";
-import { EditorInspectorSectionField } from "./fields/section.tsx";
-import { EditorInspectorStringField } from "./fields/string.tsx";
-import { EditorInspectorVectorField } from "./fields/vector.tsx";
 import { useGizmoChanges } from "./follow-gizmo.ts";
 import { getRotationInspector } from "./rotation.tsx";
 

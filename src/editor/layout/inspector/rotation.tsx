@@ -1,5 +1,5 @@
 import type { TransformNode, Vector3 } from "korvale";
-import { EditorInspectorVectorField } from "./fields/vector.tsx";
+import { EditorInspectorVectorField } from "../../fields/vector.tsx";
 
 /** The Euler angles of a node that turns by a quaternion; each write sets the whole quaternion. */
 class EulerProxy {

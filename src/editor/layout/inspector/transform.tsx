@@ -3,12 +3,12 @@ import { isTransformNode } from "../../../tools/guards/nodes.ts";
 import { isSceneLinkNode } from "../../../tools/guards/scene.ts";
 import { ensureNodeMetadata } from "../../../tools/node/metadata.ts";
 import { onNodeModifiedObservable } from "../../../tools/observables.ts";
+import { EditorInspectorSectionField } from "../../fields/section.tsx";
+import { EditorInspectorStringField } from "../../fields/string.tsx";
+import { EditorInspectorSwitchField } from "../../fields/switch.tsx";
+import { EditorInspectorVectorField } from "../../fields/vector.tsx";
 import type { Editor } from "../../main.tsx";
 import { CustomMetadataInspector } from "./custom-metadata.tsx";
-import { EditorInspectorSectionField } from "./fields/section.tsx";
-import { EditorInspectorStringField } from "./fields/string.tsx";
-import { EditorInspectorSwitchField } from "./fields/switch.tsx";
-import { EditorInspectorVectorField } from "./fields/vector.tsx";
 import { useGizmoChanges } from "./follow-gizmo.ts";
 import { getRotationInspector } from "./rotation.tsx";
 

@@ -3,8 +3,8 @@ import { type GizmoSnapPreferences, gizmoSnapMinStep, roundGizmoSnapSteps } from
 import { Button } from "../../../../ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../../ui/popover.tsx";
 import { Switch } from "../../../../ui/switch.tsx";
+import { EditorInspectorNumberField } from "../../../fields/number.tsx";
 import type { Editor } from "../../../main.tsx";
-import { EditorInspectorNumberField } from "../../inspector/fields/number.tsx";
 
 const rows = [
 	{ title: "Translation", icon: Move3d, step: "translationStep", enabled: "translationEnabled" },

@@ -1,11 +1,11 @@
 import { useReducer, useRef } from "react";
-import { isDisposed } from "../../../../tools/disposed.ts";
-import { isColor4 } from "../../../../tools/guards/math.ts";
-import { getInspectorPropertyValue } from "../../../../tools/property.ts";
-import { registerUndoRedo } from "../../../../tools/undoredo.ts";
-import { ColorPicker } from "../../../../ui/color-picker.tsx";
-import { formatHex, type Rgba } from "../../../../ui/hex-color.ts";
-import { PopoverButton } from "../../../../ui/popover-button.tsx";
+import { isDisposed } from "../../tools/disposed.ts";
+import { isColor4 } from "../../tools/guards/math.ts";
+import { getInspectorPropertyValue } from "../../tools/property.ts";
+import { registerUndoRedo } from "../../tools/undoredo.ts";
+import { ColorPicker } from "../../ui/color-picker.tsx";
+import { formatHex, type Rgba } from "../../ui/hex-color.ts";
+import { PopoverButton } from "../../ui/popover-button.tsx";
 import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import { NumberInput } from "./number-input.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";

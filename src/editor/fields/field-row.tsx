@@ -1,7 +1,7 @@
 import { Info } from "lucide-react";
 import type { ReactNode } from "react";
-import { readElementText } from "../../../../ui/element-text.ts";
-import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.tsx";
+import { readElementText } from "../../ui/element-text.ts";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/tooltip.tsx";
 import { useIsFound } from "./search.ts";
 
 export interface FieldRowProps {

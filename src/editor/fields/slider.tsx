@@ -1,4 +1,4 @@
-import { Slider } from "../../../../ui/slider.tsx";
+import { Slider } from "../../ui/slider.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";

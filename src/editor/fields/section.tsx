@@ -1,6 +1,6 @@
 import { Minus, Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { BusyOverlay } from "../../../../ui/busy-overlay.tsx";
+import { BusyOverlay } from "../../ui/busy-overlay.tsx";
 import { FieldTooltip } from "./field-row.tsx";
 import { IsSearched, useIsFound, useIsSearching } from "./search.ts";
 

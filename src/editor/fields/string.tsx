@@ -1,5 +1,5 @@
-import { Input } from "../../../../ui/input.tsx";
-import { Textarea } from "../../../../ui/textarea.tsx";
+import { Input } from "../../ui/input.tsx";
+import { Textarea } from "../../ui/textarea.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldRow, nameOf } from "./field-row.tsx";
 import { leaveWithEnter } from "./leave-with-enter.ts";

@@ -1,8 +1,8 @@
 import { Check } from "lucide-react";
 import { type ReactNode, useRef, useState } from "react";
-import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from "../../../../ui/command.tsx";
-import { PopoverButton } from "../../../../ui/popover-button.tsx";
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../../ui/select.tsx";
+import { Command, CommandEmpty, CommandInput, CommandItem, CommandList } from "../../ui/command.tsx";
+import { PopoverButton } from "../../ui/popover-button.tsx";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldRow, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { Button } from "../../../../ui/button.tsx";
+import { Button } from "../../ui/button.tsx";
 import { FieldRow, nameOf } from "./field-row.tsx";
 
 export interface EditorInspectorKeyFieldProps {

@@ -1,5 +1,5 @@
-import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../../../tools/property.ts";
-import { registerSimpleUndoRedo } from "../../../../tools/undoredo.ts";
+import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../tools/property.ts";
+import { registerSimpleUndoRedo } from "../../tools/undoredo.ts";
 import { readFirstNumber, readNumber } from "./expression.ts";
 
 export interface NumberOptions {

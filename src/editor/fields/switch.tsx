@@ -1,4 +1,4 @@
-import { Switch } from "../../../../ui/switch.tsx";
+import { Switch } from "../../ui/switch.tsx";
 import { useBoundValue } from "./bound-value.ts";
 import { FieldTooltip, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { clearUndoRedo, redo, stack, undo } from "../../../../tools/undoredo.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
 import { NumberEdit, type NumberOptions } from "./number-edit.ts";
 
 vi.mock("desktop-shell/page", () => ({ system: { beep: vi.fn() } }));

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { openTestPage, type TestPage } from "../../../../../tests/support/test-page.ts";
+import { openTestPage, type TestPage } from "../../../tests/support/test-page.ts";
 
-type Gallery = typeof import("../../../../ui/gallery/gallery.page.tsx");
+type Gallery = typeof import("../../ui/gallery/gallery.page.tsx");
 
 let gallery: TestPage<Gallery>;
 

@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext } from "react";
-import { readElementText } from "../../../../ui/element-text.ts";
+import { readElementText } from "../../ui/element-text.ts";
 
 /** What the user typed into the inspector's search box. */
 export let inspectorSearch = "";

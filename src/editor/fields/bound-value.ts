@@ -1,6 +1,6 @@
 import { useEffect, useReducer, useState } from "react";
-import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../../../tools/property.ts";
-import { registerSimpleUndoRedo } from "../../../../tools/undoredo.ts";
+import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../tools/property.ts";
+import { registerSimpleUndoRedo } from "../../tools/undoredo.ts";
 
 interface Binding {
 	object: object;
