@@ -1,4 +1,4 @@
-import { Color, LinearSRGBColorSpace, NoToneMapping, type WebGPURenderer } from "three/webgpu";
+import { LinearSRGBColorSpace, NoToneMapping, type WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../cameras/index.ts";
 import type { Drawing } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
@@ -6,15 +6,12 @@ import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { CameraCopy } from "./cameraCopy.ts";
+import type { Studio } from "./frame/picture.ts";
+import { SceneDrawing } from "./frame/sceneDrawing.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
-import { SelectionOutline } from "./outline/selectionOutline.ts";
-import { SceneCopy } from "./scene/sceneCopy.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
-import { ShadowMaps } from "./shadows/shadowMaps.ts";
 import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
-
-const clearColor = new Color();
 
 export class ThreeDrawing implements Drawing {
 	readonly capabilities: GraphicsCard;
@@ -24,11 +21,12 @@ export class ThreeDrawing implements Drawing {
 	readonly renderer: WebGPURenderer;
 	private readonly close: () => void;
 	private readonly camera = new CameraCopy();
-	private readonly scenes = new Map<Scene, SceneCopy>();
+	private readonly scenes = new Map<Scene, SceneDrawing>();
 	private readonly compilations = new Map<Scene, Promise<void>>();
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
 	private readonly budget = new ShaderBudget();
+	private readonly studio: Studio;
 	private width = 1;
 	private height = 1;
 	private sweptFrame = -1;
@@ -43,6 +41,7 @@ export class ThreeDrawing implements Drawing {
 		this.capabilities = describeCard(renderer, context);
 		this.textures = new TextureCopies(renderer, this.capabilities.isSoftware ? 1 : 4);
 		this.surroundings = new Surroundings(renderer, this.capabilities.isSoftware);
+		this.studio = { renderer, card: this.capabilities, textures: this.textures, surroundings: this.surroundings, budget: this.budget };
 		// Surfaces write what the screen shows, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
@@ -54,16 +53,13 @@ export class ThreeDrawing implements Drawing {
 		this.renderer.setSize(width, height, false);
 	}
 
-	private copyOf(scene: Scene): SceneCopy {
-		let copy = this.scenes.get(scene);
-		if (!copy) {
-			const { maxTextureSize, isSoftware } = this.capabilities;
-			// Half a gigabyte of shadows is enough; a processor that draws would take seconds for it.
-			const shadows = new ShadowMaps(this.renderer, Math.min(maxTextureSize, isSoftware ? 2048 : 8192));
-			copy = new SceneCopy(scene, this.textures, this.surroundings, shadows, new SelectionOutline(this.renderer), this.budget);
-			this.scenes.set(scene, copy);
+	private drawingOf(scene: Scene): SceneDrawing {
+		let drawing = this.scenes.get(scene);
+		if (!drawing) {
+			drawing = new SceneDrawing(this.studio, scene);
+			this.scenes.set(scene, drawing);
 		}
-		return copy;
+		return drawing;
 	}
 
 	render(scene: Scene, camera: Camera): void {
@@ -74,19 +70,11 @@ export class ThreeDrawing implements Drawing {
 		}
 		const start = performance.now();
 		this.budget.begin(engine.isInFrame);
-		const copy = this.copyOf(scene);
+		const drawing = this.drawingOf(scene);
 		const before = renderer.info.render.drawCalls;
 		const drawnCamera = this.camera.update(camera, engine.getAspectRatio(camera), this.width, this.height);
-		copy.update(camera, drawnCamera);
-		copy.show();
-
-		const { r, g, b, a } = scene.clearColor;
-		renderer.setClearColor(clearColor.setRGB(r, g, b), a);
-		// Whatever was drawn before lies behind: only colours stay.
-		renderer.autoClearColor = scene.autoClear;
-		this.frame(camera);
-		renderer.render(copy.drawn, drawnCamera);
-		copy.drawOver(drawnCamera, this.width, this.height);
+		const picture = drawing.update(camera, drawnCamera, this.width, this.height);
+		drawing.draw(picture, () => this.frame(camera));
 		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
 		this.budget.end(performance.now() - start);
 		this.readTime();
@@ -163,22 +151,22 @@ export class ThreeDrawing implements Drawing {
 		if (!camera || this.isDisposed) {
 			return;
 		}
-		const copy = this.copyOf(scene);
+		const drawing = this.drawingOf(scene);
 		const drawnCamera = this.camera.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
 		this.budget.begin(false);
-		copy.update(camera, drawnCamera);
-		copy.show();
+		const picture = drawing.update(camera, drawnCamera, this.width, this.height);
+		drawing.drawAhead(picture);
 		const errors: string[] = [];
 		const { debug } = this.renderer;
 		const former = debug.onShaderError;
 		debug.onShaderError = () => errors.push("a shader has errors");
 		// What the camera doesn't see yet is prepared too. The library looks at this before its first pause.
-		const culled = [...copy.groups.values()].filter(({ drawn }) => drawn.frustumCulled);
+		const culled = [...drawing.meshes.groups.values()].filter(({ drawn }) => drawn.frustumCulled);
 		try {
 			for (const { drawn } of culled) {
 				drawn.frustumCulled = false;
 			}
-			const compilation = this.renderer.compileAsync(copy.drawn, drawnCamera);
+			const compilation = this.renderer.compileAsync(picture.drawn, drawnCamera);
 			for (const { drawn } of culled) {
 				drawn.frustumCulled = true;
 			}
@@ -210,8 +198,8 @@ export class ThreeDrawing implements Drawing {
 	}
 
 	wipeCaches(): void {
-		for (const copy of this.scenes.values()) {
-			copy.dispose();
+		for (const drawing of this.scenes.values()) {
+			drawing.dispose();
 		}
 		this.scenes.clear();
 	}

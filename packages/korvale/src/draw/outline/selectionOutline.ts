@@ -1,7 +1,6 @@
 import {
 	Color,
 	CustomBlending,
-	type Camera as DrawnCamera,
 	NodeMaterial,
 	OneFactor,
 	OneMinusSrcAlphaFactor,
@@ -12,10 +11,10 @@ import {
 } from "three/webgpu";
 import type { SelectionOutlineLayer } from "../../layers/index.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
-import type { PlainRecord } from "../../misc/plainRecord.ts";
+import type { Scene } from "../../scene/index.ts";
+import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import { ValueTable } from "../parameters.ts";
-import { type MeshCopy, setMark } from "../scene/meshCopy.ts";
-import type { MeshGroup } from "../scene/meshGroup.ts";
+import type { MeshMarks } from "../scene/meshMarks.ts";
 import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
@@ -27,8 +26,9 @@ export const selectionMark = 2 ** 22;
 const directions = 12;
 
 /** Draws a line round the selected meshes of a scene, over everything else. */
-export class SelectionOutline {
+export class SelectionOutline implements PictureStep {
 	private readonly renderer: WebGPURenderer;
+	private readonly marks: MeshMarks;
 	private readonly standIns = new StandIns((surface) => new StandInMaterial(surface));
 	private readonly values = new ValueTable(standInRows);
 	private readonly selected = new Set<AbstractMesh>();
@@ -38,46 +38,50 @@ export class SelectionOutline {
 	private readonly color: Value = tsl.uniform(this.shade, "color");
 	private readonly thickness = tsl.uniform(4, "float");
 
-	constructor(renderer: WebGPURenderer) {
-		this.renderer = renderer;
+	constructor({ studio, marks }: Stage) {
+		this.renderer = studio.renderer;
+		this.marks = marks;
 		this.values.take();
 	}
 
-	/** Marks what is selected. Tells whether there is anything to draw. */
-	mark(layers: readonly PlainRecord[], known: ReadonlyMap<AbstractMesh, MeshCopy>): boolean {
-		const layer = findLayer(layers);
+	/** Marks what is selected. */
+	prepare({ scene }: Picture): void {
+		const layer = findLayer(scene);
 		const selection = layer?.isEnabled ? layer.selection : nothing;
 		for (const mesh of this.selected) {
 			if (!selection.has(mesh)) {
 				this.selected.delete(mesh);
-				setMark(known.get(mesh), selectionMark, false);
+				this.marks.set(mesh, selectionMark, false);
 			}
 		}
 		for (const mesh of selection) {
 			this.selected.add(mesh);
-			setMark(known.get(mesh), selectionMark, true);
+			this.marks.set(mesh, selectionMark, true);
 		}
-		return selection.size > 0;
 	}
 
-	draw(layers: readonly PlainRecord[], groups: ReadonlyMap<string, MeshGroup>, camera: DrawnCamera, width: number, height: number): void {
-		const layer = findLayer(layers);
+	isNeeded(): boolean {
+		return this.selected.size > 0;
+	}
+
+	draw({ stage, scene, drawnCamera, width, height }: Picture): void {
+		const layer = findLayer(scene);
 		if (!layer) {
 			return;
 		}
 		const { renderer } = this;
-		const target = this.prepare(width, height);
+		const target = this.openTarget(width, height);
 		const { autoClear, autoClearColor } = renderer;
 		const former = renderer.getRenderTarget();
 		this.values.write(0, "marks", selectionMark, 0, 0, 0);
 		this.values.show();
-		this.standIns.gather(groups, selectionMark, () => true);
+		this.standIns.gather(stage.meshes.groups, selectionMark, () => true);
 		renderer.getClearColor(clearColor);
 		const clearAlpha = renderer.getClearAlpha();
 		renderer.setClearColor(0, 0);
 		renderer.autoClear = renderer.autoClearColor = true;
 		renderer.setRenderTarget(target);
-		renderer.render(this.standIns.drawn, camera);
+		renderer.render(this.standIns.drawn, drawnCamera);
 
 		const { r, g, b } = layer.outlineColor;
 		this.shade.setRGB(r, g, b);
@@ -89,7 +93,7 @@ export class SelectionOutline {
 		renderer.setClearColor(clearColor, clearAlpha);
 	}
 
-	private prepare(width: number, height: number): RenderTarget {
+	private openTarget(width: number, height: number): RenderTarget {
 		if (!this.target) {
 			this.target = new RenderTarget(width, height, { samples: 0, depthBuffer: false });
 			this.line = new QuadMesh(this.makeLine(this.target));
@@ -147,6 +151,6 @@ export class SelectionOutline {
 const clearColor = new Color();
 const nothing: ReadonlySet<AbstractMesh> = new Set();
 
-function findLayer(layers: readonly PlainRecord[]): SelectionOutlineLayer | undefined {
-	return layers.find((layer) => layer.getClassName?.() === "SelectionOutlineLayer") as SelectionOutlineLayer | undefined; // told by its class name
+function findLayer({ effectLayers }: Scene): SelectionOutlineLayer | undefined {
+	return effectLayers.find((layer) => layer.getClassName?.() === "SelectionOutlineLayer") as SelectionOutlineLayer | undefined; // told by its class name
 }

@@ -86,14 +86,11 @@ export function asLines(mesh: Mesh): LinesMesh | null {
 	return "color" in mesh && "alpha" in mesh ? (mesh as LinesMesh) : null; // only lines have a colour of their own
 }
 
-/** Sets or clears one bit of a mesh's marks. */
-export function setMark(copy: MeshCopy | undefined, mark: number, isMarked: boolean): void {
-	if (!copy || ((copy.marks & mark) !== 0) === isMarked) {
-		return;
-	}
-	copy.marks = isMarked ? copy.marks | mark : copy.marks & ~mark;
+/** Tells the instances of a mesh in which lists it is now. */
+export function setMarks(copy: MeshCopy, marks: number): void {
+	copy.marks = marks;
 	for (const part of copy.parts) {
-		part.marks = copy.marks;
+		part.marks = marks;
 		part.group!.setMarks(part);
 	}
 }

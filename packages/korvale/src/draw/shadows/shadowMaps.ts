@@ -11,13 +11,13 @@ import {
 	Vector3,
 	type WebGPURenderer,
 } from "three/webgpu";
-import type { Camera } from "../../cameras/index.ts";
 import type { CascadedShadowGenerator, DirectionalLight, Light, ShadowGenerator, SpotLight } from "../../lights/index.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
-import type { LightTable } from "../lights/lightTable.ts";
+import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
+import type { SceneLights } from "../lights/sceneLights.ts";
 import { ValueTable } from "../parameters.ts";
-import { type MeshCopy, setMark } from "../scene/meshCopy.ts";
-import type { MeshGroup } from "../scene/meshGroup.ts";
+import type { MeshCopies } from "../scene/meshCopies.ts";
+import type { MeshMarks } from "../scene/meshMarks.ts";
 import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
 import { asNode, tsl } from "../shaderWords.ts";
@@ -27,16 +27,6 @@ import { Extent, LightView } from "./lightView.ts";
 import { edgeKinds, showSheet } from "./shadowShader.ts";
 import { layTiles, makeSheet, type Tile } from "./shadowSheet.ts";
 import { mostMaps, ShadowTable } from "./shadowTable.ts";
-
-/** What the scene's copy lends to its shadows. */
-export interface Casters {
-	readonly known: ReadonlyMap<AbstractMesh, MeshCopy>;
-	readonly groups: ReadonlyMap<string, MeshGroup>;
-	/** Counts up when anything that casts shadows has changed. */
-	readonly revision: number;
-	/** Counts up when a mesh is new. */
-	readonly arrivals: number;
-}
 
 /** The shadow maps of one light, as they were drawn last. */
 class LightShadow {
@@ -53,7 +43,6 @@ class LightShadow {
 	revision = -1;
 	/** State of the scene for which `extent` was measured. */
 	measured = -1;
-	arrivals = -1;
 	refreshVersion = -1;
 	framesSinceDrawn = 0;
 	isDrawn = false;
@@ -102,34 +91,43 @@ const place = new Vector3();
 const direction = new Vector3();
 const cornerPoint = new Vector3();
 
-export class ShadowMaps {
-	readonly flags = new Set<SurfaceFlag>();
+/** The largest sheet: half a gigabyte is enough, and a processor that draws would take seconds for it. */
+const largestSheets = { card: 8192, software: 2048 };
+
+export class ShadowMaps implements PictureStep {
 	private readonly renderer: WebGPURenderer;
 	private readonly largestSheet: number;
+	private readonly flags: Set<SurfaceFlag>;
+	private readonly lights: SceneLights;
+	private readonly marks: MeshMarks;
+	private readonly meshes: MeshCopies;
 	private readonly table = new ShadowTable();
 	private readonly values = new ValueTable(standInRows);
 	private readonly standIns = new StandIns(makeCaster);
 	private readonly eraser = makeEraser();
 	private shadows = new Map<ShadowGenerator, LightShadow>();
-	/** Gone since the last picture; their casters still carry the mark. */
-	private ended: LightShadow[] = [];
 	private sheet: RenderTarget | null = null;
 	private layout = "";
 	/** Pictures in a row without shadows. */
 	private rest = 0;
 
-	constructor(renderer: WebGPURenderer, largestSheet: number) {
-		this.renderer = renderer;
-		this.largestSheet = largestSheet;
+	constructor({ studio, look, lights, marks, meshes }: Stage) {
+		const { maxTextureSize, isSoftware } = studio.card;
+		this.renderer = studio.renderer;
+		this.largestSheet = Math.min(maxTextureSize, isSoftware ? largestSheets.software : largestSheets.card);
+		this.flags = look.shadowFlags;
+		this.lights = lights;
+		this.marks = marks;
+		this.meshes = meshes;
 		this.standIns.drawn.add(this.eraser);
 		this.values.take();
 	}
 
-	/** Finds out which lights have shadows in this picture, before the surfaces are brought up to date. */
-	begin(lights: readonly Light[], camera: Camera, isEnabled: boolean): void {
+	/** Finds out which lights have shadows in this picture, and who casts them. */
+	prepare({ scene, camera }: Picture): void {
 		const shadows = new Map<ShadowGenerator, LightShadow>();
 		this.flags.clear();
-		for (const light of isEnabled ? lights : []) {
+		for (const light of scene.shadowsEnabled ? this.lights.shining : []) {
 			const generator = light.shadowEnabled ? (light.getShadowGenerator(camera) ?? light.getShadowGenerator()) : null;
 			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight" && shadows.size < mostShadows) {
 				shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
@@ -140,10 +138,17 @@ export class ShadowMaps {
 				}
 			}
 		}
-		this.ended = [...this.shadows.values()].filter(({ generator }) => !shadows.has(generator));
+		for (const [generator, { members, mark }] of this.shadows) {
+			if (!shadows.has(generator)) {
+				this.markAll(members, mark, false);
+			}
+		}
 		this.shadows = shadows;
 		this.giveMarks();
 		this.lay();
+		for (const shadow of shadows.values()) {
+			this.markCasters(shadow, scene.meshes);
+		}
 		this.rest = shadows.size > 0 ? 0 : this.rest + 1;
 		if (this.rest > longestRest) {
 			this.freeSheet();
@@ -194,65 +199,48 @@ export class ShadowMaps {
 		}
 	}
 
-	/** Marks the casters of each light on the instances. */
-	mark(casters: Casters): void {
-		for (const { members, mark } of this.ended) {
-			for (const mesh of members) {
-				setMark(casters.known.get(mesh), mark, false);
-			}
-		}
-		this.ended = [];
-		for (const shadow of this.shadows.values()) {
-			this.markLight(shadow, casters);
+	private markAll(meshes: Iterable<AbstractMesh>, mark: number, isMarked: boolean): void {
+		for (const mesh of meshes) {
+			this.marks.set(mesh, mark, isMarked);
 		}
 	}
 
-	private markLight(shadow: LightShadow, { known, revision, arrivals }: Casters): void {
-		const map = shadow.generator.getShadowMap()!; // asked in `begin`
-		const all = map.renderList ?? [...known.keys()];
+	private markCasters(shadow: LightShadow, meshes: readonly AbstractMesh[]): void {
+		const map = shadow.generator.getShadowMap()!; // asked in `prepare`
+		const all = map.renderList ?? meshes;
 		const list = map.renderListPredicate ? all.filter(map.renderListPredicate) : all;
-		if (shadow.arrivals !== arrivals || !isSameList(list, shadow.list)) {
-			shadow.arrivals = arrivals;
-			shadow.list = list.slice();
-			const members = new Set(list);
-			for (const mesh of shadow.members) {
-				if (!members.has(mesh)) {
-					setMark(known.get(mesh), shadow.mark, false);
-					shadow.isDrawn = false;
-				}
-			}
-			for (const mesh of members) {
-				shadow.isDrawn &&= shadow.members.has(mesh);
-				setMark(known.get(mesh), shadow.mark, true);
-			}
-			shadow.members = members;
-			shadow.measured = -1;
+		if (isSameList(list, shadow.list)) {
+			return;
 		}
-		if (shadow.measured !== revision) {
-			shadow.measured = revision;
-			shadow.extent.clear();
-			for (const mesh of shadow.members) {
-				if ((known.get(mesh)?.parts.length ?? 0) > 0) {
-					include(shadow.extent, mesh);
-				}
-			}
-		}
+		const members = new Set(list);
+		const left = [...shadow.members].filter((mesh) => !members.has(mesh));
+		shadow.isDrawn &&= left.length === 0 && list.every((mesh) => shadow.members.has(mesh));
+		this.markAll(left, shadow.mark, false);
+		this.markAll(members, shadow.mark, true);
+		shadow.list = list.slice();
+		shadow.members = members;
+		shadow.measured = -1;
+	}
+
+	isNeeded(): boolean {
+		return this.shadows.size > 0;
 	}
 
 	/** Draws the maps that are due, and writes for each light which are its own. */
-	update(lights: readonly Light[], casters: Casters, camera: DrawnCamera, table: LightTable, mayDraw: boolean): void {
-		if (this.shadows.size === 0) {
-			return;
-		}
-		for (const [index, light] of lights.entries()) {
+	draw({ scene, drawnCamera }: Picture): void {
+		const { shining, table } = this.lights;
+		for (const [index, light] of shining.entries()) {
 			const shadow = [...this.shadows.values()].find(({ generator }) => generator.getLight() === light);
-			if (!shadow || shadow.extent.isEmpty || shadow.tiles.length === 0) {
+			if (!shadow || shadow.tiles.length === 0) {
 				continue;
 			}
-			this.look(light, shadow, camera);
-			const isDue = this.isDue(shadow, casters.revision);
-			if (isDue && mayDraw) {
-				this.draw(shadow, casters);
+			this.measure(shadow);
+			if (shadow.extent.isEmpty) {
+				continue;
+			}
+			this.look(light, shadow, drawnCamera);
+			if (this.isDue(shadow) && scene.renderTargetsEnabled) {
+				this.drawMaps(shadow);
 			}
 			if (!shadow.isDrawn) {
 				continue;
@@ -261,11 +249,30 @@ export class ShadowMaps {
 			const isCascaded = shadow.generator.getClassName() === "CascadedShadowGenerator";
 			table.setMaps(index, shadow.firstMap, isCascaded ? -shadow.tiles.length : shadow.tiles.length);
 		}
+		table.show();
 		this.table.upload();
+		if (this.sheet) {
+			this.table.show();
+			showSheet(this.sheet.depthTexture!);
+		}
 	}
 
-	private isDue(shadow: LightShadow, revision: number): boolean {
-		const map = shadow.generator.getShadowMap()!; // asked in `begin`
+	private measure(shadow: LightShadow): void {
+		const { known, revision } = this.meshes;
+		if (shadow.measured === revision) {
+			return;
+		}
+		shadow.measured = revision;
+		shadow.extent.clear();
+		for (const mesh of shadow.members) {
+			if ((known.get(mesh)?.parts.length ?? 0) > 0) {
+				include(shadow.extent, mesh);
+			}
+		}
+	}
+
+	private isDue(shadow: LightShadow): boolean {
+		const map = shadow.generator.getShadowMap()!; // asked in `prepare`
 		for (const view of shadow.views) {
 			shadow.hasMoved = view.hasChanged() || shadow.hasMoved;
 		}
@@ -275,7 +282,7 @@ export class ShadowMaps {
 		}
 		// A map that would come out the same isn't drawn again.
 		const isTurn = map.refreshRate > 0 && shadow.framesSinceDrawn >= map.refreshRate;
-		return isTurn && (shadow.hasMoved || shadow.revision !== revision);
+		return isTurn && (shadow.hasMoved || shadow.revision !== this.meshes.revision);
 	}
 
 	private look(light: Light, shadow: LightShadow, camera: DrawnCamera): void {
@@ -330,12 +337,12 @@ export class ShadowMaps {
 		}
 	}
 
-	private draw(shadow: LightShadow, casters: Casters): void {
+	private drawMaps(shadow: LightShadow): void {
 		const { renderer, sheet } = this;
 		const { generator } = shadow;
-		const map = generator.getShadowMap()!; // asked in `begin`
+		const map = generator.getShadowMap()!; // asked in `prepare`
 		const { transparencyShadow } = generator;
-		this.standIns.gather(casters.groups, shadow.mark, ({ parts }) => transparencyShadow || !parts.surface.shape.has("blended"));
+		this.standIns.gather(this.meshes.groups, shadow.mark, ({ parts }) => transparencyShadow || !parts.surface.shape.has("blended"));
 		this.values.write(0, "marks", shadow.mark, generator.enableSoftTransparentShadow ? 1 : 0, 0, 0);
 		this.values.show();
 		const { autoClear } = renderer;
@@ -350,7 +357,7 @@ export class ShadowMaps {
 		renderer.setRenderTarget(target);
 		renderer.autoClear = autoClear;
 		shadow.isDrawn = true;
-		shadow.revision = casters.revision;
+		shadow.revision = this.meshes.revision;
 		shadow.refreshVersion = map.refreshVersion;
 		shadow.framesSinceDrawn = 0;
 		shadow.hasMoved = false;
@@ -384,14 +391,6 @@ export class ShadowMaps {
 		for (let map = firstMap; map < firstMap + tiles.length; map++) {
 			this.table.write(map, "edge", kind, generator.darkness, generator.bias * 100, generator.normalBias * 100);
 			this.table.write(map, "softness", blur(generator), penumbraDarkness, 0, 0);
-		}
-	}
-
-	/** Lets the next drawn surfaces read these maps. */
-	show(): void {
-		if (this.sheet) {
-			this.table.show();
-			showSheet(this.sheet.depthTexture!);
 		}
 	}
 

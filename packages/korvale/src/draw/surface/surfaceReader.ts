@@ -27,7 +27,7 @@ export interface SceneLook {
 	hasLightMasks: boolean;
 	/** What the lights of the scene and their shadows ask of its surfaces. */
 	lightFlags: Set<SurfaceFlag>;
-	shadowFlags: ReadonlySet<SurfaceFlag>;
+	shadowFlags: Set<SurfaceFlag>;
 }
 
 const uv: number[] = [];

@@ -1,30 +1,23 @@
-// What the graphics card holds of one scene. Before each picture the scene's present values are compared with those
-// shown last, mesh by mesh; nothing in the scene has to tell that it has changed.
+// Meshes as the graphics card knows them. Before each picture their present values are compared with those shown last,
+// mesh by mesh; nothing in the scene has to tell that it has changed.
 
-import { type Camera as DrawnCamera, Scene as DrawnScene, Frustum, Matrix4, type PerspectiveCamera } from "three/webgpu";
-import type { Camera } from "../../cameras/index.ts";
-import type { Light } from "../../lights/index.ts";
+import { Frustum, Group, Matrix4 } from "three/webgpu";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { AbstractMesh, Mesh } from "../../meshes/index.ts";
 import type { Scene } from "../../scene/index.ts";
-import { LightClusters } from "../lights/lightClusters.ts";
-import { LightMasks } from "../lights/lightMasks.ts";
-import { LightTable } from "../lights/lightTable.ts";
-import { findClustered, flagLights, readClustered, readLights, shiningLights } from "../lights/readLights.ts";
-import type { SelectionOutline } from "../outline/selectionOutline.ts";
-import { sceneRows, ValueTable } from "../parameters.ts";
+import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import type { LightMasks } from "../lights/lightMasks.ts";
+import { mostLights, type SceneLights } from "../lights/sceneLights.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
-import type { ShadowMaps } from "../shadows/shadowMaps.ts";
-import { type SceneLook, SurfaceReader, toLight } from "../surface/surfaceReader.ts";
+import { SurfaceReader } from "../surface/surfaceReader.ts";
 import { Surfaces } from "../surface/surfaces.ts";
-import type { Surroundings } from "../textures/surroundings.ts";
-import type { TextureCopies } from "../textures/textureCopies.ts";
 import { DeformationCopy } from "./deformationCopy.ts";
 import { GeometryCopies } from "./geometryCopies.ts";
 import { MaterialCopy, traitBit } from "./materialCopy.ts";
-import { asLines, isWhole, MeshCopy, MeshPart, sourceOf } from "./meshCopy.ts";
+import { asLines, isWhole, MeshCopy, MeshPart, setMarks, sourceOf } from "./meshCopy.ts";
 import { MeshGroup } from "./meshGroup.ts";
+import type { MeshMarks } from "./meshMarks.ts";
 import { MeshValues } from "./meshValues.ts";
 
 /**
@@ -37,89 +30,45 @@ const eye = new Vector3();
 const frustum = new Frustum();
 const viewProjection = new Matrix4();
 
-export class SceneCopy {
-	readonly drawn = new DrawnScene();
+export class MeshCopies implements DrawnKind {
+	readonly drawn = new Group();
 	readonly known = new Map<AbstractMesh, MeshCopy>();
 	readonly groups = new Map<string, MeshGroup>();
 	/** For the shadow maps, which are drawn again when something has changed. */
 	revision = 0;
-	arrivals = 0;
 	private readonly scene: Scene;
-	private readonly look: SceneLook;
-	private readonly values = new ValueTable(sceneRows);
-	private readonly lights = new LightTable();
-	private readonly clusters = new LightClusters();
-	private readonly masks = new LightMasks();
-	private readonly shadows: ShadowMaps;
-	private readonly outline: SelectionOutline;
+	private readonly lights: SceneLights;
+	private readonly masks: LightMasks;
+	private readonly marks: MeshMarks;
 	private readonly budget: ShaderBudget;
-	private hasSelection = false;
 	private readonly reader: SurfaceReader;
 	private readonly surfaces: Surfaces;
-	private readonly meshValues = new MeshValues(this.masks);
+	private readonly meshValues: MeshValues;
 	private readonly geometries = new GeometryCopies();
 	private readonly materials = new Map<Material, MaterialCopy>();
 	private meshes: MeshCopy[] = [];
-	/** Those of the last picture for which no surface waited for its shader. */
-	private knownLights: readonly Light[] = [];
 	private picture = 0;
 
-	constructor(
-		scene: Scene,
-		textures: TextureCopies,
-		surroundings: Surroundings,
-		shadows: ShadowMaps,
-		outline: SelectionOutline,
-		budget: ShaderBudget,
-	) {
+	constructor({ scene, look, lights, marks, studio }: Pick<Stage, "scene" | "look" | "lights" | "marks" | "studio">) {
 		this.scene = scene;
-		this.budget = budget;
-		this.surfaces = new Surfaces(budget);
-		this.shadows = shadows;
-		this.outline = outline;
+		this.lights = lights;
+		this.masks = lights.masks;
+		this.marks = marks;
+		this.budget = studio.budget;
+		this.surfaces = new Surfaces(studio.budget);
+		this.reader = new SurfaceReader(look, studio.textures, studio.surroundings);
+		this.meshValues = new MeshValues(lights.masks);
 		this.drawn.matrixWorldAutoUpdate = false;
-		this.values.take();
-		this.look = {
-			texturesEnabled: true,
-			environment: null,
-			environmentStrength: 1,
-			hasFog: false,
-			isClipped: false,
-			isWireframe: false,
-			hasEvenDepth: false,
-			hasLightMasks: false,
-			lightFlags: new Set(),
-			shadowFlags: shadows.flags,
-		};
-		this.reader = new SurfaceReader(this.look, textures, surroundings);
 	}
 
-	/** Brings everything up to date for a picture that this camera takes. */
-	update(camera: Camera, drawnCamera: DrawnCamera): void {
+	update({ camera, drawnCamera }: Picture): void {
 		this.picture++;
-		const { scene } = this;
-		const lights = shiningLights(scene);
-		readLights(lights, this.lights);
-		const container = findClustered(scene);
-		const clustered = container ? readClustered(container, this.lights) : [];
-		if (container) {
-			// The library's camera is one of the two that have a near and a far end.
-			this.clusters.fill(container, clustered, lights.length, drawnCamera as PerspectiveCamera);
-		}
-		this.shadows.begin(lights, camera, scene.shadowsEnabled);
-		this.updateLook(lights, clustered);
 		eye.copyFrom(camera.worldMatrix.getTranslation());
-		const isWaiting = this.updateMaterials();
-		if (isWaiting) {
-			this.holdNewLights(lights);
-		} else {
-			this.knownLights = lights;
-		}
+		this.lights.holdNew(this.updateMaterials());
 		this.updateMeshes();
 		this.geometries.sweep();
 		this.meshValues.updateCommon();
-		this.shadows.mark(this);
-		this.hasSelection = this.outline.mark(scene.effectLayers, this.known);
+		this.takeMarks();
 		viewProjection.multiplyMatrices(drawnCamera.projectionMatrix, drawnCamera.matrixWorldInverse);
 		frustum.setFromProjectionMatrix(viewProjection, drawnCamera.coordinateSystem);
 		for (const group of this.groups.values()) {
@@ -134,60 +83,22 @@ export class SceneCopy {
 			group.upload(frustum);
 			group.drawn.visible = (group.parts.layerMask & camera.layerMask) !== 0 && this.budget.admit(group);
 		}
-		this.showTables();
-		this.shadows.update(lights, this, drawnCamera, this.lights, scene.renderTargetsEnabled);
 	}
 
-	/** Lets the next drawn surfaces read the values of this scene. */
 	show(): void {
-		this.showTables();
-		this.lights.show();
-		this.clusters.show();
-		this.shadows.show();
-	}
-
-	private showTables(): void {
-		this.values.show();
 		this.reader.table.show();
 		this.meshValues.table.show();
 	}
 
-	/** What lies over the finished picture. */
-	drawOver(camera: DrawnCamera, width: number, height: number): void {
-		if (this.hasSelection) {
-			this.outline.draw(this.scene.effectLayers, this.groups, camera, width, height);
+	private takeMarks(): void {
+		const { changed } = this.marks;
+		for (const mesh of changed) {
+			const copy = this.known.get(mesh);
+			if (copy) {
+				setMarks(copy, this.marks.of(mesh));
+			}
 		}
-	}
-
-	private updateLook(lights: readonly Light[], clustered: readonly Light[]): void {
-		const { scene, look, values } = this;
-		look.texturesEnabled = scene.texturesEnabled;
-		look.environment = scene.environmentTexture;
-		look.environmentStrength = scene.environmentIntensity * scene.iblIntensity;
-		look.hasFog = scene.fogEnabled && scene.fogMode !== 0; // Scene.FOGMODE_NONE
-		look.isClipped = scene.clipPlane !== null;
-		look.isWireframe = scene.forceWireframe;
-		look.hasEvenDepth = scene.materials.some(({ useLogarithmicDepth }) => useLogarithmicDepth);
-		const hasFewer = (material: Material) => mostLights(material) < lights.length;
-		const areScarce = hasFewer(scene.defaultMaterial) || scene.materials.some(hasFewer);
-		this.masks.update(lights, areScarce);
-		look.hasLightMasks = areScarce || this.masks.hasRestrictions;
-
-		flagLights([...lights, ...clustered], look.lightFlags);
-		if (clustered.length > 0) {
-			look.lightFlags.add("clustered");
-		}
-		const { fogColor, ambientColor, clipPlane } = scene;
-		if (ambientColor.r + ambientColor.g + ambientColor.b > 0) {
-			look.lightFlags.add("ambientLight");
-		}
-		values.write(0, "fog", toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), scene.fogMode);
-		values.write(0, "fogRange", scene.fogStart, scene.fogEnd, scene.fogDensity, 0);
-		values.write(0, "ambient", toLight(ambientColor.r), toLight(ambientColor.g), toLight(ambientColor.b), 0);
-		if (clipPlane) {
-			const { normal, d } = clipPlane;
-			values.write(0, "clipPlane", normal.x, normal.y, -normal.z, d);
-		}
+		changed.clear();
 	}
 
 	/** Frees what no mesh has any more. Tells whether some wait for their shaders. */
@@ -204,15 +115,6 @@ export class SceneCopy {
 			}
 		}
 		return isWaiting;
-	}
-
-	/** New lights come on together, once all surfaces have the shaders for them: older ones may not know their kind. */
-	private holdNewLights(lights: readonly Light[]): void {
-		for (const [index, light] of lights.entries()) {
-			if (!this.knownLights.includes(light)) {
-				this.lights.turnOff(index);
-			}
-		}
 	}
 
 	private updateMeshes(): void {
@@ -236,8 +138,8 @@ export class SceneCopy {
 
 	private addMesh(mesh: AbstractMesh): MeshCopy {
 		const copy = new MeshCopy(mesh);
+		copy.marks = this.marks.of(mesh);
 		this.known.set(mesh, copy);
-		this.arrivals++;
 		return copy;
 	}
 
@@ -492,22 +394,15 @@ export class SceneCopy {
 		for (const group of this.groups.values()) {
 			group.dispose();
 		}
-		this.shadows.dispose();
-		this.outline.dispose();
 		this.geometries.dispose();
 		this.surfaces.dispose();
-		for (const table of [this.values, this.reader.table, this.meshValues.table, this.lights, this.clusters]) {
-			table.dispose();
-		}
+		this.reader.table.dispose();
+		this.meshValues.table.dispose();
 		this.groups.clear();
 		this.materials.clear();
 		this.known.clear();
 		this.meshes = [];
 	}
-}
-
-function mostLights(material: Material): number {
-	return (material as { maxSimultaneousLights?: number }).maxSimultaneousLights ?? Number.POSITIVE_INFINITY;
 }
 
 let nextNumber = 1;

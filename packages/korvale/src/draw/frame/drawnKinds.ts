@@ -1,0 +1,4 @@
+import type { DrawnKind, Stage } from "./picture.ts";
+
+/** Everything that can be drawn. */
+export const drawnKinds: ((stage: Stage) => DrawnKind)[] = [(stage) => stage.meshes];

@@ -1,0 +1,76 @@
+// What a picture is made of. A scene holds things of several kinds that can be drawn (`drawnKinds.ts`), and its picture
+// comes about in steps (`pictureSteps.ts`). To add one more of either, write a folder with a class like those listed
+// there, and add its line.
+
+import type { Camera as DrawnCamera, Object3D, RenderTarget, WebGPURenderer } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
+import type { Scene } from "../../scene/index.ts";
+import type { GraphicsCard } from "../graphicsCard.ts";
+import type { SceneLights } from "../lights/sceneLights.ts";
+import type { MeshCopies } from "../scene/meshCopies.ts";
+import type { MeshMarks } from "../scene/meshMarks.ts";
+import type { ShaderBudget } from "../shaderBudget.ts";
+import type { SceneLook } from "../surface/surfaceReader.ts";
+import type { Surroundings } from "../textures/surroundings.ts";
+import type { TextureCopies } from "../textures/textureCopies.ts";
+
+/** What all scenes that one engine draws have in common. */
+export interface Studio {
+	readonly renderer: WebGPURenderer;
+	readonly card: GraphicsCard;
+	readonly textures: TextureCopies;
+	readonly surroundings: Surroundings;
+	readonly budget: ShaderBudget;
+}
+
+/** What belongs to one scene, whoever looks at it. */
+export interface Stage {
+	readonly studio: Studio;
+	readonly scene: Scene;
+	readonly look: SceneLook;
+	readonly lights: SceneLights;
+	/** Lists of meshes that are drawn once more: into shadow maps, for outlines. */
+	readonly marks: MeshMarks;
+	readonly meshes: MeshCopies;
+}
+
+/** One camera's view of a scene, while it is being drawn. */
+export interface Picture {
+	readonly stage: Stage;
+	readonly scene: Scene;
+	readonly camera: Camera;
+	readonly drawnCamera: DrawnCamera;
+	/** Of the whole picture, in pixels; the camera's viewport may be a part of it. */
+	readonly width: number;
+	readonly height: number;
+	/** The scene's things, as the library draws them. */
+	readonly drawn: Object3D;
+}
+
+/** A kind of thing that can be drawn. */
+export interface DrawnKind {
+	/** Holds all of this kind that there is in the scene. */
+	readonly drawn: Object3D;
+	/** Compares what the scene has with what was drawn last, and takes over what differs. */
+	update(picture: Picture): void;
+	/** Lets the shaders read this scene's tables: they are the same for all scenes. */
+	show?(): void;
+	dispose(): void;
+}
+
+/** A part of the work on a picture. */
+export interface PictureStep {
+	/** Comes before the scene's things are brought up to date, for what they must know. */
+	prepare?(picture: Picture): void;
+	/** Asked once all things are up to date. */
+	isNeeded(picture: Picture): boolean;
+	/** Draws into the renderer's present target, and leaves the renderer as it was. */
+	draw(picture: Picture): void;
+	/**
+	 * For steps that change what has been drawn so far: where the steps before this one draw to. It has the size of the
+	 * picture, depth, and whatever colours this step wants. Several views may take turns, so what is kept from picture to
+	 * picture is kept for each camera.
+	 */
+	source?(picture: Picture): RenderTarget;
+	dispose(): void;
+}

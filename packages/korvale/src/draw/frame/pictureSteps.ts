@@ -1,0 +1,11 @@
+import { SelectionOutline } from "../outline/selectionOutline.ts";
+import { ShadowMaps } from "../shadows/shadowMaps.ts";
+import type { PictureStep, Stage } from "./picture.ts";
+import { SceneStep } from "./sceneStep.ts";
+
+/** The steps of a picture, in their order. */
+export const pictureSteps: ((stage: Stage) => PictureStep)[] = [
+	(stage) => new ShadowMaps(stage),
+	() => new SceneStep(),
+	(stage) => new SelectionOutline(stage),
+];

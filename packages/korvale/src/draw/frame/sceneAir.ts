@@ -1,0 +1,43 @@
+import type { Scene } from "../../scene/index.ts";
+import { sceneRows, ValueTable } from "../parameters.ts";
+import { type SceneLook, toLight } from "../surface/surfaceReader.ts";
+
+/** What lies between the camera and all surfaces: fog, the light that is everywhere, the plane that cuts off. */
+export class SceneAir {
+	private readonly values = new ValueTable(sceneRows);
+
+	constructor() {
+		this.values.take();
+	}
+
+	update(scene: Scene, look: SceneLook): void {
+		const { values } = this;
+		look.texturesEnabled = scene.texturesEnabled;
+		look.environment = scene.environmentTexture;
+		look.environmentStrength = scene.environmentIntensity * scene.iblIntensity;
+		look.hasFog = scene.fogEnabled && scene.fogMode !== 0; // Scene.FOGMODE_NONE
+		look.isClipped = scene.clipPlane !== null;
+		look.isWireframe = scene.forceWireframe;
+		look.hasEvenDepth = scene.materials.some(({ useLogarithmicDepth }) => useLogarithmicDepth);
+
+		const { fogColor, ambientColor, clipPlane } = scene;
+		if (ambientColor.r + ambientColor.g + ambientColor.b > 0) {
+			look.lightFlags.add("ambientLight");
+		}
+		values.write(0, "fog", toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), scene.fogMode);
+		values.write(0, "fogRange", scene.fogStart, scene.fogEnd, scene.fogDensity, 0);
+		values.write(0, "ambient", toLight(ambientColor.r), toLight(ambientColor.g), toLight(ambientColor.b), 0);
+		if (clipPlane) {
+			const { normal, d } = clipPlane;
+			values.write(0, "clipPlane", normal.x, normal.y, -normal.z, d);
+		}
+	}
+
+	show(): void {
+		this.values.show();
+	}
+
+	dispose(): void {
+		this.values.dispose();
+	}
+}

@@ -1,0 +1,111 @@
+import { type Camera as DrawnCamera, Scene as DrawnScene, type RenderTarget } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
+import type { Scene } from "../../scene/index.ts";
+import { SceneLights } from "../lights/sceneLights.ts";
+import { MeshCopies } from "../scene/meshCopies.ts";
+import { MeshMarks } from "../scene/meshMarks.ts";
+import type { SceneLook } from "../surface/surfaceReader.ts";
+import { drawnKinds } from "./drawnKinds.ts";
+import type { DrawnKind, Picture, PictureStep, Stage, Studio } from "./picture.ts";
+import { pictureSteps } from "./pictureSteps.ts";
+import { SceneAir } from "./sceneAir.ts";
+import { SceneStep } from "./sceneStep.ts";
+
+/** What the graphics card holds of one scene, and the steps by which pictures of it are made. */
+export class SceneDrawing implements Stage {
+	readonly studio: Studio;
+	readonly scene: Scene;
+	readonly look: SceneLook = {
+		texturesEnabled: true,
+		environment: null,
+		environmentStrength: 1,
+		hasFog: false,
+		isClipped: false,
+		isWireframe: false,
+		hasEvenDepth: false,
+		hasLightMasks: false,
+		lightFlags: new Set(),
+		shadowFlags: new Set(),
+	};
+	readonly lights = new SceneLights();
+	readonly marks = new MeshMarks();
+	readonly meshes: MeshCopies;
+	private readonly air = new SceneAir();
+	private readonly drawn = new DrawnScene();
+	private readonly kinds: DrawnKind[];
+	private readonly steps: PictureStep[];
+
+	constructor(studio: Studio, scene: Scene) {
+		this.studio = studio;
+		this.scene = scene;
+		this.drawn.matrixWorldAutoUpdate = false;
+		this.meshes = new MeshCopies(this);
+		this.kinds = drawnKinds.map((make) => make(this));
+		this.drawn.add(...this.kinds.map(({ drawn }) => drawn));
+		this.steps = pictureSteps.map((make) => make(this));
+	}
+
+	/** Brings everything up to date for a picture that this camera takes. */
+	update(camera: Camera, drawnCamera: DrawnCamera, width: number, height: number): Picture {
+		const { scene, drawn } = this;
+		const picture = { stage: this, scene, camera, drawnCamera, width, height, drawn };
+		this.lights.update(scene, this.look, drawnCamera);
+		this.air.update(scene, this.look);
+		for (const step of this.steps) {
+			step.prepare?.(picture);
+		}
+		for (const kind of this.kinds) {
+			kind.update(picture);
+		}
+		return picture;
+	}
+
+	/** `frame` tells the renderer which part of its present target the camera fills. */
+	draw(picture: Picture, frame: () => void): void {
+		const { renderer } = this.studio;
+		const target = renderer.getRenderTarget();
+		this.show();
+		const steps = this.steps.filter((step) => step.isNeeded(picture));
+		// Each step draws to where the next one reads that changes the whole picture.
+		const targets: (RenderTarget | null)[] = [];
+		let next = target;
+		for (const step of steps.toReversed()) {
+			targets.unshift(next);
+			next = step.source?.(picture) ?? next;
+		}
+		for (const [index, step] of steps.entries()) {
+			renderer.setRenderTarget(targets[index]!);
+			frame();
+			step.draw(picture);
+		}
+		renderer.setRenderTarget(target);
+	}
+
+	/** Does what comes before the scene itself is drawn, so that its shaders can be built as it will need them. */
+	drawAhead(picture: Picture): void {
+		this.show();
+		for (const step of this.steps.slice(
+			0,
+			this.steps.findIndex((other) => other instanceof SceneStep),
+		)) {
+			if (step.isNeeded(picture)) {
+				step.draw(picture);
+			}
+		}
+	}
+
+	/** Lets the shaders read the values of this scene. */
+	private show(): void {
+		this.air.show();
+		this.lights.show();
+		for (const kind of this.kinds) {
+			kind.show?.();
+		}
+	}
+
+	dispose(): void {
+		for (const part of [...this.steps, ...this.kinds, this.air, this.lights]) {
+			part.dispose();
+		}
+	}
+}

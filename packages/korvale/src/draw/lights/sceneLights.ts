@@ -1,0 +1,68 @@
+import type { Camera as DrawnCamera, PerspectiveCamera } from "three/webgpu";
+import type { Light } from "../../lights/index.ts";
+import type { Material } from "../../materials/index.ts";
+import type { Scene } from "../../scene/index.ts";
+import type { SceneLook } from "../surface/surfaceReader.ts";
+import { LightClusters } from "./lightClusters.ts";
+import { LightMasks } from "./lightMasks.ts";
+import { LightTable } from "./lightTable.ts";
+import { findClustered, flagLights, readClustered, readLights, shiningLights } from "./readLights.ts";
+
+/** All that shines in a scene. */
+export class SceneLights {
+	/** Those that shine at present, in the order of the table. */
+	shining: readonly Light[] = [];
+	readonly table = new LightTable();
+	readonly masks = new LightMasks();
+	private readonly clusters = new LightClusters();
+	/** Those of the last picture for which no surface waited for its shader. */
+	private known: readonly Light[] = [];
+
+	update(scene: Scene, look: SceneLook, drawnCamera: DrawnCamera): void {
+		const lights = shiningLights(scene);
+		this.shining = lights;
+		readLights(lights, this.table);
+		const container = findClustered(scene);
+		const clustered = container ? readClustered(container, this.table) : [];
+		if (container) {
+			// The library's camera is one of the two that have a near and a far end.
+			this.clusters.fill(container, clustered, lights.length, drawnCamera as PerspectiveCamera);
+		}
+		const hasFewer = (material: Material) => mostLights(material) < lights.length;
+		const areScarce = hasFewer(scene.defaultMaterial) || scene.materials.some(hasFewer);
+		this.masks.update(lights, areScarce);
+		look.hasLightMasks = areScarce || this.masks.hasRestrictions;
+		flagLights([...lights, ...clustered], look.lightFlags);
+		if (clustered.length > 0) {
+			look.lightFlags.add("clustered");
+		}
+	}
+
+	/** New lights come on together, once all surfaces have the shaders for them: older ones may not know their kind. */
+	holdNew(isWaiting: boolean): void {
+		if (!isWaiting) {
+			this.known = this.shining;
+			return;
+		}
+		for (const [index, light] of this.shining.entries()) {
+			if (!this.known.includes(light)) {
+				this.table.turnOff(index);
+			}
+		}
+	}
+
+	show(): void {
+		this.table.show();
+		this.clusters.show();
+	}
+
+	dispose(): void {
+		this.table.dispose();
+		this.clusters.dispose();
+	}
+}
+
+/** How many lights count for what this material draws. */
+export function mostLights(material: Material): number {
+	return (material as { maxSimultaneousLights?: number }).maxSimultaneousLights ?? Number.POSITIVE_INFINITY;
+}
