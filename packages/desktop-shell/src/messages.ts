@@ -16,6 +16,14 @@ export interface FolderEntry {
 	isFolder: boolean;
 }
 
+/** The files below a folder, as one text and one list of numbers: a scene has thousands. */
+export interface FileTree {
+	/** Relative to the folder, each followed by a NUL, which no name holds. */
+	names: string;
+	/** For each its size and when it was modified, in milliseconds since 1970. */
+	facts: Float64Array;
+}
+
 export interface DialogOptions {
 	title?: string;
 	filters?: { name: string; extensions: string[] }[];
@@ -98,10 +106,12 @@ export interface ShellRequests {
 	"files.exists"(path: string): boolean;
 	"files.stat"(path: string): FileStat | null;
 	"files.list"(folder: string): FolderEntry[];
+	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;
 	"files.createFolder"(path: string): void;
 	"files.copy"(from: string, to: string): void;
 	"files.move"(from: string, to: string): void;
 	"files.rename"(from: string, to: string): void;
+	"files.link"(from: string, to: string): void;
 	"files.remove"(path: string): void;
 	"files.removeTree"(path: string, root: string): void;
 	"files.glob"(patterns: string[], options: GlobOptions): string[];

@@ -29,6 +29,22 @@ async function readLarge(path: string): Promise<Uint8Array> {
 	return new Uint8Array(buffer);
 }
 
+/** What changes with a file's content: enough to see that somebody has written it. */
+export interface FileFacts {
+	size: number;
+	/** Milliseconds since 1970, with fraction. */
+	modified: number;
+}
+
+async function listTree(folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileFacts>> {
+	const { names, facts } = await request("files.listTree", folder, linkedFolders);
+	const found = new Map<string, FileFacts>();
+	for (const [index, name] of names.split("\0").slice(0, -1).entries()) {
+		found.set(name, { size: facts[index * 2]!, modified: facts[index * 2 + 1]! });
+	}
+	return found;
+}
+
 const isLarge = (result: Uint8Array | LargeFile | Error): result is LargeFile => "large" in result;
 
 async function read(path: string): Promise<Uint8Array> {
@@ -88,6 +104,11 @@ export const files = {
 	exists: (path: string): Promise<boolean> => request("files.exists", path),
 	stat: (path: string): Promise<FileStat | null> => request("files.stat", path),
 	list: (folder: string): Promise<FolderEntry[]> => request("files.list", folder),
+	/**
+	 * All files below a folder by their names in it, with size and time; hidden ones are left out with all that they hold.
+	 * Links to folders are followed only directly in the folder, and only those named in `linkedFolders`.
+	 */
+	listTree,
 	/** With its parents. */
 	createFolder: (path: string): Promise<void> => request("files.createFolder", path),
 	/** A file or a whole folder; overwrites. */
@@ -95,6 +116,8 @@ export const files = {
 	/** Never overwrites. */
 	move: (from: string, to: string): Promise<void> => request("files.move", from, to),
 	rename: (from: string, to: string): Promise<void> => request("files.rename", from, to),
+	/** A second name for a file; on disks that know none, a copy. */
+	link: (from: string, to: string): Promise<void> => request("files.link", from, to),
 	/** A file. */
 	remove: (path: string): Promise<void> => request("files.remove", path),
 	/** Strictly below `root`; never follows links. */

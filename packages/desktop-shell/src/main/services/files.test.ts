@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -40,6 +41,38 @@ test("many files in one request: one that can't be read costs only itself", asyn
 		return results.map((result) => (result instanceof Error ? result.message : result.length));
 	}, root);
 	expect(found).toEqual([7, expect.stringContaining("missing"), 7]);
+});
+
+test("devices and pipes cost only themselves, and nobody waits for them", async () => {
+	execFileSync("mkfifo", [join(root, "pipe")]);
+	symlinkSync("/dev/zero", join(root, "endless"));
+	const found = await page.run(async ({ files }, root) => {
+		const paths = [`${root}/pipe`, `${root}/endless`, `${root}/one.json`];
+		const alone = await Promise.allSettled([files.read(paths[0]!), files.readText(paths[1]!)]);
+		const together = await files.readMany(paths);
+		return [...alone.map(({ status }) => status), ...together.map((result) => (result instanceof Error ? result.message : result.length))];
+	}, root);
+	const refusal = expect.stringContaining("is no ordinary file");
+	expect(found).toEqual(["rejected", "rejected", refusal, refusal, 7]);
+});
+
+test("a folder's files are listed with their sizes, links only where they are asked for", async () => {
+	const folder = join(root, "tree");
+	mkdirSync(join(folder, "a/b"), { recursive: true });
+	mkdirSync(join(folder, ".hidden"));
+	for (const name of ["top", "a/b/deep", ".hidden/file"]) {
+		writeFileSync(join(folder, name), name);
+	}
+	for (const name of ["followed", "ignored", "a/ignored"]) {
+		symlinkSync(join(folder, "a/b"), join(folder, name));
+	}
+	const found = await page.run(async ({ files }, folder) => [...(await files.listTree(folder, ["followed"]))], folder);
+	expect(found.map(([name, { size }]) => [name, size]).sort()).toEqual([
+		["a/b/deep", 8],
+		["followed/deep", 8],
+		["top", 3],
+	]);
+	expect(found.find(([name]) => name === "top")![1].modified).toBe(statSync(join(folder, "top")).mtimeMs);
 });
 
 test("a write replaces a file whole, keeps its mode and leaves nothing beside it", async () => {

@@ -6,6 +6,7 @@ import type { FileStat, LargeFile } from "../../messages.ts";
 import type { PageResource } from "../windows/page.ts";
 import { findByPattern } from "./glob.ts";
 import type { HandlersOf } from "./handlers.ts";
+import { listTree } from "./list-tree.ts";
 import { writeFile } from "./write-file.ts";
 
 export const toStat = (stats: Stats): FileStat => ({
@@ -22,15 +23,25 @@ const statFile = promisify(fstat);
 const readWhole = promisify(readOpenFile);
 const closeFile = promisify(close);
 
-async function readFile(path: string): Promise<Uint8Array | LargeFile> {
-	const file = await openFile(path, "r");
+/** Opening a pipe would wait for whoever writes into it. */
+const withoutWaiting = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+
+/** Devices and pipes may have no end, and would hold up everybody else's files. */
+async function readRegularFile<T>(path: string, read: (file: number, size: number) => Promise<T>): Promise<T> {
+	const file = await openFile(path, withoutWaiting);
 	try {
-		const { size } = await statFile(file);
-		return size > largeFile ? { large: size } : await readWhole(file);
+		const stats = await statFile(file);
+		if (!stats.isFile() && !stats.isDirectory()) {
+			throw Object.assign(new Error(`${path} is no ordinary file.`), { code: "EINVAL" });
+		}
+		return await read(file, stats.size);
 	} finally {
 		await closeFile(file);
 	}
 }
+
+const readFile = (path: string): Promise<Uint8Array | LargeFile> =>
+	readRegularFile(path, async (file, size) => (size > largeFile ? { large: size } : readWhole(file)));
 
 /** Few at once: more would only wait in the queue of the file system's threads, with their files open. */
 async function readMany(paths: string[]): Promise<(Uint8Array | LargeFile | Error)[]> {
@@ -113,7 +124,7 @@ function writerOf(writer: FileWriter | undefined): FileWriter {
 
 export const files: HandlersOf<"files"> = {
 	"files.read": (_, path) => readFile(path),
-	"files.readText": (_, path) => fs.readFile(path, "utf8"),
+	"files.readText": (_, path) => readRegularFile(path, async (file) => (await readWhole(file)).toString("utf8")),
 	"files.readMany": (_, paths) => readMany(paths),
 	"files.write": (_, path, content, mode) => writeFile(path, content, mode),
 	"files.exists": (_, path) =>
@@ -136,12 +147,14 @@ export const files: HandlersOf<"files"> = {
 			})),
 		);
 	},
+	"files.listTree": (_, folder, linkedFolders) => listTree(folder, linkedFolders),
 	"files.createFolder": async (_, path) => {
 		await fs.mkdir(path, { recursive: true });
 	},
 	"files.copy": (_, from, to) => fs.cp(from, to, { recursive: true, force: true }),
 	"files.move": (_, from, to) => move(from, to),
 	"files.rename": (_, from, to) => fs.rename(from, to),
+	"files.link": (_, from, to) => fs.link(from, to).catch(() => fs.copyFile(from, to, constants.COPYFILE_EXCL)),
 	"files.remove": (_, path) => fs.unlink(path),
 	"files.removeTree": (_, path, root) => removeTree(path, root),
 	"files.glob": (_, patterns, options) => findByPattern(patterns, options),
