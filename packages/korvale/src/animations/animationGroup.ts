@@ -1,5 +1,6 @@
 import { Observable } from "../misc/observable.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
 import { Tools } from "../misc/tools.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "../scene/index.ts";
@@ -272,11 +273,11 @@ export class AnimationGroup {
 		this.getScene().removeAnimationGroup(this);
 	}
 
-	/** Finds the targets by id among what is loaded, in `lists` before the scene, and drops what it can't find. */
-	static Parse(record: PlainRecord, scene: Scene, lists: ObjectLists = scene._receivingLists): AnimationGroup {
+	/** Finds the targets by id, and drops what it can't find. */
+	static Parse(record: PlainRecord, scene: Scene): AnimationGroup {
 		const group = new AnimationGroup(record.name, scene);
 		const targets = new Map<string, object>();
-		for (const object of [...possibleTargets(lists), ...(lists === scene ? [] : possibleTargets(scene))]) {
+		for (const object of scene._searched.flatMap((lists) => [...possibleTargets(lists)])) {
 			if (object.id !== undefined && !targets.has(object.id)) {
 				targets.set(object.id, object);
 			}
@@ -329,3 +330,5 @@ function* possibleTargets(lists: ObjectLists): Generator<{ id?: string }> {
 	yield* lists.multiMaterials;
 	yield* lists.particleSystems;
 }
+
+RegisterClass("KORVALE.AnimationGroup", AnimationGroup);

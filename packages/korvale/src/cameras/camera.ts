@@ -5,7 +5,7 @@ import { Viewport } from "../maths/viewport.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import { Observable } from "../misc/observable.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
-import { BuildNodeOfType } from "../misc/registries.ts";
+import { BuildNodeOfType, RegisterClass } from "../misc/registries.ts";
 import type { Ray } from "../picking/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { links, Node } from "../scene/node.ts";
@@ -285,3 +285,5 @@ export class Camera extends Node {
 		this[inner].onViewMatrixChanged.clear();
 	}
 }
+
+RegisterClass("KORVALE.Camera", Camera);

@@ -21,7 +21,7 @@ export class SelectionOutlineLayer {
 	constructor(name: string, scene: Scene) {
 		this.name = name;
 		this[layerScene] = { scene, meshes: new Set() };
-		scene.effectLayers.push(this);
+		scene.addEffectLayer(this);
 	}
 
 	getClassName(): string {
@@ -51,10 +51,6 @@ export class SelectionOutlineLayer {
 
 	dispose(): void {
 		this.clearSelection();
-		const { effectLayers } = this.getScene();
-		const index = effectLayers.indexOf(this);
-		if (index >= 0) {
-			effectLayers.splice(index, 1);
-		}
+		this.getScene().removeEffectLayer(this);
 	}
 }

@@ -5,7 +5,7 @@ import type { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
-import { BuildNodeOfType } from "../misc/registries.ts";
+import { BuildNodeOfType, RegisterClass } from "../misc/registries.ts";
 import { Node } from "../scene/node.ts";
 import { readNodeRecord } from "../scene/nodeRecord.ts";
 import type { Scene } from "../scene/scene.ts";
@@ -135,3 +135,5 @@ export class Light extends Node {
 }
 
 const identity = new Matrix();
+
+RegisterClass("KORVALE.Light", Light);

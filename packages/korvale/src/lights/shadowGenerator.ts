@@ -217,7 +217,7 @@ export class ShadowGenerator {
 	private _findMeshes(ids: string[]): AbstractMesh[] {
 		const scene = this.getLight().getScene();
 		const byId = new Map<string, AbstractMesh>();
-		for (const mesh of [...scene._receivingLists.meshes, ...scene.meshes]) {
+		for (const mesh of scene._searched.flatMap(({ meshes }) => meshes)) {
 			if (!byId.has(mesh.id)) {
 				byId.set(mesh.id, mesh);
 			}

@@ -10,13 +10,16 @@ import {
 	DirectionalLight,
 	FileReading,
 	HemisphericLight,
+	ImportMeshAsync,
 	Matrix,
 	MeshBuilder,
 	MorphTarget,
 	MorphTargetManager,
 	NullEngine,
 	PBRMaterial,
+	type PlainRecord,
 	PointLight,
+	RegisterClass,
 	Scene,
 	SceneSerializer,
 	SelectionOutlineLayer,
@@ -124,6 +127,36 @@ test("everything that a scene can hold comes back from its file, tied together a
 	expect(JSON.parse(JSON.stringify(await SceneSerializer.SerializeAsync(second)))).toEqual(JSON.parse(text));
 	expect(counts(second)).toEqual(counts(scene));
 	expect(second.animationGroups[0]!.targetedAnimations).toHaveLength(4);
+});
+
+test("objects of a registered class are saved, read, found and ended with their list", async () => {
+	class Flock {
+		uniqueId = 5;
+		readonly ended: string[] = [];
+		constructor(
+			readonly name: string,
+			private readonly _scene: Scene,
+		) {
+			_scene.addSpriteManager(this);
+		}
+		getClassName = () => "Flock";
+		serialize = () => ({ name: this.name, className: "Flock" });
+		dispose() {
+			this.ended.push(this.name);
+			this._scene.removeSpriteManager(this);
+		}
+		static Parse = (record: PlainRecord, scene: Scene) => new Flock(record.name, scene);
+	}
+	RegisterClass("KORVALE.Flock", Flock);
+	new Flock("swallows", scene);
+	const text = JSON.stringify(await SceneSerializer.SerializeAsync(scene));
+	FileReading.read = async () => new TextEncoder().encode(text).buffer as ArrayBuffer;
+	const second = new Scene(engine);
+	const [read] = (await ImportMeshAsync("/game/level.korvale", second)).spriteManagers as Flock[];
+	expect(read).toBeInstanceOf(Flock);
+	expect(second.getSpriteManagerByName("swallows")).toBe(read);
+	second.dispose();
+	expect(read!.ended).toEqual(["swallows"]);
 });
 
 test("what has ended may be ended again, whatever came meanwhile", () => {

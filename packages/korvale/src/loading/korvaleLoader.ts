@@ -1,67 +1,52 @@
 // The engine's own format: the JSON record of a scene, as `SceneSerializer` writes it, with geometry inside or in files
 // beside it.
 
-import { AnimationGroup } from "../animations/animationGroup.ts";
-import { Camera } from "../cameras/camera.ts";
 import { CascadedShadowGenerator } from "../lights/cascadedShadowGenerator.ts";
-import { Light } from "../lights/light.ts";
 import { ShadowGenerator } from "../lights/shadowGenerator.ts";
-import { Material } from "../materials/material.ts";
 import { whenGeometryLoaded } from "../meshes/delayedGeometry.ts";
-import { Geometry } from "../meshes/geometry.ts";
 import { Mesh } from "../meshes/mesh.ts";
 import { linkLevelsOfDetail } from "../meshes/meshRecord.ts";
-import { MorphTargetManager } from "../meshes/skeleton/morphTargetManager.ts";
-import { Skeleton } from "../meshes/skeleton/skeleton.ts";
-import { ParseFields } from "../misc/fieldSerializer.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { GetClass } from "../misc/registries.ts";
 import type { AssetContainer } from "../scene/assetContainer.ts";
+import { type ListName, type ListRow, listNames, listRows } from "../scene/objectLists.ts";
 import type { Scene } from "../scene/scene.ts";
-import { TransformNode } from "../scene/transformNode.ts";
 import { linkParents } from "./nodeLinks.ts";
 import { SceneLoader } from "./sceneLoader.ts";
 import { BuildInContainer, listResults, type SceneLoaderPlugin, type SceneLoadResultLists } from "./sceneLoaderPlugin.ts";
 import { applySceneValues } from "./sceneValues.ts";
 
-type BuildObjects = (record: PlainRecord, scene: Scene, rootUrl: string) => unknown;
+type ParsedClass = { Parse?(record: PlainRecord, scene: Scene, rootUrl: string): unknown } | undefined;
 
-/** For kinds that other packages bring along: made only when their class is there. */
-function buildRegistered(record: PlainRecord, scene: Scene, rootUrl: string): void {
-	const name = record.customType ?? `KORVALE.${record.className ?? record.type}`;
-	const type = GetClass(name) as { Parse?(record: PlainRecord, scene: Scene, rootUrl: string): unknown } | undefined;
-	type?.Parse?.(record, scene, rootUrl);
+/** By the class that the record names, or else by that of the list. */
+function buildObject(name: ListName, record: PlainRecord, scene: Scene, rootUrl: string): void {
+	const own = GetClass(record.customType ?? `KORVALE.${record.className ?? record.type}`) as ParsedClass;
+	const type = own?.Parse ? own : (GetClass(`KORVALE.${listRows[name].object}`) as ParsedClass);
+	if (type?.Parse) {
+		type.Parse(record, scene, rootUrl);
+	} else {
+		// The rest of the scene is worth having without it.
+		console.warn(`Left out "${record.name ?? ""}" of "${name}": nothing here reads this kind.`);
+	}
 }
 
-/** In the order in which objects need each other. */
-const builders: [key: string, build: BuildObjects][] = [
-	["materials", Material.Parse],
-	["multiMaterials", (record, scene, rootUrl) => Material.Parse({ customType: "KORVALE.MultiMaterial", ...record }, scene, rootUrl)],
-	["transformNodes", (record, scene, rootUrl) => ParseFields(TransformNode.Parse(record, scene, rootUrl), record, scene, rootUrl)],
-	["cameras", Camera.Parse],
-	["skeletons", Skeleton.Parse],
-	["morphTargetManagers", MorphTargetManager.Parse],
-	["meshes", Mesh.Parse],
-	["lights", Light.Parse],
-	[
-		"shadowGenerators",
-		(record, scene) => (record.className === "CascadedShadowGenerator" ? CascadedShadowGenerator : ShadowGenerator).Parse(record, scene),
-	],
-	["particleSystems", buildRegistered],
-	["animationGroups", (record, scene) => AnimationGroup.Parse(record, scene)],
-];
+function buildLists(record: PlainRecord, scene: Scene, rootUrl: string, isWanted: (row: ListRow) => boolean): void {
+	for (const name of listNames) {
+		if (isWanted(listRows[name])) {
+			for (const entry of (name === "geometries" ? record.geometries?.vertexData : record[name]) ?? []) {
+				if (entry) {
+					buildObject(name, entry, scene, rootUrl);
+				}
+			}
+		}
+	}
+}
 
 function buildScene(record: PlainRecord, scene: Scene, rootUrl: string): AssetContainer {
 	return BuildInContainer(scene, (container) => {
-		for (const vertexData of record.geometries?.vertexData ?? []) {
-			Geometry.Parse(vertexData, scene, rootUrl);
-		}
-		for (const [key, build] of builders) {
-			for (const entry of record[key] ?? []) {
-				if (entry) {
-					build(entry, scene, rootUrl);
-				}
-			}
+		buildLists(record, scene, rootUrl, ({ isOfScene, isPartOfOthers }) => !isOfScene && !isPartOfOthers);
+		for (const entry of record.shadowGenerators ?? []) {
+			(entry.className === "CascadedShadowGenerator" ? CascadedShadowGenerator : ShadowGenerator).Parse(entry, scene);
 		}
 		linkParents(container);
 		linkLevelsOfDetail(container.meshes);
@@ -147,11 +132,7 @@ const plugin: SceneLoaderPlugin = {
 				mesh.freezeWorldMatrix();
 			}
 		}
-		for (const key of ["effectLayers", "postProcesses", "spriteManagers", "layers"]) {
-			for (const entry of record[key] ?? []) {
-				buildRegistered(entry, scene, rootUrl);
-			}
-		}
+		buildLists(record, scene, rootUrl, ({ isOfScene }) => isOfScene === true);
 	},
 
 	async loadAssetContainerAsync(scene, data, rootUrl, _onProgress, fileName) {

@@ -1,23 +1,22 @@
-import type { AnimationGroup } from "../animations/index.ts";
-import type { Light } from "../lights/index.ts";
-import type { AbstractMesh, Geometry, Skeleton } from "../meshes/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import type { LoadProgress } from "../misc/webRequest.ts";
 import { AssetContainer } from "../scene/assetContainer.ts";
+import type { ObjectLists } from "../scene/objectLists.ts";
 import type { Scene } from "../scene/scene.ts";
-import type { TransformNode } from "../scene/transformNode.ts";
+
+const resultLists = [
+	"meshes",
+	"transformNodes",
+	"lights",
+	"skeletons",
+	"geometries",
+	"animationGroups",
+	"particleSystems",
+	"spriteManagers",
+] as const;
 
 /** What an import has brought into the scene. */
-export interface SceneLoadResultLists {
-	meshes: AbstractMesh[];
-	transformNodes: TransformNode[];
-	lights: Light[];
-	skeletons: Skeleton[];
-	geometries: Geometry[];
-	animationGroups: AnimationGroup[];
-	particleSystems: PlainRecord[];
-	spriteManagers: PlainRecord[];
-}
+export type SceneLoadResultLists = Pick<ObjectLists, (typeof resultLists)[number]>;
 
 /** A file format. `data` is bytes or text, as the extension says; `options` are the caller's for this plug-in. */
 export interface SceneLoaderPlugin {
@@ -73,8 +72,7 @@ export function BuildInContainer(scene: Scene, build: (container: AssetContainer
 }
 
 export function listResults(container: AssetContainer): SceneLoadResultLists {
-	const { meshes, transformNodes, lights, skeletons, geometries, animationGroups, particleSystems, spriteManagers } = container;
-	return { meshes, transformNodes, lights, skeletons, geometries, animationGroups, particleSystems, spriteManagers };
+	return Object.fromEntries(resultLists.map((name) => [name, container[name]])) as unknown as SceneLoadResultLists; // its very keys
 }
 
 export interface ContainerLoader {

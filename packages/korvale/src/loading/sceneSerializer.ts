@@ -1,6 +1,7 @@
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { Geometry, Mesh } from "../meshes/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import { listNames, listRows } from "../scene/objectLists.ts";
 import type { Scene } from "../scene/scene.ts";
 import { serializeSceneValues } from "./sceneValues.ts";
 
@@ -21,22 +22,6 @@ interface Saved {
 	id?: string;
 	serialize?(): PlainRecord;
 }
-
-/** The scene's lists, in the order of the record's keys. */
-const sceneLists = [
-	"cameras",
-	"transformNodes",
-	"materials",
-	"multiMaterials",
-	"skeletons",
-	"morphTargetManagers",
-	"particleSystems",
-	"animationGroups",
-	"effectLayers",
-	"postProcesses",
-	"spriteManagers",
-	"soundTracks",
-] as const;
 
 /** Vertex data by geometry, as long as the geometry doesn't change: a scene is saved again and again. */
 let vertexRecords = new WeakMap<Geometry, { version: number; record: PlainRecord }>();
@@ -83,15 +68,10 @@ export const SceneSerializer = {
 	async SerializeAsync(scene: Scene, options: SceneSerializeOptions = {}): Promise<PlainRecord> {
 		const isWanted = (object: object) => !(object as Saved).doNotSerialize && (options.filter?.(object) ?? true);
 		const record = serializeSceneValues(scene);
-		for (const name of sceneLists) {
-			const list = scene[name];
-			if (list) {
-				record[name] = serializeAll(list, isWanted);
-			}
+		for (const name of listNames.filter((name) => name !== "geometries" && !listRows[name].isPartOfOthers)) {
+			record[name] = name === "meshes" ? serializeMeshes(scene.meshes, isWanted) : serializeAll(scene[name], isWanted);
 		}
-		record.lights = serializeAll(scene.lights, isWanted);
 		record.shadowGenerators = serializeShadows(scene, isWanted);
-		record.meshes = serializeMeshes(scene.meshes, isWanted);
 		const used = new Set(record.meshes.map((mesh: PlainRecord) => mesh.geometryId));
 		record.geometries = { vertexData: scene.geometries.filter(({ id }) => used.has(id)).map(serializeGeometry) };
 		return record;

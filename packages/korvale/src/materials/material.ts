@@ -5,7 +5,7 @@ import { Constants } from "../misc/constants.ts";
 import { CopyFields, ParseFields, type SerializedFieldKind, SerializeFields } from "../misc/fieldSerializer.ts";
 import { Observable } from "../misc/observable.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
-import { GetClass } from "../misc/registries.ts";
+import { GetClass, RegisterClass } from "../misc/registries.ts";
 import { Tools } from "../misc/tools.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "../scene/scene.ts";
@@ -259,3 +259,5 @@ export class Material {
 		own.onDispose.clear();
 	}
 }
+
+RegisterClass("KORVALE.Material", Material);

@@ -53,6 +53,10 @@ export class MultiMaterial extends Material {
 			return (uniqueId === null ? null : scene.getMaterialByUniqueId(uniqueId)) ?? scene.getMaterialById(id);
 		});
 	}
+
+	static override Parse(record: PlainRecord, scene: Scene, rootUrl?: string): Material | null {
+		return Material.Parse({ customType: "KORVALE.MultiMaterial", ...record }, scene, rootUrl);
+	}
 }
 
 RegisterClass("KORVALE.MultiMaterial", MultiMaterial);

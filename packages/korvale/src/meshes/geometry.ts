@@ -1,4 +1,5 @@
 import type { FloatArray, IndicesArray, PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
 import { takeOut } from "../misc/takeOut.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { Scene } from "../scene/index.ts";
@@ -270,3 +271,5 @@ export class Geometry {
 		this._changed();
 	}
 }
+
+RegisterClass("KORVALE.Geometry", Geometry);

@@ -5,7 +5,7 @@
 import type { Material } from "../materials/index.ts";
 import { Matrix } from "../maths/matrix.ts";
 import type { FloatArray, IndicesArray, PlainRecord } from "../misc/plainRecord.ts";
-import { RegisterNodeType } from "../misc/registries.ts";
+import { RegisterClass, RegisterNodeType } from "../misc/registries.ts";
 import { Tools } from "../misc/tools.ts";
 import type { Node, Scene } from "../scene/index.ts";
 import { cloneChildren, copyTransformNode } from "../scene/transformNode.ts";
@@ -521,3 +521,5 @@ export class Mesh extends AbstractMesh {
 }
 
 RegisterNodeType("Mesh", (name, scene) => new Mesh(name, scene));
+
+RegisterClass("KORVALE.Mesh", Mesh);

@@ -4,7 +4,7 @@ import { Matrix } from "../maths/matrix.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { BuildNodeOfType } from "../misc/registries.ts";
 import { Tools } from "../misc/tools.ts";
-import type { ObjectLists, Scene } from "../scene/index.ts";
+import type { ListName, Scene } from "../scene/index.ts";
 import { readTransformRecord } from "../scene/transformNode.ts";
 import { keptGeometryRecord, loadDelayedGeometry } from "./delayedGeometry.ts";
 import { Geometry } from "./geometry.ts";
@@ -136,12 +136,8 @@ function findMaterial(record: PlainRecord, scene: Scene): Material | null {
  * What a record refers to. The container being filled comes before the scene, and the newest before the older ones: an
  * import brings its own materials along, though the scene may hold some with the same ids.
  */
-export function findParsed<T extends object>(
-	scene: Scene,
-	names: readonly (keyof ObjectLists)[],
-	matches: (object: T) => boolean,
-): T | null {
-	for (const lists of new Set<ObjectLists>([scene._receivingLists, scene])) {
+export function findParsed<T extends object>(scene: Scene, names: readonly ListName[], matches: (object: T) => boolean): T | null {
+	for (const lists of scene._searched) {
 		for (const name of names) {
 			const found = (lists[name] as unknown as T[]).findLast(matches); // the caller names the lists that hold T
 			if (found) {

@@ -1,22 +1,6 @@
-import type { PlainRecord } from "../misc/plainRecord.ts";
-import { ObjectLists } from "./objectLists.ts";
+import { Node } from "./node.ts";
+import { listNames, ObjectLists } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
-
-/** How the objects of each list join a scene, and leave it. */
-const kinds = [
-	["meshes", "addMesh", "removeMesh"],
-	["transformNodes", "addTransformNode", "removeTransformNode"],
-	["lights", "addLight", "removeLight"],
-	["cameras", "addCamera", "removeCamera"],
-	["materials", "addMaterial", "removeMaterial"],
-	["multiMaterials", "addMultiMaterial", "removeMultiMaterial"],
-	["textures", "addTexture", "removeTexture"],
-	["geometries", "addGeometry", "removeGeometry"],
-	["skeletons", "addSkeleton", "removeSkeleton"],
-	["morphTargetManagers", "addMorphTargetManager", "removeMorphTargetManager"],
-	["animationGroups", "addAnimationGroup", "removeAnimationGroup"],
-	["particleSystems", "addParticleSystem", "removeParticleSystem"],
-] as const;
 
 /** Disposed, or a geometry that its last mesh has let go, while only the container had it. */
 function hasEnded(object: object): boolean {
@@ -28,7 +12,6 @@ function hasEnded(object: object): boolean {
  * What a file held, without being part of a scene. Taking an object out of its list keeps it when the container ends.
  */
 export class AssetContainer extends ObjectLists {
-	spriteManagers: PlainRecord[] = [];
 	private readonly _scene: () => Scene;
 
 	constructor(scene: Scene) {
@@ -41,44 +24,33 @@ export class AssetContainer extends ObjectLists {
 	}
 
 	addAllToScene(): void {
-		for (const [list, add] of kinds) {
-			for (const object of this[list]) {
+		for (const name of listNames) {
+			for (const object of this[name]) {
 				if (!hasEnded(object)) {
-					this.scene[add](object as never); // what a list holds is what its row adds
+					this.scene._join(name, object);
 				}
 			}
 		}
 	}
 
 	removeAllFromScene(): void {
-		for (const [list, , remove] of kinds) {
-			for (const object of this[list]) {
-				this.scene[remove](object as never); // as above
+		for (const name of listNames) {
+			for (const object of this[name]) {
+				this.scene._leave(name, object);
 			}
 		}
 	}
 
 	/** Ends everything that is still listed. */
 	dispose(): void {
-		// Nodes one by one: a child that was taken out of its list lives on.
-		const nodes = [...this.meshes, ...this.transformNodes, ...this.lights, ...this.cameras];
-		for (const node of nodes) {
-			node.dispose(true);
+		for (const name of listNames.toReversed()) {
+			for (const object of this[name].splice(0)) {
+				if (object instanceof Node) {
+					object.dispose(true); // its children one by one: one that was taken out of its list lives on
+				} else {
+					object.dispose();
+				}
+			}
 		}
-		const others = [
-			this.animationGroups,
-			this.particleSystems,
-			this.spriteManagers,
-			this.skeletons,
-			this.morphTargetManagers,
-			this.geometries,
-			this.materials,
-			this.multiMaterials,
-			this.textures,
-		] as { dispose(): void }[][];
-		for (const object of others.flat()) {
-			object.dispose();
-		}
-		Object.assign(this, new ObjectLists(), { spriteManagers: [] });
 	}
 }

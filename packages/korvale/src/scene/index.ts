@@ -1,7 +1,7 @@
 export { AssetContainer } from "./assetContainer.ts";
 export type { FrameStage, StageListener } from "./frameStages.ts";
 export { type AnimationRange, Node } from "./node.ts";
-export { ObjectLists } from "./objectLists.ts";
+export { type ListedObject, type ListName, listNames, ObjectLists, type ObjectOf } from "./objectLists.ts";
 export { Scene } from "./scene.ts";
 export type { MeshPredicate, TrianglePredicate } from "./services.ts";
 export { TransformNode } from "./transformNode.ts";

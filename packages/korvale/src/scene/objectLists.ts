@@ -1,3 +1,8 @@
+// What a scene can hold, one row a list. To add one: bring the class, register it under its name (`RegisterClass`), and
+// add its row here. Scene, asset container, loader and serializer loop over these rows; a row "Sprite" also gives the
+// scene `addSprite` and `removeSprite`, for constructor and `dispose`, and the look-ups `getSpriteById`, `…ByName` and
+// `…ByUniqueId`.
+
 import type { AnimationGroup } from "../animations/index.ts";
 import type { Camera } from "../cameras/index.ts";
 import type { Light } from "../lights/index.ts";
@@ -7,18 +12,120 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { TransformNode } from "./transformNode.ts";
 
-/** Lists that a scene and an asset container have in common. */
-export class ObjectLists {
-	meshes: AbstractMesh[] = [];
-	transformNodes: TransformNode[] = [];
-	lights: Light[] = [];
-	cameras: Camera[] = [];
-	materials: Material[] = [];
-	multiMaterials: MultiMaterial[] = [];
-	textures: BaseTexture[] = [];
-	geometries: Geometry[] = [];
-	skeletons: Skeleton[] = [];
-	morphTargetManagers: MorphTargetManager[] = [];
-	animationGroups: AnimationGroup[] = [];
-	particleSystems: PlainRecord[] = [];
+/** What a scene needs of the objects in any of its lists. Those that can't be saved have no `serialize`. */
+export interface ListedObject {
+	name: string;
+	id?: string;
+	uniqueId: number;
+	metadata?: PlainRecord | null;
+	doNotSerialize?: boolean;
+	getClassName(): string;
+	serialize?(): PlainRecord;
+	dispose(): void;
 }
+
+export interface ListRow<T = unknown, Name extends string = string> {
+	/** Names the functions of the scene, and the class whose `Parse` reads records that name no other one. */
+	object: Name;
+	/** Looked through as well when one is searched. */
+	alsoIn?: string;
+	/** Belongs to a scene as a whole: not read when single objects are imported, and only after the scene's own values. */
+	isOfScene?: true;
+	/** Saved within the records of those that use it. */
+	isPartOfOthers?: true;
+	/** For the compiler: what the list holds. */
+	readonly holds?: T;
+}
+
+/** In two steps, so that the type is given and the name is found out. */
+const list =
+	<T>() =>
+	<Name extends string>(object: Name, more: Omit<ListRow<T, Name>, "object" | "holds"> = {}): ListRow<T, Name> => ({ object, ...more });
+
+/** In the order of reading: what others refer to comes first. They end the other way round. */
+const rows = {
+	textures: list<BaseTexture>()("Texture", { isPartOfOthers: true }),
+	geometries: list<Geometry>()("Geometry"),
+	materials: list<Material>()("Material", { alsoIn: "multiMaterials" }),
+	multiMaterials: list<MultiMaterial>()("MultiMaterial"),
+	transformNodes: list<TransformNode>()("TransformNode"),
+	cameras: list<Camera>()("Camera"),
+	skeletons: list<Skeleton>()("Skeleton"),
+	morphTargetManagers: list<MorphTargetManager>()("MorphTargetManager"),
+	meshes: list<AbstractMesh>()("Mesh"),
+	lights: list<Light>()("Light"),
+	particleSystems: list<ListedObject & { emitter: unknown; getActiveCount?(): number }>()("ParticleSystem"),
+	animationGroups: list<AnimationGroup>()("AnimationGroup"),
+	spriteManagers: list<ListedObject>()("SpriteManager"),
+	soundTracks: list<ListedObject>()("SoundTrack", { isOfScene: true }),
+	layers: list<ListedObject & { texture?: BaseTexture | null; isEnabled?: boolean }>()("Layer", { isOfScene: true }),
+	effectLayers: list<ListedObject>()("EffectLayer", { isOfScene: true }),
+	postProcesses: list<ListedObject>()("PostProcess", { isOfScene: true }),
+};
+
+type Rows = typeof rows;
+export type ListName = keyof Rows;
+export type ObjectOf<K extends ListName> = NonNullable<Rows[K]["holds"]>;
+
+export const listRows: { readonly [K in ListName]: ListRow<ObjectOf<K>, Rows[K]["object"]> } = rows;
+export const listNames = Object.keys(rows) as ListName[]; // the keys of a constant
+
+type Lists = { [K in ListName]: ObjectOf<K>[] };
+type LookUps = {
+	[K in ListName as `get${Rows[K]["object"]}ById` | `get${Rows[K]["object"]}ByName`]: (text: string) => ObjectOf<K> | null;
+} & {
+	[K in ListName as `get${Rows[K]["object"]}ByUniqueId`]: (uniqueId: number) => ObjectOf<K> | null;
+};
+
+type Key = "id" | "name" | "uniqueId";
+
+/** Gives a class functions that the compiler knows from the rows. Like written ones, they don't show when fields are listed. */
+export function defineMethods(prototype: object, methods: Record<string, (...values: never[]) => unknown>): void {
+	for (const [name, value] of Object.entries(methods)) {
+		Object.defineProperty(prototype, name, { value, writable: true, configurable: true });
+	}
+}
+
+class ListsWithLookUps {
+	constructor() {
+		for (const name of listNames) {
+			(this as unknown as Lists)[name] = [];
+		}
+	}
+
+	/** Where look-ups search, one after the other. */
+	get _searched(): readonly ObjectLists[] {
+		return [this as unknown as ObjectLists]; // whose fields and functions the rows give
+	}
+
+	/** The first match in the order of the lists. */
+	protected _find<T>(names: readonly ListName[], key: Key, value: unknown): T | null {
+		for (const lists of this._searched) {
+			for (const name of names) {
+				const found = (lists[name] as { [K in Key]?: unknown }[]).find((object) => object[key] === value);
+				if (found) {
+					return found as T; // the caller names the lists that hold T
+				}
+			}
+		}
+		return null;
+	}
+}
+
+for (const name of listNames) {
+	const { object, alsoIn }: ListRow = listRows[name];
+	const names = alsoIn ? [name, alsoIn as ListName] : [name];
+	const lookUp = (key: Key) =>
+		function (this: ListsWithLookUps, value: unknown) {
+			return this["_find"](names, key, value);
+		};
+	defineMethods(ListsWithLookUps.prototype, {
+		[`get${object}ById`]: lookUp("id"),
+		[`get${object}ByName`]: lookUp("name"),
+		[`get${object}ByUniqueId`]: lookUp("uniqueId"),
+	});
+}
+
+/** The lists that a scene and an asset container have in common, with their look-ups. */
+export type ObjectLists = ListsWithLookUps & Lists & LookUps;
+export const ObjectLists = ListsWithLookUps as new () => ObjectLists;

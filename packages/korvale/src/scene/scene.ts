@@ -16,6 +16,7 @@ import type { BaseTexture } from "../textures/index.ts";
 import type { FrameStage, StageListener } from "./frameStages.ts";
 import { lastScene } from "./lastScene.ts";
 import type { Node } from "./node.ts";
+import { listNames } from "./objectLists.ts";
 import { SceneLists } from "./sceneLists.ts";
 import { ScenePointer } from "./scenePointer.ts";
 import { type MeshPredicate, service, type TrianglePredicate } from "./services.ts";
@@ -48,11 +49,6 @@ export class Scene extends SceneLists {
 	metadata: PlainRecord | null = null;
 	reservedDataStore: PlainRecord | null = null;
 
-	spriteManagers: PlainRecord[] = [];
-	layers: PlainRecord[] = [];
-	effectLayers: PlainRecord[] = [];
-	soundTracks?: PlainRecord[];
-	postProcesses: PlainRecord[] = [];
 	/** Animations of the scene's own values. */
 	animations: Animation[] = [];
 
@@ -387,35 +383,15 @@ export class Scene extends SceneLists {
 		this.onDisposeObservable.notify(this);
 		own.player.stopAll();
 		own.pointer.dispose();
-		// From the end, where taking out of a long list costs nothing.
-		for (const nodes of [this.rootNodes, this.meshes, this.transformNodes, this.lights, this.cameras]) {
-			for (let node = nodes.at(-1); node; node = nodes.at(-1)) {
-				const count = nodes.length;
-				node.dispose();
-				if (nodes.length === count) {
-					nodes.pop();
+		// Whole trees of nodes first. From the end, where taking out of a long list costs nothing.
+		for (const list of [this.rootNodes, ...listNames.toReversed().map((name) => this[name])] as { dispose(): void }[][]) {
+			for (let object = list.at(-1); object; object = list.at(-1)) {
+				const count = list.length;
+				object.dispose();
+				if (list.length === count) {
+					list.pop();
 				}
 			}
-		}
-		const others = [
-			this.animationGroups,
-			this.particleSystems,
-			this.spriteManagers,
-			this.effectLayers,
-			this.layers,
-			this.postProcesses,
-			this.skeletons,
-			this.morphTargetManagers,
-			this.geometries,
-			this.multiMaterials,
-			this.materials,
-			this.textures,
-		] as { dispose?(): void }[][];
-		for (const list of others) {
-			for (const object of list.slice().reverse()) {
-				object.dispose?.();
-			}
-			list.length = 0;
 		}
 		own.activeCamera = null;
 		own.engine.drawing?.forgetScene(this);

@@ -1,8 +1,9 @@
 import { Matrix } from "../maths/matrix.ts";
 import { Quaternion } from "../maths/quaternion.ts";
 import { Vector3 } from "../maths/vector3.ts";
+import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
-import { BuildNodeOfType, RegisterNodeType } from "../misc/registries.ts";
+import { BuildNodeOfType, RegisterClass, RegisterNodeType } from "../misc/registries.ts";
 import { links, Node } from "./node.ts";
 import { readNodeRecord } from "./nodeRecord.ts";
 import type { Scene } from "./scene.ts";
@@ -270,14 +271,14 @@ export class TransformNode extends Node {
 		if (this.infiniteDistance) {
 			record.infiniteDistance = true;
 		}
-		return record;
+		return SerializeFields(this, record);
 	}
 
-	static Parse(record: PlainRecord, scene: Scene, _rootUrl?: string): TransformNode {
+	static Parse(record: PlainRecord, scene: Scene, rootUrl?: string): TransformNode {
 		const built = BuildNodeOfType(record.type ?? "TransformNode", record.name ?? "", scene);
 		const node = (built ?? new TransformNode(record.name ?? "", scene)) as TransformNode; // registered under a transform node's name
 		readTransformRecord(node, record);
-		return node;
+		return ParseFields(node, record, scene, rootUrl);
 	}
 }
 
@@ -323,3 +324,5 @@ export function cloneChildren(source: Node, clone: Node): void {
 }
 
 RegisterNodeType("TransformNode", (name, scene) => new TransformNode(name, scene));
+
+RegisterClass("KORVALE.TransformNode", TransformNode);

@@ -45,8 +45,8 @@ function createBox(name: string, parent: Node | null = null): Mesh {
 }
 
 /** An object of a kind that the engine has no class for yet. */
-function createOther(kind: string, name: string, values: PlainRecord = {}): PlainRecord {
-	return { getClassName: () => kind, id: name, uniqueId: name.length, name, ...values };
+function createOther<T extends PlainRecord>(kind: string, name: string, values: T = {} as T) {
+	return { getClassName: () => kind, id: name, uniqueId: name.length, name, dispose() {}, ...values };
 }
 
 test("what belongs to something else has no row", () => {

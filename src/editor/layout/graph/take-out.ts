@@ -33,7 +33,7 @@ export function takeOut(editor: EditorWindow, objects: readonly GraphObject[]): 
 		takeOutOf(scene.particleSystems, particleSystems),
 		...sprites.map((sprite) => takeOutOf(sprite.manager.sprites, new Set([sprite]))),
 		takeOutOf(scene.textures, new Set(guiTextures)),
-		...scene.layers.filter(({ texture }) => guiTextures.includes(texture)).map(hideLayer),
+		...scene.layers.filter(({ texture }) => texture && guiTextures.includes(texture)).map(hideLayer),
 	];
 	return () => {
 		for (const step of putBack.toReversed()) {

@@ -1,4 +1,5 @@
 import { CopyRecord, type PlainRecord } from "../../misc/plainRecord.ts";
+import { RegisterClass } from "../../misc/registries.ts";
 import { NextUniqueId } from "../../misc/uniqueId.ts";
 import type { Scene } from "../../scene/index.ts";
 import { MorphTarget } from "./morphTarget.ts";
@@ -93,3 +94,5 @@ export class MorphTargetManager {
 		this[inner].scene?.removeMorphTargetManager(this);
 	}
 }
+
+RegisterClass("KORVALE.MorphTargetManager", MorphTargetManager);

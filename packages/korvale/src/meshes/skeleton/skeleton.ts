@@ -2,6 +2,7 @@ import { Animation } from "../../animations/animation.ts";
 import type { Animatable } from "../../animations/index.ts";
 import { Matrix } from "../../maths/matrix.ts";
 import { CopyRecord, type PlainRecord } from "../../misc/plainRecord.ts";
+import { RegisterClass } from "../../misc/registries.ts";
 import { NextUniqueId } from "../../misc/uniqueId.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { AnimationRange } from "../../scene/node.ts";
@@ -241,3 +242,5 @@ export class Skeleton {
 		}
 	}
 }
+
+RegisterClass("KORVALE.Skeleton", Skeleton);
