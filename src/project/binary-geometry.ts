@@ -1,48 +1,10 @@
 import { files } from "desktop-shell/page";
-import type { PlainRecord } from "korvale";
+import { type BinaryAttributeDescriptor, binaryAttributes, binaryMorphArrays, type PlainRecord, subMeshValues } from "korvale";
 
-// Vertex data leaves the JSON for files of their own: the arrays back to back, 32 bits a number, low byte first. The
-// record keeps where each array lies.
-
-/** Where one array lies in its file. */
-export interface BinaryAttributeDescriptor {
-	/** Elements; for sub-meshes the sub-meshes. */
-	count: number;
-	/** Of no use to readers: bone weights and tangents come with 4 a vertex all the same. */
-	stride: number;
-	/** In bytes. */
-	offset: number;
-	/** 1: floats, 0: integers. */
-	dataType: 0 | 1;
-}
-
-interface Attribute {
-	/** In the geometry's record, and null in the mesh's. */
-	key: string;
-	descriptor: string;
-	stride: number;
-	isInteger?: boolean;
-	/** Set to true in the mesh's record when there is such an array. */
-	flag?: string;
-}
-
-/** In the order of the file. */
-const attributes: Attribute[] = [
-	{ key: "positions", descriptor: "positionsAttrDesc", stride: 3 },
-	{ key: "normals", descriptor: "normalsAttrDesc", stride: 3 },
-	{ key: "uvs", descriptor: "uvsAttrDesc", stride: 2, flag: "hasUVs" },
-	{ key: "uv2s", descriptor: "uvs2AttrDesc", stride: 2, flag: "hasUVs2" },
-	{ key: "tangents", descriptor: "tangetsAttrDesc", stride: 3 }, // spelt so in every file
-	{ key: "colors", descriptor: "colorsAttrDesc", stride: 4 },
-	{ key: "matricesIndices", descriptor: "matricesIndicesAttrDesc", stride: 1, isInteger: true, flag: "hasMatricesIndices" },
-	{ key: "matricesWeights", descriptor: "matricesWeightsAttrDesc", stride: 2, flag: "hasMatricesWeights" },
-	{ key: "indices", descriptor: "indicesAttrDesc", stride: 1, isInteger: true },
-];
+// Vertex data leaves the JSON for files of their own; the engine reads them. The record keeps where each array lies.
 
 /** Arrays for which the files have no place. */
 const inlineOnly = ["uv3s", "uv4s", "uv5s", "uv6s", "matricesIndicesExtra", "matricesWeightsExtra"];
-
-const subMeshValues = ["materialIndex", "verticesStart", "verticesCount", "indexStart", "indexCount"] as const;
 
 type Numbers = ArrayLike<number>;
 
@@ -70,7 +32,7 @@ export function extractBinaryGeometry(mesh: PlainRecord, geometry: PlainRecord):
 		offset += part.length * 4;
 	};
 
-	for (const { key, descriptor, stride, isInteger = false, flag } of attributes) {
+	for (const { key, descriptor, stride, isInteger = false, flag } of binaryAttributes) {
 		const source: Numbers | null | undefined = geometry[key];
 		if (!source) {
 			continue;
@@ -131,60 +93,11 @@ export async function writeBinaryGeometry({ path, mesh, geometry, write }: Write
 	}
 }
 
-/** The arrays of a geometry file under the keys of a geometry's record, and the sub-meshes. Large arrays are views, not copies. */
-export function readBinaryGeometry(mesh: PlainRecord, bytes: Uint8Array): PlainRecord {
-	// Views need an offset that is a multiple of 4.
-	const aligned = bytes.byteOffset % 4 === 0 ? bytes : bytes.slice();
-	const record: PlainRecord = {};
-	const view = (descriptor: BinaryAttributeDescriptor, length: number) => {
-		const available = Math.floor((aligned.byteLength - descriptor.offset) / 4);
-		const start = aligned.byteOffset + descriptor.offset;
-		const usable = Math.max(0, Math.min(length, available));
-		return descriptor.dataType === 1 ? new Float32Array(aligned.buffer, start, usable) : new Int32Array(aligned.buffer, start, usable);
-	};
-	for (const { key, descriptor: name } of attributes) {
-		const descriptor: BinaryAttributeDescriptor | undefined = mesh._binaryInfo?.[name];
-		if (descriptor) {
-			const values = view(descriptor, descriptor.count);
-			if (values.length < descriptor.count) {
-				throw new Error(`its geometry file is too short for its ${key}`);
-			}
-			record[key] =
-				key === "matricesIndices"
-					? unpackBoneIndices(values)
-					: key === "indices"
-						? new Uint32Array(values.buffer, values.byteOffset, values.length)
-						: values;
-		}
-	}
-	const parts: BinaryAttributeDescriptor | undefined = mesh._binaryInfo?.subMeshesAttrDesc;
-	if (parts) {
-		// Meshes that share a file may claim more parts than the one that wrote it has.
-		const values = view(parts, parts.count * subMeshValues.length);
-		const count = Math.floor(values.length / subMeshValues.length);
-		record.subMeshes = Array.from({ length: count }, (_, index) =>
-			Object.fromEntries(subMeshValues.map((name, place) => [name, values[index * subMeshValues.length + place]])),
-		);
-	}
-	return record;
-}
-
-function unpackBoneIndices(words: Numbers): Float32Array {
-	const bones = new Float32Array(words.length * 4);
-	for (let at = 0; at < bones.length; at++) {
-		bones[at] = (words[at >> 2]! >>> ((at & 3) * 8)) & 255;
-	}
-	return bones;
-}
-
-/** In the order of the file, which is not that of geometries. */
-const morphArrays = ["positions", "normals", "tangents", "uvs", "uv2s"] as const;
-
 /** Moves the arrays of a morph target out of its record, which keeps their places. */
 export function extractBinaryMorphTarget(record: PlainRecord, arrays: PlainRecord = record): () => Uint8Array<ArrayBuffer> {
 	const sources: Numbers[] = [];
 	let count = 0;
-	for (const key of morphArrays) {
+	for (const key of binaryMorphArrays) {
 		const source: Numbers | null | undefined = arrays[key];
 		if (source) {
 			record[`${key}Offset`] = count * 4;
@@ -207,15 +120,4 @@ export function extractBinaryMorphTarget(record: PlainRecord, arrays: PlainRecor
 
 export async function writeBinaryMorphTarget(path: string, morphTarget: PlainRecord): Promise<void> {
 	await files.write(path, extractBinaryMorphTarget(morphTarget)());
-}
-
-/** Puts views over the file's bytes back in place of the arrays. */
-export function readBinaryMorphTarget(record: PlainRecord, bytes: Uint8Array): void {
-	const aligned = bytes.byteOffset % 4 === 0 ? bytes : bytes.slice();
-	for (const key of morphArrays) {
-		const count: number = record[`${key}Count`] ?? 0;
-		if (count > 0) {
-			record[key] = new Float32Array(aligned.buffer, aligned.byteOffset + record[`${key}Offset`], count);
-		}
-	}
 }

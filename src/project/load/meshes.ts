@@ -1,9 +1,8 @@
 import { paths } from "desktop-shell/page";
-import { Geometry, Material, Matrix, Mesh, type PlainRecord, type Scene } from "korvale";
+import { Geometry, Material, Matrix, Mesh, type PlainRecord, ReadBinaryGeometry, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
-import { readBinaryGeometry } from "../binary-geometry.ts";
 import { rememberMissingReference } from "../missing-references.ts";
 import { getGeometryVersion } from "../scene-files.ts";
 import type { SceneSubfolder } from "../scene-folder.ts";
@@ -205,7 +204,7 @@ class MeshImporter {
 		if (!content || content instanceof Error) {
 			throw content ?? new Error(`${name} was not read`);
 		}
-		const { subMeshes, ...arrays } = readBinaryGeometry(entry, content);
+		const { subMeshes, ...arrays } = ReadBinaryGeometry(content, entry._binaryInfo ?? {});
 		const loaded = { ...this._createGeometry(entry, arrays), subMeshes };
 		this._options.files.data.set(loaded.geometry, { name, version: getGeometryVersion(loaded.geometry, JSON.stringify(subMeshes ?? [])) });
 		return loaded;

@@ -1,6 +1,5 @@
 import { paths } from "desktop-shell/page";
-import { type AbstractMesh, MorphTargetManager, type PlainRecord } from "korvale";
-import { readBinaryMorphTarget } from "../binary-geometry.ts";
+import { type AbstractMesh, MorphTargetManager, type PlainRecord, ReadBinaryMorphTarget } from "korvale";
 import { reportFailedFile, type SceneReader, type SceneReaderOptions } from "./options.ts";
 import { readFiles } from "./read-files.ts";
 import { isVisibleName, parseRecord } from "./read-objects.ts";
@@ -50,7 +49,7 @@ async function readTargets(record: PlainRecord, { scenePath }: SceneReaderOption
 		if (content instanceof Error) {
 			throw content;
 		}
-		readBinaryMorphTarget(record.targets[places[index++]!], content);
+		ReadBinaryMorphTarget(content, record.targets[places[index++]!]);
 	}
 	return names;
 }

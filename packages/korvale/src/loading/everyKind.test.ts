@@ -12,6 +12,7 @@ import {
 	HemisphericLight,
 	ImportMeshAsync,
 	Matrix,
+	Mesh,
 	MeshBuilder,
 	MorphTarget,
 	MorphTargetManager,
@@ -157,6 +158,27 @@ test("objects of a registered class are saved, read, found and ended with their 
 	expect(second.getSpriteManagerByName("swallows")).toBe(read);
 	second.dispose();
 	expect(read!.ended).toEqual(["swallows"]);
+});
+
+const references: [name: string, getSource: () => { serialize(): PlainRecord }, parse: (record: PlainRecord) => unknown[]][] = [
+	["a mesh its skeleton", () => scene.getMeshByName("skinned")!, (record) => [Mesh.Parse(record, scene).skeleton]],
+	["a mesh its material", () => scene.getMeshByName("skinned")!, (record) => [Mesh.Parse(record, scene).material]],
+	["a mesh its geometry", () => scene.getMeshByName("skinned")!, (record) => [Mesh.Parse(record, scene).geometry]],
+	["a mesh its morph targets", () => scene.getMeshByName("box")!, (record) => [Mesh.Parse(record, scene).morphTargetManager]],
+	[
+		"a shadow generator its light",
+		() => scene.getLightByName("spot")!.getShadowGenerator()!,
+		(record) => [ShadowGenerator.Parse(record, scene)],
+	],
+	["an animation group its targets", () => scene.animationGroups[0]!, (record) => AnimationGroup.Parse(record, scene).targetedAnimations],
+];
+
+test.each(references)("%s is found among the given objects, and nowhere else", (_name, getSource, parse) => {
+	const record = getSource().serialize();
+	const others = new Scene(engine);
+	expect(scene.lookOnlyIn([others], () => parse(record)).filter(Boolean)).toEqual([]);
+	const found = scene.lookOnlyIn([others, scene], () => parse(record));
+	expect(found.length > 0 && found.every(Boolean)).toBe(true);
 });
 
 test("what has ended may be ended again, whatever came meanwhile", () => {

@@ -58,7 +58,7 @@ const largeId = 1_797_964_837_591_123;
 function changeAll(target: object): void {
 	for (const [name, value] of Object.entries(target)) {
 		const values = target as Record<string, unknown>;
-		if (["uniqueId", "dirtyVersion", "refreshVersion", "intensityMode", "_size"].includes(name) || value === null) {
+		if (["uniqueId", "refreshVersion", "intensityMode", "_size"].includes(name) || value === null) {
 			continue;
 		}
 		if (typeof value === "number") {

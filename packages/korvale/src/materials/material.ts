@@ -83,9 +83,6 @@ export class Material {
 	pointsCloud = false;
 	disableDepthWrite = false;
 
-	/** Counts up in `markAsDirty`. */
-	dirtyVersion = 0;
-
 	[links]: MaterialLinks;
 
 	constructor(name: string, scene: Scene) {
@@ -159,10 +156,8 @@ export class Material {
 		return this.alpha < 1 || this._alphaTexture() !== null;
 	}
 
-	/** Tells the drawing side of changes that it doesn't look for by itself, such as those of image processing. */
-	markAsDirty(_flag: number): void {
-		this.dirtyVersion++;
-	}
+	/** For scripts that are used to telling of their changes. The drawing side finds them by itself. */
+	markAsDirty(_flag: number): void {}
 
 	/** Prepares what drawing this mesh needs, so that its first picture comes without delay. Rejects when it can't be drawn. */
 	async forceCompilationAsync(mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean } = {}): Promise<void> {

@@ -1,62 +1,109 @@
-// Files of vertex data: arrays of 32-bit numbers back to back, without a header. The mesh's record says where each one
-// lies. Only offset and count are to be trusted: the strides in old records are wrong for some kinds.
+// Files of vertex data: arrays of 32-bit numbers back to back, low byte first, without a header. The record that goes with
+// them says where each one lies. Only offset and count are to be trusted: the strides in old records are wrong for some kinds.
 
 import type { PlainRecord } from "../misc/plainRecord.ts";
-import { VertexData } from "./vertexData.ts";
 
-interface ArrayDescriptor {
+/** Where one array lies in its file. */
+export interface BinaryAttributeDescriptor {
+	/** Elements; for sub-meshes the sub-meshes. */
 	count: number;
+	/** Of no use to readers: bone weights and tangents come with 4 a vertex all the same. */
+	stride: number;
+	/** In bytes. */
 	offset: number;
+	/** 1: floats, 0: integers. */
+	dataType: 0 | 1;
 }
 
-const floatArrays = [
-	["positions", "positionsAttrDesc"],
-	["normals", "normalsAttrDesc"],
-	["uvs", "uvsAttrDesc"],
-	["uvs2", "uvs2AttrDesc"],
-	// So spelt in the files.
-	["tangents", "tangetsAttrDesc"],
-	["colors", "colorsAttrDesc"],
-	["matricesWeights", "matricesWeightsAttrDesc"],
-] as const;
-
-/** How many of `count` numbers the file really holds from `offset` on. */
-function clip(bytes: ArrayBuffer, offset: number, count: number): number {
-	return Math.max(0, Math.min(count, Math.floor((bytes.byteLength - offset) / 4)));
+export interface BinaryAttribute {
+	/** In the geometry's record, and null in the mesh's. */
+	key: string;
+	descriptor: string;
+	stride: number;
+	isInteger?: boolean;
+	/** Set to true in the mesh's record when there is such an array. */
+	flag?: string;
 }
 
-function viewFloats(bytes: ArrayBuffer, descriptor: ArrayDescriptor | undefined): Float32Array | null {
-	const count = descriptor ? clip(bytes, descriptor.offset, descriptor.count) : 0;
-	return descriptor && count > 0 ? new Float32Array(bytes, descriptor.offset, count) : null;
-}
+/** In the order of the file. */
+export const binaryAttributes: readonly BinaryAttribute[] = [
+	{ key: "positions", descriptor: "positionsAttrDesc", stride: 3 },
+	{ key: "normals", descriptor: "normalsAttrDesc", stride: 3 },
+	{ key: "uvs", descriptor: "uvsAttrDesc", stride: 2, flag: "hasUVs" },
+	{ key: "uv2s", descriptor: "uvs2AttrDesc", stride: 2, flag: "hasUVs2" },
+	{ key: "tangents", descriptor: "tangetsAttrDesc", stride: 3 }, // spelt so in every file
+	{ key: "colors", descriptor: "colorsAttrDesc", stride: 4 },
+	{ key: "matricesIndices", descriptor: "matricesIndicesAttrDesc", stride: 1, isInteger: true, flag: "hasMatricesIndices" },
+	{ key: "matricesWeights", descriptor: "matricesWeightsAttrDesc", stride: 2, flag: "hasMatricesWeights" },
+	{ key: "indices", descriptor: "indicesAttrDesc", stride: 1, isInteger: true },
+];
 
-/** The arrays are views of the file's bytes, not copies. */
-export function readBinaryGeometry(bytes: ArrayBuffer, info: PlainRecord): VertexData {
-	const data = new VertexData();
-	for (const [field, key] of floatArrays) {
-		data[field] = viewFloats(bytes, info[key]);
+export const subMeshValues = ["materialIndex", "verticesStart", "verticesCount", "indexStart", "indexCount"] as const;
+
+/** In the order of the file, which is not that of geometries. */
+export const binaryMorphArrays = ["positions", "normals", "tangents", "uvs", "uv2s"] as const;
+
+type View<T> = new (buffer: ArrayBufferLike, start: number, length: number) => T;
+
+/** Gives views of the file, not copies. */
+class ArrayFile {
+	private readonly _bytes: Uint8Array;
+
+	constructor(bytes: ArrayBuffer | Uint8Array) {
+		const all = bytes instanceof Uint8Array ? bytes : new Uint8Array(bytes);
+		// Views need an offset that is a multiple of 4.
+		this._bytes = all.byteOffset % 4 === 0 ? all : all.slice();
 	}
-	const bones: ArrayDescriptor | undefined = info.matricesIndicesAttrDesc;
-	const boneWords = bones ? clip(bytes, bones.offset, bones.count) : 0;
-	if (bones && boneWords > 0) {
+
+	/** How many numbers there are from `offset` on. */
+	available(offset: number): number {
+		return Math.max(0, Math.floor((this._bytes.byteLength - offset) / 4));
+	}
+
+	/** A file that was cut off must not pass for a mesh with fewer corners. */
+	view<T>(Type: View<T>, offset: number, count: number, key: string): T {
+		if (count > this.available(offset)) {
+			throw new Error(`its geometry file is too short for its ${key}`);
+		}
+		return new Type(this._bytes.buffer, this._bytes.byteOffset + offset, count);
+	}
+}
+
+/** The arrays under the keys of a geometry's record, and the sub-meshes. `info` is the `_binaryInfo` of the mesh's record. */
+export function ReadBinaryGeometry(bytes: ArrayBuffer | Uint8Array, info: PlainRecord): PlainRecord {
+	const file = new ArrayFile(bytes);
+	const record: PlainRecord = {};
+	for (const { key, descriptor, isInteger } of binaryAttributes) {
+		const { offset, count }: BinaryAttributeDescriptor = info[descriptor] ?? { offset: 0, count: 0 };
+		if (count > 0) {
+			record[key] = file.view<ArrayLike<number>>(isInteger ? Uint32Array : Float32Array, offset, count, key);
+		}
+	}
+	if (record.matricesIndices) {
 		// Four bones a word, the first in the lowest byte: as bytes they stand in order.
-		data.matricesIndices = Float32Array.from(new Uint8Array(bytes, bones.offset, boneWords * 4));
+		const { buffer, byteOffset, byteLength }: Uint32Array = record.matricesIndices;
+		record.matricesIndices = Float32Array.from(new Uint8Array(buffer, byteOffset, byteLength));
 	}
-	const indices: ArrayDescriptor | undefined = info.indicesAttrDesc;
-	const indexCount = indices ? clip(bytes, indices.offset, indices.count) : 0;
-	data.indices = indices && indexCount > 0 ? new Uint32Array(bytes, indices.offset, indexCount) : new Uint32Array(0);
-	return data;
+	const parts: BinaryAttributeDescriptor | undefined = info.subMeshesAttrDesc;
+	if (parts) {
+		// Meshes that share a file may claim more parts than the one that wrote it has.
+		const size = subMeshValues.length;
+		const count = Math.min(parts.count, Math.floor(file.available(parts.offset) / size));
+		const values = file.view(Int32Array, parts.offset, count * size, "parts");
+		record.subMeshes = Array.from({ length: count }, (_, index) =>
+			Object.fromEntries(subMeshValues.map((name, place) => [name, values[index * size + place]])),
+		);
+	}
+	return record;
 }
 
-export function readBinarySubMeshes(bytes: ArrayBuffer, info: PlainRecord): PlainRecord[] {
-	const descriptor: ArrayDescriptor | undefined = info.subMeshesAttrDesc;
-	if (!descriptor) {
-		return [];
+/** Puts views over the file's bytes back in place of the arrays of a morph target's record. */
+export function ReadBinaryMorphTarget(bytes: ArrayBuffer | Uint8Array, record: PlainRecord): void {
+	const file = new ArrayFile(bytes);
+	for (const key of binaryMorphArrays) {
+		const count: number = record[`${key}Count`] ?? 0;
+		if (count > 0) {
+			record[key] = file.view(Float32Array, record[`${key}Offset`], count, key);
+		}
 	}
-	const parts = Math.floor(clip(bytes, descriptor.offset, descriptor.count * 5) / 5);
-	const numbers = new Int32Array(bytes, descriptor.offset, parts * 5);
-	return Array.from({ length: parts }, (_, part) => {
-		const [materialIndex, verticesStart, verticesCount, indexStart, indexCount] = numbers.subarray(part * 5, part * 5 + 5);
-		return { materialIndex, verticesStart, verticesCount, indexStart, indexCount };
-	});
 }

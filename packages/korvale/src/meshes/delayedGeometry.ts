@@ -3,10 +3,12 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { Tools } from "../misc/tools.ts";
 import { LoadFile } from "../misc/webRequest.ts";
-import { readBinaryGeometry, readBinarySubMeshes } from "./binaryGeometry.ts";
+import { ReadBinaryGeometry } from "./binaryGeometry.ts";
 import { Geometry } from "./geometry.ts";
+import { readVertexData } from "./geometryRecord.ts";
 import { Mesh } from "./mesh.ts";
 import { findParsed, setSubMeshes } from "./meshRecord.ts";
+import { VertexData } from "./vertexData.ts";
 
 interface GeometryFile {
 	url: string;
@@ -69,11 +71,12 @@ async function fillMesh(mesh: Mesh, geometry: Geometry, file: GeometryFile, reco
 		if (mesh.isDisposed() || geometry.isDisposed()) {
 			return;
 		}
+		const arrays = ReadBinaryGeometry(bytes, info);
 		if (geometry.getTotalVertices() === 0) {
-			geometry.setAllVerticesData(readBinaryGeometry(bytes, info));
+			geometry.setAllVerticesData(readVertexData(arrays) ?? new VertexData());
 		}
-		const subMeshes = record.subMeshes ?? readBinarySubMeshes(bytes, info);
-		if (subMeshes.length > 0) {
+		const subMeshes = record.subMeshes ?? arrays.subMeshes;
+		if (subMeshes?.length > 0) {
 			setSubMeshes(mesh, subMeshes);
 		}
 		loadOf.delete(mesh);
@@ -84,7 +87,7 @@ async function fillMesh(mesh: Mesh, geometry: Geometry, file: GeometryFile, reco
 		if (mesh.isDisposed()) {
 			return;
 		}
-		throw new Error(`The geometry of "${mesh.name}" is missing. ${error instanceof Error ? error.message : error}`, { cause: error });
+		throw new Error(`The geometry of "${mesh.name}" is missing: ${error instanceof Error ? error.message : error}`, { cause: error });
 	}
 }
 

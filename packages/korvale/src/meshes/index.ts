@@ -1,4 +1,5 @@
 export { AbstractMesh, type BoundsOptions } from "./abstractMesh.ts";
+export * from "./binaryGeometry.ts";
 export * from "./boundingInfo.ts";
 export * from "./builders/box.ts";
 export * from "./builders/capsule.ts";

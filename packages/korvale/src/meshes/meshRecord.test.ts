@@ -106,12 +106,17 @@ describe("geometry in a file of its own", () => {
 		expect(meshes[0]!.isVerticesDataPresent("color")).toBe(false);
 	});
 
-	test("that can't be read is reported, and the mesh's record goes on naming the file", async () => {
-		FileReading.read = async () => {
-			throw new Error("no such file");
-		};
+	test.each([
+		{
+			name: "is missing",
+			read: () => Promise.reject(new Error("no such file")),
+			message: /"triangle".*shared\.korvalebinarymeshdata.*no such file/,
+		},
+		{ name: "was cut off", read: async () => bytes.slice(0, 50), message: /"triangle".*too short for its uvs/ },
+	])("that $name is reported, and the mesh's record goes on naming the file", async ({ read, message }) => {
+		FileReading.read = read;
 		const mesh = Mesh.Parse(record, scene, "/project/");
-		await expect(whenGeometryLoaded(mesh)).rejects.toThrow(/"triangle".*shared\.korvalebinarymeshdata.*no such file/);
+		await expect(whenGeometryLoaded(mesh)).rejects.toThrow(message);
 		expect(mesh.delayLoadState).toBe(Mesh.DELAYLOADSTATE_NONE);
 		expect(mesh.serialize()).toMatchObject({ geometryId: "shared", delayLoadingFile: record.delayLoadingFile, _binaryInfo: info });
 	});

@@ -111,13 +111,31 @@ export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining)
 
 	protected _nodeLeft(_node: Node): void {}
 
+	private _lookedIn: readonly ObjectLists[] | null = null;
+
+	/**
+	 * Runs a parser that finds what its record refers to (parents, skeletons, materials, targets of animations) only in
+	 * these lists. Without it, a record may get hold of another file's objects: those of a scene that was loaded twice
+	 * have the same ids.
+	 */
+	lookOnlyIn<T>(lists: readonly ObjectLists[], parse: () => T): T {
+		const before = this._lookedIn;
+		this._lookedIn = lists;
+		try {
+			return parse();
+		} finally {
+			this._lookedIn = before;
+		}
+	}
+
 	/**
 	 * What is being collected comes first: the objects of a file refer to each other, not to namesakes that the scene has
 	 * already.
 	 */
 	override get _searched(): readonly ObjectLists[] {
+		const lists = this._lookedIn ?? [this];
 		const collector = this._collectors.at(-1);
-		return collector ? [collector, this] : [this];
+		return collector && !lists.includes(collector) ? [collector, ...lists] : lists;
 	}
 
 	getNodeById(id: string): Node | null {

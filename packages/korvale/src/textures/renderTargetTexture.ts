@@ -1,9 +1,6 @@
-import type { Camera } from "../cameras/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture } from "./baseTexture.ts";
-
-const targetCamera = Symbol("camera");
 
 /** A square picture that the drawing side makes of the scene itself, such as a shadow map. */
 export class RenderTargetTexture extends BaseTexture {
@@ -22,7 +19,6 @@ export class RenderTargetTexture extends BaseTexture {
 
 	_size: number;
 	_refreshRate: number = RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
-	[targetCamera]: Camera | null = null;
 
 	/** With `isListed` off it belongs to another object, and no list of the scene holds it. */
 	constructor(name: string, size: number, scene: Scene, isListed = true) {
@@ -50,15 +46,6 @@ export class RenderTargetTexture extends BaseTexture {
 	set refreshRate(value: number) {
 		this._refreshRate = value;
 		this.refreshVersion++;
-	}
-
-	/** The camera for which the picture is worked out; null: the scene's active one. */
-	get activeCamera(): Camera | null {
-		return this[targetCamera];
-	}
-
-	set activeCamera(camera: Camera | null) {
-		this[targetCamera] = camera;
 	}
 
 	getRenderSize(): number {

@@ -17,14 +17,6 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	if (!isNodeLocked(camera)) {
 		camera.attachControl(true);
 	}
-	for (const light of scene.lights) {
-		for (const generator of light.getShadowGenerators()?.values() ?? []) {
-			const shadowMap = generator.getShadowMap();
-			if (shadowMap) {
-				shadowMap.activeCamera = camera;
-			}
-		}
-	}
 	if (preview.previewCamera === camera) {
 		preview.setCameraPreviewActive(null);
 	}
