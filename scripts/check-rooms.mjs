@@ -5,14 +5,8 @@ import { fileURLToPath } from "node:url";
 
 const top = join(dirname(fileURLToPath(import.meta.url)), "..");
 
-const siblings = [
-	"korvale-gui",
-	"korvale-loaders",
-	"korvale-materials",
-	"korvale-post-process",
-	"korvale-procedural-textures",
-	"korvale-addons",
-];
+const enginePackages = JSON.parse(readFileSync(join(top, "src/tools/engine-packages.json"), "utf8"));
+const siblings = Object.keys(enginePackages).filter((name) => name !== "korvale");
 const packages = ["korvale", ...siblings, "korvale-editor-tools", "korvale-editor-cli", "desktop-shell"];
 const helpers = [...packages, "src/tools", "src/ui"];
 const pages = ["src/editor", "src/dashboard", "src/splash"];

@@ -10,22 +10,14 @@ import { join, resolve } from "node:path";
 import { buildSync } from "esbuild";
 import { create } from "tar";
 
-/** Other names of the packages, for projects: every path of one gives the main entry of the other. */
-const secondNames = {
-	"@korvale/core": "korvale",
-	"@korvale/gui": "korvale-gui",
-	"@korvale/loaders": "korvale-loaders",
-	"@korvale/materials": "korvale-materials",
-	"@korvale/post-processes": "korvale-post-process",
-	"@korvale/procedural-textures": "korvale-procedural-textures",
-	"@korvale/addons": "korvale-addons",
-};
+const readJson = (path) => JSON.parse(readFileSync(path, "utf8"));
+const writeJson = (path, value) => writeFileSync(path, `${JSON.stringify(value, null, "\t")}\n`);
+
+/** The engine and its siblings with their other names, for projects: every path of one gives the main entry of the other. */
+const secondNames = readJson(new URL("../src/tools/engine-packages.json", import.meta.url));
 
 /** Packed into the archive, since package managers on Node.js 20 refuse them though they run there. */
 const packedIn = ["parse-exr"];
-
-const readJson = (path) => JSON.parse(readFileSync(path, "utf8"));
-const writeJson = (path, value) => writeFileSync(path, `${JSON.stringify(value, null, "\t")}\n`);
 
 /** Compiles all packages together, so that each sees the types of the others. */
 function compile(names, folder) {
@@ -150,12 +142,11 @@ export async function packMakers(outFolder) {
 				cpSync("LICENSE", join(target, "LICENSE"));
 			}
 			laidOut.set(source.name, target);
-			for (const [second, first] of Object.entries(secondNames)) {
-				if (first === source.name) {
-					const thin = join(folder, "packages", second.replace("/", "-"));
-					layOutSecondName(second, first, source.version, source.license, thin);
-					laidOut.set(second, thin);
-				}
+			const second = secondNames[source.name];
+			if (second) {
+				const thin = join(folder, "packages", second.replace("/", "-"));
+				layOutSecondName(second, source.name, source.version, source.license, thin);
+				laidOut.set(second, thin);
 			}
 		}
 		const digests = {};

@@ -1,7 +1,4 @@
 import { modules } from "desktop-shell/page";
-import * as korvale from "korvale";
-import * as editorTools from "korvale-editor-tools";
-import * as loaders from "korvale-loaders";
 import React from "react";
 import * as jsxDevRuntime from "react/jsx-dev-runtime";
 import * as jsxRuntime from "react/jsx-runtime";
@@ -13,18 +10,18 @@ import * as surface from "../export.ts";
 // Plug-ins, played scripts and agents' scripts run in this page. What they ask for by these names is what the editor
 // itself runs on, never a copy from the project's folder. Loaded for its effect, before the editor starts.
 
-/** Any path inside these packages stands for the whole package. */
-const packages: Record<string, object> = {
-	"korvale-editor-tools": editorTools,
-	"korvale-editor": surface,
-	"korvale-loaders": loaders,
-	korvale,
-};
-
-modules.provideFor((request) => {
-	const name = request.split("/")[0]!;
-	return Object.hasOwn(packages, name) ? packages[name] : undefined;
+/** The engine, its siblings and the runtime of games, whichever there are: nobody has to think of a new one here. */
+const sources = import.meta.glob<object>(["../../packages/korvale*/src/index.ts", "!../../packages/korvale-editor-cli/**"], {
+	eager: true,
 });
+
+/** Any path inside these packages stands for the whole package. */
+const packages = new Map<string, object>([
+	["korvale-editor", surface],
+	...Object.entries(sources).map(([path, exports]) => [path.split("/").at(-3)!, exports] as const),
+]);
+
+modules.provideFor((request) => packages.get(request.split("/")[0]!));
 
 const exact: Record<string, unknown> = {
 	react: React,

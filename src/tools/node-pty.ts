@@ -1,5 +1,5 @@
 import { type Terminal, terminals } from "desktop-shell/page";
-import { Observable } from "korvale";
+import { Observable } from "korvale/observable";
 import { tryGetTerminalFromLocalStorage } from "./local-storage.ts";
 import { isWindows } from "./os.ts";
 

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
+import enginePackages from "../engine-packages.json" with { type: "json" };
 
 export interface BundleRequest {
 	/** Absolute paths of the sources to start from. */
@@ -15,27 +16,13 @@ const externalModules = [
 	"sharp",
 	"desktop-shell",
 	"korvale-editor",
-	"korvale",
-	"korvale-gui",
-	"korvale-loaders",
-	"korvale-materials",
-	"korvale-post-process",
-	"korvale-procedural-textures",
-	"korvale-addons",
+	...Object.keys(enginePackages),
 	"@recast-navigation/core",
 	"@recast-navigation/generators",
 ];
 
 /** Projects may import single files of the engine by these names; at run time each stands for the whole package. */
-const scopedNames = {
-	"@korvale/core": "korvale",
-	"@korvale/gui": "korvale-gui",
-	"@korvale/loaders": "korvale-loaders",
-	"@korvale/materials": "korvale-materials",
-	"@korvale/post-processes": "korvale-post-process",
-	"@korvale/procedural-textures": "korvale-procedural-textures",
-	"@korvale/addons": "korvale-addons",
-};
+const scopedNames = Object.fromEntries(Object.entries(enginePackages).map(([name, scoped]) => [scoped, name]));
 
 /**
  * Packs a project's scripts and all that they import into one CommonJS file for the editor's page. Resolves with the
