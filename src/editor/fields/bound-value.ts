@@ -1,57 +1,84 @@
 import { useEffect, useReducer, useState } from "react";
-import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../tools/property.ts";
-import { registerSimpleUndoRedo } from "../../tools/undoredo.ts";
+import { type EditedValue, readValue, recordEdit, type ValueConversion, writeValue } from "./value.ts";
 
-interface Binding {
-	object: object;
-	property: string;
-	noUndoRedo?: boolean;
+interface Binding extends EditedValue {
+	convert?: ValueConversion;
 }
 
-/** The value of a field of one control: read when it is first shown or bound to something else, never watched. */
+/** The value of a field of one control: read whenever the field is drawn and nobody edits it, never watched. */
 class BoundValue<T> {
 	/** What the field shows. */
 	value: T;
-	/** What it was at the last commit. */
-	committed: T;
+	/** What the object holds, now and at the last commit. */
+	private stored: unknown;
+	private committed: unknown;
 
 	constructor(
 		private binding: Binding,
 		private readonly empty: T,
 		private readonly redraw: () => void,
 	) {
-		this.value = this.committed = this.read();
+		this.stored = this.committed = this.read();
+		this.value = this.show(this.stored);
+	}
+
+	/** Something was changed since the last commit. */
+	get isEdited(): boolean {
+		return this.stored !== this.committed;
 	}
 
 	adopt(binding: Binding): void {
 		const isSame = binding.object === this.binding.object && binding.property === this.binding.property;
 		this.binding = binding;
 		// Some owners answer each change with a new record of the same values; the edit then goes on.
-		if (!isSame && !(this.value !== this.committed && this.value === this.read())) {
-			this.value = this.committed = this.read();
+		if (!this.isEdited || (!isSame && this.stored !== this.read())) {
+			this.stored = this.committed = this.read();
+			this.value = this.show(this.stored);
 		}
 	}
 
 	/** Writes into the object at once. */
 	change(value: T): void {
-		this.value = value;
-		setInspectorEffectivePropertyValue(this.binding.object, this.binding.property, value);
-		this.redraw();
+		if (!this.isEdited) {
+			// Others may have changed it since it was shown.
+			this.committed = this.read();
+		}
+		const { convert } = this.binding;
+		this.write(convert ? convert.store(value as never) : value); // the row pairs the conversion with its kind of field
 	}
 
 	/** Ends the edit: one undo entry for all changes since the last one. */
 	commit(): void {
-		const { object, property, noUndoRedo } = this.binding;
-		if (this.value !== this.committed && !noUndoRedo) {
-			registerSimpleUndoRedo({ object, property, oldValue: this.committed, newValue: this.value });
+		const before = this.committed;
+		this.committed = this.stored;
+		if (this.stored !== before) {
+			recordEdit(this.binding, before, this.stored);
 		}
-		this.committed = this.value;
 	}
 
-	private read(): T {
-		const value = getInspectorPropertyValue(this.binding.object, this.binding.property);
+	/** Forgets what came since the last commit. */
+	cancel(): void {
+		if (this.isEdited) {
+			this.write(this.committed);
+		}
+	}
+
+	private write(stored: unknown) {
+		this.stored = stored;
+		this.value = this.show(stored);
+		writeValue(this.binding, stored);
+		this.redraw();
+	}
+
+	private read(): unknown {
 		// Without an empty value of its own, a field tells null from a missing value, and undo brings back the right one.
-		return (value ?? this.empty ?? value) as T; // the field was chosen for this kind of value
+		const value = readValue(this.binding);
+		return this.binding.convert ? value : (value ?? this.empty ?? value);
+	}
+
+	private show(stored: unknown): T {
+		const { convert } = this.binding;
+		return (convert ? convert.show(stored as never) : stored) as T; // the field was chosen for this kind of value
 	}
 }
 

@@ -1,14 +1,12 @@
 import { useReducer, useRef } from "react";
-import { isDisposed } from "../../tools/disposed.ts";
 import { isColor4 } from "../../tools/guards/math.ts";
-import { getInspectorPropertyValue } from "../../tools/property.ts";
-import { registerUndoRedo } from "../../tools/undoredo.ts";
 import { ColorPicker } from "../../ui/color-picker.tsx";
 import { formatHex, type Rgba } from "../../ui/hex-color.ts";
 import { PopoverButton } from "../../ui/popover-button.tsx";
 import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import { NumberInput } from "./number-input.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
+import { readValue, recordEdit } from "./value.ts";
 
 /** The engine's colours of three and four channels. */
 export interface EditableColor {
@@ -45,8 +43,9 @@ function writeChannels(color: EditableColor, { r, g, b, a }: Rgba | EditableColo
  * only a channel that the user edits, or a pick, is brought into 0 to 1.
  */
 export function EditorInspectorColorField(props: EditorInspectorColorFieldProps) {
-	const { object, property, label, tooltip, noClamp, noColorPicker, noUndoRedo, onChange, onFinishChange } = props;
-	const color = getInspectorPropertyValue(object, property) as EditableColor; // the caller names a colour
+	const { label, tooltip, noClamp, noColorPicker, onChange, onFinishChange, ...edited } = props;
+	const { property, follow } = edited;
+	const color = readValue(edited) as EditableColor; // the caller names a colour
 	const [picks, countPick] = useReducer((count: number) => count + 1, 0);
 	const [, redrawSwatch] = useReducer((count: number) => count + 1, 0);
 	/** The colour at the last commit, and whose it was. */
@@ -64,14 +63,13 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 
 	const finishPick = (picked: Rgba) => {
 		writeChannels(color, picked);
+		follow?.();
 		const [before, after] = [last.current.committed, color.clone()];
-		if (!noUndoRedo && differs(before, after)) {
-			const write = (values: EditableColor) => () => {
-				if (!isDisposed(object)) {
-					writeChannels(color, values);
-				}
-			};
-			registerUndoRedo({ undo: write(before), redo: write(after) });
+		if (differs(before, after)) {
+			recordEdit(edited, before, after, (values) => {
+				writeChannels(color, values);
+				follow?.();
+			});
 		}
 		finish();
 		countPick();
@@ -85,12 +83,11 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 					<NumberInput
 						// The numbers follow the picker.
 						key={`${name}${picks}`}
+						{...edited}
 						{...bounds}
-						object={object}
 						property={`${property}.${name}`}
 						name={`${nameOf(label, property)} ${name}`}
 						mark={mark}
-						noUndoRedo={noUndoRedo}
 						onChange={() => {
 							onChange?.(color);
 							redrawSwatch();
@@ -111,6 +108,7 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 								alpha={hasAlpha}
 								onChange={(picked) => {
 									writeChannels(color, picked);
+									follow?.();
 									onChange?.(color);
 									countPick();
 								}}

@@ -75,15 +75,12 @@ export function evaluateExpression(text: string): number {
 	return result;
 }
 
-/** The number that a text begins with, else NaN. */
-export const readFirstNumber = (text: string): number => Number.parseFloat(text.replace(",", "."));
-
 /** What a typed text stands for: its value as an expression, else the number that it begins with, else NaN. */
 export function readNumber(text: string): number {
 	try {
 		return evaluateExpression(text);
 	} catch {
-		const number = readFirstNumber(text);
+		const number = Number.parseFloat(text.replace(",", "."));
 		// An object at infinity is lost, and files can't hold such a number.
 		return Number.isFinite(number) ? number : Number.NaN;
 	}

@@ -6,6 +6,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from ".
 import { useBoundValue } from "./bound-value.ts";
 import { FieldRow, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
+import type { ValueConversion } from "./value.ts";
 
 export type ListValue = string | number | null;
 
@@ -24,6 +25,8 @@ export interface EditorInspectorListFieldProps extends EditorInspectorFieldOptio
 	search?: boolean;
 	/** Offers "None", whose value is null, above the items. Only with `search`. */
 	hasNullSearchValue?: boolean;
+	/** Where the object holds something else than the items' values. */
+	convert?: ValueConversion;
 	onChange?: (value: ListValue, oldValue: ListValue) => void;
 }
 

@@ -41,15 +41,17 @@ test("an expression is written while it is typed and makes one undo entry", () =
 	expect(onChange).toHaveBeenLastCalledWith(6);
 });
 
-test("a drag after an expression starts at its first number, and undo brings the result back", () => {
+test("a drag starts at the value that the object has, after an expression too", () => {
 	const { light, field, drag } = edit(1);
 	field.type("2 + 4");
 	field.commit();
 	drag(100);
-	expect(light.angle).toBe(3);
+	expect(light.angle).toBe(7);
 	field.finishDrag();
 	undo();
 	expect(light.angle).toBe(6);
+	drag(100);
+	expect(light.angle).toBe(7);
 });
 
 test("degrees are typed, dragged and bounded, radians stored", () => {

@@ -1,10 +1,7 @@
-import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../tools/property.ts";
-import { registerSimpleUndoRedo } from "../../tools/undoredo.ts";
-import { readFirstNumber, readNumber } from "./expression.ts";
+import { readNumber } from "./expression.ts";
+import { type EditedValue, readValue, recordEdit, type ValueConversion, writeValue } from "./value.ts";
 
-export interface NumberOptions {
-	object: object;
-	property: string;
+export interface NumberOptions extends EditedValue {
 	/** Change for each pixel of a drag and each press of an arrow key, in shown units. */
 	step?: number;
 	/** Bounds, in stored units. */
@@ -12,12 +9,17 @@ export interface NumberOptions {
 	max?: number;
 	/** Stored in radians, shown in degrees. */
 	asDegrees?: boolean;
-	noUndoRedo?: boolean;
+	/** Another unit or rounding; the bounds stay in stored units. */
+	convert?: ValueConversion;
 	onChange?: (value: number) => void;
 	onFinishChange?: (value: number, oldValue: number) => void;
 }
 
 const degreesPerRadian = 180 / Math.PI;
+const inDegrees: ValueConversion = {
+	show: (radians: number) => radians * degreesPerRadian,
+	store: (degrees: number) => degrees / degreesPerRadian,
+};
 
 /** Adding decimal fractions leaves ends such as 0.30000000000000004, which nobody typed or dragged. */
 const withoutNoise = (value: number) => Number(value.toPrecision(12));
@@ -53,7 +55,8 @@ export class NumberEdit {
 		this.options = options;
 		// Some owners answer each change with a new record of the same values.
 		const isEditing = this.drag !== undefined || (this.isEdited && !this.isWarned);
-		if (!isSame && !(isEditing && this.readStored() === this.written)) {
+		const isKnown = this.readStored() === this.written;
+		if (isSame ? !(isEditing || this.isWarned || isKnown) : !(isEditing && isKnown)) {
 			this.read();
 		}
 	}
@@ -114,13 +117,9 @@ export class NumberEdit {
 	}
 
 	startDrag(isFast: boolean): void {
-		const start = this.text === this.exact.text ? this.exact.value : this.toStored(readFirstNumber(this.text) || 0);
-		this.drag = {
-			current: this.toShown(this.clamp(start)),
-			rate: isFast ? 10 : 1,
-			// Others may have changed it since it was shown.
-			before: { value: this.readStored(), text: this.text },
-		};
+		// Not the number that the text begins with: it may be an expression, or others may have changed the value since.
+		const value = this.readStored();
+		this.drag = { current: this.toShown(this.clamp(value)), rate: isFast ? 10 : 1, before: { value, text: this.text } };
 	}
 
 	dragBy(pixels: number): void {
@@ -164,8 +163,7 @@ export class NumberEdit {
 		if (min === undefined || max === undefined || this.isWarned) {
 			return undefined;
 		}
-		const value = this.toStored(readFirstNumber(this.text) || 0);
-		return Math.round(Math.min(1, Math.max(0, (value - min) / (max - min))) * 100);
+		return Math.round(Math.min(1, Math.max(0, (this.written - min) / (max - min))) * 100);
 	}
 
 	/** The stored value that the text stands for, NaN for none. */
@@ -174,7 +172,7 @@ export class NumberEdit {
 	}
 
 	private readStored(): number {
-		return Number(getInspectorPropertyValue(this.options.object, this.options.property) ?? 0);
+		return Number(readValue(this.options) ?? 0);
 	}
 
 	private get decimals(): number {
@@ -189,7 +187,7 @@ export class NumberEdit {
 
 	private write(value: number) {
 		this.written = value;
-		setInspectorEffectivePropertyValue(this.options.object, this.options.property, value);
+		writeValue(this.options, value);
 		this.options.onChange?.(value);
 	}
 
@@ -200,12 +198,11 @@ export class NumberEdit {
 	}
 
 	private finish(value: number, oldValue: number, text: string) {
-		const { object, property, noUndoRedo, onFinishChange } = this.options;
-		if (!noUndoRedo && value !== oldValue) {
-			registerSimpleUndoRedo({ object, property, oldValue, newValue: value });
-		}
 		this.committed = { value, text };
-		onFinishChange?.(value, oldValue);
+		if (value !== oldValue) {
+			recordEdit(this.options, oldValue, value);
+		}
+		this.options.onFinishChange?.(value, oldValue);
 	}
 
 	private clamp(value: number): number {
@@ -213,12 +210,16 @@ export class NumberEdit {
 		return Math.min(max, Math.max(min, value));
 	}
 
+	private get conversion(): ValueConversion | undefined {
+		return this.options.asDegrees ? inDegrees : this.options.convert;
+	}
+
 	private toStored(shown: number): number {
-		return this.options.asDegrees ? shown / degreesPerRadian : shown;
+		return this.conversion ? Number(this.conversion.store(shown as never)) : shown; // conversions of number fields take numbers
 	}
 
 	private toShown(stored: number): number {
-		return this.options.asDegrees ? stored * degreesPerRadian : stored;
+		return this.conversion ? Number(this.conversion.show(stored as never)) : stored;
 	}
 
 	/** The shortest text that gives the stored value back: 30° stay "30", though radians can't hold them exactly. */

@@ -23,3 +23,6 @@ export function useIsFound(label: ReactNode): boolean {
 export function Searched({ label, children }: { label: string; children: ReactNode }): ReactNode {
 	return useIsFound(label) ? children : null;
 }
+
+/** For what holds fields, while somebody searches: it is there for those that were found. */
+export const hiddenWithoutFields = "not-has-[input,textarea,[data-fields]_button,[data-block]_button,output]:hidden";

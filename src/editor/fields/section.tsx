@@ -2,7 +2,7 @@ import { Minus, Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { BusyOverlay } from "../../ui/busy-overlay.tsx";
 import { FieldTooltip } from "./field-row.tsx";
-import { IsSearched, useIsFound, useIsSearching } from "./search.ts";
+import { hiddenWithoutFields, IsSearched, useIsFound, useIsSearching } from "./search.ts";
 
 export interface EditorInspectorSectionFieldProps {
 	title: ReactNode;
@@ -20,9 +20,7 @@ export function EditorInspectorSectionField({ title, label, tooltip, isProcessin
 	const isFound = useIsFound(title);
 	const Sign = isOpen ? Minus : Plus;
 	return (
-		<section
-			className={`relative flex w-full flex-col rounded-lg border bg-card ${isSearching ? "has-[>[data-fields]:empty]:hidden" : ""}`}
-		>
+		<section className={`relative flex w-full flex-col rounded-lg border bg-card ${isSearching && isOpen ? hiddenWithoutFields : ""}`}>
 			<div className="flex h-7 items-center gap-2 pr-2">
 				<button
 					type="button"

@@ -3,7 +3,7 @@ import { useBoundValue } from "./bound-value.ts";
 import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 
-export interface EditorInspectorSliderFieldProps extends Omit<EditorInspectorFieldOptions, "noUndoRedo"> {
+export interface EditorInspectorSliderFieldProps extends EditorInspectorFieldOptions {
 	min?: number;
 	max?: number;
 	step?: number;
@@ -13,13 +13,13 @@ export interface EditorInspectorSliderFieldProps extends Omit<EditorInspectorFie
 
 /** `property` is a single key of the object. */
 export function EditorInspectorSliderField(props: EditorInspectorSliderFieldProps) {
-	const { label, tooltip, min, max, step = 0.01, defaultValue, object, property } = props;
-	const number = useBoundValue({ object, property }, 0);
+	const { label, tooltip, min, max, step = 0.01, defaultValue, ...binding } = props;
+	const number = useBoundValue(binding, 0);
 	return (
 		<FieldRow label={label} tooltip={tooltip}>
 			<FieldControls>
 				<Slider
-					aria-label={nameOf(label, property)}
+					aria-label={nameOf(label, binding.property)}
 					min={min}
 					max={max}
 					step={step}

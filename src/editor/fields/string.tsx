@@ -30,12 +30,13 @@ export function EditorInspectorStringField({ label, tooltip, multiline, onChange
 				<Input
 					{...common}
 					className="h-6 text-sm"
-					data-takes-escape={text.value !== text.committed || undefined}
+					data-takes-escape={text.isEdited || undefined}
 					onKeyDown={(event) => {
 						leaveWithEnter(event);
 						if (event.key === "Escape") {
-							if (text.value !== text.committed) {
-								change(text.committed);
+							if (text.isEdited) {
+								text.cancel();
+								onChange?.(text.value);
 							}
 							event.currentTarget.blur();
 						}

@@ -3,9 +3,12 @@ import { useBoundValue } from "./bound-value.ts";
 import { FieldTooltip, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 import { useIsFound } from "./search.ts";
+import type { ValueConversion } from "./value.ts";
 
 export interface EditorInspectorSwitchFieldProps extends EditorInspectorFieldOptions {
 	disabled?: boolean;
+	/** Where the object holds something else than true and false. */
+	convert?: ValueConversion;
 	onChange?: (value: boolean) => void;
 }
 

@@ -1,6 +1,7 @@
 import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import { NumberInput } from "./number-input.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
+import { readValue } from "./value.ts";
 
 export interface ComponentFieldOptions extends EditorInspectorFieldOptions {
 	step?: number;
@@ -55,9 +56,13 @@ const axes = [
 	{ name: "w", mark: "mark-gray" },
 ];
 
-/** `property` names a member of the object: a vector of two, three or four components. */
-export function EditorInspectorVectorField(props: ComponentFieldOptions & { asDegrees?: boolean }) {
-	const vector = (props.object as Record<string, object>)[props.property]!; // the caller names a vector
+export interface EditorInspectorVectorFieldProps extends ComponentFieldOptions {
+	asDegrees?: boolean;
+}
+
+/** `property` leads to a vector of two, three or four components. */
+export function EditorInspectorVectorField(props: EditorInspectorVectorFieldProps) {
+	const vector = readValue(props) as object; // the caller names a vector
 	const count = "w" in vector ? 4 : "z" in vector ? 3 : 2;
 	return <ComponentsField {...props} components={axes.slice(0, count)} />;
 }

@@ -1,22 +1,18 @@
 import { Box, SearchX } from "lucide-react";
-import { Component, type ComponentType } from "react";
+import { Component } from "react";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
+import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
 import { Input } from "../../../ui/input.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
+import { on, type Row } from "../../fields/row-kinds.ts";
+import { Rows } from "../../fields/rows.tsx";
 import { IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
 import type { Editor } from "../../main.tsx";
-import { EditorNodeInspector } from "./node.tsx";
-import { EditorTransformNodeInspector } from "./transform.tsx";
-
-/** What an object inspector is: a component with a test for the objects that it can show. */
-export type EditorObjectInspector = ComponentType<{ editor: Editor; object: never }> & { IsSupported(object: unknown): boolean };
-
-/** Every inspector that accepts the edited object is shown, in this order. To add one, put it in here. */
-const inspectors = [EditorTransformNodeInspector, EditorNodeInspector] as unknown as EditorObjectInspector[]; // each tests its object itself
+import { findInspectors } from "./object-inspector.ts";
 
 /** Shows the properties of one object. It watches nothing: whoever changes the object from elsewhere calls `refresh`. */
 export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string }> {
@@ -24,6 +20,13 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 
 	/** Inspectors read their object when they are made, so every drawing makes them anew. */
 	private _drawings = 0;
+
+	/** The values that a drag of the gizmo left. */
+	private readonly _gizmoObserver = onGizmoNodeChangedObservable.add((node) => node === this.state.editedObject && this.refresh());
+
+	override componentWillUnmount() {
+		onGizmoNodeChangedObservable.remove(this._gizmoObserver);
+	}
 
 	setEditedObject(editedObject: unknown): void {
 		this.setState({ editedObject });
@@ -71,10 +74,9 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		);
 	}
 
-	private _renderInspectors(object: unknown) {
-		return inspectors
-			.filter((inspector) => inspector.IsSupported(object))
-			.map((Inspector) => <Inspector key={`${Inspector.name} ${this._drawings}`} editor={this.props.editor} object={object as never} />);
+	private _renderInspectors(object: object) {
+		const rows = findInspectors(object).map((inspector): Row<object> => on(() => object as never, inspector.rows)); // tested for this object
+		return <Rows key={this._drawings} rows={rows} object={object} editor={this.props.editor} />;
 	}
 }
 

@@ -1,0 +1,132 @@
+import type { LucideIcon } from "lucide-react";
+import type { ReactNode } from "react";
+import type { EditorWindow } from "../editor-window.ts";
+import type { EditorInspectorColorFieldProps } from "./color.tsx";
+import type { EditorInspectorListFieldProps } from "./list.tsx";
+import type { EditorInspectorNumberFieldProps } from "./number.tsx";
+import type { EditorInspectorSliderFieldProps } from "./slider.tsx";
+import type { EditorInspectorStringFieldProps } from "./string.tsx";
+import type { EditorInspectorSwitchFieldProps } from "./switch.tsx";
+import type { ComponentFieldOptions, EditorInspectorVectorFieldProps } from "./vector.tsx";
+
+/*
+ * What the tables of fields are made of. rows.tsx draws them:
+ *
+ *     export const fogRows: Row<Scene>[] = [
+ *     	{ kind: "switch", label: "Enabled", property: "fogEnabled" },
+ *     	{ kind: "number", label: "Density", property: "fogDensity", min: 0, step: 0.001, when: (scene) => scene.fogEnabled },
+ *     ];
+ *
+ * Whenever a field's edit is complete, the rows around it are looked at again: nobody needs to say that one depends on another.
+ */
+
+/** The kinds of fields with all their options. A new one joins here, and in rows.tsx its component. */
+export interface FieldKinds {
+	number: EditorInspectorNumberFieldProps;
+	slider: EditorInspectorSliderFieldProps;
+	switch: EditorInspectorSwitchFieldProps;
+	text: EditorInspectorStringFieldProps;
+	list: EditorInspectorListFieldProps;
+	color: EditorInspectorColorFieldProps;
+	/** Two, three or four numbers, as the vector has them. */
+	vector: EditorInspectorVectorFieldProps;
+	/** Width and height. */
+	dimensions: ComponentFieldOptions;
+}
+
+/** Options that a row says in its own way. */
+type RowsOwn = "object" | "property" | "follow" | "settle" | "onChange" | "onFinishChange";
+
+/** Each option as it stands, or computed from the object whenever the row is drawn. */
+type Computed<T, P> = { [N in keyof P]: P[N] | ((object: T, editor: EditorWindow) => P[N]) };
+
+/** Only the first name is checked: the whole tree of the engine's types would keep the compiler busy for minutes. */
+export type PropertyOf<T> = (keyof T & string) | `${keyof T & string}.${string}`;
+
+interface Shown<T> {
+	when?(object: T, editor: EditorWindow): boolean;
+}
+
+interface Bound<T> extends Shown<T> {
+	/** Dotted path from the object to the value. What hangs on a part of the object stands in `on`. */
+	property: PropertyOf<T>;
+	/** What must happen after each write of the value: the user's, and those of undo and redo. */
+	follow?(object: T, editor: EditorWindow): void;
+	/** What must happen when an edit is complete, and after its undo and redo: for what is too slow at each step of a drag. */
+	settle?(object: T, editor: EditorWindow): void;
+}
+
+export type FieldRow<T> = {
+	[K in keyof FieldKinds]: { kind: K } & Bound<T> & Computed<T, Omit<FieldKinds[K], RowsOwn>>;
+}[keyof FieldKinds];
+
+export interface SectionRow<T> extends Shown<T> {
+	kind: "section";
+	title: string | ((object: T) => string);
+	/** Muted, at the right of the title. */
+	label?(object: T): ReactNode;
+	tooltip?: ReactNode;
+	rows: RowsOf<T>;
+}
+
+/** Sets some rows off from the others of their section. */
+export interface BlockRow<T> extends Shown<T> {
+	kind: "block";
+	title?: string;
+	rows: RowsOf<T>;
+}
+
+/** A thin line between groups of rows. */
+export interface DividerRow<T> extends Shown<T> {
+	kind: "divider";
+}
+
+/** A text that can only be read. */
+export interface InfoRow<T> extends Shown<T> {
+	kind: "info";
+	label?: string;
+	text(object: T, editor: EditorWindow): ReactNode;
+}
+
+export interface RowButton<T> {
+	/** Without a text it is the name of the icon, for tooltip and screen readers. */
+	title?: string;
+	text?: string;
+	icon?: LucideIcon;
+	isDisabled?(object: T, editor: EditorWindow): boolean;
+	run(object: T, editor: EditorWindow): unknown;
+}
+
+/** Buttons that share the width. */
+export interface ButtonsRow<T> extends Shown<T> {
+	kind: "buttons";
+	buttons: readonly RowButton<T>[];
+}
+
+/** What is no field: a list of files, a drop zone, a whole editor. It stands among sections or among fields. */
+export interface ComponentRow<T> extends Shown<T> {
+	kind: "component";
+	component(props: { editor: EditorWindow; object: T }): ReactNode;
+}
+
+/** Rows of a part of the object, or of something that belongs to it. Made by `on`. */
+export interface PartRow<T> extends Shown<T> {
+	kind: "part";
+	pick(object: T, editor: EditorWindow): object | null | undefined;
+	rows: RowsOf<never>;
+}
+
+export type Row<T> = FieldRow<T> | SectionRow<T> | BlockRow<T> | DividerRow<T> | InfoRow<T> | ButtonsRow<T> | ComponentRow<T> | PartRow<T>;
+
+/** A function where the object decides which rows there are: one for each of its morph targets. */
+export type RowsOf<T> = readonly Row<T>[] | ((object: T, editor: EditorWindow) => readonly Row<T>[]);
+
+/**
+ * Rows that edit a part of the object: its metadata, the shadows of a light, or an object with accessors where a write
+ * means more than an assignment. While there is no such part, they don't show. Undo writes into the part that was edited.
+ *
+ *     on((material: PBRMaterial) => material.sheen, [{ kind: "switch", label: "Enabled", property: "isEnabled" }])
+ */
+export function on<T, P extends object>(pick: (object: T, editor: EditorWindow) => P | null | undefined, rows: RowsOf<P>): PartRow<T> {
+	return { kind: "part", pick, rows: rows as RowsOf<never> }; // they only ever meet what `pick` gives
+}

@@ -1,0 +1,174 @@
+import { type ComponentType, createContext, useContext, useReducer } from "react";
+import { Button } from "../../ui/button.tsx";
+import { Separator } from "../../ui/separator.tsx";
+import type { EditorWindow } from "../editor-window.ts";
+import { EditorInspectorBlockField } from "./block.tsx";
+import { EditorInspectorColorField } from "./color.tsx";
+import { EditorInspectorDimensionsField } from "./dimensions.tsx";
+import { FieldRow } from "./field-row.tsx";
+import { EditorInspectorListField } from "./list.tsx";
+import { EditorInspectorNumberField } from "./number.tsx";
+import type { EditorInspectorFieldOptions } from "./options.ts";
+import type * as kinds from "./row-kinds.ts";
+import { IsSearched, Searched, useIsFound, useIsSearching } from "./search.ts";
+import { EditorInspectorSectionField } from "./section.tsx";
+import { EditorInspectorSliderField } from "./slider.tsx";
+import { EditorInspectorStringField } from "./string.tsx";
+import { EditorInspectorSwitchField } from "./switch.tsx";
+import { EditorInspectorVectorField } from "./vector.tsx";
+
+const fields: { [K in keyof kinds.FieldKinds]: ComponentType<kinds.FieldKinds[K]> } = {
+	number: EditorInspectorNumberField,
+	slider: EditorInspectorSliderField,
+	switch: EditorInspectorSwitchField,
+	text: EditorInspectorStringField,
+	list: EditorInspectorListField,
+	color: EditorInspectorColorField,
+	vector: EditorInspectorVectorField,
+	dimensions: EditorInspectorDimensionsField,
+};
+
+type AnyRow = kinds.Row<never>;
+
+/** A row that shows now, with the object that it edits. */
+export interface ShownRow {
+	row: AnyRow;
+	object: object;
+	/** Its place in the table, whatever else shows. */
+	key: string;
+}
+
+/** The rows that the object has now; those of its parts stand where the part stands. */
+export function getShownRows(rows: kinds.RowsOf<never>, object: object, editor: EditorWindow, place = ""): ShownRow[] {
+	const target = object as never; // a table is drawn for the objects that it was written for
+	return (typeof rows === "function" ? rows(target, editor) : rows).flatMap((row: AnyRow, index) => {
+		const key = `${place}${index}`;
+		if (row.when && !row.when(target, editor)) {
+			return [];
+		}
+		if (row.kind !== "part") {
+			return [{ row, object, key }];
+		}
+		const part = row.pick(target, editor);
+		return part ? getShownRows(row.rows, part, editor, `${key}.`) : [];
+	});
+}
+
+export const isFieldRow = (row: AnyRow): row is kinds.FieldRow<never> => Object.hasOwn(fields, row.kind);
+
+/** The options of a field, with those computed that the row computes. */
+export function getFieldOptions(row: kinds.FieldRow<never>, object: object, editor: EditorWindow): kinds.FieldKinds[typeof row.kind] {
+	const { kind, when, follow, settle, ...options } = row;
+	const computed = Object.entries(options).map(([name, value]) => [
+		name,
+		typeof value === "function" ? (value as (object: object, editor: EditorWindow) => unknown)(object, editor) : value,
+	]);
+	return { ...Object.fromEntries(computed), object }; // the row was written for this kind of field
+}
+
+const Redraw = createContext<(() => void) | null>(null);
+
+/** For components among the rows: draws all rows again, after a change that others may depend on. What is being typed stays. */
+export const useRowsRedraw = (): (() => void) => useContext(Redraw) ?? (() => {});
+
+export interface RowsProps<T> {
+	rows: kinds.RowsOf<T>;
+	object: T;
+	editor: EditorWindow;
+}
+
+/** Draws a table of fields for an object. */
+export function Rows<T extends object>({ rows, object, editor }: RowsProps<T>) {
+	const [, redrawThese] = useReducer((count: number) => count + 1, 0);
+	const redraw = useContext(Redraw) ?? redrawThese;
+	const shown = getShownRows(rows as kinds.RowsOf<never>, object, editor);
+	return <Redraw value={redraw}>{shown.map((row) => drawRow(row, editor, redraw))}</Redraw>;
+}
+
+function drawRow({ row, object, key }: ShownRow, editor: EditorWindow, redraw: () => void) {
+	const target = object as never;
+	if (isFieldRow(row)) {
+		const Field = fields[row.kind] as ComponentType<EditorInspectorFieldOptions>; // with the options of its own kind
+		const follow = row.follow && (() => row.follow!(target, editor));
+		const settle = () => {
+			row.settle?.(target, editor);
+			redraw();
+		};
+		return <Field key={key} {...getFieldOptions(row, object, editor)} follow={follow} settle={settle} />;
+	}
+	switch (row.kind) {
+		case "section":
+			return (
+				<EditorInspectorSectionField
+					key={key}
+					title={typeof row.title === "function" ? row.title(target) : row.title}
+					label={row.label?.(target)}
+					tooltip={row.tooltip}
+				>
+					<Rows rows={row.rows} object={target} editor={editor} />
+				</EditorInspectorSectionField>
+			);
+		case "block":
+			return <Block key={key} row={row} object={object} editor={editor} />;
+		case "divider":
+			return <Divider key={key} />;
+		case "info":
+			return (
+				<FieldRow key={key} label={row.label}>
+					<span className="truncate text-muted-foreground">{row.text(target, editor)}</span>
+				</FieldRow>
+			);
+		case "buttons":
+			return <Buttons key={key} row={row} object={object} editor={editor} />;
+		case "component": {
+			const { component: Component } = row;
+			return <Component key={key} editor={editor} object={target} />;
+		}
+	}
+}
+
+function Divider() {
+	return useIsSearching() ? null : <Separator className="my-1" />;
+}
+
+function Block({ row, object, editor }: { row: kinds.BlockRow<never>; object: object; editor: EditorWindow }) {
+	const isSearching = useIsSearching();
+	const isFound = useIsFound(row.title);
+	return (
+		<EditorInspectorBlockField className={isSearching && !isFound ? "not-has-[>:nth-child(2)]:hidden" : ""}>
+			{row.title ? <h4 className="text-center font-semibold">{row.title}</h4> : <span hidden />}
+			{/* A block that is found by its title shows all that is in it. */}
+			<IsSearched value={isSearching && !(row.title && isFound)}>
+				<Rows rows={row.rows} object={object as never} editor={editor} />
+			</IsSearched>
+		</EditorInspectorBlockField>
+	);
+}
+
+function Buttons({ row, object, editor }: { row: kinds.ButtonsRow<never>; object: object; editor: EditorWindow }) {
+	const redraw = useRowsRedraw();
+	const target = object as never;
+	return (
+		<Searched label={row.buttons.map(({ text, title }) => text ?? title).join(" ")}>
+			<div className="flex gap-2">
+				{row.buttons.map(({ text, title, icon: Icon, isDisabled, run }) => (
+					<Button
+						key={text ?? title}
+						variant="secondary"
+						className="min-w-0 flex-1"
+						title={title}
+						aria-label={text ? undefined : title}
+						disabled={isDisabled?.(target, editor)}
+						onClick={async () => {
+							await run(target, editor);
+							redraw();
+						}}
+					>
+						{Icon && <Icon />}
+						{text}
+					</Button>
+				))}
+			</div>
+		</Searched>
+	);
+}

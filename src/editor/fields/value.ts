@@ -1,0 +1,46 @@
+import { isDisposed } from "../../tools/disposed.ts";
+import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../../tools/property.ts";
+import { registerUndoRedo } from "../../tools/undoredo.ts";
+
+// The one way by which fields reach what they edit, and the only place where their edits enter the history.
+
+/** Between the value that an object holds and the one that a field shows. */
+export interface ValueConversion {
+	show(stored: never): unknown;
+	store(shown: never): unknown;
+}
+
+/** A value of a live object, as a field edits it. */
+export interface EditedValue {
+	/** The root object that holds the value. */
+	object: object;
+	/** Dotted path from the object to the value, such as "position.x". */
+	property: string;
+	/** The owner records the edit itself, in `onFinishChange`, or it can't be undone. */
+	noUndoRedo?: boolean;
+	/** Runs after each write: the user's, and those of undo and redo. */
+	follow?: () => void;
+	/** Runs once an edit is complete, and after its undo and redo: for what would be too slow at each step of a drag. */
+	settle?: () => void;
+}
+
+export const readValue = ({ object, property }: EditedValue): unknown => getInspectorPropertyValue(object, property);
+
+export function writeValue({ object, property, follow }: EditedValue, value: unknown): void {
+	setInspectorEffectivePropertyValue(object, property, value);
+	follow?.();
+}
+
+/** Makes one undo entry of an edit that is already in the object. */
+export function recordEdit<T>(edited: EditedValue, oldValue: T, newValue: T, write = (value: T) => writeValue(edited, value)): void {
+	const { object, noUndoRedo, settle } = edited;
+	if (!noUndoRedo) {
+		const apply = (value: T) => () => {
+			if (!isDisposed(object)) {
+				write(value);
+			}
+		};
+		registerUndoRedo({ undo: apply(oldValue), redo: apply(newValue), action: settle });
+	}
+	settle?.();
+}

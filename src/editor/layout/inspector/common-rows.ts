@@ -1,0 +1,22 @@
+import type { Node, TransformNode, Vector3 } from "korvale";
+import { onNodeModifiedObservable } from "../../../tools/observables.ts";
+import { on, type Row } from "../../fields/row-kinds.ts";
+import { getAngles } from "./euler-angles.ts";
+
+// Rows that most objects of a scene have.
+
+export const nameRow: Row<Node> = {
+	kind: "text",
+	label: "Name",
+	property: "name",
+	follow: (node) => onNodeModifiedObservable.notify(node),
+};
+
+export const positionRow: Row<{ position: Vector3 }> = { kind: "vector", label: "Position", property: "position" };
+
+/** In degrees, for nodes that turn by angles and by quaternions alike. */
+export const rotationRow: Row<TransformNode> = on(getAngles, [
+	{ kind: "vector", label: "Rotation", property: "rotation", asDegrees: true, step: 0.1 },
+]);
+
+export const scalingRow: Row<{ scaling: Vector3 }> = { kind: "vector", label: "Scaling", property: "scaling" };

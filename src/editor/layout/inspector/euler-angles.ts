@@ -1,0 +1,55 @@
+import type { TransformNode, Vector3 } from "korvale";
+
+/** The Euler angles of a node that turns by a quaternion; each write sets the whole quaternion. */
+class EulerAngles {
+	private readonly _angles: Vector3;
+	readonly rotation: object;
+
+	constructor(private readonly _node: TransformNode) {
+		const angles = _node.rotationQuaternion!.toEulerAngles();
+		this._angles = angles;
+		this.rotation = Object.defineProperties(
+			{},
+			Object.fromEntries(
+				(["x", "y", "z"] as const).map((axis) => [
+					axis,
+					{
+						enumerable: true,
+						get: () => angles[axis],
+						set: (value: number) => {
+							angles[axis] = value;
+							_node.rotationQuaternion?.copyFrom(angles.toQuaternion());
+						},
+					},
+				]),
+			),
+		);
+	}
+
+	/** Whether the node still stands as these angles say. */
+	get isCurrent(): boolean {
+		const { x, y, z, w } = this._angles.toQuaternion();
+		const now = this._node.rotationQuaternion!;
+		// A quaternion and its opposite are the same rotation.
+		return Math.abs(Math.abs(x * now.x + y * now.y + z * now.z + w * now.w) - now.length()) < 1e-9;
+	}
+}
+
+const shown = new WeakMap<TransformNode, EulerAngles>();
+
+/**
+ * What holds the `rotation` of a node in angles. The same rotation has several triples of angles, so the ones that were typed
+ * stay until something else turns the node. Others get an object of their own then: undo goes back with the old one.
+ */
+export function getAngles(node: TransformNode): { rotation: object } {
+	if (!node.rotationQuaternion) {
+		return node;
+	}
+	const known = shown.get(node);
+	if (known?.isCurrent) {
+		return known;
+	}
+	const angles = new EulerAngles(node);
+	shown.set(node, angles);
+	return angles;
+}

@@ -1,0 +1,251 @@
+import { Color3, Vector3 } from "korvale";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import "../../../ui/theme.css";
+import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
+import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
+import { getInspectorPropertyValue } from "../../../tools/property.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
+import type { EditorWindow } from "../../editor-window.ts";
+import { type FieldRow, on, type Row, type RowsOf } from "../../fields/row-kinds.ts";
+import { getFieldOptions, getShownRows, isFieldRow, Rows } from "../../fields/rows.tsx";
+import { inspectorFiles } from "./object-inspector.ts";
+
+// Edits every field of every table as a user would, each field on a page of its own.
+
+const isSeen = () => new Promise((resolve) => setTimeout(resolve));
+
+function fill(input: HTMLInputElement | HTMLTextAreaElement, text: string) {
+	// The framework watches the property of the element itself.
+	const { set } = Object.getOwnPropertyDescriptor(Object.getPrototypeOf(input), "value")!;
+	set!.call(input, text);
+	input.dispatchEvent(new Event("input", { bubbles: true }));
+}
+
+/** Another value that the field takes, in the unit that it shows. */
+function chooseNumber({ value }: HTMLInputElement, options: { min?: number; max?: number; asDegrees?: boolean }): string {
+	const unit = options.asDegrees ? 180 / Math.PI : 1;
+	const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = options;
+	const fits = (number: number) => number !== Number(value) && number >= min * unit && number <= max * unit;
+	const found = [Number(value) + 1, Number(value) - 1, (min + max) * 0.5 * unit, min * unit, max * unit].find(fits);
+	return String(found);
+}
+
+type Step = () => void | Promise<void>;
+
+/** The edits that a field offers: one for each of its inputs, or of its items. */
+function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: object): Step[] {
+	const find = <E extends HTMLElement>(selector: string) => [...field.querySelectorAll<E>(selector)];
+	const leave = (element: HTMLElement) => element.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
+	const slide = (input: HTMLInputElement) => () => {
+		fill(input, String(input.valueAsNumber === Number(input.max) ? input.min : input.max));
+		input.dispatchEvent(new Event("change", { bubbles: true }));
+	};
+	const choose = (index: number) => async () => {
+		field.querySelector<HTMLElement>("[role=combobox], button")!.click();
+		await isSeen();
+		const options = [...document.querySelectorAll<HTMLElement>("[role=option]")];
+		options[index]!.focus();
+		options[index]!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+		options[index]!.click();
+	};
+	const items = "items" in options ? (options.items as unknown[]) : [];
+	return [
+		...find("[role=switch]").map((element) => () => element.click()),
+		...find<HTMLInputElement>("input[type=range]").map(slide),
+		...items.map((_, index) => choose(index)),
+		...find<HTMLInputElement>("input:not([type=range]), textarea").map((input) => () => {
+			fill(input, kind === "text" ? `${input.value}!` : chooseNumber(input as HTMLInputElement, options));
+			leave(input);
+		}),
+	];
+}
+
+/** What a field shows, and undo brings back, where the object has no value yet. */
+const emptyValues: Partial<Record<FieldRow<never>["kind"], unknown>> = { number: 0, slider: 0, switch: false, text: "" };
+
+class TableTest {
+	readonly faults: string[] = [];
+
+	constructor(
+		private readonly table: RowsOf<never>,
+		private readonly object: object,
+		private readonly editor: EditorWindow,
+		private readonly edited: Set<object>,
+	) {}
+
+	/** Edits what shows and wasn't edited yet; each edit may bring other rows. */
+	async run(): Promise<void> {
+		for (let row = this.findRow(); row; row = this.findRow()) {
+			this.edited.add(row.row);
+			await this.edit(row.row, row.key);
+		}
+	}
+
+	private get shown() {
+		const list = (rows: RowsOf<never>, object: object, place: string): { row: Row<never>; object: object; key: string }[] =>
+			getShownRows(rows, object, this.editor, place).flatMap((shown) => [
+				shown,
+				...("rows" in shown.row ? list(shown.row.rows as RowsOf<never>, shown.object, `${shown.key}/`) : []),
+			]);
+		return list(this.table, this.object, "");
+	}
+
+	private findRow() {
+		return this.shown.find(
+			(shown): shown is typeof shown & { row: FieldRow<never> } => isFieldRow(shown.row) && !this.edited.has(shown.row),
+		);
+	}
+
+	private read({ kind, property }: FieldRow<never>, key: string): string {
+		const { object } = this.shown.find((shown) => shown.key === key)!;
+		return JSON.stringify(getInspectorPropertyValue(object, property) ?? emptyValues[kind] ?? null);
+	}
+
+	private async edit(row: FieldRow<never>, key: string) {
+		const { object } = this.shown.find((shown) => shown.key === key)!;
+		const options = getFieldOptions(row, object, this.editor);
+		const name = `${options.label ?? row.property} (${row.kind}, ${row.property})`;
+		const container = document.body.appendChild(document.createElement("div"));
+		const root = createRoot(container);
+		flushSync(() => root.render(<Rows rows={[row] as never} object={object as never} editor={this.editor} />));
+		const read = () => this.read(row, key);
+		let changes = 0;
+		for (const step of findSteps(row.kind, container, options)) {
+			clearUndoRedo();
+			const before = read();
+			await step();
+			await isSeen();
+			const after = read();
+			if (after === before) {
+				continue;
+			}
+			changes++;
+			if (!options.noUndoRedo && stack.length !== 1) {
+				this.faults.push(`${name}: an edit made ${stack.length} undo entries`);
+			}
+			if (stack.length > 0) {
+				undo();
+				if (read() !== before) {
+					this.faults.push(`${name}: undo left ${read()} in place of ${before}`);
+				}
+				redo();
+				if (read() !== after) {
+					this.faults.push(`${name}: redo left ${read()} in place of ${after}`);
+				}
+			}
+			await this.run();
+		}
+		if (changes === 0 && !("disabled" in options && options.disabled)) {
+			this.faults.push(`${name}: no edit reached the object, which holds ${read()}`);
+		}
+		root.unmount();
+		container.remove();
+	}
+}
+
+/** Rows that stand in the table whatever the object is. */
+const listRows = (rows: RowsOf<never>): Row<never>[] =>
+	typeof rows === "function" ? [] : rows.flatMap((row: Row<never>) => ("rows" in row ? listRows(row.rows as RowsOf<never>) : [row]));
+
+/** What went wrong. Later objects serve for the rows that earlier ones don't show. */
+async function editTable(rows: RowsOf<never>, objects: object[], editor: EditorWindow): Promise<string[]> {
+	const edited = new Set<object>();
+	const faults = objects.length > 0 ? [] : ["no object to try it on: add one to buildEveryKind or to this test"];
+	for (const object of objects) {
+		const test = new TableTest(rows, object, editor, edited);
+		await test.run();
+		faults.push(...test.faults);
+	}
+	const missed = listRows(rows).filter((row) => isFieldRow(row) && !edited.has(row)) as FieldRow<never>[];
+	return [...faults, ...missed.map((row) => `${row.label ?? row.property}: never showed`)];
+}
+
+/** Faults by the place of their table; a table without a fault isn't in it. */
+export async function editEveryField(): Promise<Record<string, string[]>> {
+	const { editor, scene } = createSceneEditor();
+	const container = editor.layout.preview.clusteredLightContainer!;
+	await buildEveryKind(scene, container);
+	const { transformNodes, meshes, lights, cameras, skeletons, particleSystems } = scene;
+	// What no scene holds joins here.
+	const objects: object[] = [scene, container, ...transformNodes, ...meshes, ...lights, ...cameras, ...skeletons, ...particleSystems];
+	const faults: Record<string, string[]> = {};
+	for (const [name, inspector] of Object.entries(inspectorFiles)) {
+		const accepted = objects.filter((object) => inspector.accepts(object));
+		const found = await editTable(inspector.rows, accepted, editor);
+		if (found.length > 0) {
+			faults[name] = found;
+		}
+	}
+	return faults;
+}
+
+class Kite {
+	name = "Kite";
+	tail = 3;
+	turn = 0.5;
+	wind: number | null = null;
+	cloth = "paper";
+	colour = new Color3(1, 0, 0);
+	place = new Vector3(0, 50, 0);
+	sheet = { width: 40, height: 60 };
+	string = { length: 30 };
+	lift = 0;
+}
+
+const kiteRows: Row<Kite>[] = [
+	{
+		kind: "section",
+		title: "Kite",
+		rows: [
+			{ kind: "text", label: "Name", property: "name" },
+			{
+				kind: "number",
+				label: "Tail",
+				property: "tail",
+				max: (kite) => kite.place.y,
+				follow: (kite) => {
+					kite.lift = kite.tail * 2;
+				},
+			},
+			{ kind: "number", label: "Turn", property: "turn", asDegrees: true, max: Math.PI },
+			{
+				kind: "switch",
+				label: "Windy",
+				property: "wind",
+				convert: { show: (wind: number | null) => wind !== null, store: (isOn: boolean) => (isOn ? 1 : null) },
+			},
+			{ kind: "slider", label: "Wind", property: "wind", max: 12, when: (kite) => kite.wind !== null },
+			{ kind: "divider" },
+			{ kind: "info", label: "Lift", text: (kite) => kite.lift },
+			{ kind: "list", label: "Cloth", property: "cloth", items: ["paper", "silk"].map((text) => ({ text, value: text })) },
+			{
+				kind: "block",
+				title: "Silk",
+				when: (kite) => kite.cloth === "silk",
+				rows: [{ kind: "color", label: "Colour", property: "colour" }],
+			},
+			{ kind: "vector", label: "Place", property: "place" },
+			{ kind: "dimensions", label: "Sheet", property: "sheet", min: 1 },
+			on((kite) => kite.string, [{ kind: "number", label: "String", property: "length" }]),
+		],
+	},
+];
+
+/** A kind of object that nobody else knows, with a row of each kind of field. */
+export async function editKite(): Promise<{ faults: string[]; kite: object }> {
+	const kite = new Kite();
+	const faults = await editTable(kiteRows, [kite], createSceneEditor().editor);
+	return { faults, kite };
+}
+
+/** An object that takes no values. */
+export const editFrozenKite = (): Promise<string[]> => {
+	const kite = new Kite();
+	Object.defineProperty(kite, "tail", { get: () => 3, set() {} });
+	return editTable(kiteRows, [kite], createSceneEditor().editor);
+};
+
+export function showKite(): void {
+	createRoot(document.body).render(<Rows rows={kiteRows} object={new Kite()} editor={createSceneEditor().editor} />);
+}
