@@ -1,7 +1,6 @@
 import type { Material } from "../materials/index.ts";
 import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
-import type { PlainRecord } from "../misc/plainRecord.ts";
 import type { Scene } from "../scene/index.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { BoundingInfo } from "./boundingInfo.ts";
@@ -14,14 +13,12 @@ import type { Skeleton } from "./skeleton/skeleton.ts";
 import type { SubMesh } from "./subMesh.ts";
 
 /**
- * What a mesh refers to, off its enumerable fields: the animation prompt walks those and must not meet vertex arrays,
- * bones or the physics world.
+ * What a mesh refers to, off its enumerable fields: the animation prompt walks those and must not meet vertex arrays
+ * or bones.
  */
 export const meshLinks = Symbol("mesh links");
 
 class MeshLinks {
-	physicsBody: PlainRecord | null = null;
-	physicsAggregate: PlainRecord | null = null;
 	bounds: BoundingInfo | null = null;
 	/** What `bounds` was made of. */
 	boundsGeometry: Geometry | null = null;
@@ -90,22 +87,6 @@ export abstract class AbstractMesh extends TransformNode {
 	/** Drawn only in place of another mesh, as one of its levels of detail. */
 	get isBlocked(): boolean {
 		return false;
-	}
-
-	get physicsBody(): PlainRecord | null {
-		return this[meshLinks].physicsBody;
-	}
-
-	set physicsBody(body: PlainRecord | null) {
-		this[meshLinks].physicsBody = body ?? null;
-	}
-
-	get physicsAggregate(): PlainRecord | null {
-		return this[meshLinks].physicsAggregate;
-	}
-
-	set physicsAggregate(aggregate: PlainRecord | null) {
-		this[meshLinks].physicsAggregate = aggregate ?? null;
 	}
 
 	/** The triangles' corners run clockwise when seen from the front. */
@@ -227,8 +208,6 @@ export abstract class AbstractMesh extends TransformNode {
 		if (this.isDisposed()) {
 			return;
 		}
-		// Meshes hold no physics of their own kind: whoever made the aggregate gave it a `dispose`.
-		(this.physicsAggregate as { dispose?(): void } | null)?.dispose?.();
 		this._leaveShadowMaps();
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}

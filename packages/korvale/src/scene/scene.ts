@@ -7,10 +7,12 @@ import type { StandardMaterial } from "../materials/index.ts";
 import { Color3, Color4 } from "../maths/color.ts";
 import { Matrix } from "../maths/matrix.ts";
 import type { Plane } from "../maths/plane.ts";
+import type { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh, Mesh } from "../meshes/index.ts";
 import { Observable } from "../misc/observable.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { PhysicsEngine, PhysicsPlugin } from "../physics/index.ts";
 import type { PickingInfo, Ray } from "../picking/index.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { FrameStage, StageListener } from "./frameStages.ts";
@@ -37,6 +39,7 @@ interface SceneInner {
 	/** When this scene last advanced outside the engine's frames. */
 	lastAdvance: number;
 	stageListeners: StageListener[];
+	physics: PhysicsEngine | null;
 }
 
 export class Scene extends SceneLists {
@@ -111,6 +114,7 @@ export class Scene extends SceneLists {
 			advancedFrame: -1,
 			lastAdvance: 0,
 			stageListeners: [],
+			physics: null,
 		};
 		engine.scenes.push(this);
 		lastScene.current = this;
@@ -134,8 +138,19 @@ export class Scene extends SceneLists {
 		return this[inner].defaultMaterial;
 	}
 
-	getPhysicsEngine(): PlainRecord | null {
-		return null;
+	/** Null until physics is enabled. */
+	getPhysicsEngine(): PhysicsEngine | null {
+		return this[inner].physics;
+	}
+
+	/** Bodies begin to fall once `startPhysics` has loaded the library. */
+	enablePhysics(gravity?: Vector3 | null, plugin?: PhysicsPlugin): void {
+		const own = this[inner];
+		own.physics?.dispose();
+		own.physics = service("createPhysicsEngine")(this, plugin);
+		if (gravity) {
+			own.physics.setGravity(gravity);
+		}
 	}
 
 	// ── Cameras ──
@@ -206,6 +221,11 @@ export class Scene extends SceneLists {
 			const start = performance.now();
 			own.player.advance(this.deltaTime);
 			this._report("animations", start);
+		}
+		if (own.physics) {
+			const start = performance.now();
+			own.physics._step(this.deltaTime);
+			this._report("physics", start);
 		}
 		for (const camera of this.cameras) {
 			camera.checkInputs();
@@ -382,6 +402,7 @@ export class Scene extends SceneLists {
 		own.isDisposed = true;
 		this.onDisposeObservable.notify(this);
 		own.player.stopAll();
+		own.physics?.dispose();
 		own.pointer.dispose();
 		// Whole trees of nodes first. From the end, where taking out of a long list costs nothing.
 		for (const list of [this.rootNodes, ...listNames.toReversed().map((name) => this[name])] as { dispose(): void }[][]) {

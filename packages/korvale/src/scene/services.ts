@@ -3,6 +3,7 @@ import type { StandardMaterial } from "../materials/index.ts";
 import type { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh, Mesh } from "../meshes/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import type { PhysicsEngine, PhysicsPlugin } from "../physics/index.ts";
 import type { PickingInfo, Ray } from "../picking/index.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { Scene } from "./scene.ts";
@@ -21,6 +22,7 @@ export interface SceneServices {
 	multiPickWithRay(scene: Scene, ray: Ray, predicate?: MeshPredicate): PickingInfo[];
 	createRay(origin: Vector3, direction: Vector3, length: number): Ray;
 	createPickingRay(scene: Scene, x: number, y: number, camera: Camera | null): Ray;
+	createPhysicsEngine(scene: Scene, plugin?: PhysicsPlugin): PhysicsEngine;
 	createDefaultMaterial(scene: Scene): StandardMaterial;
 	createDefaultCameraAndLight(scene: Scene): void;
 	createDefaultEnvironment(scene: Scene, options?: PlainRecord): PlainRecord;

@@ -4,6 +4,7 @@ import { Vector3 } from "../maths/vector3.ts";
 import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { BuildNodeOfType, RegisterClass, RegisterNodeType } from "../misc/registries.ts";
+import type { PhysicsAggregate, PhysicsBody } from "../physics/index.ts";
 import { links, Node } from "./node.ts";
 import { readNodeRecord } from "./nodeRecord.ts";
 import type { Scene } from "./scene.ts";
@@ -19,6 +20,7 @@ interface PreTransform {
 }
 
 const preTransform = Symbol("pre-transform");
+const physics = Symbol("physics");
 
 export class TransformNode extends Node {
 	position = new Vector3(0, 0, 0);
@@ -32,6 +34,8 @@ export class TransformNode extends Node {
 	infiniteDistance = false;
 
 	[preTransform]: PreTransform | null = null;
+	/** Off the enumerable fields, as all links are. */
+	[physics]: { body: PhysicsBody | null; aggregate: PhysicsAggregate | null } | null = null;
 
 	protected override _joinScene(scene: Scene): void {
 		scene.addTransformNode(this);
@@ -39,6 +43,24 @@ export class TransformNode extends Node {
 
 	override getClassName(): string {
 		return "TransformNode";
+	}
+
+	/** Null detaches the body, which can be attached again. */
+	get physicsBody(): PhysicsBody | null {
+		return this[physics]?.body ?? null;
+	}
+
+	set physicsBody(body: PhysicsBody | null) {
+		this[physics] = { body: body ?? null, aggregate: this.physicsAggregate };
+	}
+
+	/** Kept by whoever made it; it ends with the node. */
+	get physicsAggregate(): PhysicsAggregate | null {
+		return this[physics]?.aggregate ?? null;
+	}
+
+	set physicsAggregate(aggregate: PhysicsAggregate | null) {
+		this[physics] = { body: this.physicsBody, aggregate: aggregate ?? null };
 	}
 
 	// ── World matrix ──
@@ -157,6 +179,11 @@ export class TransformNode extends Node {
 		return this[links].world.isFrozen;
 	}
 
+	/** A pivot, or a placement of the content inside the node. */
+	get hasPreTransform(): boolean {
+		return this[preTransform] !== null;
+	}
+
 	getPivotMatrix(): Matrix {
 		return this[preTransform]?.matrix ?? new Matrix();
 	}
@@ -238,6 +265,14 @@ export class TransformNode extends Node {
 		} else {
 			rotation.toEulerAnglesToRef(this.rotation);
 		}
+	}
+
+	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
+		if (!this.isDisposed()) {
+			this.physicsAggregate?.dispose();
+			this.physicsBody?.dispose();
+		}
+		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 
 	// ── Copies and files ──

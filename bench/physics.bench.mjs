@@ -1,0 +1,61 @@
+// What a scene's physics costs on top of the library that moves the bodies, and under an editor, where nothing moves.
+import { importTypescript } from "../scripts/run-typescript.mjs";
+
+const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
+
+export default async function benchPhysics(report) {
+	const { getPhysicsLibrary, startPhysics, ...korvale } = await importTypescript("bench/physics/world.ts");
+	const { FreeCamera, MeshBuilder, NullEngine, PhysicsAggregate, PhysicsShapeType, Scene, Vector3 } = korvale;
+	await startPhysics();
+
+	const makeBoxes = (hasBodies) => {
+		const scene = new Scene(new NullEngine());
+		scene.enablePhysics();
+		new FreeCamera("camera", new Vector3(0, 0, -1000), scene);
+		const ground = MeshBuilder.CreateGround("ground", { width: 2000, height: 2000 }, scene);
+		const aggregates = hasBodies ? [new PhysicsAggregate(ground, PhysicsShapeType.BOX)] : [];
+		for (let index = 0; index < 1000; index++) {
+			const box = MeshBuilder.CreateBox(`${index}`, { size: 50 }, scene);
+			box.position.set((index % 5) * 55, 100 + Math.floor(index / 25) * 60, (Math.floor(index / 5) % 5) * 55);
+			if (hasBodies) {
+				aggregates.push(new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 }));
+			}
+		}
+		return { scene, aggregates };
+	};
+
+	const { prototype } = getPhysicsLibrary().JoltInterface;
+	const step = prototype.Step;
+	let inside = 0;
+	prototype.Step = function (...values) {
+		const start = performance.now();
+		step.apply(this, values);
+		inside += performance.now() - start;
+	};
+	const { scene: game } = makeBoxes(true);
+	const physics = game.getPhysicsEngine();
+	physics._step(1000 / 60);
+	inside = 0;
+	const start = performance.now();
+	for (let frame = 0; frame < 300; frame++) {
+		physics._step(1000 / 60);
+	}
+	report("1,000 boxes falling onto a pile, against the library alone", (performance.now() - start) / inside, 1.3);
+	prototype.Step = step;
+	game.dispose();
+
+	const edited = makeBoxes(true);
+	for (const { body } of edited.aggregates) {
+		body.disableSync = true;
+	}
+	const plain = makeBoxes(false);
+	const times = [[], []];
+	for (let frame = 0; frame < 400; frame++) {
+		for (const [index, { scene }] of [edited, plain].entries()) {
+			const before = performance.now();
+			scene.render();
+			times[index].push(performance.now() - before);
+		}
+	}
+	report("a frame of an edited scene with 1,000 bodies, against one without", median(times[0]) / median(times[1]), 1.1);
+}

@@ -1,0 +1,9 @@
+// Bodies, shapes and the physics engine of a scene are plain values here; simulation/ compares them with the rigid-body
+// library's and is the only folder that knows it.
+
+export { PhysicsAggregate, type PhysicsAggregateOptions } from "./physicsAggregate.ts";
+export { PhysicsBody, type PhysicsMassProperties } from "./physicsBody.ts";
+export { PhysicsEngine, PhysicsPlugin } from "./physicsEngine.ts";
+export { PhysicsMaterialCombineMode, PhysicsMotionType, PhysicsShapeType } from "./physicsKinds.ts";
+export { type PhysicsMaterial, PhysicsShape, type PhysicsShapeParameters } from "./physicsShape.ts";
+export { startPhysics } from "./simulation/library.ts";

@@ -1,0 +1,260 @@
+import { beforeAll, beforeEach, describe, expect, test } from "vitest";
+import {
+	Mesh,
+	MeshBuilder,
+	NullEngine,
+	PhysicsAggregate,
+	PhysicsMaterialCombineMode,
+	PhysicsMotionType,
+	PhysicsPlugin,
+	PhysicsShape,
+	PhysicsShapeType,
+	Quaternion,
+	Scene,
+	startPhysics,
+	TransformNode,
+	Vector3,
+} from "../index.ts";
+import { getPhysicsLibrary } from "./simulation/library.ts";
+
+let scene: Scene;
+
+beforeAll(() => startPhysics());
+beforeEach(() => {
+	scene = new Scene(new NullEngine());
+	scene.enablePhysics(new Vector3(0, -981, 0), new PhysicsPlugin());
+	return () => scene.dispose();
+});
+
+function run(seconds: number, framesPerSecond = 60, eachFrame = () => {}) {
+	for (let frame = 0; frame < Math.round(seconds * framesPerSecond); frame++) {
+		scene.getPhysicsEngine()!._step(1000 / framesPerSecond);
+		eachFrame();
+	}
+}
+
+function addGround(type: PhysicsShapeType = PhysicsShapeType.BOX) {
+	const ground = MeshBuilder.CreateGround("ground", { width: 2000, height: 2000, subdivisions: 8 }, scene);
+	return new PhysicsAggregate(ground, type);
+}
+
+const addBox = (size = 100) => MeshBuilder.CreateBox("box", { size }, scene);
+
+test.each([20, 60, 144])("a fall of 1,000 units takes 1.43 s at %i frames a second", (rate) => {
+	const box = addBox();
+	new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+	let seconds = 0;
+	run(1.6, rate, () => {
+		if (box.position.y > -1000) {
+			seconds += 1 / rate;
+		}
+	});
+	expect(Math.abs(seconds - 1.43)).toBeLessThan(0.02 + 1 / rate);
+});
+
+test("a fall of 5,000 units isn't held at a speed, but the plug-in's limit is kept", () => {
+	const box = addBox();
+	const { body } = new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+	run(3.2);
+	expect(box.position.y).toBeLessThan(-4900);
+	expect(body.getLinearVelocity().y).toBeCloseTo(-3139, -2);
+	body.setLinearVelocity(new Vector3(1e6, 0, 0));
+	run(0.02);
+	expect(body.getLinearVelocity().x).toBeLessThan(20_100);
+});
+
+describe("each shape and motion type, under turned and scaled parents, as mesh and as instance", () => {
+	const shapes = [
+		["box", PhysicsShapeType.BOX],
+		["sphere", PhysicsShapeType.SPHERE],
+		["capsule", PhysicsShapeType.CAPSULE],
+		["cylinder", PhysicsShapeType.CYLINDER],
+		["mesh", PhysicsShapeType.MESH],
+	] as const;
+	const cases = shapes.flatMap(([name, type]) =>
+		Object.entries(PhysicsMotionType).flatMap(([motion, motionType]) =>
+			[false, true].map((isInstance) => ({ name, type, motion, motionType, isInstance })),
+		),
+	);
+	test.each(cases)("$name, $motion, instance: $isInstance", ({ type, motionType, isInstance }) => {
+		addGround(PhysicsShapeType.MESH);
+		const parent = new TransformNode("parent", scene);
+		parent.scaling.set(2, 2, 2);
+		parent.rotation.y = 0.5;
+		parent.position.set(100, 50, 0);
+		const source = MeshBuilder.CreateBox("source", { size: 50 }, scene);
+		const node = isInstance ? source.createInstance("instance") : source;
+		node.parent = parent;
+		node.scaling.set(1, 2, 1);
+		node.position.y = 150;
+		const start = node.getAbsolutePosition();
+		const aggregate = new PhysicsAggregate(node, type, { mass: 1 });
+		aggregate.body.setMotionType(motionType);
+		run(3);
+		const end = node.getAbsolutePosition();
+		if (motionType !== PhysicsMotionType.DYNAMIC) {
+			expect(end.equalsWithEpsilon(start)).toBe(true);
+			return;
+		}
+		expect(end.y).toBeLessThan(start.y - 100);
+		expect(end.y).toBeGreaterThan(40); // on the ground, whichever side it came to lie on
+		expect(end.y).toBeLessThan(105);
+		expect(node.scaling.asArray()).toEqual([1, 2, 1]);
+	});
+});
+
+test("ten stacked boxes come to rest, and stay where they are", () => {
+	addGround();
+	const boxes = Array.from({ length: 10 }, (_, index) => {
+		const box = addBox();
+		box.position.y = 51 + index * 101;
+		new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+		return box;
+	});
+	run(4);
+	for (const [index, box] of boxes.entries()) {
+		expect(Math.abs(box.position.y - (50 + index * 100))).toBeLessThan(2);
+		expect(Math.hypot(box.position.x, box.position.z)).toBeLessThan(10);
+	}
+	const before = boxes.map((box) => box.position.clone());
+	run(2);
+	expect(boxes.every((box, index) => box.position.equalsWithEpsilon(before[index], 0.01))).toBe(true);
+});
+
+test.each([1, -1])("a mesh that moves rests on hilly ground that is a mesh, mirrored: %i", (mirror) => {
+	const ground = MeshBuilder.CreateGround("ground", { width: 2000, height: 2000, subdivisions: 20 }, scene);
+	const positions = ground.getVerticesData("position")!;
+	for (let at = 0; at < positions.length; at += 3) {
+		positions[at + 1] = (positions[at]! ** 2 + positions[at + 2]! ** 2) / 4000; // a bowl
+	}
+	ground.setVerticesData("position", positions);
+	ground.scaling.x = mirror;
+	new PhysicsAggregate(ground, PhysicsShapeType.MESH);
+	const knot = MeshBuilder.CreateTorusKnot("knot", { radius: 60, tube: 20 }, scene);
+	knot.position.set(300, 400, 0);
+	new PhysicsAggregate(knot, PhysicsShapeType.MESH, { mass: 5, friction: 1 });
+	run(8);
+	expect(knot.position.y).toBeGreaterThan(10);
+	expect(knot.position.y).toBeLessThan(130);
+});
+
+test("masses and sizes that are missing give no unreal numbers", () => {
+	addGround();
+	const empty = new Mesh("empty", scene);
+	empty.position.y = 10;
+	new PhysicsAggregate(empty, PhysicsShapeType.SPHERE, { mass: 1 });
+	const weightless = addBox();
+	weightless.position.y = 200;
+	const { body } = new PhysicsAggregate(weightless, PhysicsShapeType.BOX, { mass: 1 });
+	body.setMassProperties({ mass: 0 });
+	const unweighed = addBox();
+	unweighed.position.set(300, 200, 0);
+	new PhysicsAggregate(unweighed, PhysicsShapeType.BOX, { mass: 1 }).body.setMassProperties({});
+	run(2);
+	expect(empty.position.y).toBeCloseTo(0, 0);
+	expect(weightless.position.y).toBe(200);
+	expect(unweighed.position.y).toBeCloseTo(50, 0);
+});
+
+test("scripts push, turn and place bodies, and change gravity", () => {
+	const box = addBox();
+	const { body } = new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 2 });
+	scene.getPhysicsEngine()!.setGravity(Vector3.Zero());
+	body.applyImpulse(new Vector3(200, 0, 0));
+	run(1);
+	expect(box.position.x).toBeCloseTo(100, 0);
+	body.setLinearVelocity(Vector3.Zero());
+	body.setAngularVelocity(new Vector3(0, Math.PI / 2, 0));
+	run(0.5);
+	expect(box.forward.x).toBeCloseTo(Math.sin(Math.PI / 4), 1);
+	body.placeAt(new Vector3(0, 500, 0), Quaternion.Identity());
+	body.setAngularVelocity(Vector3.Zero());
+	run(0.1);
+	expect(box.position.equalsWithEpsilon(new Vector3(0, 500, 0), 0.1)).toBe(true);
+	// A script that just writes the place is obeyed as well.
+	box.position.x = -70;
+	scene.getPhysicsEngine()!.gravity.y = 981;
+	run(1);
+	expect(box.position.x).toBeCloseTo(-70, 0);
+	expect(box.position.y).toBeGreaterThan(900);
+});
+
+test("an animated body takes along what stands on it", () => {
+	const lift = MeshBuilder.CreateBox("lift", { width: 400, height: 20, depth: 400 }, scene);
+	new PhysicsAggregate(lift, PhysicsShapeType.BOX, { mass: 1 }).body.setMotionType(PhysicsMotionType.ANIMATED);
+	const box = addBox();
+	box.position.y = 60;
+	new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1, friction: 1 });
+	run(2, 60, () => {
+		lift.position.y += 1;
+		lift.position.x += 0.5;
+	});
+	expect(box.position.y).toBeCloseTo(lift.position.y + 60, -1);
+	expect(box.position.x).toBeGreaterThan(40);
+});
+
+test("a new shape, material or motion type reaches the body", () => {
+	const ground = addGround();
+	ground.shape.material.restitution = 1;
+	const box = addBox();
+	box.position.y = 500;
+	const aggregate = new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+	aggregate.shape = new PhysicsShape({ type: PhysicsShapeType.SPHERE }, scene);
+	aggregate.shape.material = { friction: 0.5, restitution: 1 };
+	let highest = 0;
+	run(2, 60, () => {
+		highest = aggregate.body.getLinearVelocity().y > 0 ? Math.max(highest, box.position.y) : highest;
+	});
+	expect(highest).toBeGreaterThan(400);
+	ground.shape.material.restitutionCombine = PhysicsMaterialCombineMode.MINIMUM;
+	ground.shape.material.restitution = 0;
+	run(6);
+	expect(box.position.y).toBeCloseTo(50, -1);
+	aggregate.body.setMotionType(PhysicsMotionType.STATIC);
+	ground.dispose();
+	run(1);
+	expect(box.position.y).toBeCloseTo(50, -1);
+});
+
+test("bodies that don't sync move nothing, and come back with their node", () => {
+	const box = addBox();
+	const aggregate = new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+	aggregate.body.disableSync = true;
+	run(1);
+	expect(box.position.y).toBe(0);
+	aggregate.body.disableSync = false;
+	box.physicsBody = null;
+	run(1);
+	expect(box.position.y).toBe(0);
+	box.physicsBody = aggregate.body;
+	run(1);
+	expect(box.position.y).toBeLessThan(-400);
+});
+
+test("fifty games leave the library no more memory than one", () => {
+	const library = getPhysicsLibrary()!;
+	const play = () => {
+		const game = new Scene(new NullEngine());
+		game.enablePhysics();
+		const ground = MeshBuilder.CreateGround("ground", { width: 1000, height: 1000, subdivisions: 20 }, game);
+		const { shape } = new PhysicsAggregate(ground, PhysicsShapeType.MESH);
+		shape.material.frictionCombine = PhysicsMaterialCombineMode.MAXIMUM;
+		for (const [index, type] of Object.values(PhysicsShapeType).entries()) {
+			const ball = MeshBuilder.CreateSphere("ball", { diameter: 50 }, game);
+			ball.position.set(index * 60, 40, 0);
+			new PhysicsAggregate(ball, type, { mass: 1 }).body.setMassProperties({ mass: 1, centerOfMass: new Vector3(0, -5, 0) });
+		}
+		for (let frame = 0; frame < 30; frame++) {
+			game.getPhysicsEngine()!._step(16);
+		}
+		game.dispose();
+	};
+	play();
+	const before = library.HEAP8.length;
+	const free = library.JoltInterface.prototype.sGetFreeMemory.call(null);
+	for (let count = 0; count < 50; count++) {
+		play();
+	}
+	expect(library.HEAP8.length).toBe(before);
+	expect(free - library.JoltInterface.prototype.sGetFreeMemory.call(null)).toBeLessThan(100_000);
+});

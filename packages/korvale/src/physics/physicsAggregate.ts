@@ -1,0 +1,49 @@
+import type { Mesh } from "../meshes/index.ts";
+import type { TransformNode } from "../scene/transformNode.ts";
+import { PhysicsBody } from "./physicsBody.ts";
+import { PhysicsMotionType, type PhysicsShapeType } from "./physicsKinds.ts";
+import { PhysicsShape } from "./physicsShape.ts";
+
+export interface PhysicsAggregateOptions {
+	/** In kilograms. 0 makes ground that never moves. */
+	mass?: number;
+	friction?: number;
+	restitution?: number;
+	/** The mesh whose triangles the shape has. Without it those of the node. */
+	mesh?: Mesh;
+}
+
+/** A body together with its shape: all that a node needs to fall, to carry or to be pushed. */
+export class PhysicsAggregate {
+	readonly body: PhysicsBody;
+
+	constructor(node: TransformNode, type: PhysicsShapeType, options: PhysicsAggregateOptions = {}) {
+		const { mass = 0, friction, restitution, mesh } = options;
+		const shape = new PhysicsShape({ type, parameters: mesh ? { mesh } : {} }, node.getScene());
+		shape.material.friction = friction ?? shape.material.friction;
+		shape.material.restitution = restitution ?? shape.material.restitution;
+		this.body = new PhysicsBody(node, mass > 0 ? PhysicsMotionType.DYNAMIC : PhysicsMotionType.STATIC);
+		this.body.setMassProperties({ mass });
+		this.body.shape = shape;
+	}
+
+	getClassName(): string {
+		return "PhysicsAggregate";
+	}
+
+	get transformNode(): TransformNode {
+		return this.body.transformNode;
+	}
+
+	get shape(): PhysicsShape {
+		return this.body.shape!; // set by the constructor and never taken away
+	}
+
+	set shape(shape: PhysicsShape) {
+		this.body.shape = shape;
+	}
+
+	dispose(): void {
+		this.body.dispose();
+	}
+}

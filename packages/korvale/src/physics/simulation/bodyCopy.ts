@@ -1,0 +1,316 @@
+import type Jolt from "jolt-physics";
+import { Quaternion } from "../../maths/quaternion.ts";
+import { Vector3 } from "../../maths/vector3.ts";
+import type { Geometry } from "../../meshes/index.ts";
+import type { Node } from "../../scene/index.ts";
+import { links } from "../../scene/node.ts";
+import type { TransformNode } from "../../scene/transformNode.ts";
+import type { PhysicsBody, PhysicsMassProperties, SimulatedBody } from "../physicsBody.ts";
+import { PhysicsMotionType } from "../physicsKinds.ts";
+import type { PhysicsMaterial, PhysicsShape } from "../physicsShape.ts";
+import { layers } from "./layers.ts";
+import { getShapeFrame } from "./measure.ts";
+import { createShape } from "./shapes.ts";
+import type { Simulation } from "./simulation.ts";
+import { metres, units } from "./units.ts";
+
+/** Turn of a node in the world, without the skew that scaled parents give. */
+function getTurn(node: TransformNode, parentTurn: Quaternion | null): Quaternion {
+	const own = node.rotationQuaternion ?? node.rotation.toQuaternion();
+	return parentTurn ? parentTurn.multiply(own) : own;
+}
+
+/** What was last read from a node or written to it: what differs was moved by somebody else. */
+class SeenPlace {
+	private readonly values = new Float64Array(7);
+
+	differs({ position, rotationQuaternion, rotation }: TransformNode): boolean {
+		const { values } = this;
+		const turn = rotationQuaternion ?? rotation;
+		return (
+			values[0] !== position.x ||
+			values[1] !== position.y ||
+			values[2] !== position.z ||
+			values[3] !== turn.x ||
+			values[4] !== turn.y ||
+			values[5] !== turn.z ||
+			values[6] !== (rotationQuaternion?.w ?? 2)
+		);
+	}
+
+	remember({ position, rotationQuaternion, rotation }: TransformNode): void {
+		const { values } = this;
+		const turn = rotationQuaternion ?? rotation;
+		values[0] = position.x;
+		values[1] = position.y;
+		values[2] = position.z;
+		values[3] = turn.x;
+		values[4] = turn.y;
+		values[5] = turn.z;
+		values[6] = rotationQuaternion?.w ?? 2;
+	}
+}
+
+/** One body of the library, kept in step with a body of the scene and its node. */
+export class BodyCopy implements SimulatedBody {
+	private live!: Jolt.Body;
+	private id!: Jolt.BodyID;
+	private motion!: PhysicsMotionType;
+	private readonly node: TransformNode;
+	private readonly seenPlace = new SeenPlace();
+	private parent: Node | null = null;
+	private parentVersion = -1;
+	// What the library's body was made of.
+	private shape: PhysicsShape | null = null;
+	private geometry: Geometry | null = null;
+	private geometryVersion = -1;
+	private readonly scaling = new Vector3();
+	private mass: PhysicsMassProperties | null = null;
+
+	constructor(
+		private readonly simulation: Simulation,
+		private readonly body: PhysicsBody,
+	) {
+		this.node = body.transformNode;
+		this.build();
+		body._simulated = this;
+	}
+
+	/** Without mass nothing can be pushed. */
+	private getMotion(): PhysicsMotionType {
+		const type = this.body.getMotionType();
+		const { mass } = this.body.getMassProperties();
+		return type === PhysicsMotionType.DYNAMIC && mass !== undefined && !(mass > 0) ? PhysicsMotionType.STATIC : type;
+	}
+
+	private build(): void {
+		const { simulation, body, node } = this;
+		const { library, bodies, plugin } = simulation;
+		this.motion = this.getMotion();
+		this.shape = body.shape;
+		this.rememberForm();
+
+		const world = node.getWorldMatrix();
+		const turn = getTurn(node, simulation.getFrame(node.parent)?.turn ?? null);
+		const isMoving = this.motion === PhysicsMotionType.DYNAMIC;
+		const frame = getShapeFrame(world, turn);
+		let shape = createShape(library, body.shape!, node, frame, isMoving); // bodies without a shape are not held
+		this.mass = body.getMassProperties();
+		const { mass, inertia, centerOfMass, inertiaOrientation } = this.mass;
+		if (centerOfMass && isMoving) {
+			shape = this.offsetCenter(shape, centerOfMass);
+		}
+
+		const at = simulation.toPlace(world.getTranslation());
+		const settings = new library.BodyCreationSettings(
+			shape,
+			at,
+			simulation.toTurn(turn),
+			this.getLibraryMotion(),
+			this.motion === PhysicsMotionType.STATIC ? layers.still : layers.moving,
+		);
+		settings.mUserData = body._number;
+		settings.mLinearDamping = 0;
+		settings.mMaxLinearVelocity = plugin.maxLinearVelocity * metres;
+		settings.mMaxAngularVelocity = plugin.maxAngularVelocity;
+		// Quick bodies would otherwise pass through thin ground between two steps.
+		settings.mMotionQuality = library.EMotionQuality_LinearCast;
+		settings.mEnhancedInternalEdgeRemoval = true;
+		if (isMoving && mass !== undefined) {
+			settings.mOverrideMassProperties = library.EOverrideMassProperties_CalculateInertia;
+			settings.mMassPropertiesOverride.mMass = mass;
+		}
+		this.live = bodies.CreateBody(settings);
+		library.destroy(settings);
+		shape.Release();
+		this.id = this.live.GetID();
+		if (isMoving && inertia) {
+			const own = simulation.toVector(inertia, metres * metres);
+			own.Set(...([own.GetX(), own.GetY(), own.GetZ()].map((value) => (value > 0 ? 1 / value : 0)) as [number, number, number]));
+			this.live.GetMotionProperties().SetInverseInertia(own, simulation.toTurn(inertiaOrientation ?? Quaternion.Identity()));
+		}
+		this.applyMaterial();
+		bodies.AddBody(this.id, library.EActivation_Activate);
+		this.seenPlace.remember(node);
+		this.parent = node.parent;
+		this.parentVersion = node.parent?.[links].world.version ?? 0;
+	}
+
+	private offsetCenter(shape: Jolt.Shape, wanted: Vector3): Jolt.Shape {
+		const { library } = this.simulation;
+		const center = shape.GetCenterOfMass();
+		const offset = new library.Vec3(
+			wanted.x * metres - center.GetX(),
+			wanted.y * metres - center.GetY(),
+			wanted.z * metres - center.GetZ(),
+		);
+		const moved = new library.OffsetCenterOfMassShape(shape, offset);
+		moved.AddRef();
+		shape.Release();
+		library.destroy(offset);
+		return moved;
+	}
+
+	private getLibraryMotion(): Jolt.EMotionType {
+		const { library } = this.simulation;
+		if (this.motion === PhysicsMotionType.DYNAMIC) {
+			return library.EMotionType_Dynamic;
+		}
+		return this.motion === PhysicsMotionType.ANIMATED ? library.EMotionType_Kinematic : library.EMotionType_Static;
+	}
+
+	private rememberForm(): void {
+		const { node, shape } = this;
+		this.geometry = (shape?.parameters.mesh ?? (node as { geometry?: Geometry | null })).geometry ?? null;
+		this.geometryVersion = this.geometry?.version ?? -1;
+		this.scaling.copyFrom(node.scaling);
+	}
+
+	private isOutdated(): boolean {
+		const { body, node, shape } = this;
+		const geometry = (shape?.parameters.mesh ?? (node as { geometry?: Geometry | null })).geometry ?? null;
+		return (
+			body.shape !== shape ||
+			this.getMotion() !== this.motion ||
+			geometry !== this.geometry ||
+			(geometry?.version ?? -1) !== this.geometryVersion ||
+			!node.scaling.equals(this.scaling) ||
+			!isSameMass(this.mass, body.getMassProperties())
+		);
+	}
+
+	private applyMaterial(): void {
+		const { friction = 0.5, staticFriction = 0, restitution = 0 }: PhysicsMaterial = this.shape?.material ?? {};
+		const hold = Math.max(friction, staticFriction);
+		if (this.live.GetFriction() !== Math.fround(hold)) {
+			this.live.SetFriction(hold);
+		}
+		if (this.live.GetRestitution() !== Math.fround(restitution)) {
+			this.live.SetRestitution(restitution);
+		}
+	}
+
+	// ── Each step ──
+
+	/** Takes over what scripts and animations have changed since the last step. */
+	follow(seconds: number): void {
+		if (this.isOutdated()) {
+			const speed = this.getLinearVelocity(new Vector3());
+			const spin = this.getAngularVelocity(new Vector3());
+			this.leave();
+			this.build();
+			if (this.motion === PhysicsMotionType.DYNAMIC) {
+				this.setLinearVelocity(speed);
+				this.setAngularVelocity(spin);
+			}
+			return;
+		}
+		this.applyMaterial();
+		const { node } = this;
+		const parentVersion = node.parent ? node.parent.getWorldMatrix() && node.parent[links].world.version : 0;
+		const hasMoved = this.seenPlace.differs(node);
+		const parentMoved = node.parent !== this.parent || parentVersion !== this.parentVersion;
+		if (this.motion === PhysicsMotionType.ANIMATED) {
+			this.carry(seconds);
+		} else if (hasMoved || (parentMoved && this.motion === PhysicsMotionType.STATIC)) {
+			this.place(node.getAbsolutePosition(), getTurn(node, this.simulation.getFrame(node.parent)?.turn ?? null));
+		} else if (parentMoved) {
+			// A falling body doesn't go along with its parent.
+			this.moveNode();
+		}
+		this.seenPlace.remember(node);
+		this.parent = node.parent;
+		this.parentVersion = parentVersion;
+	}
+
+	/** Moved by an animation: what stands on it or in its way is taken along. */
+	private carry(seconds: number): void {
+		const { node, simulation } = this;
+		const turn = getTurn(node, simulation.getFrame(node.parent)?.turn ?? null);
+		if (seconds > 0) {
+			this.live.MoveKinematic(simulation.toPlace(node.getAbsolutePosition()), simulation.toTurn(turn), seconds);
+		}
+	}
+
+	/** After a step: the node goes where its body is. */
+	lead(): void {
+		if (this.motion === PhysicsMotionType.DYNAMIC && !this.body.disableSync && this.live.IsActive()) {
+			this.moveNode();
+			this.seenPlace.remember(this.node);
+		}
+	}
+
+	private moveNode(): void {
+		const { node, live } = this;
+		const frame = this.simulation.getFrame(node.parent);
+		const turn = live.GetRotation();
+		node.rotationQuaternion ??= new Quaternion();
+		node.rotationQuaternion.set(turn.GetX(), turn.GetY(), turn.GetZ(), turn.GetW());
+		if (frame) {
+			node.rotationQuaternion.copyFrom(frame.inverseTurn.multiply(node.rotationQuaternion));
+		}
+		const at = live.GetPosition();
+		if (node.hasPreTransform) {
+			node.setAbsolutePosition(new Vector3(at.GetX() * units, at.GetY() * units, at.GetZ() * units));
+			return;
+		}
+		node.position.set(at.GetX() * units, at.GetY() * units, at.GetZ() * units);
+		if (frame) {
+			Vector3.TransformPoint(node.position, frame.inverse, node.position);
+		}
+	}
+
+	// ── For scripts ──
+
+	place(position: Vector3, orientation: Quaternion): void {
+		const { bodies, library } = this.simulation;
+		const at = this.simulation.toPlace(position);
+		bodies.SetPositionAndRotation(this.id, at, this.simulation.toTurn(orientation), library.EActivation_Activate);
+		this.seenPlace.remember(this.node);
+	}
+
+	getLinearVelocity(result: Vector3): Vector3 {
+		const speed = this.live.GetLinearVelocity();
+		return result.set(speed.GetX() * units, speed.GetY() * units, speed.GetZ() * units);
+	}
+
+	setLinearVelocity(velocity: Vector3): void {
+		this.simulation.bodies.SetLinearVelocity(this.id, this.simulation.toVector(velocity, metres));
+	}
+
+	getAngularVelocity(result: Vector3): Vector3 {
+		const spin = this.live.GetAngularVelocity();
+		return result.set(spin.GetX(), spin.GetY(), spin.GetZ());
+	}
+
+	setAngularVelocity(velocity: Vector3): void {
+		this.simulation.bodies.SetAngularVelocity(this.id, this.simulation.toVector(velocity, 1));
+	}
+
+	applyImpulse(impulse: Vector3, point: Vector3): void {
+		if (this.motion === PhysicsMotionType.DYNAMIC) {
+			this.simulation.bodies.AddImpulse(this.id, this.simulation.toVector(impulse, metres), this.simulation.toPlace(point));
+		}
+	}
+
+	private leave(): void {
+		const { bodies } = this.simulation;
+		bodies.RemoveBody(this.id);
+		bodies.DestroyBody(this.id);
+	}
+
+	dispose(): void {
+		this.leave();
+		this.body._simulated = null;
+	}
+}
+
+function isSameMass(a: PhysicsMassProperties | null, b: PhysicsMassProperties): boolean {
+	return (
+		a !== null &&
+		a.mass === b.mass &&
+		a.inertia === b.inertia &&
+		a.centerOfMass === b.centerOfMass &&
+		a.inertiaOrientation === b.inertiaOrientation
+	);
+}

@@ -1,0 +1,2 @@
+/** What never moves is not tried against its like. */
+export const layers = { still: 0, moving: 1 };

@@ -1,0 +1,155 @@
+import type Jolt from "jolt-physics";
+import type { Matrix } from "../../maths/matrix.ts";
+import { Vector3 } from "../../maths/vector3.ts";
+import type { AbstractMesh } from "../../meshes/index.ts";
+import type { TransformNode } from "../../scene/transformNode.ts";
+import { PhysicsShapeType } from "../physicsKinds.ts";
+import type { PhysicsShape } from "../physicsShape.ts";
+import type { PhysicsLibrary } from "./library.ts";
+import { measureNode } from "./measure.ts";
+import { metres } from "./units.ts";
+
+/** Flat things are this thick at least (half of it, in metres): a body without a size would have no weight to turn. */
+const thinnest = 0.0005;
+/** Corners are rounded inside their outline, which lets things slide and rest quietly. */
+const largestRounding = 0.05;
+/** More points than this don't make a hull fit better, but its contacts slower. */
+const mostHullPoints = 128;
+
+/** The library's shape for a node: sized by its geometry, in the frame of its body. The caller owns one reference. */
+export function createShape(
+	library: PhysicsLibrary,
+	shape: PhysicsShape,
+	node: TransformNode,
+	frame: Matrix,
+	isMoving: boolean,
+): Jolt.Shape {
+	const source = (shape.parameters.mesh ?? node) as AbstractMesh; // other nodes have no geometry, which is asked for next
+	const isMesh = shape.type === PhysicsShapeType.MESH;
+	if ((isMesh || shape.type === PhysicsShapeType.CONVEX_HULL) && source.geometry) {
+		// The library collides no two meshes, and what moves has to fall on ground that is one.
+		const settings = isMesh && !isMoving ? fillMesh(library, source, frame) : fillHull(library, source, frame);
+		const built = build(library, settings);
+		if (built) {
+			return built;
+		}
+	}
+	return createSolid(library, shape, node, frame);
+}
+
+function createSolid(library: PhysicsLibrary, { type, density }: PhysicsShape, node: TransformNode, frame: Matrix): Jolt.Shape {
+	const { center, half } = measureNode(node, frame);
+	const [x, y, z] = [half.x, half.y, half.z].map((value) => Math.max(thinnest, value * metres)) as [number, number, number];
+	const radius = Math.max(x, z);
+	let solid: Jolt.ConvexShapeSettings;
+	if (type === PhysicsShapeType.SPHERE) {
+		solid = new library.SphereShapeSettings(Math.max(x, y, z));
+	} else if (type === PhysicsShapeType.CAPSULE && y > radius) {
+		solid = new library.CapsuleShapeSettings(y - radius, radius);
+	} else if (type === PhysicsShapeType.CAPSULE) {
+		solid = new library.SphereShapeSettings(radius);
+	} else if (type === PhysicsShapeType.CYLINDER) {
+		solid = new library.CylinderShapeSettings(y, radius, Math.min(largestRounding, y / 2, radius / 2));
+	} else {
+		const size = new library.Vec3(x, y, z);
+		solid = new library.BoxShapeSettings(size, Math.min(largestRounding, Math.min(x, y, z) / 2));
+		library.destroy(size);
+	}
+	solid.mDensity = density;
+	if (center.lengthSquared() === 0) {
+		return build(library, solid)!; // these sizes are always valid
+	}
+	const position = new library.Vec3(center.x * metres, center.y * metres, center.z * metres);
+	const turn = new library.Quat(0, 0, 0, 1);
+	const moved = new library.RotatedTranslatedShapeSettings(position, turn, solid);
+	library.destroy(position);
+	library.destroy(turn);
+	return build(library, moved)!;
+}
+
+/** Ends the settings. Null when the library refuses them, as it does with points that all lie on one line. */
+function build(library: PhysicsLibrary, settings: Jolt.ShapeSettings): Jolt.Shape | null {
+	const result = settings.Create();
+	const shape = result.IsValid() ? result.Get() : null;
+	shape?.AddRef();
+	result.Clear();
+	settings.ClearCachedResult();
+	library.destroy(settings);
+	return shape;
+}
+
+function fillMesh(library: PhysicsLibrary, mesh: AbstractMesh, frame: Matrix): Jolt.MeshShapeSettings {
+	const settings = new library.MeshShapeSettings();
+	const vertices = settings.mTriangleVertices;
+	const triangles = settings.mIndexedTriangles;
+	const vertex = new library.Float3(0, 0, 0);
+	const positions = mesh.geometry?.getVerticesData("position", false) ?? new Float32Array();
+	vertices.reserve(positions.length / 3);
+	const point = new Vector3();
+	for (let at = 0; at + 2 < positions.length; at += 3) {
+		Vector3.TransformDirection(point.set(positions[at]!, positions[at + 1]!, positions[at + 2]!), frame, point);
+		vertex.x = point.x * metres;
+		vertex.y = point.y * metres;
+		vertex.z = point.z * metres;
+		vertices.push_back(vertex);
+	}
+	library.destroy(vertex);
+
+	// Bodies pass through the back of a triangle, so the corners must run as the library counts them. Mirrored meshes turn them.
+	const [second, third] = mesh.hasReversedFaces !== frame.determinant() < 0 ? ([1, 2] as const) : ([2, 1] as const);
+	const indices = mesh.geometry?.getIndices() ?? Uint32Array.from({ length: positions.length / 3 }, (_, index) => index);
+	const triangle = new library.IndexedTriangle(0, 0, 0, 0);
+	triangles.reserve(indices.length / 3);
+	for (let at = 0; at + 2 < indices.length; at += 3) {
+		triangle.set_mIdx(0, indices[at]!);
+		triangle.set_mIdx(1, indices[at + second]!);
+		triangle.set_mIdx(2, indices[at + third]!);
+		triangles.push_back(triangle);
+	}
+	library.destroy(triangle);
+	settings.Sanitize();
+	return settings;
+}
+
+function fillHull(library: PhysicsLibrary, mesh: AbstractMesh, frame: Matrix): Jolt.ConvexHullShapeSettings {
+	const settings = new library.ConvexHullShapeSettings();
+	const point = new library.Vec3(0, 0, 0);
+	const points = settings.mPoints;
+	for (const { x, y, z } of getOutermostPoints(mesh.geometry?.getVerticesData("position", false) ?? new Float32Array(), frame)) {
+		point.Set(x * metres, y * metres, z * metres);
+		points.push_back(point);
+	}
+	library.destroy(point);
+	return settings;
+}
+
+/** The points that lie farthest out in directions spread evenly around the mesh; of small meshes all. */
+function getOutermostPoints(positions: Float32Array, frame: Matrix): Vector3[] {
+	const moved: Vector3[] = [];
+	for (let at = 0; at + 2 < positions.length; at += 3) {
+		const point = new Vector3(positions[at], positions[at + 1], positions[at + 2]);
+		moved.push(Vector3.TransformDirection(point, frame, point));
+	}
+	if (moved.length <= mostHullPoints) {
+		return moved;
+	}
+	const outermost = new Set<Vector3>();
+	for (let index = 0; index < mostHullPoints; index++) {
+		// A spiral from pole to pole.
+		const y = 1 - (2 * (index + 0.5)) / mostHullPoints;
+		const ring = Math.sqrt(1 - y * y);
+		const angle = index * Math.PI * (3 - Math.sqrt(5));
+		const direction = new Vector3(Math.cos(angle) * ring, y, Math.sin(angle) * ring);
+		let best = moved[0]!;
+		let farthest = -Infinity;
+		for (const point of moved) {
+			const distance = point.x * direction.x + point.y * direction.y + point.z * direction.z;
+			if (distance > farthest) {
+				farthest = distance;
+				best = point;
+			}
+		}
+		outermost.add(best);
+	}
+	return [...outermost];
+}

@@ -1,0 +1,157 @@
+import type Jolt from "jolt-physics";
+import type { Matrix } from "../../maths/matrix.ts";
+import { Quaternion } from "../../maths/quaternion.ts";
+import type { Vector3 } from "../../maths/vector3.ts";
+import type { Node } from "../../scene/index.ts";
+import type { PhysicsBody, SimulatedBody } from "../physicsBody.ts";
+import type { PhysicsPlugin } from "../physicsEngine.ts";
+import { BodyCopy } from "./bodyCopy.ts";
+import { CombineRules } from "./combineRules.ts";
+import { layers } from "./layers.ts";
+import type { PhysicsLibrary } from "./library.ts";
+import { metres } from "./units.ts";
+
+const longestStep = 1 / 60;
+/** A page that stood still must not spend its next seconds on catching up: time passes slower then. */
+const mostSteps = 10;
+
+/** The space of a parent, for the children that bodies move. */
+interface ParentFrame {
+	inverse: Matrix;
+	turn: Quaternion;
+	inverseTurn: Quaternion;
+}
+
+/** The library's world for one scene. It frees nothing by itself: all that is made here ends in `dispose`. */
+export class Simulation {
+	readonly bodies: Jolt.BodyInterface;
+	private readonly world: Jolt.JoltInterface;
+	private readonly copies = new Map<PhysicsBody, BodyCopy>();
+	private readonly rules: CombineRules;
+	/** Parents move between steps, never within one. */
+	private readonly frames = new Map<Node, ParentFrame>();
+	// Lent to calls, which copy what they are given.
+	private readonly vector: Jolt.Vec3;
+	private readonly position: Jolt.RVec3;
+	private readonly turn: Jolt.Quat;
+
+	constructor(
+		readonly library: PhysicsLibrary,
+		readonly plugin: PhysicsPlugin,
+	) {
+		this.world = createWorld(library);
+		this.bodies = this.world.GetPhysicsSystem().GetBodyInterface();
+		this.rules = new CombineRules(library, this.world.GetPhysicsSystem());
+		this.vector = new library.Vec3(0, 0, 0);
+		this.position = new library.RVec3(0, 0, 0);
+		this.turn = new library.Quat(0, 0, 0, 1);
+	}
+
+	step(present: ReadonlySet<PhysicsBody>, gravity: Vector3, milliseconds: number): void {
+		this.frames.clear();
+		const steps = Math.min(mostSteps, Math.max(1, Math.ceil(milliseconds / 1000 / longestStep - 0.01)));
+		const seconds = Math.min(milliseconds / 1000, steps * longestStep);
+		for (const [body, copy] of this.copies) {
+			if (!present.has(body) || !isHeld(body)) {
+				copy.dispose();
+				this.copies.delete(body);
+			}
+		}
+		for (const body of present) {
+			const copy = this.copies.get(body);
+			copy ? copy.follow(seconds) : this.hold(body);
+		}
+		if (seconds <= 0) {
+			return;
+		}
+		this.rules.update(this.copies.keys());
+		this.world.GetPhysicsSystem().SetGravity(this.toVector(gravity, metres));
+		this.world.Step(seconds, steps);
+		for (const copy of this.copies.values()) {
+			copy.lead();
+		}
+	}
+
+	hold(body: PhysicsBody): SimulatedBody | null {
+		let copy = this.copies.get(body);
+		if (!copy && isHeld(body)) {
+			copy = new BodyCopy(this, body);
+			this.copies.set(body, copy);
+		}
+		return copy ?? null;
+	}
+
+	getFrame(parent: Node | null): ParentFrame | null {
+		if (!parent) {
+			return null;
+		}
+		let frame = this.frames.get(parent);
+		if (!frame) {
+			const world = parent.getWorldMatrix();
+			const turn = Quaternion.FromRotationMatrix(world);
+			frame = { inverse: world.inverse(), turn, inverseTurn: turn.inverse() };
+			this.frames.set(parent, frame);
+		}
+		return frame;
+	}
+
+	toVector({ x, y, z }: Vector3, scale: number): Jolt.Vec3 {
+		this.vector.Set(x * scale, y * scale, z * scale);
+		return this.vector;
+	}
+
+	toPlace({ x, y, z }: Vector3): Jolt.RVec3 {
+		this.position.Set(x * metres, y * metres, z * metres);
+		return this.position;
+	}
+
+	toTurn({ x, y, z, w }: Quaternion): Jolt.Quat {
+		this.turn.Set(x, y, z, w);
+		return this.turn;
+	}
+
+	dispose(): void {
+		for (const copy of this.copies.values()) {
+			copy.dispose();
+		}
+		this.copies.clear();
+		this.rules.dispose();
+		for (const made of [this.vector, this.position, this.turn, this.world]) {
+			this.library.destroy(made);
+		}
+	}
+}
+
+/** Bodies leave with their nodes, and come back with them: an undo takes neither apart. */
+function isHeld(body: PhysicsBody): boolean {
+	const node = body.transformNode;
+	return body.shape !== null && node.physicsBody === body && node._isInScene;
+}
+
+function createWorld(library: PhysicsLibrary): Jolt.JoltInterface {
+	const count = Object.keys(layers).length;
+	const pairs = new library.ObjectLayerPairFilterTable(count);
+	pairs.EnableCollision(layers.still, layers.moving);
+	pairs.EnableCollision(layers.moving, layers.moving);
+	const trees = new library.BroadPhaseLayerInterfaceTable(count, count);
+	for (const layer of Object.values(layers)) {
+		const tree = new library.BroadPhaseLayer(layer);
+		trees.MapObjectToBroadPhaseLayer(layer, tree);
+		library.destroy(tree);
+	}
+	const settings = new library.JoltSettings();
+	settings.mMaxBodies = 65_536;
+	settings.mMaxBodyPairs = 65_536;
+	// As many as the memory that the library sets aside for a step can hold.
+	settings.mMaxContactConstraints = 16_384;
+	settings.mObjectLayerPairFilter = pairs;
+	settings.mBroadPhaseLayerInterface = trees;
+	settings.mObjectVsBroadPhaseLayerFilter = new library.ObjectVsBroadPhaseLayerFilterTable(trees, count, pairs, count);
+	const world = new library.JoltInterface(settings);
+	library.destroy(settings);
+	// Two centimetres, as the library lets bodies sink in, can be seen.
+	const physics = world.GetPhysicsSystem().GetPhysicsSettings();
+	physics.mPenetrationSlop = 0.002;
+	world.GetPhysicsSystem().SetPhysicsSettings(physics);
+	return world;
+}
