@@ -20,9 +20,11 @@ const allowed = {
 	"desktop-shell": [],
 	"src/tools": [...packages, "src/ui"],
 	"src/ui": [...packages, "src/tools"],
-	"src/project": [...helpers, "src/loader"],
-	"src/loader": [...helpers, "src/project"],
-	...Object.fromEntries(pages.map((room) => [room, [...helpers, "src/project", "src/loader"]])),
+	// Scene folders are read and written without a page, too.
+	"src/kinds": helpers.filter((room) => room !== "desktop-shell"),
+	"src/project": [...helpers, "src/kinds", "src/loader"],
+	"src/loader": [...helpers, "src/kinds", "src/project"],
+	...Object.fromEntries(pages.map((room) => [room, [...helpers, "src/kinds", "src/project", "src/loader"]])),
 	"src/main-process": ["desktop-shell", "src/tools"],
 };
 

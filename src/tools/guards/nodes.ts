@@ -18,21 +18,10 @@ import type {
 	TransformNode,
 } from "korvale";
 import { anyOf, ofClass } from "./class-name.ts";
+import { ofFamily } from "./families.ts";
 import type { OwnKind } from "./own-kinds.ts";
-import { isSceneLinkNode } from "./scene.ts";
-import { isSoundNode } from "./sound.ts";
-import { isSpriteManagerNode, isSpriteMapNode } from "./sprites.ts";
 
-export const isAbstractMesh = ofClass<AbstractMesh>(
-	"Mesh",
-	"LineMesh",
-	"GroundMesh",
-	"InstancedMesh",
-	"NodeParticleSystemSetMesh",
-	"GaussianSplattingMesh",
-	"GaussianSplattingMeshBase",
-	"GaussianSplattingPartProxyMesh",
-);
+export const isAbstractMesh = ofFamily<AbstractMesh>("mesh");
 export const isMesh = ofClass<Mesh>("Mesh", "GroundMesh", "GaussianSplattingMesh", "GaussianSplattingMeshBase");
 export const isInstancedMesh = ofClass<InstancedMesh>("InstancedMesh");
 export const isGroundMesh = ofClass<GroundMesh>("GroundMesh");
@@ -50,9 +39,9 @@ export const isBone = ofClass<Bone>("Bone");
 export const isSkeleton = ofClass<Skeleton>("Skeleton");
 
 export const isTransformNode = ofClass<TransformNode>("TransformNode");
-export const isAnyTransformNode = anyOf<TransformNode>(isTransformNode, isSceneLinkNode, isSpriteMapNode, isSpriteManagerNode, isSoundNode);
+export const isAnyTransformNode = ofFamily<TransformNode>("transformNode");
 
-export const isCamera = ofClass<Camera>("Camera", "FreeCamera", "TargetCamera", "EditorCamera", "ArcRotateCamera", "UniversalCamera");
+export const isCamera = ofFamily<Camera>("camera");
 export const isEditorCamera = ofClass<OwnKind<"EditorCamera", FreeCamera>>("EditorCamera");
 export const isFreeCamera = ofClass<FreeCamera>("FreeCamera", "UniversalCamera");
 export const isArcRotateCamera = ofClass<ArcRotateCamera>("ArcRotateCamera");
@@ -61,7 +50,7 @@ export const isPointLight = ofClass<PointLight>("PointLight");
 export const isDirectionalLight = ofClass<DirectionalLight>("DirectionalLight");
 export const isSpotLight = ofClass<SpotLight>("SpotLight");
 export const isHemisphericLight = ofClass<HemisphericLight>("HemisphericLight");
-export const isLight = ofClass<Light>("Light", "PointLight", "SpotLight", "DirectionalLight", "HemisphericLight");
+export const isLight = ofFamily<Light>("light");
 /** Neither a light nor a node for the editor: the graph shows the lights inside. */
 export const isClusteredLightContainer = ofClass<ClusteredLightContainer>("ClusteredLightContainer");
 

@@ -1,0 +1,85 @@
+import type { Node, PlainRecord, Scene } from "korvale";
+
+// How kinds meet scene folders. Nothing here needs a page: the editor reads and writes folders through its window, a
+// packer in Node.js, and both give the kinds what stands in these interfaces.
+
+/** Files of one kind of object. Most kinds have one file for each object, and say with `fileForEach` what is in it. */
+export interface SceneFileKind<T extends object = object> {
+	/** Subfolders of a scene folder that belong to this kind. The first holds the objects, the others their data. */
+	folders: readonly [string, ...string[]];
+	/** Turns files of the first folder into objects. Whatever a damaged one costs, the others are read. */
+	load(entries: readonly string[], loading: SceneLoading): Promise<void>;
+	/** The objects of a scene that have files. */
+	find(scene: Scene): readonly T[];
+	/** Begins a save. What the objects share is looked at once for each. */
+	startSaving(saving: SceneSaving): ObjectSaver<T>;
+}
+
+export interface ObjectSaver<T extends object> {
+	save(object: T): Promise<void>;
+}
+
+/** How an object's data were stored last, so that they are not encoded again while nobody has changed them. */
+export interface StoredData {
+	name: string;
+	/** Of the object, as it counts its own changes, with whatever else stands in the file. */
+	version: string;
+}
+
+/** What is remembered from the load of a scene to its saves. Names are relative to the scene folder. */
+export interface SceneMemory {
+	/** By geometry or morph target. */
+	readonly data: WeakMap<object, StoredData>;
+	/** Files that could not be read. Saves leave them alone. */
+	readonly kept: ReadonlySet<string>;
+	/** Files of a mesh's levels of detail that could not be read. */
+	readonly unreadLevels: WeakMap<object, string[]>;
+}
+
+/** What a kind gets to read its files. */
+export interface SceneLoading {
+	readonly scene: Scene;
+	/** Where textures and the like are looked up from. */
+	readonly rootUrl: string;
+	readonly files: SceneMemory;
+	/** Contents in the order of the names, a few ahead of the caller. */
+	read(names: readonly string[]): AsyncIterable<Uint8Array | Error>;
+	/** The record in a file's content; throws what the content is instead. */
+	parse(name: string, content: Uint8Array | Error): PlainRecord;
+	/** Names a file that lives on in an object. What no object claims goes with the next save. */
+	claim(name: string): void;
+	/** Names a file that is whole, but of a sort that is not known here. It stays. */
+	leave(name: string): void;
+	/** Reports a damaged file by name. It stays. */
+	fail(words: string, name: string, error: unknown): void;
+	/** Parents can come later than their children: they are found when all kinds are read. */
+	awaitParent(node: Node, parentId: number | undefined): void;
+	/** Lists what was made, for those who asked for the load. */
+	add(object: object): void;
+	/** One more file is done. */
+	step(): Promise<void> | undefined;
+}
+
+/** A file's text, or the pieces that are it in a row. Most texts are only compared, and joining them would cost more than that. */
+export type FileText = string | [start: string, end: Uint8Array];
+
+/** Tells that a file relies on data in another one: when these can't be written, the file stays as it was. */
+export type Need = (data: Promise<void>) => void;
+
+/** What a kind gets to write its files. */
+export interface SceneSaving {
+	readonly scene: Scene;
+	/** The scene folder, as seen from the project. */
+	readonly relativeScenePath: string;
+	readonly files: SceneMemory;
+	/** Takes the present state of an object and writes it, if its file differs, while the caller goes on. */
+	save(folder: string, entry: string, failure: string, getText: (need: Need) => FileText): Promise<void>;
+	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */
+	saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void>;
+	/** The name of an object's file. Ids come from files, too, and must not lead elsewhere. */
+	getName(folder: string, entry: string): string;
+	/** Whether the folder has the file as it was last read or written here. */
+	isStored(name: string): boolean;
+	/** Names a file that the scene needs, written or not. */
+	claim(name: string): void;
+}

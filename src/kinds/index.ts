@@ -1,0 +1,83 @@
+// What a scene can be made of. One file here says all that is peculiar to one kind of object, and this list is the only
+// one: scene tree, clipboard, viewport, menus, palette, loader and saver loop over it. To add a kind, copy the neighbour
+// that is most like it (light.ts for a node with a file of its own, sprite.ts for something that lives inside another
+// object), and name it below. kind.ts says what can be said of a kind; files/scene-file-kind.ts how it is stored.
+
+import { classNameOf } from "../tools/guards/class-name.ts";
+import { addToFamily } from "../tools/guards/families.ts";
+import { camera } from "./camera.ts";
+import { clusteredLightContainer } from "./clustered-light-container.ts";
+import { collisionMesh } from "./collision-mesh.ts";
+import { editorCamera } from "./editor-camera.ts";
+import { gpuParticleSystem } from "./gpu-particle-system.ts";
+import { guiTexture } from "./gui-texture.ts";
+import { instancedMesh } from "./instanced-mesh.ts";
+import type { ObjectKind } from "./kind.ts";
+import { light } from "./light.ts";
+import { mesh } from "./mesh.ts";
+import { nodeParticleSystemSet } from "./node-particle-system-set.ts";
+import { particleSystem } from "./particle-system.ts";
+import { scene } from "./scene.ts";
+import { sceneLink } from "./scene-link.ts";
+import { skeleton } from "./skeleton.ts";
+import { soundNode } from "./sound-node.ts";
+import { splat } from "./splat.ts";
+import { sprite } from "./sprite.ts";
+import { spriteManager } from "./sprite-manager.ts";
+import { spriteMap } from "./sprite-map.ts";
+import { transformNode } from "./transform-node.ts";
+
+const registered: ObjectKind[] = [];
+const byClassName = new Map<string, ObjectKind>();
+
+export const kinds: readonly ObjectKind[] = registered;
+
+/** For kinds that come from elsewhere: plug-ins and tests. Those of the editor stand in the list below. */
+export function registerKind(kind: ObjectKind): void {
+	registered.push(kind);
+	for (const name of kind.classNames) {
+		byClassName.set(name, kind);
+	}
+	if (kind.family) {
+		addToFamily(kind.family, kind.classNames);
+	}
+}
+
+// In the order of reading: what others refer to comes first.
+for (const kind of [
+	scene,
+	transformNode,
+	sceneLink,
+	skeleton,
+	mesh,
+	instancedMesh,
+	collisionMesh,
+	splat,
+	light,
+	clusteredLightContainer,
+	camera,
+	editorCamera,
+	guiTexture,
+	soundNode,
+	particleSystem,
+	gpuParticleSystem,
+	nodeParticleSystemSet,
+	spriteMap,
+	spriteManager,
+	sprite,
+]) {
+	registerKind(kind);
+}
+
+const reported = new Set<string>();
+
+/** The kind of an object. A class that nobody has described is reported once, and goes without what only kinds know. */
+export function getKind(object: unknown): ObjectKind | undefined {
+	const name = classNameOf(object);
+	const kind = byClassName.get(name);
+	if (!kind && !reported.has(name)) {
+		reported.add(name);
+		console.error(`No kind of object is described for the class "${name}": see src/kinds/index.ts.`);
+	}
+	return kind;
+}

@@ -1,0 +1,11 @@
+import type { InstancedMesh } from "korvale";
+import { Box } from "lucide-react";
+import type { ObjectKind } from "./kind.ts";
+
+export const instancedMesh: ObjectKind<InstancedMesh> = {
+	words: "instanced mesh",
+	classNames: ["InstancedMesh"],
+	family: "mesh",
+	icon: Box,
+	look: "fill-current/20",
+};

@@ -1,0 +1,9 @@
+import type { Scene } from "korvale";
+import { Clapperboard } from "lucide-react";
+import type { ObjectKind } from "./kind.ts";
+
+export const scene: ObjectKind<Scene> = {
+	words: "scene",
+	classNames: ["Scene"],
+	icon: Clapperboard,
+};
