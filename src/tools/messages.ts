@@ -15,23 +15,15 @@ export interface EditorWindowMessages {
 	"editor:open-project": [projectFile: string];
 	"editor:application-path": [folder: string];
 	"editor:save": [];
-	"editor:generate-scene": [];
-	"editor:generate-project": [];
-	"editor:edit-project": [];
-	"editor:edit-preferences": [];
 	"editor:open-other-project": [];
 	"editor:open-in-code-editor": [];
-	"editor:run-project": [];
 	"editor:undo": [];
 	"editor:redo": [];
 	"editor:gizmo": [kind: "position" | "rotation" | "scaling"];
 	"editor:focus-selection": [];
 	"editor:edit-camera": [];
 	"editor:screenshot": [size: { width: number; height: number }];
-	"editor:play-scene": [];
 	"editor:add": [channelKey: string];
-	"editor:toggle-marketplace": [];
-	"editor:toggle-assistant": [];
 	"editor:quit": [];
 	"editor:close": [];
 	/** The system can't ask; answered with "main:confirm-closing". */
@@ -71,7 +63,6 @@ export interface WindowMessages {
 	/** A window changed an asset file; to all others. */
 	"asset-updated": [kind: string, data: unknown];
 	"dashboard:import-project": [];
-	"dashboard:new-project": [];
 	"dashboard:projects-changed": [];
 	/** To a secondary window after every load: its module and the options that it was opened with. */
 	"window:launch": [modulePath: string, options: Record<string, unknown>];

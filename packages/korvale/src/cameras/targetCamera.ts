@@ -140,6 +140,7 @@ export class TargetCamera extends Camera {
 			record.rotationQuaternion = this.rotationQuaternion.asArray();
 		}
 		record.speed = this.speed;
+		record.noRotationConstraint = this.noRotationConstraint;
 		return record;
 	}
 
@@ -152,6 +153,7 @@ export class TargetCamera extends Camera {
 			this.rotationQuaternion = Quaternion.FromArray(record.rotationQuaternion);
 		}
 		this.speed = record.speed ?? this.speed;
+		this.noRotationConstraint = record.noRotationConstraint ?? this.noRotationConstraint;
 	}
 }
 

@@ -2,7 +2,7 @@ import type { Material } from "../materials/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { takeOut } from "../misc/takeOut.ts";
 import type { Node } from "../scene/index.ts";
-import { cloneChildren, copyTransformNode } from "../scene/transformNode.ts";
+import { cloneChildren, copyTransformNode, readTransformRecord } from "../scene/transformNode.ts";
 import { AbstractMesh } from "./abstractMesh.ts";
 import type { Geometry } from "./geometry.ts";
 import type { Mesh } from "./mesh.ts";
@@ -11,6 +11,9 @@ import type { Skeleton } from "./skeleton/skeleton.ts";
 import type { SubMesh } from "./subMesh.ts";
 
 const inner = Symbol("instance");
+
+/** All else is its source's, or shows for a moment only, like an overlay. */
+const ownValues = ["isVisible", "isPickable", "checkCollisions", "alwaysSelectAsActiveMesh", "layerMask"] as const;
 
 /**
  * A mesh drawn once more at another place. Place, visibility and identity are its own; its look is that of its source,
@@ -130,9 +133,9 @@ export class InstancedMesh extends AbstractMesh {
 	override clone(name: string, parent: Node | null = null, doNotCloneChildren = false): InstancedMesh {
 		const clone = new InstancedMesh(name, this.sourceMesh);
 		copyTransformNode(this, clone);
-		clone.isVisible = this.isVisible;
-		clone.isPickable = this.isPickable;
-		clone.checkCollisions = this.checkCollisions;
+		for (const name of ownValues) {
+			clone[name] = this[name] as never; // the same field of the same class
+		}
 		clone.parent = parent;
 		if (!doNotCloneChildren) {
 			cloneChildren(this, clone);
@@ -143,10 +146,20 @@ export class InstancedMesh extends AbstractMesh {
 	/** Stands in the `instances` of its source's record. */
 	override serialize(record: PlainRecord = {}): PlainRecord {
 		super.serialize(record);
-		record.isVisible = this.isVisible;
-		record.isPickable = this.isPickable;
-		record.checkCollisions = this.checkCollisions;
+		for (const name of ownValues) {
+			record[name] = this[name];
+		}
 		return record;
+	}
+
+	/** Puts what `serialize` has written into a new instance of the source. */
+	static _FromRecord(record: PlainRecord, source: Mesh): InstancedMesh {
+		const instance = new InstancedMesh(record.name ?? "", source);
+		readTransformRecord(instance, record);
+		for (const name of ownValues) {
+			instance[name] = (record[name] ?? instance[name]) as never; // written from the same field
+		}
+		return instance;
 	}
 
 	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {

@@ -105,18 +105,10 @@ export function parseMesh(record: PlainRecord, scene: Scene, rootUrl: string): M
 		mesh._waitingLevels = { meshIds: record.lodMeshIds ?? [], distances: record.lodDistances };
 	}
 	for (const instance of record.instances ?? []) {
-		parseInstance(instance, mesh);
+		InstancedMesh._FromRecord(instance, mesh);
 	}
 	mesh._readRecord(record);
 	return mesh;
-}
-
-function parseInstance(record: PlainRecord, source: Mesh): void {
-	const instance = new InstancedMesh(record.name ?? "", source);
-	readTransformRecord(instance, record);
-	instance.isVisible = record.isVisible ?? instance.isVisible;
-	instance.isPickable = record.isPickable ?? instance.isPickable;
-	instance.checkCollisions = record.checkCollisions ?? instance.checkCollisions;
 }
 
 function findMaterial(record: PlainRecord, scene: Scene): Material | null {
