@@ -378,6 +378,7 @@ test("the viewport leaves a camera that is removed", async () => {
 	await row("New Free Camera").click();
 	await editor.keys("Delete");
 	await expect.poll(active).toBe("camera");
+	expect(await viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.activeCamera!.isAttached)).toBe(true);
 	await editor.keys("Control+z");
 	await expect.poll(objects).toEqual(["New Free Camera"]);
 });

@@ -2,7 +2,9 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Mesh, Node, Scene } from "korvale";
 import { describe, expect, test, vi } from "vitest";
+import { buildEveryKind } from "../../tests/support/every-kind.ts";
 import { clean } from "../../tests/support/file-shell.ts";
+import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import {
 	compare,
 	createScene,
@@ -15,9 +17,11 @@ import {
 	trouble,
 	writeFolder,
 } from "../../tests/support/scene-folder.ts";
-import { isLight } from "../tools/guards/nodes.ts";
+import { changeValues, showSceneValues, showValues } from "../../tests/support/values.ts";
+import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/guards/nodes.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { forgetAssetsCache, recordAssetMove } from "./assets-cache.ts";
+import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -34,6 +38,34 @@ test("a scene that is loaded and saved is the same, byte for byte", async () => 
 	await mkdir(scenePath());
 	expect(await save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("every value of every object comes back, and those of the scene itself", async () => {
+	const window = createSceneEditor();
+	const { scene } = window;
+	await buildEveryKind(scene, window.editor.layout.preview.clusteredLightContainer!);
+	const listed = ({ meshes, transformNodes, lights, cameras, materials, animationGroups }: Scene) =>
+		[meshes, transformNodes, lights, cameras, materials, animationGroups].flat() as { id: string; name: string; uniqueId: number }[];
+	for (const object of [scene, ...listed(scene)]) {
+		const { uniqueId } = object;
+		changeValues(object, scene);
+		object.uniqueId = uniqueId;
+	}
+	expect(await saveScene(window.editor, project(), scenePath())).toBe(true);
+	const { scene: loaded } = await openScene();
+	const values = (scene: Scene) =>
+		Object.fromEntries(
+			listed(scene)
+				// The window's own, and colliders, which are built anew.
+				.filter((object) => !isEditorCamera(object) && !isClusteredLightContainer(object) && !object.name.includes("Collider"))
+				.map((object) => {
+					// What the pointer is over, and how far a free camera looks, are no part of the scene.
+					const { renderOverlay, overlayAlpha, overlayColor, target, ...kept } = showValues(object);
+					return [object.id, kept];
+				}),
+		);
+	expect(values(loaded)).toEqual(values(scene));
+	expect(showSceneValues(loaded)).toEqual(showSceneValues(scene));
 });
 
 test("what is loaded is tied together as it was", async () => {

@@ -189,6 +189,24 @@ describe("playing", () => {
 		expect(target.position.x).toBeCloseTo(3);
 	});
 
+	test("ends with its target, alone or with the tree it hangs in, and in a group too", () => {
+		const child = new TransformNode("child", scene);
+		child.parent = target;
+		const group = new AnimationGroup("group", scene);
+		group.addTargetedAnimation(animate("position.y", line(0, 10)), child);
+		group.start(true);
+		for (const node of [target, child]) {
+			node.animations = [animate("position.x", line(0, 10))];
+			scene.beginAnimation(node, 0, 10, true);
+		}
+		render(3);
+		target.dispose();
+		const left = [target.position.x, child.position.x, child.position.y];
+		render(3);
+		expect([target.position.x, child.position.x, child.position.y]).toEqual(left);
+		expect(scene.animatables).toEqual([]);
+	});
+
 	test("a missing property or a path into the object system changes nothing", () => {
 		const paths = ["missing.x", "constructor.prototype.polluted", "__proto__.polluted"];
 		scene.beginDirectAnimation(

@@ -437,6 +437,20 @@ const cases: Case[] = [
 		] as const
 	).map(([light, build]) => ({ name: `shadow darkness, ${light}`, build, path: "darkness", to: 1, least: 1 })),
 	{
+		// Seen as far as that, what is near would be too near.
+		name: "shadow darkness, lamp whose range ends long before its farthest caster",
+		build: (scene) => {
+			const generator = shadow(lampAbove)(scene);
+			(generator.getLight() as PointLight).range = 20;
+			const tower = MeshBuilder.CreateBox("tower", { size: 1 }, scene);
+			tower.position.x = 100_000;
+			return generator.addShadowCaster(tower);
+		},
+		path: "darkness",
+		to: 1,
+		least: 1,
+	},
+	{
 		name: "cascades of a fixed length",
 		build: shadow(shine, (g) => void Object.assign(g, { lambda: 0, shadowMaxZ: 200 }), true),
 		path: "autoCalcDepthBounds",

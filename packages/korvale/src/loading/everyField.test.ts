@@ -1,7 +1,9 @@
 import { beforeEach, describe, expect, test } from "vitest";
+import { changeValues, showSceneValues, showValues } from "../../../../tests/support/values.ts";
 import {
 	Animation,
 	AnimationGroup,
+	AppendSceneAsync,
 	ArcRotateCamera,
 	Camera,
 	CascadedShadowGenerator,
@@ -25,8 +27,8 @@ import {
 	PBRMaterial,
 	type PlainRecord,
 	PointLight,
-	Quaternion,
 	Scene,
+	SceneSerializer,
 	ShaderMaterial,
 	ShadowGenerator,
 	Skeleton,
@@ -38,8 +40,10 @@ import {
 	Vector3,
 } from "../index.ts";
 
-// Copies and files keep every value. Values are read from the objects themselves, and none is left at its default: a field
-// that somebody adds is looked at without a line here, until it is copied and saved or named as one that need not be.
+// Copies and files keep every value, and none is left at its default: a field that somebody adds fails here until it is
+// copied and saved, or named as one that need not be.
+
+const identity = ["id", "uniqueId", "name"];
 
 let scene: Scene;
 
@@ -47,72 +51,6 @@ beforeEach(() => {
 	scene = new Scene(new NullEngine());
 	FileReading.read = () => new Promise(() => {});
 });
-
-const identity = ["id", "uniqueId", "name"];
-/** Tell of the moment, or of whom the object belongs to; none of them is a choice of the user. */
-const passing =
-	/^(_.*|.*[vV]ersion|on[A-Z].*Observable|doNotSerialize|reservedDataStore|isCube|loadingError|delayLoad.*|parent|physics.*|camera(Direction|Rotation)|renderList.*)$/;
-
-/** What can be written: fields of its own, and pairs of `get` and `set`. */
-function propertiesOf(object: object): string[] {
-	const names = new Set(Object.keys(object).filter((name) => !passing.test(name)));
-	for (let type = Object.getPrototypeOf(object); type && type !== Object.prototype; type = Object.getPrototypeOf(type)) {
-		for (const [name, { get, set }] of Object.entries(Object.getOwnPropertyDescriptors(type))) {
-			if (get && set && !passing.test(name)) {
-				names.add(name);
-			}
-		}
-	}
-	return [...names].sort();
-}
-
-function show(value: unknown, isTop = false): unknown {
-	if (typeof value !== "object" || value === null) {
-		return value;
-	}
-	if (Array.isArray(value) || ArrayBuffer.isView(value)) {
-		return Array.from(value as ArrayLike<unknown>, (item) => show(item));
-	}
-	const { getClassName, name, id } = value as { getClassName?(): string; name?: string; id?: string };
-	if (!isTop && getClassName && (name || id)) {
-		return `${getClassName.call(value)} ${name || id}`;
-	}
-	const all = value as Record<string, unknown>;
-	return Object.fromEntries(propertiesOf(value).map((key) => [key, show(all[key])]));
-}
-
-/** Through JSON, for which 0 and -0 are one. */
-const showAll = (object: object): Record<string, unknown> => JSON.parse(JSON.stringify(show(object, true)));
-
-/** For what is null or empty at first. */
-const firstValues: [name: RegExp, make: () => unknown][] = [
-	[/^metadata$/, () => ({ note: ["kept"] })],
-	[/^animations$/, () => [new Animation("turn", "rotation.y", 60, Animation.ANIMATIONTYPE_FLOAT)]],
-	[/^animationRanges$/, () => [{ name: "walk", from: 1, to: 2 }]],
-	[/Texture$/, () => new Texture("/assets/wood.png", scene)],
-	[/^rotationQuaternion$/, () => new Quaternion(0.5, 0.5, 0.5, 0.5)],
-	[/^material$/, () => new PBRMaterial("own", scene)],
-	[/Meshes$/, () => [MeshBuilder.CreateBox("lit", {}, scene)]],
-	[/^ortho|Limit$|^sideOrientation$|^transparencyMode$|^subdivisionsY$|^weight$|^metallic$|^roughness$|^shadowM..Z$/, () => 0],
-];
-
-const isEmpty = (value: unknown) => value === null || (Array.isArray(value) && value.length === 0);
-
-function changeAll(target: object): void {
-	const values = target as Record<string, unknown>;
-	for (const key of propertiesOf(target)) {
-		const value = values[key];
-		if (typeof value === "number") {
-			values[key] = value === Number.MAX_VALUE || value === 0x0fffffff ? 77 : value + 0.5;
-		} else if (typeof value === "boolean") {
-			values[key] = !value;
-		} else if (isEmpty(value)) {
-			values[key] = firstValues.find(([name]) => name.test(key))?.[1]() ?? value;
-		} else if (typeof value === "object" && value !== null && !Array.isArray(value) && !("uniqueId" in value)) {
-			changeAll(value);
-		}
-	}
-}
 
 interface Saved {
 	serialize(): PlainRecord;
@@ -244,19 +182,22 @@ const without = (shown: Record<string, unknown>, names: string[]) =>
 describe.each(Object.entries(kinds))("%s", (_name, { make, parse, getSaved, notKept = [], fixed = [] }) => {
 	const makeChanged = () => {
 		const object = make();
-		changeAll(object);
+		changeValues(object, scene);
+		if ("uniqueId" in object) {
+			object.uniqueId = 1_797_964_837_591_123; // larger than 32 bits
+		}
 		return object;
 	};
 
 	test("has no value here that it has by itself", () => {
-		const [before, after] = [showAll(make()), showAll(makeChanged())];
+		const [before, after] = [showValues(make()), showValues(makeChanged())];
 		const same = Object.keys(after).filter(
 			(name) => !identity.includes(name) && JSON.stringify(after[name]) === JSON.stringify(before[name]),
 		);
 		expect(same).toEqual([...fixed].sort());
 	});
 
-	const compared = (object: object) => without(showAll(object), notKept);
+	const compared = (object: object) => without(showValues(object), notKept);
 
 	test("comes back from its record as it was", () => {
 		const object = makeChanged();
@@ -271,4 +212,13 @@ describe.each(Object.entries(kinds))("%s", (_name, { make, parse, getSaved, notK
 		expect(clone.constructor).toBe(object.constructor);
 		expect(without(compared(clone), identity)).toEqual(without(compared(object), identity));
 	});
+});
+
+test("a scene's own values come back from its file", async () => {
+	changeValues(scene, scene);
+	const text = JSON.stringify(await SceneSerializer.SerializeAsync(scene));
+	FileReading.read = async () => new TextEncoder().encode(text).buffer as ArrayBuffer;
+	const second = new Scene(new NullEngine());
+	await AppendSceneAsync("/game/level.korvale", second);
+	expect(showSceneValues(second)).toEqual(showSceneValues(scene));
 });

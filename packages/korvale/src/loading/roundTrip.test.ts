@@ -3,34 +3,25 @@ import {
 	AppendSceneAsync,
 	Bone,
 	CascadedShadowGenerator,
-	ClusteredLightContainer,
 	Color3,
-	ColorGradingTexture,
 	CubeTexture,
 	DirectionalLight,
 	FileReading,
 	FreeCamera,
-	HDRCubeTexture,
-	HemisphericLight,
-	Light,
+	type HDRCubeTexture,
 	LoadAssetContainerAsync,
-	Material,
 	Matrix,
 	MeshBuilder,
 	MultiMaterial,
 	NullEngine,
 	PBRMaterial,
-	type PlainRecord,
 	PointLight,
 	Scene,
 	SceneLoader,
 	SceneSerializer,
-	ShaderMaterial,
 	ShadowGenerator,
 	Skeleton,
-	SpotLight,
 	StandardMaterial,
-	Texture,
 	TransformNode,
 	Vector3,
 } from "../index.ts";
@@ -53,73 +44,6 @@ afterEach(() => {
 
 /** Larger than 32 bits, and than what a 32-bit shift would keep. */
 const largeId = 1_797_964_837_591_123;
-
-/** Every number, colour, vector and switch of the object and its parts gets a value that is not its default. */
-function changeAll(target: object): void {
-	for (const [name, value] of Object.entries(target)) {
-		const values = target as Record<string, unknown>;
-		if (["uniqueId", "refreshVersion", "intensityMode", "_size"].includes(name) || value === null) {
-			continue;
-		}
-		if (typeof value === "number") {
-			values[name] = value === Number.MAX_VALUE ? 77 : value + 1;
-		} else if (typeof value === "boolean" && !["doNotSerialize", "isCube"].includes(name)) {
-			values[name] = !value;
-		} else if (typeof value === "object" && !Array.isArray(value) && Object.getPrototypeOf(value) !== Object.prototype) {
-			changeAll(value);
-		}
-	}
-}
-
-const texture = () => new Texture("/assets/wood.png", scene);
-
-const kinds: Record<string, { make: () => { serialize(): PlainRecord; uniqueId: number }; parse: (record: PlainRecord) => unknown }> = {
-	PointLight: { make: () => new PointLight("a", new Vector3(1, 2, 3), scene), parse: (record) => Light.Parse(record, scene) },
-	DirectionalLight: { make: () => new DirectionalLight("a", new Vector3(0, -1, 0), scene), parse: (record) => Light.Parse(record, scene) },
-	SpotLight: {
-		make: () => new SpotLight("a", new Vector3(1, 2, 3), new Vector3(0, -1, 0), 1, 2, scene),
-		parse: (record) => Light.Parse(record, scene),
-	},
-	HemisphericLight: { make: () => new HemisphericLight("a", new Vector3(0, 1, 0), scene), parse: (record) => Light.Parse(record, scene) },
-	ClusteredLightContainer: { make: () => new ClusteredLightContainer("a", [], scene), parse: (record) => Light.Parse(record, scene) },
-	StandardMaterial: {
-		make: () =>
-			Object.assign(new StandardMaterial("a", scene), { diffuseTexture: texture(), reflectionTexture: new CubeTexture("/sky.env", scene) }),
-		parse: (record) => Material.Parse(record, scene),
-	},
-	PBRMaterial: {
-		make: () => {
-			const material = Object.assign(new PBRMaterial("a", scene), { albedoTexture: texture(), metallic: 0.25, transparencyMode: 2 });
-			material.iridescence.thicknessTexture = texture();
-			return material;
-		},
-		parse: (record) => Material.Parse(record, scene),
-	},
-	ShaderMaterial: {
-		make: () => new ShaderMaterial("a", scene, { fragmentSource: "x" }, { uniforms: ["time"] }),
-		parse: (record) => Material.Parse(record, scene),
-	},
-	MultiMaterial: {
-		make: () => Object.assign(new MultiMaterial("a", scene), { subMaterials: [new PBRMaterial("b", scene), null] }),
-		parse: (record) => Material.Parse(record, scene),
-	},
-	Texture: { make: texture, parse: (record) => Texture.Parse(record, scene) },
-	CubeTexture: { make: () => new CubeTexture("/sky.env", scene), parse: (record) => CubeTexture.Parse(record, scene) },
-	HDRCubeTexture: { make: () => new HDRCubeTexture("/sky.hdr", scene, 256), parse: (record) => CubeTexture.Parse(record, scene) },
-	ColorGradingTexture: { make: () => new ColorGradingTexture("/warm.3dl", scene), parse: (record) => Texture.Parse(record, scene) },
-};
-
-test.each(Object.entries(kinds))("a changed %s comes back from its record as it was", (_name, { make, parse }) => {
-	const object = make();
-	changeAll(object);
-	object.uniqueId = largeId;
-	Object.assign(object, { metadata: { note: ["kept"] } });
-	const record = JSON.parse(JSON.stringify(object.serialize()));
-	const parsed = parse(structuredClone(record)) as typeof object;
-	expect(parsed.constructor).toBe(object.constructor);
-	expect(JSON.parse(JSON.stringify(parsed.serialize()))).toEqual(record);
-	expect(record.uniqueId).toBe(largeId);
-});
 
 test("shadow generators find their light and keep their casters", () => {
 	const box = MeshBuilder.CreateBox("box", {}, scene);
