@@ -131,6 +131,7 @@ interface Words {
 	atan: Make;
 	acos: Make;
 	refract: Make;
+	sRGBTransferOETF: Make;
 	reflect: Make;
 	fwidth: Make;
 	negateOnBackSide: Make;

@@ -5,6 +5,7 @@
 
 import type { AnimationGroup } from "../animations/index.ts";
 import type { Camera } from "../cameras/index.ts";
+import type { Layer } from "../layers/index.ts";
 import type { Light } from "../lights/index.ts";
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { AbstractMesh, Geometry, MorphTargetManager, Skeleton } from "../meshes/index.ts";
@@ -58,7 +59,7 @@ const rows = {
 	animationGroups: list<AnimationGroup>()("AnimationGroup"),
 	spriteManagers: list<ListedObject>()("SpriteManager"),
 	soundTracks: list<ListedObject>()("SoundTrack", { isOfScene: true }),
-	layers: list<ListedObject & { texture?: BaseTexture | null; isEnabled?: boolean }>()("Layer", { isOfScene: true }),
+	layers: list<Layer>()("Layer", { isOfScene: true }),
 	effectLayers: list<ListedObject>()("EffectLayer", { isOfScene: true }),
 	postProcesses: list<ListedObject>()("PostProcess", { isOfScene: true }),
 };

@@ -3,6 +3,7 @@ import "./loadPictures.ts";
 export { BaseTexture, type TextureOwner } from "./baseTexture.ts";
 export * from "./colorGradingTexture.ts";
 export * from "./cubeTexture.ts";
+export * from "./dynamicTexture.ts";
 export { EncodeEnvironment } from "./environmentFile.ts";
 export * from "./internalTexture.ts";
 export * from "./options.ts";

@@ -1,3 +1,4 @@
+import { TextureLayers } from "../layers/textureLayers.ts";
 import { SelectionOutline } from "../outline/selectionOutline.ts";
 import { ShadowMaps } from "../shadows/shadowMaps.ts";
 import type { PictureStep, Stage } from "./picture.ts";
@@ -6,6 +7,8 @@ import { SceneStep } from "./sceneStep.ts";
 /** The steps of a picture, in their order. */
 export const pictureSteps: ((stage: Stage) => PictureStep)[] = [
 	(stage) => new ShadowMaps(stage),
+	(stage) => new TextureLayers(stage, true),
 	() => new SceneStep(),
 	(stage) => new SelectionOutline(stage),
+	(stage) => new TextureLayers(stage, false),
 ];

@@ -1,7 +1,14 @@
-import { Color } from "three/webgpu";
+import { Color, type WebGPURenderer } from "three/webgpu";
+import type { Scene } from "../../scene/index.ts";
+import { getShownLayers } from "../layers/textureLayers.ts";
 import type { Picture, PictureStep } from "./picture.ts";
 
 const clearColor = new Color();
+
+/** What shows where nothing is. */
+export function setClearColor(renderer: WebGPURenderer, { clearColor: { r, g, b, a } }: Scene): void {
+	renderer.setClearColor(clearColor.setRGB(r, g, b), a);
+}
 
 /** Draws all things of the scene, over whatever this frame already shows unless the scene clears it. */
 export class SceneStep implements PictureStep {
@@ -11,10 +18,9 @@ export class SceneStep implements PictureStep {
 
 	draw({ stage, scene, drawn, drawnCamera }: Picture): void {
 		const { renderer } = stage.studio;
-		const { r, g, b, a } = scene.clearColor;
-		renderer.setClearColor(clearColor.setRGB(r, g, b), a);
+		setClearColor(renderer, scene);
 		// Whatever was drawn before lies behind: only colours stay.
-		renderer.autoClearColor = scene.autoClear;
+		renderer.autoClearColor = scene.autoClear && getShownLayers(scene, true).length === 0;
 		renderer.render(drawn, drawnCamera);
 	}
 

@@ -1,0 +1,139 @@
+import { DynamicTexture, Layer, type PlainRecord, type Scene } from "korvale";
+import { Button } from "./controls/button.ts";
+import { Container } from "./controls/container.ts";
+import { Control, type Size } from "./controls/control.ts";
+import { Image } from "./controls/image.ts";
+
+const inner = Symbol("inner");
+
+function createRoot(): Container {
+	return Object.assign(new Container("root"), { width: "100%", height: "100%" });
+}
+
+interface Inner {
+	layer: Layer;
+	/** Null: the view's own size, whatever it is at the moment. */
+	fixedSize: Size | null;
+	/** What was painted last. */
+	painted: string;
+	stop(): void;
+}
+
+/** A texture that holds a user interface and lies over the whole view. */
+export class AdvancedDynamicTexture extends DynamicTexture {
+	/** Says how files describe this texture. */
+	guiType = "fullscreen";
+	_isFullscreen = true;
+	root = createRoot();
+	/** The size for which the interface was laid out. Only kept: the view decides about the real one. */
+	designSize: Size = { width: 1920, height: 1080 };
+
+	[inner]: Inner;
+
+	private constructor(name: string, foreground: boolean, scene: Scene) {
+		super(name, scene, { width: 1, height: 1 });
+		const layer = new Layer(`${name} layer`, scene);
+		layer.texture = this;
+		layer.isBackground = !foreground;
+		const beforeRender = scene.onBeforeRenderObservable.add(() => this._paint());
+		const tap = scene.onPointerTapObservable.add(() => this._click());
+		this[inner] = {
+			layer,
+			fixedSize: null,
+			painted: "",
+			stop() {
+				scene.onBeforeRenderObservable.remove(beforeRender);
+				scene.onPointerTapObservable.remove(tap);
+			},
+		};
+	}
+
+	static CreateFullscreenUI(name: string, foreground: boolean, scene: Scene): AdvancedDynamicTexture {
+		return new AdvancedDynamicTexture(name, foreground, scene);
+	}
+
+	override getClassName(): string {
+		return "AdvancedDynamicTexture";
+	}
+
+	/** Shows the texture. */
+	get layer(): Layer {
+		return this[inner].layer;
+	}
+
+	// ── Painting ──
+
+	/** Paints for a view of this size from now on; null follows the view. */
+	setSize(size: Size | null): void {
+		this[inner].fixedSize = size;
+	}
+
+	/** Paints anew when a value or the size of the view has changed. Sizes count pixels of the page, however fine its screen is. */
+	_paint(): void {
+		const own = this[inner];
+		const brush = this.getContext();
+		const engine = this.getEngine();
+		if (!own.layer.isEnabled || !brush || !engine) {
+			return;
+		}
+		const fineness = own.fixedSize ? 1 : 1 / engine.hardwareScalingLevel;
+		const { width, height } = own.fixedSize ?? { width: engine.getRenderWidth(), height: engine.getRenderHeight() };
+		const versions = [...this.root.walk()].reduce((sum, control) => sum + control.version, 0);
+		const wanted = JSON.stringify([width, height, fineness, versions, this.root.serialize()]);
+		if (wanted === own.painted) {
+			return;
+		}
+		own.painted = wanted;
+		this.scaleTo(width, height);
+		brush.scale(fineness, fineness);
+		this.root.draw(brush, { left: 0, top: 0, width: width / fineness, height: height / fineness });
+		this.update();
+	}
+
+	/** A tap on a button tells the button. */
+	private _click(): void {
+		const scene = this.getScene();
+		const control = scene && this.layer.isEnabled ? this.root.findAt(scene.pointerX, scene.pointerY) : null;
+		if (control instanceof Button) {
+			control.onClickObservable.notify(control);
+		}
+	}
+
+	// ── Files ──
+
+	serializeContent(): PlainRecord {
+		return { root: this.root.serialize(), ...this.designSize };
+	}
+
+	/** Puts new controls in the place of the old ones, which stay when the record can't be read. */
+	parseContent(content: PlainRecord, rewriteUrl?: (url: string) => string): void {
+		const root = content?.root ? Control.Parse(content.root) : createRoot();
+		if (!(root instanceof Container)) {
+			throw new Error("the outermost control can't hold others");
+		}
+		for (const control of rewriteUrl ? root.walk() : []) {
+			if (control instanceof Image) {
+				control.urlRewriter = rewriteUrl ?? null;
+			}
+		}
+		this.root.dispose();
+		this.root = root;
+		// Equal controls are painted anew as well: only then do they know where they lie.
+		this[inner].painted = "";
+		this.designSize = { width: content.width ?? this.designSize.width, height: content.height ?? this.designSize.height };
+	}
+
+	override serialize(): PlainRecord {
+		return { ...super.serialize(), guiType: this.guiType };
+	}
+
+	override dispose(): void {
+		if (this.isDisposed) {
+			return;
+		}
+		this[inner].stop();
+		this.layer.dispose();
+		this.root.dispose();
+		super.dispose();
+	}
+}

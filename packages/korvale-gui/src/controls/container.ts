@@ -1,0 +1,160 @@
+import { type PlainRecord, RegisterClass } from "korvale";
+import { type Box, type Brush, Control, type Size } from "./control.ts";
+
+/** A surface on which other controls lie, each at the place that its own alignment gives. */
+export class Container extends Control {
+	static override fields = ["background", "borderColor", "borderWidth", "cornerRadius", "padding"];
+
+	/** Any colour of a style sheet; empty for none. */
+	background = "";
+	borderColor = "";
+	borderWidth = 1;
+	cornerRadius = 0;
+	/** Room between the edge and the content. */
+	padding = 0;
+	readonly children: Control[] = [];
+
+	override getClassName(): string {
+		return "Container";
+	}
+
+	add<T extends Control>(child: T): T {
+		this.children.push(child);
+		return child;
+	}
+
+	remove(child: Control): void {
+		const index = this.children.indexOf(child);
+		if (index >= 0) {
+			this.children.splice(index, 1);
+		}
+	}
+
+	protected get shownChildren(): Control[] {
+		return this.children.filter(({ isVisible }) => isVisible);
+	}
+
+	protected getInside({ left, top, width, height }: Box): Box {
+		const { padding } = this;
+		return { left: left + padding, top: top + padding, width: Math.max(0, width - 2 * padding), height: Math.max(0, height - 2 * padding) };
+	}
+
+	protected override measure(brush: Brush, available: Size): Size {
+		const sizes = this.shownChildren.map((child) => child.getSize(brush, available));
+		return {
+			width: Math.max(0, ...sizes.map(({ width }) => width)) + 2 * this.padding,
+			height: Math.max(0, ...sizes.map(({ height }) => height)) + 2 * this.padding,
+		};
+	}
+
+	protected override paint(brush: Brush, box: Box): void {
+		if (this.background || this.borderColor) {
+			const inset = this.borderColor ? this.borderWidth / 2 : 0;
+			brush.beginPath();
+			brush.roundRect(box.left + inset, box.top + inset, box.width - 2 * inset, box.height - 2 * inset, this.cornerRadius);
+			if (this.background) {
+				brush.fillStyle = this.background;
+				brush.fill();
+			}
+			if (this.borderColor) {
+				brush.strokeStyle = this.borderColor;
+				brush.lineWidth = this.borderWidth;
+				brush.stroke();
+			}
+		}
+		this.paintChildren(brush, this.getInside(box));
+	}
+
+	protected paintChildren(brush: Brush, inside: Box): void {
+		for (const child of this.children) {
+			child.draw(brush, inside);
+		}
+	}
+
+	override findAt(x: number, y: number): Control | null {
+		for (const child of this.isVisible ? this.children.toReversed() : []) {
+			const found = child.findAt(x, y);
+			if (found) {
+				return found;
+			}
+		}
+		return super.findAt(x, y);
+	}
+
+	override *walk(): Iterable<Control> {
+		yield this;
+		for (const child of this.children) {
+			yield* child.walk();
+		}
+	}
+
+	override serialize(): PlainRecord {
+		return { ...super.serialize(), children: this.children.map((child) => child.serialize()) };
+	}
+
+	protected override read(record: PlainRecord): void {
+		super.read(record);
+		for (const child of Array.isArray(record.children) ? record.children : []) {
+			this.add(Control.Parse(child));
+		}
+	}
+
+	override dispose(): void {
+		for (const child of this.children) {
+			child.dispose();
+		}
+	}
+}
+
+/** Controls one behind the other. */
+abstract class Line extends Container {
+	static override fields = ["gap"];
+
+	gap = 0;
+
+	protected abstract readonly along: "width" | "height";
+
+	protected override measure(brush: Brush, available: Size): Size {
+		const size = super.measure(brush, available);
+		size[this.along] = this.getLength(brush, available) + 2 * this.padding;
+		return size;
+	}
+
+	private getLength(brush: Brush, available: Size): number {
+		const lengths = this.shownChildren.map((child) => child.getSize(brush, available)[this.along]);
+		return lengths.reduce((sum, length) => sum + length, this.gap * Math.max(0, lengths.length - 1));
+	}
+
+	protected override paintChildren(brush: Brush, inside: Box): void {
+		const start = this.along === "width" ? "left" : "top";
+		// The row as a whole lies in the middle of a container that is longer.
+		let at = inside[start] + Math.max(0, inside[this.along] - this.getLength(brush, inside)) / 2;
+		for (const child of this.shownChildren) {
+			const length = child.getSize(brush, inside)[this.along];
+			child.draw(brush, { ...inside, [start]: at, [this.along]: length });
+			at += length + this.gap;
+		}
+	}
+}
+
+/** Its content stands side by side. */
+export class Row extends Line {
+	protected override readonly along = "width";
+
+	override getClassName(): string {
+		return "Row";
+	}
+}
+
+/** Its content stands one below the other. */
+export class Column extends Line {
+	protected override readonly along = "height";
+
+	override getClassName(): string {
+		return "Column";
+	}
+}
+
+RegisterClass("KORVALE.GUI.Container", Container);
+RegisterClass("KORVALE.GUI.Row", Row);
+RegisterClass("KORVALE.GUI.Column", Column);

@@ -1,0 +1,169 @@
+import { GetClass, type PlainRecord } from "korvale";
+
+/** Pixels, a share of what is there ("50%"), or as much as the content needs ("auto"). */
+export type Length = number | string;
+
+export interface Box {
+	left: number;
+	top: number;
+	width: number;
+	height: number;
+}
+
+export interface Size {
+	width: number;
+	height: number;
+}
+
+export type Brush = OffscreenCanvasRenderingContext2D;
+
+function resolve(length: Length, available: number, natural: () => number): number {
+	if (typeof length === "number") {
+		return length;
+	}
+	const [, number, unit] = /^\s*(-?[\d.]+)\s*(%|px)?\s*$/.exec(length) ?? [];
+	if (number === undefined) {
+		return natural();
+	}
+	return unit === "%" ? (available * Number(number)) / 100 : Number(number);
+}
+
+/** Where a part lies within the room that it is given: 0 at the beginning, 1 at the end. */
+const shares: Record<string, number> = { left: 0, top: 0, center: 0.5, right: 1, bottom: 1 };
+
+/** One element of a user interface. All values may be changed at any time; the next picture shows them. */
+export class Control {
+	/** The fields that files hold, besides those of the classes above. */
+	static fields: readonly string[] = [
+		"name",
+		"isVisible",
+		"alpha",
+		"width",
+		"height",
+		"left",
+		"top",
+		"horizontalAlignment",
+		"verticalAlignment",
+	];
+
+	name: string;
+	isVisible = true;
+	alpha = 1;
+	width: Length = "auto";
+	height: Length = "auto";
+	/** Moves it away from where its alignment puts it, in pixels. */
+	left = 0;
+	top = 0;
+	horizontalAlignment: "left" | "center" | "right" = "center";
+	verticalAlignment: "top" | "center" | "bottom" = "center";
+	/** Where it was painted last. */
+	private _box: Box = { left: 0, top: 0, width: 0, height: 0 };
+
+	constructor(name = "") {
+		this.name = name;
+		Object.defineProperty(this, "_box", { enumerable: false });
+	}
+
+	getClassName(): string {
+		return "Control";
+	}
+
+	/** What the content needs. */
+	protected measure(_brush: Brush, _available: Size): Size {
+		return { width: 0, height: 0 };
+	}
+
+	/** Puts what the control shows into its box. */
+	protected paint(_brush: Brush, _box: Box): void {}
+
+	getSize(brush: Brush, available: Size): Size {
+		let natural: Size | undefined;
+		const measure = () => (natural ??= this.measure(brush, available));
+		return {
+			width: resolve(this.width, available.width, () => measure().width),
+			height: resolve(this.height, available.height, () => measure().height),
+		};
+	}
+
+	/** Paints the control at its place within a room. */
+	draw(brush: Brush, room: Box): void {
+		const size = this.getSize(brush, room);
+		const box = {
+			...size,
+			left: room.left + (room.width - size.width) * (shares[this.horizontalAlignment] ?? 0.5) + this.left,
+			top: room.top + (room.height - size.height) * (shares[this.verticalAlignment] ?? 0.5) + this.top,
+		};
+		this._box = box;
+		if (!this.isVisible || this.alpha <= 0) {
+			return;
+		}
+		brush.save();
+		brush.globalAlpha *= Math.min(1, this.alpha);
+		this.paint(brush, box);
+		brush.restore();
+	}
+
+	/** The topmost control at a point of the picture that answers clicks. */
+	findAt(x: number, y: number): Control | null {
+		const { left, top, width, height } = this._box;
+		const isInside = x >= left && y >= top && x < left + width && y < top + height;
+		return this.isVisible && isInside && this.answersClicks ? this : null;
+	}
+
+	protected get answersClicks(): boolean {
+		return false;
+	}
+
+	/** Tells when something that is no value has changed, such as a picture that has arrived. */
+	get version(): number {
+		return 0;
+	}
+
+	/** This control and all below it. */
+	*walk(): Iterable<Control> {
+		yield this;
+	}
+
+	serialize(): PlainRecord {
+		const record: PlainRecord = { className: this.getClassName() };
+		for (const name of getFields(this)) {
+			record[name] = (this as PlainRecord)[name];
+		}
+		return record;
+	}
+
+	/** Takes over what a record holds. Values of another type than the present ones are left out. */
+	protected read(record: PlainRecord): void {
+		for (const name of getFields(this)) {
+			const present = (this as PlainRecord)[name];
+			const value = record[name];
+			const isLength = name === "width" || name === "height";
+			if (typeof value === typeof present || (isLength && ["number", "string"].includes(typeof value))) {
+				(this as PlainRecord)[name] = value;
+			}
+		}
+	}
+
+	/** Makes the control that a record names, through the registry, so that plug-ins can bring classes of their own. */
+	static Parse(record: PlainRecord): Control {
+		const type = GetClass(`KORVALE.GUI.${record?.className}`);
+		if (typeof type !== "function") {
+			throw new Error(`there is no control "${record?.className}"`);
+		}
+		const control = new (type as new (name?: string) => Control)(record.name);
+		control.read(record);
+		return control;
+	}
+
+	dispose(): void {}
+}
+
+function getFields(control: Control): string[] {
+	const fields: string[][] = [];
+	for (let type = control.constructor as typeof Control; type.fields; type = Object.getPrototypeOf(type)) {
+		if (Object.hasOwn(type, "fields")) {
+			fields.unshift([...type.fields]);
+		}
+	}
+	return fields.flat();
+}

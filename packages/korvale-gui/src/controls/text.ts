@@ -1,0 +1,64 @@
+import { RegisterClass } from "korvale";
+import { type Box, type Brush, Control, type Size } from "./control.ts";
+
+/** Lines of text. Those that are too long for the room go on below. */
+export class Text extends Control {
+	static override fields = ["text", "color", "fontFamily", "fontSize", "fontWeight", "textAlignment"];
+
+	text: string;
+	color = "white";
+	fontFamily = "sans-serif";
+	fontSize = 18;
+	fontWeight = "normal";
+	textAlignment: "left" | "center" | "right" = "center";
+
+	constructor(name = "", text = "") {
+		super(name);
+		this.text = text;
+	}
+
+	override getClassName(): string {
+		return "Text";
+	}
+
+	private get lineHeight(): number {
+		return this.fontSize * 1.25;
+	}
+
+	private breakLines(brush: Brush, width: number): string[] {
+		brush.font = `${this.fontWeight} ${this.fontSize}px ${this.fontFamily}`;
+		return this.text.split("\n").flatMap((line) => {
+			const lines: string[] = [];
+			let current = "";
+			for (const word of line.split(" ")) {
+				const longer = current ? `${current} ${word}` : word;
+				if (current && brush.measureText(longer).width > width + 0.01) {
+					lines.push(current);
+					current = word;
+				} else {
+					current = longer;
+				}
+			}
+			return [...lines, current];
+		});
+	}
+
+	protected override measure(brush: Brush, available: Size): Size {
+		const lines = this.breakLines(brush, available.width);
+		return { width: Math.max(...lines.map((line) => brush.measureText(line).width)), height: lines.length * this.lineHeight };
+	}
+
+	protected override paint(brush: Brush, { left, top, width, height }: Box): void {
+		const lines = this.breakLines(brush, width);
+		const x = { left, center: left + width / 2, right: left + width }[this.textAlignment] ?? left;
+		const first = top + (height - (lines.length - 1) * this.lineHeight) / 2;
+		brush.fillStyle = this.color;
+		brush.textAlign = this.textAlignment;
+		brush.textBaseline = "middle";
+		for (const [index, line] of lines.entries()) {
+			brush.fillText(line, x, first + index * this.lineHeight);
+		}
+	}
+}
+
+RegisterClass("KORVALE.GUI.Text", Text);

@@ -1,0 +1,118 @@
+import {
+	CustomBlending,
+	type Texture as DrawnTexture,
+	NodeMaterial,
+	OneFactor,
+	OneMinusSrcAlphaFactor,
+	QuadMesh,
+	SRGBColorSpace,
+	SrcAlphaFactor,
+} from "three/webgpu";
+import type { Layer } from "../../layers/index.ts";
+import type { Scene } from "../../scene/index.ts";
+import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
+import { setClearColor } from "../frame/sceneStep.ts";
+import { asNode, tsl, type Value } from "../shaderWords.ts";
+
+/** The layers of a scene that show something, on one side of it. */
+export function getShownLayers({ layers }: Scene, isBackground: boolean): Layer[] {
+	return layers.filter((layer) => layer.isEnabled && layer.isBackground === isBackground && layer.texture?.isReady());
+}
+
+/** A picture over the whole view. Another texture takes its place without a new shader. */
+class LayerQuad {
+	private readonly picture: Value;
+	private readonly quad: QuadMesh;
+
+	constructor(texture: DrawnTexture) {
+		this.picture = tsl.texture(texture, tsl.screenUV);
+		const { picture } = this;
+		const material = new NodeMaterial();
+		// The view holds shades as screens show them.
+		const isLight = texture.colorSpace === SRGBColorSpace;
+		material.fragmentNode = asNode(isLight ? tsl.vec4(tsl.sRGBTransferOETF(picture.rgb), picture.a) : picture);
+		material.transparent = true;
+		material.blending = CustomBlending;
+		material.blendSrc = SrcAlphaFactor;
+		material.blendDst = OneMinusSrcAlphaFactor;
+		material.blendSrcAlpha = OneFactor;
+		material.blendDstAlpha = OneMinusSrcAlphaFactor;
+		material.depthTest = false;
+		material.depthWrite = false;
+		this.quad = new QuadMesh(material);
+	}
+
+	/** False when this needs a quad of its own. */
+	show(texture: DrawnTexture): boolean {
+		const canShow = texture.colorSpace === this.shown.colorSpace;
+		if (canShow) {
+			this.picture.value = texture;
+		}
+		return canShow;
+	}
+
+	get shown(): DrawnTexture {
+		return this.picture.value as DrawnTexture; // only textures are put there
+	}
+
+	render(renderer: Stage["studio"]["renderer"]): void {
+		this.quad.render(renderer);
+	}
+
+	dispose(): void {
+		(this.quad.material as NodeMaterial).dispose(); // made here
+	}
+}
+
+/** Draws textures over the whole picture, or behind the scene. */
+export class TextureLayers implements PictureStep {
+	private readonly quads = new Map<Layer, LayerQuad>();
+
+	constructor(
+		private readonly stage: Stage,
+		private readonly isBackground: boolean,
+	) {}
+
+	prepare({ scene }: Picture): void {
+		const shown = new Set(getShownLayers(scene, this.isBackground));
+		for (const [layer, quad] of this.quads) {
+			if (!shown.has(layer)) {
+				quad.dispose();
+				this.quads.delete(layer);
+			}
+		}
+		for (const layer of shown) {
+			const texture = this.stage.studio.textures.get(layer.texture!, false); // shown layers have one
+			const quad = this.quads.get(layer);
+			if (texture && quad?.shown !== texture && !quad?.show(texture)) {
+				quad?.dispose();
+				this.quads.set(layer, new LayerQuad(texture));
+			}
+		}
+	}
+
+	isNeeded(): boolean {
+		return this.quads.size > 0;
+	}
+
+	draw({ scene }: Picture): void {
+		const { renderer } = this.stage.studio;
+		const { autoClear } = renderer;
+		if (this.isBackground && scene.autoClear) {
+			setClearColor(renderer, scene);
+			renderer.clear(true, false, false);
+		}
+		renderer.autoClear = false;
+		for (const layer of getShownLayers(scene, this.isBackground)) {
+			this.quads.get(layer)?.render(renderer);
+		}
+		renderer.autoClear = autoClear;
+	}
+
+	dispose(): void {
+		for (const quad of this.quads.values()) {
+			quad.dispose();
+		}
+		this.quads.clear();
+	}
+}
