@@ -126,6 +126,10 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		});
 		onEditorMessage("editor:quit", () => this.quitApp());
 		onEditorMessage("editor:close", () => this.close());
+		onEditorMessage("editor:outside-link", (path, target, isRead) => {
+			const rule = isRead ? "" : " It is not read before you trust the project and open it again.";
+			this.layout.console.warn(`${path} is a link that leads out of the project, to ${target}.${rule}`);
+		});
 		onWindowMessage("window:alert", (title, message) => void showAlert(title, message));
 		onEditorMessage("editor:confirm-closing", async (title, message) => {
 			sendToMainProcess("main:confirm-closing", await showConfirm(title, message, { confirmText: "Yes", cancelText: "No" }));

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, statSync } from "node:fs";
 import { userInfo } from "node:os";
 import { dirname, join } from "node:path";
 import { parseEnv } from "node:util";
@@ -18,7 +18,7 @@ function liesInProject(folder: string): boolean {
  */
 export function loadEnvironmentFile(folder: string, environment: NodeJS.ProcessEnv): void {
 	const file = join(folder, ".env");
-	if (!existsSync(file) || liesInProject(folder)) {
+	if (!statSync(file, { throwIfNoEntry: false })?.isFile() || liesInProject(folder)) {
 		return;
 	}
 	const values = parseEnv(readFileSync(file, "utf8"));

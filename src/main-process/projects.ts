@@ -1,6 +1,5 @@
-import { readFile } from "node:fs/promises";
 import { basename, dirname } from "node:path";
-import type { ShellWindow } from "desktop-shell/main";
+import { readRegularText, type ShellWindow } from "desktop-shell/main";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
@@ -23,6 +22,8 @@ export async function openProject(application: Application, filePath: string): P
 			throw new Error(`The window of ${filePath} ended before it could show.`);
 		}
 		shownProjects.set(window, filePath);
+		await window.setProject(dirname(filePath));
+		window.on("outside-link", (...link) => window.send("editor:outside-link", ...link));
 		const getShown = () => shownProjects.get(window) ?? filePath;
 		window.on("closed", () => closeProject(application, getShown()));
 		if (window.closed) {
@@ -55,7 +56,7 @@ export async function openProject(application: Application, filePath: string): P
 }
 
 /** Another project takes the place of the one that a window shows. Refused when a window shows it already. */
-export function replaceProject(application: Application, window: ShellWindow, filePath: string): boolean {
+export async function replaceProject(application: Application, window: ShellWindow, filePath: string): Promise<boolean> {
 	const { openedProjects, shownProjects } = application;
 	const former = shownProjects.get(window);
 	if (filePath === former) {
@@ -66,13 +67,14 @@ export function replaceProject(application: Application, window: ShellWindow, fi
 	}
 	application.openedProjects = openedProjects.map((path) => (path === former ? filePath : path));
 	shownProjects.set(window, filePath);
+	await window.setProject(dirname(filePath));
 	announceProjects(application);
 	return true;
 }
 
 async function readProjectFile(filePath: string): Promise<{ isWebGPU: boolean }> {
 	try {
-		const project: unknown = JSON.parse(await readFile(filePath, "utf8"));
+		const project: unknown = JSON.parse(await readRegularText(filePath));
 		if (typeof project !== "object" || project === null) {
 			throw new Error("it is not a project file");
 		}

@@ -17,7 +17,7 @@ type Replies = {
 	[K in keyof MainProcessRequests]: (
 		sender: ShellWindow,
 		...args: Parameters<MainProcessRequests[K]>
-	) => ReturnType<MainProcessRequests[K]>;
+	) => ReturnType<MainProcessRequests[K]> | Promise<ReturnType<MainProcessRequests[K]>>;
 };
 
 /** What windows ask of the application itself; dialogs, files and the like are the shell's. */
@@ -48,11 +48,12 @@ export function answerRequests(application: Application): void {
 				await closeDashboard(application);
 			}
 		},
-		"main:open-window": (_sender, modulePath, options) => createCustomWindow(application, modulePath, options),
+		"main:open-window": (sender, modulePath, options) => createCustomWindow(application, modulePath, options, sender),
 		"main:start-sign-in-listener": (sender) => startSignInListener(sender),
 	};
 	const replies: Replies = {
 		"main:replace-project": (sender, projectFile) => replaceProject(application, sender, projectFile),
+		"main:trust-project": (sender) => sender.trustProject(),
 	};
 	for (const [name, answer] of Object.entries({ ...answers, ...replies })) {
 		shell.handle(name, answer);

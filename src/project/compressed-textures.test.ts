@@ -12,7 +12,8 @@ const runs: string[][] = [];
 let failure: Error | null = null;
 vi.mock("../tools/process.ts", () => ({
 	async executeAsync(program: string, args: string[]) {
-		runs.push([program, ...args]);
+		// Written under a name of its own first.
+		runs.push([program, ...args.map((argument) => argument.replace(/\/\.[\da-f]{8}\./, "/"))]);
 		await writeFile(args.at(-1)!, failure ? "half" : "whole");
 		if (failure) {
 			throw failure;

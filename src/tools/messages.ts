@@ -26,6 +26,8 @@ export interface EditorWindowMessages {
 	"editor:add": [channelKey: string];
 	"editor:quit": [];
 	"editor:close": [];
+	/** A link of the project leads out of it; it is read only when the project is trusted. */
+	"editor:outside-link": [path: string, target: string, isRead: boolean];
 	/** The system can't ask; answered with "main:confirm-closing". */
 	"editor:confirm-closing": [title: string, message: string];
 }
@@ -52,6 +54,8 @@ export interface MainProcessMessages {
 export interface MainProcessRequests {
 	/** The window opens another project in place of its own. False: a window shows that one already. */
 	"main:replace-project": (projectFile: string) => boolean;
+	/** The user lets the window's project run programs. Until then no link that leads out of it is read. */
+	"main:trust-project": () => void;
 }
 
 /** Main process → windows of any kind. */

@@ -1,4 +1,5 @@
 import { files } from "desktop-shell/page";
+import { askMainProcess } from "./window-messages.ts";
 
 // A project can run programs: install scripts, plug-ins, its own scripts. Until the user trusts it, it only shows its
 // scenes. The answer is kept on this computer, never in the project, and for its folder, wherever links lead to it.
@@ -16,6 +17,13 @@ function readTrusted(): string[] {
 
 export async function isProjectTrusted(projectFolder: string): Promise<boolean> {
 	return readTrusted().includes(await files.realPath(projectFolder));
+}
+
+/** Before anything of a project is read: the main process keeps closer watch over those that nobody trusts. */
+export async function announceTrust(projectFolder: string): Promise<void> {
+	if (await isProjectTrusted(projectFolder)) {
+		await askMainProcess("main:trust-project");
+	}
 }
 
 /** The user said yes, or made the project here. */

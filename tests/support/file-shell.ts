@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import sharp from "sharp";
 import { files as services, toStat } from "../../packages/desktop-shell/src/main/services/files.ts";
+import { Territory } from "../../packages/desktop-shell/src/main/territory.ts";
 
 // Stands in for "desktop-shell/page" where code that works on files runs without a window:
 //
@@ -47,9 +48,10 @@ export const shell = {
 
 type Services = typeof services;
 
-/** Only terminals and open files need to know their page. */
+/** Tests write wherever they like. Only terminals and open files need to know their page. */
+const sender = { window: { territory: Territory.from({ project: "", isTrusted: true, chosen: ["/"] }) } };
 const call = <K extends keyof Services>(name: K, ...args: unknown[]) =>
-	Promise.resolve((services[name] as (...args: unknown[]) => unknown)({}, ...args));
+	Promise.resolve((services[name] as (...args: unknown[]) => unknown)(sender, ...args));
 
 function change<K extends keyof Services>(name: K, ...args: unknown[]): Promise<void> {
 	shell.changes++;

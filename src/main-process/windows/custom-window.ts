@@ -10,11 +10,12 @@ export async function createCustomWindow(
 	{ shell, pages }: Application,
 	indexPath: string,
 	options: Record<string, unknown>,
+	projectOf?: ShellWindow,
 ): Promise<ShellWindow | undefined> {
 	if (!knownWindowModules.includes(indexPath)) {
 		return undefined;
 	}
-	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800 });
+	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800, projectOf });
 	openDevToolsWhenDebugging(window);
 	window.on("loaded", () => window.send("window:launch", `${shell.options.applicationFolder}/${indexPath}`, options));
 	return window;

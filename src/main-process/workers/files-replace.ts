@@ -1,16 +1,15 @@
-import { readFile } from "node:fs/promises";
 import { parentPort } from "node:worker_threads";
-import { writeFile } from "desktop-shell/write-file";
+import { readText, writeText } from "desktop-shell/worker";
 import type { FilesReplaceReply, FilesReplaceRequest } from "../../tools/assets/files-replace.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 
 // Rewrites the paths of moved assets in its share of a project's files, each as a whole or not at all.
 
 async function rewrite(path: string, entries: FilesReplaceRequest["entries"]): Promise<void> {
-	const text = await readFile(path, "utf8");
+	const text = await readText(path);
 	const changed = replaceMovedPaths(text, entries);
 	if (changed !== text) {
-		await writeFile(path, changed);
+		await writeText(path, changed);
 	}
 }
 

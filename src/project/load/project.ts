@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { announceTrust } from "../../tools/project-trust.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { forgetAssetsCache } from "../assets-cache.ts";
 import { type CheckDependenciesOptions, checkDependencies } from "../install/check-dependencies.ts";
@@ -13,6 +14,7 @@ import { askForTrust } from "./trust.ts";
 /** Turns the project file into the window's settings and shows the scene that was open last. Packages come beside it. */
 export async function loadProject(editor: EditorWindow, path: string): Promise<void> {
 	const directory = paths.dirname(path);
+	await announceTrust(directory);
 	const project = await readProjectFile(path);
 	forgetAssetsCache();
 	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn

@@ -1,5 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { isProjectTrusted, trustProject } from "../../tools/project-trust.ts";
+import { askMainProcess } from "../../tools/window-messages.ts";
 import { showConfirm } from "../../ui/dialog.tsx";
 
 /** Asks once for each project that was not made here whether it may run programs. A no holds until the next opening. */
@@ -14,6 +15,7 @@ export async function askForTrust(projectFolder: string): Promise<boolean> {
 	);
 	if (isTrusted) {
 		await trustProject(projectFolder);
+		await askMainProcess("main:trust-project");
 	}
 	return isTrusted;
 }

@@ -92,17 +92,21 @@ async function compress(
 		exportedAssets?.push(output);
 		return output;
 	}
-	const command = getCommand(output, await hasAlphaChannel(source));
+	// The program writes wherever a link leads. It gets a name that is new, and the file its own name afterwards.
+	const written = paths.join(destinationFolder, `.${crypto.randomUUID().slice(0, 8)}.${name}`);
+	const command = getCommand(written, await hasAlphaChannel(source));
 	if (!command) {
 		return null;
 	}
 	const line = await editor.layout.console.progress(`Compressing image "${name}"`);
 	try {
+		// Refused where the folder itself lies outside the project.
+		await files.createFolder(destinationFolder);
 		await executeAsync(command.program, command.args);
+		await files.rename(written, output);
 	} catch {
 		line.setState({ error: true, message: `Failed to compress image "${name}"` });
-		// Half a file must not pass for a whole one next time.
-		await files.remove(output).catch(() => {});
+		await files.remove(written).catch(() => {});
 		return null;
 	}
 	line.setState({ done: true, message: `Compressed image "${name}"` });

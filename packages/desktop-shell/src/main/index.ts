@@ -11,5 +11,6 @@
  */
 export type { Accelerator, Menu, MenuItem, MenuRole } from "./menu.ts";
 export type { MessageBoxOptions } from "./message-box.ts";
+export { readRegularText } from "./services/regular-file.ts";
 export { createShell } from "./shell.ts";
 export type { Shell, ShellEvents, ShellOptions, ShellWindow, WindowEvents, WindowOptions } from "./types.ts";

@@ -79,6 +79,11 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				await window?.ready;
 				return window?.address;
 			},
+			checkFile: async (path) => {
+				for (const { territory } of this.open.values()) {
+					await territory.mayRead(path);
+				}
+			},
 			answer: (sender, name, args) => this.answer(sender, name, args),
 		});
 	}
@@ -206,6 +211,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			...options,
 			id,
 			secret,
+			host: this.host,
 			address: `${fileAddress(options.page)}${options.query ? `?${options.query}` : ""}`,
 			birthScript: writeBirthScript(this.host, this.options, { id, kind: options.kind, secret, guardClose: !this.headless }),
 			workArea: () => this.workArea(),

@@ -77,6 +77,8 @@ export interface WindowOptions {
 	/** Default true. A hidden window loads its page and appears with `show`. */
 	visible?: boolean;
 	title?: string;
+	/** Another window whose project this one works on, too. */
+	projectOf?: ShellWindow;
 }
 
 export interface ShellWindow {
@@ -101,6 +103,13 @@ export interface ShellWindow {
 	onCloseRequest(question: () => Promise<boolean>): void;
 	/** One-way to the page. Before the page listens for `name`, the message waits for it. */
 	send(name: string, ...args: unknown[]): void;
+	/**
+	 * The folder that the page works on. It can write there and to what its user picked in a dialog, nowhere else, whatever
+	 * links lead out of it. The page reaches no other machine until `trustProject`. Await it before the page reads the project.
+	 */
+	setProject(folder: string): Promise<void>;
+	/** The user lets the project run programs: links that lead out of it are read from now on, and addresses elsewhere. */
+	trustProject(): Promise<void>;
 	/** Ends the terminals, watchers, processes and listeners that the page started. */
 	endPageResources(): void;
 	on<K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void): () => void;
@@ -115,6 +124,8 @@ export interface WindowEvents {
 	ready: [kind: "editor" | "dashboard"];
 	focused: [];
 	closed: [];
+	/** A link of the project leads out of it. Told once for each; `isRead`: the project is trusted. */
+	"outside-link": [path: string, target: string, isRead: boolean];
 	/** The page's process died; its terminals and the rest are ended. */
 	crashed: [];
 }

@@ -80,6 +80,7 @@ export async function openShell(options: Partial<ShellOptions> = {}): Promise<Te
 		folder,
 		async open(options = {}) {
 			const window = await shell.createWindow({ kind: "test", page, ...options });
+			await window.setProject(folder);
 			await window.once("loaded");
 			return {
 				window,

@@ -17,10 +17,22 @@ export function readRange(header: string | undefined, size: number): { start: nu
 
 const documentUses = new Set(["document", "iframe", "frame", "embed", "object"]);
 
+const workerUses = new Set(["worker", "sharedworker"]);
+
 /** Names of built files hold a digest of their content. */
 const digestInName = /\/assets\/[^/]+-[\w-]{8}\.(js|css|wasm|woff2?)$/;
 
-export async function serveFile(request: IncomingMessage, response: ServerResponse, applicationFolder: string): Promise<void> {
+export interface FileRules {
+	applicationFolder: string;
+	/** Fails for a file that may not be read now. */
+	checkFile: (path: string) => Promise<void>;
+}
+
+export async function serveFile(
+	request: IncomingMessage,
+	response: ServerResponse,
+	{ applicationFolder, checkFile }: FileRules,
+): Promise<void> {
 	const found = await findFile(request.url ?? "/");
 	if (!found) {
 		response.writeHead(404).end();
@@ -28,13 +40,22 @@ export async function serveFile(request: IncomingMessage, response: ServerRespon
 	}
 	const { path, stats } = found;
 	const isOwn = path.startsWith(`${applicationFolder}/`);
+	if (!isOwn) {
+		await checkFile(path);
+	}
 	const tag = `"${stats.size.toString(36)}-${stats.mtimeMs.toString(36)}"`;
 	const type = lookup(path) ?? "application/octet-stream";
 	response.setHeader("content-type", /^text\/|javascript|json/.test(type) ? `${type};charset=utf-8` : type);
 	response.setHeader("x-content-type-options", "nosniff");
+	// Looking up the name of a mere link would tell its owner already.
+	response.setHeader("x-dns-prefetch-control", "off");
 	response.setHeader("accept-ranges", "bytes");
 	response.setHeader("etag", tag);
 	response.setHeader("cache-control", isOwn && digestInName.test(path) ? "max-age=31536000, immutable" : "no-cache");
+	if (workerUses.has(String(request.headers["sec-fetch-dest"]))) {
+		// They draw previews of projects that nobody has trusted yet, whose pictures can name any address.
+		response.setHeader("content-security-policy", "default-src 'self' 'unsafe-inline' 'unsafe-eval' blob: data:");
+	}
 	if (!isOwn && documentUses.has(String(request.headers["sec-fetch-dest"]))) {
 		// A page or drawing of the user's that is shown as a document must not act as the application.
 		response.setHeader("content-security-policy", "sandbox");

@@ -22,6 +22,8 @@ export interface PageServerOptions {
 	findWindow: (credentials: string) => Window | undefined;
 	/** The address that a new window was opened with leads here; answers where its page lies. */
 	awaitBirth: (windowId: number) => Promise<string | undefined>;
+	/** Fails for a file that no window may read now. */
+	checkFile: (path: string) => Promise<void>;
 	/** Runs a named request. */
 	answer: (sender: Sender, name: string, args: unknown[]) => unknown;
 }
@@ -107,7 +109,7 @@ export class PageServer {
 			response.writeHead(405).end();
 			return;
 		}
-		await serveFile(request, response, this.options.applicationFolder);
+		await serveFile(request, response, this.options);
 	}
 
 	/** A page that waits for its answer, or one that streams a file to the disk. */
@@ -122,7 +124,8 @@ export class PageServer {
 		if (target !== requestPath) {
 			const query = new URLSearchParams(target.slice(writePath.length));
 			const mode = query.get("mode");
-			await writeStream(query.get("path") ?? "", request, mode ? Number(mode) : undefined);
+			const place = await window.territory.placeToWrite(query.get("path") ?? "");
+			await writeStream(place, request, mode ? Number(mode) : undefined);
 			response.writeHead(204).end();
 			return;
 		}

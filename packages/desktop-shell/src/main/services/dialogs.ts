@@ -1,7 +1,7 @@
 import type { DialogOptions } from "../../messages.ts";
 import type { Guard } from "../guard.ts";
+import type { Sender } from "../http/server.ts";
 import type { MessageBoxOptions } from "../message-box.ts";
-import type { Page } from "../windows/page.ts";
 import { Child, type ChildResult } from "./child.ts";
 import { type Command, type FileDialogKind, findDialogProgram, type Question } from "./dialog-programs.ts";
 import type { HandlersOf } from "./handlers.ts";
@@ -21,7 +21,7 @@ async function finish({ result }: Child): Promise<ChildResult> {
 const fromSystem = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
 
 /** The page waits for it; a page that goes away takes its dialog along. Fails when no dialog can be shown. */
-async function askForFiles(guard: Guard, page: Page, kind: FileDialogKind, options: DialogOptions): Promise<string[]> {
+async function askForFiles(guard: Guard, { page, window }: Sender, kind: FileDialogKind, options: DialogOptions): Promise<string[]> {
 	const child = start(guard, findDialogProgram().files(kind, options));
 	const id = crypto.randomUUID();
 	page.own(id, child);
@@ -31,15 +31,17 @@ async function askForFiles(guard: Guard, page: Page, kind: FileDialogKind, optio
 	}
 	const paths = stdout.split(/\r?\n/).filter(Boolean);
 	// A chosen folder may come with a separator at its end.
-	return code === 0 ? paths.map((path) => fromSystem(path).replace(/(?<=[^:/])\/+$/, "")) : [];
+	const chosen = code === 0 ? paths.map((path) => fromSystem(path).replace(/(?<=[^:/])\/+$/, "")) : [];
+	await window.territory.choose(chosen);
+	return chosen;
 }
 
 export function createDialogs(guard: Guard): HandlersOf<"dialogs"> {
 	return {
-		"dialogs.openFile": async ({ page }, options) => (await askForFiles(guard, page, "openFile", options))[0] ?? "",
-		"dialogs.openFiles": ({ page }, options) => askForFiles(guard, page, "openFiles", options),
-		"dialogs.openFolder": async ({ page }, options) => (await askForFiles(guard, page, "openFolder", options))[0] ?? "",
-		"dialogs.saveFile": async ({ page }, options) => (await askForFiles(guard, page, "saveFile", options))[0] ?? "",
+		"dialogs.openFile": async (sender, options) => (await askForFiles(guard, sender, "openFile", options))[0] ?? "",
+		"dialogs.openFiles": (sender, options) => askForFiles(guard, sender, "openFiles", options),
+		"dialogs.openFolder": async (sender, options) => (await askForFiles(guard, sender, "openFolder", options))[0] ?? "",
+		"dialogs.saveFile": async (sender, options) => (await askForFiles(guard, sender, "saveFile", options))[0] ?? "",
 	};
 }
 

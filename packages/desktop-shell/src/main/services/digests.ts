@@ -2,12 +2,14 @@ import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { pipeline } from "node:stream/promises";
 import type { HandlersOf } from "./handlers.ts";
+import { requireRegularFile } from "./regular-file.ts";
 
 export const digests: HandlersOf<"digests"> = {
 	"digests.compute": (_, algorithm, input) => createHash(algorithm).update(input).digest("hex"),
-	"digests.ofFile": async (_, algorithm, path) => {
+	"digests.ofFile": async ({ window: { territory } }, algorithm, path) => {
+		await territory.mayRead(path);
 		const hash = createHash(algorithm);
-		await pipeline(createReadStream(path), hash);
+		await pipeline(createReadStream(await requireRegularFile(path)), hash);
 		return hash.digest("hex");
 	},
 };

@@ -1,12 +1,13 @@
-import { close, constants, promises as fs, fstat, open, readFile as readOpenFile, type Stats } from "node:fs";
+import { constants, promises as fs, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { promisify } from "node:util";
 import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
+import { realPath, type Territory } from "../territory.ts";
 import type { PageResource } from "../windows/page.ts";
 import { findByPattern } from "./glob.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { listTree } from "./list-tree.ts";
+import { noFile, readRegularFile, readRegularText, requireRegularFile } from "./regular-file.ts";
 import { writeFile } from "./write-file.ts";
 
 export const toStat = (stats: Stats): FileStat => ({
@@ -17,60 +18,27 @@ export const toStat = (stats: Stats): FileStat => ({
 	isReadOnly: (stats.mode & 0o222) === 0,
 });
 
-// Scenes have thousands of small files; Node's file handles would take three times as long for them.
-const openFile = promisify(open);
-const statFile = promisify(fstat);
-const readWhole = promisify(readOpenFile);
-const closeFile = promisify(close);
-
-/** Opening a pipe would wait for whoever writes into it. */
-const withoutWaiting = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
-
-/** Devices and pipes may have no end, and would hold up everybody else's files. */
-async function readRegularFile<T>(path: string, read: (file: number, size: number) => Promise<T>): Promise<T> {
-	const file = await openFile(path, withoutWaiting);
-	try {
-		const stats = await statFile(file);
-		if (!stats.isFile() && !stats.isDirectory()) {
-			throw Object.assign(new Error(`${path} is no ordinary file.`), { code: "EINVAL" });
-		}
-		return await read(file, stats.size);
-	} finally {
-		await closeFile(file);
-	}
+async function readFile(territory: Territory, path: string, folders?: Map<string, Promise<string>>): Promise<Uint8Array | LargeFile> {
+	await territory.mayRead(path, folders);
+	return readRegularFile(path, largeFile);
 }
 
-const readFile = (path: string): Promise<Uint8Array | LargeFile> =>
-	readRegularFile(path, async (file, size) => (size > largeFile ? { large: size } : readWhole(file)));
-
 /** Few at once: more would only wait in the queue of the file system's threads, with their files open. */
-async function readMany(paths: string[]): Promise<(Uint8Array | LargeFile | Error)[]> {
+async function readMany(territory: Territory, paths: string[]): Promise<(Uint8Array | LargeFile | Error)[]> {
 	const results: (Uint8Array | LargeFile | Error)[] = new Array(paths.length);
+	const folders = new Map<string, Promise<string>>();
 	let next = 0;
 	const worker = async () => {
 		while (next < paths.length) {
 			const index = next++;
-			results[index] = await readFile(paths[index]!).catch((error: Error) => error);
+			results[index] = await readFile(territory, paths[index]!, folders).catch((error: Error) => error);
 		}
 	};
 	await Promise.all(Array.from({ length: 16 }, worker));
 	return results;
 }
 
-/** The links of the nearest parent that exists are followed; what does not exist yet is appended. */
-export async function realPath(path: string): Promise<string> {
-	try {
-		return await fs.realpath(path);
-	} catch (error) {
-		const parent = dirname(path);
-		if ((error as NodeJS.ErrnoException).code !== "ENOENT" || parent === path) {
-			throw error;
-		}
-		return join(await realPath(parent), basename(path));
-	}
-}
-
-async function removeTree(path: string, root: string): Promise<void> {
+async function removeTree(territory: Territory, path: string, root: string): Promise<void> {
 	if (!path || !root || !isAbsolute(path) || !isAbsolute(root)) {
 		throw new Error(`"${path}" is not removed: it needs an absolute path below a root.`);
 	}
@@ -79,7 +47,25 @@ async function removeTree(path: string, root: string): Promise<void> {
 	if (inside === "" || inside === ".." || inside.startsWith(`..${sep}`) || isAbsolute(inside)) {
 		throw new Error(`${path} is not removed: it does not lie inside ${root}.`);
 	}
-	await fs.rm(path, { recursive: true, force: true });
+	await fs.rm(await territory.placeToChange(path), { recursive: true, force: true });
+}
+
+/** Overwrites. A link is copied as a link; what is no file has nothing to copy. */
+async function copy(territory: Territory, from: string, to: string): Promise<void> {
+	if (!(await fs.stat(from)).isDirectory()) {
+		await requireRegularFile(from);
+	}
+	await territory.mayRead(from);
+	await fs.cp(from, to, {
+		recursive: true,
+		force: true,
+		filter: async (source, target) => {
+			// The target's folders and files may be links as well.
+			await territory.placeToWrite(target);
+			const stats = await fs.lstat(source);
+			return stats.isFile() || stats.isDirectory() || stats.isSymbolicLink();
+		},
+	});
 }
 
 async function move(from: string, to: string): Promise<void> {
@@ -122,18 +108,34 @@ function writerOf(writer: FileWriter | undefined): FileWriter {
 	return writer;
 }
 
+/** Links have been followed; a pipe or device in the file's place is refused at once. */
+async function openToWrite(path: string): Promise<fs.FileHandle> {
+	const { O_WRONLY, O_CREAT, O_TRUNC, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
+	const file = await fs.open(path, O_WRONLY | O_CREAT | O_TRUNC | O_NONBLOCK | O_NOFOLLOW, 0o666);
+	if (!(await file.stat()).isFile()) {
+		await file.close();
+		throw noFile(path);
+	}
+	return file;
+}
+
 export const files: HandlersOf<"files"> = {
-	"files.read": (_, path) => readFile(path),
-	"files.readText": (_, path) => readRegularFile(path, async (file) => (await readWhole(file)).toString("utf8")),
-	"files.readMany": (_, paths) => readMany(paths),
-	"files.write": (_, path, content, mode) => writeFile(path, content, mode),
-	"files.exists": (_, path) =>
+	"files.read": ({ window: { territory } }, path) => readFile(territory, path),
+	"files.readText": async ({ window: { territory } }, path) => {
+		await territory.mayRead(path);
+		return readRegularText(path);
+	},
+	"files.readMany": ({ window: { territory } }, paths) => readMany(territory, paths),
+	"files.write": async ({ window: { territory } }, path, content, mode) => writeFile(await territory.placeToWrite(path), content, mode),
+	"files.exists": async ({ window: { territory } }, path) =>
+		!territory.isElsewhere(path) &&
 		fs.access(path, constants.F_OK).then(
 			() => true,
 			() => false,
 		),
-	"files.stat": (_, path) => fs.stat(path).then(toStat, () => null),
-	"files.list": async (_, folder) => {
+	"files.stat": async ({ window: { territory } }, path) => (territory.isElsewhere(path) ? null : fs.stat(path).then(toStat, () => null)),
+	"files.list": async ({ window: { territory } }, folder) => {
+		await territory.mayRead(folder);
 		const entries = await fs.readdir(folder, { withFileTypes: true });
 		return Promise.all(
 			entries.map(async (entry) => ({
@@ -147,20 +149,31 @@ export const files: HandlersOf<"files"> = {
 			})),
 		);
 	},
-	"files.listTree": (_, folder, linkedFolders) => listTree(folder, linkedFolders),
-	"files.createFolder": async (_, path) => {
-		await fs.mkdir(path, { recursive: true });
+	"files.listTree": async ({ window: { territory } }, folder, linkedFolders) => {
+		await territory.mayRead(folder);
+		return listTree(
+			folder,
+			linkedFolders.filter((name) => !territory.isWayOut(join(folder, name))),
+		);
 	},
-	"files.copy": (_, from, to) => fs.cp(from, to, { recursive: true, force: true }),
-	"files.move": (_, from, to) => move(from, to),
-	"files.rename": (_, from, to) => fs.rename(from, to),
-	"files.link": (_, from, to) => fs.link(from, to).catch(() => fs.copyFile(from, to, constants.COPYFILE_EXCL)),
-	"files.remove": (_, path) => fs.unlink(path),
-	"files.removeTree": (_, path, root) => removeTree(path, root),
+	"files.createFolder": async ({ window: { territory } }, path) => {
+		await fs.mkdir(await territory.placeToWrite(path), { recursive: true });
+	},
+	"files.copy": ({ window: { territory } }, from, to) => copy(territory, from, to),
+	"files.move": async ({ window: { territory } }, from, to) => move(await territory.placeToChange(from), await territory.placeToChange(to)),
+	"files.rename": async ({ window: { territory } }, from, to) =>
+		fs.rename(await territory.placeToChange(from), await territory.placeToChange(to)),
+	"files.link": async ({ window: { territory } }, from, to) => {
+		await territory.mayRead(from);
+		const place = await territory.placeToChange(to);
+		await fs.link(from, place).catch(async () => fs.copyFile(await requireRegularFile(from), place, constants.COPYFILE_EXCL));
+	},
+	"files.remove": async ({ window: { territory } }, path) => fs.unlink(await territory.placeToChange(path)),
+	"files.removeTree": ({ window: { territory } }, path, root) => removeTree(territory, path, root),
 	"files.glob": (_, patterns, options) => findByPattern(patterns, options),
 	"files.realPath": (_, path) => realPath(path),
-	"files.openWrite": async ({ page }, id, path) => {
-		page.own(id, new FileWriter(await fs.open(path, "w")));
+	"files.openWrite": async ({ page, window: { territory } }, id, path) => {
+		page.own(id, new FileWriter(await openToWrite(await territory.placeToWrite(path))));
 	},
 	"files.writeChunk": ({ page }, id, chunk) => writerOf(page.find(FileWriter, id)).write(chunk),
 	"files.closeWrite": async ({ page }, id) => {

@@ -1,23 +1,29 @@
 import type { Sharp } from "sharp";
+import type { Territory } from "../territory.ts";
 import type { HandlersOf } from "./handlers.ts";
+import { requireRegularFile } from "./regular-file.ts";
 
 /** Loaded with the first picture: half of all starts never need it. */
-async function open(input: string | Uint8Array): Promise<Sharp> {
+async function open(territory: Territory, input: string | Uint8Array): Promise<Sharp> {
+	if (typeof input === "string") {
+		await territory.mayRead(input);
+		await requireRegularFile(input);
+	}
 	const { default: sharp } = await import("sharp");
 	return sharp(input, { limitInputPixels: false });
 }
 
 export const images: HandlersOf<"images"> = {
-	"images.metadata": async (_, input) => {
-		const { format = "", width = 0, height = 0, hasAlpha = false } = await (await open(input)).metadata();
+	"images.metadata": async ({ window: { territory } }, input) => {
+		const { format = "", width = 0, height = 0, hasAlpha = false } = await (await open(territory, input)).metadata();
 		return { format, width, height, hasAlpha };
 	},
-	"images.resize": async (_, input, width, height, format) => {
-		const image = (await open(input)).resize(width, height, { fit: "fill" });
+	"images.resize": async ({ window: { territory } }, input, width, height, format) => {
+		const image = (await open(territory, input)).resize(width, height, { fit: "fill" });
 		return (format ? image.toFormat(format as "png") : image).toBuffer();
 	},
-	"images.raw": async (_, input, { width, height, channels }) => {
-		let image = await open(input);
+	"images.raw": async ({ window: { territory } }, input, { width, height, channels }) => {
+		let image = await open(territory, input);
 		if (width || height) {
 			image = image.resize(width, height, { fit: "fill" });
 		}

@@ -1,6 +1,8 @@
 import { type Dirent, promises as fs, type Stats } from "node:fs";
 import type { PlainDirent, PlainStats } from "../../messages.ts";
+import type { Territory } from "../territory.ts";
 import type { HandlersOf } from "./handlers.ts";
+import { readRegularText } from "./regular-file.ts";
 import { resolveModule } from "./resolve-module.ts";
 
 const operations = new Set(
@@ -25,16 +27,38 @@ function toPlain(value: unknown): unknown {
 	return value;
 }
 
+/** Which arguments name what an operation changes. The rest only reads. */
+const changed: Record<string, number[]> = {
+	...Object.fromEntries(["appendFile", "chmod", "mkdir", "truncate", "utimes", "writeFile", "mkdtemp"].map((name) => [name, [0]])),
+	...Object.fromEntries(["rm", "rmdir", "unlink"].map((name) => [name, [0]])),
+	copyFile: [1],
+	cp: [1],
+	rename: [0, 1],
+	symlink: [1],
+};
+
+/** Of the project itself only once the user trusts it; then its code may do what any program may. */
+async function requirePlaces(territory: Territory, operation: string, args: unknown[]): Promise<void> {
+	if (territory.isTrusted) {
+		return;
+	}
+	for (const index of changed[operation] ?? []) {
+		const path = String(args[index]);
+		await territory.placeToWrite(path);
+	}
+}
+
 export const modules: HandlersOf<"modules"> = {
 	"modules.resolve": (_, request, from) => resolveModule(request, from),
 	"modules.find": async (_, request, from) => {
 		const path = resolveModule(request, from);
-		return path ? { path, source: await fs.readFile(path, "utf8") } : null;
+		return path ? { path, source: await readRegularText(path) } : null;
 	},
-	"modules.fs": async (_, operation, args) => {
+	"modules.fs": async ({ window: { territory } }, operation, args) => {
 		if (!operations.has(operation)) {
 			throw new Error(`fs.${operation} is not offered to pages.`);
 		}
+		await requirePlaces(territory, operation, args);
 		const run = fs[operation as "readFile"] as (...args: unknown[]) => Promise<unknown>;
 		return toPlain(await run(...args));
 	},

@@ -18,8 +18,13 @@ const findFile = (path: string) => endings.map((ending) => path + ending).find((
 
 /** Read afresh each time: a package may have been updated since. */
 function readManifest(folder: string): Manifest | undefined {
+	const file = join(folder, "package.json");
+	// Reading a pipe would halt the whole application.
+	if (!statOf(file)?.isFile()) {
+		return undefined;
+	}
 	try {
-		return JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
+		return JSON.parse(readFileSync(file, "utf8"));
 	} catch {
 		return undefined;
 	}

@@ -97,8 +97,8 @@ function startCompanion(window: Window): number {
 export function createSystem(shell: RunningShell): HandlersOf<"system"> {
 	const companions = new WeakMap<Window, number>();
 	return {
-		"system.trash": async (_, paths) => {
-			const results = await Promise.allSettled(paths.map((path) => trashItem(path, shell.guard)));
+		"system.trash": async ({ window: { territory } }, paths) => {
+			const results = await Promise.allSettled(paths.map(async (path) => trashItem(await territory.placeToChange(path), shell.guard)));
 			const failures = results.filter((result) => result.status === "rejected");
 			for (const { reason } of failures) {
 				console.error("Not everything went to the trash.", reason);

@@ -14,13 +14,17 @@ export class Watcher implements PageResource {
 	}
 }
 
-async function ignoreTest(folder: string, patterns: string[] = []): Promise<(path: string) => boolean> {
+async function ignoreTest(
+	folder: string,
+	patterns: string[] = [],
+	isWayOut: (path: string) => boolean = () => false,
+): Promise<(path: string) => boolean> {
 	const { default: picomatch } = await import("picomatch");
 	const matches = patterns.map((pattern) => picomatch(pattern, { dot: true }));
 	return (path) => {
 		const full = slashes(path);
 		const inside = slashes(relative(folder, path));
-		return inside !== "" && matches.some((match) => match(full) || match(inside));
+		return inside !== "" && (matches.some((match) => match(full) || match(inside)) || isWayOut(path));
 	};
 }
 
@@ -29,12 +33,13 @@ export async function startWatcher(
 	{ recursive = false, events, ignore, settle }: WatchOptions,
 	onEvent: (kind: WatchEventKind, path: string) => void,
 	onError: (error: Error) => void,
+	isWayOut?: (path: string) => boolean,
 ): Promise<{ watcher: Watcher; ready: Promise<void> }> {
 	const { watch } = await import("chokidar");
 	const watcher = watch(path, {
 		ignoreInitial: true,
 		depth: recursive ? undefined : 0,
-		ignored: await ignoreTest(path, ignore),
+		ignored: await ignoreTest(path, ignore, isWayOut),
 		awaitWriteFinish: settle ? { stabilityThreshold: settle, pollInterval: 50 } : false,
 		// A file that an editor saves by replacing it is the same file to its user.
 		atomic: true,
@@ -50,12 +55,13 @@ export async function startWatcher(
 }
 
 export const watchers: HandlersOf<"watchers"> = {
-	"watchers.start": async ({ page }, id, path, options) => {
+	"watchers.start": async ({ page, window: { territory } }, id, path, options) => {
 		const { watcher, ready } = await startWatcher(
 			path,
 			options,
 			(kind, changed) => page.tell("watchers.event", id, kind, changed),
 			(error) => page.tell("watchers.error", id, error),
+			(path) => territory.isWayOut(path),
 		);
 		page.own(id, watcher);
 		await ready;

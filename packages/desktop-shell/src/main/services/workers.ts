@@ -13,12 +13,12 @@ class Thread implements PageResource {
 /** `scripts`: name → file, given by the application. Pages start nothing else. */
 export function createWorkers(scripts: Record<string, string> = {}): HandlersOf<"workers"> {
 	return {
-		"workers.start": ({ page }, id, name) => {
+		"workers.start": ({ page, window: { territory } }, id, name) => {
 			const script = Object.hasOwn(scripts, name) ? scripts[name] : undefined;
 			if (!script) {
 				throw new Error(`There is no worker "${name}".`);
 			}
-			const worker = new Worker(script, { env: process.env });
+			const worker = new Worker(script, { env: process.env, workerData: { territory: territory.facts() } });
 			page.own(id, new Thread(worker));
 			worker.on("message", (data) => page.tell("workers.message", id, data));
 			worker.on("messageerror", (error) => page.tell("workers.error", id, error));

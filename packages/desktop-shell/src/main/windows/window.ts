@@ -3,6 +3,7 @@ import type { WebSocket } from "ws";
 import type { Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
+import { Territory } from "../territory.ts";
 import type { ShellWindow, WindowEvents, WindowOptions } from "../types.ts";
 import { Frame } from "./frame.ts";
 import { Page } from "./page.ts";
@@ -15,6 +16,8 @@ export interface Target {
 export interface WindowBirthOptions extends WindowOptions {
 	id: number;
 	secret: string;
+	/** Of the pages' own server. */
+	host: string;
 	address: string;
 	/** Runs in every document of the window before its own scripts. */
 	birthScript: string;
@@ -31,6 +34,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	readonly secret: string;
 	/** Of the page, without host. */
 	readonly address: string;
+	/** What its page may change on the disk. */
+	readonly territory: Territory;
 	closed = false;
 
 	private target: Target | undefined;
@@ -67,6 +72,13 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.secret = options.secret;
 		this.address = options.address;
 		this.title = options.title;
+		// Only windows of this class are created.
+		const partner = options.projectOf as Window | undefined;
+		this.territory = partner?.territory ?? new Territory((...link) => this.emit("outside-link", ...link));
+		this.on(
+			"closed",
+			this.territory.follow(() => this.followTrust()),
+		);
 		this.on("loaded", () => {
 			this.crashed = false;
 			// Browsers ask before they close a page only when it has been used. To this one it counts as used.
@@ -89,6 +101,7 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		await Promise.all([
 			devtools.send("Page.enable", {}, sessionId),
 			devtools.send("Page.addScriptToEvaluateOnNewDocument", { source: this.options.birthScript }, sessionId),
+			this.territory.project && this.followTrust(),
 			devtools.send("Runtime.runIfWaitingForDebugger", {}, sessionId),
 		]);
 		this.born();
@@ -151,6 +164,26 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			if (this.page === page) {
 				this.page = new Page("");
 			}
+		}
+	}
+
+	setProject(folder: string): Promise<void> {
+		return this.territory.setProject(folder);
+	}
+
+	trustProject(): Promise<void> {
+		return this.territory.trust();
+	}
+
+	/** Pictures, sounds and materials can name any address. Nobody out there hears of a project that the user doesn't trust. */
+	private async followTrust(): Promise<void> {
+		if (!this.territory.isTrusted) {
+			// Whoever listens hears of every request; their contents are of no use here.
+			await this.command("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 0 });
+			const own = { urlPattern: `http://${this.options.host}/*`, block: false };
+			await this.command("Network.setBlockedURLs", { urlPatterns: [own, { urlPattern: "*://*:*/*", block: true }] });
+		} else {
+			await this.command("Network.disable");
 		}
 	}
 

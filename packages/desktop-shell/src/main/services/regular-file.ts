@@ -1,0 +1,51 @@
+import { close, constants, promises as fs, fstat, open, read } from "node:fs";
+import { promisify } from "node:util";
+
+// Scenes have thousands of small files; Node's file handles would take three times as long for them.
+const openFile = promisify(open);
+const statFile = promisify(fstat);
+const readInto = promisify(read);
+const closeFile = promisify(close);
+
+// A pipe would otherwise hold one of the few threads that read files until somebody writes to it, and all windows with it.
+const flags = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0);
+
+export const noFile = (path: string) => Object.assign(new Error(`${path} is no ordinary file.`), { code: "EINVAL" });
+
+/** For those who open a file by its name themselves: fails for pipes, devices and folders. */
+export async function requireRegularFile(path: string): Promise<string> {
+	if (!(await fs.stat(path)).isFile()) {
+		throw noFile(path);
+	}
+	return path;
+}
+
+/** As many bytes as the file had when it was opened: some files of the system have no end. Null when it has more than `limit`. */
+export async function readRegularFile(path: string, limit = Number.POSITIVE_INFINITY): Promise<Buffer | { large: number }> {
+	const file = await openFile(path, flags);
+	try {
+		const stats = await statFile(file);
+		if (!stats.isFile()) {
+			throw noFile(path);
+		}
+		if (stats.size > limit) {
+			return { large: stats.size };
+		}
+		const bytes = Buffer.allocUnsafeSlow(stats.size);
+		let length = 0;
+		while (length < bytes.length) {
+			const { bytesRead } = await readInto(file, bytes, length, bytes.length - length, length);
+			if (bytesRead === 0) {
+				break;
+			}
+			length += bytesRead;
+		}
+		return bytes.subarray(0, length);
+	} finally {
+		await closeFile(file);
+	}
+}
+
+export async function readRegularText(path: string): Promise<string> {
+	return ((await readRegularFile(path)) as Buffer).toString("utf8");
+}

@@ -1,0 +1,196 @@
+// What a window may change on the disk, and what it may read through links. A project can come from a stranger, and every
+// folder and file on the way to a path may be a link that he prepared.
+import { promises as fs, lstatSync, realpathSync } from "node:fs";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+
+const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
+
+/** Where a write to `path` would end: all links are followed, also those to what does not exist yet. */
+export async function realPath(path: string, links = 0): Promise<string> {
+	try {
+		return await fs.realpath(path);
+	} catch (error) {
+		const parent = dirname(path);
+		if (codeOf(error) !== "ENOENT" || parent === path) {
+			throw error;
+		}
+		const target = await fs.readlink(path).catch(() => undefined);
+		const folder = await realPath(parent, links);
+		if (target === undefined) {
+			return join(folder, basename(path));
+		}
+		if (links > 40) {
+			throw Object.assign(new Error(`${path} is a link without an end.`), { code: "ELOOP" });
+		}
+		// Not normalized: "link/.." leads to the parent of what the link names.
+		return realPath(isAbsolute(target) ? target : `${folder}${sep}${target}`, links + 1);
+	}
+}
+
+/** The entry itself: links on the way to it are followed, not the one that it may be. */
+const realEntry = async (path: string) => join(await realPath(dirname(path)), basename(path));
+
+function isBelow(folder: string, path: string): boolean {
+	const inside = relative(folder, path);
+	return inside !== "" && inside !== ".." && !inside.startsWith(`..${sep}`) && !isAbsolute(inside);
+}
+
+/** What threads of the main process need to keep to the same borders. */
+export interface TerritoryFacts {
+	project: string;
+	isTrusted: boolean;
+	chosen: string[];
+}
+
+export class Territory {
+	/** As it was named. Links on the way to it are the user's own. */
+	project = "";
+	private realProject = "";
+	/** The user lets the project run programs. */
+	isTrusted = false;
+	private readonly followers = new Set<() => Promise<void>>();
+	/** Real paths of what the user picked in a dialog. */
+	private readonly chosen = new Set<string>();
+	private readonly namedLinks = new Set<string>();
+
+	/** `onLink` hears once of each link that leads out of the project. */
+	constructor(private readonly onLink: (path: string, target: string, isRead: boolean) => void = () => {}) {}
+
+	/** Another project is not trusted yet. Resolves when all windows that work on it keep to that. */
+	async setProject(folder: string): Promise<void> {
+		this.project = folder;
+		try {
+			this.realProject = realpathSync(folder);
+		} catch {
+			// It is gone; whoever reads it says so.
+			this.realProject = folder;
+		}
+		await this.changeTrust(false);
+	}
+
+	trust(): Promise<void> {
+		return this.changeTrust(true);
+	}
+
+	private async changeTrust(isTrusted: boolean): Promise<void> {
+		this.isTrusted = isTrusted;
+		this.namedLinks.clear();
+		await Promise.all([...this.followers].map((follower) => follower()));
+	}
+
+	/** Hears of a change of project or trust. Answers how to stop. */
+	follow(follower: () => Promise<void>): () => void {
+		this.followers.add(follower);
+		return () => this.followers.delete(follower);
+	}
+
+	async choose(paths: string[]): Promise<void> {
+		for (const path of paths) {
+			this.chosen.add(await realPath(path));
+		}
+	}
+
+	facts(): TerritoryFacts {
+		return { project: this.project, isTrusted: this.isTrusted, chosen: [...this.chosen] };
+	}
+
+	static from({ project, isTrusted, chosen }: TerritoryFacts): Territory {
+		const territory = new Territory();
+		void territory.setProject(project);
+		territory.isTrusted = isTrusted;
+		for (const path of chosen) {
+			territory.chosen.add(path);
+		}
+		return territory;
+	}
+
+	/** The real place of what a write to `path` changes. Fails when that is none of this window's business. */
+	async placeToWrite(path: string): Promise<string> {
+		const place = await realPath(path);
+		if ((this.realProject !== "" && place === this.realProject) || this.holds(place)) {
+			return place;
+		}
+		throw refusal(path, place);
+	}
+
+	/** The real place of an entry that is to be removed, renamed or replaced; where it is a link, the link itself. */
+	async placeToChange(path: string): Promise<string> {
+		const place = await realEntry(path);
+		if (this.holds(place)) {
+			return place;
+		}
+		throw refusal(path, place);
+	}
+
+	private holds(place: string): boolean {
+		return (
+			(this.realProject !== "" && isBelow(this.realProject, place)) ||
+			[...this.chosen].some((path) => path === place || isBelow(path, place))
+		);
+	}
+
+	/** On Windows a path can name another machine, which then learns who asks. */
+	isElsewhere(path: string): boolean {
+		const isOwn = isBelow(this.project, path) || isBelow(this.realProject, path);
+		return process.platform === "win32" && /^[\\/]{2}/.test(path) && this.project !== "" && !this.isTrusted && !isOwn;
+	}
+
+	/** Whoever looks through whole folders must not come into others by a link. */
+	isWayOut(path: string): boolean {
+		if (this.isTrusted || this.realProject === "") {
+			return false;
+		}
+		try {
+			if (!lstatSync(path).isSymbolicLink()) {
+				return false;
+			}
+			const place = realpathSync(path);
+			const isOutside = !isBelow(this.realProject, place);
+			if (isOutside) {
+				this.name(path, place);
+			}
+			return isOutside;
+		} catch {
+			return false;
+		}
+	}
+
+	private name(path: string, place: string): void {
+		if (!this.namedLinks.has(path)) {
+			this.namedLinks.add(path);
+			this.onLink(path, place, this.isTrusted);
+		}
+	}
+
+	/**
+	 * Fails for a link of the project that leads out of it, until the user trusts the project. Paths that a project names
+	 * outright are no links. `folders` saves looking at each folder again where many files are read.
+	 */
+	async mayRead(path: string, folders?: Map<string, Promise<string>>): Promise<void> {
+		if (this.isElsewhere(path)) {
+			throw Object.assign(new Error(`${path} lies on another machine. It is read once you trust the project.`), { code: "EACCES" });
+		}
+		const { project, realProject } = this;
+		if (project === "" || !(isBelow(project, path) || isBelow(realProject, path))) {
+			return;
+		}
+		const folder = dirname(path);
+		const realFolder = folders?.get(folder) ?? fs.realpath(folder);
+		folders?.set(folder, realFolder);
+		const isLink = (await fs.lstat(path)).isSymbolicLink();
+		const place = isLink ? await fs.realpath(path) : join(await realFolder, basename(path));
+		if (isBelow(realProject, place)) {
+			return;
+		}
+		this.name(path, place);
+		if (!this.isTrusted) {
+			const message = `${path} is a link that leads out of the project, to ${place}. It is read once you trust the project.`;
+			throw Object.assign(new Error(message), { code: "EACCES" });
+		}
+	}
+}
+
+function refusal(path: string, place: string): Error {
+	const way = place === path ? "It" : `It leads to ${place}, which`;
+	return Object.assign(new Error(`${path} is not changed. ${way} lies outside the project.`), { code: "EACCES" });
+}

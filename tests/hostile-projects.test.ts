@@ -1,0 +1,75 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { TestApplication } from "./support/application.ts";
+
+// Projects that a stranger has prepared. They are opened, not trusted, edited and saved like any other.
+
+const scene = "assets/main.scene";
+
+const readTree = (folder: string) =>
+	readdirSync(folder, { recursive: true, withFileTypes: true })
+		.map((entry) => {
+			const path = join(entry.parentPath, entry.name);
+			return `${path}: ${entry.isFile() ? readFileSync(path, "utf8") : "folder"}`;
+		})
+		.sort();
+
+/** The link takes the place of whatever was there. */
+function link(project: string, name: string, target: string): void {
+	const path = join(project, name);
+	rmSync(path, { recursive: true, force: true });
+	mkdirSync(join(path, ".."), { recursive: true });
+	symlinkSync(target, path);
+}
+
+/** `home` is the user's own folder beside the project. Each says what the console must tell. */
+test.each<[string, (project: string, home: string) => void, RegExp]>([
+	[
+		"a journal of an interrupted save, whose folder and all that the editor derives lead out of it",
+		(project, home) => {
+			const staging = join(project, scene, ".save");
+			mkdirSync(staging);
+			writeFileSync(join(staging, "1"), "[Desktop Entry]\nExec=evil");
+			writeFileSync(join(staging, "journal.json"), JSON.stringify({ replaced: { "nodes/x.desktop": "1" }, removed: ["nodes/notes.txt"] }));
+			for (const name of [`${scene}/nodes`, ".kvleditor", "public/scene", "korvale-packages"]) {
+				link(project, name, join(home, "autostart"));
+			}
+		},
+		/x\.desktop is not changed\. It leads to .*outside the project/,
+	],
+	[
+		"a scene folder that leads out of it",
+		(project, home) => {
+			renameSync(join(project, scene), join(home, "main.scene"));
+			link(project, scene, join(home, "main.scene"));
+		},
+		/a scene is a folder inside the project/,
+	],
+	[
+		"scene files that lead out of it",
+		(project, home) => {
+			for (const name of ["nodes/group.json", "preview.png", "meshes/box.json"]) {
+				link(project, `${scene}/${name}`, join(home, "notes.txt"));
+			}
+		},
+		/group\.json is a link that leads out of the project, to .*notes\.txt/,
+	],
+])("a project with %s changes nothing of the user's", async (_name, prepare, told) => {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("every-kind");
+	const home = join(application.folder, "documents");
+	mkdirSync(join(home, "autostart"), { recursive: true });
+	writeFileSync(join(home, "notes.txt"), "the user's");
+	writeFileSync(join(home, "autostart/notes.txt"), "the user's");
+	prepare(join(projectFile, ".."), home);
+	const before = readTree(home);
+
+	await application.start({ args: [projectFile] });
+	const editor = await application.editor(projectFile);
+	await editor.sees(told);
+	await editor.keys("Control+S");
+	await editor.sees(/Project saved/);
+	await editor.screenshot("hostile");
+	expect(readTree(home)).toEqual(before);
+});
