@@ -14,6 +14,8 @@ export default defineConfig({
 					include: ["packages/*/src/**/*.test.{ts,tsx}", "src/**/*.test.{ts,tsx}", "scripts/**/*.test.ts"],
 					exclude: ["**/*.page.test.{ts,tsx}", "**/node_modules/**"],
 					testTimeout: 20_000,
+					// Some start a browser first.
+					hookTimeout: 40_000,
 				},
 			},
 			{

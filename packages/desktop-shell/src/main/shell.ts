@@ -1,7 +1,9 @@
 import { randomBytes } from "node:crypto";
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { fileAddress } from "../addresses.ts";
 import { Browser, canHaveSandbox, endLeftOverBrowser } from "./browser/browser.ts";
-import { chooseDebuggingPort } from "./browser/debugging-port.ts";
+import { DebuggingPort } from "./browser/debugging-port.ts";
 import type { DevtoolsEvent } from "./browser/devtools.ts";
 import { Events } from "./events.ts";
 import { Guard } from "./guard.ts";
@@ -34,7 +36,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	readonly host: string;
 	/** Of the pages' server. */
 	port = 0;
-	debuggingPort = 0;
+	private readonly debugging = new DebuggingPort(() => this.browser.devtools);
 	readonly guard = new Guard();
 
 	/** Of all windows; files are served to it only. */
@@ -89,31 +91,40 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	async start(): Promise<void> {
-		// A browser left over from before may still hold the port.
-		[this.port] = await Promise.all([this.server.listen(), endLeftOverBrowser(this.profileFolder)]);
-		const { port, taken } = await chooseDebuggingPort(this.options.debuggingPort);
+		const portFile = join(this.profileFolder, "DevToolsActivePort");
+		rmSync(portFile, { force: true });
+		[this.port] = await Promise.all([
+			this.server.listen(),
+			this.debugging.listen(this.options.debuggingPort),
+			endLeftOverBrowser(this.profileFolder),
+		]);
 		try {
-			await this.startBrowser(port, true);
+			await this.startBrowser(true);
 		} catch (error) {
 			if (canHaveSandbox()) {
 				throw error;
 			}
 			console.warn("The browser's sandbox can't work on this system; pages run without it. Debian's package chromium-sandbox helps.");
-			await this.startBrowser(port, false);
+			await this.startBrowser(false);
 		}
-		this.debuggingPort = await this.browser.readDebuggingPort();
+		const { taken, browserPath } = this.debugging;
+		// Tools look for it here, as browsers leave it.
+		writeFileSync(portFile, `${this.debuggingPort}\n${browserPath}`);
 		if (taken) {
 			console.warn(`Port ${taken} is taken by another program; the pages can be debugged on port ${this.debuggingPort}.`);
 		}
 		this.browser.ended.then(() => this.browserEnded());
 	}
 
-	private async startBrowser(debuggingPort: number, sandbox: boolean): Promise<void> {
+	get debuggingPort(): number {
+		return this.debugging.port;
+	}
+
+	private async startBrowser(sandbox: boolean): Promise<void> {
 		this.browser = new Browser({
 			profileFolder: this.profileFolder,
 			host: this.host,
 			port: this.port,
-			debuggingPort,
 			headless: this.headless,
 			sandbox,
 			firstAddress: this.birthAddress(1),
@@ -153,6 +164,10 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		const { method, params } = event;
 		if (method === "Target.attachedToTarget") {
 			const { sessionId, targetInfo } = params;
+			if (this.windows().some((window) => window.shows(targetInfo.targetId))) {
+				// A debugging tool looks into one of our windows.
+				return;
+			}
 			const [, id] = /\/~shell\/window\/(\d+)$/.exec(targetInfo.url) ?? [];
 			const target = { sessionId, targetId: targetInfo.targetId };
 			void this.findWindow(Number(id)).then((window) => {
@@ -303,6 +318,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			await this.browser.ended;
 			clearTimeout(force);
 			this.server.close();
+			this.debugging.end();
 			this.guard.end();
 		})();
 		return this.quitting;

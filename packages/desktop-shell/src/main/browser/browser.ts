@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { existsSync, readFileSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, readlinkSync, rmSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -13,7 +13,6 @@ export interface BrowserOptions {
 	/** Host name of the pages, led to `port` on the loopback address. */
 	host: string;
 	port: number;
-	debuggingPort: number;
 	headless: boolean;
 	sandbox: boolean;
 	/** What the first window opens. Without windows there is none. */
@@ -99,7 +98,6 @@ function readOwner(profileFolder: string): string {
  * Either would make the next browser hand over to it or refuse to start. Only called by the profile's one owner.
  */
 export async function endLeftOverBrowser(profileFolder: string): Promise<void> {
-	rmSync(join(profileFolder, "DevToolsActivePort"), { force: true });
 	const owner = readOwner(profileFolder);
 	const [, host, id] = /^(.*)-(\d+)$/.exec(owner) ?? [];
 	if (host === hostname() && id) {
@@ -124,13 +122,12 @@ export class Browser {
 	private readonly program = findBrowser();
 
 	constructor(private readonly options: BrowserOptions) {
-		const { host, port, debuggingPort, headless, firstAddress, firstSize, env, onEvent } = options;
+		const { host, port, headless, firstAddress, firstSize, env, onEvent } = options;
 		this.process = spawn(
 			this.program,
 			[
 				...this.profileFlags(),
 				"--remote-debugging-pipe",
-				`--remote-debugging-port=${debuggingPort}`,
 				`--host-resolver-rules=MAP ${host}:80 127.0.0.1:${port}`,
 				...quietFlags,
 				...pageFlags,
@@ -162,20 +159,6 @@ export class Browser {
 	private profileFlags(): string[] {
 		// The second spares the window a bar that warns of the other flags.
 		return [`--user-data-dir=${this.options.profileFolder}`, "--test-type", ...(this.options.sandbox && !isRoot ? [] : ["--no-sandbox"])];
-	}
-
-	/** Chromium writes a port that it chose itself into the profile, at about the time of its first answer. */
-	async readDebuggingPort(): Promise<number> {
-		const { debuggingPort, profileFolder } = this.options;
-		const file = join(profileFolder, "DevToolsActivePort");
-		for (let waited = 0; debuggingPort === 0 && waited < 5000; waited += 10) {
-			const port = existsSync(file) && Number.parseInt(readFileSync(file, "utf8"), 10);
-			if (port) {
-				return port;
-			}
-			await setTimeout(10);
-		}
-		return debuggingPort;
 	}
 
 	/** Of the primary display, without task bars. */

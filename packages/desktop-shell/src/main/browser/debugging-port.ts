@@ -1,16 +1,207 @@
-import { createServer } from "node:net";
+// Debugging tools reach the pages here: on the usual port, in the usual way. The browser's own port would serve every
+// account of the machine, so the browser listens to its pipe only, and this stands in front of it.
+import { randomUUID } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { Socket } from "node:net";
+import type { Duplex } from "node:stream";
+import type { WebSocket, WebSocketServer } from "ws";
+import { largestFrame } from "../../addresses.ts";
+import { listenOnLoopback } from "../http/loopback.ts";
+import { isOwnConnection } from "../http/whose-connection.ts";
+import type { Devtools, DevtoolsCommand, DevtoolsEvent } from "./devtools.ts";
 
-function isFree(port: number): Promise<boolean> {
-	return new Promise((resolve) => {
-		const server = createServer();
-		server.once("error", () => resolve(false));
-		server.listen(port, "127.0.0.1", () => server.close(() => resolve(true)));
-	});
+interface TargetInfo {
+	targetId: string;
+	type: string;
+	title: string;
+	url: string;
 }
 
-/** The port to ask for, 0 for any free one, and the one that was wanted but belongs to another program. */
-export async function chooseDebuggingPort(wanted = 8315): Promise<{ port: number; taken?: number }> {
-	const { KORVALE_DEBUGGING_PORT } = process.env;
-	const port = KORVALE_DEBUGGING_PORT ? Number(KORVALE_DEBUGGING_PORT) : wanted;
-	return port === 0 || (await isFree(port)) ? { port } : { port: 0, taken: port };
+/** A name that only this machine can lead here; other names could be made to by web pages. */
+const isLocalHost = (host = "") => /^(localhost|\d+(\.\d+){3}|\[[\da-f:]+\])(:\d+)?$/i.test(host);
+
+export class DebuggingPort {
+	port = 0;
+	/** The wanted one, when another program has it. */
+	taken: number | undefined;
+	private close = () => {};
+	private links: WebSocketServer | undefined;
+	/** Of the browser as a whole. */
+	readonly browserPath = `/devtools/browser/${randomUUID()}`;
+	private readonly owners = new WeakMap<Socket, Promise<boolean>>();
+	private readonly server = createServer((request, response) => {
+		this.serve(request, response).catch((error) => response.writeHead(500).end(String(error?.message ?? error)));
+	});
+
+	/** The browser may start anew while the port is held. */
+	constructor(private readonly getDevtools: () => Devtools) {
+		this.server.on("connection", (socket: Socket) => {
+			// Where the system can't tell, the port is what it always was.
+			this.owners.set(
+				socket,
+				isOwnConnection(socket).then((isOwn) => isOwn ?? true),
+			);
+		});
+		this.server.on("upgrade", (request, socket, head) => {
+			socket.on("error", () => socket.destroy());
+			this.connect(request, socket, head).catch(() => socket.destroy());
+		});
+	}
+
+	async listen(wanted = 8315): Promise<void> {
+		const { KORVALE_DEBUGGING_PORT } = process.env;
+		const port = KORVALE_DEBUGGING_PORT ? Number(KORVALE_DEBUGGING_PORT) : wanted;
+		const listening = await listenOnLoopback(this.server, port).catch(() => {
+			this.taken = port;
+			return listenOnLoopback(this.server, 0);
+		});
+		this.port = listening.port;
+		this.close = listening.close;
+	}
+
+	end(): void {
+		for (const link of this.links?.clients ?? []) {
+			link.terminate();
+		}
+		this.close();
+	}
+
+	/** Why a request is turned away, or nothing. */
+	private async refuse(request: IncomingMessage): Promise<string | undefined> {
+		if (!(await this.owners.get(request.socket))) {
+			return "This port serves the account that runs the application.";
+		}
+		return isLocalHost(request.headers.host) ? undefined : "The host must be localhost or an IP address.";
+	}
+
+	private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+		const refusal = await this.refuse(request);
+		if (refusal) {
+			response.writeHead(500, { connection: "close" }).end(refusal);
+			return;
+		}
+		const { host } = request.headers;
+		const [path = "", query = ""] = (request.url ?? "").split("?");
+		const [, action = "", id = ""] = /^\/json(?:\/(\w+)(?:\/([\w-]+))?)?\/?$/.exec(path) ?? [];
+		const devtools = this.getDevtools();
+		const answer = (content: unknown) =>
+			response.writeHead(200, { "content-type": "application/json; charset=UTF-8" }).end(JSON.stringify(content, null, 2));
+		if (action === "version") {
+			const { product, userAgent, jsVersion, protocolVersion, revision } =
+				await devtools.send<Record<string, string>>("Browser.getVersion");
+			answer({
+				Browser: product,
+				"Protocol-Version": protocolVersion,
+				"User-Agent": userAgent,
+				"V8-Version": jsVersion,
+				"WebKit-Version": `537.36 (${revision})`,
+				webSocketDebuggerUrl: `ws://${host}${this.browserPath}`,
+			});
+		} else if (path.startsWith("/json") && (action === "" || action === "list")) {
+			const { revision = "" } = await devtools.send<{ revision?: string }>("Browser.getVersion");
+			const { targetInfos } = await devtools.send<{ targetInfos: TargetInfo[] }>("Target.getTargets");
+			answer(targetInfos.map((target) => describe(target, host, revision)));
+		} else if (action === "new" && request.method === "PUT") {
+			const { targetId } = await devtools.send<TargetInfo>("Target.createTarget", { url: decodeURIComponent(query) || "about:blank" });
+			answer(describe({ targetId, type: "page", title: "", url: decodeURIComponent(query) }, host, ""));
+		} else if (action === "activate" && id) {
+			await devtools.send("Target.activateTarget", { targetId: id });
+			response.end("Target activated");
+		} else if (action === "close" && id) {
+			await devtools.send("Target.closeTarget", { targetId: id });
+			response.end("Target is closing");
+		} else {
+			response.writeHead(404).end();
+		}
+	}
+
+	private async connect(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+		const [, targetId] = /^\/devtools\/page\/([\w-]+)$/.exec(request.url ?? "") ?? [];
+		const isKnown = targetId !== undefined || request.url === this.browserPath || request.url === "/devtools/browser";
+		// Tools name no origin; a web page does.
+		if (!isKnown || request.headers.origin !== undefined || (await this.refuse(request))) {
+			socket.end("HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n");
+			return;
+		}
+		const { WebSocketServer } = await import("ws");
+		this.links ??= new WebSocketServer({ noServer: true, perMessageDeflate: false, maxPayload: largestFrame });
+		this.links.handleUpgrade(request, socket, head, (link) => {
+			new Guest(this.getDevtools(), link, targetId);
+		});
+	}
+}
+
+function describe({ targetId, type, title, url }: TargetInfo, host: string | undefined, revision: string) {
+	const path = `${host}/devtools/page/${targetId}`;
+	return {
+		description: "",
+		devtoolsFrontendUrl: `https://chrome-devtools-frontend.appspot.com/serve_rev/${revision}/inspector.html?ws=${path}`,
+		id: targetId,
+		title,
+		type,
+		url,
+		webSocketDebuggerUrl: `ws://${path}`,
+	};
+}
+
+/** A debugging tool with a session of its own on the browser's pipe, and all that it opens from there. */
+class Guest {
+	private readonly sessions = new Set<string>();
+	private readonly root: Promise<string>;
+
+	constructor(
+		private readonly devtools: Devtools,
+		private readonly link: WebSocket,
+		targetId: string | undefined,
+	) {
+		this.root = this.attach(targetId);
+		this.root.catch(() => link.close());
+		link.on("error", () => link.terminate());
+		link.on("close", () => this.leave());
+		// Each waits for the root once, so they keep their order.
+		link.on("message", (data) => void this.root.then((root) => this.pass(JSON.parse(String(data)), root)).catch(() => link.close()));
+	}
+
+	private async attach(targetId: string | undefined): Promise<string> {
+		const { sessionId } = await (targetId
+			? this.devtools.send<{ sessionId: string }>("Target.attachToTarget", { targetId, flatten: true })
+			: this.devtools.send<{ sessionId: string }>("Target.attachToBrowserTarget"));
+		this.own(sessionId, sessionId);
+		return sessionId;
+	}
+
+	private own(sessionId: string, root: string): void {
+		this.sessions.add(sessionId);
+		this.devtools.lend(sessionId, (event) => this.hear(event, root));
+	}
+
+	/** To the tool, its own session is the whole connection, which has no name. */
+	private tell(message: object, sessionId: string | undefined, root: string): void {
+		this.link.send(JSON.stringify({ ...message, sessionId: sessionId === root ? undefined : sessionId }));
+	}
+
+	private pass({ id, ...command }: DevtoolsCommand & { id: number }, root: string): void {
+		const { sessionId = root } = command;
+		this.devtools.ask({ ...command, sessionId }, (reply) => this.tell({ ...reply, id }, sessionId, root));
+	}
+
+	private hear(event: DevtoolsEvent, root: string): void {
+		if (event.method === "Target.attachedToTarget") {
+			this.own(event.params.sessionId, root);
+		} else if (event.method === "Target.detachedFromTarget") {
+			this.sessions.delete(event.params.sessionId);
+			this.devtools.takeBack(event.params.sessionId);
+		}
+		this.tell(event, event.sessionId, root);
+	}
+
+	private async leave(): Promise<void> {
+		const root = await this.root.catch(() => undefined);
+		if (root) {
+			await this.devtools.send("Target.detachFromTarget", { sessionId: root }).catch(() => {});
+		}
+		for (const sessionId of this.sessions) {
+			this.devtools.takeBack(sessionId);
+		}
+	}
 }

@@ -8,10 +8,15 @@ export interface DevtoolsEvent {
 	sessionId?: string;
 }
 
-interface Waiting {
+export interface DevtoolsCommand {
 	method: string;
-	resolve: (result: never) => void;
-	reject: (error: Error) => void;
+	params?: object;
+	sessionId?: string;
+}
+
+export interface DevtoolsReply {
+	result?: unknown;
+	error?: { message: string };
 }
 
 /**
@@ -20,7 +25,9 @@ interface Waiting {
  */
 export class Devtools {
 	private lastId = 0;
-	private waiting = new Map<number, Waiting>();
+	private waiting = new Map<number, (reply: DevtoolsReply) => void>();
+	/** Sessions of others; the rest is the shell's own. */
+	private readonly guests = new Map<string, (event: DevtoolsEvent) => void>();
 	private rest: Buffer[] = [];
 	private closed = false;
 
@@ -37,14 +44,31 @@ export class Devtools {
 	}
 
 	send<T = unknown>(method: string, params: object = {}, sessionId?: string): Promise<T> {
+		return new Promise<T>((resolve, reject) => {
+			this.ask({ method, params, sessionId }, ({ result, error }) =>
+				error ? reject(new Error(`${method}: ${error.message}`)) : resolve(result as T),
+			);
+		});
+	}
+
+	/** The reply comes before any event that follows it. */
+	ask(command: DevtoolsCommand, onReply: (reply: DevtoolsReply) => void): void {
 		if (this.closed) {
-			return Promise.reject(new Error(`The browser has ended (${method}).`));
+			onReply({ error: { message: "The browser has ended." } });
+			return;
 		}
 		const id = ++this.lastId;
-		return new Promise<T>((resolve, reject) => {
-			this.waiting.set(id, { method, resolve, reject });
-			this.output.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
-		});
+		this.waiting.set(id, onReply);
+		this.output.write(`${JSON.stringify({ ...command, id })}\0`);
+	}
+
+	/** From now on the events of this session go to somebody else. */
+	lend(sessionId: string, onEvent: (event: DevtoolsEvent) => void): void {
+		this.guests.set(sessionId, onEvent);
+	}
+
+	takeBack(sessionId: string): void {
+		this.guests.delete(sessionId);
 	}
 
 	private read(chunk: Buffer): void {
@@ -60,24 +84,21 @@ export class Devtools {
 		}
 	}
 
-	private receive(message: DevtoolsEvent & { id?: number; result?: unknown; error?: { message: string } }): void {
+	private receive(message: (DevtoolsEvent & { id?: undefined }) | (DevtoolsReply & { id: number })): void {
 		if (message.id === undefined) {
-			this.onEvent(message);
+			const guest = this.guests.get(message.sessionId ?? "");
+			(guest ?? this.onEvent)(message);
 			return;
 		}
-		const waiting = this.waiting.get(message.id);
+		const onReply = this.waiting.get(message.id);
 		this.waiting.delete(message.id);
-		if (message.error) {
-			waiting?.reject(new Error(`${waiting.method}: ${message.error.message}`));
-		} else {
-			waiting?.resolve(message.result as never);
-		}
+		onReply?.(message);
 	}
 
 	private end(): void {
 		this.closed = true;
-		for (const { method, reject } of this.waiting.values()) {
-			reject(new Error(`The browser has ended (${method}).`));
+		for (const onReply of this.waiting.values()) {
+			onReply({ error: { message: "The browser has ended." } });
 		}
 		this.waiting.clear();
 	}

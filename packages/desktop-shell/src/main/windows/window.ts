@@ -107,6 +107,10 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.born();
 	}
 
+	shows(targetId: string): boolean {
+		return this.target?.targetId === targetId;
+	}
+
 	ownsSession(sessionId: string | undefined): boolean {
 		return this.target !== undefined && this.target.sessionId === sessionId;
 	}
