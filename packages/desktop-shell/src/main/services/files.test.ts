@@ -11,6 +11,7 @@ let root: string;
 beforeAll(async () => {
 	shell = await openShell();
 	page = await shell.open();
+	await page.window.trustProject();
 	root = shell.folder;
 });
 
