@@ -1,1 +1,20 @@
+// The runtime package: compiled into every game, and used by the editor.
+
 export { getAnimationTypeForObject } from "./animation/animation-type.ts";
+export { type AtlasFrame, normalizeAtlasJson } from "./atlas.ts";
+export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";
+export { parsePhysicsAggregate, type SerializedPhysicsAggregate, serializePhysicsAggregate } from "./physics/aggregate-record.ts";
+export * from "./running-effects.ts";
+export {
+	_applyScriptsForObject,
+	_preloadScriptsAssets,
+	_removeRegisteredScriptInstance,
+	type RunningScript,
+	type ScriptAttachment,
+	type ScriptInstance,
+	type ScriptsMap,
+	scriptsDictionary,
+} from "./scripts/run-scripts.ts";
+export { scriptAssetsCache } from "./scripts/script-assets.ts";
+export type { ScriptAttachmentValue } from "./scripts/script-values.ts";
+export * from "./scripts/visible-in-inspector.ts";

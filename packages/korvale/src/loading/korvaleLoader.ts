@@ -102,10 +102,13 @@ async function importRecord(record: PlainRecord, scene: Scene, rootUrl: string):
 	return listResults(container);
 }
 
-function readRecord(data: ArrayBuffer | string, fileName = ""): PlainRecord {
-	let record: unknown;
+/** Whoever has read the record already hands it over as it is. */
+function readRecord(data: ArrayBuffer | string | PlainRecord, fileName = ""): PlainRecord {
+	let record: unknown = data;
 	try {
-		record = JSON.parse(typeof data === "string" ? data : new TextDecoder().decode(data));
+		if (typeof data === "string" || data instanceof ArrayBuffer) {
+			record = JSON.parse(typeof data === "string" ? data : new TextDecoder().decode(data));
+		}
 	} catch (error) {
 		throw new Error(`"${fileName}" is no valid JSON: ${error instanceof Error ? error.message : error}`, { cause: error });
 	}

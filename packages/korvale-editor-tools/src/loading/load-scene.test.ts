@@ -1,0 +1,192 @@
+import {
+	ClusteredLightContainer,
+	FileReading,
+	FreeCamera,
+	MeshBuilder,
+	NullEngine,
+	PhysicsAggregate,
+	PhysicsMotionType,
+	PhysicsShapeType,
+	PointLight,
+	Scene,
+	SceneSerializer,
+	TransformNode,
+	Vector3,
+} from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { scriptsDictionary } from "../scripts/run-scripts.ts";
+import { loadScene } from "./load-scene.ts";
+import "./script/preload/plugins/navmesh.ts";
+import { serializePhysicsAggregate } from "../physics/aggregate-record.ts";
+
+const files = new Map<string, string>();
+
+beforeEach(() => {
+	files.clear();
+	FileReading.read = async (url) => {
+		const text = files.get(url);
+		if (text === undefined) {
+			throw new Error("there is no such file");
+		}
+		return new TextEncoder().encode(text).buffer;
+	};
+	return () => {
+		FileReading.read = null;
+	};
+});
+
+/** A scene as the editor exports it: a box above a ground, with whatever else a test puts in. */
+async function exportScene(fill: (scene: Scene) => void = () => {}) {
+	const scene = new Scene(new NullEngine());
+	new FreeCamera("camera", new Vector3(0, 100, -500), scene);
+	const ground = MeshBuilder.CreateGround("ground", { width: 1000, height: 1000 }, scene);
+	const box = MeshBuilder.CreateBox("box", { size: 100 }, scene);
+	box.position.y = 300;
+	for (const [mesh, mass] of [
+		[ground, 0],
+		[box, 1],
+	] as const) {
+		mesh.metadata = { physicsAggregate: serializePhysicsAggregate(new PhysicsAggregate(mesh, PhysicsShapeType.BOX, { mass })) };
+	}
+	scene.metadata = { physicsGravity: [0, -981, 0] };
+	fill(scene);
+	files.set("/game/level.korvale", JSON.stringify(await SceneSerializer.SerializeAsync(scene)));
+	scene.dispose();
+}
+
+async function play(scriptsMap: Record<string, unknown> = {}) {
+	const scene = new Scene(new NullEngine());
+	const progress: number[] = [];
+	await loadScene("/game/", "level.korvale", scene, scriptsMap, { onProgress: (fraction) => progress.push(fraction) });
+	return { scene, progress };
+}
+
+function runFrames(scene: Scene, count: number) {
+	scene.useConstantAnimationDeltaTime = true;
+	for (let frame = 0; frame < count; frame++) {
+		scene.render();
+	}
+}
+
+test("a box falls onto the ground, and the progress ends at 1", async () => {
+	await exportScene();
+	const { scene, progress } = await play();
+	expect(scene.activeCamera?.name).toBe("camera");
+	runFrames(scene, 120);
+	expect(scene.getMeshByName("box")!.position.y).toBeCloseTo(50, 0);
+	expect(scene.getMeshByName("ground")!.physicsBody!.getMotionType()).toBe(PhysicsMotionType.STATIC);
+	expect(progress.at(-1)).toBe(1);
+	expect(progress).toEqual(progress.toSorted((a, b) => a - b));
+});
+
+test("clustered lights, colliders and static groups come back as they were meant", async () => {
+	await exportScene((scene) => {
+		const lamp = new PointLight("lamp", Vector3.Zero(), scene);
+		scene.metadata!.clusteredLight = { lights: [lamp.id, "kept out"], horizontalTiles: 8, verticalTiles: 8, depthSlices: 4, maxRange: 900 };
+		const group = new TransformNode("group", scene);
+		group.metadata = { isStaticGroup: true };
+		new TransformNode("stone", scene).parent = group;
+		MeshBuilder.CreateBox("collider", {}, scene).metadata = { isCollisionMesh: true };
+	});
+	const { scene } = await play();
+	const container = scene.lights.find((light) => light instanceof ClusteredLightContainer)!;
+	expect(container.lights.map(({ name }) => name)).toEqual(["lamp"]);
+	expect(container).toMatchObject({ horizontalTiles: 8, depthSlices: 4, maxRange: 900 });
+	expect(scene.getTransformNodeByName("stone")!.isWorldMatrixFrozen).toBe(true);
+	expect(scene.getMeshByName("collider")!.isVisible).toBe(false);
+});
+
+test("scripts get live values before they start, and run until their object ends", async () => {
+	files.set("/game/assets/weapon.json", '{"damage":3}');
+	const values = {
+		speed: { type: "number", value: 2 },
+		direction: { type: "vector3", value: [0, 1, 0] },
+		tint: { type: "color3", value: [1, 0, 0] },
+		key: { type: "keymap", value: 87 },
+		target: { type: "entity", value: "the-ground" },
+		weapon: { type: "asset", value: "assets/weapon.json" },
+		nothing: { type: "entity", value: null },
+	};
+	await exportScene((scene) => {
+		scene.getMeshByName("ground")!.id = "the-ground";
+		scene.getMeshByName("box")!.metadata!.scripts = [
+			{ key: "spin.ts", enabled: true, values },
+			{ key: "off.ts", enabled: false },
+			{ key: "gone.ts", enabled: true },
+			{ key: "functions.ts", enabled: true },
+		];
+		scene.metadata!.scripts = [{ key: "functions.ts", enabled: true }];
+	});
+	const log: string[] = [];
+	class Spin {
+		speed = 0;
+		constructor(readonly box: { name: string }) {}
+		onStart() {
+			const self = this as Record<string, unknown>;
+			log.push(
+				`${this.box.name} ${this.speed} ${self.key} ${(self.target as TransformNode).name} ${JSON.stringify(self.weapon)} ${self.nothing}`,
+			);
+			expect(self.direction).toBeInstanceOf(Vector3);
+		}
+		onUpdate() {
+			log.push("spin");
+		}
+	}
+	const functions = { onStart: (object: object) => log.push(`start ${object.constructor.name}`) };
+	const off = { onStart: () => log.push("never") };
+	const { scene } = await play({ "spin.ts": { default: Spin }, "functions.ts": functions, "off.ts": off });
+	expect(log).toEqual(["start Scene", 'box 2 87 ground {"damage":3} null', "start Mesh"]);
+	runFrames(scene, 2);
+	expect(log.slice(3)).toEqual(["spin", "spin"]);
+	scene.getMeshByName("box")!.dispose();
+	runFrames(scene, 2);
+	expect(log.length).toBe(5);
+	scene.dispose();
+	expect(scriptsDictionary.size).toBe(0);
+});
+
+test.each(["constructor", "onStart", "onUpdate"])("a script that fails in its %s is named with the reason", async (where) => {
+	await exportScene((scene) => {
+		scene.getMeshByName("box")!.metadata!.scripts = [{ key: "bad.ts", enabled: true }];
+	});
+	const fail = (at: string) => {
+		if (at === where) {
+			throw new Error("no ammunition");
+		}
+	};
+	class Bad {
+		constructor() {
+			fail("constructor");
+		}
+		onStart = () => fail("onStart");
+		onUpdate = () => fail("onUpdate");
+	}
+	const run = async () => runFrames((await play({ "bad.ts": { default: Bad } })).scene, 1);
+	await expect(run()).rejects.toThrow('The script "bad.ts" of "box" has failed: no ammunition');
+});
+
+test("a missing file rejects; a scene that ends meanwhile is left alone; a missing asset costs only itself", async () => {
+	await expect(play()).rejects.toThrow("level.korvale");
+	await exportScene((scene) => {
+		const values = { weapon: { type: "asset", value: "assets/missing.json" } };
+		scene.getMeshByName("box")!.metadata!.scripts = [{ key: "spin.ts", enabled: true, values }];
+	});
+	const scene = new Scene(new NullEngine());
+	const loading = loadScene("/game/", "level.korvale", scene);
+	scene.dispose();
+	await loading;
+	expect(scene.meshes.length).toBe(0);
+
+	const said = vi.spyOn(console, "error").mockImplementation(() => {});
+	const weapons: unknown[] = [];
+	class Spin {
+		weapon = "none yet";
+		onStart() {
+			weapons.push(this.weapon);
+		}
+	}
+	await play({ "spin.ts": { default: Spin } });
+	expect(weapons).toEqual([null]);
+	expect(said.mock.calls.join()).toContain("assets/missing.json");
+	said.mockRestore();
+});

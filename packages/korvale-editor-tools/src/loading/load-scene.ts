@@ -1,0 +1,67 @@
+import { LoadFile, type PlainRecord, type Scene, SceneLoader } from "korvale";
+import {
+	_applyScriptsForObject,
+	_preloadScriptsAssets,
+	getScriptedObjects,
+	type ScriptsMap,
+	startScripts,
+} from "../scripts/run-scripts.ts";
+import { recordReaders } from "./readers/index.ts";
+
+export interface LoadSceneOptions {
+	/** How large pictures may be; lower ones need scaled copies beside them. */
+	quality?: "low" | "medium" | "high";
+	/** Told how much is there, from 0 to 1. */
+	onProgress?: (fraction: number) => void;
+}
+
+/** Shares of the way, as far as a loader can know them: the file, then all that it names. */
+const shares = { file: 0.4, objects: 0.6 };
+
+/**
+ * Reads an exported scene into an empty one and starts its scripts. `rootUrl` ends in "/". When the scene ends meanwhile,
+ * this ends too and touches nothing else.
+ */
+export async function loadScene(
+	rootUrl: string,
+	fileName: string,
+	scene: Scene,
+	scriptsMap: ScriptsMap = {},
+	{ onProgress }: LoadSceneOptions = {},
+): Promise<void> {
+	const bytes = await LoadFile(rootUrl + fileName, ({ loaded, total }) => total > 0 && onProgress?.((loaded / total) * shares.file));
+	if (scene.isDisposed) {
+		return;
+	}
+	const record: PlainRecord = JSON.parse(new TextDecoder().decode(bytes));
+	await SceneLoader.GetPluginForExtension(".korvale")!.loadAsync(scene, record as never, rootUrl, undefined, fileName); // the engine's own format
+	scene.activeCamera ??= scene.cameras[0] ?? null;
+	for (const read of recordReaders) {
+		if (scene.isDisposed) {
+			return;
+		}
+		await read({ scene, record, rootUrl });
+	}
+	onProgress?.(shares.objects);
+
+	const objects = scene.isDisposed ? [] : getScriptedObjects(scene);
+	await _preloadScriptsAssets(objects, scriptsMap, scene, rootUrl);
+	await whenReady(scene, (fraction) => onProgress?.(shares.objects + fraction * (1 - shares.objects)));
+	if (scene.isDisposed) {
+		return;
+	}
+	for (const object of objects) {
+		_applyScriptsForObject(scene, object, scriptsMap, rootUrl);
+	}
+	startScripts(scene, objects);
+	onProgress?.(1);
+}
+
+/** Pictures and geometry come in by themselves; a game begins when they are there, or have failed. */
+async function whenReady(scene: Scene, onProgress: (fraction: number) => void): Promise<void> {
+	while (!scene.isDisposed && !scene.isReady()) {
+		const arrived = scene.textures.filter((texture) => texture.isReady() || texture.loadingError).length;
+		onProgress(arrived / Math.max(1, scene.textures.length));
+		await new Promise((resolve) => setTimeout(resolve, 20));
+	}
+}

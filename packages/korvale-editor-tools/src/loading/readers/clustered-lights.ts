@@ -1,0 +1,15 @@
+import { ClusteredLightContainer, type Light } from "korvale";
+import type { ExportedScene } from "./index.ts";
+
+/** Many small lights that are drawn together. One that was kept out of the file is missing. */
+export function readClusteredLights({ scene }: ExportedScene): void {
+	const settings = scene.metadata?.clusteredLight;
+	if (!settings) {
+		return;
+	}
+	const lights = (settings.lights ?? []).map((id: string) => scene.getLightById(id)).filter((light: Light | null) => light !== null);
+	const container = new ClusteredLightContainer("clustered lights", lights, scene);
+	for (const key of ["horizontalTiles", "verticalTiles", "depthSlices", "maxRange"] as const) {
+		container[key] = settings[key] ?? container[key];
+	}
+}

@@ -1,0 +1,21 @@
+// What an exported scene says beyond the engine's own format. Each kind of record has a reader; to add one, write its
+// file and its line here.
+
+import type { PlainRecord, Scene } from "korvale";
+import { readClusteredLights } from "./clustered-lights.ts";
+import { readColliders } from "./colliders.ts";
+import { readPhysics } from "./physics.ts";
+import { freezeStaticGroups } from "./static-groups.ts";
+
+export interface ExportedScene {
+	scene: Scene;
+	/** The whole file. */
+	record: PlainRecord;
+	/** Folder of all files that the record names, ending in "/". */
+	rootUrl: string;
+}
+
+export type SceneRecordReader = (exported: ExportedScene) => void | Promise<void>;
+
+/** In their order, once the engine's own objects are there. */
+export const recordReaders: SceneRecordReader[] = [readClusteredLights, readColliders, readPhysics, freezeStaticGroups];

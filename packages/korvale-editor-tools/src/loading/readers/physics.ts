@@ -1,0 +1,20 @@
+import { startPhysics, Vector3 } from "korvale";
+import { parsePhysicsAggregate } from "../../physics/aggregate-record.ts";
+import type { ExportedScene } from "./index.ts";
+
+/** Bodies, and gravity. The rigid-body library is only loaded where something uses it. */
+export async function readPhysics({ scene }: ExportedScene): Promise<void> {
+	const nodes = [...scene.transformNodes, ...scene.meshes].filter(({ metadata }) => metadata?.physicsAggregate);
+	const gravity = scene.metadata?.physicsGravity;
+	if (gravity) {
+		const vector = Vector3.FromArray(gravity);
+		scene.getPhysicsEngine() ? scene.getPhysicsEngine()!.setGravity(vector) : scene.enablePhysics(vector);
+	}
+	if (nodes.length === 0) {
+		return;
+	}
+	await startPhysics();
+	for (const node of scene.isDisposed ? [] : nodes) {
+		parsePhysicsAggregate(node, node.metadata!.physicsAggregate);
+	}
+}

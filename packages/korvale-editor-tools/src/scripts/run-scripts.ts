@@ -1,0 +1,138 @@
+import type { Scene } from "korvale";
+import { preloadScriptAssets } from "./script-assets.ts";
+import { makeScriptValue, type ScriptAttachmentValue } from "./script-values.ts";
+
+/** A script on an object, as its metadata holds it. */
+export interface ScriptAttachment {
+	/** Path below "src", with its ending. */
+	key: string;
+	enabled: boolean;
+	debugOnly?: boolean;
+	values?: Record<string, ScriptAttachmentValue>;
+}
+
+export interface ScriptInstance {
+	onStart?(): void;
+	onUpdate?(): void;
+}
+
+interface ScriptModule {
+	default?: new (object: object) => ScriptInstance;
+	onStart?(object: object): void;
+	onUpdate?(object: object): void;
+}
+
+/** Script key → what its module exports. */
+export type ScriptsMap = Record<string, unknown>;
+
+export interface RunningScript {
+	key: string;
+	/** Of the script's class; for scripts made of functions a record that calls them. */
+	instance: ScriptInstance;
+}
+
+/** What runs on which object. */
+export const scriptsDictionary = new Map<object, RunningScript[]>();
+
+type Scripted = { name?: string; metadata?: { scripts?: ScriptAttachment[] } | null; isDisposed?: boolean | (() => boolean) };
+
+/** The project's index holds the scripts that are switched on somewhere, so each place is asked once more. */
+function getAttachments(object: object, scriptsMap: ScriptsMap): ScriptAttachment[] {
+	const scripts = (object as Scripted).metadata?.scripts;
+	return Array.isArray(scripts) ? scripts.filter(({ enabled, key }) => enabled && Object.hasOwn(scriptsMap, key)) : [];
+}
+
+function makeInstance(module: ScriptModule, object: object): ScriptInstance {
+	if (typeof module.default === "function") {
+		return new module.default(object);
+	}
+	return { onStart: () => module.onStart?.(object), onUpdate: () => module.onUpdate?.(object) };
+}
+
+/** A failure ends the game: it names the script and keeps the reason. */
+function call<T>(key: string, object: object, run: () => T): T {
+	try {
+		return run();
+	} catch (error) {
+		const reason = error instanceof Error ? error.message : String(error);
+		throw new Error(`The script "${key}" of "${(object as Scripted).name ?? "scene"}" has failed: ${reason}`, { cause: error });
+	}
+}
+
+/** Everything in a scene that can carry scripts. */
+export function getScriptedObjects(scene: Scene): object[] {
+	const sprites = scene.spriteManagers.flatMap((manager) => (manager as { sprites?: object[] }).sprites ?? []);
+	const heldLights = scene.lights.flatMap((light) => (light as { lights?: object[] }).lights ?? []);
+	return [
+		scene,
+		...scene.transformNodes,
+		...scene.meshes,
+		...scene.lights,
+		...heldLights,
+		...scene.cameras,
+		...scene.particleSystems,
+		...sprites,
+	];
+}
+
+/** Loads the files that the scripts of these objects name as values. */
+export function _preloadScriptsAssets(objects: readonly object[], scriptsMap: ScriptsMap, scene: Scene, rootUrl: string): Promise<void> {
+	const values = objects.flatMap((object) => getAttachments(object, scriptsMap)).flatMap(({ values }) => Object.values(values ?? {}));
+	const paths = values.flatMap(({ type, value }) => (type === "asset" && typeof value === "string" ? [value] : []));
+	return preloadScriptAssets(paths, scene, rootUrl);
+}
+
+/** Makes the scripts of an object and gives them their values. They start together with all others, in `startScripts`. */
+export function _applyScriptsForObject(scene: Scene, object: object, scriptsMap: ScriptsMap, rootUrl: string): RunningScript[] {
+	const made = getAttachments(object, scriptsMap).map(({ key, values }) => {
+		const instance = call(key, object, () => makeInstance(scriptsMap[key] as ScriptModule, object));
+		for (const [property, value] of Object.entries(values ?? {})) {
+			(instance as Record<string, unknown>)[property] = makeScriptValue(value, scene, rootUrl);
+		}
+		return { key, instance };
+	});
+	if (made.length > 0) {
+		scriptsDictionary.set(object, [...(scriptsDictionary.get(object) ?? []), ...made]);
+	}
+	return made;
+}
+
+/** Ends one script of an object, or all of them. */
+export function _removeRegisteredScriptInstance(object: object, instance?: ScriptInstance): void {
+	const rest = instance ? (scriptsDictionary.get(object) ?? []).filter((script) => script.instance !== instance) : [];
+	rest.length > 0 ? scriptsDictionary.set(object, rest) : scriptsDictionary.delete(object);
+}
+
+/** Starts all scripts of these objects, then lets them act once a frame for as long as their objects live. */
+export function startScripts(scene: Scene, objects: readonly object[]): void {
+	for (const object of objects) {
+		for (const { key, instance } of scriptsDictionary.get(object) ?? []) {
+			call(key, object, () => instance.onStart?.());
+		}
+	}
+	const running = new Set(objects);
+	const observer = scene.onBeforeAnimationsObservable.add(() => {
+		for (const object of running) {
+			if (isGone(object)) {
+				running.delete(object);
+				scriptsDictionary.delete(object);
+				continue;
+			}
+			for (const { key, instance } of scriptsDictionary.get(object) ?? []) {
+				call(key, object, () => instance.onUpdate?.());
+			}
+		}
+	});
+	scene.onDisposeObservable.addOnce(() => {
+		scene.onBeforeAnimationsObservable.remove(observer);
+		for (const object of running) {
+			scriptsDictionary.delete(object);
+		}
+	});
+}
+
+/** Nodes tell by a function, the scene by a value. */
+function isGone(object: object): boolean {
+	const { isDisposed } = object as Scripted;
+	return typeof isDisposed === "function" ? (object as { isDisposed(): boolean }).isDisposed() : isDisposed === true;
+}

@@ -1,0 +1,47 @@
+import { transform } from "esbuild";
+import { expect, test } from "vitest";
+import * as tools from "../index.ts";
+
+const source = `
+	import { visibleAsNumber, visibleAsEntity, visibleAsAsset, visibleAsVector3 } from "korvale-editor-tools";
+	class Base {
+		@visibleAsNumber("Speed", { min: 0, max: 10, group: "Motion" }) speed = 2;
+	}
+	export default class Door extends Base {
+		@visibleAsEntity("node", "Hinge") hinge = null;
+		@visibleAsAsset("material", undefined, { typeRestriction: "PBRMaterial" }) wood = null;
+		@visibleAsVector3("Angles", { asDegrees: true }) private angles = null;
+	}
+	export const BaseClass = Base;
+`;
+
+// Projects are compiled with their own settings, and the inspector's worker with none.
+test.each([true, false])("a class lists its decorated properties, with experimental decorators: %s", async (experimentalDecorators) => {
+	const { code } = await transform(source, {
+		loader: "ts",
+		format: "cjs",
+		target: "node20",
+		tsconfigRaw: { compilerOptions: { experimentalDecorators } },
+	});
+	const module = { exports: {} as { default: new () => { speed: number }; BaseClass: unknown } };
+	new Function("module", "exports", "require", code)(module, module.exports, () => tools);
+	expect(tools.getVisibleInInspector(module.exports.default)).toEqual([
+		{ propertyKey: "speed", label: "Speed", configuration: { type: "number", min: 0, max: 10, group: "Motion" } },
+		{ propertyKey: "hinge", label: "Hinge", configuration: { type: "entity", entityType: "node" } },
+		{ propertyKey: "wood", configuration: { type: "asset", assetType: "material", typeRestriction: "PBRMaterial" } },
+		{ propertyKey: "angles", label: "Angles", configuration: { type: "vector3", asDegrees: true } },
+	]);
+	expect(tools.getVisibleInInspector(module.exports.BaseClass)).toHaveLength(1);
+	expect(tools.getVisibleInInspector(class {})).toBeNull();
+	expect(new module.exports.default().speed).toBe(2);
+});
+
+test("an atlas lists its frames, whichever way they were written, and a second call changes nothing", () => {
+	const frame = { x: 0, y: 0, w: 10, h: 20 };
+	for (const frames of [{ "a.png": { frame } }, [{ filename: "a.png", frame }]]) {
+		const atlas = { frames, meta: { image: "sheet.png" } };
+		tools.normalizeAtlasJson(atlas);
+		tools.normalizeAtlasJson(atlas);
+		expect(atlas).toEqual({ frames: [{ filename: "a.png", frame }], meta: { image: "sheet.png" } });
+	}
+});

@@ -1,0 +1,101 @@
+// Decorators that show a property of a script in the editor's inspector:
+//
+//     export default class Door {
+//         @visibleAsNumber("Speed", { min: 0, max: 10 })
+//         private speed = 2;
+//     }
+//
+// The editor reads them from the static list `_VisibleInInspector` of the default export.
+
+interface Common {
+	/** Shown when the pointer rests on the label. */
+	description?: string;
+	/** Heading under which the property stands. */
+	group?: string;
+}
+
+interface Limits {
+	min?: number;
+	max?: number;
+}
+
+export type VisibleInInspectorConfiguration = Common &
+	(
+		| { type: "boolean" }
+		| { type: "keymap" }
+		| ({ type: "number"; step?: number } & Limits)
+		| { type: "string"; multiline?: boolean }
+		| ({ type: "vector2" | "vector3"; asDegrees?: boolean } & Limits)
+		| { type: "color3" | "color4"; noClamp?: boolean; noColorPicker?: boolean }
+		| { type: "entity"; entityType: EntityType }
+		| { type: "texture"; acceptCubes?: boolean }
+		| { type: "asset"; assetType: AssetType; typeRestriction?: string }
+	);
+
+export type EntityType = "node" | "particleSystem" | "sound" | "animationGroup";
+export type AssetType = "json" | "material" | "gui" | "scene" | "nodeParticleSystemSet" | "navmesh" | "cinematic" | "ragdoll";
+
+export interface VisibleInInspectorEntry {
+	propertyKey: string;
+	label?: string;
+	configuration: VisibleInInspectorConfiguration;
+}
+
+const listName = "_VisibleInInspector";
+
+/** What a compiler hands to a decorator of a field: the class's prototype and the name, or a description of the field. */
+type PropertyDecorator = (target: unknown, context: unknown) => void;
+
+/** Subclasses show the properties of their bases, too, and leave the bases' lists alone. */
+function getOwnList(holder: Record<string, VisibleInInspectorEntry[] | undefined>): VisibleInInspectorEntry[] {
+	if (!Object.hasOwn(holder, listName)) {
+		Object.defineProperty(holder, listName, { value: [...(holder[listName] ?? [])], enumerable: true, configurable: true });
+	}
+	return holder[listName]!; // just made
+}
+
+function makeDecorator(label: string | undefined, configuration: VisibleInInspectorConfiguration): PropertyDecorator {
+	return (target, context) => {
+		const isDescribed = typeof context === "object" && context !== null;
+		const propertyKey = String(isDescribed ? (context as { name: unknown }).name : context);
+		// Standard decorators of fields are not handed the class; what they note down here the class carries as its metadata.
+		const holder = isDescribed ? (context as { metadata?: object }).metadata : (target as object | null)?.constructor;
+		if (holder) {
+			getOwnList(holder as never).push({ propertyKey, ...(label === undefined ? {} : { label }), configuration });
+		}
+	};
+}
+
+type Options<T extends VisibleInInspectorConfiguration["type"]> = Omit<Extract<VisibleInInspectorConfiguration, { type: T }>, "type">;
+
+const decorate =
+	<T extends VisibleInInspectorConfiguration["type"]>(type: T) =>
+	(label?: string, options?: Options<T>): PropertyDecorator =>
+		makeDecorator(label, { type, ...options } as unknown as VisibleInInspectorConfiguration); // put together again
+
+export const visibleAsBoolean = decorate("boolean");
+export const visibleAsNumber = decorate("number");
+export const visibleAsString = decorate("string");
+export const visibleAsVector2 = decorate("vector2");
+export const visibleAsVector3 = decorate("vector3");
+export const visibleAsColor3 = decorate("color3");
+export const visibleAsColor4 = decorate("color4");
+/** A key of the keyboard; the property holds its code. */
+export const visibleAsKeyMap = decorate("keymap");
+export const visibleAsTexture = decorate("texture");
+
+/** An object of the scene. */
+export const visibleAsEntity = (entityType: EntityType, label?: string, options?: Common): PropertyDecorator =>
+	makeDecorator(label, { type: "entity", entityType, ...options });
+
+/** A file of the project, loaded before the script starts. */
+export const visibleAsAsset = (assetType: AssetType, label?: string, options?: Common & { typeRestriction?: string }): PropertyDecorator =>
+	makeDecorator(label, { type: "asset", assetType, ...options });
+
+/** The list of a class, however its decorators were compiled; null when it shows nothing. */
+export function getVisibleInInspector(type: unknown): VisibleInInspectorEntry[] | null {
+	const holder = type as Record<string | symbol, unknown> | null | undefined;
+	const metadata = holder?.[(Symbol as { metadata?: symbol }).metadata ?? Symbol.for("Symbol.metadata")];
+	const list = holder?.[listName] ?? (metadata as Record<string, unknown> | undefined)?.[listName];
+	return Array.isArray(list) ? list : null;
+}
