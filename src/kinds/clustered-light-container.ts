@@ -3,7 +3,6 @@ import { Lightbulb } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
 
 export const clusteredLightContainer: ObjectKind<ClusteredLightContainer> = {
-	words: "clustered light container",
 	classNames: ["ClusteredLightContainer"],
 	icon: Lightbulb,
 	look: "text-amber-500",

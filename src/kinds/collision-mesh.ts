@@ -2,6 +2,5 @@ import type { CollisionMesh } from "../tools/mesh/collision-mesh.ts";
 import type { ObjectKind } from "./kind.ts";
 
 export const collisionMesh: ObjectKind<CollisionMesh> = {
-	words: "collision mesh",
 	classNames: ["CollisionMesh"],
 };

@@ -5,6 +5,7 @@
 
 import { classNameOf } from "../tools/guards/class-name.ts";
 import { addToFamily } from "../tools/guards/families.ts";
+import { animationGroup } from "./animation-group.ts";
 import { camera } from "./camera.ts";
 import { clusteredLightContainer } from "./clustered-light-container.ts";
 import { collisionMesh } from "./collision-mesh.ts";
@@ -15,10 +16,12 @@ import { instancedMesh } from "./instanced-mesh.ts";
 import type { ObjectKind } from "./kind.ts";
 import { light } from "./light.ts";
 import { mesh } from "./mesh.ts";
+import { morphTargetManager } from "./morph-target-manager.ts";
 import { nodeParticleSystemSet } from "./node-particle-system-set.ts";
 import { particleSystem } from "./particle-system.ts";
 import { scene } from "./scene.ts";
 import { sceneLink } from "./scene-link.ts";
+import { shadowGenerator } from "./shadow-generator.ts";
 import { skeleton } from "./skeleton.ts";
 import { soundNode } from "./sound-node.ts";
 import { splat } from "./splat.ts";
@@ -52,11 +55,14 @@ for (const kind of [
 	mesh,
 	instancedMesh,
 	collisionMesh,
+	morphTargetManager,
 	splat,
 	light,
 	clusteredLightContainer,
 	camera,
 	editorCamera,
+	shadowGenerator,
+	animationGroup,
 	guiTexture,
 	soundNode,
 	particleSystem,
@@ -75,7 +81,7 @@ const reported = new Set<string>();
 export function getKind(object: unknown): ObjectKind | undefined {
 	const name = classNameOf(object);
 	const kind = byClassName.get(name);
-	if (!kind && !reported.has(name)) {
+	if (!kind && name && !reported.has(name)) {
 		reported.add(name);
 		console.error(`No kind of object is described for the class "${name}": see src/kinds/index.ts.`);
 	}

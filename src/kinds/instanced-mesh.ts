@@ -3,7 +3,6 @@ import { Box } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
 
 export const instancedMesh: ObjectKind<InstancedMesh> = {
-	words: "instanced mesh",
 	classNames: ["InstancedMesh"],
 	family: "mesh",
 	icon: Box,

@@ -4,8 +4,6 @@ import type { SceneFileKind } from "./files/scene-file-kind.ts";
 
 /** All that is peculiar to one kind of object, and no more. What a kind leaves out goes the usual way. */
 export interface ObjectKind<T extends object = object> {
-	/** What messages call one of them: "transform node". */
-	words: string;
 	/** What its classes answer to `getClassName()`. A class with a name of its own is never taken for its base. */
 	classNames: readonly string[];
 	/** For nodes: those to which it belongs. Nodes of a family are moved, removed, focused and found alike. */

@@ -1,11 +1,12 @@
 import type { Mesh } from "korvale";
 import { Box } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
+import { meshFiles } from "./mesh/mesh-files.ts";
 
 export const mesh: ObjectKind<Mesh> = {
-	words: "mesh",
 	classNames: ["Mesh", "LineMesh", "GroundMesh"],
 	family: "mesh",
+	file: meshFiles,
 	icon: Box,
 	look: "fill-current/20",
 };

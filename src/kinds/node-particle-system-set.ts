@@ -1,10 +1,11 @@
 import type { AbstractMesh } from "korvale";
 import { ServerCog } from "lucide-react";
+import { keepFiles } from "./files/keep-files.ts";
 import type { ObjectKind } from "./kind.ts";
 
 export const nodeParticleSystemSet: ObjectKind<AbstractMesh> = {
-	words: "node particle system set",
 	classNames: ["NodeParticleSystemSetMesh"],
 	family: "mesh",
+	file: keepFiles("nodeParticleSystemSets"),
 	icon: ServerCog,
 };

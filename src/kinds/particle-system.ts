@@ -1,8 +1,9 @@
 import { Sparkle } from "lucide-react";
+import { keepFiles } from "./files/keep-files.ts";
 import type { ObjectKind } from "./kind.ts";
 
 export const particleSystem: ObjectKind = {
-	words: "particle system",
 	classNames: ["ParticleSystem"],
+	file: keepFiles("particleSystems"),
 	icon: Sparkle,
 };

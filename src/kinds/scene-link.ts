@@ -1,10 +1,11 @@
 import type { TransformNode } from "korvale";
 import { Link } from "lucide-react";
+import { keepFiles } from "./files/keep-files.ts";
 import type { ObjectKind } from "./kind.ts";
 
 export const sceneLink: ObjectKind<TransformNode> = {
-	words: "scene link",
 	classNames: ["SceneLinkNode"],
 	family: "transformNode",
+	file: keepFiles("sceneLinks"),
 	icon: Link,
 };

@@ -3,7 +3,6 @@ import { Clapperboard } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
 
 export const scene: ObjectKind<Scene> = {
-	words: "scene",
 	classNames: ["Scene"],
 	icon: Clapperboard,
 };

@@ -1,9 +1,21 @@
-import type { Skeleton } from "korvale";
+import { type Scene, Skeleton } from "korvale";
 import { Bone } from "lucide-react";
+import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 
+/** Those that no mesh uses are left behind. */
+function findUsed({ meshes, skeletons }: Scene): Skeleton[] {
+	const used = new Set(meshes.map((mesh) => mesh.skeleton));
+	return skeletons.filter((skeleton) => used.has(skeleton));
+}
+
 export const skeleton: ObjectKind<Skeleton> = {
-	words: "skeleton",
 	classNames: ["Skeleton"],
+	file: fileForEach({
+		folder: "skeletons",
+		words: "skeleton",
+		find: findUsed,
+		read: (record, { scene }) => Skeleton.Parse(record, scene),
+	}),
 	icon: Bone,
 };

@@ -1,10 +1,11 @@
 import type { TransformNode } from "korvale";
 import { Volume2 } from "lucide-react";
+import { keepFiles } from "./files/keep-files.ts";
 import type { ObjectKind } from "./kind.ts";
 
 export const soundNode: ObjectKind<TransformNode> = {
-	words: "sound",
 	classNames: ["SoundNode"],
 	family: "transformNode",
+	file: keepFiles("soundNodes"),
 	icon: Volume2,
 };

@@ -1,11 +1,12 @@
 import type { AbstractMesh } from "korvale";
 import { Box } from "lucide-react";
+import { keepFiles } from "./files/keep-files.ts";
 import type { ObjectKind } from "./kind.ts";
 
 export const splat: ObjectKind<AbstractMesh> = {
-	words: "splat",
 	classNames: ["GaussianSplattingMesh", "GaussianSplattingMeshBase", "GaussianSplattingPartProxyMesh"],
 	family: "mesh",
+	file: keepFiles("splats"),
 	icon: Box,
 	look: "fill-current/20",
 };

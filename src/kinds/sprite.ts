@@ -2,7 +2,6 @@ import { Image } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
 
 export const sprite: ObjectKind = {
-	words: "sprite",
 	classNames: ["Sprite"],
 	icon: Image,
 };

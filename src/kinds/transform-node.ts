@@ -1,11 +1,18 @@
-import type { TransformNode } from "korvale";
+import { TransformNode } from "korvale";
 import { BoxDashed } from "lucide-react";
+import { isTransformNode } from "../tools/guards/nodes.ts";
+import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 
 export const transformNode: ObjectKind<TransformNode> = {
-	words: "transform node",
 	classNames: ["TransformNode"],
 	family: "transformNode",
+	file: fileForEach({
+		folder: "nodes",
+		words: "transform node",
+		find: (scene) => scene.transformNodes.filter(isTransformNode),
+		read: (record, { scene, rootUrl }) => TransformNode.Parse(record, scene, rootUrl),
+	}),
 	icon: BoxDashed,
 	look: "text-muted-foreground",
 };

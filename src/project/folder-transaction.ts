@@ -1,150 +1,144 @@
-import { files, paths, system } from "desktop-shell/page";
+import { type FileFacts, files, paths, system } from "desktop-shell/page";
+import { digestBytes, digestText } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
-import { isMissing } from "./scene-folder.ts";
+
+// Changes many files of a folder as one: either all changes happen or none. New contents first gather in a hidden folder
+// beside the files; a journal then names what goes where. Without it, a mesh could come to name geometry that was not
+// written yet. What becomes of changes that were cut off says mend-transaction.ts.
 
 /** Hidden, so that no reader of the folder looks into it. */
-const stagingName = ".save";
-const journalName = "journal.json";
-const filesAtOnce = 24;
+export const stagingName = ".save";
+export const journalName = "journal.json";
+export const filesAtOnce = 24;
 
-/** What is still to be done to the folder once all new contents are on the disk. */
-interface Journal {
-	/** File → the staged file that takes its place. */
-	replaced: Record<string, string>;
-	removed: string[];
+/**
+ * What happens to one file. In the staging folder "7" is the content that takes its place, "7.former" the version that it
+ * had, and "7.gone" the file itself when it leaves the folder.
+ */
+export interface FileChange {
+	number: number;
+	/** Of the new content; null when the file goes. */
+	digest: number | null;
+	/** How the new content lies on the disk. */
+	after: FileFacts | null;
+	/** How the version before lay there; null when there was none. */
+	before: FileFacts | null;
+	/** That version goes to the trash first, so that for a moment there is none. */
+	isTrashed?: boolean;
 }
+
+export type Journal = Record<string, FileChange>;
 
 /** Why single files could not be changed, by name. */
 export type TransactionFailures = Map<string, Error>;
 
-/**
- * Changes many files of a folder as one: either all changes happen or none. New contents first gather in a hidden
- * folder beside the files; a journal then names what goes where. Whoever opens the folder after a crash finishes what
- * the journal says. Without it, a mesh could come to name geometry that was not written yet.
- */
+/** Nothing can be written at all: no file is to blame. */
+export class NothingWritableError extends Error {}
+
 export class FolderTransaction {
-	private readonly _replaced: Record<string, string> = {};
+	private readonly _staged = new Map<string, { number: number; digest: number }>();
+	private readonly _staging: string;
 	private _count = 0;
+	private _opening: Promise<void> | undefined;
 
-	constructor(private readonly _folder: string) {}
-
-	private get _staging(): string {
-		return paths.join(this._folder, stagingName);
+	constructor(private readonly _folder: string) {
+		this._staging = paths.join(_folder, stagingName);
 	}
 
 	/** Once for each file. */
 	async stage(name: string, content: string | Uint8Array): Promise<void> {
 		await this._open();
-		const staged = String(++this._count);
-		await files.write(paths.join(this._staging, staged), content);
-		this._replaced[name] = staged;
+		const number = ++this._count;
+		await files.write(paths.join(this._staging, String(number)), content);
+		this._staged.set(name, { number, digest: typeof content === "string" ? digestText(content) : digestBytes(content) });
+	}
+
+	/** Lets a file be after all. */
+	unstage(name: string): void {
+		this._staged.delete(name);
 	}
 
 	/**
-	 * Lets the changes happen. Of `foreign` files somebody else wrote the present version: it goes to the trash first,
-	 * or stays.
+	 * Lets the changes happen to a folder that holds `present`. Of `foreign` files somebody else wrote that version: it goes
+	 * to the trash first, or stays. Answers how the new files lie on the disk, and what could not be changed.
 	 */
-	async commit(removed: string[], foreign: string[]): Promise<TransactionFailures> {
-		if (Object.keys(this._replaced).length + removed.length === 0) {
-			return new Map();
+	async commit(
+		present: ReadonlyMap<string, FileFacts>,
+		removed: readonly string[],
+		foreign: ReadonlySet<string>,
+	): Promise<{ written: Map<string, FileFacts>; failures: TransactionFailures }> {
+		if (this._staged.size + removed.length === 0) {
+			return { written: new Map(), failures: new Map() };
 		}
 		await this._open();
-		await this._writeJournal(removed);
+		const journal = await this._writeJournal(present, removed, foreign);
 		const failures: TransactionFailures = new Map();
 		for (const name of foreign) {
 			if (!system.trash([paths.join(this._folder, name)])) {
-				delete this._replaced[name];
 				failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
 			}
 		}
-		if (failures.size > 0) {
-			await this._writeJournal(removed);
+		const isLeft = ([name, { digest }]: [string, FileChange]) => !failures.has(name) && !(digest === null && foreign.has(name));
+		for (const [name, error] of await carryOut(this._folder, Object.entries(journal).filter(isLeft))) {
+			failures.set(name, error);
 		}
-		const others = await carryOut(this._folder, { replaced: this._replaced, removed }, files.remove);
-		return new Map([...failures, ...others]);
+		const written = Object.entries(journal).flatMap(([name, { after }]) => (after && !failures.has(name) ? [[name, after] as const] : []));
+		return { written: new Map(written), failures };
 	}
 
 	/** Forgets whatever has not happened. Always call it at the end. */
 	async close(): Promise<void> {
-		const isOpen = await this._opening?.catch(() => false); // whoever staged something has heard of it
-		if (isOpen) {
+		if (this._opening) {
 			await files.removeTree(this._staging, this._folder);
 		}
 	}
 
-	private _opening: Promise<boolean> | undefined;
-
-	/** Clears away what an earlier save left, after finishing it. */
-	private _open(): Promise<boolean> {
-		this._opening ??= finishInterruptedTransaction(this._folder).then(async () => {
-			await files.createFolder(this._staging);
-			return true;
+	private _open(): Promise<void> {
+		this._opening ??= files.createFolder(this._staging).catch((error: Error) => {
+			throw new NothingWritableError(error.message);
 		});
 		return this._opening;
 	}
 
-	private _writeJournal(removed: string[]): Promise<void> {
-		const journal: Journal = { replaced: this._replaced, removed };
-		return files.write(paths.join(this._staging, journalName), JSON.stringify(journal));
+	private async _writeJournal(
+		present: ReadonlyMap<string, FileFacts>,
+		removed: readonly string[],
+		foreign: ReadonlySet<string>,
+	): Promise<Journal> {
+		const staged = await files.listTree(this._staging);
+		const journal: Journal = {};
+		for (const name of removed) {
+			journal[name] = { number: ++this._count, digest: null, after: null, before: present.get(name) ?? null };
+		}
+		for (const [name, change] of this._staged) {
+			journal[name] = { ...change, after: staged.get(String(change.number)) ?? null, before: present.get(name) ?? null };
+		}
+		for (const name of foreign) {
+			journal[name]!.isTrashed = true;
+		}
+		const replaced = Object.entries(journal).filter(([, { before, digest, isTrashed }]) => before && (digest !== null || isTrashed));
+		// Another name for the same file: this takes neither time nor space.
+		await forEachPooled(replaced, filesAtOnce, ([name, { number }]) =>
+			files.link(paths.join(this._folder, name), paths.join(this._staging, `${number}.former`)),
+		);
+		await files.write(paths.join(this._staging, journalName), JSON.stringify(journal));
+		return journal;
 	}
 }
 
-async function carryOut(
-	folder: string,
-	{ replaced, removed }: Journal,
-	remove: (path: string) => Promise<void>,
-): Promise<TransactionFailures> {
+/** Files that had a version before come first: by them one can see later that the changes had begun. */
+export async function carryOut(folder: string, changes: [name: string, change: FileChange][]): Promise<TransactionFailures> {
 	const failures: TransactionFailures = new Map();
-	const attempt = (name: string, step: () => Promise<void>) => step().catch((error: Error) => failures.set(name, error));
-	await forEachPooled(Object.keys(replaced), filesAtOnce, (name) =>
-		attempt(name, () => files.rename(paths.join(folder, stagingName, replaced[name]!), paths.join(folder, name))),
-	);
-	await forEachPooled(removed, filesAtOnce, (name) => attempt(name, () => remove(paths.join(folder, name))));
-	return failures;
-}
-
-/** Brings a folder to a whole state after a save that was cut off. Does nothing in the usual case. */
-export async function finishInterruptedTransaction(folder: string): Promise<void> {
 	const staging = paths.join(folder, stagingName);
-	if (!(await files.exists(staging))) {
-		return;
+	const change = ([name, { number, digest }]: [string, FileChange]) => {
+		const path = paths.join(folder, name);
+		const step =
+			digest === null ? files.rename(path, paths.join(staging, `${number}.gone`)) : files.rename(paths.join(staging, String(number)), path);
+		return step.catch((error: Error) => failures.set(name, error));
+	};
+	for (const isReplaced of [true, false]) {
+		const group = changes.filter(([, { before }]) => Boolean(before) === isReplaced);
+		await forEachPooled(group, filesAtOnce, change);
 	}
-	const journal = await readJournal(staging);
-	if (journal) {
-		// What was done before the interruption fails for want of its file; that is as it should be. A file that should
-		// have gone may have come back by other hands since then: hence the trash.
-		const failures = await carryOut(folder, journal, async (path) => void ((await files.exists(path)) && system.trash([path])));
-		for (const [name, error] of failures) {
-			const staged = journal.replaced[name];
-			if (staged && (await files.exists(paths.join(staging, staged)))) {
-				throw new Error(
-					`An interrupted save can't be finished: "${name}" can't be put in its place (${error.message}). It is kept in ${staging}.`,
-				);
-			}
-		}
-	}
-	await files.removeTree(staging, folder);
-}
-
-async function readJournal(staging: string): Promise<Journal | undefined> {
-	const isFileName = (name: unknown) =>
-		typeof name === "string" && !paths.isAbsolute(name) && !name.split(/[\\/]/).some((part) => part === "" || part.startsWith("."));
-	let text: string;
-	try {
-		text = await files.readText(paths.join(staging, journalName));
-	} catch (error) {
-		if (isMissing(error)) {
-			return undefined; // nothing had been changed yet
-		}
-		throw error;
-	}
-	try {
-		const { replaced, removed }: Journal = JSON.parse(text);
-		// The folder may have come from anywhere: its journal must not reach beyond it.
-		const isSound =
-			Object.entries(replaced).every(([name, staged]) => isFileName(name) && /^\d+$/.test(staged)) && removed.every(isFileName);
-		return isSound ? { replaced, removed } : undefined;
-	} catch {
-		return undefined; // not ours: journals are written as a whole
-	}
+	return failures;
 }

@@ -1,6 +1,6 @@
 import { type Scene, Tools } from "korvale";
+import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { UniqueNumber } from "../tools/tools.ts";
-import { UnreadMaterial } from "./unread-material.ts";
 
 interface Identified {
 	id: string;

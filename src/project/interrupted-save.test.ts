@@ -88,17 +88,16 @@ test("a full disk leaves everything as it was and is reported", async () => {
 			throw new Error(`ENOSPC: no space left on device, write '${path}'`);
 		}
 	};
-	expect(await save()).toBe(false);
+	await expect(save()).rejects.toThrow(/Nothing of the scene was saved: ENOSPC/);
 	expect(compare(saved, await readFolder())).toEqual([]);
-	expect(trouble(lines).join("\n")).toMatch(/Failed to write geometry for mesh Larger box: ENOSPC/);
-	expect(trouble(lines).join("\n")).toMatch(/Failed to write light Other lamp: ENOSPC/);
+	expect(trouble(lines)).toEqual([]);
 
 	shell.beforeChange = () => {};
 	expect(await save()).toBe(true);
 	expect((await openScene()).scene.getNodeById("box")?.name).toBe("Larger box");
 });
 
-test("a file that can't be written costs only itself, and nothing is removed then", async () => {
+test("a file that can't be written costs only itself", async () => {
 	const { saved } = await createScene();
 	const { scene, save, lines } = await openScene();
 	edit(scene);
@@ -107,7 +106,7 @@ test("a file that can't be written costs only itself, and nothing is removed the
 	expect(trouble(lines)).toEqual(['error: Failed to write light Other lamp: "lights/lamp.json" is read-only']);
 	const after = await readFolder();
 	expect(after["lights/lamp.json"]).toBe(saved["lights/lamp.json"]);
-	expect(after["meshes/morphed.json"]).toBe(saved["meshes/morphed.json"]);
+	expect(Object.keys(after).filter((name) => name.includes("morphed"))).toEqual([]);
 	expect(after["meshes/box.json"]).toContain("Larger box");
 });
 
@@ -120,7 +119,8 @@ test("what another program has written meanwhile is not lost", async () => {
 	await writeFile(join(scenePath(), "notes.txt"), "mine");
 	edit(scene);
 	expect(await save()).toBe(true);
-	expect(trouble(lines).join("\n")).toMatch(/"lights\/lamp.json" was changed by another program/);
+	expect(trouble(lines).join("\n")).toMatch(/Changed here and by another program.*from elsewhere \(lights\/lamp.json\)/);
+	expect(trouble(lines).join("\n")).toMatch(/that version stays.*from elsewhere \(nodes\/inner.json\)/);
 	expect(trouble(lines).join("\n")).toMatch(/notes.txt/);
 	const trash = join(project(), "trash");
 	expect((await readdir(trash)).sort()).toEqual(["lamp.json", "notes.txt"]);
@@ -162,7 +162,7 @@ test("another program's version stays where it is when nothing can be written in
 	// One of the two, whichever comes second.
 	shell.beforeChange = (_, path) => {
 		if (path.endsWith(".save/2")) {
-			throw new Error("ENOSPC: no space left on device");
+			throw new Error("EIO: i/o error");
 		}
 	};
 	expect(await save()).toBe(false);
@@ -173,19 +173,31 @@ test("another program's version stays where it is when nothing can be written in
 });
 
 test("an interrupted save that can't be finished yet loses nothing of what it saved", async () => {
-	const { saved } = await createScene();
-	const staging = join(scenePath(), ".save");
-	await mkdir(staging);
-	await writeFile(join(staging, "1"), saved["lights/lamp.json"]!.replace("Lamp", "Other lamp"));
-	await writeFile(join(staging, "journal.json"), JSON.stringify({ replaced: { "lights/lamp.json": "1" }, removed: [] }));
-	shell.beforeChange = (operation) => {
-		if (operation === "files.rename") {
+	await createScene();
+	const { scene, save } = await openScene();
+	for (const id of ["lamp", "torch", "group"]) {
+		scene.getNodeById(id)!.name = `Other ${id}`;
+	}
+	const isCutOff = new Promise<void>((resolve) => {
+		shell.beforeChange = (operation) => {
+			if (operation === "files.rename") {
+				shell.endsAtChange = shell.changes + 1;
+				setTimeout(resolve, 50);
+			}
+		};
+	});
+	await Promise.race([save(), isCutOff]);
+	shell.endsAtChange = Number.POSITIVE_INFINITY;
+	shell.endTurns();
+	shell.beforeChange = (operation, path) => {
+		if (operation === "files.rename" && !path.includes(".in-use")) {
 			throw Object.assign(new Error("EBUSY: the file is in use"), { code: "EBUSY" });
 		}
 	};
-	await expect(openScene()).rejects.toThrow(/"lights\/lamp.json" can't be put in its place \(EBUSY/);
+	await expect(openScene()).rejects.toThrow(/" can't be put in its place \(EBUSY/);
 	shell.beforeChange = () => {};
-	expect((await openScene()).scene.getNodeById("lamp")?.name).toBe("Other lamp");
+	const { scene: mended } = await openScene();
+	expect(["lamp", "torch", "group"].map((id) => mended.getNodeById(id)?.name)).toEqual(["Other lamp", "Other torch", "Other group"]);
 });
 
 test("two windows that save one scene at once don't mix their files", async () => {

@@ -1,26 +1,20 @@
-import type { Geometry, PlainRecord, Scene } from "korvale";
-
-/** How an object's data were stored last, so that they are not encoded again while nobody has changed them. */
-export interface StoredData {
-	name: string;
-	/** Of the object, as it counts its own changes, with whatever else stands in the file. */
-	version: string;
-}
-
-/** What a geometry's file depends on: the geometry, and the parts of the mesh that stand with it. */
-export const getGeometryVersion = (geometry: Geometry, subMeshes: string): string => `${geometry.version} ${subMeshes}`;
+import type { FileFacts } from "desktop-shell/page";
+import type { PlainRecord, Scene } from "korvale";
+import type { SceneMemory, StoredData } from "../kinds/files/scene-file-kind.ts";
 
 /** What this window knows about the files of the scene that it shows. Names are relative to the scene folder. */
-export class SceneFiles {
-	/** Digests of what text files held when they were last read or written here. */
+export class SceneFiles implements SceneMemory {
+	/** Digests of what files held when they were last read or written here: what an object that nobody edits goes on saying. */
 	readonly digests = new Map<string, number>();
 	/** Files that were read into objects or written by a save. Others are somebody else's. */
 	readonly own = new Set<string>();
+	/** How all files of the folder lay on the disk when this window last looked; null before. */
+	seen: ReadonlyMap<string, FileFacts> | null = null;
+	/** Files whose version on the disk is by now another program's, with its digest; null when that program removed it. */
+	readonly theirs = new Map<string, number | null>();
 	/** Files that the load could not turn into objects, with all that may belong to them. Saves leave them alone. */
 	readonly kept = new Set<string>();
-	/** Everything that was in the folder when it was last read or written here; null before. */
-	seen: ReadonlySet<string> | null = null;
-	/** Objects that another window or program added since then. This window shows none of them, and leaves them alone. */
+	/** Objects that another window or program added since the load. This window shows none of them, and leaves them alone. */
 	readonly added = new Set<string>();
 	/** When this window last compared the project's material files with its scene, in milliseconds since 1970. */
 	materialsSeenAt = Date.now();
@@ -28,8 +22,17 @@ export class SceneFiles {
 	readonly data = new WeakMap<object, StoredData>();
 	/** Files of a mesh's levels of detail that could not be read. */
 	readonly unreadLevels = new WeakMap<object, string[]>();
-	/** The settings as they were read, with those that nothing here understands yet. */
-	configuration: PlainRecord = {};
+	/** What config.json holds, and what the scene said itself when that was read or written. */
+	settings: { stored: PlainRecord; said: PlainRecord } = { stored: {}, said: {} };
+
+	/** The folder has lost its scene: what it held says nothing any more. */
+	forget(): void {
+		this.digests.clear();
+		this.own.clear();
+		this.theirs.clear();
+		this.kept.clear();
+		this.added.clear();
+	}
 }
 
 const filesOfScene = new WeakMap<Scene, SceneFiles>();

@@ -1,4 +1,4 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Mesh, Node, Scene } from "korvale";
 import { describe, expect, test, vi } from "vitest";
@@ -19,6 +19,7 @@ import {
 } from "../../tests/support/scene-folder.ts";
 import { changeValues, showSceneValues, showValues } from "../../tests/support/values.ts";
 import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/guards/nodes.ts";
+import { raiseLightCount } from "../tools/material/lights.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { forgetAssetsCache, recordAssetMove } from "./assets-cache.ts";
 import { saveScene } from "./save/scene.ts";
@@ -50,6 +51,9 @@ test("every value of every object comes back, and those of the scene itself", as
 		const { uniqueId } = object;
 		changeValues(object, scene);
 		object.uniqueId = uniqueId;
+	}
+	for (const material of scene.materials) {
+		raiseLightCount(material);
 	}
 	expect(await saveScene(window.editor, project(), scenePath())).toBe(true);
 	const { scene: loaded } = await openScene();
@@ -206,7 +210,6 @@ test("files of kinds that are not known yet stay as they are", async () => {
 describe("a damaged file costs only itself", () => {
 	/** One file of each kind, and what else the save may change: those who refer to its object. */
 	const damaged: Record<string, string> = {
-		"config.json": "",
 		"nodes/group.json": "",
 		"meshes/box.json": "",
 		"lods/sphere-lod0.json": "",
@@ -267,21 +270,69 @@ describe("a damaged file costs only itself", () => {
 	});
 });
 
-test.each([{ fog: null }, { animations: [null] }, { animationGroups: [null] }])(
-	"settings such as %j cost only themselves",
-	async (wrong) => {
-		const { saved } = await createScene();
-		const settings = JSON.stringify({ ...JSON.parse(saved["config.json"]!), ...wrong });
-		await writeFolder({ ...saved, "config.json": settings });
+const readSettings = async () => JSON.parse((await readFolder())["config.json"]!);
+
+test.each([
+	[{ fog: null }, ["fog"]],
+	[{ clearColor: "red" }, ["clearColor"]],
+	[{ animations: [null] }, ["animations"]],
+	[{ animationGroups: [null] }, ["animationGroups"]],
+	[{ fog: { fogEnabled: true, fogEnd: "far", density: { mine: 1 } }, mine: [1] }, ["fog", "mine"]],
+])("settings such as %j cost only themselves, and stay until somebody sets them anew", async (wrong, kept) => {
+	const { saved } = await createScene();
+	const settings = { ...JSON.parse(saved["config.json"]!), ...wrong };
+	await writeFolder({ ...saved, "config.json": JSON.stringify(settings, null, 4) });
+	const { scene, save, lines } = await openScene();
+	expect(trouble(lines).join()).toMatch(/Failed to load configuration file "config.json"/);
+	expect(scene.ambientColor.asArray()).toEqual(settings.ambientColor);
+	scene.getNodeById("torch")!.name = "Other torch";
+	scene.ambientColor.r = 0.75;
+	expect(await save()).toBe(true);
+	const after = await readSettings();
+	expect(after.ambientColor[0]).toBe(0.75);
+	for (const key of kept) {
+		expect(after[key]).toEqual(settings[key]);
+	}
+	scene.fogDensity = 0.5;
+	expect(await save()).toBe(true);
+	expect((await readSettings()).fog).toMatchObject({ fogDensity: 0.5 });
+});
+
+test("a number that is too large stays what it was", async () => {
+	const { saved } = await createScene();
+	await writeFolder({ ...saved, "config.json": saved["config.json"]!.replace(/"fogStart": \d+/, '"fogStart": 1e999') });
+	const { scene, save, lines } = await openScene();
+	expect(trouble(lines).join()).toMatch(/fog.fogStart/);
+	expect(scene.fogStart).toBe(0);
+	scene.fogDensity = 0.5;
+	expect(await save()).toBe(true);
+	expect((await readFolder())["config.json"]).toContain('"fogStart": 1e999');
+});
+
+test("settings that can't be read are written anew, and the old ones go to the trash", async () => {
+	const { saved } = await createScene();
+	const config = saved["config.json"]!;
+	const other = config.replace(/"fogMode": 3/, '"fogMode": 2');
+	const conflict = `${config.slice(0, -1)}`.replace(/ {8}"fogMode": 3,\n/, (line) =>
+		["<<<<<<< HEAD\n", line, "=======\n", line.replace("3", "2"), ">>>>>>> other branch\n"].join(""),
+	);
+	expect(other).not.toBe(config);
+	for (const [damaged, fogMode] of [
+		[`${conflict}}`, 3],
+		[config.slice(0, 300), 0],
+	] as const) {
+		await writeFolder({ ...saved, "config.json": damaged });
 		const { scene, save, lines } = await openScene();
-		expect(trouble(lines).join()).toMatch(/Failed to load configuration file "config.json"/);
-		scene.getNodeById("torch")!.name = "Other torch";
-		expect(await save()).toBe(false);
-		const after = await readFolder();
-		expect(after["config.json"]).toBe(settings);
-		expect(after["lights/torch.json"]).toContain("Other torch");
-	},
-);
+		expect(trouble(lines).join()).toMatch(/"config.json"/);
+		expect(scene.fogMode).toBe(fogMode);
+		scene.getNodeById("torch")!.dispose();
+		expect(await save()).toBe(true);
+		const { scene: reopened, lines: later } = await openScene();
+		expect(trouble(later)).toEqual([]);
+		expect(reopened.getNodeById("torch")).toBeNull();
+		expect(await readFile(join(project(), "trash/config.json"), "latin1")).toBe(damaged);
+	}
+});
 
 test("a new scene begins with a few objects, and keeps them from its first save on", async () => {
 	await writeFile(join(scenePath(), "config.json"), JSON.stringify({ newScene: true, metadata: {}, environment: {}, fog: {} }));

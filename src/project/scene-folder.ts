@@ -1,31 +1,10 @@
-import { files, paths } from "desktop-shell/page";
+import { type FileFacts, files, paths } from "desktop-shell/page";
+import { kinds } from "../kinds/index.ts";
 
 // A scene is a folder: one file for each object, sorted by kind, so that an edit of one object changes one file.
 
-/** Subfolders of a scene folder, in the order in which a save fills them. */
-export const sceneSubfolders = [
-	"meshes",
-	"lods",
-	"geometries",
-	"splats",
-	"skeletons",
-	"morphTargetManagers",
-	"morphTargets",
-	"nodes",
-	"lights",
-	"shadowGenerators",
-	"cameras",
-	"sceneLinks",
-	"gui",
-	"soundNodes",
-	"particleSystems",
-	"nodeParticleSystemSets",
-	"animationGroups",
-	"sprite-maps",
-	"sprite-managers",
-] as const;
-
-export type SceneSubfolder = (typeof sceneSubfolders)[number];
+/** Subfolders of a scene folder: those of all kinds of objects. */
+export const getSceneSubfolders = (): string[] => kinds.flatMap(({ file }) => file?.folders ?? []);
 
 /** What the names of files in a scene folder are relative to, wherever the project lies. */
 export const getRelativeScenePath = (projectPath: string, scenePath: string) => paths.relative(projectPath, scenePath);
@@ -47,10 +26,11 @@ export const isMissing = (error: unknown): boolean => (error as { code?: string 
 
 /** Creates the subfolders. None of them may lead out of the scene folder. */
 export async function ensureSceneFolders(scenePath: string): Promise<void> {
-	await Promise.all(sceneSubfolders.map((name) => files.createFolder(paths.join(scenePath, name))));
+	const subfolders = getSceneSubfolders();
+	await Promise.all(subfolders.map((name) => files.createFolder(paths.join(scenePath, name))));
 	const scene = await files.realPath(scenePath);
 	await Promise.all(
-		sceneSubfolders.map(async (name) => {
+		subfolders.map(async (name) => {
 			if ((await files.realPath(paths.join(scenePath, name))) !== paths.join(scene, name)) {
 				throw new Error(`${paths.join(scenePath, name)} leads to another place.`);
 			}
@@ -58,33 +38,17 @@ export async function ensureSceneFolders(scenePath: string): Promise<void> {
 	);
 }
 
-const knownFolders: ReadonlySet<string> = new Set(sceneSubfolders);
-
-export const isSceneSubfolder = (name: string): boolean => knownFolders.has(name);
-
-/**
- * Names of all files in a folder whose subfolders were ensured, relative to it and without hidden ones. What a link leads
- * to is no part of the scene: no save may clear it away.
- */
-export async function listSceneFiles(scenePath: string, folder = ""): Promise<string[]> {
-	const entries = (await files.list(paths.join(scenePath, folder))).filter((entry) => !entry.name.startsWith("."));
-	const names = await Promise.all(
-		entries.map(async ({ name, isFolder }) => {
-			const path = `${folder}${name}`;
-			if (!isFolder) {
-				return path;
-			}
-			const isEntered = isSceneSubfolder(path) || !(await isLink(paths.join(scenePath, path)));
-			return isEntered ? listSceneFiles(scenePath, `${path}/`) : [];
-		}),
-	);
-	return names.flat();
+/** Whether the file lies directly in a subfolder for objects of a kind, or for data of such. */
+export function isObjectPlace(name: string): boolean {
+	const parts = name.split("/");
+	return parts.length === 2 && kinds.some(({ file }) => file?.folders.includes(parts[0]!));
 }
 
-async function isLink(path: string): Promise<boolean> {
-	const [parent, target] = await Promise.all([files.realPath(paths.dirname(path)), files.realPath(path)]);
-	return target !== paths.join(parent, paths.basename(path));
-}
+/** All files of a scene folder by their names in it, without hidden ones. What other links lead to is no part of the scene. */
+export const listSceneFiles = (scenePath: string): Promise<Map<string, FileFacts>> => files.listTree(scenePath, getSceneSubfolders());
+
+/** Written by others than the save of the scene, or later than the rest. */
+export const standingFiles: ReadonlySet<string> = new Set(["attributes.json", "preview.png"]);
 
 /** Made anew by every save that has something to merge, and read by nobody here. */
 export const isMergedDecalFile = (name: string) => name === "decals.json" || name.endsWith("_merged_decals.korvalebinarymeshdata");

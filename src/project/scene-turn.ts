@@ -1,10 +1,92 @@
-import { files } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
+import { clearInterval, setInterval, setTimeout } from "../tools/load-time-timers.ts";
+import { getProfileId } from "../tools/local-storage.ts";
+
+/** Lies in the scene folder as long as somebody reads or writes it. Hidden, so that no reader looks into it. */
+const markName = ".in-use";
+
+/** How often a mark is renewed, and how long one may stay as it is until its application counts as ended. */
+const renewal = 1000;
+const longestSilence = 4000;
+/** A large scene may take this long to load. */
+const patience = 60_000;
 
 /**
- * Loads and saves of a scene folder take turns, whichever windows they run in: two saves at once would mix their files,
- * and a load would read half of a save. The browser ends the turn of a window that closes or crashes.
+ * Loads and saves of a scene folder take turns, whichever windows and applications they run in: two saves at once would
+ * mix their files, and a load would read half of a save.
  */
 export async function takeTurn<T>(scenePath: string, work: () => Promise<T>): Promise<T> {
 	const folder = await files.realPath(scenePath);
-	return navigator.locks.request(`scene folder ${folder}`, work);
+	// The browser ends the turn of a window that closes or crashes. It knows only the windows of its own profile.
+	return navigator.locks.request(`scene folder ${folder}`, async () => {
+		const release = await markAsUsed(folder);
+		try {
+			return await work();
+		} finally {
+			await release();
+		}
+	});
+}
+
+async function markAsUsed(folder: string): Promise<() => Promise<void>> {
+	const path = paths.join(folder, markName);
+	const content = `${getProfileId()} ${crypto.randomUUID()}`;
+	for (const end = Date.now() + patience; !(await tryClaim(path, content)); ) {
+		if (!(await removeLeftOver(path)) && Date.now() > end) {
+			throw new Error(`Another application is using "${folder}". Try again when it is done.`);
+		}
+	}
+	let renewing = Promise.resolve();
+	const timer = setInterval(() => {
+		renewing = renew(path, content).catch(() => clearInterval(timer));
+	}, renewal);
+	return async () => {
+		clearInterval(timer);
+		await renewing;
+		await files.remove(path).catch(() => {}); // whoever comes next sees that nobody renews it
+	};
+}
+
+/** Somebody may have taken it away, from a machine that slept. */
+async function renew(path: string, content: string) {
+	if ((await files.readText(path)) !== content) {
+		throw new Error("It is another's turn.");
+	}
+	await files.write(path, content);
+}
+
+/** Where nothing can be written, nobody else writes either. */
+const tryClaim = (path: string, content: string) => files.claim(path, content).catch(() => true);
+
+/** False when somebody is still at it. */
+async function removeLeftOver(path: string): Promise<boolean> {
+	const read = () => files.readText(path).catch(() => null);
+	const found = await read();
+	// Of this profile nobody else has a turn now. Other applications show that they live.
+	const isLeftOver = found?.startsWith(getProfileId()) || (found !== null && !(await isRenewed(path)));
+	if (!isLeftOver) {
+		return found === null;
+	}
+	// Somebody else may have found the same, and have a turn of its own by now.
+	const aside = `${path}-${crypto.randomUUID()}`;
+	await files.rename(path, aside).catch(() => {});
+	const taken = await files.readText(aside).catch(() => null);
+	if (taken !== null && taken !== found) {
+		await files.rename(aside, path);
+		return false;
+	}
+	await files.remove(aside).catch(() => {});
+	return true;
+}
+
+async function isRenewed(path: string): Promise<boolean> {
+	const first = await files.stat(path);
+	for (const end = Date.now() + longestSilence; Date.now() < end; ) {
+		await new Promise((resolve) => setTimeout(resolve, 50));
+		const status = await files.stat(path);
+		if (status?.modified !== first?.modified) {
+			return true;
+		}
+	}
+	return false;
 }

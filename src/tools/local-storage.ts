@@ -9,6 +9,7 @@ const keys = {
 	compressedTexturesCliPath: "editor-compressed-textures-cli-path",
 	terminal: "korvale-editor-terminal",
 	theme: "editor-theme",
+	profile: "korvale-editor-profile",
 	assistantAgent: "korvale-editor-assistant-agent",
 	assistantPath: (agent: string) => `korvale-editor-assistant-${agent}-path`,
 };
@@ -109,3 +110,15 @@ export const trySetAssistantExecutablePathInLocalStorage = (agent: string, path?
 
 export const tryGetThemeFromLocalStorage = () => ((tryRead(keys.theme) ?? "dark") === "dark" ? "dark" : "light");
 export const trySetThemeInLocalStorage = (theme: "dark" | "light") => tryWrite(keys.theme, theme);
+
+const ownProfile = crypto.randomUUID();
+
+/** Tells applications apart that run side by side with settings of their own. */
+export function getProfileId(): string {
+	const known = tryRead(keys.profile);
+	if (known) {
+		return known;
+	}
+	tryWrite(keys.profile, ownProfile);
+	return ownProfile;
+}

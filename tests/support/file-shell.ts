@@ -5,6 +5,8 @@ import { basename, join } from "node:path";
 import sharp from "sharp";
 import { files as services, toStat } from "../../packages/desktop-shell/src/main/services/files.ts";
 import { Territory } from "../../packages/desktop-shell/src/main/territory.ts";
+import type { FileTree } from "../../packages/desktop-shell/src/messages.ts";
+import { readFileTree } from "../../packages/desktop-shell/src/page/file-tree.ts";
 
 // Stands in for "desktop-shell/page" where code that works on files runs without a window:
 //
@@ -39,9 +41,10 @@ export const shell = {
 	/** Called before each change; throws to refuse it. */
 	beforeChange: (_operation: string, _path: string): void => {},
 	messages: [] as string[],
-	/** Also ends the window that a crash took, with the turns that it had. */
+	/** As the browser does for a window that a crash took. */
+	endTurns: () => turns.clear(),
 	reset() {
-		turns.clear();
+		shell.endTurns();
 		Object.assign(shell, { trash: null, changes: 0, endsAtChange: Number.POSITIVE_INFINITY, beforeChange: () => {}, messages: [] });
 	},
 };
@@ -80,10 +83,14 @@ export const files = {
 	exists: (path: string) => call("files.exists", path),
 	stat: (path: string) => call("files.stat", path),
 	list: (folder: string) => call("files.list", folder),
+	listTree: async (folder: string, linkedFolders: string[] = []) =>
+		readFileTree((await call("files.listTree", folder, linkedFolders)) as FileTree),
+	claim: (path: string, content: string) => change("files.claim", path, content) as Promise<unknown>,
 	createFolder: (path: string) => change("files.createFolder", path),
 	copy: (from: string, to: string) => change("files.copy", from, to),
 	move: (from: string, to: string) => change("files.move", from, to),
 	rename: (from: string, to: string) => change("files.rename", from, to),
+	link: (from: string, to: string) => change("files.link", from, to),
 	remove: (path: string) => change("files.remove", path),
 	removeTree: (path: string, root: string) => change("files.removeTree", path, root),
 	glob: (patterns: string | string[], options = {}) => call("files.glob", [patterns].flat(), options),

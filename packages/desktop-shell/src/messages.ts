@@ -103,6 +103,7 @@ export interface ShellRequests {
 	"files.readText"(path: string): string;
 	"files.readMany"(paths: string[]): (Uint8Array | LargeFile | Error)[];
 	"files.write"(path: string, content: string | Uint8Array, mode?: number): void;
+	"files.claim"(path: string, content: string): boolean;
 	"files.exists"(path: string): boolean;
 	"files.stat"(path: string): FileStat | null;
 	"files.list"(folder: string): FolderEntry[];

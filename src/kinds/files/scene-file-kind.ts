@@ -12,7 +12,7 @@ export interface SceneFileKind<T extends object = object> {
 	/** The objects of a scene that have files. */
 	find(scene: Scene): readonly T[];
 	/** Begins a save. What the objects share is looked at once for each. */
-	startSaving(saving: SceneSaving): ObjectSaver<T>;
+	startSaving(saving: SceneSaving, scene: Scene): ObjectSaver<T>;
 }
 
 export interface ObjectSaver<T extends object> {
@@ -30,8 +30,6 @@ export interface StoredData {
 export interface SceneMemory {
 	/** By geometry or morph target. */
 	readonly data: WeakMap<object, StoredData>;
-	/** Files that could not be read. Saves leave them alone. */
-	readonly kept: ReadonlySet<string>;
 	/** Files of a mesh's levels of detail that could not be read. */
 	readonly unreadLevels: WeakMap<object, string[]>;
 }
@@ -46,10 +44,10 @@ export interface SceneLoading {
 	read(names: readonly string[]): AsyncIterable<Uint8Array | Error>;
 	/** The record in a file's content; throws what the content is instead. */
 	parse(name: string, content: Uint8Array | Error): PlainRecord;
+	/** Remembers the data from which an object was made: as long as nobody edits it, no save encodes them again. */
+	rememberData(object: object, stored: StoredData, content: Uint8Array): void;
 	/** Names a file that lives on in an object. What no object claims goes with the next save. */
 	claim(name: string): void;
-	/** Names a file that is whole, but of a sort that is not known here. It stays. */
-	leave(name: string): void;
 	/** Reports a damaged file by name. It stays. */
 	fail(words: string, name: string, error: unknown): void;
 	/** Parents can come later than their children: they are found when all kinds are read. */
@@ -57,7 +55,9 @@ export interface SceneLoading {
 	/** Lists what was made, for those who asked for the load. */
 	add(object: object): void;
 	/** One more file is done. */
-	step(): Promise<void> | undefined;
+	step(): void;
+	/** Lets others work, between two steps. */
+	readonly breath: { take(): Promise<void> | undefined };
 }
 
 /** A file's text, or the pieces that are it in a row. Most texts are only compared, and joining them would cost more than that. */
@@ -68,7 +68,6 @@ export type Need = (data: Promise<void>) => void;
 
 /** What a kind gets to write its files. */
 export interface SceneSaving {
-	readonly scene: Scene;
 	/** The scene folder, as seen from the project. */
 	readonly relativeScenePath: string;
 	readonly files: SceneMemory;
@@ -80,6 +79,6 @@ export interface SceneSaving {
 	getName(folder: string, entry: string): string;
 	/** Whether the folder has the file as it was last read or written here. */
 	isStored(name: string): boolean;
-	/** Names a file that the scene needs, written or not. */
-	claim(name: string): void;
+	/** Names of the files that the scene needs, written or not. */
+	readonly savedFiles: Set<string>;
 }

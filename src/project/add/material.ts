@@ -1,4 +1,5 @@
 import { PBRMaterial, type Scene, StandardMaterial } from "korvale";
+import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
 import { giveNewIds } from "./identity.ts";
 
 export function addPBRMaterial(scene: Scene): PBRMaterial {
@@ -12,5 +13,6 @@ export function addStandardMaterial(scene: Scene): StandardMaterial {
 /** Colours are finished once for the whole picture, not in each material. */
 function processImageLast<T extends PBRMaterial | StandardMaterial>(material: T): T {
 	material.imageProcessingConfiguration.applyByPostProcess = true;
+	configureSimultaneousLightsForMaterial(material);
 	return material;
 }

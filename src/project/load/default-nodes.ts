@@ -1,12 +1,11 @@
-import { CascadedShadowGenerator, Vector3 } from "korvale";
+import { CascadedShadowGenerator, type Node, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { addFreeCamera } from "../add/camera.ts";
 import { addDirectionalLight } from "../add/light.ts";
 import { addBoxMesh, addGroundMesh } from "../add/mesh.ts";
-import type { SceneLoadResult } from "./result.ts";
 
 /** What a new scene shows until it is saved for the first time: a box on the ground in the sun, and a camera on it. */
-export function createNewSceneDefaultNodes(editor: EditorWindow, result: SceneLoadResult): void {
+export function createNewSceneDefaultNodes(editor: EditorWindow): Node[] {
 	const camera = addFreeCamera(editor);
 	camera.speed = 200;
 	camera.maxZ = 1_500_000;
@@ -32,7 +31,5 @@ export function createNewSceneDefaultNodes(editor: EditorWindow, result: SceneLo
 	graph.setSelectedNode(preview.scene!);
 	preview.gizmo.setAttachedObject(null);
 
-	result.lights.push(sun);
-	result.cameras.push(camera);
-	result.meshes.push(box, ground);
+	return [sun, camera, box, ground];
 }

@@ -1,10 +1,10 @@
 import type { Node, PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { rememberMissingElements, rememberMissingReference } from "../../kinds/files/missing-references.ts";
 import { isAbstractMesh, isCollisionMesh } from "../../tools/guards/nodes.ts";
 import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/texture.ts";
-import { rememberMissingElements, rememberMissingReference } from "../missing-references.ts";
-import { isMergedDecalFile, type SceneSubfolder, sceneSubfolders } from "../scene-folder.ts";
-import type { SceneReaderOptions } from "./options.ts";
+import { isMergedDecalFile, isObjectPlace } from "../scene-folder.ts";
+import type { SceneReader } from "./scene-reader.ts";
 
 // What can only be done when all kinds of objects are there.
 
@@ -12,10 +12,10 @@ import type { SceneReaderOptions } from "./options.ts";
 const byAge = (a: Node, b: Node) => a.uniqueId - b.uniqueId;
 
 /**
- * Puts every node under its parent, in the order that the user knows. Parents that could not be read are remembered, so
- * that their children find back.
+ * Puts every node under its parent, in the order that the user knows. Parents that are missing are remembered, so that their
+ * children find back once they return.
  */
-export function resolveParents(editor: EditorWindow, scene: Scene, { waitingParents, unread }: SceneReaderOptions): void {
+export function resolveParents(editor: EditorWindow, scene: Scene, { waitingParents }: SceneReader): void {
 	const nodes = new Map<number, Node>();
 	for (const node of [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras]) {
 		if (!nodes.has(node.uniqueId)) {
@@ -34,7 +34,7 @@ export function resolveParents(editor: EditorWindow, scene: Scene, { waitingPare
 			} catch (error) {
 				editor.layout.console.error(`"${node.name}" has no place in the scene: ${error instanceof Error ? error.message : error}`);
 			}
-		} else if (unread.size > 0) {
+		} else {
 			rememberMissingReference(node, (record) => {
 				if (!node.parent) {
 					record.metadata = { ...record.metadata, parentId };
@@ -78,7 +78,7 @@ export function nameTextures(scene: Scene): void {
 }
 
 /** Deformed meshes are larger than their geometry says. */
-export async function refreshBounds(scene: Scene, { breath }: SceneReaderOptions): Promise<void> {
+export async function refreshBounds(scene: Scene, { breath }: SceneReader): Promise<void> {
 	for (const mesh of [...scene.meshes]) {
 		await breath.take();
 		if (isAbstractMesh(mesh) || isCollisionMesh(mesh)) {
@@ -88,34 +88,20 @@ export async function refreshBounds(scene: Scene, { breath }: SceneReaderOptions
 }
 
 /** Tells the saves to come which files are theirs, and which they leave alone. */
-export function rememberFiles(scene: Scene, listings: Record<SceneSubfolder, string[]>, options: SceneReaderOptions): void {
-	keepUnreadFiles(scene, listings, options);
-	options.files.seen = new Set(sceneSubfolders.flatMap((folder) => listings[folder].map((entry) => `${folder}/${entry}`)));
-	for (const name of options.claimed) {
-		options.files.own.add(name);
-	}
-}
-
-/**
- * Decides which files the saves to come leave alone. While something could not be read, nobody can tell to whom the
- * files belong that no object claims, so all of them stay.
- */
-function keepUnreadFiles(scene: Scene, listings: Record<SceneSubfolder, string[]>, { unread, claimed, files }: SceneReaderOptions): void {
-	if (unread.size === 0) {
-		return;
-	}
+export function rememberFiles(scene: Scene, { claimed, files }: SceneReader): void {
 	const usedSkeletons = new Set(scene.meshes.map((mesh) => mesh.skeleton));
 	for (const skeleton of scene.skeletons) {
 		if (!usedSkeletons.has(skeleton)) {
 			claimed.delete(`skeletons/${skeleton.id}.json`);
 		}
 	}
-	for (const folder of sceneSubfolders) {
-		for (const entry of listings[folder]) {
-			const name = `${folder}/${entry}`;
-			if (!claimed.has(name) && !isMergedDecalFile(name)) {
-				files.kept.add(name);
-			}
+	for (const name of claimed) {
+		files.own.add(name);
+	}
+	// What no object claims may belong to one that is damaged, or missing today and back tomorrow.
+	for (const name of files.seen?.keys() ?? []) {
+		if (isObjectPlace(name) && !claimed.has(name) && !isMergedDecalFile(name)) {
+			files.kept.add(name);
 		}
 	}
 }

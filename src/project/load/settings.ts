@@ -1,34 +1,75 @@
 import { Animation, Camera, Color3, Color4, type PlainRecord, type Scene, Texture } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { findWrongValues, leaveOut } from "../../kinds/files/unread-values.ts";
 import { isEditorCamera } from "../../tools/guards/nodes.ts";
 import { getMovedPath } from "../assets-cache.ts";
-import { getRootUrl, type SceneReaderOptions } from "./options.ts";
+import { serializeSceneSettings } from "../save/settings.ts";
+import type { SceneReader } from "./scene-reader.ts";
 
 const fogValues = ["fogEnabled", "fogMode", "fogStart", "fogEnd", "fogDensity"] as const;
 
-/** Applies what config.json says of the scene as a whole. What it leaves out stays as it is. */
-export function applySceneSettings(editor: EditorWindow, scene: Scene, settings: PlainRecord, options: SceneReaderOptions): void {
-	scene.metadata = settings.metadata ?? null;
-	if (settings.editorCamera) {
-		replaceEditorCamera(editor, scene, settings.editorCamera);
-	}
+type ApplySection = (section: PlainRecord, scene: Scene, reader: SceneReader, editor: EditorWindow) => void;
 
-	const { environment = {}, fog = {} } = settings;
-	scene.iblIntensity = environment.iblIntensity ?? 1;
-	scene.environmentIntensity = environment.environmentIntensity ?? scene.environmentIntensity;
-	if (environment.environmentTexture) {
-		const { name, url } = environment.environmentTexture;
-		const record = { ...environment.environmentTexture, name: getMovedPath(name), url: getMovedPath(url) };
-		scene.environmentTexture = Texture.Parse(record, scene, getRootUrl(options));
+/** What config.json says of the scene as a whole. What it leaves out stays as it is. */
+const sections: Record<string, ApplySection> = {
+	metadata(metadata, scene) {
+		scene.metadata = metadata;
+	},
+	editorCamera: (record, scene, _, editor) => replaceEditorCamera(editor, scene, record),
+	environment(environment, scene, reader) {
+		scene.iblIntensity = environment.iblIntensity ?? 1;
+		scene.environmentIntensity = environment.environmentIntensity ?? scene.environmentIntensity;
+		if (environment.environmentTexture) {
+			const { name, url } = environment.environmentTexture;
+			const record = { ...environment.environmentTexture, name: getMovedPath(name), url: getMovedPath(url) };
+			scene.environmentTexture = Texture.Parse(record, scene, reader.rootUrl);
+		}
+	},
+	fog(fog, scene) {
+		for (const name of fogValues) {
+			scene[name] = (fog[name] ?? scene[name]) as never; // the same value of the same scene class
+		}
+		scene.fogColor = fog.fogColor ? Color3.FromArray(fog.fogColor) : scene.fogColor;
+	},
+	clearColor(color, scene) {
+		scene.clearColor = Color4.FromArray(color as unknown as number[]); // checked by its type
+	},
+	ambientColor(color, scene) {
+		scene.ambientColor = Color3.FromArray(color as unknown as number[]); // checked by its type
+	},
+	animations(animations, scene) {
+		scene.animations = (animations as PlainRecord[]).map((animation) => Animation.Parse(animation));
+	},
+};
+
+/** Applies the settings one by one: a bad one costs only itself, and is handed to `fail`. */
+export function applySceneSettings(
+	editor: EditorWindow,
+	scene: Scene,
+	settings: PlainRecord,
+	reader: SceneReader,
+	fail: (error: unknown) => void,
+): void {
+	const wrong = findWrongValues(settings, serializeSceneSettings(editor, scene));
+	if (wrong.length > 0) {
+		fail(new Error(`wrong values for ${wrong.join(", ")}`));
 	}
-	for (const name of fogValues) {
-		scene[name] = (fog[name] ?? scene[name]) as never; // the same value of the same scene class
+	const sound = leaveOut(settings, wrong);
+	for (const [key, apply] of Object.entries(sections)) {
+		if (sound[key] === undefined || (sound[key] === null && key === "metadata")) {
+			continue;
+		}
+		try {
+			apply(sound[key], scene, reader, editor);
+		} catch (error) {
+			fail(new Error(`${key}: ${error instanceof Error ? error.message : error}`));
+		}
 	}
-	scene.fogColor = fog.fogColor ? Color3.FromArray(fog.fogColor) : scene.fogColor;
-	scene.clearColor = settings.clearColor ? Color4.FromArray(settings.clearColor) : scene.clearColor;
-	scene.ambientColor = settings.ambientColor ? Color3.FromArray(settings.ambientColor) : scene.ambientColor;
-	scene.animations = (settings.animations ?? []).map((animation: PlainRecord) => Animation.Parse(animation));
 }
+
+/** A file in which a merge has left two versions, with the first of them chosen everywhere. */
+export const chooseFirstVersion = (text: string): string =>
+	text.replace(/^<{7}.*\r?\n([\s\S]*?)(?:^\|{7}[\s\S]*?)?^={7}\r?\n[\s\S]*?^>{7}.*(?:\r?\n)?/gm, "$1");
 
 /** The user goes on from where the scene was left, with the keys of today. */
 function replaceEditorCamera(editor: EditorWindow, scene: Scene, record: PlainRecord) {

@@ -1,9 +1,9 @@
 import { files, system } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { UnreadMaterial } from "../../kinds/mesh/unread-material.ts";
 import { decodeText, readFiles } from "../load/read-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
-import { UnreadMaterial } from "../unread-material.ts";
 
 /** Installed packages are not the user's, exported materials have textures of their own, and scenes hold no such files. */
 const ignored = ["**/node_modules/**", "public/scene/**", "**/*.scene/**"];

@@ -1,9 +1,9 @@
 import { type Material, Mesh, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { GeometryFiles } from "../../kinds/mesh/geometry-files.ts";
 import { isMesh } from "../../tools/guards/nodes.ts";
 import { isNodeFromStaticGroup } from "../../tools/node/parenting.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
-import { GeometryFiles } from "./geometry-files.ts";
 import type { SceneWriter } from "./scene-writer.ts";
 
 /**

@@ -68,8 +68,9 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 		}
 		return isComplete;
 	} catch (error) {
-		editor.layout.console.error(`Error saving project:\n ${error instanceof Error ? error.message : error}`);
-		toast.error("Error saving project");
+		const reason = error instanceof Error ? error.message : String(error);
+		editor.layout.console.error(`Error saving project:\n ${reason}`);
+		toast.error("Error saving project", { description: `It was not saved. ${reason}` });
 		return null;
 	} finally {
 		toast.dismiss(notice);

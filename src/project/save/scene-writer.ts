@@ -1,23 +1,32 @@
-import { files, paths, system } from "desktop-shell/page";
+import { type FileFacts, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import type { FileText, Need, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes, digestText } from "../../tools/digest.ts";
-import { FolderTransaction } from "../folder-transaction.ts";
+import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
+import { noticeOutsideChanges, type OutsideChanges } from "../outside-changes.ts";
 import type { SceneFiles } from "../scene-files.ts";
-import { listSceneFiles, type SceneSubfolder } from "../scene-folder.ts";
-import type { FileText } from "./records.ts";
-import { findStaleFiles, type StaleFiles } from "./stale-files.ts";
+import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
+import { OthersVersions } from "./others-versions.ts";
+import { findStaleFiles } from "./stale-files.ts";
+import { describeOthers, tellOfOthers } from "./tell-of-others.ts";
 
 const writesAtOnce = 32;
 
-/** Written by others than the save of the scene, or later than the rest. */
-const standingFiles = new Set(["attributes.json", "preview.png"]);
+const toText = (text: FileText) => (typeof text === "string" ? text : text[0] + new TextDecoder().decode(text[1]));
+
+/** No file is to blame, and none can be written. */
+function endsAll(error: unknown): error is Error {
+	const { code, message = "" } = error as { code?: string; message?: string };
+	return error instanceof NothingWritableError || /^(ENOSPC|EDQUOT|EROFS)\b/.test(code ?? message);
+}
 
 /**
  * Collects what a save wants the scene folder to hold, and changes the files that differ. A file that can't be written
- * costs only itself, and then nothing is removed.
+ * costs only itself. What others have written since this window last looked stays where nobody has edited the object here;
+ * where somebody has, it goes to the trash.
  */
-export class SceneWriter {
+export class SceneWriter implements SceneSaving {
 	/** Names that the scene needs, written or not. */
 	readonly savedFiles = new Set<string>();
 	hasFailures = false;
@@ -25,11 +34,15 @@ export class SceneWriter {
 
 	private readonly _transaction: FolderTransaction;
 	private readonly _running = new Set<Promise<void>>();
-	private _existing = new Set<string>();
+	private _changes!: OutsideChanges;
 	/** Digests that hold once the staged files are in place. */
 	private readonly _staged = new Map<string, number>();
 	private readonly _onStored = new Map<string, () => void>();
-	private readonly _foreign: string[] = [];
+	private readonly _foreign = new Set<string>();
+	/** Their former versions stay. */
+	private readonly _failed = new Set<string>();
+	private readonly _others: OthersVersions;
+	private _endsAll: Error | null = null;
 
 	constructor(
 		private readonly _editor: EditorWindow,
@@ -38,31 +51,41 @@ export class SceneWriter {
 		readonly files: SceneFiles,
 	) {
 		this._transaction = new FolderTransaction(scenePath);
+		this._others = new OthersVersions(scenePath, files.theirs);
 	}
 
 	async open(): Promise<void> {
-		this._existing = new Set(await listSceneFiles(this.scenePath));
+		this._changes = await noticeOutsideChanges(this.scenePath, this.files);
+		if ([...this._changes.present.keys()].every((name) => standingFiles.has(name))) {
+			// Nobody empties a scene object by object: the folder was lost, and gets everything anew.
+			this.files.forget();
+			this._changes = { ...this._changes, changed: [], gone: [], added: [] };
+		}
 	}
 
 	/** Whether the folder has the file as it was last read or written here. */
 	isStored(name: string): boolean {
-		return this._existing.has(name) && this.files.own.has(name);
+		return this._changes.present.has(name) && this.files.own.has(name) && !this.files.theirs.has(name);
 	}
 
 	/** Of a file that can't be read nobody learns anything: it counts as missing. */
 	async readJson<T>(name: string, fallback: T): Promise<T> {
 		const path = paths.join(this.scenePath, name);
-		return this._existing.has(name) ? files.readJson<T>(path).catch(() => fallback) : fallback;
+		return this._changes.present.has(name) ? files.readJson<T>(path).catch(() => fallback) : fallback;
 	}
 
 	report(message: string, error?: unknown): void {
 		this.hasFailures = true;
+		if (endsAll(error)) {
+			this._endsAll ??= error;
+			return;
+		}
 		const reason = error === undefined ? "" : `: ${error instanceof Error ? error.message : error}`;
 		this._editor.layout.console.error(`${message}${reason}`);
 	}
 
 	/** The name of an object's file. Ids come from files, too, and must not lead elsewhere. */
-	getName(folder: SceneSubfolder, entry: string): string {
+	getName(folder: string, entry: string): string {
 		const name = `${folder}/${entry}`;
 		if (!/^[^./\\][^/\\]*$/.test(entry)) {
 			throw new Error(`"${entry}" can't be the name of a file`);
@@ -74,22 +97,30 @@ export class SceneWriter {
 	 * Takes the present state of an object, as a text or its pieces, and writes it, if need be, while the caller goes on.
 	 * The text may `need` data in other files: when these can't be written, the file stays as it was.
 	 */
-	async save(
-		folder: SceneSubfolder | null,
-		entry: string,
-		failure: string,
-		getText: (need: (data: Promise<void>) => void) => FileText,
-	): Promise<void> {
+	async save(folder: string | null, entry: string, failure: string, getText: (need: Need) => FileText): Promise<void> {
 		await this.breath.take();
 		try {
 			const name = folder ? this.getName(folder, entry) : entry;
 			this.savedFiles.add(name);
 			const data: Promise<void>[] = [];
-			const text = getText((needed) => data.push(needed));
+			const need = (needed: Promise<void>) => {
+				data.push(needed);
+				this._others.need(needed);
+			};
+			const text = this._others.collectNeeds(name, () => getText(need));
 			const digest = typeof text === "string" ? digestText(text) : digestText(...text);
-			if (!this._isUpToDate(name, digest)) {
+			if (this._isUpToDate(name, digest)) {
+				return;
+			}
+			const write = () => this._writeWith(data, name, digest, text).catch((error) => this._fail(name, failure, error));
+			if (this.files.theirs.has(name)) {
+				this._others.setText(name, () => toText(text));
+			}
+			if (this._isUntouched(name, digest)) {
+				this._others.leave(name, write);
+			} else {
 				await this._makeRoom();
-				this._track(this._writeWith(data, name, digest, text).catch((error) => this.report(failure, error)));
+				this._track(write());
 			}
 		} catch (error) {
 			this.report(failure, error);
@@ -100,15 +131,23 @@ export class SceneWriter {
 	saveData(name: string, failure: string, getBytes: () => Uint8Array, onStored: () => void): Promise<void> {
 		const write = async () => {
 			const bytes = getBytes();
-			await this._write(name, digestBytes(bytes), bytes);
-			this._onStored.set(name, onStored);
+			const digest = digestBytes(bytes);
+			const store = async () => {
+				await this._write(name, digest, bytes);
+				this._onStored.set(name, onStored);
+			};
+			if (this._isUntouched(name, digest)) {
+				this._others.leave(name, () => store().catch((error) => this._fail(name, failure, error)));
+			} else {
+				await store();
+			}
 		};
 		const result = write().catch((error) => {
-			this.report(failure, error);
+			this._fail(name, failure, error);
 			throw error;
 		});
 		this._track(result.catch(() => {}));
-		return result;
+		return this._others.nameData(name, result);
 	}
 
 	/** Waits for all writes that were started. */
@@ -119,40 +158,47 @@ export class SceneWriter {
 	/** Puts everything in place, and takes out what the scene no longer needs. */
 	async finish(): Promise<void> {
 		await this.settle();
-		const { removed, foreign, added } = await this._findStaleFiles();
-		const failures = await this._transaction.commit(removed, this._foreign);
+		await this._others.settle((name) => this._staged.has(name));
+		if (this._endsAll) {
+			throw new Error(`Nothing of the scene was saved: ${this._endsAll.message}`);
+		}
+		const { present } = this._changes;
+		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name));
+		const left = this._others.getLeft();
+		const stale = await findStaleFiles(this.scenePath, unwanted, this.files, [...left, ...this._failed]);
+		const news = await describeOthers(this.scenePath, {
+			left: left.filter((name) => this._changes.changed.includes(name) || this._changes.gone.includes(name)),
+			replaced: [...this._foreign, ...stale.contested],
+			added: stale.added,
+			dropped: stale.foreign,
+		});
+		const removed = [...stale.removed, ...stale.contested, ...stale.foreign];
+		const foreign = new Set([...this._foreign, ...stale.contested, ...stale.foreign]);
+		const { written, failures } = await this._transaction.commit(present, removed, foreign);
 		for (const [name, error] of failures) {
-			this.report(`"${name}" could not be saved`, error);
-			this._staged.delete(name);
-			this._onStored.delete(name);
+			if (stale.foreign.includes(name)) {
+				this._editor.layout.console.warn(`No part of the scene, but can't be moved to the trash: ${name}`);
+				this._failed.add(name);
+			} else {
+				this._fail(name, `"${name}" could not be ${removed.includes(name) ? "removed" : "saved"}`, error);
+			}
 		}
-		for (const name of this._foreign.filter((name) => !failures.has(name))) {
-			this._editor.layout.console.warn(`"${name}" was changed by another program. That version is in the trash now.`);
-		}
-		for (const onStored of this._onStored.values()) {
-			onStored();
-		}
-		for (const [name, digest] of this._staged) {
-			this.files.digests.set(name, digest);
-			this.files.own.add(name);
-		}
-		// What could not be removed is still ours, and goes with the next save.
-		const gone = new Set([...removed.filter((name) => !failures.has(name)), ...foreign]);
-		for (const name of gone) {
-			this.files.digests.delete(name);
-			this.files.own.delete(name);
-		}
-		this.files.seen = new Set([...this._existing, ...this._staged.keys()].filter((name) => !gone.has(name)));
-		this._keepAdded(added);
-		this._moveToTrash(foreign);
+		this._remember(written, removed, stale.added);
+		tellOfOthers(this._editor, news, failures);
 	}
 
 	close(): Promise<void> {
 		return this._transaction.close();
 	}
 
-	private _track(write: Promise<void>) {
-		const running: Promise<void> = write.finally(() => this._running.delete(running));
+	/** Others' version of a file has become part of ours, and may be replaced. */
+	acceptTheirs(name: string): void {
+		this.files.digests.set(name, this.files.theirs.get(name) ?? Number.NaN);
+		this.files.theirs.delete(name);
+	}
+
+	private _track(write: Promise<unknown>) {
+		const running: Promise<void> = write.then(() => void this._running.delete(running));
 		this._running.add(running);
 	}
 
@@ -163,29 +209,32 @@ export class SceneWriter {
 	}
 
 	private _isUpToDate(name: string, digest: number): boolean {
-		return this.files.digests.get(name) === digest && this._existing.has(name) && !this.files.kept.has(name);
+		return this.files.digests.get(name) === digest && this._changes.present.has(name) && !this.files.theirs.has(name);
+	}
+
+	/** Somebody else has changed the file, and nobody here the object. A scene without settings is none. */
+	private _isUntouched(name: string, digest: number): boolean {
+		return this.files.theirs.has(name) && this.files.digests.get(name) === digest && name !== "config.json";
 	}
 
 	private async _writeWith(data: Promise<void>[], name: string, digest: number, text: FileText) {
 		const results = await Promise.allSettled(data);
 		if (results.every(({ status }) => status === "fulfilled")) {
-			await this._write(name, digest, typeof text === "string" ? text : text[0] + new TextDecoder().decode(text[1]));
+			await this._write(name, digest, toText(text));
+		} else {
+			this._failed.add(name);
 		}
 	}
 
 	private async _write(name: string, digest: number, content: string | Uint8Array) {
-		if (this.files.kept.has(name)) {
-			throw new Error(`"${name}" holds what could not be read, and stays as it is`);
-		}
-		if (this._isUpToDate(name, digest)) {
+		if (this._isUpToDate(name, digest) || this._endsAll) {
 			return;
 		}
 		let isForeign = false;
-		if (this._existing.has(name)) {
-			const known = this.files.digests.get(name);
+		if (this._changes.present.has(name)) {
 			const path = paths.join(this.scenePath, name);
-			const [present, status] = await Promise.all([files.read(path), files.stat(path)]);
-			const presentDigest = digestBytes(present);
+			const [present, status] = await Promise.all([files.read(path).catch(() => null), files.stat(path)]);
+			const presentDigest = present && digestBytes(present);
 			if (presentDigest === digest) {
 				this._staged.set(name, digest);
 				return;
@@ -193,53 +242,50 @@ export class SceneWriter {
 			if (status?.isReadOnly) {
 				throw new Error(`"${name}" is read-only`);
 			}
-			isForeign = known !== undefined && presentDigest !== known;
+			// What was never read here may be anybody's work.
+			isForeign =
+				status !== null && !isMergedDecalFile(name) && (presentDigest !== this.files.digests.get(name) || this.files.kept.has(name));
 		}
 		await this._transaction.stage(name, content);
 		this._staged.set(name, digest);
 		// Only now: without something to put in its place, the other version must stay.
 		if (isForeign) {
-			this._foreign.push(name);
+			this._foreign.add(name);
 		}
 	}
 
-	private async _findStaleFiles(): Promise<StaleFiles> {
-		// A file that could not be written may still need those that its old version names.
-		if (this.hasFailures) {
-			return { removed: [], foreign: [], added: [] };
-		}
-		const { savedFiles, files, _existing: existing } = this;
-		const isNeeded = (name: string) => savedFiles.has(name) || files.kept.has(name) || files.added.has(name) || standingFiles.has(name);
-		return findStaleFiles(
-			this.scenePath,
-			[...existing].filter((name) => !isNeeded(name)),
-			files,
-		);
+	private _fail(name: string, message: string, error: unknown) {
+		this._failed.add(name);
+		this._staged.delete(name);
+		this._onStored.delete(name);
+		this.report(message, error);
 	}
 
-	private _keepAdded(names: string[]) {
-		if (names.length === 0) {
-			return;
+	/** What could not be removed is still ours, and goes with the next save. */
+	private _remember(written: ReadonlyMap<string, FileFacts>, removed: string[], added: string[]) {
+		const { files } = this;
+		for (const onStored of this._onStored.values()) {
+			onStored();
 		}
-		for (const name of names) {
-			this.files.added.add(name);
+		for (const [name, digest] of this._staged) {
+			files.digests.set(name, digest);
+			files.own.add(name);
+			files.theirs.delete(name);
+			files.kept.delete(name);
 		}
-		const objects = names.filter((name) => name.endsWith(".json"));
-		this._editor.layout.console.warn(
-			`Another window or program has added objects to this scene. They are kept; open the scene again to see them: ${enumerate(objects)}`,
-		);
-	}
-
-	private _moveToTrash(names: string[]) {
-		if (names.length === 0) {
-			return;
+		const seen = new Map(this._changes.present);
+		for (const [name, facts] of written) {
+			seen.set(name, facts);
 		}
-		const isGone = system.trash(names.map((name) => paths.join(this.scenePath, name)));
-		this._editor.layout.console.warn(
-			`No part of the scene, ${isGone ? "and moved to the trash" : "but can't be moved to the trash"}: ${enumerate(names)}`,
-		);
+		for (const name of removed.filter((name) => !this._failed.has(name))) {
+			seen.delete(name);
+			files.digests.delete(name);
+			files.own.delete(name);
+			files.theirs.delete(name);
+		}
+		files.seen = seen;
+		for (const name of added) {
+			files.added.add(name);
+		}
 	}
 }
-
-/** Thousands of names would push everything else off the console. */
-const enumerate = (names: string[]) => names.slice(0, 10).join(", ") + (names.length > 10 ? ` and ${names.length - 10} more` : "");

@@ -1,8 +1,10 @@
 import { files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { toFileText } from "../../kinds/files/records.ts";
+import { isRecord } from "../../kinds/files/unread-values.ts";
+import { kinds } from "../../kinds/index.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
-import { storeTexturesBaseSize } from "../../tools/texture/base-size.ts";
 import { applyAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
 import { getSceneFiles } from "../scene-files.ts";
@@ -10,12 +12,9 @@ import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../sce
 import { takeTurn } from "../scene-turn.ts";
 import { refreshMaterialFiles } from "./material-files.ts";
 import { saveMergedDecals } from "./merged-decals.ts";
-import { findSavedMeshes, MeshFiles } from "./mesh-files.ts";
-import { saveObjects } from "./object-files.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "./progress.ts";
-import { toFileText } from "./records.ts";
 import { SceneWriter } from "./scene-writer.ts";
-import { serializeSceneSettings } from "./settings.ts";
+import { findContestedSettings, joinSceneSettings, serializeSceneSettings } from "./settings.ts";
 
 /**
  * Writes the scene of the viewport into its folder: one file for each object, and only those that differ. Answers
@@ -79,27 +78,34 @@ async function isSceneFolder(editor: EditorWindow, projectPath: string, scenePat
 
 async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWriter, progress: SaveSceneProgressComponent) {
 	separateIdentities(scene);
-	const meshes = findSavedMeshes(scene);
-	const counted = [scene.transformNodes, scene.lights, scene.cameras, scene.skeletons, scene.morphTargetManagers, scene.animationGroups];
-	const step =
-		100 /
-		Math.max(
-			1,
-			counted.reduce((sum, list) => sum + list.length, meshes.length),
-		);
-	storeTexturesBaseSize(scene);
-
-	const meshFiles = new MeshFiles(writer, scene);
-	for (const mesh of meshes) {
-		await meshFiles.save(mesh);
-		progress.step(step);
+	const stored = kinds.flatMap(({ file }) => (file ? [file] : []));
+	const count = stored.reduce((sum, file) => sum + file.find(scene).length, 0);
+	for (const file of stored) {
+		const saver = file.startSaving(writer, scene);
+		for (const object of file.find(scene)) {
+			await saver.save(object);
+			progress.step(100 / count);
+		}
 	}
-	await saveObjects(editor, scene, writer, () => progress.step(step));
-	await writer.save(null, "config.json", "Failed to write configuration.", () =>
-		toFileText(serializeSceneSettings(editor, scene, writer.files.configuration)),
-	);
+	await saveSettings(editor, scene, writer);
 	progress.setName("Merging decals");
 	await saveMergedDecals(editor, scene, writer);
+}
+
+/** Others may have changed settings that nobody has touched here: both belong into the file. */
+async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWriter) {
+	const { files } = writer;
+	const now = serializeSceneSettings(editor, scene);
+	const theirs = files.theirs.has("config.json") ? await writer.readJson<unknown>("config.json", null) : null;
+	if (isRecord(theirs)) {
+		if (findContestedSettings(now, files.settings, theirs).length === 0) {
+			writer.acceptTheirs("config.json");
+		}
+		files.settings = { ...files.settings, stored: theirs };
+	}
+	const stored = joinSceneSettings(now, files.settings);
+	await writer.save(null, "config.json", "Failed to write configuration.", () => toFileText(stored));
+	files.settings = { stored, said: now };
 }
 
 /** How the assets browser shows the scene. Without a new picture the old one stays. */

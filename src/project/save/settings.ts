@@ -1,12 +1,11 @@
-import type { Camera, PlainRecord, Scene } from "korvale";
+import type { PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { restoreMissingReferences } from "../missing-references.ts";
+import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
+import { keepUnread } from "../../kinds/files/unread-values.ts";
+import type { SceneFiles } from "../scene-files.ts";
 
-/** Keys that only reading knows: what a new scene asks for, and groups that have files of their own now. */
-const droppedKeys = ["newScene", "animationGroups"];
-
-/** What config.json holds: all that belongs to the scene as a whole. `loaded` is what it held before. */
-export function serializeSceneSettings(editor: EditorWindow, scene: Scene, loaded: PlainRecord): PlainRecord {
+/** What the scene as a whole says for config.json. */
+export function serializeSceneSettings(editor: EditorWindow, scene: Scene): PlainRecord {
 	const { preview } = editor.layout;
 	const { environmentTexture, metadata } = scene;
 	const settings: PlainRecord = {
@@ -26,9 +25,9 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene, loade
 			fogColor: scene.fogColor.asArray(),
 		},
 		// Physics and the effects of cameras have no classes yet: what was read is written back.
-		physics: loaded.physics ?? {},
-		volumetricLightingRenderingPipelineConfiguration: loaded.volumetricLightingRenderingPipelineConfiguration ?? null,
-		rendering: getRenderingEntries(scene.cameras, loaded.rendering),
+		physics: {},
+		volumetricLightingRenderingPipelineConfiguration: null,
+		rendering: scene.cameras.map((camera) => ({ cameraId: camera.id })),
 		metadata: metadata ?? null,
 	};
 	if (preview.camera) {
@@ -42,16 +41,37 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene, loade
 		settings.clusteredLight = { maxRange, depthSlices, verticalTiles, horizontalTiles, lights: container.lights.map((light) => light.id) };
 		restoreMissingReferences(container, settings.clusteredLight);
 	}
-
-	const others = Object.entries(loaded).filter(([key]) => !(key in settings) && !droppedKeys.includes(key));
-	return { ...settings, ...Object.fromEntries(others) };
+	return settings;
 }
 
-/** One for each camera. Those that were there keep their places: a load brings the cameras in another order. */
-function getRenderingEntries(cameras: Camera[], stored: unknown): PlainRecord[] {
+/** Joins the scene's settings with what config.json holds beside them. */
+export function joinSceneSettings(now: PlainRecord, { stored, said }: SceneFiles["settings"]): PlainRecord {
+	// Keys in the order that they always had.
+	const joined = keepUnread({ ...now, ...stored }, { ...now, ...said }, now) as PlainRecord; // of records comes a record
+	return { ...joined, rendering: joinRenderingEntries(stored.rendering, said.rendering, now.rendering) };
+}
+
+/**
+ * One for each camera. Those that were there keep their places: a load brings the cameras in another order. A camera that is
+ * missing today finds its effects again when it returns.
+ */
+function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, now: PlainRecord[]): PlainRecord[] {
 	const former: PlainRecord[] = Array.isArray(stored) ? stored.filter((entry) => entry?.cameraId) : [];
-	const ids = new Set(cameras.map((camera) => camera.id));
-	const known = new Set(former.map((entry) => entry.cameraId));
-	const added = cameras.filter((camera) => !known.has(camera.id)).map((camera) => ({ cameraId: camera.id }));
-	return [...former.filter((entry) => ids.has(entry.cameraId)), ...added];
+	const find = (entries: PlainRecord[] | undefined, { cameraId }: PlainRecord) => entries?.find((entry) => entry.cameraId === cameraId);
+	const isRemoved = (entry: PlainRecord) => find(said, entry) && !find(now, entry);
+	const kept = former
+		.filter((entry) => !isRemoved(entry))
+		.map((entry) => {
+			const present = find(now, entry);
+			return present ? (keepUnread(entry, find(said, entry) ?? present, present) as PlainRecord) : entry;
+		});
+	return [...kept, ...now.filter((entry) => !find(former, entry))];
+}
+
+/** Sections that were changed both here and by another program. Looking around is no work that anybody would miss. */
+export function findContestedSettings(now: PlainRecord, { stored, said }: SceneFiles["settings"], theirs: PlainRecord): string[] {
+	const differ = (a: unknown, b: unknown) => JSON.stringify(a) !== JSON.stringify(b);
+	return Object.keys(now).filter(
+		(key) => key !== "editorCamera" && differ(now[key], said[key]) && differ(stored[key], theirs[key]) && differ(now[key], theirs[key]),
+	);
 }

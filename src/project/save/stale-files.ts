@@ -1,13 +1,13 @@
 import { files, paths } from "desktop-shell/page";
-import { digestBytes } from "../../tools/digest.ts";
-import { decodeText } from "../load/read-files.ts";
 import type { SceneFiles } from "../scene-files.ts";
-import { isMergedDecalFile, isSceneSubfolder } from "../scene-folder.ts";
+import { isMergedDecalFile, isObjectPlace } from "../scene-folder.ts";
 
 /** What becomes of files that the saved scene doesn't need. */
 export interface StaleFiles {
 	/** Of objects that were removed here. */
 	removed: string[];
+	/** Of objects that were removed here and changed elsewhere. */
+	contested: string[];
 	/** Put here by others, and no part of a scene: the folder does without them, but they are not ours to destroy. */
 	foreign: string[];
 	/** Objects that another window or program has added since this one looked. They stay, with their data. */
@@ -15,53 +15,87 @@ export interface StaleFiles {
 }
 
 const isText = (name: string) => name.endsWith(".json");
-const folderOf = (name: string) => name.slice(0, name.indexOf("/"));
+const isData = (name: string) => /\.korvalebinary\w+$/.test(name);
 
-/** `names` are relative to the scene folder. */
-export async function findStaleFiles(scenePath: string, names: string[], known: SceneFiles): Promise<StaleFiles> {
-	const changed = await findFiles(scenePath, names, (name, content) => {
-		const digest = known.digests.get(name);
-		return digest !== undefined && digestBytes(content) !== digest;
-	});
-	const isOwn = (name: string) => (known.own.has(name) && !changed.has(name)) || isMergedDecalFile(name);
-	const removed = names.filter(isOwn);
-	const foreign = names.filter((name) => !isOwn(name));
+/** Folders of files that others name and that mean nothing alone. */
+const isPart = (name: string) => /^(geometries|lods|morphTargetManagers|morphTargets|skeletons|splats)\//.test(name);
 
-	const isNew = (name: string) => known.seen !== null && !known.seen.has(name) && isSceneSubfolder(folderOf(name));
-	const objects = await findFiles(scenePath, foreign.filter(isNew), (_, content) => isObject(content));
-	if (objects.size + known.added.size === 0) {
-		return { removed, foreign, added: [] };
+/** `names` are those that the scene doesn't want. The former versions of `staying` files stay, and what they name with them. */
+export async function findStaleFiles(scenePath: string, names: string[], known: SceneFiles, staying: string[]): Promise<StaleFiles> {
+	const stale: StaleFiles = { removed: [], contested: [], foreign: [], added: [] };
+	const kept: string[] = [];
+	const strange: string[] = [];
+	for (const name of names) {
+		const isOwn = known.own.has(name);
+		const group = isMergedDecalFile(name)
+			? stale.removed
+			: known.kept.has(name) || known.added.has(name)
+				? kept
+				: isOwn && known.theirs.has(name)
+					? stale.contested
+					: isOwn
+						? stale.removed
+						: strange;
+		group.push(name);
 	}
-	// Nobody here knows which geometry, bones and so on the new objects use: all of it stays this time.
-	const isAdded = (name: string) => objects.has(name) || (isNew(name) && !isText(name));
-	return {
-		removed: removed.filter((name) => isText(name) && folderOf(name) !== "skeletons"),
-		foreign: foreign.filter((name) => !isAdded(name)),
-		added: foreign.filter(isAdded),
-	};
+	const isObject = await findObjects(scenePath, strange);
+	for (const name of strange) {
+		(isObject(name) ? stale.added : stale.foreign).push(name);
+	}
+	const needed = await findNeeded(scenePath, [...staying, ...kept, ...stale.added], [...stale.removed, ...stale.contested]);
+	const isFree = (name: string) => !needed.has(name);
+	return { ...stale, removed: stale.removed.filter(isFree), contested: stale.contested.filter(isFree) };
 }
 
-/** Geometry may be large, and nothing would be learned from it. */
-async function findFiles(
-	scenePath: string,
-	names: string[],
-	matches: (name: string, content: Uint8Array) => boolean,
-): Promise<Set<string>> {
-	const texts = names.filter(isText);
-	const contents = await files.readMany(texts.map((name) => paths.join(scenePath, name)));
-	return new Set(
-		texts.filter((name, index) => {
-			const content = contents[index]!;
-			return !(content instanceof Error) && matches(name, content);
-		}),
-	);
+/** Objects that others added, and data that may belong to them. */
+async function findObjects(scenePath: string, names: string[]): Promise<(name: string) => boolean> {
+	const texts = names.filter((name) => isObjectPlace(name) && isText(name));
+	const contents = await readTexts(scenePath, texts);
+	const objects = new Set(texts.filter((_, index) => holdsObject(contents[index]!)));
+	return (name) => objects.has(name) || (isObjectPlace(name) && isData(name));
 }
 
-function isObject(content: Uint8Array): boolean {
+function holdsObject(text: string | null): boolean {
 	try {
-		const record = JSON.parse(decodeText(content));
+		const record = JSON.parse(text ?? "");
 		return Boolean(record?.uniqueId ?? record?.id ?? record?.meshes?.length);
 	} catch {
-		return false;
+		// Cut off or in conflict, it may still have been one.
+		return text === null || text.trim() !== "";
 	}
+}
+
+/** Of the parts that would leave, those that a file which stays names, directly or through others. */
+async function findNeeded(scenePath: string, staying: string[], leaving: string[]): Promise<ReadonlySet<string>> {
+	const needed = new Set<string>();
+	let parts = leaving.filter(isPart);
+	for (let texts = staying.filter(isText); texts.length > 0 && parts.length > 0; ) {
+		const named = new Set<string>();
+		for (const [index, text] of (await readTexts(scenePath, texts)).entries()) {
+			if (namesParts(texts[index]!) && isCutOff(text)) {
+				return new Set([...needed, ...parts]);
+			}
+			for (const [, value] of text?.matchAll(/"([^"\\]*)"/g) ?? []) {
+				named.add(paths.basename(value!));
+			}
+		}
+		const found = parts.filter((name) => named.has(paths.basename(name)) || named.has(paths.basename(name, ".json")));
+		for (const name of found) {
+			needed.add(name);
+		}
+		parts = parts.filter((name) => !needed.has(name));
+		texts = found.filter(isText);
+	}
+	return needed;
+}
+
+const namesParts = (name: string) => /^(meshes|lods|morphTargetManagers)\//.test(name);
+
+/** What a mesh needs may have stood in the part that is lost. Marks of a conflict leave all of it in the file. */
+const isCutOff = (text: string | null) => text === null || !/}$|^>{7} .*$/m.test(text.trimEnd().slice(-200));
+
+/** Null for what can't be read. */
+async function readTexts(scenePath: string, names: string[]): Promise<(string | null)[]> {
+	const contents = await files.readMany(names.map((name) => paths.join(scenePath, name)));
+	return contents.map((content) => (content instanceof Error ? null : new TextDecoder().decode(content)));
 }

@@ -1,7 +1,14 @@
-import type { Light } from "korvale";
+import type { Light, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { isClusteredLightContainer } from "../guards/nodes.ts";
 
 /** Whether a light hangs in the viewport's clustered container, and so stands in no list of the scene. */
 export function isClusteredLight(light: Light, editor: EditorWindow): boolean {
 	return editor.layout.preview.clusteredLightContainer?.lights.includes(light) ?? false;
+}
+
+/** All that shine in a scene, with those that are drawn all at once: these stand in no list of the scene. */
+export function getAllLights(scene: Scene): Light[] {
+	const isContainer = (light: Light): boolean => isClusteredLightContainer(light);
+	return [...scene.lights.filter((light) => !isContainer(light)), ...(scene.lights.find(isClusteredLightContainer)?.lights ?? [])];
 }

@@ -1,6 +1,7 @@
 import { fileAddress, largeFile, windowHeader, writePath } from "../addresses.ts";
 import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
 import { credentials } from "./birth.ts";
+import { type FileFacts, readFileTree } from "./file-tree.ts";
 import { request, requestSync } from "./link.ts";
 import { fetch } from "./originals.ts";
 
@@ -27,22 +28,6 @@ async function readLarge(path: string): Promise<Uint8Array> {
 		buffer = value.buffer;
 	}
 	return new Uint8Array(buffer);
-}
-
-/** What changes with a file's content: enough to see that somebody has written it. */
-export interface FileFacts {
-	size: number;
-	/** Milliseconds since 1970, with fraction. */
-	modified: number;
-}
-
-async function listTree(folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileFacts>> {
-	const { names, facts } = await request("files.listTree", folder, linkedFolders);
-	const found = new Map<string, FileFacts>();
-	for (const [index, name] of names.split("\0").slice(0, -1).entries()) {
-		found.set(name, { size: facts[index * 2]!, modified: facts[index * 2 + 1]! });
-	}
-	return found;
 }
 
 const isLarge = (result: Uint8Array | LargeFile | Error): result is LargeFile => "large" in result;
@@ -101,6 +86,8 @@ export const files = {
 	/** Atomic: a temporary file beside the target, then a rename. Creates no folders. */
 	write,
 	openWrite,
+	/** Writes a file that does not exist yet; false when it does. Of several who try at once, one succeeds. */
+	claim: (path: string, content: string): Promise<boolean> => request("files.claim", path, content),
 	exists: (path: string): Promise<boolean> => request("files.exists", path),
 	stat: (path: string): Promise<FileStat | null> => request("files.stat", path),
 	list: (folder: string): Promise<FolderEntry[]> => request("files.list", folder),
@@ -108,7 +95,8 @@ export const files = {
 	 * All files below a folder by their names in it, with size and time; hidden ones are left out with all that they hold.
 	 * Links to folders are followed only directly in the folder, and only those named in `linkedFolders`.
 	 */
-	listTree,
+	listTree: async (folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileFacts>> =>
+		readFileTree(await request("files.listTree", folder, linkedFolders)),
 	/** With its parents. */
 	createFolder: (path: string): Promise<void> => request("files.createFolder", path),
 	/** A file or a whole folder; overwrites. */

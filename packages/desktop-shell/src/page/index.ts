@@ -19,7 +19,8 @@ if (birth) {
 export type { DialogOptions, FileStat, FolderEntry, GlobOptions, ImageFacts, RunOptions, RunResult, WatchOptions } from "../messages.ts";
 export { archives, digests, images } from "./bytes.ts";
 export { installFileAddresses } from "./file-addresses.ts";
-export { type FileFacts, files } from "./files.ts";
+export type { FileFacts } from "./file-tree.ts";
+export { files } from "./files.ts";
 export { modules } from "./modules/index.ts";
 export * as paths from "./paths.ts";
 export { processes } from "./processes.ts";

@@ -77,6 +77,10 @@ test.each([1, 2, 3, 4])(
 
 		for (let step = 0; step < 80; step++) {
 			const nodes = getSceneNodes(editor).filter(isSelectable);
+			if (nodes.length === 0) {
+				undo();
+				continue;
+			}
 			done.push(editAtRandom(window, nodes, random));
 			random.pick([undo, redo, () => moveVertices(random.pick(nodes)), () => {}])();
 			if (random.chance(0.2)) {

@@ -127,6 +127,16 @@ export const files: HandlersOf<"files"> = {
 	},
 	"files.readMany": ({ window: { territory } }, paths) => readMany(territory, paths),
 	"files.write": async ({ window: { territory } }, path, content, mode) => writeFile(await territory.placeToWrite(path), content, mode),
+	"files.claim": async ({ window: { territory } }, path, content) =>
+		fs.writeFile(await territory.placeToWrite(path), content, { flag: "wx" }).then(
+			() => true,
+			(error: NodeJS.ErrnoException) => {
+				if (error.code === "EEXIST") {
+					return false;
+				}
+				throw error;
+			},
+		),
 	"files.exists": async ({ window: { territory } }, path) =>
 		!territory.isElsewhere(path) &&
 		fs.access(path, constants.F_OK).then(

@@ -1,23 +1,19 @@
-import { paths } from "desktop-shell/page";
 import { Geometry, Material, Matrix, Mesh, type PlainRecord, ReadBinaryGeometry, type Scene } from "korvale";
-import type { EditorWindow } from "../../editor/editor-window.ts";
-import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
+import { raiseLightCount } from "../../tools/material/lights.ts";
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
-import { rememberMissingReference } from "../missing-references.ts";
-import { getGeometryVersion } from "../scene-files.ts";
-import type { SceneSubfolder } from "../scene-folder.ts";
-import { UnreadMaterial } from "../unread-material.ts";
-import { awaitParent, getRootUrl, reportFailedFile, type SceneReader, type SceneReaderOptions } from "./options.ts";
-import { readFiles } from "./read-files.ts";
-import { isVisibleName, parseRecord } from "./read-objects.ts";
-import { SceneMark } from "./scene-mark.ts";
+import { isVisibleName } from "../files/file-for-each.ts";
+import { rememberMissingReference } from "../files/missing-references.ts";
+import type { SceneLoading } from "../files/scene-file-kind.ts";
+import { SceneMark } from "../files/scene-mark.ts";
+import { getGeometryVersion } from "./geometry-files.ts";
+import { UnreadMaterial } from "./unread-material.ts";
 
 /** How many mesh files are in memory at once with their geometry. */
 const filesAtOnce = 400;
 
 /** A file of "meshes" or "lods", on its way to become a mesh. */
 interface MeshFile {
-	folder: SceneSubfolder;
+	folder: "meshes" | "lods";
 	entry: string;
 	record: PlainRecord;
 	levels: MeshFile[];
@@ -30,9 +26,9 @@ interface LoadedGeometry {
 }
 
 /** Reads meshes with their materials, geometry, instances and levels of detail. What several files share is made once. */
-export const loadMeshes: SceneReader = async (editor, names, scene, options) => {
+export async function loadMeshes(names: readonly string[], loading: SceneLoading): Promise<void> {
 	const entries = names.filter(isVisibleName);
-	const importer = new MeshImporter(editor, scene, options);
+	const importer = new MeshImporter(loading);
 	let coming = importer.readFiles(entries.slice(0, filesAtOnce));
 	for (let next = filesAtOnce; next < entries.length + filesAtOnce; next += filesAtOnce) {
 		const masters = await coming;
@@ -41,10 +37,10 @@ export const loadMeshes: SceneReader = async (editor, names, scene, options) => 
 		coming.catch(() => {}); // a failure arrives with the next await
 		for (const master of masters) {
 			importer.importFile(master);
-			await options.breath.take();
+			await loading.breath.take();
 		}
 	}
-};
+}
 
 class MeshImporter {
 	private readonly _materials = new Map<number, Material>();
@@ -54,11 +50,11 @@ class MeshImporter {
 	/** Contents of those that no mesh has taken yet. */
 	private readonly _contents = new Map<string, Uint8Array | Error>();
 
-	constructor(
-		private readonly _editor: EditorWindow,
-		private readonly _scene: Scene,
-		private readonly _options: SceneReaderOptions,
-	) {}
+	private readonly _scene: Scene;
+
+	constructor(private readonly _loading: SceneLoading) {
+		this._scene = _loading.scene;
+	}
 
 	/** The records of meshes and their levels of detail; their geometry is at hand too. */
 	async readFiles(entries: string[]): Promise<MeshFile[]> {
@@ -72,17 +68,17 @@ class MeshImporter {
 		return masters;
 	}
 
-	private async _readRecords(folder: SceneSubfolder, entries: string[]): Promise<MeshFile[]> {
+	private async _readRecords(folder: MeshFile["folder"], entries: string[]): Promise<MeshFile[]> {
 		const found: MeshFile[] = [];
 		let index = 0;
-		for await (const { content } of readFiles(entries.map((entry) => paths.join(this._options.scenePath, folder, entry)))) {
+		for await (const content of this._loading.read(entries.map((entry) => `${folder}/${entry}`))) {
 			const entry = entries[index++]!;
 			try {
-				found.push({ folder, entry, record: parseRecord(`${folder}/${entry}`, content, this._options), levels: [] });
+				found.push({ folder, entry, record: this._loading.parse(`${folder}/${entry}`, content), levels: [] });
 			} catch (error) {
 				this._fail(`${folder}/${entry}`, error);
 			}
-			await this._options.breath.take();
+			await this._loading.breath.take();
 		}
 		return found;
 	}
@@ -94,21 +90,20 @@ class MeshImporter {
 			this._requested.add(name);
 		}
 		let index = 0;
-		for await (const { content } of readFiles(missing.map((name) => paths.join(this._options.scenePath, name)))) {
+		for await (const content of this._loading.read(missing)) {
 			this._contents.set(missing[index++]!, content);
 		}
 	}
 
 	importFile(file: MeshFile): void {
 		if (file.record.type === "GaussianSplattingMesh") {
-			this._options.unread.add(getFileName(file));
 			return;
 		}
 		const master = this._tryImport(file);
 		const read = new Set(file.levels.map((level) => level.entry));
 		const unread = (file.record.lods ?? []).filter((name: string) => !read.has(name));
 		if (master && unread.length > 0) {
-			this._options.files.unreadLevels.set(master, unread);
+			this._loading.files.unreadLevels.set(master, unread);
 		}
 		for (const level of file.levels) {
 			const mesh = this._tryImport(level);
@@ -125,7 +120,7 @@ class MeshImporter {
 		try {
 			const mesh = this._importMeshes(file.record);
 			this._claim(file);
-			this._options.progress.step(this._options.progressStep);
+			this._loading.step();
 			return mesh;
 		} catch (error) {
 			mark.disposeNewer();
@@ -143,7 +138,7 @@ class MeshImporter {
 	}
 
 	private _importMesh(file: PlainRecord, entry: PlainRecord): Mesh {
-		const { _scene: scene, _options: options } = this;
+		const { _scene: scene, _loading: loading } = this;
 		// Levels of detail have files of their own; only distances from which nothing is drawn stand in the record alone.
 		const { delayLoadingFile, _binaryInfo, lodMeshIds, lodDistances, lodCoverages, ...record } = entry;
 		if (entry.geometryId) {
@@ -151,7 +146,7 @@ class MeshImporter {
 			const { subMeshes } = this._importGeometry(file, entry);
 			record.subMeshes = entry.subMeshes ?? subMeshes;
 		}
-		let mesh = Mesh.Parse(record, scene, getRootUrl(options));
+		let mesh = Mesh.Parse(record, scene, loading.rootUrl);
 		if (file.basePoseMatrix) {
 			mesh.updatePoseMatrix(Matrix.FromArray(file.basePoseMatrix));
 		}
@@ -165,12 +160,12 @@ class MeshImporter {
 			mesh.addLODLevel(distance, null);
 		}
 
-		awaitParent(mesh, entry.metadata?.parentId, options);
+		loading.awaitParent(mesh, entry.metadata?.parentId);
 		for (const [index, instance] of mesh.instances.entries()) {
-			awaitParent(instance, entry.instances?.[index]?.metadata?.parentId, options);
-			options.loadResult.meshes.push(instance);
+			loading.awaitParent(instance, entry.instances?.[index]?.metadata?.parentId);
+			loading.add(instance);
 		}
-		options.loadResult.meshes.push(mesh);
+		loading.add(mesh);
 		this._rememberMissing(mesh, entry);
 		return mesh;
 	}
@@ -181,8 +176,8 @@ class MeshImporter {
 			if (record.uniqueId !== undefined && this._materials.has(record.uniqueId)) {
 				continue;
 			}
-			const material = Material.Parse(record, this._scene, getRootUrl(this._options)) ?? new UnreadMaterial(record, this._scene);
-			configureSimultaneousLightsForMaterial(material);
+			const material = Material.Parse(record, this._scene, this._loading.rootUrl) ?? new UnreadMaterial(record, this._scene);
+			raiseLightCount(material);
 			this._materials.set(record.uniqueId, material);
 		}
 	}
@@ -206,7 +201,8 @@ class MeshImporter {
 		}
 		const { subMeshes, ...arrays } = ReadBinaryGeometry(content, entry._binaryInfo ?? {});
 		const loaded = { ...this._createGeometry(entry, arrays), subMeshes };
-		this._options.files.data.set(loaded.geometry, { name, version: getGeometryVersion(loaded.geometry, JSON.stringify(subMeshes ?? [])) });
+		const version = getGeometryVersion(loaded.geometry, JSON.stringify(subMeshes ?? []));
+		this._loading.rememberData(loaded.geometry, { name, version }, content);
 		return loaded;
 	}
 
@@ -234,18 +230,20 @@ class MeshImporter {
 
 	/** Only now: the geometry of a mesh that could not be built must not be taken for used, and others may need its file. */
 	private _claim(file: MeshFile) {
-		this._options.claimed.add(getFileName(file));
+		this._loading.claim(getFileName(file));
 		for (const name of getGeometryNames(file.record)) {
-			this._options.claimed.add(name);
+			this._loading.claim(name);
 			this._contents.delete(name);
 		}
 	}
 
 	private _fail(name: string, error: unknown) {
-		reportFailedFile(this._editor, "mesh", name, error, this._options);
-		this._options.progress.step(this._options.progressStep);
+		this._loading.fail("mesh", name, error);
+		this._loading.step();
 	}
 }
+
+const getBaseName = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
 const getFileName = ({ folder, entry }: MeshFile) => `${folder}/${entry}`;
 
@@ -258,7 +256,7 @@ function findInlineGeometry(file: PlainRecord, id: string): PlainRecord {
 }
 
 /** Looked up in the folder being read, so that a scene folder that was moved or copied still has its geometry. */
-const getGeometryName = (entry: PlainRecord) => `geometries/${paths.basename(entry.delayLoadingFile)}`;
+const getGeometryName = (entry: PlainRecord) => `geometries/${getBaseName(entry.delayLoadingFile)}`;
 
 const getGeometryNames = (file: PlainRecord): string[] =>
 	(file.meshes ?? []).filter((entry: PlainRecord) => entry.delayLoadingFile).map(getGeometryName);

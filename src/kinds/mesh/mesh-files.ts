@@ -1,31 +1,37 @@
 import type { AbstractMesh, Material, Mesh, PlainRecord, Scene } from "korvale";
 import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
-import { ensureNodeMetadata, isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
-import { restoreMissingReferences } from "../missing-references.ts";
+import { raiseLightCount } from "../../tools/material/lights.ts";
+import { addBaseSizes } from "../../tools/texture/base-size.ts";
+import { restoreMissingReferences } from "../files/missing-references.ts";
+import { appendEnd, nameParent, toElementText, toFileEnd, toFileText } from "../files/records.ts";
+import type { Need, ObjectSaver, SceneFileKind, SceneSaving } from "../files/scene-file-kind.ts";
 import { GeometryFiles } from "./geometry-files.ts";
-import { appendEnd, nameParent, toElementText, toFileEnd, toFileText } from "./records.ts";
-import type { SceneWriter } from "./scene-writer.ts";
+import { loadMeshes } from "./mesh-importer.ts";
+
+/** A mesh's file holds its materials and instances, too. Levels of detail and geometry have files beside it. */
+export const meshFiles: SceneFileKind<Mesh> = {
+	folders: ["meshes", "lods", "geometries"],
+	load: loadMeshes,
+	find: findSavedMeshes,
+	startSaving: (saving, scene) => new MeshSaver(saving, scene),
+};
 
 /** Meshes with files of their own. Levels of detail go with their masters, instances with their sources. */
-export function findSavedMeshes(scene: Scene): Mesh[] {
+function findSavedMeshes(scene: Scene): Mesh[] {
 	const isSaved = (mesh: AbstractMesh): mesh is Mesh =>
-		(isMesh(mesh) || isCollisionMesh(mesh)) && !mesh._masterMesh && !mesh.reservedDataStore?.hidden && isNodeVisibleInGraph(mesh);
+		(isMesh(mesh) || isCollisionMesh(mesh)) && !mesh._masterMesh && !mesh.reservedDataStore?.hidden && !mesh.metadata?.notVisibleInGraph;
 	return scene.meshes.filter(isSaved);
 }
 
-type Need = (data: Promise<void>) => void;
-
-/** Writes the files of meshes. One for each save, so that what meshes share is looked at once. */
-export class MeshFiles {
+class MeshSaver implements ObjectSaver<Mesh> {
 	private readonly _geometries: GeometryFiles;
 	private readonly _materials: Set<Material>;
 	private readonly _materialTexts = new Map<Material, string>();
 	private readonly _ends = new Map<Material | null, Uint8Array>();
 
 	constructor(
-		private readonly _writer: SceneWriter,
+		private readonly _writer: SceneSaving,
 		scene: Scene,
 	) {
 		this._geometries = new GeometryFiles(_writer);
@@ -35,8 +41,7 @@ export class MeshFiles {
 
 	async save(master: Mesh): Promise<void> {
 		const failure = `Failed to write mesh ${master.name}`;
-		const { kept, unreadLevels } = this._writer.files;
-		const lods: string[] = (unreadLevels.get(master) ?? []).filter((entry) => kept.has(`lods/${entry}`));
+		const lods: string[] = [...(this._writer.files.unreadLevels.get(master) ?? [])];
 		// The nearest level has the lowest number.
 		for (const [number, { mesh, distanceOrScreenCoverage }] of [...master.getLODLevels()].reverse().entries()) {
 			if (mesh) {
@@ -57,7 +62,6 @@ export class MeshFiles {
 
 	/** A mesh with all that it needs, in the form of a scene of its own. */
 	private _createFile(mesh: Mesh, need: Need): PlainRecord {
-		ensureNodeMetadata(mesh);
 		const file: PlainRecord = {
 			metadata: null,
 			basePoseMatrix: mesh.getPoseMatrix().asArray(),
@@ -76,7 +80,6 @@ export class MeshFiles {
 	}
 
 	private _createRecord(mesh: Mesh): PlainRecord {
-		mesh.instances.forEach(ensureNodeMetadata);
 		const record = mesh.serialize();
 		const isCollider = isCollisionMesh(mesh);
 		if (isCollider) {
@@ -128,9 +131,10 @@ export class MeshFiles {
 	private _getMaterialText(material: Material): string {
 		let text = this._materialTexts.get(material);
 		if (text === undefined) {
-			// As every load does: otherwise the next save would change the file of a scene that nobody has edited.
-			configureSimultaneousLightsForMaterial(material);
-			text = toElementText(material.serialize());
+			const record = material.serialize();
+			raiseLightCount(material, record);
+			addBaseSizes(record, material.getActiveTextures());
+			text = toElementText(record);
 			this._materialTexts.set(material, text);
 		}
 		return text;

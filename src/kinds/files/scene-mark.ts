@@ -1,15 +1,9 @@
-import type { Scene } from "korvale";
+import { type ListName, listNames, type Scene } from "korvale";
 
-const lists = [
-	"meshes",
-	"transformNodes",
-	"lights",
-	"cameras",
-	"animationGroups",
-	"morphTargetManagers",
-	"skeletons",
-	"geometries",
-] as const;
+/** What several files share may have come with the damaged one, and is in use already. */
+const shared: ListName[] = ["textures", "materials", "multiMaterials"];
+// Users before what they use.
+const lists = listNames.filter((name) => !shared.includes(name)).reverse();
 
 /** Remembers how far the scene's lists reach, so that what a damaged file has half built can go again. */
 export class SceneMark {

@@ -1,9 +1,10 @@
 import type { Node, PlainRecord } from "korvale";
-import { ensureNodeMetadata } from "../../tools/node/metadata.ts";
-import { restoreMissingReferences } from "../missing-references.ts";
+import { restoreMissingReferences } from "./missing-references.ts";
+import type { FileText } from "./scene-file-kind.ts";
+import { writeEndless } from "./unread-values.ts";
 
 /** Four spaces, one value a line: differences between two versions of a scene can be read. */
-export const toFileText = (record: unknown) => JSON.stringify(record, null, 4);
+export const toFileText = (record: unknown) => writeEndless(JSON.stringify(record, null, 4));
 
 /** A record's text as it stands in a list at the top of a file. Made once for what stands in many files. */
 export const toElementText = (record: unknown) => toFileText(record).replaceAll("\n", "\n        ");
@@ -17,14 +18,14 @@ export function toFileEnd(lists: Record<string, string[]>): Uint8Array {
 	return new TextEncoder().encode(`${texts.join("")}\n}`);
 }
 
-/** A file's text, or the pieces that are it in a row. Most texts are only compared, and joining them would cost more than that. */
-export type FileText = string | [start: string, end: Uint8Array];
-
 export const appendEnd = (text: string, end: Uint8Array): FileText => [text.slice(0, -2), end];
 
 /** Parents are named by number in the metadata; the engine's own key would let it look for them too early. */
 export function nameParent(node: Node, record: PlainRecord): void {
 	delete record.parentId;
+	if (!record.metadata) {
+		placeMetadata(record);
+	}
 	record.metadata = { ...record.metadata };
 	if (node.parent) {
 		record.metadata.parentId = node.parent.uniqueId;
@@ -33,8 +34,17 @@ export function nameParent(node: Node, record: PlainRecord): void {
 	}
 }
 
+/** A node without metadata gets some when it is read. The key stands where it then will: a save must not change the file again. */
+function placeMetadata(record: PlainRecord) {
+	const entries = Object.entries(record);
+	const later = entries.slice(entries.findIndex(([key]) => key === "isEnabled") + 1);
+	for (const [key] of later) {
+		delete record[key];
+	}
+	Object.assign(record, { metadata: {} }, Object.fromEntries(later));
+}
+
 export function serializeNode(node: Node): PlainRecord {
-	ensureNodeMetadata(node);
 	const record = node.serialize();
 	nameParent(node, record);
 	restoreMissingReferences(node, record);

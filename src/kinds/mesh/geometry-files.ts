@@ -1,7 +1,9 @@
 import { type Geometry, type Mesh, type PlainRecord, VertexBuffer } from "korvale";
-import { extractBinaryGeometry, fitsBinaryGeometry } from "../binary-geometry.ts";
-import { getGeometryVersion } from "../scene-files.ts";
-import type { SceneWriter } from "./scene-writer.ts";
+import type { Need, SceneSaving } from "../files/scene-file-kind.ts";
+import { extractBinaryGeometry, fitsBinaryGeometry } from "./binary-geometry.ts";
+
+/** What a geometry's file depends on: the geometry, and the parts of the mesh that stand with it. */
+export const getGeometryVersion = (geometry: Geometry, subMeshes: string): string => `${geometry.version} ${subMeshes}`;
 
 /** The arrays of a geometry's record, by the engine's names for their kinds. */
 const vertexKinds: [key: string, kind: string][] = [
@@ -38,13 +40,13 @@ const layouts = new WeakMap<Geometry, GeometryLayout>();
 export class GeometryFiles {
 	private readonly _written = new Map<Geometry, { layout: GeometryLayout; write: Promise<void> | undefined }>();
 
-	constructor(private readonly _writer: SceneWriter) {}
+	constructor(private readonly _writer: SceneSaving) {}
 
 	/**
 	 * Lets a mesh's record name its geometry's file. `need` gets the write that the record relies on. A geometry for which
 	 * the file format has no place goes into `file`.
 	 */
-	extract(mesh: Mesh, record: PlainRecord, file: PlainRecord, need: (data: Promise<void>) => void): void {
+	extract(mesh: Mesh, record: PlainRecord, file: PlainRecord, need: Need): void {
 		const { geometry } = mesh;
 		if (!geometry || !record.geometryId) {
 			return;

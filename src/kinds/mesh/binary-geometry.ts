@@ -1,4 +1,3 @@
-import { files } from "desktop-shell/page";
 import { type BinaryAttributeDescriptor, binaryAttributes, binaryMorphArrays, type PlainRecord, subMeshValues } from "korvale";
 
 // Vertex data leaves the JSON for files of their own; the engine reads them. The record keeps where each array lies.
@@ -77,22 +76,6 @@ function packBoneIndices(source: Numbers, target: Int32Array | Float32Array) {
 	}
 }
 
-export interface WriteBinaryGeometryOptions {
-	path: string;
-	/** The record of a mesh, with an empty `_binaryInfo`; changed in place. */
-	mesh: PlainRecord;
-	geometry: PlainRecord;
-	/** False: the file is there already, written for another mesh that shares the geometry. */
-	write: boolean;
-}
-
-export async function writeBinaryGeometry({ path, mesh, geometry, write }: WriteBinaryGeometryOptions): Promise<void> {
-	const getBytes = extractBinaryGeometry(mesh, geometry);
-	if (write) {
-		await files.write(path, getBytes());
-	}
-}
-
 /** Moves the arrays of a morph target out of its record, which keeps their places. */
 export function extractBinaryMorphTarget(record: PlainRecord, arrays: PlainRecord = record): () => Uint8Array<ArrayBuffer> {
 	const sources: Numbers[] = [];
@@ -116,8 +99,4 @@ export function extractBinaryMorphTarget(record: PlainRecord, arrays: PlainRecor
 		}
 		return new Uint8Array(values.buffer);
 	};
-}
-
-export async function writeBinaryMorphTarget(path: string, morphTarget: PlainRecord): Promise<void> {
-	await files.write(path, extractBinaryMorphTarget(morphTarget)());
 }

@@ -1,0 +1,16 @@
+import type { FileTree } from "../messages.ts";
+
+/** What changes with a file's content: enough to see that somebody has written it. */
+export interface FileFacts {
+	size: number;
+	/** Milliseconds since 1970, with fraction. */
+	modified: number;
+}
+
+export function readFileTree({ names, facts }: FileTree): Map<string, FileFacts> {
+	const found = new Map<string, FileFacts>();
+	for (const [index, name] of names.split("\0").slice(0, -1).entries()) {
+		found.set(name, { size: facts[index * 2]!, modified: facts[index * 2 + 1]! });
+	}
+	return found;
+}

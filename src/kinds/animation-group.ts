@@ -1,0 +1,52 @@
+import { AnimationGroup, type PlainRecord, type Scene } from "korvale";
+import { fileForEach } from "./files/file-for-each.ts";
+import { rememberMissingElements, restoreMissingReferences } from "./files/missing-references.ts";
+import type { ObjectKind } from "./kind.ts";
+
+/** A group that finds none of its objects is dropped. */
+export function readAnimationGroup(record: PlainRecord, scene: Scene): AnimationGroup | null {
+	const group = AnimationGroup.Parse(record, scene);
+	group.uniqueId = record.uniqueId ?? group.uniqueId;
+	group.doNotSerialize = record.doNotSerialize ?? false;
+	if (group.targetedAnimations.length === 0) {
+		group.dispose();
+		return null;
+	}
+	const found = new Set(group.targetedAnimations.map(({ target }) => (target as { id?: string }).id));
+	const isFound = ({ targetId }: PlainRecord) => found.has(targetId);
+	rememberMissingElements<PlainRecord>(group, record.targetedAnimations, isFound, (saved) => saved.targetedAnimations);
+	return group;
+}
+
+function writeAnimationGroup(group: AnimationGroup): PlainRecord {
+	const record = group.serialize();
+	record.uniqueId = group.uniqueId;
+	if (group.doNotSerialize) {
+		record.doNotSerialize = true;
+	}
+	restoreMissingReferences(group, record);
+	return record;
+}
+
+/** Groups may have equal names; the number keeps their files apart. */
+function getEntry({ name, uniqueId }: AnimationGroup): string {
+	// biome-ignore lint/suspicious/noControlCharactersInRegex: no file system takes them
+	const safeName = name.replace(/[\u0000-\u001f<>:"/\\|?*]/g, "_").replace(/^\.+/, "_");
+	// File systems count bytes. Half a character would come back as another one, and the file would not be known again.
+	const bytes = new Uint8Array(200);
+	const { written } = new TextEncoder().encodeInto(safeName.slice(0, 100), bytes);
+	return `${new TextDecoder().decode(bytes.subarray(0, written))}_${uniqueId}.json`;
+}
+
+export const animationGroup: ObjectKind<AnimationGroup> = {
+	classNames: ["AnimationGroup"],
+	file: fileForEach({
+		folder: "animationGroups",
+		words: "animation group",
+		find: (scene) => scene.animationGroups,
+		read: (record, { scene }) => readAnimationGroup(record, scene),
+		write: writeAnimationGroup,
+		getEntry,
+		isDense: true,
+	}),
+};

@@ -1,0 +1,88 @@
+import { Node, type PlainRecord, type Scene } from "korvale";
+import { restoreMissingReferences } from "./missing-references.ts";
+import { serializeNode, toFileText } from "./records.ts";
+import type { SceneFileKind, SceneLoading } from "./scene-file-kind.ts";
+import { SceneMark } from "./scene-mark.ts";
+
+/** What can be written into a file of its own. */
+interface StoredObject {
+	id: string;
+	name?: string;
+	serialize(): PlainRecord;
+}
+
+interface FileForEach<T extends StoredObject> {
+	/** The subfolder of their files. */
+	folder: string;
+	/** What messages call one of them. */
+	words: string;
+	find(scene: Scene): readonly T[];
+	/** Null: nothing comes of the record, and its file stays. */
+	read(record: PlainRecord, loading: SceneLoading): T | null;
+	/** The name of an object's file, when it isn't its `id`. */
+	getEntry?(object: T): string;
+	/** What the file holds, when it isn't just the object's own record. */
+	write?(object: T): PlainRecord;
+	/** What messages call this one, when `words` and its name say too little. */
+	describe?(object: T): string;
+	/** One line for the whole record: long lists of numbers tell a reader nothing. */
+	isDense?: boolean;
+}
+
+/** Hidden files belong to others. */
+export const isVisibleName = (name: string): boolean => !name.startsWith(".");
+
+/** Stores a kind of object in the usual way: each in a file of its own, named after its `id`. */
+export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): SceneFileKind<T> {
+	const { folder, words, read } = kind;
+	const write = kind.write ?? serializeObject;
+	return {
+		folders: [folder],
+		find: kind.find,
+		async load(entries, loading) {
+			const names = entries.filter(isVisibleName).map((entry) => `${folder}/${entry}`);
+			let index = 0;
+			for await (const content of loading.read(names)) {
+				const name = names[index++]!;
+				const mark = new SceneMark(loading.scene);
+				try {
+					const record = loading.parse(name, content);
+					const object = read(record, loading);
+					if (object) {
+						readIdentity(object, record, loading);
+						loading.claim(name);
+						loading.add(object);
+					}
+				} catch (error) {
+					mark.disposeNewer();
+					loading.fail(words, name, error);
+				}
+				loading.step();
+				await loading.breath.take();
+			}
+		},
+		startSaving: (saving) => ({
+			save(object) {
+				const failure = `Failed to write ${kind.describe?.(object) ?? `${words} ${object.name}`}`;
+				const toText = kind.isDense ? JSON.stringify : toFileText;
+				return saving.save(folder, kind.getEntry?.(object) ?? `${object.id}.json`, failure, () => toText(write(object)));
+			},
+		}),
+	};
+}
+
+function readIdentity(object: object, record: PlainRecord, loading: SceneLoading) {
+	if (object instanceof Node) {
+		object.uniqueId = record.uniqueId ?? object.uniqueId;
+		loading.awaitParent(object, record.metadata?.parentId);
+	}
+}
+
+function serializeObject(object: StoredObject): PlainRecord {
+	if (object instanceof Node) {
+		return serializeNode(object);
+	}
+	const record = object.serialize();
+	restoreMissingReferences(object, record);
+	return record;
+}

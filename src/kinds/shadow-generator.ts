@@ -1,0 +1,30 @@
+import { CascadedShadowGenerator, type PlainRecord, RenderTargetTexture, type Scene, ShadowGenerator } from "korvale";
+import { getAllLights } from "../tools/light/cluster.ts";
+import { fileForEach } from "./files/file-for-each.ts";
+import { rememberMissingElements } from "./files/missing-references.ts";
+import type { ObjectKind } from "./kind.ts";
+
+const findAll = (scene: Scene) => getAllLights(scene).flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
+
+/** They attach themselves to their lights, so these are read before. */
+export const shadowGenerator: ObjectKind<ShadowGenerator> = {
+	classNames: ["ShadowGenerator", "CascadedShadowGenerator"],
+	file: fileForEach({
+		folder: "shadowGenerators",
+		words: "shadow generator",
+		find: findAll,
+		describe: (generator) => `shadow generator for light ${generator.getLight().name}`,
+		read(record, { scene }) {
+			const Type = record.className === "CascadedShadowGenerator" ? CascadedShadowGenerator : ShadowGenerator;
+			const generator = Type.Parse(record, scene);
+			const shadowMap = generator?.getShadowMap();
+			if (generator && shadowMap) {
+				shadowMap.refreshRate = record.refreshRate ?? RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
+				const casters = new Set(shadowMap.renderList?.map((mesh) => mesh.id));
+				const isFound = (id: string) => casters.has(id);
+				rememberMissingElements<string>(generator, record.renderList, isFound, (saved: PlainRecord) => saved.renderList);
+			}
+			return generator;
+		},
+	}),
+};

@@ -1,0 +1,63 @@
+import { type FileFacts, paths } from "desktop-shell/page";
+import { digestBytes } from "../tools/digest.ts";
+import { readFiles } from "./load/read-files.ts";
+import type { SceneFiles } from "./scene-files.ts";
+import { isMergedDecalFile, listSceneFiles, standingFiles } from "./scene-folder.ts";
+
+/** What others have done to a scene folder since this window last looked, by the names of files. */
+export interface OutsideChanges {
+	present: ReadonlyMap<string, FileFacts>;
+	changed: string[];
+	gone: string[];
+	added: string[];
+}
+
+/** Compares the folder with what is known of it, and remembers whose versions it holds. */
+export async function noticeOutsideChanges(scenePath: string, known: SceneFiles): Promise<OutsideChanges> {
+	const present = await listSceneFiles(scenePath);
+	const { seen } = known;
+	known.seen = present;
+	if (!seen) {
+		return { present, changed: [], gone: [], added: [] };
+	}
+	const differing = compareFacts(seen, present);
+	const isWatched = (name: string) => !standingFiles.has(name) && !isMergedDecalFile(name);
+	const gone = differing.gone.filter(isWatched);
+	// What was gone and came back is no new file.
+	const isNew = (name: string) => !known.digests.has(name);
+	const added = differing.added.filter(isNew);
+	const rewritten = [...differing.rewritten, ...differing.added.filter((name) => !isNew(name))].filter(isWatched);
+	const changed: string[] = [];
+	let index = 0;
+	for await (const { content } of readFiles(rewritten.map((name) => paths.join(scenePath, name)))) {
+		const name = rewritten[index++]!;
+		// What can't be read is nothing that this window has written.
+		const digest = content instanceof Error ? Number.NaN : digestBytes(content);
+		if (digest === known.digests.get(name)) {
+			known.theirs.delete(name);
+		} else {
+			known.theirs.set(name, digest);
+			changed.push(name);
+		}
+	}
+	for (const name of gone) {
+		known.theirs.set(name, null);
+	}
+	return { present, changed, gone, added };
+}
+
+/** Whoever writes a file gives it another time. */
+export function compareFacts(seen: ReadonlyMap<string, FileFacts>, present: ReadonlyMap<string, FileFacts>) {
+	const rewritten: string[] = [];
+	const added: string[] = [];
+	for (const [name, { size, modified }] of present) {
+		const former = seen.get(name);
+		if (!former) {
+			added.push(name);
+		} else if (former.size !== size || former.modified !== modified) {
+			rewritten.push(name);
+		}
+	}
+	const gone = present.size - added.length < seen.size ? [...seen.keys()].filter((name) => !present.has(name)) : [];
+	return { rewritten, gone, added };
+}

@@ -1,0 +1,73 @@
+import { files, paths } from "desktop-shell/page";
+import { toast } from "sonner";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import type { TransactionFailures } from "../folder-transaction.ts";
+
+/** What a save has met of other people's work, by the names of files. */
+interface MetFiles {
+	/** Changed by others alone: their versions stay. */
+	left: string[];
+	/** Changed on both sides: their versions go to the trash. */
+	replaced: string[];
+	/** Objects that only the folder has. */
+	added: string[];
+	/** No part of a scene. */
+	dropped: string[];
+}
+
+type News = { [K in keyof MetFiles]: { name: string; words: string }[] };
+
+/** Looks up what the objects are called, before their files may go. */
+export async function describeOthers(scenePath: string, met: MetFiles): Promise<News> {
+	const describe = async (names: string[]) => {
+		// Data says nothing that its object doesn't.
+		const texts = names.filter((name) => name.endsWith(".json"));
+		const told = texts.length > 0 ? texts : names;
+		const contents = await files.readMany(told.map((name) => paths.join(scenePath, name)));
+		return told.map((name, index) => ({ name, words: describeFile(name, contents[index]!) }));
+	};
+	const [left, replaced, added, dropped] = await Promise.all([met.left, met.replaced, met.added, met.dropped].map(describe));
+	return { left: left!, replaced: replaced!, added: added!, dropped: dropped! };
+}
+
+function describeFile(name: string, content: Uint8Array | Error): string {
+	try {
+		const record = JSON.parse(new TextDecoder().decode(content as Uint8Array)); // an error is no JSON either
+		const label: unknown = record.name ?? record.meshes?.[0]?.name;
+		return typeof label === "string" ? `${label} (${name})` : name;
+	} catch {
+		return name;
+	}
+}
+
+/** Thousands of names would push everything else off the console. */
+const enumerate = (list: { words: string }[]) =>
+	list
+		.slice(0, 10)
+		.map(({ words }) => words)
+		.join(", ") + (list.length > 10 ? ` and ${list.length - 10} more` : "");
+
+export function tellOfOthers(editor: EditorWindow, news: News, failures: TransactionFailures): void {
+	const { console } = editor.layout;
+	const isDone = ({ name }: { name: string }) => !failures.has(name);
+	const replaced = news.replaced.filter(isDone);
+	const dropped = news.dropped.filter(isDone);
+	if (news.left.length > 0) {
+		console.warn(`Changed by another program and not here, so that version stays; open the scene again to see it: ${enumerate(news.left)}`);
+	}
+	if (replaced.length > 0) {
+		console.warn(`Changed here and by another program. This version was saved, the other one is in the trash: ${enumerate(replaced)}`);
+	}
+	if (news.added.length > 0) {
+		console.warn(
+			`Another window or program has added objects to this scene. They are kept; open the scene again to see them: ${enumerate(news.added)}`,
+		);
+	}
+	if (dropped.length > 0) {
+		console.warn(`No part of the scene, and moved to the trash: ${enumerate(dropped)}`);
+	}
+	const concerned = [...news.left, ...replaced, ...news.added];
+	if (concerned.length > 0) {
+		toast.warning("Others have changed this scene. See the console.", { description: enumerate(concerned) });
+	}
+}
