@@ -1,6 +1,7 @@
 // The public names of the engine. Each room exports its own; look for a class in the folder of its kind.
 
 export * from "./animations/index.ts";
+export * from "./audio/index.ts";
 export * from "./cameras/index.ts";
 export * from "./engine/index.ts";
 export * from "./gizmos/index.ts";

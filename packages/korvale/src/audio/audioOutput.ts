@@ -1,0 +1,61 @@
+import type { Engine } from "../engine/index.ts";
+import type { Node } from "../scene/index.ts";
+import { SceneListener } from "./sceneListener.ts";
+
+/** The browser's sound system, opened by an engine's first sound and closed with the engine. */
+export class AudioOutput {
+	readonly listener = new SceneListener();
+	private _context: AudioContext | null = null;
+	private _updates = new Set<() => void>();
+
+	constructor(engine: Engine) {
+		const frames = engine.onEndFrameObservable.add(() => this._update());
+		engine.onDisposeObservable.addOnce(() => {
+			engine.onEndFrameObservable.remove(frames);
+			outputs.delete(engine);
+			void this._context?.close().catch(() => {}); // closed already
+			this._context = null;
+		});
+	}
+
+	get context(): AudioContext {
+		this._context ??= new AudioContext();
+		return this._context;
+	}
+
+	/** Called after each frame, when everything has its new place. */
+	follow(update: () => void): () => void {
+		this._updates.add(update);
+		update();
+		return () => this._updates.delete(update);
+	}
+
+	private _update(): void {
+		if (this._context && this._updates.size > 0) {
+			this.listener.place(this._context.listener);
+			for (const update of this._updates) {
+				update();
+			}
+		}
+	}
+}
+
+const outputs = new Map<Engine, AudioOutput>();
+
+/** Null where nothing can be heard: in Node, and for engines made without audio. */
+export function getAudioOutput(engine: Engine): AudioOutput | null {
+	if (!engine.options.audioEngine || engine.isDisposed || typeof AudioContext === "undefined") {
+		return null;
+	}
+	let output = outputs.get(engine);
+	if (!output) {
+		output = new AudioOutput(engine);
+		outputs.set(engine, output);
+	}
+	return output;
+}
+
+/** From now on the sounds of this engine are heard from where the camera is. Null: from where the listener stands. */
+export function listenFrom(engine: Engine, camera: Node | null): void {
+	getAudioOutput(engine)?.listener.attach(camera);
+}

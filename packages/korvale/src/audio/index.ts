@@ -1,0 +1,3 @@
+export { getAudioOutput, listenFrom } from "./audioOutput.ts";
+export * from "./sound.ts";
+export { SpatialSound } from "./spatialSound.ts";

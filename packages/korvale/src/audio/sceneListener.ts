@@ -1,0 +1,39 @@
+import { Vector3 } from "../maths/vector3.ts";
+import type { Node } from "../scene/index.ts";
+
+const [forward, up] = [Vector3.Forward(), Vector3.Up()];
+
+/** The scene's left-handed world in the right-handed one of the sound system. */
+export function toAudioSpace({ x, y, z }: Vector3): [x: number, y: number, z: number] {
+	return [x, y, -z];
+}
+
+/** Where the sounds of an engine are heard. */
+export class SceneListener {
+	private _node: Node | null = null;
+
+	get node(): Node | null {
+		return this._node;
+	}
+
+	attach(node: Node | null): void {
+		this._node = node;
+	}
+
+	/** Moves the sound system's listener to where the node is. */
+	place(listener: AudioListener): void {
+		const node = this._node;
+		if (!node || node.isDisposed()) {
+			return;
+		}
+		const world = node.getWorldMatrix();
+		const place = toAudioSpace(world.getTranslation());
+		const ahead = toAudioSpace(Vector3.TransformDirection(forward, world).normalize());
+		const above = toAudioSpace(Vector3.TransformDirection(up, world).normalize());
+		for (const [index, axis] of (["X", "Y", "Z"] as const).entries()) {
+			listener[`position${axis}`].value = place[index]!;
+			listener[`forward${axis}`].value = ahead[index]!;
+			listener[`up${axis}`].value = above[index]!;
+		}
+	}
+}

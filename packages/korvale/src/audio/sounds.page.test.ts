@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { openTestPage } from "../../../../tests/support/test-page.ts";
+
+type Sounds = typeof import("./sounds.page.ts");
+
+test("sounds come from where their node is, as the camera hears them", async () => {
+	const page = await openTestPage<Sounds>("packages/korvale/src/audio/sounds.page.ts");
+	await page.call("open");
+	const heard = await page.call("tryPlace");
+	const [left, right] = [0, 1] as const;
+	expect(heard.atRight[right]!).toBeGreaterThan(heard.atRight[left]! * 2);
+	expect(heard.turned[left]!).toBeGreaterThan(heard.turned[right]! * 2);
+	expect(Math.max(...heard.beyond)).toBeLessThan(0.001);
+	expect(Math.max(...heard.carried)).toBeGreaterThan(0.005);
+	expect(heard.everywhere[left]!).toBeCloseTo(heard.everywhere[right]!, 2);
+	expect(heard.everywhere[left]!).toBeGreaterThan(0.2);
+	expect(heard.quiet[left]!).toBeLessThan(heard.everywhere[left]! / 5);
+	expect(Math.max(...heard.stopped)).toBeLessThan(0.001);
+	expect(heard.duration).toBeCloseTo(1, 2);
+	expect(heard.states).toEqual(await page.call("states"));
+	expect(await page.call("tryRubbish")).toContain("is no sound that can be played");
+	await page.close();
+});

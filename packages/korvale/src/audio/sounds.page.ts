@@ -1,0 +1,112 @@
+// For `sounds.page.test.ts`: what comes out of the engine, left and right apart.
+
+import { Engine, FreeCamera, getAudioOutput, listenFrom, Scene, Sound, SoundState, TransformNode, Vector3 } from "../index.ts";
+
+/** A tone of one second, 16 bits, as a ".wav" file. */
+function makeTone(): string {
+	const rate = 8000;
+	const bytes = new DataView(new ArrayBuffer(44 + rate * 2));
+	const write = (at: number, text: string) => new Uint8Array(bytes.buffer).set(new TextEncoder().encode(text), at);
+	write(0, "RIFF");
+	bytes.setUint32(4, 36 + rate * 2, true);
+	write(8, "WAVEfmt ");
+	bytes.setUint32(16, 16, true);
+	bytes.setUint16(20, 1, true);
+	bytes.setUint16(22, 1, true);
+	bytes.setUint32(24, rate, true);
+	bytes.setUint32(28, rate * 2, true);
+	bytes.setUint16(32, 2, true);
+	bytes.setUint16(34, 16, true);
+	write(36, "data");
+	bytes.setUint32(40, rate * 2, true);
+	for (let index = 0; index < rate; index++) {
+		bytes.setInt16(44 + index * 2, Math.sin((index / rate) * Math.PI * 2 * 400) * 20000, true);
+	}
+	return URL.createObjectURL(new Blob([bytes.buffer], { type: "audio/wav" }));
+}
+
+let engine: Engine;
+let scene: Scene;
+let meters: AnalyserNode[];
+let context: AudioContext;
+
+export async function open(): Promise<void> {
+	engine = new Engine(new OffscreenCanvas(8, 8), { audioEngine: true });
+	scene = new Scene(engine);
+	({ context } = getAudioOutput(engine)!);
+	// Everything that sounds goes to the output, so the meters stand before it.
+	const splitter = context.createChannelSplitter(2);
+	meters = [0, 1].map((channel) => {
+		const meter = context.createAnalyser();
+		splitter.connect(meter, channel);
+		return meter;
+	});
+	// One of two forms, and the only one that is used here.
+	const connect = AudioNode.prototype.connect as (this: AudioNode, target: AudioNode, ...rest: never[]) => AudioNode;
+	const measured = function (this: AudioNode, target: AudioNode, ...rest: never[]) {
+		if (target === context.destination) {
+			const stereo = context.createGain();
+			stereo.channelCount = 2;
+			stereo.channelCountMode = "explicit";
+			connect.call(stereo, splitter);
+			return connect.call(this, stereo);
+		}
+		return connect.call(this, target, ...rest);
+	};
+	AudioNode.prototype.connect = measured as never;
+}
+
+/** Loudness of the next moments, left and right. */
+async function listen(): Promise<number[]> {
+	engine.beginFrame();
+	engine.endFrame();
+	await new Promise((resolve) => setTimeout(resolve, 350));
+	return meters.map((meter) => {
+		const samples = new Float32Array(meter.fftSize);
+		meter.getFloatTimeDomainData(samples);
+		return Math.sqrt(samples.reduce((sum, value) => sum + value * value, 0) / samples.length);
+	});
+}
+
+export async function tryPlace() {
+	const camera = new FreeCamera("camera", new Vector3(0, 0, 0), scene);
+	camera.setTarget(new Vector3(0, 0, 1));
+	listenFrom(engine, camera);
+	const node = new TransformNode("stream", scene);
+	const sound = await Sound.CreateAsync("tone", makeTone(), scene);
+	sound.isSpatial = true;
+	sound.spatial!.attach(node);
+	sound.play({ loop: true });
+	node.position.set(200, 0, 50);
+	const atRight = await listen();
+	camera.setTarget(new Vector3(0, 0, -1));
+	const turned = await listen();
+	node.position.set(0, 0, 2000);
+	const beyond = await listen();
+	sound.spatial!.distanceModel = "inverse";
+	const carried = await listen();
+	sound.spatial!.maxDistance = 0;
+	sound.isSpatial = false;
+	const everywhere = await listen();
+	sound.volume = 0.1;
+	const quiet = await listen();
+	sound.play({ loop: true });
+	sound.stop();
+	const stopped = await listen();
+	sound.play({ startOffset: 0.9 });
+	const { state } = sound;
+	await new Promise((resolve) => setTimeout(resolve, 400));
+	const ended = sound.state;
+	sound.dispose();
+	return { atRight, turned, beyond, carried, everywhere, quiet, stopped, duration: sound.buffer!.duration, states: [state, ended] };
+}
+
+export const states = () => [SoundState.Started, SoundState.Stopped];
+
+export async function tryRubbish(): Promise<string> {
+	const url = URL.createObjectURL(new Blob(["no sound at all"]));
+	return Sound.CreateAsync("rubbish", url, scene).then(
+		() => "loaded",
+		(error) => String(error),
+	);
+}

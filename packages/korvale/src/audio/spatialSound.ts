@@ -1,0 +1,88 @@
+import type { TransformNode } from "../scene/transformNode.ts";
+import type { AudioOutput } from "./audioOutput.ts";
+import { toAudioSpace } from "./sceneListener.ts";
+
+/** Up to this distance a sound keeps its full strength, in units; beyond it fades. */
+const fullStrength = 100;
+
+/** The place of a sound: where it comes from, and how far it carries. */
+export class SpatialSound {
+	/** Null where nothing can be heard. */
+	readonly panner: PannerNode | null;
+	private _node: TransformNode | null = null;
+	private _maxDistance = 1000;
+	private _panningModel: PanningModelType = "equalpower";
+	private _distanceModel: DistanceModelType = "linear";
+	private readonly _stop: () => void;
+
+	constructor(output: AudioOutput | null) {
+		this.panner = output?.context.createPanner() ?? null;
+		this.panner?.connect(output!.context.destination);
+		this._stop = output?.follow(() => this._place()) ?? (() => {});
+		this._apply();
+		Object.defineProperties(this, { panner: { enumerable: false }, _node: { enumerable: false } });
+	}
+
+	/** The sound comes from this node from now on. */
+	attach(node: TransformNode | null): void {
+		this._node = node;
+		this._place();
+	}
+
+	private _place(): void {
+		const { _node: node, panner } = this;
+		if (panner && node && !node.isDisposed()) {
+			const [x, y, z] = toAudioSpace(node.getAbsolutePosition());
+			panner.positionX.value = x;
+			panner.positionY.value = y;
+			panner.positionZ.value = z;
+		}
+	}
+
+	/** Beyond it a "linear" sound is not heard any more, and others fade no further. */
+	get maxDistance(): number {
+		return this._maxDistance;
+	}
+
+	set maxDistance(distance: number) {
+		this._maxDistance = distance;
+		this._apply();
+	}
+
+	/** "HRTF" imitates how ears hear direction; "equalpower" only shares the sound out between left and right. */
+	get panningModel(): PanningModelType {
+		return this._panningModel;
+	}
+
+	set panningModel(model: PanningModelType) {
+		this._panningModel = model;
+		this._apply();
+	}
+
+	get distanceModel(): DistanceModelType {
+		return this._distanceModel;
+	}
+
+	set distanceModel(model: DistanceModelType) {
+		this._distanceModel = model;
+		this._apply();
+	}
+
+	private _apply(): void {
+		const { panner } = this;
+		if (!panner) {
+			return;
+		}
+		panner.panningModel = this._panningModel;
+		panner.distanceModel = this._distanceModel;
+		// The sound system refuses 0.
+		panner.maxDistance = Math.max(1e-3, this._maxDistance);
+		panner.refDistance = this._distanceModel === "linear" ? Math.min(fullStrength, panner.maxDistance / 2) : fullStrength;
+	}
+
+	dispose(): void {
+		this._stop();
+		this.panner?.disconnect();
+		this._node = null;
+	}
+}
