@@ -40,10 +40,10 @@ function getEntry({ name, uniqueId }: AnimationGroup): string {
 
 export const animationGroup: ObjectKind<AnimationGroup> = {
 	classNames: ["AnimationGroup"],
+	list: (scene) => scene.animationGroups,
 	file: fileForEach({
 		folder: "animationGroups",
 		words: "animation group",
-		find: (scene) => scene.animationGroups,
 		read: (record, { scene }) => readAnimationGroup(record, scene),
 		write: writeAnimationGroup,
 		getEntry,

@@ -1,10 +1,12 @@
 import type { InstancedMesh } from "korvale";
 import { Box } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
+import { getMeshFocus } from "./mesh/focus.ts";
 
 export const instancedMesh: ObjectKind<InstancedMesh> = {
 	classNames: ["InstancedMesh"],
 	family: "mesh",
 	icon: Box,
 	look: "fill-current/20",
+	getFocus: getMeshFocus,
 };

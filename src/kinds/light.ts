@@ -4,16 +4,17 @@ import { getAllLights } from "../tools/light/cluster.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
+import { LightPicture } from "./pictures.tsx";
 
 const meshLists = ["includedOnlyMeshesIds", "excludedMeshesIds"] as const;
 
 export const light: ObjectKind<Light> = {
 	classNames: ["Light", "PointLight", "SpotLight", "DirectionalLight", "HemisphericLight"],
 	family: "light",
+	list: getAllLights,
 	file: fileForEach({
 		folder: "lights",
 		words: "light",
-		find: getAllLights,
 		read(record, { scene }) {
 			const light = Light.Parse(record, scene);
 			for (const key of light ? meshLists : []) {
@@ -25,4 +26,5 @@ export const light: ObjectKind<Light> = {
 	}),
 	icon: Lightbulb,
 	look: "fill-current text-amber-500",
+	picture: LightPicture,
 };

@@ -1,6 +1,7 @@
 import type { Mesh } from "korvale";
 import { Box } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
+import { getMeshFocus } from "./mesh/focus.ts";
 import { meshFiles } from "./mesh/mesh-files.ts";
 
 export const mesh: ObjectKind<Mesh> = {
@@ -9,4 +10,5 @@ export const mesh: ObjectKind<Mesh> = {
 	file: meshFiles,
 	icon: Box,
 	look: "fill-current/20",
+	getFocus: getMeshFocus,
 };

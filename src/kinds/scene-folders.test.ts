@@ -32,10 +32,10 @@ const isBeacon = ofClass<Beacon>("Beacon");
 registerKind({
 	classNames: ["Beacon"],
 	family: "transformNode",
+	list: (scene) => scene.transformNodes.filter(isBeacon),
 	file: fileForEach({
 		folder: "beacons",
 		words: "beacon",
-		find: (scene) => scene.transformNodes.filter(isBeacon),
 		read: (record, { scene, rootUrl }) => Object.assign(TransformNode.Parse(record, scene, rootUrl) as Beacon, { power: record.power }), // by its type
 	}),
 	icon: Flame,

@@ -4,15 +4,15 @@ import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
 
-const findAll = (scene: Scene) => getAllLights(scene).flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
+const listShadowGenerators = (scene: Scene) => getAllLights(scene).flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 
 /** They attach themselves to their lights, so these are read before. */
 export const shadowGenerator: ObjectKind<ShadowGenerator> = {
 	classNames: ["ShadowGenerator", "CascadedShadowGenerator"],
+	list: listShadowGenerators,
 	file: fileForEach({
 		folder: "shadowGenerators",
 		words: "shadow generator",
-		find: findAll,
 		describe: (generator) => `shadow generator for light ${generator.getLight().name}`,
 		read(record, { scene }) {
 			const Type = record.className === "CascadedShadowGenerator" ? CascadedShadowGenerator : ShadowGenerator;

@@ -11,6 +11,7 @@ function findUsed({ meshes, skeletons }: Scene): Skeleton[] {
 
 export const skeleton: ObjectKind<Skeleton> = {
 	classNames: ["Skeleton"],
+	list: (scene) => scene.skeletons,
 	file: fileForEach({
 		folder: "skeletons",
 		words: "skeleton",

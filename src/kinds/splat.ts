@@ -2,6 +2,7 @@ import type { AbstractMesh } from "korvale";
 import { Box } from "lucide-react";
 import { keepFiles } from "./files/keep-files.ts";
 import type { ObjectKind } from "./kind.ts";
+import { getMeshFocus } from "./mesh/focus.ts";
 
 export const splat: ObjectKind<AbstractMesh> = {
 	classNames: ["GaussianSplattingMesh", "GaussianSplattingMeshBase", "GaussianSplattingPartProxyMesh"],
@@ -9,4 +10,5 @@ export const splat: ObjectKind<AbstractMesh> = {
 	file: keepFiles("splats"),
 	icon: Box,
 	look: "fill-current/20",
+	getFocus: getMeshFocus,
 };

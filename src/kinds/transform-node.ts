@@ -7,10 +7,10 @@ import type { ObjectKind } from "./kind.ts";
 export const transformNode: ObjectKind<TransformNode> = {
 	classNames: ["TransformNode"],
 	family: "transformNode",
+	list: (scene) => scene.transformNodes.filter(isTransformNode),
 	file: fileForEach({
 		folder: "nodes",
 		words: "transform node",
-		find: (scene) => scene.transformNodes.filter(isTransformNode),
 		read: (record, { scene, rootUrl }) => TransformNode.Parse(record, scene, rootUrl),
 	}),
 	icon: BoxDashed,

@@ -1,4 +1,4 @@
-import { Node, type PlainRecord, type Scene } from "korvale";
+import { Node, type PlainRecord } from "korvale";
 import { restoreMissingReferences } from "./missing-references.ts";
 import { serializeNode, toFileText } from "./records.ts";
 import type { SceneFileKind, SceneLoading } from "./scene-file-kind.ts";
@@ -16,7 +16,7 @@ interface FileForEach<T extends StoredObject> {
 	folder: string;
 	/** What messages call one of them. */
 	words: string;
-	find(scene: Scene): readonly T[];
+	find?: SceneFileKind<T>["find"];
 	/** Null: nothing comes of the record, and its file stays. */
 	read(record: PlainRecord, loading: SceneLoading): T | null;
 	/** The name of an object's file, when it isn't its `id`. */
@@ -38,7 +38,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 	const write = kind.write ?? serializeObject;
 	return {
 		folders: [folder],
-		find: kind.find,
+		...(kind.find && { find: kind.find }),
 		async load(entries, loading) {
 			const names = entries.filter(isVisibleName).map((entry) => `${folder}/${entry}`);
 			let index = 0;

@@ -9,8 +9,8 @@ export interface SceneFileKind<T extends object = object> {
 	folders: readonly [string, ...string[]];
 	/** Turns files of the first folder into objects. Whatever a damaged one costs, the others are read. */
 	load(entries: readonly string[], loading: SceneLoading): Promise<void>;
-	/** The objects of a scene that have files. */
-	find(scene: Scene): readonly T[];
+	/** Those of a scene that have files of this kind, if it is not simply all. */
+	find?(scene: Scene): readonly T[];
 	/** Begins a save. What the objects share is looked at once for each. */
 	startSaving(saving: SceneSaving, scene: Scene): ObjectSaver<T>;
 }

@@ -4,6 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toFileText } from "../../kinds/files/records.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
+import type { ObjectKind } from "../../kinds/kind.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { applyAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
@@ -78,13 +79,13 @@ async function isSceneFolder(editor: EditorWindow, projectPath: string, scenePat
 
 async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWriter, progress: SaveSceneProgressComponent) {
 	separateIdentities(scene);
-	const stored = kinds.flatMap(({ file }) => (file ? [file] : []));
-	const count = stored.reduce((sum, file) => sum + file.find(scene).length, 0);
-	for (const file of stored) {
-		const saver = file.startSaving(writer, scene);
-		for (const object of file.find(scene)) {
-			await saver.save(object);
-			progress.step(100 / count);
+	const find = ({ file, list }: ObjectKind) => (file && (file.find ?? list)?.(scene)) || [];
+	const step = 100 / kinds.reduce((count, kind) => count + find(kind).length, 0);
+	for (const kind of kinds) {
+		const saver = kind.file?.startSaving(writer, scene);
+		for (const object of find(kind)) {
+			await saver?.save(object);
+			progress.step(step);
 		}
 	}
 	await saveSettings(editor, scene, writer);

@@ -1,5 +1,11 @@
 import { type Camera, Vector3 } from "korvale";
 
+/** Where a camera should look, and stand, to show an object. */
+export interface Focus {
+	target: Vector3;
+	position?: Vector3;
+}
+
 export interface FocusOptions {
 	/** Corners of the box to frame. */
 	minimum: Vector3;

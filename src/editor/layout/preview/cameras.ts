@@ -1,7 +1,8 @@
-import { type AbstractMesh, type Camera, type Scene, type TargetCamera, Vector3 } from "korvale";
+import type { Camera, Scene, TargetCamera } from "korvale";
+import { getKind } from "../../../kinds/index.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
-import { getCameraFocusPositionFor } from "../../../tools/camera/focus.ts";
-import { isAbstractMesh, isAnyTransformNode, isCamera, isLight } from "../../../tools/guards/nodes.ts";
+import type { Focus } from "../../../tools/camera/focus.ts";
+import { isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import type { Editor } from "../../main.tsx";
 
@@ -24,35 +25,12 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	preview.forceUpdate();
 }
 
-/** Where the active camera should look, and stand, to show an object. */
-interface Focus {
-	target: Vector3;
-	position?: Vector3;
-}
-
-const boxWithoutGeometry = { minimum: new Vector3(-75, -75, -75), maximum: new Vector3(75, 75, 75) };
-
 function getFocus(object: unknown, camera: Camera): Focus | null {
-	if (isCamera(object)) {
-		return { target: object.globalPosition.clone() };
+	const kind = getKind(object);
+	if (kind?.getFocus) {
+		return kind.getFocus(object as object, camera); // it has a kind
 	}
-	if (isAbstractMesh(object)) {
-		return getMeshFocus(object, camera);
-	}
-	if (isLight(object)) {
-		return { target: object.getAbsolutePosition().clone() };
-	}
-	return isAnyTransformNode(object) ? { target: object.getAbsolutePosition().clone() } : null;
-}
-
-function getMeshFocus(mesh: AbstractMesh, camera: Camera): Focus {
-	mesh.refreshBoundingInfo({ applyMorph: true, applySkeleton: true, updatePositionsCache: true });
-	const { boundingBox, boundingSphere } = mesh.getBoundingInfo();
-	const box = mesh.geometry ? { minimum: boundingBox.minimumWorld, maximum: boundingBox.maximumWorld } : boxWithoutGeometry;
-	return {
-		target: boundingBox.centerWorld.clone(),
-		position: getCameraFocusPositionFor(boundingSphere.centerWorld, camera, { ...box, distance: 2 }),
-	};
+	return isNode(object) ? { target: object.getWorldMatrix().getTranslation() } : null;
 }
 
 /** Turns and moves the active camera, in half a second, so that an object is in view. */

@@ -1,6 +1,7 @@
 import { type Camera, Mesh, type Node, type Observer, Ray, Vector3 } from "korvale";
 import { Component } from "react";
-import { isCamera, isEditorCamera, isLight } from "../../../../tools/guards/nodes.ts";
+import { getKind, kinds } from "../../../../kinds/index.ts";
+import { isCamera } from "../../../../tools/guards/nodes.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { isTriangleFacingCamera } from "../../../../tools/maths/triangle.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
@@ -8,7 +9,6 @@ import type { Editor } from "../../../main.tsx";
 import { placeInCanvas } from "../fixed-dimensions.ts";
 import { isPickable } from "../picking.ts";
 import { selectObject } from "../pointer.ts";
-import { CameraPicture, LightPicture } from "./icon-pictures.tsx";
 
 /** The handles of the gizmo shine through the icon of the object that has it. */
 const opacityOverGizmo = "0.4";
@@ -16,7 +16,7 @@ const opacityOverGizmo = "0.4";
 /** Which objects get an icon is found out anew after so many milliseconds of frames in which the view changes. */
 const rebuildInterval = 1000;
 
-/** Icons over lights and cameras, which have nothing to see or click on in the scene itself. */
+/** Icons over lights, cameras and the like, which have nothing to see or click on in the scene itself. */
 export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: boolean }, { nodes: Node[] }> {
 	override state = { nodes: [] as Node[] };
 
@@ -122,7 +122,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 							this.props.editor.layout.preview.setState({ rightClickedObject: node });
 						}}
 					>
-						{isCamera(node) ? <CameraPicture /> : <LightPicture />}
+						<KindPicture node={node} />
 					</button>
 				))}
 			</div>
@@ -190,15 +190,12 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 
 	/** All that can have an icon. */
 	private _getObjects(): Node[] {
-		const { scene, clusteredLightContainer } = this.props.editor.layout.preview;
+		const { scene } = this.props.editor.layout.preview;
 		if (!scene) {
 			return [];
 		}
-		return [
-			...scene.lights.filter(isLight),
-			...(clusteredLightContainer?.lights ?? []),
-			...scene.cameras.filter((camera) => !isEditorCamera(camera) && camera !== scene.activeCamera),
-		];
+		const objects = kinds.flatMap(({ picture, list }) => (picture && list?.(scene)) || []) as Node[]; // with a place to show
+		return objects.filter((object) => object !== scene.activeCamera);
 	}
 
 	private _isInView(position: Vector3, withOcclusion: boolean): boolean {
@@ -242,6 +239,11 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 			}
 		}
 	}
+}
+
+function KindPicture({ node }: { node: Node }) {
+	const Picture = getKind(node)?.picture;
+	return Picture && <Picture />;
 }
 
 const getPosition = (node: Node): Vector3 => node.getWorldMatrix().getTranslation();
