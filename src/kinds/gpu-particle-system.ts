@@ -1,7 +1,12 @@
 import { Sparkles } from "lucide-react";
-import type { ObjectKind } from "./kind.ts";
+import { isGPUParticleSystem } from "../tools/guards/particles.ts";
+import { particleSystem } from "./particle-system.ts";
 
-export const gpuParticleSystem: ObjectKind = {
+const { file: _, ...common } = particleSystem;
+
+export const gpuParticleSystem: typeof particleSystem = {
+	...common,
 	classNames: ["GPUParticleSystem"],
+	list: (scene) => scene.particleSystems.filter(isGPUParticleSystem),
 	icon: Sparkles,
 };

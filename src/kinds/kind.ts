@@ -5,6 +5,13 @@ import type { Focus } from "../tools/camera/focus.ts";
 import type { NodeFamily } from "../tools/guards/families.ts";
 import type { SceneFileKind } from "./files/scene-file-kind.ts";
 
+export interface RowGroup {
+	id: string;
+	caption: string;
+	/** It stands there also when a search finds nothing in it. */
+	isSteady?: true;
+}
+
 /** All that is peculiar to one kind of object, and no more. What a kind leaves out goes the usual way. */
 export interface ObjectKind<T extends object = object> {
 	/** What its classes answer to `getClassName()`. A class with a name of its own is never taken for its base. */
@@ -19,6 +26,16 @@ export interface ObjectKind<T extends object = object> {
 	icon?: LucideIcon;
 	/** CSS classes of the glyph. */
 	look?: string;
+	/** Above the nodes, the tree has a row for all of them together. */
+	group?: RowGroup;
+	/** They are told apart by their `uniqueId`, not by their `id`. */
+	isNumbered?: true;
+	/** The node below whose row its own stands, for what is no node itself. */
+	getOwner?(object: T): unknown;
+	/** What a node holds beside its children. These objects have rows below its own. */
+	getHeld?(object: T): readonly object[];
+	/** What is below these nodes belongs to another scene, and has no rows. */
+	isClosed?: true;
 	/** Stands for them in the viewport, where there is nothing of them to see and to click on. */
 	picture?: ComponentType;
 	/** What the viewport shows of one that the user looks for; without it, its place. */

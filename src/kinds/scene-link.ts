@@ -8,4 +8,5 @@ export const sceneLink: ObjectKind<TransformNode> = {
 	family: "transformNode",
 	file: keepFiles("sceneLinks"),
 	icon: Link,
+	isClosed: true,
 };

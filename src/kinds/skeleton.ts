@@ -19,4 +19,5 @@ export const skeleton: ObjectKind<Skeleton> = {
 		read: (record, { scene }) => Skeleton.Parse(record, scene),
 	}),
 	icon: Bone,
+	group: { id: "__editor__skeletons__", caption: "Skeletons", isSteady: true },
 };

@@ -4,4 +4,5 @@ import type { ObjectKind } from "./kind.ts";
 export const sprite: ObjectKind = {
 	classNames: ["Sprite"],
 	icon: Image,
+	isNumbered: true,
 };

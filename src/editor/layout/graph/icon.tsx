@@ -1,19 +1,17 @@
 import type { PlainRecord } from "korvale";
-import { Bone, CircleHelp, type LucideIcon, Type } from "lucide-react";
+import { CircleHelp } from "lucide-react";
 import type { ReactNode } from "react";
-import { getKind } from "../../../kinds/index.ts";
+import { getKind, kinds } from "../../../kinds/index.ts";
 import { isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
 import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
 import { updateAllLights } from "../../../tools/light/shadows.ts";
 import type { EditorWindow } from "../../editor-window.ts";
-import { type GraphObject, type GraphTreeNode, guiRowId, skeletonsRowId } from "./tree-node.ts";
-
-/** The group rows stand for the scene, but look like what is in them. */
-const groupGlyphs: Record<string, LucideIcon> = { [skeletonsRowId]: Bone, [guiRowId]: Type };
+import type { GraphObject, GraphTreeNode } from "./tree-node.ts";
 
 function Glyph({ row }: { row: GraphTreeNode }) {
-	const kind = getKind(row.nodeData);
-	const Icon = groupGlyphs[row.id] ?? kind?.icon ?? CircleHelp;
+	// The rows of groups stand for the scene, but look like what is in them.
+	const kind = kinds.find(({ group }) => group?.id === row.id) ?? getKind(row.nodeData);
+	const Icon = kind?.icon ?? CircleHelp;
 	return <Icon className={`size-4 shrink-0 ${kind?.look ?? ""}`} />;
 }
 

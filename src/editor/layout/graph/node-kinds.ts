@@ -1,50 +1,35 @@
 import type { Node } from "korvale";
-import {
-	isAbstractMesh,
-	isClusteredLightContainer,
-	isCollisionMesh,
-	isEditorCamera,
-	isInstancedMesh,
-	isLight,
-	isMesh,
-	isNode,
-} from "../../../tools/guards/nodes.ts";
-import { isSceneLinkNode } from "../../../tools/guards/scene.ts";
-import { isSpriteManagerNode } from "../../../tools/guards/sprites.ts";
+import { getKind } from "../../../kinds/index.ts";
+import type { ObjectKind } from "../../../kinds/kind.ts";
+import { isClusteredLightContainer, isInstancedMesh, isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 
 /** What the tree asks of every node of a scene. */
-export interface NodeKind {
+export interface NodeKind extends Pick<ObjectKind, "getHeld" | "isClosed"> {
+	hasRow: boolean;
 	isNode: boolean;
 	isMesh: boolean;
-	isAbstractMesh: boolean;
 	isInstance: boolean;
-	isCollisionMesh: boolean;
 	isLight: boolean;
-	isEditorCamera: boolean;
-	isSceneLink: boolean;
-	isSpriteManager: boolean;
 	isContainer: boolean;
 }
 
-const kinds = new Map<unknown, NodeKind>();
+const nodeKinds = new Map<unknown, NodeKind>();
 
-/** The guards go by the name of the class, so each class is looked at once. */
+/** Kinds go by the name of the class, so each class is looked at once. */
 export function getNodeKind(node: Node): NodeKind {
-	let kind = kinds.get(node.constructor);
-	if (!kind) {
-		kind = {
+	let nodeKind = nodeKinds.get(node.constructor);
+	if (!nodeKind) {
+		const kind = getKind(node);
+		nodeKind = {
+			...kind,
+			hasRow: !kind || kind.icon !== undefined,
 			isNode: isNode(node),
 			isMesh: isMesh(node),
-			isAbstractMesh: isAbstractMesh(node),
 			isInstance: isInstancedMesh(node),
-			isCollisionMesh: isCollisionMesh(node),
 			isLight: isLight(node),
-			isEditorCamera: isEditorCamera(node),
-			isSceneLink: isSceneLinkNode(node),
-			isSpriteManager: isSpriteManagerNode(node),
 			isContainer: isClusteredLightContainer(node),
 		};
-		kinds.set(node.constructor, kind);
+		nodeKinds.set(node.constructor, nodeKind);
 	}
-	return kind;
+	return nodeKind;
 }

@@ -1,18 +1,8 @@
 import { type ClusteredLightContainer, type Node, type Scene, Tools } from "korvale";
+import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
-import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
-import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
-import {
-	forEachRow,
-	type GraphObject,
-	GraphTreeNode,
-	guiRowId,
-	type NamedObject,
-	type RowId,
-	sceneRowId,
-	skeletonsRowId,
-} from "./tree-node.ts";
+import { forEachRow, GraphTreeNode, type NamedObject, type RowId, sceneRowId } from "./tree-node.ts";
 
 export interface GraphFilters {
 	search: string;
@@ -44,10 +34,11 @@ export class SceneTree {
 	private _filters: GraphFilters | null = null;
 	private _search = "";
 	private _clusteredLights: readonly Node[] = [];
-	private _particleSystems: ReadonlyMap<unknown, NamedObject[]> = new Map();
+	/** Objects that aren't nodes, by the nodes below which they stand. */
+	private _owned: ReadonlyMap<unknown, NamedObject[]> = new Map();
 	private _changesRead = 0;
-	/** Sprites come and go without a word in the scene's changes. */
-	private _hasSprites = false;
+	/** What nodes hold comes and goes without a word in the scene's changes. */
+	private _hasHolders = false;
 
 	get rows(): GraphTreeNode[] {
 		return [...this._groups, ...this._roots];
@@ -55,12 +46,13 @@ export class SceneTree {
 
 	update(scene: Scene, container: ClusteredLightContainer | undefined, filters: GraphFilters): void {
 		const clusteredLights = [...(container?.lights ?? [])];
-		const moved = this._findMoved(scene, filters, clusteredLights);
+		const owned = groupByOwner(scene);
+		const moved = owned.size + this._owned.size > 0 ? null : this._findMoved(scene, filters, clusteredLights);
 		this._scene = scene;
 		this._filters = filters;
 		this._search = filters.search.toLowerCase();
 		this._clusteredLights = clusteredLights;
-		this._particleSystems = groupByEmitter(scene);
+		this._owned = owned;
 		this._changesRead = scene._treeChanges.end;
 
 		const replaced = [...this._groups, ...(moved ? moved.flatMap((node) => this._takeOutRow(node)) : this._roots)];
@@ -100,8 +92,7 @@ export class SceneTree {
 		const hasSameLights =
 			clusteredLights.length === this._clusteredLights.length &&
 			clusteredLights.every((light, index) => light === this._clusteredLights[index] && !light.parent && light._children.length === 0);
-		const hasUntoldRows = this._hasSprites || scene.particleSystems.length > 0;
-		if (scene !== this._scene || filters !== this._filters || !isPlain || !hasSameLights || hasUntoldRows) {
+		if (scene !== this._scene || filters !== this._filters || !isPlain || !hasSameLights || this._hasHolders) {
 			return null;
 		}
 		const changed = scene._treeChanges.since(this._changesRead);
@@ -126,7 +117,7 @@ export class SceneTree {
 
 	private _putInRow(node: Node): GraphTreeNode[] {
 		const parent = node.parent && this._places.get(node.parent)?.row;
-		const isShown = node.parent ? parent && !getNodeKind(node.parent).isSceneLink : isShownRoot(node);
+		const isShown = !node.parent || (parent && !getNodeKind(node.parent).isClosed);
 		// A parent that moved as well has brought its children along.
 		if (!isShown || this._places.has(node)) {
 			return [];
@@ -152,10 +143,10 @@ export class SceneTree {
 
 	private _buildAll(scene: Scene): GraphTreeNode[] {
 		this._places.clear();
-		this._hasSprites = false;
+		this._hasHolders = false;
 		this._roots = [];
 		const isListFlat = isFlat(this._filters!); // set by now
-		for (const node of isListFlat ? this._listFiltered(scene) : scene.rootNodes.filter(isShownRoot)) {
+		for (const node of isListFlat ? this._listFiltered(scene) : scene.rootNodes) {
 			this._addNode(this._roots, node, null, isListFlat);
 		}
 		return this._roots;
@@ -180,7 +171,7 @@ export class SceneTree {
 		// A row needs an id of its own; objects of old files may lack one.
 		node.id ||= Tools.RandomId();
 		const row = new GraphTreeNode(node);
-		if (!withoutChildren && !kind.isSceneLink) {
+		if (!withoutChildren && !kind.isClosed) {
 			this._addChildren(row, node, kind);
 		}
 		if (row.childNodes || this._matches(node)) {
@@ -194,14 +185,13 @@ export class SceneTree {
 		for (const child of node._children) {
 			this._addNode(rows, child, row);
 		}
-		if (kind.isAbstractMesh && this._particleSystems.size > 0) {
-			const systems = this._particleSystems.get(node) ?? [];
-			rows.push(...systems.filter((system) => this._matches(system)).map((system) => new GraphTreeNode(system)));
+		if (this._owned.size > 0) {
+			const owned = this._owned.get(node) ?? [];
+			rows.push(...owned.filter((object) => this._matches(object)).map(createRow));
 		}
-		if (kind.isSpriteManager) {
-			this._hasSprites = true;
-			const { spriteManager } = node as Node & { spriteManager?: { sprites: NamedObject[] } };
-			rows.push(...(spriteManager?.sprites ?? []).map((sprite) => new GraphTreeNode(sprite, sprite.uniqueId)));
+		if (kind.getHeld) {
+			this._hasHolders = true;
+			rows.push(...(kind.getHeld(node) as readonly NamedObject[]).map(createRow)); // all that has a row has a name
 		}
 		if (kind.isContainer) {
 			for (const light of this._clusteredLights) {
@@ -219,7 +209,7 @@ export class SceneTree {
 			// Removed nodes can still hang under a parent.
 			(kind.isNode && !node._isInScene && !this._clusteredLights.includes(node)) ||
 			(kind.isMesh && (isLevelOfDetail(node) || Boolean(node.metadata?.notVisibleInGraph))) ||
-			kind.isCollisionMesh ||
+			!kind.hasRow ||
 			(kind.isInstance && (hideInstancedMeshes || isCollisionMesh((node as Node & { sourceMesh: Node }).sourceMesh))) ||
 			(kind.isContainer && (showOnlyLights || showOnlyDecals)) ||
 			Boolean(node.reservedDataStore?.hidden)
@@ -233,56 +223,38 @@ export class SceneTree {
 	/** The rows above those of the nodes. */
 	private _buildGroups(scene: Scene): GraphTreeNode[] {
 		const groups = [new GraphTreeNode(scene, sceneRowId, "Scene")];
-		if (scene.skeletons.length > 0) {
-			const skeletons = scene.skeletons.filter((skeleton) => this._matches(skeleton));
-			groups.push(
-				createGroup(
-					scene,
-					skeletonsRowId,
-					"Skeletons",
-					skeletons.map((skeleton) => new GraphTreeNode(skeleton)),
-				),
-			);
-		}
-		const textures = scene.textures.filter((texture) => isAdvancedDynamicTexture(texture) && this._matches(texture));
-		if (textures.length > 0) {
-			groups.push(
-				createGroup(
-					scene,
-					guiRowId,
-					"Gui",
-					textures.map((texture) => new GraphTreeNode(texture, texture.uniqueId)),
-				),
-			);
+		for (const { group, list } of kinds) {
+			const objects = ((group && list?.(scene)) || []) as readonly NamedObject[]; // all that has a row has a name
+			const found = objects.filter((object) => this._matches(object));
+			if (group && (found.length > 0 || (group.isSteady && objects.length > 0))) {
+				const row = new GraphTreeNode(scene, group.id, group.caption);
+				row.childNodes = found.length > 0 ? found.map(createRow) : undefined;
+				groups.push(row);
+			}
 		}
 		return groups;
 	}
 }
 
+const createRow = (object: NamedObject) => new GraphTreeNode(object, getKind(object)?.isNumbered && object.uniqueId);
+
 function isFlat({ showOnlyLights, showOnlyDecals, showOnlyScriptAttached }: GraphFilters): boolean {
 	return showOnlyLights || showOnlyDecals || showOnlyScriptAttached;
-}
-
-function isShownRoot(node: Node): boolean {
-	return !getNodeKind(node).isEditorCamera;
 }
 
 function isLevelOfDetail(mesh: Node & { _masterMesh?: Node | null }): boolean {
 	return Boolean(mesh._masterMesh);
 }
 
-function createGroup(scene: Scene, id: RowId, caption: string, childNodes: GraphTreeNode[]): GraphTreeNode {
-	const group = new GraphTreeNode(scene, id, caption);
-	group.childNodes = childNodes.length > 0 ? childNodes : undefined;
-	return group;
-}
-
-function groupByEmitter(scene: Scene): Map<unknown, NamedObject[]> {
+function groupByOwner(scene: Scene): Map<unknown, NamedObject[]> {
 	const groups = new Map<unknown, NamedObject[]>();
-	for (const system of scene.particleSystems) {
-		// The lists of the scene hold plain records; the guard tells that these are whole objects.
-		if (isAnyParticleSystem(system) && !system.metadata?.notVisibleInGraph) {
-			groups.set(system.emitter, [...(groups.get(system.emitter) ?? []), system as GraphObject as NamedObject]);
+	for (const { getOwner, list } of kinds) {
+		for (const object of ((getOwner && list?.(scene)) || []) as readonly NamedObject[]) {
+			// all that has a row has a name
+			if (!object.metadata?.notVisibleInGraph) {
+				const owner = getOwner!(object);
+				groups.set(owner, [...(groups.get(owner) ?? []), object]);
+			}
 		}
 	}
 	return groups;

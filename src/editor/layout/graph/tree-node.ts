@@ -14,8 +14,6 @@ export type GraphObject = Node | Scene | BaseTexture | NamedObject;
 export type RowId = string | number;
 
 export const sceneRowId = "__editor__scene__";
-export const skeletonsRowId = "__editor__skeletons__";
-export const guiRowId = "__editor__gui__";
 
 /** A row of the scene tree. Labels and icons are made while drawing, for the visible rows only. */
 export class GraphTreeNode {
@@ -26,7 +24,7 @@ export class GraphTreeNode {
 
 	constructor(
 		readonly nodeData: GraphObject,
-		/** The fixed rows, and those of sprites and GUI textures, aren't known by the `id` of their object. */
+		/** The fixed rows, and those of numbered kinds, aren't known by the `id` of their object. */
 		private readonly _ownId?: RowId,
 		/** Of the fixed rows; the others show their object's name. */
 		readonly caption?: string,
