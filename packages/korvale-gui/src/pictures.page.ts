@@ -1,7 +1,7 @@
 // Interfaces for `pictures.page.test.ts`: each case shows one, changes one value, and shows it again.
 
-import { Engine, FreeCamera, Layer, MeshBuilder, RawTexture, Scene, StandardMaterial, Vector3 } from "korvale";
-import { RenderTarget, type WebGPURenderer } from "three/webgpu";
+import { FreeCamera, Layer, MeshBuilder, RawTexture, Scene, StandardMaterial, Vector3 } from "korvale";
+import { comparePictures, openTestStage, type TestStage } from "../../korvale/src/draw/testStage.page.ts";
 import { AdvancedDynamicTexture, Button, Column, type Container, type Control, Image, Row, Text } from "./index.ts";
 
 const [width, height] = [160, 96];
@@ -16,41 +16,17 @@ const picture = await (async () => {
 	return `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
 })();
 
-let engine: Engine;
-let canvas: HTMLCanvasElement | OffscreenCanvas;
-let isWebGPU = false;
+let stage: TestStage;
+const read = (scene: Scene) => stage.read(scene);
 
 export async function open(webgpu: boolean): Promise<boolean> {
-	if (webgpu && !(await Engine.IsWebGPUSupported())) {
-		return false;
-	}
-	isWebGPU = webgpu;
-	canvas = webgpu ? new OffscreenCanvas(width, height) : document.body.appendChild(document.createElement("canvas"));
-	[canvas.width, canvas.height] = [width, height];
-	engine = new Engine(canvas, { webgpu });
-	await engine.initialize();
-	return true;
-}
-
-async function read(scene: Scene): Promise<Uint8ClampedArray> {
-	if (!isWebGPU) {
-		scene.render();
-		const context = new OffscreenCanvas(width, height).getContext("2d")!;
-		context.drawImage(canvas, 0, 0);
-		return context.getImageData(0, 0, width, height).data;
-	}
-	const { renderer } = engine.drawing as unknown as { renderer: WebGPURenderer };
-	const target = new RenderTarget(width, height);
-	renderer.setRenderTarget(target);
-	scene.render();
-	renderer.setRenderTarget(null);
-	const bytes = await renderer.readRenderTargetPixelsAsync(target, 0, 0, width, height);
-	target.dispose();
-	return new Uint8ClampedArray(bytes.buffer as ArrayBuffer, bytes.byteOffset, width * height * 4); // rows have no gaps at this width
+	const opened = await openTestStage(webgpu, width, height);
+	stage = opened ?? stage;
+	return opened !== null;
 }
 
 function makeScene(): Scene {
-	const scene = new Scene(engine);
+	const scene = new Scene(stage.engine);
 	new FreeCamera("camera", new Vector3(0, 0, -5), scene);
 	const material = new StandardMaterial("green", scene);
 	material.diffuseColor.set(0, 0, 0);
@@ -98,10 +74,6 @@ const cases: Record<string, [make: () => Control, change: (control: never) => vo
 
 export const caseNames = () => Object.keys(cases);
 
-/** How much the picture differs on average, of 255. */
-const compare = (a: Uint8ClampedArray, b: Uint8ClampedArray) =>
-	a.reduce((sum, value, index) => sum + Math.abs(value - b[index]!), 0) / a.length;
-
 /** Waits for the pictures that an interface has asked for. */
 async function settle(scene: Scene): Promise<void> {
 	const controls = scene.textures.flatMap((texture) => (texture instanceof AdvancedDynamicTexture ? [...texture.root.walk()] : []));
@@ -117,10 +89,10 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 	const control = gui.root.add(make());
 	await settle(scene);
 	const before = await read(scene);
-	const still = compare(before, await read(scene));
+	const still = comparePictures(before, await read(scene));
 	change(control as never);
 	await settle(scene);
-	const changed = compare(before, await read(scene));
+	const changed = comparePictures(before, await read(scene));
 	scene.dispose();
 	return { changed, still };
 }
@@ -156,7 +128,7 @@ export async function tryFile() {
 	const content = JSON.parse(JSON.stringify(gui.serializeContent()));
 	gui.parseContent(content, (url) => (url === "map.png" ? picture : url));
 	await settle(scene);
-	const difference = compare(before, await read(scene));
+	const difference = comparePictures(before, await read(scene));
 
 	const clicked: string[] = [];
 	for (const control of gui.root.walk()) {

@@ -16,4 +16,5 @@ export * from "./misc/index.ts";
 export * from "./physics/index.ts";
 export * from "./picking/index.ts";
 export * from "./scene/index.ts";
+export * from "./sprites/index.ts";
 export * from "./textures/index.ts";

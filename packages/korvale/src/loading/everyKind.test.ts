@@ -27,6 +27,7 @@ import {
 	ShadowGenerator,
 	Skeleton,
 	SpotLight,
+	SpriteManager,
 	Texture,
 	TransformNode,
 	UniversalCamera,
@@ -131,22 +132,18 @@ test("everything that a scene can hold comes back from its file, tied together a
 });
 
 test("objects of a registered class are saved, read, found and ended with their list", async () => {
-	class Flock {
-		uniqueId = 5;
+	class Flock extends SpriteManager {
 		readonly ended: string[] = [];
-		constructor(
-			readonly name: string,
-			private readonly _scene: Scene,
-		) {
-			_scene.addSpriteManager(this);
+		constructor(name: string, scene: Scene) {
+			super(name, null, 10, { width: 1, height: 1 }, scene);
 		}
-		getClassName = () => "Flock";
-		serialize = () => ({ name: this.name, className: "Flock" });
-		dispose() {
+		override getClassName = () => "Flock";
+		override serialize = () => ({ name: this.name, className: "Flock" });
+		override dispose() {
 			this.ended.push(this.name);
-			this._scene.removeSpriteManager(this);
+			super.dispose();
 		}
-		static Parse = (record: PlainRecord, scene: Scene) => new Flock(record.name, scene);
+		static override Parse = (record: PlainRecord, scene: Scene) => new Flock(record.name, scene);
 	}
 	RegisterClass("KORVALE.Flock", Flock);
 	new Flock("swallows", scene);

@@ -2,7 +2,7 @@ import type { Matrix } from "../maths/matrix.ts";
 import { Vector2 } from "../maths/vector2.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/abstractMesh.ts";
-import type { PlainRecord } from "../misc/plainRecord.ts";
+import type { Sprite } from "../sprites/index.ts";
 import type { Ray } from "./ray.ts";
 import type { TriangleTree } from "./triangleTree.ts";
 
@@ -12,7 +12,7 @@ const source = Symbol("hit");
 export class PickingInfo {
 	hit = false;
 	pickedMesh: AbstractMesh | null = null;
-	pickedSprite: PlainRecord | null = null;
+	pickedSprite: Sprite | null = null;
 	/** In the world. */
 	pickedPoint: Vector3 | null = null;
 	ray: Ray | null = null;

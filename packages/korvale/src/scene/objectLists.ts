@@ -10,6 +10,7 @@ import type { Light } from "../lights/index.ts";
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { AbstractMesh, Geometry, MorphTargetManager, Skeleton } from "../meshes/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import type { SpriteManager } from "../sprites/index.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { TransformNode } from "./transformNode.ts";
 
@@ -57,7 +58,7 @@ const rows = {
 	lights: list<Light>()("Light"),
 	particleSystems: list<ListedObject & { emitter: unknown; getActiveCount?(): number }>()("ParticleSystem"),
 	animationGroups: list<AnimationGroup>()("AnimationGroup"),
-	spriteManagers: list<ListedObject>()("SpriteManager"),
+	spriteManagers: list<SpriteManager>()("SpriteManager"),
 	soundTracks: list<ListedObject>()("SoundTrack", { isOfScene: true }),
 	layers: list<Layer>()("Layer", { isOfScene: true }),
 	effectLayers: list<ListedObject>()("EffectLayer", { isOfScene: true }),

@@ -14,6 +14,7 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
 import type { PhysicsEngine, PhysicsPlugin } from "../physics/index.ts";
 import type { PickingInfo, Ray } from "../picking/index.ts";
+import type { Sprite } from "../sprites/index.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { FrameStage, StageListener } from "./frameStages.ts";
 import { lastScene } from "./lastScene.ts";
@@ -227,6 +228,11 @@ export class Scene extends SceneLists {
 			own.physics._step(this.deltaTime);
 			this._report("physics", start);
 		}
+		for (const { sprites } of this.spriteManagers) {
+			for (const sprite of sprites) {
+				sprite._advance(this.deltaTime);
+			}
+		}
 		for (const camera of this.cameras) {
 			camera.checkInputs();
 		}
@@ -365,6 +371,10 @@ export class Scene extends SceneLists {
 	/** The nearest hit. With a predicate it alone decides; without one pickable, visible and enabled meshes count. */
 	pick(x: number, y: number, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate, camera?: Camera | null): PickingInfo {
 		return this.pickWithRay(this.createPickingRay(x, y, camera), predicate, trianglePredicate);
+	}
+
+	pickSprite(x: number, y: number, predicate?: (sprite: Sprite) => boolean, camera?: Camera | null): PickingInfo {
+		return service("pickSprite")(this, x, y, predicate, camera);
 	}
 
 	pickWithRay(ray: Ray, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate): PickingInfo {

@@ -5,6 +5,7 @@ import type { AbstractMesh, Mesh } from "../meshes/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import type { PhysicsEngine, PhysicsPlugin } from "../physics/index.ts";
 import type { PickingInfo, Ray } from "../picking/index.ts";
+import type { Sprite } from "../sprites/index.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { Scene } from "./scene.ts";
 
@@ -20,6 +21,8 @@ export interface SceneServices {
 	pickWithRay(scene: Scene, ray: Ray, predicate?: MeshPredicate, trianglePredicate?: TrianglePredicate): PickingInfo;
 	/** The nearest hit of each mesh, nearest first. */
 	multiPickWithRay(scene: Scene, ray: Ray, predicate?: MeshPredicate): PickingInfo[];
+	/** The nearest sprite under a point of the picture. */
+	pickSprite(scene: Scene, x: number, y: number, predicate?: (sprite: Sprite) => boolean, camera?: Camera | null): PickingInfo;
 	createRay(origin: Vector3, direction: Vector3, length: number): Ray;
 	createPickingRay(scene: Scene, x: number, y: number, camera: Camera | null): Ray;
 	createPhysicsEngine(scene: Scene, plugin?: PhysicsPlugin): PhysicsEngine;

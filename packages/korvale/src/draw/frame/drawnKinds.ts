@@ -1,4 +1,5 @@
+import { SpriteCopies } from "../quads/spriteCopies.ts";
 import type { DrawnKind, Stage } from "./picture.ts";
 
 /** Everything that can be drawn. */
-export const drawnKinds: ((stage: Stage) => DrawnKind)[] = [(stage) => stage.meshes];
+export const drawnKinds: ((stage: Stage) => DrawnKind)[] = [(stage) => stage.meshes, (stage) => new SpriteCopies(stage)];

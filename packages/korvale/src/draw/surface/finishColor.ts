@@ -41,11 +41,15 @@ export function finishColor(lit: Value, shape: SurfaceShape): Value {
 	return shape.has("premultiplied") ? vec4(shown.mul(alpha), alpha) : vec4(shown, alpha);
 }
 
+/** Fog over a colour that is already as screens show it, at a distance from the camera. */
+export function fogged(shade: Value, distance: Value): Value {
+	return mix(toScreen(sceneRows.row("fog").rgb), shade, clearness(distance));
+}
+
 /** 1 before the fog, 0 deep in it. Modes as `Scene.FOGMODE_...`. */
-function clearness(): Value {
+function clearness(distance = tsl.positionView.z.abs()): Value {
 	const mode = sceneRows.row("fog").w;
 	const { x: start, y: end, z: density } = sceneRows.row("fogRange");
-	const distance = tsl.positionView.z.abs();
 	const amount = distance.mul(density).toVar();
 	const linear = end.sub(distance).div(max(end.sub(start), 0.0001));
 	const thick = mode.equal(1).select(exp(amount.negate()), exp(amount.mul(amount).negate()));

@@ -1,0 +1,132 @@
+// For `sprites.page.test.ts`: a sheet of four cells (red, green, blue, see-through) and what sprites show of it.
+
+import {
+	Color3,
+	Color4,
+	Constants,
+	FreeCamera,
+	MeshBuilder,
+	Scene,
+	Sprite,
+	type SpriteAtlas,
+	SpriteManager,
+	StandardMaterial,
+	TransformNode,
+	Vector3,
+} from "../../index.ts";
+import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
+
+const [width, height] = [64, 64];
+let stage: TestStage;
+
+const sheet = await (async () => {
+	const brush = new OffscreenCanvas(20, 20).getContext("2d")!;
+	for (const [index, color] of ["red", "lime", "blue"].entries()) {
+		brush.fillStyle = color;
+		brush.fillRect((index % 2) * 10, Math.floor(index / 2) * 10, 10, 10);
+	}
+	// Tells which way a cell lies.
+	brush.fillStyle = "white";
+	brush.fillRect(0, 0, 5, 5);
+	const bytes = new Uint8Array(await (await brush.canvas.convertToBlob()).arrayBuffer());
+	return `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
+})();
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	const opened = await openTestStage(webgpu, width, height);
+	stage = opened ?? stage;
+	return opened !== null;
+}
+
+async function makeScene(atlas?: SpriteAtlas) {
+	const scene = new Scene(stage.engine);
+	scene.clearColor = new Color4(0, 0, 0, 1);
+	new FreeCamera("camera", new Vector3(0, 0, -300), scene);
+	const manager = new SpriteManager("flock", sheet, 100, { width: 10, height: 10 }, scene, atlas);
+	await scene.whenReadyAsync();
+	const sprite = new Sprite("bird", manager);
+	sprite.size = 100;
+	return { scene, manager, sprite };
+}
+
+const colorAt = (pixels: Uint8ClampedArray, x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 3)];
+
+/** The middle of the picture for each cell, and the corner that tells which way it lies. */
+export async function showCells() {
+	const { scene, sprite } = await makeScene();
+	const seen: number[][] = [];
+	for (const cell of [1, 2, 3]) {
+		sprite.cellIndex = cell;
+		seen.push(colorAt(await stage.read(scene), 32, 32));
+	}
+	sprite.cellIndex = 0;
+	const corners = [];
+	for (const invert of ["", "invertU", "invertV"] as const) {
+		sprite.invertU = invert === "invertU";
+		sprite.invertV = invert === "invertV";
+		const pixels = await stage.read(scene);
+		const places = { topLeft: [26, 26], topRight: [38, 26], bottomLeft: [26, 38] } as const;
+		corners.push(Object.entries(places).find(([, [x, y]]) => colorAt(pixels, x, y)[1]! > 200)?.[0]);
+	}
+	scene.dispose();
+	const atlas = { frames: { sky: { frame: { x: 0, y: 10, w: 10, h: 10 } } } };
+	const packed = await makeScene(atlas);
+	packed.sprite.cellRef = "sky";
+	seen.push(colorAt(await stage.read(packed.scene), 32, 32));
+	packed.scene.dispose();
+	return { seen, corners };
+}
+
+type Change = (made: Awaited<ReturnType<typeof makeScene>>) => void;
+const changes: Record<string, Change> = {
+	position: ({ sprite }) => (sprite.position.x = 40),
+	width: ({ sprite }) => (sprite.width = 30),
+	height: ({ sprite }) => (sprite.height = 30),
+	angle: ({ sprite }) => (sprite.angle = 0.7),
+	color: ({ sprite }) => (sprite.color = new Color4(0.2, 1, 1, 1)),
+	overrideColor: ({ sprite }) => (sprite.overrideColor = new Color4(0.5, 0.5, 0.5, 1)),
+	isVisible: ({ sprite }) => (sprite.isVisible = false),
+	capacity: ({ manager }) => (manager.capacity = 0),
+	blendMode: ({ manager, sprite }) => {
+		sprite.color.a = 0.5;
+		manager.blendMode = Constants.ALPHA_ADD;
+	},
+	fog: ({ scene }) => Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 0, fogEnd: 400, fogColor: new Color3(1, 1, 1) }),
+	removal: ({ manager, scene }) => scene.removeSpriteManager(manager),
+	disposal: ({ sprite }) => sprite.dispose(),
+	animation: ({ sprite }) => sprite.playAnimation(2, 2, true, 10),
+};
+
+export const changeNames = () => Object.keys(changes);
+
+export async function tryChange(name: string): Promise<{ changed: number; still: number }> {
+	const made = await makeScene();
+	const before = await stage.read(made.scene);
+	const still = comparePictures(before, await stage.read(made.scene));
+	changes[name]!(made);
+	const changed = comparePictures(before, await stage.read(made.scene));
+	made.scene.dispose();
+	return { changed, still };
+}
+
+/** A box before the sprite hides it, one behind it is hidden; a click finds whichever stands in front. */
+export async function tryDepth() {
+	const { scene, sprite } = await makeScene();
+	sprite.cellIndex = 1;
+	const box = MeshBuilder.CreateBox("box", { size: 40 }, scene);
+	const material = new StandardMaterial("white", scene);
+	material.emissiveColor = new Color3(1, 1, 1);
+	box.material = material;
+	box.parent = new TransformNode("group", scene);
+	const seen: unknown[] = [];
+	for (const z of [-100, 100]) {
+		box.position.z = z;
+		const pixels = await stage.read(scene);
+		const found = scene.pickSprite(32, 32);
+		const mesh = scene.pick(32, 32);
+		seen.push(colorAt(pixels, 32, 32), found.hit && found.distance < mesh.distance);
+	}
+	const beside = scene.pickSprite(5, 5).hit;
+	scene.dispose();
+	return { seen, beside };
+}

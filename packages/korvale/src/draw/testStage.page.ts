@@ -1,0 +1,48 @@
+// An engine for tests that look at pictures. It draws small ones, on WebGL or WebGPU, and hands out their pixels.
+
+import { RenderTarget, type WebGPURenderer } from "three/webgpu";
+import { Engine } from "../engine/index.ts";
+import type { Scene } from "../scene/index.ts";
+
+export interface TestStage {
+	engine: Engine;
+	/** Renders the scene once: RGBA, the top row first. */
+	read(scene: Scene): Promise<Uint8ClampedArray>;
+}
+
+/** Null where the machine doesn't offer it. WebGPU wants a width that is a multiple of 64. */
+export async function openTestStage(webgpu: boolean, width: number, height: number): Promise<TestStage | null> {
+	if (webgpu && !(await Engine.IsWebGPUSupported())) {
+		return null;
+	}
+	const canvas = webgpu ? new OffscreenCanvas(width, height) : document.body.appendChild(document.createElement("canvas"));
+	[canvas.width, canvas.height] = [width, height];
+	const engine = new Engine(canvas, { webgpu });
+	await engine.initialize();
+	if (!webgpu) {
+		const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true })!;
+		const read = async (scene: Scene) => {
+			scene.render();
+			context.clearRect(0, 0, width, height);
+			context.drawImage(canvas, 0, 0);
+			return context.getImageData(0, 0, width, height).data;
+		};
+		return { engine, read };
+	}
+	// Browsers without a screen can't show what WebGPU draws on a canvas: draw beside it and fetch the numbers.
+	const { renderer } = engine.drawing as unknown as { renderer: WebGPURenderer };
+	const target = new RenderTarget(width, height);
+	const read = async (scene: Scene) => {
+		renderer.setRenderTarget(target);
+		scene.render();
+		renderer.setRenderTarget(null);
+		const bytes = await renderer.readRenderTargetPixelsAsync(target, 0, 0, width, height);
+		return new Uint8ClampedArray(bytes.buffer as ArrayBuffer, bytes.byteOffset, width * height * 4); // rows have no gaps at this width
+	};
+	return { engine, read };
+}
+
+/** How much two pictures differ on average, of 255. */
+export function comparePictures(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
+	return a.reduce((sum, value, index) => sum + Math.abs(value - b[index]!), 0) / a.length;
+}

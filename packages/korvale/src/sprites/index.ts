@@ -1,0 +1,4 @@
+import "./pickSprite.ts";
+
+export { Sprite } from "./sprite.ts";
+export { type SheetCell, type SpriteAtlas, SpriteManager } from "./spriteManager.ts";
