@@ -14,6 +14,7 @@ export const camera: ObjectKind<Camera> = {
 		words: "camera",
 		read: (record, { scene }) => Camera.Parse(record, scene),
 	}),
+	clone: (camera, name, { doNotCloneChildren }) => camera.clone(name, camera.parent, doNotCloneChildren),
 	icon: CameraIcon,
 	look: "text-sky-500",
 	picture: CameraPicture,

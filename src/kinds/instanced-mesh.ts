@@ -6,6 +6,7 @@ import { getMeshFocus } from "./mesh/focus.ts";
 export const instancedMesh: ObjectKind<InstancedMesh> = {
 	classNames: ["InstancedMesh"],
 	family: "mesh",
+	clone: (mesh, name, { doNotCloneChildren }) => mesh.clone(name, mesh.parent, doNotCloneChildren),
 	icon: Box,
 	look: "fill-current/20",
 	getFocus: getMeshFocus,

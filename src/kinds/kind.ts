@@ -5,6 +5,16 @@ import type { Focus } from "../tools/camera/focus.ts";
 import type { NodeFamily } from "../tools/guards/families.ts";
 import type { SceneFileKind } from "./files/scene-file-kind.ts";
 
+export interface CloneNodeOptions {
+	/** Give each cloned mesh a material of its own. */
+	cloneMaterial?: boolean;
+	shareSkeleton?: boolean;
+	shareGeometry?: boolean;
+	/** True when absent. */
+	cloneThinInstances?: boolean;
+	doNotCloneChildren?: boolean;
+}
+
 export interface RowGroup {
 	id: string;
 	caption: string;
@@ -22,6 +32,8 @@ export interface ObjectKind<T extends object = object> {
 	list?(scene: Scene): readonly T[];
 	/** How a scene folder stores them. Without it, files of theirs stay as they are, through every load and save. */
 	file?: SceneFileKind<T>;
+	/** Makes a copy beside the object, with all below it. Without this, they can't be copied. */
+	clone?(object: T, name: string, options: CloneNodeOptions): T | null;
 	/** Its glyph in the scene tree. Kinds without one have no rows there. */
 	icon?: LucideIcon;
 	/** CSS classes of the glyph. */

@@ -1,5 +1,6 @@
 import { Light, type PlainRecord } from "korvale";
 import { Lightbulb } from "lucide-react";
+import { isClusteredLightContainer } from "../tools/guards/nodes.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
@@ -24,6 +25,14 @@ export const light: ObjectKind<Light> = {
 			return light;
 		},
 	}),
+	clone(light, name, { doNotCloneChildren }) {
+		const clone = light.clone(name, light.parent, doNotCloneChildren);
+		const container = light.getScene().lights.find(isClusteredLightContainer);
+		if (clone && container?.lights.includes(light)) {
+			container.addLight(clone);
+		}
+		return clone;
+	},
 	icon: Lightbulb,
 	look: "fill-current text-amber-500",
 	picture: LightPicture,

@@ -8,6 +8,8 @@ export const mesh: ObjectKind<Mesh> = {
 	classNames: ["Mesh", "LineMesh", "GroundMesh"],
 	family: "mesh",
 	file: meshFiles,
+	clone: (mesh, name, { doNotCloneChildren, cloneThinInstances = true }) =>
+		mesh.clone(name, mesh.parent, doNotCloneChildren, false, cloneThinInstances),
 	icon: Box,
 	look: "fill-current/20",
 	getFocus: getMeshFocus,

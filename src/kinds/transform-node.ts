@@ -13,6 +13,7 @@ export const transformNode: ObjectKind<TransformNode> = {
 		words: "transform node",
 		read: (record, { scene, rootUrl }) => TransformNode.Parse(record, scene, rootUrl),
 	}),
+	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),
 	icon: BoxDashed,
 	look: "text-muted-foreground",
 };

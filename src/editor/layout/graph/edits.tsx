@@ -1,7 +1,8 @@
 import { Mesh, type Node } from "korvale";
+import { cloneNode } from "../../../kinds/clone.ts";
+import type { CloneNodeOptions } from "../../../kinds/kind.ts";
 import { isCamera, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { createMeshInstance } from "../../../tools/mesh/instance.ts";
-import { type CloneNodeOptions, cloneNode } from "../../../tools/node/clone.ts";
 import { configureImportedMaterial, configureImportedNodeIds } from "../../../tools/node/imported.ts";
 import {
 	isNodeLocked,

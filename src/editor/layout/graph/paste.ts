@@ -1,8 +1,8 @@
 import type { InstancedMesh, Mesh, Node } from "korvale";
+import { cloneNode } from "../../../kinds/clone.ts";
 import { isCollisionInstancedMesh, isInstancedMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
 import { getCollisionMeshFor } from "../../../tools/mesh/collision.ts";
-import { cloneNode } from "../../../tools/node/clone.ts";
 import { configureImportedNodeIds } from "../../../tools/node/imported.ts";
 import { applyTransformNodeParentingConfiguration } from "../../../tools/node/parenting.ts";
 import { cloneJSObject } from "../../../tools/tools.ts";

@@ -1,31 +1,30 @@
-import { type AbstractMesh, type Camera, type Light, type Mesh, Node, Tools, type TransformNode } from "korvale";
-import type { EditorWindow } from "../../editor/editor-window.ts";
-import { isCamera, isInstancedMesh, isLight, isMesh, isTransformNode } from "../guards/nodes.ts";
-import { isTexture } from "../guards/texture.ts";
-import { isClusteredLight } from "../light/cluster.ts";
-import { cloneJSObject, UniqueNumber } from "../tools.ts";
-import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "./imported.ts";
-import { isNodeVisibleInGraph } from "./metadata.ts";
-
-export interface CloneNodeOptions {
-	/** Give each cloned mesh a material of its own. */
-	cloneMaterial?: boolean;
-	shareSkeleton?: boolean;
-	shareGeometry?: boolean;
-	/** True when absent. */
-	cloneThinInstances?: boolean;
-	doNotCloneChildren?: boolean;
-}
+import { type AbstractMesh, type Mesh, Node, Tools, type TransformNode } from "korvale";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { isMesh } from "../tools/guards/nodes.ts";
+import { isTexture } from "../tools/guards/texture.ts";
+import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
+import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
+import { cloneJSObject, UniqueNumber } from "../tools/tools.ts";
+import { getKind } from "./index.ts";
+import type { CloneNodeOptions, ObjectKind } from "./kind.ts";
 
 /** A clone's clone doesn't pile up suffixes. */
 const getCloneName = (name: string) => `${name.replace(" (Clone)", "")} (Clone)`;
 
 /** Clones an object of the scene where it stands, with all below it. Null for kinds that can't be cloned. */
-export function cloneNode(editor: EditorWindow, object: unknown, options: CloneNodeOptions = {}): Node | null {
-	const clone = createClone(editor, object, options);
-	if (!clone) {
-		return null;
+export function cloneNode<T extends object>(editor: EditorWindow, object: T, options: CloneNodeOptions = {}): T | null {
+	const kind = getKind(object) as ObjectKind<T> | undefined; // the kind of just this object
+	const clone = kind?.clone?.(object, getCloneName((object as { name?: string }).name ?? ""), options) ?? null;
+	if (clone instanceof Node && object instanceof Node) {
+		separateNodes(editor, object, clone, options);
+	} else if (clone) {
+		configureImportedNodeIds(clone as { id: string; uniqueId: number }); // all that can be cloned has both
 	}
+	return clone;
+}
+
+/** The engine's clone still shares much with its source, and doesn't take its place everywhere. */
+function separateNodes(editor: EditorWindow, source: Node, clone: Node, options: CloneNodeOptions) {
 	for (const node of [clone, ...clone.getDescendants(false).filter(isNodeVisibleInGraph)]) {
 		if (isMesh(node)) {
 			separateMesh(editor, node, options);
@@ -34,10 +33,9 @@ export function cloneNode(editor: EditorWindow, object: unknown, options: CloneN
 		removeAncestorNames(node);
 		separateMetadata(editor, node);
 	}
-	const pairs = pairUp(object as Node, clone); // only nodes have clones
+	const pairs = pairUp(source, clone);
 	castSameShadows(pairs);
 	followOwnJoints(pairs, options);
-	return clone;
 }
 
 type ClonePair = [source: Node, clone: Node];
@@ -68,30 +66,6 @@ function pairUp(source: Node, clone: Node): ClonePair[] {
 	const [children, clones] = [source.getChildren(), clone.getChildren()];
 	const below = children.length === clones.length ? children.flatMap((child, index) => pairUp(child, clones[index]!)) : [];
 	return [[source, clone], ...below];
-}
-
-function createClone(editor: EditorWindow, object: unknown, { doNotCloneChildren, cloneThinInstances }: CloneNodeOptions): Node | null {
-	if (!(object instanceof Node)) {
-		return null;
-	}
-	const name = getCloneName(object.name);
-	if (isMesh(object)) {
-		return (object as Mesh).clone(name, object.parent, doNotCloneChildren, false, cloneThinInstances ?? true);
-	}
-	if (isLight(object)) {
-		const clone = (object as Light).clone(name, object.parent, doNotCloneChildren);
-		if (clone && isClusteredLight(object, editor)) {
-			editor.layout.preview.clusteredLightContainer?.addLight(clone);
-		}
-		return clone;
-	}
-	if (isCamera(object)) {
-		return (object as Camera).clone(name, object.parent, doNotCloneChildren);
-	}
-	if (isTransformNode(object) || isInstancedMesh(object)) {
-		return (object as TransformNode | AbstractMesh).clone(name, object.parent, doNotCloneChildren);
-	}
-	return null;
 }
 
 /** Takes apart what the engine's clone still shares with its source, as far as the options ask for it. */

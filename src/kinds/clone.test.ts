@@ -1,0 +1,62 @@
+import { Bone, type Mesh, MeshBuilder, NullEngine, Scene, Skeleton, StandardMaterial, TransformNode } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { cloneNode } from "./clone.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+
+let scene: Scene;
+const editor = { layout: { console: { warn: vi.fn() } } } as unknown as EditorWindow; // what cloning uses of it
+
+beforeEach(() => {
+	scene = new Scene(new NullEngine());
+});
+
+test("the clone of a character moves with its own joints", () => {
+	const character = new TransformNode("Character", scene);
+	const [joint, skin] = [new TransformNode("Joint", scene), MeshBuilder.CreateBox("Skin", {}, scene)];
+	joint.parent = character;
+	skin.parent = character;
+	skin.skeleton = new Skeleton("Bones", "bones", scene);
+	new Bone("Root", skin.skeleton).linkTransformNode(joint);
+
+	const clone = cloneNode(editor, character)!;
+	const [ownJoint, ownSkin] = clone.getChildren() as [TransformNode, Mesh]; // in the order of their sources
+	ownJoint.position.x = 5;
+	expect([skin, ownSkin].map(({ skeleton }) => skeleton!.bones[0]!.getAbsolutePosition().x)).toEqual([0, 5]);
+});
+
+test("a clone shares what it should and has the rest of its own", () => {
+	const source = MeshBuilder.CreateBox("Box (Clone)", {}, scene);
+	source.material = new StandardMaterial("Paint", scene);
+	source.metadata = { customMetadata: { a: "b" } };
+	source.skeleton = new Skeleton("Bones", "bones", scene);
+	new Bone("Root", source.skeleton);
+	const child = new TransformNode("Child", scene);
+	child.parent = source;
+
+	const clone = cloneNode(editor, source) as Mesh; // of a mesh
+	expect(clone.name).toBe("Box (Clone)");
+	expect(clone.getChildren().map((node) => node.name)).toEqual(["Child"]);
+	expect(new Set([clone, source, ...clone.getChildren(), child].map((node) => node.id)).size).toBe(4);
+	expect(clone.material).toBe(source.material);
+	expect(clone.skeleton).not.toBe(source.skeleton);
+	expect(clone.skeleton?.bones).toHaveLength(1);
+	expect(clone.geometry).not.toBe(source.geometry);
+	expect(clone.metadata).toEqual(source.metadata);
+	expect(clone.metadata).not.toBe(source.metadata);
+
+	const shared = cloneNode(editor, source, {
+		cloneMaterial: true,
+		shareGeometry: true,
+		shareSkeleton: true,
+		doNotCloneChildren: true,
+	}) as Mesh;
+	expect([shared.geometry === source.geometry, shared.skeleton === source.skeleton, shared.material === source.material]).toEqual([
+		true,
+		true,
+		false,
+	]);
+	expect(shared.getChildren()).toEqual([]);
+	expect(cloneNode(editor, {})).toBeNull();
+});
