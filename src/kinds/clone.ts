@@ -1,10 +1,11 @@
-import { type AbstractMesh, type Mesh, Node, Tools, type TransformNode } from "korvale";
+import { type AbstractMesh, type Mesh, Node, type TransformNode } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
+import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
-import { cloneJSObject, UniqueNumber } from "../tools/tools.ts";
+import { cloneJSObject } from "../tools/tools.ts";
 import { getKind } from "./index.ts";
 import type { CloneNodeOptions, ObjectKind } from "./kind.ts";
 
@@ -83,15 +84,13 @@ function separateMesh(editor: EditorWindow, mesh: Mesh, { cloneMaterial, shareSk
 		}
 	}
 	if (!shareSkeleton && mesh.skeleton) {
-		const skeleton = mesh.skeleton.clone(getCloneName(mesh.skeleton.name), Tools.RandomId());
-		skeleton.uniqueId = UniqueNumber.Get();
+		const skeleton = giveNewIds(mesh.skeleton.clone(getCloneName(mesh.skeleton.name)));
 		skeleton.bones.forEach(configureImportedNodeIds);
 		mesh.skeleton = skeleton;
 	}
 	if (!shareGeometry && mesh.geometry) {
 		mesh.makeGeometryUnique();
-		mesh.geometry.id = Tools.RandomId();
-		mesh.geometry.uniqueId = UniqueNumber.Get();
+		giveNewIds(mesh.geometry);
 	}
 }
 

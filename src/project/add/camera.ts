@@ -1,6 +1,6 @@
 import { ArcRotateCamera, FreeCamera, type Node, type TargetCamera, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { giveNewIds } from "./identity.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
 import { selectAddedNode } from "./select.ts";
 
 export function addFreeCamera(editor: EditorWindow, parent?: Node): FreeCamera {

@@ -1,7 +1,7 @@
 import { DirectionalLight, HemisphericLight, type Light, type Node, PointLight, SpotLight, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isClusteredLightContainer } from "../../tools/guards/nodes.ts";
-import { giveNewIds } from "./identity.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
 import { selectAddedNode } from "./select.ts";
 
 const downwards = () => new Vector3(-1, -2, -1);

@@ -1,6 +1,6 @@
 import { PBRMaterial, type Scene, StandardMaterial } from "korvale";
 import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
-import { giveNewIds } from "./identity.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
 
 export function addPBRMaterial(scene: Scene): PBRMaterial {
 	return processImageLast(giveNewIds(new PBRMaterial("New PBR Material", scene)));

@@ -1,6 +1,6 @@
 import { Mesh, MeshBuilder, type Node, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { giveNewIds } from "./identity.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
 import { selectAddedNode } from "./select.ts";
 
 type Build = (name: string, options: PlainRecord, scene: Scene) => Mesh;

@@ -1,6 +1,6 @@
 import { type Node, TransformNode } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { giveNewIds } from "./identity.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
 import { selectAddedNode } from "./select.ts";
 
 export function addTransformNode(editor: EditorWindow, parent?: Node): void {

@@ -12,12 +12,11 @@ import {
 	PBRMaterial,
 	RegisterNodeType,
 	type Scene,
-	Tools,
 	type TransformNode,
 	type VertexData,
 } from "korvale";
 import { isMesh } from "../guards/nodes.ts";
-import { UniqueNumber } from "../tools.ts";
+import { giveNewIds } from "../new-ids.ts";
 
 export type CollisionMeshType = "none" | "cube" | "sphere" | "capsule" | "lod";
 
@@ -43,8 +42,7 @@ export class CollisionMesh extends Mesh {
 		clonePhysicsImpostor?: boolean,
 	) {
 		super(name, scene, parent, source, doNotCloneChildren, clonePhysicsImpostor);
-		this.id = Tools.RandomId();
-		this.uniqueId = UniqueNumber.Get();
+		giveNewIds(this);
 		this.metadata = { isCollisionMesh: true };
 		if (source instanceof CollisionMesh) {
 			this.type = source.type;
@@ -85,8 +83,7 @@ export class CollisionMesh extends Mesh {
 		for (const sourceInstance of sourceMesh.instances) {
 			const instance = this.createInstance(this.name);
 			instance.parent = sourceInstance;
-			instance.id = Tools.RandomId();
-			instance.uniqueId = UniqueNumber.Get();
+			giveNewIds(instance);
 			instance.isVisible = false;
 			instance.metadata = { isCollisionMesh: true };
 			place(instance, this.type, bounds);
@@ -110,8 +107,7 @@ export class CollisionMesh extends Mesh {
 	}
 
 	private _applyVertexData(vertexData: VertexData) {
-		const geometry = new Geometry(Tools.RandomId(), this.getScene(), vertexData, false, this);
-		geometry.uniqueId = UniqueNumber.Get();
+		giveNewIds(new Geometry("", this.getScene(), vertexData, false, this));
 	}
 
 	private async _createLodCollisionMesh(sourceMesh: AbstractMesh) {
@@ -121,8 +117,7 @@ export class CollisionMesh extends Mesh {
 		await sourceMesh.simplify([simplification], (simplified) => {
 			const geometry = simplified.geometry;
 			if (geometry) {
-				geometry.id = Tools.RandomId();
-				geometry.uniqueId = UniqueNumber.Get();
+				giveNewIds(geometry);
 				geometry.applyToMesh(this);
 			}
 			sourceMesh.removeLODLevel(simplified);
@@ -134,8 +129,7 @@ export class CollisionMesh extends Mesh {
 		const known = CollisionMesh._debugMaterial;
 		if (!known || known.isDisposed || known.getScene() !== this.getScene()) {
 			const material = new PBRMaterial(this.name, this.getScene());
-			material.id = Tools.RandomId();
-			material.uniqueId = UniqueNumber.Get();
+			giveNewIds(material);
 			material.unlit = true;
 			MeshDebugPlugin.PrepareMesh(this);
 			new MeshDebugPlugin(material, {

@@ -1,13 +1,12 @@
-import { type InstancedMesh, type Mesh, Tools } from "korvale";
+import type { InstancedMesh, Mesh } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { UniqueNumber } from "../tools.ts";
+import { giveNewIds } from "../new-ids.ts";
 import { getCollisionMeshFor } from "./collision.ts";
 
 /** Adds an instance where the mesh stands, which casts shadows and collides as the mesh does. */
 export function createMeshInstance(editor: EditorWindow, mesh: Mesh): InstancedMesh {
 	const instance = mesh.createInstance(`${mesh.name} (Mesh Instance)`);
-	instance.id = Tools.RandomId();
-	instance.uniqueId = UniqueNumber.Get();
+	giveNewIds(instance);
 	instance.parent = mesh.parent;
 	instance.position.copyFrom(mesh.position);
 	instance.rotation.copyFrom(mesh.rotation);

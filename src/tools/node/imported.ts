@@ -1,22 +1,23 @@
 import { paths } from "desktop-shell/page";
-import { type BaseTexture, type Material, Tools } from "korvale";
+import type { BaseTexture, Material } from "korvale";
 import { isSprite } from "../guards/sprites.ts";
 import { isTexture } from "../guards/texture.ts";
+import { giveNewIds } from "../new-ids.ts";
 import { getProjectAssetsRootUrl } from "../project-configuration.ts";
 import { UniqueNumber } from "../tools.ts";
 
 /** Gives an imported or copied object an identity of its own. Sprites keep their `id`: they are told apart by number. */
 export function configureImportedNodeIds(object: { id: string; uniqueId: number }): void {
 	const keepsId: boolean = isSprite(object);
-	if (!keepsId) {
-		object.id = Tools.RandomId();
+	if (keepsId) {
+		object.uniqueId = UniqueNumber.Get();
+	} else {
+		giveNewIds(object);
 	}
-	object.uniqueId = UniqueNumber.Get();
 }
 
 export function configureImportedMaterial(material: Material): void {
-	material.id = Tools.RandomId();
-	material.uniqueId = UniqueNumber.Get();
+	giveNewIds(material);
 }
 
 /**

@@ -1,5 +1,5 @@
-import { ClusteredLightContainer, type Engine, Scene, SelectionOutlineLayer, Tools, Vector3 } from "korvale";
-import { UniqueNumber } from "../../../tools/tools.ts";
+import { ClusteredLightContainer, type Engine, Scene, SelectionOutlineLayer, Vector3 } from "korvale";
+import { giveNewIds } from "../../../tools/new-ids.ts";
 import { EditorCamera } from "../../nodes/camera.ts";
 import { EditorPreviewGizmo } from "./gizmo/gizmo.ts";
 
@@ -30,8 +30,7 @@ export function createEditScene(engine: Engine): EditScene {
 	selectionOutlineLayer.outlineThickness = 4;
 
 	const clusteredLightContainer = new ClusteredLightContainer("Clustered Light Container", [], scene);
-	clusteredLightContainer.id = Tools.RandomId();
-	clusteredLightContainer.uniqueId = UniqueNumber.Get();
+	giveNewIds(clusteredLightContainer);
 
 	return { engine, scene, camera, gizmo: new EditorPreviewGizmo(scene), selectionOutlineLayer, clusteredLightContainer };
 }

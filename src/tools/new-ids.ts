@@ -1,5 +1,5 @@
 import { Tools } from "korvale";
-import { UniqueNumber } from "../../tools/tools.ts";
+import { UniqueNumber } from "./tools.ts";
 
 /** Every object that the editor makes is known by an `id` and a number of its own. */
 export function giveNewIds<T extends { id: string; uniqueId: number }>(object: T): T {
