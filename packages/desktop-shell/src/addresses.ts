@@ -3,6 +3,7 @@
 export const linkPath = "/~shell/link";
 export const requestPath = "/~shell/request";
 export const writePath = "/~shell/write";
+export const storagePath = "/~shell/storage";
 
 /** Header of a page's own requests: "<window id>.<secret>". */
 export const windowHeader = "x-shell-window";

@@ -139,6 +139,9 @@ export interface ShellRequests {
 	"secrets.write"(name: string, secret: string): void;
 	"secrets.remove"(name: string): void;
 
+	/** What has changed in the page's local storage; null: removed. */
+	"storage.keep"(changes: Record<string, string | null>): void;
+
 	"window.minimize"(): void;
 	"window.toggleMaximize"(): void;
 	"window.close"(): void;
@@ -231,6 +234,8 @@ export interface WindowBirth {
 	folder: string;
 	isPackaged: boolean;
 	env: Record<string, string | undefined>;
+	/** The main process has a copy of the local storage. */
+	hasKeptStorage: boolean;
 	/** Ask the main process before the system closes the window. */
 	guardClose: boolean;
 }

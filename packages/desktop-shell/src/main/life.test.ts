@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from "node:child_process";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
@@ -105,6 +105,38 @@ test("a browser that somebody left in the profile makes way", async () => {
 	main.kill("SIGTERM");
 	await ended;
 }, 30_000);
+
+test("a lock that a browser left behind costs no stranger his program", async () => {
+	const stranger = spawn("sleep", ["1000"], { stdio: "ignore" });
+	const lock = join(folder, ".profile", "SingletonLock");
+	rmSync(lock, { force: true });
+	symlinkSync(`${hostname()}-${stranger.pid}`, lock);
+	const { main, facts, ended } = start();
+	expect((await facts()).ids).toHaveLength(3);
+	main.kill("SIGTERM");
+	await ended;
+	expect([stranger.exitCode, stranger.signalCode]).toEqual([null, null]);
+	stranger.kill();
+}, 40_000);
+
+test.each<[string, (database: string) => void]>([
+	["damaged", (database) => readdirSync(database).map((name) => writeFileSync(join(database, name), "rubbish"))],
+	["lost", (database) => rmSync(database, { recursive: true })],
+])(
+	"the settings survive a browser profile that is %s",
+	async (_, damage) => {
+		const first = start();
+		const { seen } = await first.facts();
+		first.main.kill("SIGTERM");
+		await first.ended;
+		damage(join(folder, ".profile/Default/Local Storage/leveldb"));
+		const second = start();
+		expect(Number((await second.facts()).seen)).toBe(Number(seen) + 1);
+		second.main.kill("SIGTERM");
+		await second.ended;
+	},
+	40_000,
+);
 
 test("a second start hands its command line over and ends", async () => {
 	const first = start();

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { findBrowser } from "./browser/find-browser.ts";
@@ -20,11 +20,40 @@ const preferences = {
 const isSnap = (program: string) =>
 	program.startsWith("/snap/") || (program === "/usr/bin/chromium-browser" && existsSync("/snap/bin/chromium"));
 
+/** Files that the browser writes anew at each start. */
+const telling = ["Local State", "Default/Preferences", "Default/Local Storage/leveldb/CURRENT"];
+
+/**
+ * After a start as another user the browser can't open its own files any more, and would keep nothing. It begins anew
+ * beside them; the settings come back from the main process's copy.
+ */
+function putAsideForeignFiles(folder: string): void {
+	const isForeign = (name: string) => {
+		try {
+			accessSync(join(folder, name), constants.R_OK | constants.W_OK);
+			return false;
+		} catch (error) {
+			return (error as NodeJS.ErrnoException).code === "EACCES";
+		}
+	};
+	if (!telling.some(isForeign)) {
+		return;
+	}
+	try {
+		rmSync(join(folder, "Local State"), { force: true });
+		renameSync(join(folder, "Default"), join(folder, `Default of another user ${Date.now()}`));
+	} catch {
+		throw new Error(`The folder ${folder} belongs to another user. Give it back with: sudo chown -R "$USER" "${folder}"`);
+	}
+}
+
 /** Where the browser keeps the local storage of all windows. */
 export function prepareProfileFolder(name: string, given?: string): string {
 	const snapFolder = isSnap(findBrowser()) ? join(homedir(), "snap/chromium/common") : undefined;
-	const data = snapFolder ?? dataFolders[process.platform]?.() ?? process.env.XDG_CONFIG_HOME ?? join(homedir(), ".config");
+	const data = snapFolder ?? dataFolders[process.platform]?.() ?? (process.env.XDG_CONFIG_HOME || join(homedir(), ".config"));
 	const folder = process.env.KORVALE_PROFILE || given || join(data, name);
+	mkdirSync(folder, { recursive: true, mode: 0o700 });
+	putAsideForeignFiles(folder);
 	mkdirSync(join(folder, "Default"), { recursive: true, mode: 0o700 });
 	const file = join(folder, "Default", "Preferences");
 	if (!existsSync(file)) {

@@ -9,6 +9,7 @@ import { Events } from "./events.ts";
 import { Guard } from "./guard.ts";
 import { PageServer, type Sender } from "./http/server.ts";
 import { isSameSecret, sessionCookie, Wall } from "./http/wall.ts";
+import { KeptStorage } from "./kept-storage.ts";
 import type { Menu } from "./menu.ts";
 import { Accelerators } from "./menu-keys.ts";
 import type { MessageBoxOptions } from "./message-box.ts";
@@ -38,6 +39,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	port = 0;
 	private readonly debugging = new DebuggingPort(() => this.browser.devtools);
 	readonly guard = new Guard();
+	readonly storage: KeptStorage;
 
 	/** Of all windows; files are served to it only. */
 	readonly session = randomBytes(24).toString("hex");
@@ -65,6 +67,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		private readonly release: () => void,
 	) {
 		super();
+		this.storage = new KeptStorage(profileFolder);
 		this.headless = isHeadless(options);
 		this.host = `${options.name}.localhost`;
 		this.handlers = new Map(Object.entries(createHandlers(this)) as [string, AnyHandler][]);
@@ -81,6 +84,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 				await window?.ready;
 				return window?.address;
 			},
+			readStorage: () => this.storage.toJson(),
 			checkFile: async (path) => {
 				for (const { territory } of this.open.values()) {
 					await territory.mayRead(path);
@@ -228,7 +232,13 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			secret,
 			host: this.host,
 			address: `${fileAddress(options.page)}${options.query ? `?${options.query}` : ""}`,
-			birthScript: writeBirthScript(this.host, this.options, { id, kind: options.kind, secret, guardClose: !this.headless }),
+			birthScript: writeBirthScript(this.host, this.options, {
+				id,
+				kind: options.kind,
+				secret,
+				guardClose: !this.headless,
+				hasKeptStorage: !this.storage.isEmpty,
+			}),
 			workArea: () => this.workArea(),
 			onFocus: (window) => this.noteFocus(window),
 			onClosed: (window) => {
@@ -317,6 +327,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			const force = setTimeout(() => this.browser.process.kill("SIGKILL"), 5000);
 			await this.browser.ended;
 			clearTimeout(force);
+			await this.storage.settle();
 			this.server.close();
 			this.debugging.end();
 			this.guard.end();

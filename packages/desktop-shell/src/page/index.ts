@@ -5,12 +5,14 @@
  */
 import { birth } from "./birth.ts";
 import { installFileAddresses } from "./file-addresses.ts";
+import { keepStorage } from "./kept-storage.ts";
 import { installKeys } from "./keys.ts";
 import { guardClose, keepPage, reportWindowLife } from "./window-life.ts";
 
 if (birth) {
 	installFileAddresses();
 	installKeys();
+	keepStorage();
 	reportWindowLife();
 	guardClose();
 	keepPage();

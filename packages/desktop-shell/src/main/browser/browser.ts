@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
-import { existsSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, readlinkSync, rmSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
@@ -93,6 +93,15 @@ function readOwner(profileFolder: string): string {
 	}
 }
 
+/** Numbers are given anew: by now another program can have that of a browser which left its lock behind. */
+function isBrowserOfProfile(id: number, profileFolder: string): boolean {
+	const commandLine =
+		process.platform === "linux"
+			? readFileSync(`/proc/${id}/cmdline`, "utf8").replaceAll("\0", " ")
+			: spawnSync("ps", ["-ww", "-o", "args=", "-p", String(id)], { encoding: "utf8" }).stdout;
+	return ` ${commandLine.trim()} `.includes(` --user-data-dir=${profileFolder} `);
+}
+
 /**
  * A browser whose main process was killed takes a moment to end, and one that was killed itself leaves its lock behind.
  * Either would make the next browser hand over to it or refuse to start. Only called by the profile's one owner.
@@ -100,7 +109,7 @@ function readOwner(profileFolder: string): string {
 export async function endLeftOverBrowser(profileFolder: string): Promise<void> {
 	const owner = readOwner(profileFolder);
 	const [, host, id] = /^(.*)-(\d+)$/.exec(owner) ?? [];
-	if (host === hostname() && id) {
+	if (host === hostname() && id && isAlive(Number(id)) && isBrowserOfProfile(Number(id), profileFolder)) {
 		const lives = () => isAlive(Number(id)) && readOwner(profileFolder) === owner;
 		for (let waited = 0; waited < 3000 && lives(); waited += 50) {
 			await setTimeout(50);

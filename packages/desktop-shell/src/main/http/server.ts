@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { WebSocket, WebSocketServer } from "ws";
-import { largestFrame, linkPath, requestPath, windowHeader, writePath } from "../../addresses.ts";
+import { largestFrame, linkPath, requestPath, storagePath, windowHeader, writePath } from "../../addresses.ts";
 import { decodeFrame, encodeFrame, type Message } from "../../wire.ts";
 import { writeStream } from "../services/write-file.ts";
 import type { Page } from "../windows/page.ts";
@@ -22,6 +22,8 @@ export interface PageServerOptions {
 	findWindow: (credentials: string) => Window | undefined;
 	/** The address that a new window was opened with leads here; answers where its page lies. */
 	awaitBirth: (windowId: number) => Promise<string | undefined>;
+	/** The kept copy of the local storage, as JSON. */
+	readStorage: () => string;
 	/** Fails for a file that no window may read now. */
 	checkFile: (path: string) => Promise<void>;
 	/** Runs a named request. */
@@ -103,6 +105,10 @@ export class PageServer {
 		const address = birth && (await this.options.awaitBirth(Number(birth)));
 		if (address) {
 			response.writeHead(302, { location: address, "cache-control": "no-store" }).end();
+			return;
+		}
+		if (target === storagePath) {
+			response.writeHead(200, { "content-type": "application/json", "cache-control": "no-store" }).end(this.options.readStorage());
 			return;
 		}
 		if (request.method !== "GET" && request.method !== "HEAD") {

@@ -24,6 +24,7 @@ export function createHandlers(shell: RunningShell): { [K in keyof ShellRequests
 		...createDialogs(guard),
 		...createSystem(shell),
 		...createSecrets(guard, options.name, shell.profileFolder),
+		"storage.keep": (_, changes) => shell.storage.change(changes),
 		...createWindowActions(shell),
 		...createTerminals(guard),
 		...createProcesses(guard),

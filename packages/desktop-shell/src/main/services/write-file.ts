@@ -22,6 +22,10 @@ async function replaceFile(path: string, mode: number | undefined, write: (tempo
 		if (mode !== undefined || former) {
 			await fs.chmod(temporary, finalMode);
 		}
+		if (former && process.getuid?.() === 0 && former.uid !== 0) {
+			// Its user would otherwise be locked out of his own file.
+			await fs.chown(temporary, former.uid, former.gid);
+		}
 		await fs.rename(temporary, target);
 	} catch (error) {
 		await fs.rm(temporary, { force: true });

@@ -1,5 +1,5 @@
 import { arch, availableParallelism, homedir, tmpdir } from "node:os";
-import { birthmark } from "../../addresses.ts";
+import { birthmark, storagePath } from "../../addresses.ts";
 import type { WindowBirth } from "../../messages.ts";
 import type { ShellOptions } from "../types.ts";
 
@@ -9,7 +9,7 @@ export const slashes = (path: string) => (process.platform === "win32" ? path.re
 export function writeBirthScript(
 	host: string,
 	{ version, applicationFolder, isPackaged, env = process.env }: ShellOptions,
-	window: Pick<WindowBirth, "id" | "kind" | "secret" | "guardClose">,
+	window: Pick<WindowBirth, "id" | "kind" | "secret" | "guardClose" | "hasKeptStorage">,
 ): string {
 	const birth: WindowBirth = {
 		...window,
@@ -24,5 +24,23 @@ export function writeBirthScript(
 		env,
 	};
 	const property = `{ configurable: true, value: ${JSON.stringify(birth)} }`;
-	return `if (self === top && location.hostname === ${JSON.stringify(host)}) Object.defineProperty(self, ${JSON.stringify(birthmark)}, ${property});`;
+	return `if (self === top && location.hostname === ${JSON.stringify(host)}) {
+	Object.defineProperty(self, ${JSON.stringify(birthmark)}, ${property});
+	${restoreStorage}
+}`;
 }
+
+/** A storage without the mark is new: the browser has lost the one before. Its values come back before any script reads them. */
+const restoreStorage = `try {
+		if (localStorage.getItem("shell-kept") === null) {
+			const request = new XMLHttpRequest();
+			request.open("GET", ${JSON.stringify(storagePath)}, false);
+			request.send();
+			for (const [key, value] of Object.entries(JSON.parse(request.responseText))) {
+				if (localStorage.getItem(key) === null) {
+					localStorage.setItem(key, value);
+				}
+			}
+			localStorage.setItem("shell-kept", "");
+		}
+	} catch {}`;

@@ -1,0 +1,35 @@
+import { birth } from "./birth.ts";
+import { send } from "./link.ts";
+
+/** The main process keeps a copy of the local storage, which browsers can lose. */
+export function keepStorage(): void {
+	let store: Storage;
+	try {
+		store = localStorage;
+	} catch {
+		return; // there is none to keep
+	}
+	if (!birth?.hasKeptStorage && store.length > 0) {
+		send("storage.keep", Object.fromEntries(Object.entries(store)));
+	}
+	const { setItem, removeItem, clear } = Storage.prototype;
+	Storage.prototype.setItem = function (key: string, value: string) {
+		setItem.call(this, key, value);
+		if (this === store) {
+			send("storage.keep", { [key]: String(value) });
+		}
+	};
+	Storage.prototype.removeItem = function (key: string) {
+		removeItem.call(this, key);
+		if (this === store) {
+			send("storage.keep", { [key]: null });
+		}
+	};
+	Storage.prototype.clear = function () {
+		const keys = Object.keys(this);
+		clear.call(this);
+		if (this === store) {
+			send("storage.keep", Object.fromEntries(keys.map((key) => [key, null])));
+		}
+	};
+}
