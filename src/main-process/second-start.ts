@@ -22,10 +22,22 @@ export async function takeOverSecondStart(application: Application, start: Start
 	const projectFile = address ? null : readProjectArgument(start);
 	if (address) {
 		await deliverSchemeAddress(address);
-	} else if (projectFile) {
-		await openProject(application, projectFile);
+	} else {
+		await showWindow(application, projectFile);
 	}
 	if (process.platform === "darwin") {
 		await openDashboard(application);
 	}
+}
+
+/** Whoever starts the application again looks for its window: that of the project, or the one that he used last. */
+async function showWindow(application: Application, projectFile: string | null): Promise<void> {
+	const { shell, editorWindows, shownProjects } = application;
+	if (projectFile && !application.openedProjects.includes(projectFile)) {
+		await openProject(application, projectFile);
+		return;
+	}
+	const shown = editorWindows.find((window) => projectFile !== null && shownProjects.get(window) === projectFile);
+	const window = shown ?? shell.focusedWindow() ?? shell.windows().at(-1);
+	await window?.focus();
 }

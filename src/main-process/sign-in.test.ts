@@ -1,4 +1,5 @@
 import { request } from "node:http";
+import { createServer } from "node:net";
 import type { ShellWindow } from "desktop-shell/main";
 import { expect, test, vi } from "vitest";
 import { deliverSchemeAddress, startSignInListener } from "./sign-in.ts";
@@ -64,4 +65,14 @@ test("the answer of a sign-in reaches the window that asked last, once, and nobo
 	expect(first.send).not.toHaveBeenCalled();
 	expect(JSON.stringify(log.mock.calls)).not.toContain("secret");
 	await vi.waitFor(() => expect(log).toHaveBeenCalledWith("OAuth callback server stopped."), 5000);
+});
+
+test("no sign-in begins while somebody else stands at one of the two loopback addresses", async () => {
+	const log = vi.spyOn(console, "error").mockImplementation(() => {});
+	const stranger = createServer().listen(9542, "::1");
+	await new Promise((resolve) => stranger.once("listening", resolve));
+	startSignInListener(createWindow());
+	await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining("OAuth callback server error: ")));
+	await expect(fetch("http://127.0.0.1:9542/sketchfab/callback")).rejects.toThrow();
+	await new Promise((resolve) => stranger.close(resolve));
 });

@@ -1,5 +1,5 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import type { ShellWindow } from "desktop-shell/main";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import { listenOnLoopback, type ShellWindow } from "desktop-shell/main";
 import { callbackPage } from "./sign-in-page.ts";
 
 // The way back from a sign-in in the browser. The access token comes in the fragment of the callback address, which only
@@ -11,7 +11,7 @@ const acceptedHosts = ["localhost", "127.0.0.1", "[::1]"].map((name) => `${name}
 const longestFragment = 16_384;
 
 let requester: ShellWindow | undefined;
-let server: Server | undefined;
+let server: ReturnType<typeof listenOnLoopback> | undefined;
 let stopTimer: NodeJS.Timeout | undefined;
 
 export function startSignInListener(sender: ShellWindow): void {
@@ -19,22 +19,27 @@ export function startSignInListener(sender: ShellWindow): void {
 	if (server) {
 		return;
 	}
-	server = createServer((request, response) => {
+	const starting = createServer((request, response) => {
 		answer(request, response).catch(() => response.destroy());
 	});
-	server.on("error", (error) => {
-		console.error(`OAuth callback server error: ${error.message}`);
-		stopSignInListener();
-	});
-	server.listen(port, "localhost", () => console.log(`OAuth callback server listening on http://localhost:${port}`));
+	server = listenOnLoopback(starting, port);
+	server.then(
+		() => console.log(`OAuth callback server listening on http://localhost:${port}`),
+		(error) => {
+			console.error(`OAuth callback server error: ${error.message}`);
+			stopSignInListener();
+		},
+	);
 	stopTimer = setTimeout(stopSignInListener, 5 * 60_000);
 }
 
 function stopSignInListener(): void {
 	clearTimeout(stopTimer);
 	if (server) {
-		server.close();
-		server.closeAllConnections();
+		server.then(
+			({ close }) => close(),
+			() => {}, // it never began
+		);
 		server = undefined;
 		console.log("OAuth callback server stopped.");
 	}

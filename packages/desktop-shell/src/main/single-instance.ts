@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { chmodSync, mkdirSync, rmdirSync, rmSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, rmdirSync, rmSync, symlinkSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 
 export interface Start {
@@ -10,14 +10,38 @@ export interface Start {
 	workingFolder: string;
 }
 
-/** One address for each profile: a named pipe, or a socket file in the profile where its name is short enough for one. */
+/** One address for each profile: a named pipe, or a socket file in the profile. */
 function addressOf(profileFolder: string): string {
-	const short = createHash("sha256").update(profileFolder).digest("hex").slice(0, 16);
 	if (process.platform === "win32") {
-		return `\\\\.\\pipe\\korvale-${short}`;
+		return `\\\\.\\pipe\\korvale-${createHash("sha256").update(profileFolder).digest("hex").slice(0, 16)}`;
 	}
-	const inProfile = join(profileFolder, "instance");
-	return Buffer.byteLength(inProfile) < 100 ? inProfile : join(tmpdir(), `korvale-${process.getuid?.()}-${short}`);
+	return join(profileFolder, "instance");
+}
+
+const longestSocketName = 100;
+
+/** Sockets have short names only. In a folder with a long one they are reached through a link that nobody can foresee. */
+async function withShortName<T>(address: string, use: (address: string) => Promise<T>): Promise<T> {
+	if (process.platform === "win32" || Buffer.byteLength(address) < longestSocketName) {
+		return use(address);
+	}
+	const folder = mkdtempSync(join(tmpdir(), "korvale-"));
+	try {
+		symlinkSync(dirname(address), join(folder, "profile"));
+		return await use(join(folder, "profile", basename(address)));
+	} finally {
+		rmSync(folder, { recursive: true, force: true });
+	}
+}
+
+function readStart(text: string): Start | undefined {
+	try {
+		const { commandLine, workingFolder } = JSON.parse(text);
+		const isStart = Array.isArray(commandLine) && [...commandLine, workingFolder].every((part) => typeof part === "string");
+		return isStart ? { commandLine, workingFolder } : undefined;
+	} catch {
+		return undefined;
+	}
 }
 
 /** Gives the running instance this start's command line. False when none answers. */
@@ -46,8 +70,14 @@ function listen(address: string, onSecondStart: (start: Start) => void): Promise
 			if (text.length > 1024 * 1024) {
 				socket.destroy();
 			} else if (text.endsWith("\n")) {
-				socket.write("taken\n");
-				onSecondStart(JSON.parse(text));
+				const start = readStart(text);
+				text = "";
+				if (start) {
+					socket.write("taken\n");
+					onSecondStart(start);
+				} else {
+					socket.destroy();
+				}
 			}
 		});
 	});
@@ -73,13 +103,24 @@ export async function becomeOnlyInstance(
 	onSecondStart: (start: Start) => void,
 ): Promise<{ release(): void } | undefined> {
 	const address = addressOf(profileFolder);
+	const begin = () => withShortName(address, (short) => listen(short, onSecondStart));
+	const tell = () => withShortName(address, (short) => handOver(short, start));
+	const hold = (server: Server) => ({
+		release() {
+			// The name that the server began with may have gone; it can't clear away by it.
+			if (process.platform !== "win32") {
+				rmSync(address, { force: true });
+			}
+			server.close();
+		},
+	});
 	const takeover = `${address}.takeover`;
 	for (let attempt = 0; attempt < 100; attempt++) {
-		const server = await listen(address, onSecondStart);
+		const server = await begin();
 		if (server) {
-			return { release: () => server.close() };
+			return hold(server);
 		}
-		if (await handOver(address, start)) {
+		if (await tell()) {
 			return undefined;
 		}
 		try {
@@ -93,13 +134,13 @@ export async function becomeOnlyInstance(
 			continue;
 		}
 		try {
-			if (await handOver(address, start)) {
+			if (await tell()) {
 				return undefined;
 			}
 			rmSync(address, { force: true });
-			const server = await listen(address, onSecondStart);
+			const server = await begin();
 			if (server) {
-				return { release: () => server.close() };
+				return hold(server);
 			}
 		} finally {
 			rmdirSync(takeover);
