@@ -1,6 +1,6 @@
 // What a fresh machine lacks: the npm packages, and the system's browser and dialog program.
-import { spawnSync } from "node:child_process";
-import { accessSync, constants, existsSync, readFileSync, realpathSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { accessSync, constants, existsSync, readFileSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { delimiter, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -39,50 +39,76 @@ function findNodeHeaders() {
 	return existsSync(join(nodedir, "include/node/node.h")) ? { npm_config_nodedir: nodedir } : {};
 }
 
-function installPackages() {
-	if (arePackagesInstalled()) {
-		return;
-	}
-	// The terminal's native part is compiled here.
-	installSystemPrograms(["python3", "make", "g++"].filter((name) => !onPath([name])));
-	console.log("Installing packages…");
-	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-	// Packages that are there already stay: another copy of the application may be running on them.
-	const command = existsSync(join(top, "node_modules")) ? ["install", "--no-save"] : ["ci"];
-	const { status } = spawnSync(npm, [...command, "--no-audit", "--no-fund"], {
-		cwd: top,
-		stdio: "inherit",
-		shell: process.platform === "win32",
-		env: { ...process.env, ...findNodeHeaders() },
+/** Resolves with the exit status. */
+function run(program, args, options = {}) {
+	return new Promise((resolve) => {
+		const child = spawn(program, args, { cwd: top, stdio: "inherit", shell: process.platform === "win32", ...options });
+		child.once("error", () => resolve(127));
+		child.once("exit", (status) => resolve(status ?? 1));
 	});
-	if (status !== 0) {
-		throw new Error("The packages could not be installed. The lines above say why.");
+}
+
+const patience = 10_000;
+
+/** npm itself says nothing for minutes when its registry doesn't answer. */
+async function tellIfRegistryIsSilent() {
+	const registry = process.env.npm_config_registry || "https://registry.npmjs.org/";
+	try {
+		await (await fetch(registry, { signal: AbortSignal.timeout(patience) })).body?.cancel();
+	} catch (error) {
+		const reason = error.name === "TimeoutError" ? `no answer within ${patience / 1000} seconds` : (error.cause?.code ?? error.message);
+		console.log(`Waiting for the package registry ${registry} (${reason}). Is this machine connected to the network?`);
 	}
 }
 
-function installSystemPrograms(wanted) {
-	if (process.platform !== "linux" || wanted.length === 0) {
+/** What compiles the terminals' native part. Everything else works without it. */
+const compilers = ["python3", "make", "g++"];
+const terminalPart = join(top, "node_modules/node-pty");
+/** Left by an installation without compilers: once they are there, it is worth another try. */
+const withoutTerminals = join(top, "node_modules/.without-terminals");
+
+async function installPackages() {
+	const canCompileNow = existsSync(withoutTerminals) && onPath(["python3"]) && onPath(["make"]) && onPath(["g++"]);
+	if (arePackagesInstalled() && !canCompileNow) {
 		return;
 	}
-	const command = `apt-get install -y ${wanted.join(" ")}`;
-	if (process.getuid?.() !== 0 || !onPath(["apt-get"])) {
-		console.log(`Missing on this machine: ${wanted.join(", ")}. Install with: sudo ${command}`);
+	await installSystemPrograms(compilers.filter((name) => !onPath([name])));
+	console.log("Installing packages…");
+	void tellIfRegistryIsSilent();
+	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+	// Packages that are there already stay: another copy of the application may be running on them.
+	const command = existsSync(join(top, "node_modules")) ? ["install", "--no-save"] : ["ci"];
+	const status = await run(npm, [...command, "--no-audit", "--no-fund"], { env: { ...process.env, ...findNodeHeaders() } });
+	if (status !== 0) {
+		console.error("The packages could not be installed. The lines above say why.");
+		process.exit(1);
+	}
+	if (existsSync(terminalPart)) {
+		rmSync(withoutTerminals, { force: true });
+	} else if (!compilers.every((name) => onPath([name]))) {
+		writeFileSync(withoutTerminals, "");
+	}
+}
+
+async function installSystemPrograms(wanted) {
+	if (process.platform !== "linux" || wanted.length === 0 || process.getuid?.() !== 0 || !onPath(["apt-get"])) {
 		return;
 	}
 	console.log(`Installing ${wanted.join(", ")}…`);
 	const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-	spawnSync("apt-get", ["update", "-qq"], { stdio: "inherit", env });
-	spawnSync("apt-get", ["install", "-y", "-qq", ...wanted], { stdio: ["ignore", "ignore", "inherit"], env });
+	await run("apt-get", ["update", "-qq"], { env });
+	await run("apt-get", ["install", "-y", "-qq", ...wanted], { stdio: ["ignore", "ignore", "inherit"], env });
 }
 
 export async function installMissing({ browser = true } = {}) {
-	installPackages();
-	const wanted = [];
-	if (browser && !process.env.KORVALE_CHROMIUM && !onPath(browsers)) {
-		wanted.push("chromium");
+	await installPackages();
+	const isThere = {
+		chromium: !browser || process.env.KORVALE_CHROMIUM || onPath(browsers),
+		zenity: onPath(["zenity", "kdialog"]),
+	};
+	const wanted = Object.keys(isThere).filter((name) => !isThere[name]);
+	await installSystemPrograms(wanted);
+	if (process.platform === "linux" && wanted.some((name) => !onPath([name]))) {
+		console.log(`Missing on this machine: ${wanted.join(", ")}. Install with: sudo apt-get install -y ${wanted.join(" ")}`);
 	}
-	if (!onPath(["zenity", "kdialog"])) {
-		wanted.push("zenity");
-	}
-	installSystemPrograms(wanted);
 }

@@ -4,9 +4,11 @@ import { join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { isApplicationBuilt } from "./build.mjs";
 import { installMissing } from "./install.mjs";
+import { endWithStarter } from "./starter.mjs";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 
+endWithStarter();
 await installMissing();
 // The builder in a process of its own: what it needs is gone when the application runs.
 if (!isApplicationBuilt() && spawnSync(process.execPath, [join(top, "scripts/build.mjs")], { stdio: "inherit" }).status !== 0) {

@@ -1,9 +1,9 @@
 import { statSync } from "node:fs";
-import type { IPty } from "node-pty";
 import type { Guard } from "../guard.ts";
 import type { PageResource } from "../windows/page.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
+import { startWithoutTerminal, type TerminalProcess } from "./plain-terminal.ts";
 
 interface TerminalRequest {
 	file?: string;
@@ -31,9 +31,11 @@ export class Terminal implements PageResource {
 
 	constructor(
 		private readonly guard: Guard,
-		private readonly pty: IPty,
+		private readonly pty: TerminalProcess,
 	) {
-		guard.watch(pty.pid);
+		if (pty.pid > 0) {
+			guard.watch(pty.pid);
+		}
 	}
 
 	hasEnded(): void {
@@ -51,7 +53,7 @@ export class Terminal implements PageResource {
 
 	/** With all that was started in it: a development server would keep its port. */
 	end(): void {
-		if (this.ended) {
+		if (this.ended || this.pty.pid <= 0) {
 			return;
 		}
 		try {
@@ -69,6 +71,20 @@ export class Terminal implements PageResource {
 /** One text is a ready command line, which only Windows knows. */
 const listArguments = (args: string[] | string) => (typeof args === "string" && process.platform !== "win32" ? [args] : args);
 
+let terminalPart: ReturnType<typeof loadTerminalPart> | undefined;
+
+/** With the first terminal, to keep the application's start short. It is compiled on the user's machine, if that can. */
+async function loadTerminalPart() {
+	try {
+		return (await import("node-pty")).spawn;
+	} catch {
+		console.warn(
+			"There are no terminals. For them, install python3, make and g++ (Debian: sudo apt-get install -y python3 make g++) and start again.",
+		);
+		return undefined;
+	}
+}
+
 export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 	return {
 		"terminals.start": async ({ page }, id, command, options, forcedShell) => {
@@ -78,19 +94,28 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 			if (!program) {
 				return false;
 			}
-			// Loaded with the first terminal, to keep the application's start short.
-			const { spawn } = await import("node-pty");
-			const pty = spawn(program, file ? listArguments(args) : shellArguments, {
-				name: "xterm-color",
-				cols: 80,
-				rows: 30,
-				encoding: "utf8",
-				useConpty: false,
+			terminalPart ??= loadTerminalPart();
+			const spawn = await terminalPart;
+			if (!spawn && interactive) {
+				return false;
+			}
+			const place = {
 				cwd: cwd ?? process.cwd(),
 				// What is typed for the user must not fill his shell's history.
 				env: { ...(env ?? process.env), ...(file || interactive ? {} : { HISTFILE: "" }) },
-				...settings,
-			});
+			};
+			const programArguments = file ? listArguments(args) : shellArguments;
+			const pty: TerminalProcess = spawn
+				? spawn(program, programArguments, {
+						name: "xterm-color",
+						cols: 80,
+						rows: 30,
+						encoding: "utf8",
+						useConpty: false,
+						...place,
+						...settings,
+					})
+				: startWithoutTerminal(program, [programArguments].flat(), place.cwd, place.env);
 			const terminal = page.own(id, new Terminal(guard, pty));
 			let output = "";
 			const flush = () => {

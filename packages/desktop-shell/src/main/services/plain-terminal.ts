@@ -1,0 +1,36 @@
+import { spawn } from "node:child_process";
+
+/** What a terminal needs of its program. */
+export interface TerminalProcess {
+	readonly pid: number;
+	write(text: string): void;
+	resize(columns: number, rows: number): void;
+	kill(): void;
+	pause(): void;
+	resume(): void;
+	onData(listener: (text: string) => void): unknown;
+	onExit(listener: (end: { exitCode: number }) => void): unknown;
+}
+
+/**
+ * Where the terminals' native part is missing, single commands still run, over pipes: without them the editor could
+ * neither look for Node.js nor install a project's packages.
+ */
+export function startWithoutTerminal(program: string, args: string[], cwd: string, env: NodeJS.ProcessEnv): TerminalProcess {
+	const child = spawn(program, args, { cwd, env, detached: process.platform !== "win32", windowsHide: true });
+	child.stdin.on("error", () => {}); // it has ended before it read everything
+	const streams = [child.stdout.setEncoding("utf8"), child.stderr.setEncoding("utf8")];
+	const failed = new Promise<number>((resolve) => child.once("error", () => resolve(127)));
+	const closed = new Promise<number>((resolve) => child.once("close", (code) => resolve(code ?? 1)));
+	return {
+		pid: child.pid ?? -1,
+		// A pipe has no line discipline: what ends a line on the keyboard is no line end to a program.
+		write: (text) => void child.stdin.write(text.replaceAll("\r", "\n")),
+		resize() {},
+		kill: () => void child.kill(),
+		pause: () => void streams.map((stream) => stream.pause()),
+		resume: () => void streams.map((stream) => stream.resume()),
+		onData: (listener) => streams.map((stream) => stream.on("data", listener)),
+		onExit: (listener) => Promise.race([failed, closed]).then((exitCode) => listener({ exitCode })),
+	};
+}
