@@ -62,7 +62,10 @@ test("a second start hands its project to the running instance, which shares its
 	await first.sees("Graph");
 	await first.page.evaluate(() => localStorage.setItem("shared", "yes"));
 
+	await first.click("Minimize");
+	await expect.poll(() => first.state()).toBe("minimized");
 	expect(await application.startAgain()).toBe(0);
+	await expect.poll(() => first.state()).not.toBe("minimized");
 	expect(application.pages("editor")).toHaveLength(1);
 
 	const other = join(application.folder, "other.kvleditor");

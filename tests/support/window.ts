@@ -43,6 +43,14 @@ export class TestWindow {
 		return dirname(this.projectFile);
 	}
 
+	/** "normal", "minimized", "maximized" or "fullscreen". */
+	async state(): Promise<string | undefined> {
+		const session = await this.page.context().newCDPSession(this.page);
+		const { bounds } = await session.send("Browser.getWindowForTarget");
+		await session.detach();
+		return bounds.windowState;
+	}
+
 	/** The content of a file of the project, as it lies on the disk. */
 	readJson<T = Record<string, unknown>>(path: string): T {
 		return JSON.parse(readFileSync(join(this.projectFolder, path), "utf8"));
