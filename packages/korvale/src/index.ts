@@ -13,6 +13,7 @@ export * from "./materials/index.ts";
 export * from "./maths/index.ts";
 export * from "./meshes/index.ts";
 export * from "./misc/index.ts";
+export * from "./particles/index.ts";
 export * from "./physics/index.ts";
 export * from "./picking/index.ts";
 export * from "./scene/index.ts";

@@ -10,6 +10,7 @@ import type { Light } from "../lights/index.ts";
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { AbstractMesh, Geometry, MorphTargetManager, Skeleton } from "../meshes/index.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
+import type { BaseParticleSystem } from "../particles/index.ts";
 import type { SpriteManager } from "../sprites/index.ts";
 import type { BaseTexture } from "../textures/index.ts";
 import type { TransformNode } from "./transformNode.ts";
@@ -56,7 +57,7 @@ const rows = {
 	morphTargetManagers: list<MorphTargetManager>()("MorphTargetManager"),
 	meshes: list<AbstractMesh>()("Mesh"),
 	lights: list<Light>()("Light"),
-	particleSystems: list<ListedObject & { emitter: unknown; getActiveCount?(): number }>()("ParticleSystem"),
+	particleSystems: list<BaseParticleSystem>()("ParticleSystem"),
 	animationGroups: list<AnimationGroup>()("AnimationGroup"),
 	spriteManagers: list<SpriteManager>()("SpriteManager"),
 	soundTracks: list<ListedObject>()("SoundTrack", { isOfScene: true }),

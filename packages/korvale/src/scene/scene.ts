@@ -228,6 +228,13 @@ export class Scene extends SceneLists {
 			own.physics._step(this.deltaTime);
 			this._report("physics", start);
 		}
+		if (this.particlesEnabled && this.particleSystems.length > 0) {
+			const start = performance.now();
+			for (const system of this.particleSystems.slice()) {
+				system._advance(this.deltaTime / 1000);
+			}
+			this._report("particles", start);
+		}
 		for (const { sprites } of this.spriteManagers) {
 			for (const sprite of sprites) {
 				sprite._advance(this.deltaTime);

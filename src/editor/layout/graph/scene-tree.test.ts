@@ -3,6 +3,7 @@ import {
 	type Mesh,
 	MeshBuilder,
 	type Node,
+	ParticleSystem,
 	type PlainRecord,
 	PointLight,
 	type Scene,
@@ -83,10 +84,9 @@ test("filters give flat lists, one after the other", () => {
 
 test("particle systems stand under their emitters, sprites under their manager, GUIs in a group", () => {
 	const chimney = createBox("chimney");
-	scene.particleSystems.push(
-		createOther("ParticleSystem", "smoke", { emitter: chimney }),
-		createOther("ParticleSystem", "inner", { emitter: chimney, metadata: { notVisibleInGraph: true } }),
-	);
+	new ParticleSystem("smoke", 10, scene).emitter = chimney;
+	const inner = new ParticleSystem("inner", 10, scene);
+	Object.assign(inner, { emitter: chimney, metadata: { notVisibleInGraph: true } });
 	class SpriteManagerNode extends TransformNode {
 		spriteManager = { sprites: [createOther("Sprite", "bird")] };
 		override getClassName() {

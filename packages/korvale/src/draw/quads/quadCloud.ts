@@ -11,11 +11,17 @@ import {
 } from "three/webgpu";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
-import { fogged } from "../surface/finishColor.ts";
+import { evenDepth, fogged } from "../surface/finishColor.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 
-/** Numbers of one square: place and turn; width, height and two free ones; part of the picture; colour. */
-export const numbersPerQuad = 16;
+/** Numbers of one square: place and turn; width, height and the way it goes, as two angles; part of the picture; colour. */
+const numbersPerQuad = 16;
+
+/**
+ * Where squares face. "camera": the viewer. "upright": the viewer, but standing on the ground. "along": the viewer, drawn
+ * along their way. "across": their way.
+ */
+export type Facing = "camera" | "upright" | "along" | "across";
 const attributeNames = ["quadPlace", "quadSize", "quadPart", "quadColor"] as const;
 
 export interface QuadLook {
@@ -24,8 +30,11 @@ export interface QuadLook {
 	alphaMode: number;
 	writesDepth: boolean;
 	hasFog: boolean;
-	/** Stands upright in the world and only turns towards the camera. */
-	isUpright?: boolean;
+	facing?: Facing;
+	/** The less there is of a colour, the whiter it is: for colours that are multiplied. */
+	fadesToWhite?: boolean;
+	/** Depth is counted as the surfaces of the scene count it. */
+	hasEvenDepth?: boolean;
 }
 
 const isSameLook = (a: QuadLook, b: QuadLook) =>
@@ -33,13 +42,17 @@ const isSameLook = (a: QuadLook, b: QuadLook) =>
 	a.alphaMode === b.alphaMode &&
 	a.writesDepth === b.writesDepth &&
 	a.hasFog === b.hasFog &&
-	a.isUpright === b.isUpright;
+	a.facing === b.facing &&
+	a.fadesToWhite === b.fadesToWhite &&
+	a.hasEvenDepth === b.hasEvenDepth;
 
 /** Thousands of small pictures that face the camera, drawn with one call. */
 export class QuadCloud {
 	readonly drawn: Mesh;
-	/** Write here, then call `show`. */
-	numbers = new Float32Array(0);
+	/** Fill it, then call `write`. */
+	readonly next = new Float32Array(numbersPerQuad);
+	private numbers = new Float32Array(0);
+	private hasChanged = false;
 	private buffer: InstancedInterleavedBuffer | null = null;
 	private geometry = new InstancedBufferGeometry();
 	private look: QuadLook | null = null;
@@ -73,12 +86,25 @@ export class QuadCloud {
 		this.drawn.geometry = this.geometry;
 	}
 
-	/** Draws the first `count` squares from now on. `hasChanged`: their numbers are others than before. */
-	show(count: number, look: QuadLook, hasChanged: boolean): void {
+	/** Takes over one square. Numbers are compared with those shown last: while nothing moves, no new picture is needed. */
+	write(index: number): void {
+		const { next, numbers } = this;
+		const at = index * numbersPerQuad;
+		for (let number = 0; number < numbersPerQuad; number++) {
+			if (numbers[at + number] !== next[number]) {
+				numbers[at + number] = next[number]!;
+				this.hasChanged = true;
+			}
+		}
+	}
+
+	/** Draws the first `count` squares from now on. */
+	show(count: number, look: QuadLook): void {
 		this.geometry.instanceCount = count;
 		this.drawn.visible = count > 0;
-		if (hasChanged && this.buffer) {
+		if (this.hasChanged && this.buffer) {
 			this.buffer.needsUpdate = true;
+			this.hasChanged = false;
 		}
 		if (!this.look || !isSameLook(this.look, look)) {
 			(this.drawn.material as NodeMaterial).dispose();
@@ -99,18 +125,16 @@ export class QuadCloud {
 		const [sine, cosine] = [place.w.sin(), place.w.cos()];
 		const flat = vec2(corner.x.mul(size.x), corner.y.mul(size.y)).toVar();
 		const turned = vec2(flat.x.mul(cosine).sub(flat.y.mul(sine)), flat.x.mul(sine).add(flat.y.mul(cosine))).toVar();
-		const up = look.isUpright ? tsl.cameraViewMatrix.mul(vec4(0, 1, 0, 0)).xyz : vec3(0, 1, 0);
-		const at = center.xyz
-			.add(vec3(turned.x, 0, 0))
-			.add(up.mul(turned.y))
-			.toVarying("quadAt");
+		const [right, up] = getAxes(look.facing ?? "camera", size);
+		const at = center.xyz.add(right.mul(turned.x)).add(up.mul(turned.y)).toVarying("quadAt");
 		material.vertexNode = asNode(tsl.cameraProjectionMatrix.mul(vec4(at, 1)));
 
 		const uv = vec2(part.x.add(part.z.mul(corner.x.add(0.5))), part.y.add(part.w.mul(corner.y.add(0.5).oneMinus()))).toVarying("quadUV");
 		this.picture = look.picture && pictureNode(look.picture);
 		const tint = vec4(color).toVarying("quadTint");
 		const shade = (this.picture ? this.picture.sample(uv).mul(tint) : tint).toVar();
-		const shown = look.hasFog ? vec4(fogged(shade.rgb, at.z.abs()), shade.a) : shade;
+		const clear = look.hasFog ? fogged(shade.rgb, at.z.abs()) : shade.rgb;
+		const shown = vec4(look.fadesToWhite ? tsl.mix(vec3(1), clear, shade.a) : clear, shade.a);
 		material.fragmentNode = asNode(
 			tsl.Fn(() => {
 				// Corners that show nothing must not hide what lies behind.
@@ -118,6 +142,9 @@ export class QuadCloud {
 				return shown;
 			})(),
 		);
+		if (look.hasEvenDepth) {
+			material.depthNode = asNode(evenDepth(at.z));
+		}
 		setBlending(material, look.alphaMode !== 0, look.alphaMode);
 		material.depthWrite = look.writesDepth;
 		material.side = DoubleSide;
@@ -128,4 +155,24 @@ export class QuadCloud {
 		this.geometry.dispose();
 		(this.drawn.material as NodeMaterial).dispose();
 	}
+}
+
+/** What is right and what is up for a square, as the camera sees it. */
+function getAxes(facing: Facing, size: Value): [right: Value, up: Value] {
+	const { vec3, vec4, cross, normalize } = tsl;
+	if (facing === "camera") {
+		return [vec3(1, 0, 0), vec3(0, 1, 0)];
+	}
+	const intoView = (x: Value | number, y: Value | number, z: Value | number) => tsl.cameraViewMatrix.mul(vec4(x, y, z, 0)).xyz;
+	if (facing === "upright") {
+		return [vec3(1, 0, 0), intoView(0, 1, 0)];
+	}
+	const [turn, rise] = [size.z, size.w];
+	const way = intoView(turn.cos().mul(rise.cos()), rise.sin(), turn.sin().mul(rise.cos()).negate()).toVar();
+	if (facing === "along") {
+		const up = normalize(vec3(way.x, way.y, 1e-5)).toVar();
+		return [vec3(up.y, up.x.negate(), 0), up];
+	}
+	const right = normalize(cross(way, intoView(0.01, 1, 0.02))).toVar();
+	return [right, cross(right, way)];
 }

@@ -2,7 +2,7 @@ import { Group } from "three/webgpu";
 import type { Scene } from "../../scene/index.ts";
 import type { Sprite, SpriteManager } from "../../sprites/index.ts";
 import type { DrawnKind, Stage } from "../frame/picture.ts";
-import { numbersPerQuad, QuadCloud } from "./quadCloud.ts";
+import { QuadCloud } from "./quadCloud.ts";
 
 /** The sprites of a scene: one cloud of squares for each sheet. */
 export class SpriteCopies implements DrawnKind {
@@ -49,13 +49,13 @@ export class SpriteCopies implements DrawnKind {
 		const picture = texture && this.textures.get(texture, false);
 		const wanted = Math.min(manager.sprites.length, manager.capacity);
 		cloud.reserve(wanted);
-		const { count, hasChanged } = picture ? writeSprites(manager, wanted, cloud.numbers) : { count: 0, hasChanged: false };
-		const hasFog = this.look.hasFog && manager.fogEnabled;
-		cloud.show(
-			count,
-			{ picture: picture ?? null, alphaMode: manager.blendMode, writesDepth: !manager.disableDepthWrite, hasFog },
-			hasChanged,
-		);
+		cloud.show(picture ? writeSprites(manager, wanted, cloud) : 0, {
+			picture: picture ?? null,
+			alphaMode: manager.blendMode,
+			writesDepth: !manager.disableDepthWrite,
+			hasFog: this.look.hasFog && manager.fogEnabled,
+			hasEvenDepth: this.look.hasEvenDepth,
+		});
 	}
 
 	dispose(): void {
@@ -66,31 +66,28 @@ export class SpriteCopies implements DrawnKind {
 	}
 }
 
-const next = new Float32Array(numbersPerQuad);
-
-/** Each sprite's numbers are compared with those shown last: a scene in which nothing moves needs no new picture. */
-function writeSprites(manager: SpriteManager, wanted: number, numbers: Float32Array): { count: number; hasChanged: boolean } {
+/** Returns how many there are to be seen. */
+function writeSprites(manager: SpriteManager, wanted: number, cloud: QuadCloud): number {
 	const { width, height } = manager.texture!.getSize(); // asked for its picture before
 	const isFlipped = manager.texture!.internalTexture?.isFlipped ?? false;
-	let hasChanged = false;
 	let count = 0;
 	for (let index = 0; index < wanted; index++) {
 		const sprite = manager.sprites[index]!;
-		if (sprite.isVisible && writeSprite(sprite, manager, width, height, isFlipped)) {
-			const at = count * numbersPerQuad;
-			for (let number = 0; number < numbersPerQuad; number++) {
-				if (numbers[at + number] !== next[number]) {
-					numbers[at + number] = next[number]!;
-					hasChanged = true;
-				}
-			}
-			count++;
+		if (sprite.isVisible && readSprite(sprite, manager, width, height, isFlipped, cloud.next)) {
+			cloud.write(count++);
 		}
 	}
-	return { count, hasChanged };
+	return count;
 }
 
-function writeSprite(sprite: Sprite, manager: SpriteManager, width: number, height: number, isFlipped: boolean): boolean {
+function readSprite(
+	sprite: Sprite,
+	manager: SpriteManager,
+	width: number,
+	height: number,
+	isFlipped: boolean,
+	next: Float32Array,
+): boolean {
 	const cell = manager.getCell(sprite);
 	if (!cell) {
 		return false;

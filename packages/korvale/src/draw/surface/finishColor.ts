@@ -41,6 +41,11 @@ export function finishColor(lit: Value, shape: SurfaceShape): Value {
 	return shape.has("premultiplied") ? vec4(shown.mul(alpha), alpha) : vec4(shown, alpha);
 }
 
+/** Depth whose steps grow with the distance, so that far things don't flicker. `z` is that of the camera's space. */
+export function evenDepth(z: Value): Value {
+	return z.negate().max(0).add(1).log2().div(tsl.cameraFar.add(1).log2());
+}
+
 /** Fog over a colour that is already as screens show it, at a distance from the camera. */
 export function fogged(shade: Value, distance: Value): Value {
 	return mix(toScreen(sceneRows.row("fog").rgb), shade, clearness(distance));

@@ -6,7 +6,7 @@ import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "./blending.ts";
 import { bumpedNormal, coatNormal } from "./bump.ts";
 import { type DeformationData, deform, showDeformation } from "./deformation.ts";
-import { cutAway, finishColor } from "./finishColor.ts";
+import { cutAway, evenDepth, finishColor } from "./finishColor.ts";
 import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { placeInstance } from "./placement.ts";
@@ -89,10 +89,9 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			super.setupDepth(builder);
 			return;
 		}
-		const distance = tsl.positionView.z.negate().max(0).add(1);
 		// The graphics card leaves out the material's own shift where a shader gives the depth.
 		const shift = tsl.materialReference("polygonOffsetUnits", "float").mul(1e-5);
-		tsl.depth.assign(distance.log2().div(tsl.cameraFar.add(1).log2()).add(shift)).toStack();
+		tsl.depth.assign(evenDepth(tsl.positionView.z).add(shift)).toStack();
 	}
 
 	override setupDiffuseColor(builder: NodeBuilder): void {

@@ -1,0 +1,275 @@
+import type { Animation } from "../animations/index.ts";
+import { Color4 } from "../maths/color.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import type { AbstractMesh } from "../meshes/index.ts";
+import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
+import { Observable } from "../misc/observable.ts";
+import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { Tools } from "../misc/tools.ts";
+import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { Scene } from "../scene/index.ts";
+import { type BaseTexture, Texture } from "../textures/index.ts";
+import { BoxParticleEmitter, type ParticleEmitter, parseEmitter } from "./emitters.ts";
+
+/** A mesh, a point of the world, or nothing: the world's origin. */
+export type EmitterPlace = AbstractMesh | Vector3 | null;
+
+const links = Symbol("links");
+
+/** What both kinds of particle systems have in common. Lengths are in units, times in seconds, angles in radians. */
+export abstract class BaseParticleSystem {
+	static readonly BLENDMODE_ONEONE = 0;
+	static readonly BLENDMODE_STANDARD = 1;
+	static readonly BLENDMODE_ADD = 2;
+	static readonly BLENDMODE_MULTIPLY = 3;
+	static readonly BLENDMODE_MULTIPLYADD = 4;
+
+	static serializedFields: Record<string, "value" | "vector3" | "color4"> = {
+		preventAutoStart: "value",
+		emitRate: "value",
+		targetStopDuration: "value",
+		minEmitPower: "value",
+		maxEmitPower: "value",
+		minLifeTime: "value",
+		maxLifeTime: "value",
+		minAngularSpeed: "value",
+		maxAngularSpeed: "value",
+		minSize: "value",
+		maxSize: "value",
+		worldOffset: "vector3",
+		gravity: "vector3",
+		blendMode: "value",
+		color1: "color4",
+		color2: "color4",
+		colorDead: "color4",
+		isAnimationSheetEnabled: "value",
+		startSpriteCellID: "value",
+		endSpriteCellID: "value",
+		spriteCellChangeSpeed: "value",
+		spriteCellWidth: "value",
+		spriteCellHeight: "value",
+		spriteRandomStartCell: "value",
+		useLogarithmicDepth: "value",
+	};
+
+	id = Tools.RandomId();
+	uniqueId = NextUniqueId();
+	name: string;
+	metadata: PlainRecord | null = null;
+	reservedDataStore: PlainRecord | null = null;
+	doNotSerialize = false;
+	animations: Animation[] = [];
+	/** Built by a graph, which is what files hold of it. */
+	isNodeGenerated = false;
+
+	/** Files that are read start their systems, but for these. */
+	preventAutoStart = false;
+	/** New particles a second. */
+	emitRate = 10;
+	/** The emission ends by itself after this time; 0: never. */
+	targetStopDuration = 0;
+	minEmitPower = 1;
+	maxEmitPower = 1;
+	minLifeTime = 1;
+	maxLifeTime = 1;
+	minAngularSpeed = 0;
+	maxAngularSpeed = 0;
+	minSize = 1;
+	maxSize = 1;
+	worldOffset = new Vector3(0, 0, 0);
+	gravity = new Vector3(0, 0, 0);
+
+	blendMode: number = BaseParticleSystem.BLENDMODE_ONEONE;
+	/** Particles are born with a colour between the first two and fade to the third. */
+	color1 = new Color4(1, 1, 1, 1);
+	color2 = new Color4(1, 1, 1, 1);
+	colorDead = new Color4(0, 0, 0, 1);
+	/** The texture is a sheet of cells that particles go through in their life. */
+	isAnimationSheetEnabled = false;
+	startSpriteCellID = 0;
+	endSpriteCellID = 0;
+	/** How often a particle goes through the cells in its life. */
+	spriteCellChangeSpeed = 1;
+	/** In pixels; 0: the whole texture. */
+	spriteCellWidth = 0;
+	spriteCellHeight = 0;
+	spriteRandomStartCell = false;
+	useLogarithmicDepth = false;
+
+	_capacity: number;
+
+	/** Off the enumerable fields, as all links are. */
+	[links]: {
+		scene: Scene;
+		emitter: EmitterPlace;
+		type: ParticleEmitter;
+		texture: BaseTexture | null;
+		onStopped: Observable<BaseParticleSystem>;
+		isDisposed: boolean;
+	};
+
+	constructor(name: string, capacity: number, scene: Scene) {
+		this.name = name;
+		this._capacity = capacity;
+		this[links] = {
+			scene,
+			emitter: null,
+			type: new BoxParticleEmitter(),
+			texture: null,
+			onStopped: new Observable(),
+			isDisposed: false,
+		};
+		scene.addParticleSystem(this);
+	}
+
+	abstract getClassName(): string;
+	abstract start(): void;
+	abstract stop(): void;
+	/** Takes all particles away; whether new ones come stays as it was. */
+	abstract reset(): void;
+	/** Makes room for `_capacity` particles. */
+	abstract _reset(): void;
+	abstract getActiveCount(): number;
+	/** Moves everything on. */
+	abstract _advance(seconds: number): void;
+
+	getScene(): Scene {
+		return this[links].scene;
+	}
+
+	getCapacity(): number {
+		return this._capacity;
+	}
+
+	get isDisposed(): boolean {
+		return this[links].isDisposed;
+	}
+
+	get emitter(): EmitterPlace {
+		return this[links].emitter;
+	}
+
+	set emitter(emitter: EmitterPlace) {
+		this[links].emitter = emitter ?? null;
+	}
+
+	get particleEmitterType(): ParticleEmitter {
+		return this[links].type;
+	}
+
+	set particleEmitterType(type: ParticleEmitter) {
+		this[links].type = type;
+	}
+
+	/** None: plain squares. */
+	get particleTexture(): BaseTexture | null {
+		return this[links].texture;
+	}
+
+	set particleTexture(texture: BaseTexture | null) {
+		this[links].texture = texture ?? null;
+	}
+
+	/** Told when no new particles come any more. */
+	get onStoppedObservable(): Observable<BaseParticleSystem> {
+		return this[links].onStopped;
+	}
+
+	// ── The vectors of the box in which systems begin ──
+
+	private get box(): BoxParticleEmitter | null {
+		const { type } = this[links];
+		return type instanceof BoxParticleEmitter ? type : null;
+	}
+
+	get direction1(): Vector3 {
+		return this.box?.direction1 ?? Vector3.Zero();
+	}
+
+	set direction1(vector: Vector3) {
+		this.box?.direction1.copyFrom(vector);
+	}
+
+	get direction2(): Vector3 {
+		return this.box?.direction2 ?? Vector3.Zero();
+	}
+
+	set direction2(vector: Vector3) {
+		this.box?.direction2.copyFrom(vector);
+	}
+
+	get minEmitBox(): Vector3 {
+		return this.box?.minEmitBox ?? Vector3.Zero();
+	}
+
+	set minEmitBox(vector: Vector3) {
+		this.box?.minEmitBox.copyFrom(vector);
+	}
+
+	get maxEmitBox(): Vector3 {
+		return this.box?.maxEmitBox ?? Vector3.Zero();
+	}
+
+	set maxEmitBox(vector: Vector3) {
+		this.box?.maxEmitBox.copyFrom(vector);
+	}
+
+	// ── Copies, files and the end ──
+
+	serialize(includeTextures = true): PlainRecord {
+		const record = SerializeFields(this, { className: this.getClassName(), id: this.id, uniqueId: this.uniqueId, name: this.name });
+		record.capacity = this.getCapacity();
+		record.particleEmitterType = this.particleEmitterType.serialize();
+		const { emitter, particleTexture } = this;
+		if (emitter instanceof Vector3) {
+			record.emitter = emitter.asArray();
+		} else if (emitter) {
+			record.emitterId = emitter.id;
+		}
+		if (includeTextures && particleTexture) {
+			record.texture = particleTexture.serialize();
+		}
+		if (this.metadata) {
+			record.metadata = CopyRecord(this.metadata);
+		}
+		return record;
+	}
+
+	/** Takes over what a record holds. The emitter is looked for among the meshes that are there. */
+	protected _readRecord(record: PlainRecord, rootUrl: string): void {
+		const scene = this.getScene();
+		ParseFields(this, record, scene, rootUrl);
+		this.id = record.id ?? this.id;
+		this.uniqueId = record.uniqueId ?? this.uniqueId;
+		this.particleEmitterType = parseEmitter(record.particleEmitterType, scene);
+		this.emitter = record.emitter ? Vector3.FromArray(record.emitter) : record.emitterId ? scene.getMeshById(record.emitterId) : null;
+		this.particleTexture = record.texture ? Texture.Parse(record.texture, scene, rootUrl) : null;
+		this.metadata = record.metadata ? CopyRecord(record.metadata) : null;
+	}
+
+	/** A clone that shares the texture, or has one of its own that shows the same picture. */
+	clone(name: string, emitter: EmitterPlace, sharesTexture = false): this {
+		const type = this.constructor as unknown as { Parse(record: PlainRecord, scene: Scene): BaseParticleSystem };
+		const { id: _id, uniqueId: _uniqueId, emitterId: _emitterId, emitter: _emitter, ...record } = this.serialize(false);
+		const clone = type.Parse({ ...record, name, preventAutoStart: true }, this.getScene()) as this;
+		clone.preventAutoStart = this.preventAutoStart;
+		clone.emitter = emitter;
+		clone.particleTexture = sharesTexture ? this.particleTexture : (this.particleTexture?.clone() ?? null);
+		return clone;
+	}
+
+	dispose(disposeTexture = true): void {
+		const own = this[links];
+		if (own.isDisposed) {
+			return;
+		}
+		own.isDisposed = true;
+		this.stop();
+		own.scene.stopAnimation(this);
+		own.scene.removeParticleSystem(this);
+		if (disposeTexture) {
+			own.texture?.dispose();
+		}
+		own.onStopped.clear();
+	}
+}

@@ -1,0 +1,4 @@
+export { BaseParticleSystem, type EmitterPlace } from "./baseParticleSystem.ts";
+export * from "./emitters.ts";
+export { Color3Gradient, ColorGradient, FactorGradient } from "./gradients.ts";
+export { ParticleSystem } from "./particleSystem.ts";

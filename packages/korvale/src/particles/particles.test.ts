@@ -1,0 +1,174 @@
+import { beforeEach, expect, test } from "vitest";
+import {
+	BoxParticleEmitter,
+	Color4,
+	ConeDirectedParticleEmitter,
+	ConeParticleEmitter,
+	CylinderDirectedParticleEmitter,
+	CylinderParticleEmitter,
+	HemisphericParticleEmitter,
+	MeshBuilder,
+	NullEngine,
+	ParticleSystem,
+	PointParticleEmitter,
+	Scene,
+	SphereDirectedParticleEmitter,
+	SphereParticleEmitter,
+	Vector3,
+} from "../index.ts";
+import { FactorGradient, factorAt } from "./gradients.ts";
+
+let scene: Scene;
+beforeEach(() => {
+	scene = new Scene(new NullEngine());
+});
+
+function makeSystem(settings: Partial<ParticleSystem> = {}, capacity = 1000): ParticleSystem {
+	return Object.assign(new ParticleSystem("fire", capacity, scene), { emitRate: 100, minLifeTime: 2, maxLifeTime: 2 }, settings);
+}
+
+function run(system: ParticleSystem, seconds: number) {
+	for (let frame = 0; frame < Math.round(seconds * 50); frame++) {
+		system._advance(0.02);
+	}
+}
+
+test("particles are born at the given rate, live their time and stop when told", () => {
+	const system = makeSystem();
+	run(system, 1);
+	expect(system.isAlive).toBe(false);
+	system.start();
+	run(system, 1);
+	expect(Math.abs(system.getActiveCount() - 100)).toBeLessThan(3);
+	run(system, 3);
+	expect(Math.abs(system.getActiveCount() - 200)).toBeLessThan(3);
+	let stopped = 0;
+	system.onStoppedObservable.add(() => stopped++);
+	system.stop();
+	system.stop();
+	expect(stopped).toBe(1);
+	run(system, 1);
+	expect(system.isAlive).toBe(true);
+	run(system, 1.1);
+	expect(system.isAlive).toBe(false);
+
+	system.targetStopDuration = 0.5;
+	system.start();
+	run(system, 1);
+	expect(stopped).toBe(2);
+	expect(system.isStarted).toBe(false);
+	system._capacity = 10;
+	system.reset();
+	system._reset();
+	system.targetStopDuration = 0;
+	system.start();
+	run(system, 1);
+	expect(system.getActiveCount()).toBe(10);
+});
+
+test("gravity, power and the emitter's place decide where particles are", () => {
+	const mesh = MeshBuilder.CreateBox("emitter", {}, scene);
+	mesh.position.set(100, 0, 0);
+	mesh.rotation.z = -Math.PI / 2; // its upper side looks to +x
+	const system = makeSystem({ emitter: mesh, minEmitPower: 10, maxEmitPower: 10, gravity: new Vector3(0, -4, 0) });
+	system.particleEmitterType = new PointParticleEmitter();
+	system.emitRate = 50;
+	system.start();
+	run(system, 0.02);
+	system.stop();
+	run(system, 1);
+	const { x, y } = system._numbers;
+	expect(x[0]).toBeCloseTo(110, 0);
+	expect(y[0]).toBeCloseTo(-2, 0);
+});
+
+const up = new Vector3(0, 1, 0);
+const cases = [
+	[new BoxParticleEmitter(), (p: Vector3) => Math.max(Math.abs(p.x), Math.abs(p.y), Math.abs(p.z)) <= 0.5, (d: Vector3) => d.equals(up)],
+	[new PointParticleEmitter(), (p: Vector3) => p.length() === 0, (d: Vector3) => d.equals(up)],
+	[
+		Object.assign(new ConeParticleEmitter(), { radius: 2, angle: Math.PI / 2 }),
+		(p: Vector3) => p.y >= 0 && p.y <= 2.001 && Math.hypot(p.x, p.z) <= p.y + 0.001,
+		(d: Vector3) => d.y >= Math.SQRT1_2 - 0.001,
+	],
+	[
+		Object.assign(new ConeParticleEmitter(), { emitFromSpawnPointOnly: true, radius: 5 }),
+		(p: Vector3) => p.length() < 0.01,
+		(d: Vector3) => Math.abs(d.length() - 1) < 0.001,
+	],
+	[
+		Object.assign(new CylinderParticleEmitter(), { radius: 2, height: 6, radiusRange: 0 }),
+		(p: Vector3) => Math.abs(Math.hypot(p.x, p.z) - 2) < 0.001 && Math.abs(p.y) <= 3,
+		(d: Vector3) => d.y === 0,
+	],
+	[
+		Object.assign(new SphereParticleEmitter(), { radius: 3, radiusRange: 0 }),
+		(p: Vector3) => Math.abs(p.length() - 3) < 0.001,
+		(d: Vector3, p: Vector3) => d.dot(p) > 2.99,
+	],
+	[
+		Object.assign(new SphereParticleEmitter(), { directionRandomizer: 1 }),
+		(p: Vector3) => p.length() <= 1.001,
+		(d: Vector3) => Math.abs(d.length() - 1) < 0.001,
+	],
+	[new HemisphericParticleEmitter(), (p: Vector3) => p.y >= 0, (d: Vector3) => d.y >= 0],
+	...[ConeDirectedParticleEmitter, CylinderDirectedParticleEmitter, SphereDirectedParticleEmitter].map(
+		(type) => [new type(), (p: Vector3) => p.length() <= 1.5, (d: Vector3) => d.equals(up)] as const,
+	),
+] as const;
+
+test.each(cases.map((entry) => [entry[0].getClassName(), ...entry] as const))(
+	"%s: born inside its shape, on the way that its fields say",
+	(_name, emitter, isPlace, isWay) => {
+		const [place, way] = [new Vector3(), new Vector3()];
+		for (let count = 0; count < 300; count++) {
+			emitter.emit(place, way);
+			expect(isPlace(place), place.toString()).toBe(true);
+			expect(isWay(way, place), way.toString()).toBe(true);
+		}
+	},
+);
+
+test("gradients are read between their points, whatever their order", () => {
+	const points = [new FactorGradient(0, 0, 10), new FactorGradient(1, 100)];
+	expect([0, 0.25, 1].map((moment) => factorAt(points, moment, 0))).toEqual([0, 25, 100]);
+	expect(factorAt(points, 0, 0.5)).toBe(5);
+	const system = makeSystem({ minSize: 3, maxSize: 3, emitRate: 50 });
+	system.addSizeGradient(1, 20);
+	system.addSizeGradient(0, 10);
+	system.start();
+	run(system, 0.02);
+	system.stop();
+	run(system, 1);
+	expect(system._numbers.size[0]).toBeCloseTo(15, 0);
+	system.removeSizeGradient(0);
+	system.removeSizeGradient(1);
+	system.start();
+	run(system, 0.02);
+	expect(system._numbers.size[system.getActiveCount() - 1]).toBe(3);
+});
+
+test("a file gives the same system again, and starts it unless it waits", () => {
+	const mesh = MeshBuilder.CreateBox("emitter", {}, scene);
+	const system = makeSystem({
+		emitter: mesh,
+		isLocal: true,
+		billboardMode: ParticleSystem.BILLBOARDMODE_Y,
+		color1: new Color4(1, 0, 0, 0.5),
+	});
+	system.particleEmitterType = Object.assign(new ConeDirectedParticleEmitter(), { radius: 7, direction2: new Vector3(1, 2, 3) });
+	system.addColorGradient(0.5, new Color4(1, 1, 0, 1));
+	const record = JSON.parse(JSON.stringify(system.serialize()));
+	const read = ParticleSystem.Parse(record, scene);
+	expect(JSON.parse(JSON.stringify(read.serialize()))).toEqual(record);
+	expect(read.emitter).toBe(mesh);
+	expect(read.particleEmitterType).toBeInstanceOf(ConeDirectedParticleEmitter);
+	expect(read.isAlive).toBe(true);
+	expect(ParticleSystem.Parse({ ...record, preventAutoStart: true }, scene).isAlive).toBe(false);
+	const clone = system.clone("copy", null);
+	expect(clone.id).not.toBe(system.id);
+	expect(clone.emitter).toBeNull();
+	expect(clone.isLocal).toBe(true);
+	system.dispose();
+	expect(scene.particleSystems).not.toContain(system);
+});
