@@ -2,24 +2,21 @@ import { application, currentWindow, paths } from "desktop-shell/page";
 import { Component } from "react";
 import { createRoot } from "react-dom/client";
 import { loadProject } from "../project/load/project.ts";
-import { saveProject } from "../project/save/save.ts";
-import { isDomTextInputFocused } from "../tools/dom.ts";
-import { isDarwin } from "../tools/os.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
 import { wait, waitUntil } from "../tools/tools.ts";
-import { onRedoObservable, onUndoObservable, redo, undo } from "../tools/undoredo.ts";
+import { onRedoObservable, onUndoObservable } from "../tools/undoredo.ts";
 import { onWindowMessage } from "../tools/window-messages.ts";
 import { showAlert, showConfirm } from "../ui/dialog.tsx";
 import { Toaster } from "../ui/toaster.tsx";
+import { handleCommandKeys, runCommand } from "./commands.ts";
 import { DialogBoundary } from "./dialog-boundary.tsx";
 import { CommandPalette } from "./dialogs/command-palette/command-palette.tsx";
 import type { EditorWindow } from "./editor-window.ts";
-import { removeNodes } from "./layout/graph/remove.ts";
+import { getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import { EditorLayout } from "./layout.tsx";
 import { LayoutBoundary } from "./layout-boundary.tsx";
 import { onEditorMessage, sendToMainProcess } from "./messages.ts";
-import { areKeysResting } from "./resting-keys.ts";
 import { createEditorState, type EditorState } from "./state.ts";
 
 export interface EditorProps {
@@ -67,7 +64,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 
 	override async componentDidMount() {
 		this._answerCommands();
-		this._bindShortcuts();
+		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
 		for (const observable of [onUndoObservable, onRedoObservable]) {
 			observable.add(() => this.refreshPanels());
 		}
@@ -79,7 +76,6 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		currentWindow.ready("editor");
 
 		await waitUntil(() => this.layout?.preview?.scene);
-		this._bindUndoKeys();
 		this.updateMenu();
 	}
 
@@ -100,8 +96,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 	}
 
 	updateMenu(): void {
-		const { enableExperimentalFeatures, openedTabs, assistantOpen } = this.state;
-		sendToMainProcess("main:menu-options", { enableExperimentalFeatures, openedTabs, assistantOpen });
+		sendToMainProcess("main:menu-options", getNativeMenuOptions(this));
 	}
 
 	close(): void {
@@ -113,7 +108,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 	}
 
 	private _answerCommands() {
-		onEditorMessage("editor:save", () => void saveProject(this));
+		onEditorMessage("editor:command", (id) => runCommand(this, id));
 		onEditorMessage("editor:application-path", (folder) => {
 			this.path = folder.replace(/\\/g, "/");
 		});
@@ -124,8 +119,6 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 				showAlert("Can't open the project", error instanceof Error ? error.message : String(error));
 			}
 		});
-		onEditorMessage("editor:quit", () => this.quitApp());
-		onEditorMessage("editor:close", () => this.close());
 		onEditorMessage("editor:outside-link", (path, target, isRead) => {
 			const rule = isRead ? "" : " It is not read before you trust the project and open it again.";
 			this.layout.console.warn(`${path} is a link that leads out of the project, to ${target}.${rule}`);
@@ -133,41 +126,6 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		onWindowMessage("window:alert", (title, message) => void showAlert(title, message));
 		onEditorMessage("editor:confirm-closing", async (title, message) => {
 			sendToMainProcess("main:confirm-closing", await showConfirm(title, message, { confirmText: "Yes", cancelText: "No" }));
-		});
-		if (isDarwin()) {
-			onEditorMessage("editor:undo", undo);
-			onEditorMessage("editor:redo", redo);
-		}
-	}
-
-	private _bindShortcuts() {
-		document.addEventListener("keydown", (event) => {
-			if (areKeysResting()) {
-				return;
-			}
-			const command = isDarwin() ? event.metaKey : event.ctrlKey;
-			if (command && event.key.toLowerCase() === "p") {
-				event.preventDefault();
-				this.commandPalette.setOpen(true);
-			} else if (event.key === "Delete" && !isDomTextInputFocused() && this.layout.graph.getSelectedNodes().length > 0) {
-				event.preventDefault();
-				removeNodes(this);
-			}
-		});
-	}
-
-	/** Elsewhere than on macOS the page itself handles these keys, so that text inputs keep their own undo. */
-	private _bindUndoKeys() {
-		if (isDarwin()) {
-			return;
-		}
-		const actions: Record<string, () => void> = { z: undo, y: redo };
-		document.addEventListener("keydown", (event) => {
-			const action = event.ctrlKey && Object.hasOwn(actions, event.key.toLowerCase()) ? actions[event.key.toLowerCase()] : undefined;
-			if (action && !isDomTextInputFocused() && !areKeysResting()) {
-				event.preventDefault();
-				action();
-			}
 		});
 	}
 }

@@ -8,5 +8,5 @@ export function onEditorMessage<K extends keyof EditorWindowMessages>(
 	name: K,
 	handler: (...args: EditorWindowMessages[K]) => void,
 ): () => void {
-	return messages.on(name, handler as (...args: never[]) => void);
+	return messages.on(name, handler as unknown as (...args: never[]) => void);
 }

@@ -30,7 +30,7 @@ export function createApplication(shell: Shell, installation: Installation, page
 		shownProjects: new WeakMap(),
 		editorWindows: [],
 		dashboard: null,
-		menuOptions: { enableExperimentalFeatures: false, openedTabs: [], assistantOpen: false },
+		menuOptions: { checked: [], hidden: [], add: [] },
 		shouldAppQuit: false,
 	};
 }

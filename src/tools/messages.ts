@@ -3,31 +3,23 @@
  * Both sides take the names from here.
  */
 
-/** What the native editor menu shows; a window sends it whenever one of these changes. */
+/** What only an editor window knows of the native menu; it tells whenever one of these changes. */
 export interface EditorMenuOptions {
-	enableExperimentalFeatures: boolean;
-	openedTabs?: string[];
-	assistantOpen?: boolean;
+	/** Ids of commands. */
+	checked: string[];
+	hidden: string[];
+	/** The groups of the "Add" menu. */
+	add: { id: string; text: string }[][];
 }
 
 /** Main process → the focused window (menu commands) or one window (project, application path). */
 export interface EditorWindowMessages {
 	"editor:open-project": [projectFile: string];
 	"editor:application-path": [folder: string];
-	"editor:save": [];
-	"editor:open-other-project": [];
-	"editor:open-in-code-editor": [];
-	"editor:undo": [];
-	"editor:redo": [];
-	"editor:gizmo": [kind: "position" | "rotation" | "scaling"];
-	"editor:focus-selection": [];
-	"editor:edit-camera": [];
-	"editor:screenshot": [size: { width: number; height: number }];
-	"editor:add": [channelKey: string];
-	"editor:quit": [];
-	"editor:close": [];
 	/** A link of the project leads out of it; it is read only when the project is trusted. */
 	"editor:outside-link": [path: string, target: string, isRead: boolean];
+	/** An item of the native menu was chosen, or its keys were pressed. */
+	"editor:command": [id: string];
 	/** The system can't ask; answered with "main:confirm-closing". */
 	"editor:confirm-closing": [title: string, message: string];
 }

@@ -7,7 +7,7 @@ const shownLength = 30;
 
 /** What the windows for single asset files share: title bar, area for the companion editor, the menu's "Close". */
 export function AssetWindow({ title, filePath, children }: { title: string; filePath: string; children?: ReactNode }) {
-	useEffect(() => onEditorMessage("editor:close", () => currentWindow.close()), []);
+	useEffect(() => onEditorMessage("editor:command", (id) => id === "close-window" && currentWindow.close()), []);
 	return (
 		<main className="flex h-screen flex-col bg-background text-foreground">
 			<ToolbarComponent>

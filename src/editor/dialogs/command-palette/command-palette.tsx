@@ -6,14 +6,24 @@ import { isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../../tools/node/metadata.ts";
 import { onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
+import { addCommands } from "../../commands/add.ts";
+import { getCommands } from "../../commands.ts";
 import type { GraphObject } from "../../layout/graph/tree-node.ts";
 import type { Editor } from "../../main.tsx";
-import { type EditorCommand, getCameraCommands, getLightCommands, getMeshCommands, getProjectCommands } from "./commands.ts";
+
+/** A line of the palette. */
+interface Entry {
+	/** Tells it from others with the same text. */
+	key: string;
+	text: string;
+	isDisabled?: boolean;
+	run(): unknown;
+}
 
 interface CommandPaletteState {
 	open: boolean;
-	entities: EditorCommand[];
-	files: EditorCommand[];
+	entities: Entry[];
+	files: Entry[];
 }
 
 /** Ctrl+P: finds commands, objects of the scene and asset files by a part of their name. */
@@ -33,10 +43,20 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 			return null;
 		}
 		const { editor } = this.props;
-		const scene = [...getLightCommands(editor), ...getMeshCommands(editor), ...getCameraCommands(editor)];
-		const groups: [heading: string, icon: LucideIcon, rows: EditorCommand[]][] = [
-			["Commands", SquareTerminal, getProjectCommands(editor)],
-			["Scene", Plus, scene],
+		const listCommands = (palette: "Commands" | "Scene"): Entry[] =>
+			getCommands()
+				.filter((command) => command.palette === palette)
+				.map((command) => ({
+					key: command.id,
+					text: command.text,
+					isDisabled: !(command.isEnabled?.(editor) ?? true),
+					run: () => command.run(editor),
+				}));
+		const { light, mesh, camera } = addCommands;
+		const added = [...light, ...mesh, ...camera].map(({ id, text, make }): Entry => ({ key: id, text, run: () => make(editor) }));
+		const groups: [heading: string, icon: LucideIcon, entries: Entry[]][] = [
+			["Commands", SquareTerminal, listCommands("Commands")],
+			["Scene", Plus, [...added, ...listCommands("Scene")]],
 			["Hierarchy", Box, this.state.entities],
 			["Files", File, this.state.files],
 		];
@@ -45,18 +65,18 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 				<CommandInput placeholder="Type a command or search..." />
 				<CommandList>
 					<CommandEmpty>No results found.</CommandEmpty>
-					{groups.map(([heading, Icon, rows]) => (
+					{groups.map(([heading, Icon, entries]) => (
 						<CommandGroup key={heading} heading={heading}>
-							{rows.map((row) => (
+							{entries.map((entry) => (
 								<CommandItem
-									key={`${heading}-${row.key}-${row.label}`}
-									value={`${row.text} ${row.key}`}
-									keywords={[row.text]}
-									disabled={row.disabled}
-									onSelect={() => this._executeCommand(row)}
+									key={`${heading}-${entry.key}`}
+									value={`${entry.text} ${entry.key}`}
+									keywords={[entry.text]}
+									disabled={entry.isDisabled}
+									onSelect={() => this._executeCommand(entry)}
 								>
 									<Icon className="size-4" />
-									{row.text}
+									{entry.text}
 								</CommandItem>
 							))}
 						</CommandGroup>
@@ -66,8 +86,8 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 		);
 	}
 
-	private _executeCommand(command: EditorCommand) {
-		command.action();
+	private _executeCommand(entry: Entry) {
+		void entry.run();
 		this.setOpen(false);
 	}
 
@@ -89,8 +109,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 			entities: objects.map((object) => ({
 				key: object.id,
 				text: object.name,
-				label: object.name,
-				action: () => showObject(editor, object as GraphObject), // the scene's particle systems are whole objects
+				run: () => showObject(editor, object as GraphObject), // the scene's particle systems are whole objects
 			})),
 		});
 	}
@@ -109,10 +128,9 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 			});
 			this.setState({
 				files: found.map((file) => ({
-					key: paths.basename(file),
+					key: file,
 					text: paths.basename(file),
-					label: file,
-					action: () => onSelectedAssetChanged.notify(file),
+					run: () => onSelectedAssetChanged.notify(file),
 				})),
 			});
 		} catch {

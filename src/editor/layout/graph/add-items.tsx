@@ -8,13 +8,7 @@ import {
 	ContextMenuSubContent,
 	ContextMenuSubTrigger,
 } from "../../../ui/context-menu.tsx";
-import {
-	type EditorCommand,
-	getCameraCommands,
-	getLightCommands,
-	getMeshCommands,
-	getNodeCommands,
-} from "../../dialogs/command-palette/commands.ts";
+import { type AddCommand, addCommands } from "../../commands/add.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 
 interface AddProps {
@@ -38,36 +32,36 @@ export function AddMenu(props: AddProps) {
 }
 
 /** The container takes only these kinds of lights. */
-function HeldLightItems({ editor, parent }: AddProps) {
-	const commands = getLightCommands(editor, parent).filter(({ key }) => ["add-point-light", "add-spot-light"].includes(key));
-	return <CommandItems commands={commands} />;
+function HeldLightItems(props: AddProps) {
+	const commands = addCommands.light.filter(({ id }) => ["add-point-light", "add-spot-light"].includes(id));
+	return <AddItems {...props} commands={commands} />;
 }
 
-function AllItems({ editor, parent }: AddProps) {
+function AllItems(props: AddProps) {
 	return (
 		<>
-			<CommandItems commands={getLightCommands(editor, parent)} />
+			<AddItems {...props} commands={addCommands.light} />
 			<ContextMenuSeparator />
-			<CommandItems commands={getNodeCommands(editor, parent)} />
+			<AddItems {...props} commands={addCommands.node} />
 			<ContextMenuSeparator />
 			<ContextMenuSub>
 				<ContextMenuSubTrigger>
 					<Box /> Meshes
 				</ContextMenuSubTrigger>
 				<ContextMenuSubContent>
-					<CommandItems commands={getMeshCommands(editor, parent)} />
+					<AddItems {...props} commands={addCommands.mesh} />
 				</ContextMenuSubContent>
 			</ContextMenuSub>
 			<ContextMenuSeparator />
-			<CommandItems commands={getCameraCommands(editor, parent)} />
+			<AddItems {...props} commands={addCommands.camera} />
 		</>
 	);
 }
 
-function CommandItems({ commands }: { commands: EditorCommand[] }) {
-	return commands.map((command) => (
-		<ContextMenuItem key={command.key} disabled={command.disabled} onClick={() => void command.action()}>
-			{command.text}
+function AddItems({ editor, parent, commands }: AddProps & { commands: AddCommand[] }) {
+	return commands.map(({ id, text, make }) => (
+		<ContextMenuItem key={id} onClick={() => void make(editor, parent)}>
+			{text}
 		</ContextMenuItem>
 	));
 }

@@ -11,14 +11,11 @@ import {
 import { Component, type ReactNode } from "react";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
-import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
-import { saveSceneScreenshot } from "../../../tools/scene/screenshot.ts";
 import { waitUntil } from "../../../tools/tools.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { Editor } from "../../main.tsx";
-import { onEditorMessage } from "../../messages.ts";
 import type { EditorCamera } from "../../nodes/camera.ts";
 import { EditorGraphContextMenu } from "../graph/context-menu.tsx";
 import type { GraphObject } from "../graph/tree-node.ts";
@@ -104,13 +101,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		const textures = onTextureAddedObservable.add(() => {
 			checkProjectCachedCompressedTextures(editor).catch((error) => console.error("Compressed textures could not be checked.", error));
 		});
-		this._stops.push(
-			() => onTextureAddedObservable.remove(textures),
-			onEditorMessage("editor:gizmo", (kind) => this.setActiveGizmo(kind)),
-			onEditorMessage("editor:focus-selection", () => !isDomTextInputFocused() && this.focusObject()),
-			onEditorMessage("editor:edit-camera", () => editor.layout.inspector.setEditedObject(this.scene?.activeCamera ?? null)),
-			onEditorMessage("editor:screenshot", (size) => this.scene && void saveSceneScreenshot(this.scene, size)),
-		);
+		this._stops.push(() => onTextureAddedObservable.remove(textures));
 	}
 
 	/** Only an error takes the panel away. Its scene lives on, for the panel that is built in its place. */

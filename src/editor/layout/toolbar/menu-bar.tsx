@@ -1,6 +1,7 @@
 import { type ReactNode, useRef } from "react";
 import {
 	Menubar,
+	MenubarCheckboxItem,
 	MenubarContent,
 	MenubarItem,
 	MenubarLabel,
@@ -16,8 +17,10 @@ import {
 /** A line of a menu; null is a separator. */
 export type MenuRow = {
 	text: string;
-	shortcut?: string;
+	shortcut?: string | undefined;
 	disabled?: boolean;
+	/** Makes it a check item. */
+	isChecked?: boolean | undefined;
 	/** Runs once the menu is gone, and whoever had the keyboard before has it again. */
 	action?: () => unknown;
 	rows?: MenuRow[];
@@ -49,7 +52,7 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[]][] }
 		if (!row) {
 			return <MenubarSeparator key={index} />;
 		}
-		const { text, shortcut, disabled, isHeading, rows } = row;
+		const { text, shortcut, disabled, isChecked, isHeading, rows } = row;
 		if (isHeading) {
 			return <MenubarLabel key={text}>{text}</MenubarLabel>;
 		}
@@ -61,14 +64,18 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[]][] }
 				</MenubarSub>
 			);
 		}
+		const choose = () => {
+			chosen.current = row;
+		};
+		if (isChecked !== undefined) {
+			return (
+				<MenubarCheckboxItem key={text} disabled={disabled} checked={isChecked} onSelect={choose}>
+					{text}
+				</MenubarCheckboxItem>
+			);
+		}
 		return (
-			<MenubarItem
-				key={text}
-				disabled={disabled}
-				onSelect={() => {
-					chosen.current = row;
-				}}
-			>
+			<MenubarItem key={text} disabled={disabled} onSelect={choose}>
 				{text}
 				{shortcut && <MenubarShortcut aria-hidden>{shortcut}</MenubarShortcut>}
 			</MenubarItem>

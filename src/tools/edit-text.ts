@@ -1,3 +1,5 @@
+import { isDomTextInputFocused } from "./dom.ts";
+
 type TextCommand = "undo" | "redo" | "selectAll" | "copy" | "paste";
 
 async function runInText(command: TextCommand) {
@@ -10,8 +12,8 @@ async function runInText(command: TextCommand) {
 }
 
 /** What an item of the "Edit" menu does: it belongs to the text being typed, if there is one, else to the scene. */
-export function editText(isTyping: boolean, command: TextCommand, otherwise: () => void): void {
-	if (isTyping) {
+export function editText(command: TextCommand, otherwise: () => void): void {
+	if (isDomTextInputFocused()) {
 		void runInText(command).catch(() => {}); // the user refused the clipboard
 	} else {
 		otherwise();

@@ -1,0 +1,68 @@
+import type { CommandItem } from "../tools/commands/command-item.ts";
+import { getMenuItems } from "../tools/commands.ts";
+import { isDomTextInputFocused } from "../tools/dom.ts";
+import { arePressed, type Keys } from "../tools/keys.ts";
+import type { Editor } from "./main.tsx";
+import { areKeysResting } from "./resting-keys.ts";
+
+/*
+ * What the commands of the window do, by topic in the folder beside this file. Each file there exports `commands`: id → what
+ * it does. The texts and keys of those that menus show stand in tools/commands/; all others say them here. Menus, palette and
+ * keys find a command by its place in these tables, and nothing else names it.
+ */
+export interface Command extends Keys {
+	/** Panels are reached now, not before: an error may have replaced one since the menu was made. */
+	run(editor: Editor): unknown;
+	isEnabled?(editor: Editor): boolean;
+	/** Gives the item a check mark. */
+	isChecked?(editor: Editor): boolean;
+	isHidden?(editor: Editor): boolean;
+	/** For commands that no menu shows. */
+	text?: string;
+	/** Its keys belong to the text that is being typed, if there is one. */
+	isSceneKey?: boolean;
+	/** The group of the command palette that lists it. */
+	palette?: "Commands" | "Scene";
+}
+
+const topics = import.meta.glob<Record<string, Command>>(["./commands/*.ts", "!**/*.test.ts"], { eager: true, import: "commands" });
+
+const commands = new Map<string, Command>();
+
+export function registerCommands(more: Record<string, Command>): void {
+	for (const [id, command] of Object.entries(more)) {
+		commands.set(id, command);
+	}
+}
+
+for (const topic of Object.values(topics)) {
+	registerCommands(topic);
+}
+
+export type KnownCommand = Command & Pick<CommandItem, "id" | "text">;
+
+/** All commands, with the texts and keys that the menus give them. */
+export function getCommands(): KnownCommand[] {
+	const items = new Map(getMenuItems().map((item) => [item.id, item]));
+	return [...commands].map(([id, command]) => ({ text: id, ...items.get(id), ...command, id }));
+}
+
+export const findCommand = (id: string): Command | undefined => commands.get(id);
+
+export function runCommand(editor: Editor, id: string): void {
+	const command = commands.get(id);
+	if (command && (command.isEnabled?.(editor) ?? true)) {
+		void command.run(editor);
+	}
+}
+
+/** Runs the command of the keys that are pressed. Those that the native menu binds come from there. */
+export function handleCommandKeys(editor: Editor, event: KeyboardEvent): void {
+	const inMenus = new Set(getMenuItems().map(({ id }) => id));
+	const command = getCommands().find((command) => (command.isSceneKey || !inMenus.has(command.id)) && arePressed(command, event));
+	if (!command || areKeysResting() || (command.isSceneKey && isDomTextInputFocused()) || !(command.isEnabled?.(editor) ?? true)) {
+		return;
+	}
+	event.preventDefault();
+	void command.run(editor);
+}

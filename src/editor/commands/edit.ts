@@ -1,0 +1,19 @@
+import { editText } from "../../tools/edit-text.ts";
+import { redo, undo } from "../../tools/undoredo.ts";
+import type { Command } from "../commands.ts";
+import { removeNodes } from "../layout/graph/remove.ts";
+
+export const commands: Record<string, Command> = {
+	undo: { run: () => editText("undo", undo) },
+	redo: { run: () => editText("redo", redo) },
+	"select-all": { run: () => editText("selectAll", () => document.execCommand("selectAll")) },
+	copy: { run: ({ layout }) => editText("copy", () => layout.graph.copySelectedNodes()) },
+	paste: { run: ({ layout }) => editText("paste", () => layout.graph.pasteSelectedNodes()) },
+	"remove-selection": {
+		text: "Remove",
+		keys: "Delete",
+		isSceneKey: true,
+		isEnabled: ({ layout }) => layout.graph.getSelectedNodes().length > 0,
+		run: removeNodes,
+	},
+};

@@ -1,0 +1,44 @@
+import { paths } from "desktop-shell/page";
+import { saveProject } from "../../project/save/save.ts";
+import { openSingleFileDialog } from "../../tools/dialog.ts";
+import { execNodePty } from "../../tools/node-pty.ts";
+import { showAlert, showConfirm } from "../../ui/dialog.tsx";
+import type { Command } from "../commands.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import { openProjectFile } from "../open-project.ts";
+
+export const commands: Record<string, Command> = {
+	"open-project": { run: openProject },
+	"save-project": { palette: "Commands", run: saveProject },
+	"open-in-code-editor": { isEnabled: ({ state }) => state.visualStudioCodeAvailable, run: openInCodeEditor },
+};
+
+async function openProject(editor: EditorWindow) {
+	const path = openSingleFileDialog({
+		title: "Open Project",
+		filters: [{ name: "Korvale Editor Project File", extensions: ["kvleditor"] }],
+	});
+	if (!path || !(await showConfirm("Are you sure?", "This will close the current project and open the selected one."))) {
+		return;
+	}
+	try {
+		await openProjectFile(editor, path);
+	} catch (error) {
+		showAlert("Can't open the project", error instanceof Error ? error.message : String(error));
+	}
+}
+
+async function openInCodeEditor({ state, layout }: EditorWindow) {
+	if (!state.projectPath) {
+		return;
+	}
+	try {
+		const terminal = await execNodePty("", { file: "code", args: [`${paths.dirname(state.projectPath)}/`] });
+		const status = await terminal.wait();
+		if (status !== 0) {
+			throw new Error(`the program "code" ended with status ${status}`);
+		}
+	} catch (error) {
+		layout.console.error(`Visual Studio Code could not be opened: ${error instanceof Error ? error.message : error}`);
+	}
+}

@@ -1,0 +1,17 @@
+import { screenshotSizes } from "../../tools/commands/preview.ts";
+import { saveSceneScreenshot } from "../../tools/scene/screenshot.ts";
+import type { Command } from "../commands.ts";
+
+const screenshots = screenshotSizes.map(({ width, height }): [string, Command] => [
+	`screenshot-${width}x${height}`,
+	{ run: ({ layout: { preview } }) => preview.scene && saveSceneScreenshot(preview.scene, { width, height }) },
+]);
+
+export const commands: Record<string, Command> = {
+	"gizmo-position": { run: ({ layout }) => layout.preview.setActiveGizmo("position") },
+	"gizmo-rotation": { run: ({ layout }) => layout.preview.setActiveGizmo("rotation") },
+	"gizmo-scaling": { run: ({ layout }) => layout.preview.setActiveGizmo("scaling") },
+	"focus-selection": { run: ({ layout }) => layout.preview.focusObject() },
+	"edit-camera": { run: ({ layout }) => layout.inspector.setEditedObject(layout.preview.scene?.activeCamera ?? null) },
+	...Object.fromEntries(screenshots),
+};

@@ -1,0 +1,24 @@
+import { isDarwin } from "./os.ts";
+
+export interface Keys {
+	/** "CommandOrControl+S", "Delete". "Command+M" is a key on macOS only. */
+	keys?: string;
+	/** Where macOS has other keys than the rest. */
+	macKeys?: string;
+}
+
+const keysOf = ({ keys, macKeys }: Keys) => (isDarwin() ? (macKeys ?? keys) : keys);
+
+/** Whether exactly these keys are pressed. */
+export function arePressed(keys: Keys, event: KeyboardEvent): boolean {
+	const { ctrlKey, metaKey, altKey, shiftKey, key } = event;
+	const [command, other] = isDarwin() ? [metaKey, ctrlKey] : [ctrlKey, metaKey];
+	const pressed = [command && "CommandOrControl", altKey && "Alt", shiftKey && "Shift", key.toUpperCase()].filter(Boolean).join("+");
+	return !other && pressed.toUpperCase() === keysOf(keys)?.toUpperCase();
+}
+
+/** As menus show them: "CTRL+S". */
+export const describeKeys = (keys: Keys): string | undefined =>
+	keysOf(keys)
+		?.replace(/CommandOrControl|Command/, isDarwin() ? "⌘" : "CTRL")
+		.replace("Delete", "DEL");
