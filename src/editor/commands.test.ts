@@ -1,0 +1,93 @@
+import type { Menu as NativeMenu, Shell, ShellWindow } from "desktop-shell/main";
+import { beforeEach, expect, test, vi } from "vitest";
+import { setupEditorMenu } from "../main-process/editor-menu.ts";
+import { getMenuItems, menus } from "../tools/commands.ts";
+import { getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
+import { getMenus, getNativeMenuOptions } from "./layout/toolbar/menus.ts";
+import type { Editor } from "./main.tsx";
+
+const state = vi.hoisted(() => ({ isBlowing: true, isTyping: false }));
+const page = vi.hoisted(() => {
+	const body = { style: { pointerEvents: "" } };
+	Object.assign(globalThis, { window: new EventTarget(), document: Object.assign(new EventTarget(), { body }) });
+	return body;
+});
+vi.mock("sonner", () => ({ toast: {} }));
+vi.mock("desktop-shell/page", () => ({ application: { platform: "linux", env: {} }, messages: { on() {} }, paths: {}, files: {} }));
+
+vi.mock("../tools/dom.ts", () => ({ isDomTextInputFocused: () => state.isTyping }));
+
+const flights: string[] = [];
+const editor = { state: {}, layout: { graph: { getSelectedNodes: () => [] } } } as unknown as Editor; // the members that these commands use
+
+// All that a command needs: a line in the menu that shows it, and what it does.
+menus
+	.find(({ title }) => title === "File")!
+	.groups.push([{ id: "fly-kite", text: "Fly the Kite", keys: "CommandOrControl+K", isSceneKey: true }]);
+registerCommands({
+	"fly-kite": { palette: "Scene", isEnabled: () => state.isBlowing, isChecked: () => flights.length > 0, run: () => flights.push("up") },
+});
+
+beforeEach(() => {
+	flights.length = 0;
+	state.isBlowing = true;
+});
+
+const findInWindow = () =>
+	getMenus(editor)
+		.find(([title]) => title === "File")![1]
+		.find((row) => row?.text === "Fly the Kite");
+
+function findInNativeMenu() {
+	let shown: NativeMenu = [];
+	const shell = { setMenu: (menu: NativeMenu) => void (shown = menu) };
+	setupEditorMenu(shell as unknown as Shell, getNativeMenuOptions(editor));
+	return shown.find(({ label }) => label === "File")!.submenu!.find(({ label }) => label === "Fly the Kite")!;
+}
+
+/** Whether a command took the keys. */
+function press(key: string, keys: Partial<KeyboardEvent> = {}): boolean {
+	const preventDefault = vi.fn();
+	const event = { key, ctrlKey: true, metaKey: false, altKey: false, shiftKey: false, ...keys, preventDefault };
+	handleCommandKeys(editor, event as unknown as KeyboardEvent);
+	return preventDefault.mock.calls.length > 0;
+}
+
+test("one line in a menu and one in the table of its topic make a command", () => {
+	const row = findInWindow()!;
+	expect(row).toMatchObject({ shortcut: "CTRL+K", disabled: false, isChecked: false });
+	row.action!();
+	expect(findInNativeMenu().checked).toBe(true);
+	findInNativeMenu().click!({ send: (_: string, id: string) => runCommand(editor, id) } as unknown as ShellWindow);
+	expect(press("k")).toBe(true);
+	expect(flights).toHaveLength(3);
+	expect(getCommands().find(({ palette, text }) => palette === "Scene" && text === "Fly the Kite")).toBeDefined();
+});
+
+test("a command that is not enabled doesn't run, whoever asks", () => {
+	state.isBlowing = false;
+	expect(findInWindow()).toMatchObject({ disabled: true });
+	findInWindow()!.action!();
+	runCommand(editor, "fly-kite");
+	expect(press("k")).toBe(false);
+	expect(flights).toEqual([]);
+});
+
+test("its keys belong to the text that is typed, and to nobody else's keys", () => {
+	expect([press("k", { shiftKey: true }), press("k", { ctrlKey: false }), press("k", { metaKey: true })]).toEqual([false, false, false]);
+	page.style.pointerEvents = "none";
+	expect(press("k")).toBe(false);
+	page.style.pointerEvents = "";
+	state.isTyping = true;
+	expect(press("k")).toBe(false);
+	state.isTyping = false;
+	expect(press("K")).toBe(true);
+});
+
+test("every line of the menus does something, every command has a text, and no two have the same keys", () => {
+	const known = new Set(getCommands().map(({ id }) => id));
+	expect(getMenuItems().filter(({ id, role }) => !known.has(id) && !role)).toEqual([]);
+	expect(getCommands().filter(({ id, text }) => id === text)).toEqual([]);
+	const keys = getCommands().flatMap(({ keys }) => keys ?? []);
+	expect(keys).toEqual([...new Set(keys)]);
+});
