@@ -32,8 +32,8 @@ export function DashboardProjectItem({ project, isOpened, closeDashboardOnProjec
 				{application.platform === "darwin" ? "Show in Finder" : "Show in Explorer"}
 			</Item>
 			<Separator />
-			<Item onSelect={onRemove} className="text-destructive">
-				<X className="text-destructive" /> Remove
+			<Item onSelect={onRemove} className="text-danger">
+				<X className="text-danger" /> Remove
 			</Item>
 		</>
 	);

@@ -144,7 +144,8 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		try {
 			const stored = JSON.parse(localStorage.getItem(layoutStorageKey) ?? "null");
 			if (stored?.version === layoutVersion) {
-				const model = Model.fromJson(stored);
+				// The measures are this version's, the arrangement is the user's.
+				const model = Model.fromJson({ ...stored, global: createDefaultLayout(() => true).global });
 				if (fixedPanels.every((id) => !this._components.has(id) || model.getNodeById(id))) {
 					this._maximizedAtStart = model.getMaximizedTabset()?.getId() ?? null;
 					if (this._maximizedAtStart) {

@@ -46,4 +46,8 @@ export function FocusReturn() {
 }
 
 export const DialogHeader = dress("div", "flex flex-col gap-1.5");
-export const DialogFooter = dress("footer", "mt-2 flex justify-end gap-2 empty:hidden");
+/** Code gives its first button the keyboard, which browsers don't count as a focus to show. */
+export const DialogFooter = dress(
+	"footer",
+	"mt-2 flex justify-end gap-2 empty:hidden [&_button:focus]:outline-2 [&_button:focus]:outline-ring [&_button:focus]:outline-offset-2",
+);

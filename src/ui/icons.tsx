@@ -28,6 +28,15 @@ export function EXRIcon(props: IconProps) {
 	);
 }
 
+/** A ball made of triangles. */
+export function WireframeIcon(props: IconProps) {
+	return (
+		<Icon {...props} strokeWidth={1.25} strokeLinejoin="round">
+			<path d="M12 2.5 20.2 7.2v9.6L12 21.5l-8.2-4.7V7.2z M12 7l4.6 8H7.4z M12 2.5V7 M3.8 7.2 12 7l8.2.2 M3.8 7.2 7.4 15 3.8 16.8 M20.2 7.2 16.6 15l3.6 1.8 M7.4 15l4.6 6.5 4.6-6.5" />
+		</Icon>
+	);
+}
+
 export function ScalingIcon({ color = "currentColor", ...props }: IconProps) {
 	return (
 		<Icon {...props} fill={color} stroke="none">

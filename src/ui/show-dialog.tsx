@@ -26,6 +26,8 @@ export interface ConfirmOptions {
 	asChild?: boolean;
 	cancelText?: string;
 	confirmText?: string;
+	/** Nothing gets lost by it: it has the keyboard first, and Enter confirms from anywhere in the body. */
+	isHarmless?: boolean;
 }
 
 interface Frame {
@@ -37,13 +39,15 @@ interface Frame {
 	footer?: ReactNode;
 	fitsContent?: boolean;
 	onEscape?: () => void;
+	/** What Enter does outside the buttons below. */
+	onEnter?: () => void;
 }
 
 /** The text to enter, else the button that changes nothing. Never leaves the keys to the page behind. */
 function focusFirst(event: Event): void {
 	const box = event.currentTarget as HTMLElement; // the dialog's own event
 	event.preventDefault();
-	(box.querySelector<HTMLElement>("input, footer button") ?? box).focus();
+	(box.querySelector<HTMLElement>("input, footer [data-first], footer button") ?? box).focus();
 }
 
 function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle {
@@ -62,13 +66,19 @@ function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle {
 		},
 		wait: () => closed,
 	};
-	const { title, body, asChild, input, footer, fitsContent, onEscape } = render(handle);
+	const { title, body, asChild, input, footer, fitsContent, onEscape, onEnter } = render(handle);
 	root.render(
 		<AlertDialog open onOpenChange={onEscape}>
 			<AlertDialogContent
 				container={container}
 				onOpenAutoFocus={focusFirst}
 				className={fitsContent ? "w-fit min-w-80 max-w-[95vw]" : undefined}
+				onKeyDown={(event) => {
+					if (onEnter && event.key === "Enter" && !(event.target as Element).closest("footer")) {
+						event.preventDefault();
+						onEnter();
+					}
+				}}
 			>
 				<AlertDialogHeader>
 					<AlertDialogTitle>{title}</AlertDialogTitle>
@@ -99,7 +109,7 @@ export function showDialog(title: ReactNode, children: ReactNode, asChild?: bool
 }
 
 export function showConfirm(title: ReactNode, children: ReactNode, options: ConfirmOptions = {}): Promise<boolean> {
-	const { asChild, cancelText = "Cancel", confirmText = "Continue" } = options;
+	const { asChild, cancelText = "Cancel", confirmText = "Continue", isHarmless } = options;
 	return new Promise((resolve) => {
 		openLayer(({ close }) => {
 			const answer = (confirmed: boolean) => () => {
@@ -110,10 +120,13 @@ export function showConfirm(title: ReactNode, children: ReactNode, options: Conf
 				title,
 				body: children,
 				asChild,
+				...(isHarmless && { onEnter: answer(true) }),
 				footer: (
 					<>
 						<AlertDialogCancel onClick={answer(false)}>{cancelText}</AlertDialogCancel>
-						<AlertDialogAction onClick={answer(true)}>{confirmText}</AlertDialogAction>
+						<AlertDialogAction data-first={isHarmless} onClick={answer(true)}>
+							{confirmText}
+						</AlertDialogAction>
 					</>
 				),
 			};

@@ -29,6 +29,8 @@ export interface TreeProps<Row extends TreeRow<Row>> {
 	onClick?: (row: Row, event: RowEvent) => void;
 	onDoubleClick?: (row: Row, event: RowEvent) => void;
 	onContextMenu?: (row: Row, event: RowEvent) => void;
+	/** Shift and the arrow keys span these rows, and no others any more. The last named is the one that was reached. */
+	onSpan?: (rows: Row[], reached: Row) => void;
 	/** Takes the empty space below the rows. */
 	footer?: ReactNode;
 	className?: string;
@@ -46,7 +48,7 @@ const indent = 14;
 const smallestRow = 140;
 
 /** The rows that no collapsed row hides, from top to bottom. */
-function listShown<Row extends TreeRow<Row>>(rows: readonly Row[], depth = 0, shown: ShownRow<Row>[] = []): ShownRow<Row>[] {
+export function listShown<Row extends TreeRow<Row>>(rows: readonly Row[], depth = 0, shown: ShownRow<Row>[] = []): ShownRow<Row>[] {
 	for (const row of rows) {
 		shown.push({ row, depth });
 		if (row.isExpanded && row.childNodes) {
@@ -86,11 +88,23 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		},
 	}));
 
+	/** Rows from which and to which the user went last. */
+	const span = useRef<{ start?: string | number; end?: string | number }>({});
+	const placeOf = (id: string | number | undefined) => shown.findIndex(({ row }) => row.isSelected && getId(row) === id);
+
+	const click = (row: Row, event: RowEvent) => {
+		const id = getId(row);
+		span.current = { start: event.shiftKey ? span.current.start : id, end: id };
+		props.onClick?.(row, event);
+	};
+
 	const handleKey = (event: KeyboardEvent) => {
-		const place = shown.findLastIndex(({ row }) => row.isSelected);
+		const reached = placeOf(span.current.end);
+		// Somebody else may have selected another row since.
+		const place = reached < 0 ? shown.findLastIndex(({ row }) => row.isSelected) : reached;
 		const current = shown[place];
-		const step = { ArrowUp: -1, ArrowDown: 1 }[event.key];
-		const target = step && shown[place + step];
+		const next = { ArrowUp: place - 1, ArrowDown: place + 1, Home: 0, End: shown.length - 1 }[event.key];
+		const target = next !== undefined && next !== place ? shown[next] : undefined;
 		const toggles = current?.row.childNodes?.length && event.key === (current.row.isExpanded ? "ArrowLeft" : "ArrowRight");
 		if (event.target !== scroller.current || (!target && !toggles)) {
 			return;
@@ -98,8 +112,16 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		event.preventDefault();
 		event.stopPropagation();
 		if (target) {
-			props.onClick?.(target.row, event);
-			scrollToPlace(place + step, "auto");
+			const start = placeOf(span.current.start);
+			if (event.shiftKey && props.onSpan && current) {
+				const from = start < 0 ? place : start;
+				const rows = shown.slice(Math.min(from, next!), Math.max(from, next!) + 1).map(({ row }) => row);
+				span.current = { start: getId(shown[from]!.row), end: getId(target.row) };
+				props.onSpan(rows, target.row);
+			} else {
+				click(target.row, event);
+			}
+			scrollToPlace(next!, "auto");
 		} else if (current) {
 			props.onToggle?.(current.row);
 		}
@@ -117,7 +139,7 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 			<div className="relative w-full shrink-0" style={{ height: virtualizer.getTotalSize(), minWidth: deepest * indent + smallestRow }}>
 				{virtualizer.getVirtualItems().map(({ index, start }) => {
 					const { row, depth } = shown[index]!;
-					return <RowView key={getId(row)} row={row} depth={depth} top={start} tree={props} />;
+					return <RowView key={getId(row)} row={row} depth={depth} top={start} tree={{ ...props, onClick: click }} />;
 				})}
 			</div>
 			{footer}

@@ -11,7 +11,7 @@ export interface NumberInputProps extends NumberOptions {
 }
 
 const look =
-	"h-6 w-full min-w-0 cursor-ew-resize rounded-md border border-input bg-field px-1.5 text-sm tabular-nums outline-none hover:border-muted-foreground/60 focus:border-ring focus:outline-1 focus:outline-ring";
+	"h-6 w-full min-w-0 cursor-ew-resize rounded-md border border-input bg-field px-1.5 text-sm tabular-nums outline-none hover:border-muted-foreground focus:border-ring focus:outline-1 focus:outline-ring";
 const filledLook = `${look} bg-linear-to-r from-selection to-selection bg-no-repeat`;
 const warnedLook = `${look} border-warning! outline-1! outline-warning!`;
 

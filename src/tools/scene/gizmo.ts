@@ -21,13 +21,13 @@ export const defaultGizmoSnapPreferences: GizmoSnapPreferences = {
 /** Steps have two decimals, so none can be smaller. */
 export const gizmoSnapMinStep = 0.01;
 
-const roundStep = (step: number) => Math.max(Math.round(Math.max(step, gizmoSnapMinStep) * 100) / 100, gizmoSnapMinStep);
+export const roundGizmoSnapStep = (step: number) => Math.max(Math.round(Math.max(step, gizmoSnapMinStep) * 100) / 100, gizmoSnapMinStep);
 
 export function roundGizmoSnapSteps<T extends GizmoSnapPreferences>(preferences: T): T {
 	return {
 		...preferences,
-		translationStep: roundStep(preferences.translationStep),
-		rotationStepDegrees: roundStep(preferences.rotationStepDegrees),
-		scaleStep: roundStep(preferences.scaleStep),
+		translationStep: roundGizmoSnapStep(preferences.translationStep),
+		rotationStepDegrees: roundGizmoSnapStep(preferences.rotationStepDegrees),
+		scaleStep: roundGizmoSnapStep(preferences.scaleStep),
 	};
 }

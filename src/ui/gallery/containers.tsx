@@ -28,6 +28,12 @@ const createRows = (): SceneRow[] =>
 
 function TreeSample() {
 	const [rows, setRows] = useState(createRows);
+	const select = (...selected: SceneRow[]) => {
+		for (const row of rows.flatMap((group) => [group, ...group.childNodes!])) {
+			row.isSelected = selected.includes(row);
+		}
+		setRows([...rows]);
+	};
 	return (
 		<div className="h-64 w-full rounded-md border bg-field">
 			<Tree<SceneRow>
@@ -39,12 +45,8 @@ function TreeSample() {
 					row.isExpanded = !row.isExpanded;
 					setRows([...rows]);
 				}}
-				onClick={(row) => {
-					for (const other of rows.flatMap((group) => [group, ...group.childNodes!])) {
-						other.isSelected = other === row;
-					}
-					setRows([...rows]);
-				}}
+				onClick={(row) => select(row)}
+				onSpan={(spanned) => select(...spanned)}
 			/>
 		</div>
 	);

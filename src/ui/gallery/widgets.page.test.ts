@@ -117,7 +117,21 @@ test("the tree draws the rows in view, moves by keys and folds", async () => {
 		await page.keyboard.press("ArrowDown");
 	}
 	await expect.poll(() => tree.getByRole("treeitem", { selected: true }).textContent()).toBe("Mesh 0.21");
-	await tree.getByRole("tree").evaluate((element) => element.scrollTo(0, 0));
+	const selected = () => tree.getByRole("treeitem", { selected: true }).allTextContents();
+	// Shift spans rows from where the user was, and gives back what he takes back.
+	for (const [keys, spanned] of [
+		["Shift+ArrowDown", ["Mesh 0.21", "Mesh 0.22"]],
+		["Shift+ArrowDown", ["Mesh 0.21", "Mesh 0.22", "Mesh 0.23"]],
+		["Shift+ArrowUp", ["Mesh 0.21", "Mesh 0.22"]],
+		["Shift+ArrowUp", ["Mesh 0.21"]],
+		["Shift+ArrowUp", ["Mesh 0.20", "Mesh 0.21"]],
+		["ArrowUp", ["Mesh 0.19"]],
+		["End", ["Mesh 99.99"]],
+		["Home", ["Group 0"]],
+	] as const) {
+		await page.keyboard.press(keys);
+		await expect.poll(selected).toEqual(spanned);
+	}
 	await tree.getByRole("button", { name: "Collapse" }).first().click();
 	await expect.poll(() => tree.getByRole("treeitem").nth(1).textContent()).toBe("Group 1");
 });

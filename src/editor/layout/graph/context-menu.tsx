@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode } from "react";
+import { Fragment, type ReactNode, useEffect, useState } from "react";
 import { isDarwin } from "../../../tools/os.ts";
 import {
 	ContextMenu,
@@ -24,8 +24,20 @@ interface ContextMenuProps {
 
 /** The right-click menu of the scene, on rows of the tree and on objects of the viewport. Its items are in menu-items.ts. */
 export function EditorGraphContextMenu({ editor, object, onOpenChange, children }: ContextMenuProps) {
+	const [isOpen, setOpen] = useState(false);
+	const isEmpty = object === undefined;
+	useEffect(() => {
+		// Opened without anything under the pointer, it would show with the next object, beside the menu of that one.
+		if (isOpen && isEmpty) {
+			setOpen(false);
+		}
+	}, [isOpen, isEmpty]);
+	const change = (open: boolean) => {
+		setOpen(open);
+		onOpenChange?.(open);
+	};
 	return (
-		<ContextMenu onOpenChange={onOpenChange}>
+		<ContextMenu open={isOpen} onOpenChange={change}>
 			<ContextMenuTrigger asChild>
 				<div className="h-full w-full min-w-0">{children}</div>
 			</ContextMenuTrigger>
@@ -61,7 +73,7 @@ function Item({ item }: { item: MenuItem }) {
 		);
 	}
 	return (
-		<ContextMenuItem disabled={isDisabled} className={isDestructive ? "text-destructive" : ""} onClick={run}>
+		<ContextMenuItem disabled={isDisabled} className={isDestructive ? "text-danger" : ""} onClick={run}>
 			{text}
 			{key && <ContextMenuShortcut aria-hidden>{isDarwin() ? `⌘+${key}` : `CTRL+${key}`}</ContextMenuShortcut>}
 		</ContextMenuItem>

@@ -60,7 +60,12 @@ export async function cloneWithOptions(editor: EditorWindow, object: GraphObject
 	const options: CloneNodeOptions = { shareGeometry: true, shareSkeleton: true, cloneMaterial: true, cloneThinInstances: true };
 	const cloned = isNode(object) ? [object, ...object.getDescendants()].filter((node) => isNodeVisibleInGraph(node)) : [];
 	const hasMeshes = cloned.some((node) => isMesh(node) && !node._masterMesh);
-	const isWanted = !hasMeshes || (await showConfirm("Clone options", <CloneOptions options={options} />, { confirmText: "Clone" }));
+	const isWanted =
+		!hasMeshes ||
+		(await showConfirm("Clone options", <CloneOptions options={options} />, {
+			confirmText: "Clone",
+			isHarmless: true,
+		}));
 	// While the question stood there, the object may have gone.
 	if (isWanted && (!isNode(object) || isPresent(editor, object))) {
 		cloneObject(editor, object, options);

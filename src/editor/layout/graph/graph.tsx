@@ -16,7 +16,7 @@ import { isDarwin } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable } from "../../../tools/project-configuration.ts";
 import { waitNextAnimationFrame } from "../../../tools/tools.ts";
 import { BusyOverlay } from "../../../ui/busy-overlay.tsx";
-import { Tree, type TreeHandle } from "../../../ui/tree.tsx";
+import { listShown, Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import type { Editor } from "../../main.tsx";
 import { areKeysResting } from "../../resting-keys.ts";
 import { NodeClipboard } from "./clipboard.ts";
@@ -150,7 +150,14 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 
 	/** Makes an object the only selected one, opens the way to its row and scrolls there. */
 	setSelectedNode(object: GraphObject): void {
-		this._scrollTo(selectObject(this.nodes, object));
+		let row = selectObject(this.nodes, object);
+		if (row === null && this._filters.search) {
+			// A new object shows among what the search has found.
+			this._sceneTree.keep(object);
+			this._buildRows();
+			row = selectObject(this.nodes, object);
+		}
+		this._scrollTo(row);
 		this.forceUpdate();
 	}
 
@@ -240,6 +247,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 							renderLabel={(row) => this._renderLabel(row)}
 							onToggle={(row) => this._toggleRow(row)}
 							onClick={(row, event) => this._handleNodeClicked(row, event)}
+							onSpan={(rows, reached) => this._handleSpan(rows, reached)}
 							onContextMenu={(row, event) => this._handleNodeContextMenu(row, event)}
 							onDoubleClick={(row, event) => {
 								this._toggleRow(row);
@@ -313,9 +321,23 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this.forceUpdate();
 	}
 
+	private _handleSpan(rows: readonly GraphTreeNode[], reached: GraphTreeNode) {
+		const spanned = new Set(rows);
+		this._showObject(reached.nodeData);
+		forEachRow(this.nodes, (row) => {
+			row.isSelected = spanned.has(row);
+		});
+		this.forceUpdate();
+	}
+
 	private _handleNodeClicked(row: GraphTreeNode, event: PointerKeys) {
+		this._showObject(row.nodeData);
+		selectByClick(this.nodes, row, { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey });
+		this.forceUpdate();
+	}
+
+	private _showObject(object: GraphObject) {
 		const { inspector, preview } = this.props.editor.layout;
-		const object = row.nodeData;
 		inspector.setEditedObject(object);
 		if (isNode(object) || isSprite(object)) {
 			preview.gizmo.setAttachedObject(object);
@@ -323,8 +345,6 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		if (isCamera(object)) {
 			preview.setCameraPreviewActive(object);
 		}
-		selectByClick(this.nodes, row, { toggle: event.ctrlKey || event.metaKey, range: event.shiftKey });
-		this.forceUpdate();
 	}
 
 	/** The menu acts on the selection, so the row joins it first. */
@@ -341,7 +361,10 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			return;
 		}
 		event.preventDefault();
-		const rows = this.getSelectedNodes().filter(({ caption, nodeData }) => !caption && (nodeData as { name?: string }).name);
+		// A span of rows also holds what is inside the collapsed ones, where nobody could type.
+		const rows = listShown(this.nodes)
+			.map(({ row }) => row)
+			.filter(({ isSelected, caption, nodeData }) => isSelected && !caption && (nodeData as { name?: string }).name);
 		this._setRenaming(rows.map(({ id }) => id));
 	}
 

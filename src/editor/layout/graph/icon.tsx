@@ -49,7 +49,7 @@ function Toggle({ isOn, onToggle, children }: { isOn: boolean; onToggle(): void;
 			type="button"
 			tabIndex={-1}
 			aria-label={isOn ? "Disable" : "Enable"}
-			className={isOn ? "" : "opacity-20"}
+			className={`rounded-sm hover:bg-foreground/15 hover:opacity-100 ${isOn ? "" : "opacity-20"}`}
 			onClick={(event) => {
 				event.stopPropagation();
 				onToggle();

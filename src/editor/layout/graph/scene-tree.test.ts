@@ -118,3 +118,16 @@ test("selection and expansion follow the id, also to another object and over an 
 	show();
 	expect(find("group")!.isExpanded).toBe(true);
 });
+
+test("what a search has found and the user has selected stays under another name, until he searches for something else", () => {
+	createBox("crane");
+	const barn = createBox("barn");
+	expect(show({ search: "barn" })).toBe("barn");
+	tree.rows.find(({ nodeData }) => nodeData === barn)!.isSelected = true;
+	barn.name = "house";
+	expect(show({ search: "barn" })).toBe("house");
+	expect(tree.rows.find(({ nodeData }) => nodeData === barn)!.isSelected).toBe(true);
+	tree.keep(createBox("New Box"));
+	expect(show({ search: "barn" })).toBe("house New Box");
+	expect(show({ search: "cr" })).toBe("crane");
+});

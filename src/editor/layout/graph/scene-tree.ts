@@ -33,6 +33,8 @@ export class SceneTree {
 	private _scene: Scene | null = null;
 	private _filters: GraphFilters | null = null;
 	private _search = "";
+	/** What a search has found once stays while it lasts, under another name too. */
+	private readonly _kept = new Set<unknown>();
 	private _clusteredLights: readonly Node[] = [];
 	/** Objects that aren't nodes, by the nodes below which they stand. */
 	private _owned: ReadonlyMap<unknown, NamedObject[]> = new Map();
@@ -44,7 +46,17 @@ export class SceneTree {
 		return [...this._groups, ...this._roots];
 	}
 
+	/** The search shows this object too, until it looks for something else. */
+	keep(object: GraphObject): void {
+		this._kept.add(object);
+	}
+
 	update(scene: Scene, container: ClusteredLightContainer | undefined, filters: GraphFilters): void {
+		if (scene !== this._scene || filters.search !== this._filters?.search) {
+			this._kept.clear();
+		} else if (filters.search) {
+			forEachRow(this.rows, ({ isSelected, nodeData }) => isSelected && this._kept.add(nodeData));
+		}
 		const clusteredLights = [...(container?.lights ?? [])];
 		const owned = groupByOwner(scene);
 		const moved = owned.size + this._owned.size > 0 ? null : this._findMoved(scene, filters, clusteredLights);
@@ -216,8 +228,8 @@ export class SceneTree {
 		);
 	}
 
-	private _matches({ name }: { name?: string }): boolean {
-		return this._search === "" || (name ?? "").toLowerCase().includes(this._search);
+	private _matches(object: { name?: string }): boolean {
+		return this._search === "" || this._kept.has(object) || (object.name ?? "").toLowerCase().includes(this._search);
 	}
 
 	/** The rows above those of the nodes. */

@@ -230,46 +230,45 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 			},
 		};
 		return (
-			<div className="relative h-full w-full overflow-hidden" data-testid="preview">
-				<EditorGraphContextMenu {...contextMenu}>
-					<canvas
-						ref={this._mountCanvas}
-						tabIndex={-1}
-						className={`h-full w-full touch-none select-none object-contain outline-none transition-all duration-300 ${isFixed ? "bg-black" : "bg-background"}`}
-						onPointerDown={(event) => this._pointer.press(event.nativeEvent)}
-						onPointerUp={(event) => this._pointer.release(event.nativeEvent)}
-						onDoubleClick={() => this._pointer.doubleClick()}
-						onPointerMove={() => this._pointer.leave()}
-						onPointerLeave={() => this._pointer.leave()}
+			<div className="flex h-full w-full flex-col">
+				<div className="flex min-h-12 shrink-0 items-center px-2">{editor.layout?.preview && <EditorPreviewToolbar editor={editor} />}</div>
+				<div className="relative min-h-0 flex-1 overflow-hidden" data-testid="preview">
+					<EditorGraphContextMenu {...contextMenu}>
+						<canvas
+							ref={this._mountCanvas}
+							tabIndex={-1}
+							className={`h-full w-full touch-none select-none object-contain outline-none transition-all duration-300 ${isFixed ? "bg-black" : "bg-background"}`}
+							onPointerDown={(event) => this._pointer.press(event.nativeEvent)}
+							onPointerUp={(event) => this._pointer.release(event.nativeEvent)}
+							onDoubleClick={() => this._pointer.doubleClick()}
+							onPointerMove={() => this._pointer.leave()}
+							onPointerLeave={() => this._pointer.leave()}
+						/>
+					</EditorGraphContextMenu>
+
+					<EditorGraphContextMenu {...contextMenu}>
+						<EditorPreviewIcons editor={editor} hidden={false} ref={this._mountIcons} />
+					</EditorGraphContextMenu>
+
+					{this.previewCamera && this.scene?.cameras.includes(this.previewCamera) && (
+						<EditorPreviewCamera key={this.previewCamera.id} editor={editor} camera={this.previewCamera} hidden={false} />
+					)}
+
+					<EditorPreviewAxisHelper
+						editor={editor}
+						hidden={isFixed}
+						ref={(axis) => {
+							this.axis = axis ?? undefined;
+						}}
 					/>
-				</EditorGraphContextMenu>
 
-				<EditorGraphContextMenu {...contextMenu}>
-					<EditorPreviewIcons editor={editor} hidden={false} ref={this._mountIcons} />
-				</EditorGraphContextMenu>
-
-				{this.previewCamera && this.scene?.cameras.includes(this.previewCamera) && (
-					<EditorPreviewCamera key={this.previewCamera.id} editor={editor} camera={this.previewCamera} hidden={false} />
-				)}
-
-				<EditorPreviewAxisHelper
-					editor={editor}
-					hidden={isFixed}
-					ref={(axis) => {
-						this.axis = axis ?? undefined;
-					}}
-				/>
-
-				<div className="absolute inset-x-0 top-0 flex min-h-12 items-center bg-card/90 px-2 backdrop-blur-sm">
-					{editor.layout?.preview && <EditorPreviewToolbar editor={editor} />}
-				</div>
-
-				<div
-					role="status"
-					className={`pointer-events-none absolute left-0 flex h-10 items-center gap-2 bg-black/50 px-4 text-white transition-all duration-300 ${informationMessage ? "top-[45px] opacity-100" : "-top-[50px] opacity-0"}`}
-				>
-					<SpinnerUIComponent width="16" height="16" />
-					{informationMessage}
+					<div
+						role="status"
+						className={`pointer-events-none absolute left-0 flex h-10 items-center gap-2 bg-black/50 px-4 text-white transition-all duration-300 ${informationMessage ? "top-0 opacity-100" : "-top-10 opacity-0"}`}
+					>
+						<SpinnerUIComponent width="16" height="16" />
+						{informationMessage}
+					</div>
 				</div>
 			</div>
 		);

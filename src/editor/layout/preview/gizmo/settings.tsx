@@ -1,5 +1,6 @@
-import { Magnet, Move3d, Rotate3d, Scale3d } from "lucide-react";
-import { type GizmoSnapPreferences, gizmoSnapMinStep, roundGizmoSnapSteps } from "../../../../tools/scene/gizmo.ts";
+import { Magnet, Move, RotateCw, Scaling } from "lucide-react";
+import { useState } from "react";
+import { type GizmoSnapPreferences, gizmoSnapMinStep, roundGizmoSnapStep, roundGizmoSnapSteps } from "../../../../tools/scene/gizmo.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../../ui/popover.tsx";
 import { Switch } from "../../../../ui/switch.tsx";
@@ -7,9 +8,9 @@ import { EditorInspectorNumberField } from "../../../fields/number.tsx";
 import type { Editor } from "../../../main.tsx";
 
 const rows = [
-	{ title: "Translation", icon: Move3d, step: "translationStep", enabled: "translationEnabled" },
-	{ title: "Rotation (°)", icon: Rotate3d, step: "rotationStepDegrees", enabled: "rotationEnabled" },
-	{ title: "Scaling", icon: Scale3d, step: "scaleStep", enabled: "scaleEnabled" },
+	{ title: "Translation", icon: Move, step: "translationStep", enabled: "translationEnabled" },
+	{ title: "Rotation (°)", icon: RotateCw, step: "rotationStepDegrees", enabled: "rotationEnabled" },
+	{ title: "Scaling", icon: Scaling, step: "scaleStep", enabled: "scaleEnabled" },
 ] as const;
 
 /** The "Snap" menu of the viewport's toolbar. The viewport's `gizmoSnap` is the one record of the settings. */
@@ -22,12 +23,16 @@ export function EditorPreviewGizmoSettings({ editor }: { editor: Editor }) {
 	const commit = (change: Partial<GizmoSnapPreferences>) => {
 		preview.updateGizmoSnapPreferences(roundGizmoSnapSteps({ ...preview.state.gizmoSnap, ...change }));
 	};
-	// The fields edit a copy, so that a refused value never reaches the settings.
-	const steps = { ...snap };
+	const isOn = rows.some(({ enabled }) => snap[enabled]);
 	return (
 		<Popover>
 			<PopoverTrigger asChild>
-				<Button variant="outline" size="sm">
+				<Button
+					variant="outline"
+					size="sm"
+					aria-description={isOn ? "On" : "Off"}
+					className={isOn ? "border-ring bg-selection hover:bg-selection/70" : ""}
+				>
 					<Magnet className="size-4" /> Snap
 				</Button>
 			</PopoverTrigger>
@@ -40,18 +45,29 @@ export function EditorPreviewGizmoSettings({ editor }: { editor: Editor }) {
 							{title}
 						</label>
 						<div className="w-28">
-							<EditorInspectorNumberField
-								noUndoRedo
-								object={steps}
-								property={step}
-								step={0.01}
-								min={gizmoSnapMinStep}
-								onChange={(value: number) => commit({ [step]: Math.max(value, gizmoSnapMinStep) })}
-							/>
+							<StepField step={step} value={snap[step]} onChange={(value) => commit({ [step]: value })} />
 						</div>
 					</div>
 				))}
 			</PopoverContent>
 		</Popover>
+	);
+}
+
+/** The settings keep two decimals. The field edits a record of its own, so that they don't take away what is being typed. */
+function StepField({ step, value, onChange }: { step: string; value: number; onChange(value: number): void }) {
+	const [edited] = useState<Record<string, number>>({ [step]: value });
+	return (
+		<EditorInspectorNumberField
+			noUndoRedo
+			object={edited}
+			property={step}
+			step={0.01}
+			min={gizmoSnapMinStep}
+			onChange={onChange}
+			settle={() => {
+				edited[step] = roundGizmoSnapStep(edited[step]!);
+			}}
+		/>
 	);
 }

@@ -1,5 +1,6 @@
 import { GizmoCoordinatesMode } from "korvale";
-import { Grid3x3, MousePointer2, Move3d, Rotate3d, Scale3d } from "lucide-react";
+import { MousePointer2, Move, RotateCw, Scaling } from "lucide-react";
+import { WireframeIcon } from "../../../../ui/icons.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../../ui/select.tsx";
 import { Separator } from "../../../../ui/separator.tsx";
 import { Toggle } from "../../../../ui/toggle.tsx";
@@ -13,9 +14,9 @@ import { StatisticsMenu } from "./statistics-menu.tsx";
 
 const gizmos = [
 	{ value: "select", tooltip: "Select mode", icon: MousePointer2 },
-	{ value: "position", tooltip: "Toggle position gizmo", icon: Move3d },
-	{ value: "rotation", tooltip: "Toggle rotation gizmo", icon: Rotate3d },
-	{ value: "scaling", tooltip: "Toggle scaling gizmo", icon: Scale3d },
+	{ value: "position", tooltip: "Toggle position gizmo", icon: Move },
+	{ value: "rotation", tooltip: "Toggle rotation gizmo", icon: RotateCw },
+	{ value: "scaling", tooltip: "Toggle scaling gizmo", icon: Scaling },
 ];
 
 /** The viewport's own controls. They keep no state: each render shows what scene, engine and gizmo say. */
@@ -115,7 +116,7 @@ function WireframeToggle({ editor }: { editor: Editor }) {
 							}
 						}}
 					>
-						<Grid3x3 />
+						<WireframeIcon />
 					</Toggle>
 				</span>
 			</TooltipTrigger>
