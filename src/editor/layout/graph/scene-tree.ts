@@ -2,7 +2,7 @@ import { type ClusteredLightContainer, type Node, type Scene, Tools } from "korv
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
-import { forEachRow, GraphTreeNode, type NamedObject, type RowId, sceneRowId } from "./tree-node.ts";
+import { forEachRow, type GraphObject, GraphTreeNode, type NamedObject, type RowId, sceneRowId } from "./tree-node.ts";
 
 export interface GraphFilters {
 	search: string;
