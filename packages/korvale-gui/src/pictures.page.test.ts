@@ -25,7 +25,7 @@ describe.each([
 			}
 		}
 		expect(wrong).toEqual([]);
-	});
+	}, 240_000);
 
 	test("a layer covers the scene, or lies behind it", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");

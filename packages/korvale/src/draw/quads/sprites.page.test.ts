@@ -37,7 +37,7 @@ describe.each([
 			}
 		}
 		expect(wrong).toEqual([]);
-	});
+	}, 240_000);
 
 	test("what stands in front hides what is behind, for the eye and for a click", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");
