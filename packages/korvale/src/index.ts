@@ -1,5 +1,7 @@
 // The public names of the engine. Each room exports its own; look for a class in the folder of its kind.
 
+import "./collisions/moveWithCollisions.ts";
+
 export * from "./animations/index.ts";
 export * from "./audio/index.ts";
 export * from "./cameras/index.ts";

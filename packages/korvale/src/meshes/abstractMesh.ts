@@ -2,6 +2,7 @@ import type { Material } from "../materials/index.ts";
 import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { Scene } from "../scene/index.ts";
+import { service } from "../scene/services.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { BoundingInfo } from "./boundingInfo.ts";
 import { boundsChanges } from "./boundsChanges.ts";
@@ -87,6 +88,11 @@ export abstract class AbstractMesh extends TransformNode {
 	/** Drawn only in place of another mesh, as one of its levels of detail. */
 	get isBlocked(): boolean {
 		return false;
+	}
+
+	/** Moves by an offset in the world, as far as the meshes with `checkCollisions` let it. */
+	moveWithCollisions(offset: Vector3): void {
+		service("moveWithCollisions")(this, offset);
 	}
 
 	/** The triangles' corners run clockwise when seen from the front. */

@@ -25,6 +25,7 @@ export interface SceneServices {
 	pickSprite(scene: Scene, x: number, y: number, predicate?: (sprite: Sprite) => boolean, camera?: Camera | null): PickingInfo;
 	createRay(origin: Vector3, direction: Vector3, length: number): Ray;
 	createPickingRay(scene: Scene, x: number, y: number, camera: Camera | null): Ray;
+	moveWithCollisions(mover: AbstractMesh, offset: Vector3): void;
 	createPhysicsEngine(scene: Scene, plugin?: PhysicsPlugin): PhysicsEngine;
 	createDefaultMaterial(scene: Scene): StandardMaterial;
 	createDefaultCameraAndLight(scene: Scene): void;

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { MeshBuilder, NullEngine, Scene, TransformNode, Vector3 } from "../index.ts";
+
+function makeRoom() {
+	const scene = new Scene(new NullEngine());
+	const hero = MeshBuilder.CreateBox("hero", { size: 50 }, scene);
+	const group = new TransformNode("group", scene);
+	group.scaling.set(2, 2, 2);
+	const wall = MeshBuilder.CreateBox("wall", { width: 10, height: 100, depth: 500 }, scene);
+	wall.parent = group;
+	wall.position.x = 50; // its near side stands at 90
+	wall.checkCollisions = true;
+	return { scene, hero, wall };
+}
+
+test("a mover stops at a wall, slides along it, and isn't let through however far it wants to go", () => {
+	const { hero, wall } = makeRoom();
+	hero.moveWithCollisions(new Vector3(40, 0, 0));
+	expect(hero.position.x).toBeCloseTo(40, 3);
+	hero.moveWithCollisions(new Vector3(5000, 0, 100));
+	expect(hero.position.x).toBeCloseTo(65, 0);
+	expect(hero.position.z).toBeCloseTo(100, 0);
+	wall.checkCollisions = false;
+	hero.moveWithCollisions(new Vector3(100, 0, 0));
+	expect(hero.position.x).toBeCloseTo(165, 0);
+});
+
+test("in a corner both walls hold, and what hangs below the mover doesn't", () => {
+	const { scene, hero } = makeRoom();
+	const floor = MeshBuilder.CreateGround("floor", { width: 2000, height: 2000 }, scene);
+	floor.position.y = -30;
+	floor.checkCollisions = true;
+	const hat = MeshBuilder.CreateBox("hat", { size: 20 }, scene);
+	hat.parent = hero;
+	hat.checkCollisions = true;
+	hero.moveWithCollisions(new Vector3(300, -300, 0));
+	expect(hero.position.x).toBeCloseTo(65, 0);
+	expect(hero.position.y).toBeCloseTo(-5, 0);
+});
