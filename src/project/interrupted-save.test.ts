@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, readFile, symlink, utimes, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Mesh, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
@@ -129,24 +129,32 @@ test("what another program has written meanwhile is not lost", async () => {
 	expect((await readFolder())["nodes/inner.json"]).toBe(foreign);
 });
 
-test("a material's own file follows the scene; what somebody else has made of it meanwhile goes to the trash", async () => {
-	await createScene();
+test("a material's own file is read, follows the scene, and goes to the trash only where both have changed", async () => {
+	const { scene: first } = await createScene();
 	const path = join(project(), "assets/wood.material");
+	const record = first.materials.find(({ id }) => id === "wood")!.serialize();
+	const write = (name: string) => writeFile(path, JSON.stringify({ ...record, name, mine: 1 }, null, "\t"));
+	const read = async () => JSON.parse(await readFile(path, "utf8"));
+	await write("Changed while the scene was closed");
 	const { scene, save, lines } = await openScene();
 	const wood = scene.materials.find(({ id }) => id === "wood")!;
-	const write = (name: string) => writeFile(path, JSON.stringify({ uniqueId: wood.uniqueId, name }));
-	await write("Old");
-	await utimes(path, 1, 1);
+	expect(wood.name).toBe("Changed while the scene was closed");
+	wood.name = "Pine";
 	expect(await save()).toBe(true);
-	expect(JSON.parse(await readFile(path, "utf8")).name).toBe("Wood");
+	expect(await read()).toMatchObject({ name: "Pine", mine: 1 });
 	expect(trouble(lines)).toEqual([]);
 
 	await new Promise((resolve) => setTimeout(resolve, 20));
 	await write("From elsewhere");
-	wood.name = "Oak";
+	scene.getNodeById("lamp")!.name = "Other lamp";
 	expect(await save()).toBe(true);
-	expect(JSON.parse(await readFile(path, "utf8")).name).toBe("Oak");
-	expect(await readFile(join(project(), "trash/wood.material"), "utf8")).toContain("From elsewhere");
+	expect((await read()).name).toBe("From elsewhere");
+	wood.name = "Oak";
+	await new Promise((resolve) => setTimeout(resolve, 20));
+	await write("From elsewhere again");
+	expect(await save()).toBe(true);
+	expect((await read()).name).toBe("Oak");
+	expect(await readFile(join(project(), "trash/wood.material"), "utf8")).toContain("From elsewhere again");
 });
 
 test("another program's version stays where it is when nothing can be written in its place", async () => {

@@ -16,6 +16,8 @@ export class SceneFiles implements SceneMemory {
 	readonly kept = new Set<string>();
 	/** Objects that another window or program added since the load. This window shows none of them, and leaves them alone. */
 	readonly added = new Set<string>();
+	/** Digests of what materials with files of their own said when these were last read or written here, by their numbers. */
+	readonly materials = new Map<number, number>();
 	/** When this window last compared the project's material files with its scene, in milliseconds since 1970. */
 	materialsSeenAt = Date.now();
 	/** By geometry or morph target. */

@@ -1,6 +1,6 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Mesh, Node, Scene } from "korvale";
+import type { Mesh, Node, PlainRecord, Scene, TransformNode } from "korvale";
 import { describe, expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../tests/support/every-kind.ts";
 import { clean } from "../../tests/support/file-shell.ts";
@@ -144,17 +144,73 @@ test("an edit of one object changes one file, and its removal removes its files 
 	expect(removed["attributes.json"]).toBeDefined();
 });
 
-test("an object whose file was copied by hand is one more object, and stays one", async () => {
+test("a file copied by hand becomes an object of its own, and the original keeps all that hangs on it", async () => {
 	const { saved } = await createScene();
-	await writeFolder({ ...saved, "nodes/copy.json": saved["nodes/group.json"]!, "meshes/copy.json": saved["meshes/twin.json"]! });
-	const countNodes = ({ transformNodes, meshes }: Scene) => [transformNodes, meshes].map((nodes) => nodes.length);
-	const { scene, save } = await openScene();
+	const copied = ["nodes/group", "meshes/box", "meshes/sphere", "meshes/morphed", "lights/sun"];
+	const copies = copied.map((name) => [`${name} (2).json`, saved[`${name}.json`]!]);
+	await writeFolder({ ...saved, ...Object.fromEntries(copies) });
+	const count = ({ transformNodes, meshes, lights }: Scene) => [transformNodes, meshes, lights].map((nodes) => nodes.length);
+	const { scene: before } = await openScene();
+	const { save } = await openScene();
+	for (let round = 0; round < 2; round++) {
+		expect(await save()).toBe(true);
+		const { scene: reopened, lines } = await openScene();
+		expect(trouble(lines)).toEqual([]);
+		expect(count(reopened)).toEqual(count(before));
+		// The copied box has an instance there, too.
+		expect(reopened.getNodeById("group")!.getChildren()).toHaveLength(5);
+		expect(reopened.getNodeById("box")!.getChildren()).toHaveLength(2);
+		expect(
+			reopened
+				.getLightById("sun")!
+				.getShadowGenerator()
+				?.getShadowMap()
+				?.renderList?.map(({ id }) => id),
+		).toEqual(expect.arrayContaining(["box", "sphere"]));
+		const [first, second] = reopened.meshes.filter(({ name }) => name === "Morphed") as Mesh[];
+		expect(first!.morphTargetManager!.numTargets).toBe(second!.morphTargetManager!.numTargets);
+		expect((reopened.meshes.filter(({ name }) => name === "Sphere") as Mesh[]).map((mesh) => mesh.getLODLevels().length)).toEqual([3, 3]);
+	}
+	expect(Object.keys(await readFolder()).filter((name) => name.includes("(2)"))).toEqual([]);
+});
+
+test("keys that nobody knows and values of a wrong type survive an edit of their object", async () => {
+	const { saved } = await createScene();
+	const edit = (name: string, change: (record: PlainRecord) => void) => {
+		const record = JSON.parse(saved[name]!);
+		change(record);
+		return [name, JSON.stringify(record, null, 4).replaceAll('"endless"', "1e999")];
+	};
+	const strange = { position: "far away", mine: { deep: [1] } };
+	const changed = [
+		edit("nodes/group.json", (node) => Object.assign(node, strange)),
+		edit("lights/lamp.json", (light) => Object.assign(light, { intensity: "endless", mine: 1 })),
+		edit("meshes/box.json", ({ meshes, materials }) => {
+			Object.assign(meshes[0], { scaling: [1, "wide", 1], mine: 2 });
+			Object.assign(materials[0], { alpha: "very", mine: 3 });
+		}),
+	];
+	await writeFolder({ ...saved, ...Object.fromEntries(changed) });
+	const { scene, save, lines } = await openScene();
+	const told = trouble(lines).join("\n");
+	for (const name of ["position", "intensity", "scaling", "alpha"]) {
+		expect(told).toMatch(new RegExp(`wrong values for ${name}`));
+	}
+	expect((scene.getNodeById("box") as Mesh).scaling.asArray()).toEqual([1, 1, 1]);
+	for (const id of ["group", "lamp", "box"]) {
+		scene.getNodeById(id)!.name = `Other ${id}`;
+	}
 	expect(await save()).toBe(true);
-	const { scene: reopened, lines } = await openScene();
-	expect(trouble(lines)).toEqual([]);
-	expect(countNodes(reopened)).toEqual(countNodes(scene));
-	const groups = reopened.transformNodes.filter(({ name }) => name === "Group");
-	expect(groups.map((group) => group.getChildren().length).sort()).toEqual([0, 4]);
+	const after = await readFolder();
+	expect(JSON.parse(after["nodes/group.json"]!)).toMatchObject({ name: "Other group", ...strange });
+	expect(after["lights/lamp.json"]).toContain('"intensity": 1e999');
+	expect(JSON.parse(after["meshes/box.json"]!)).toMatchObject({
+		meshes: [{ name: "Other box", scaling: [1, "wide", 1], mine: 2 }],
+		materials: [{ alpha: "very", mine: 3 }],
+	});
+	(scene.getNodeById("group") as TransformNode).position.x = 3;
+	expect(await save()).toBe(true);
+	expect(JSON.parse((await readFolder())["nodes/group.json"]!)).toMatchObject({ position: [3, 0, 0], mine: { deep: [1] } });
 });
 
 test.each(["🏃".repeat(60), `${"x".repeat(99)}🏃`, "走".repeat(120), "../../up", "a\\b:c?"])(

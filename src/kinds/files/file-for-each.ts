@@ -1,8 +1,9 @@
-import { Node, type PlainRecord } from "korvale";
+import { Node, NullEngine, type PlainRecord, Scene } from "korvale";
 import { restoreMissingReferences } from "./missing-references.ts";
 import { serializeNode, toFileText } from "./records.ts";
 import type { SceneFileKind, SceneLoading } from "./scene-file-kind.ts";
 import { SceneMark } from "./scene-mark.ts";
+import { RecordWatch } from "./unread-values.ts";
 
 /** What can be written into a file of its own. */
 interface StoredObject {
@@ -36,6 +37,7 @@ export const isVisibleName = (name: string): boolean => !name.startsWith(".");
 export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): SceneFileKind<T> {
 	const { folder, words, read } = kind;
 	const write = kind.write ?? serializeObject;
+	const watch = new RecordWatch<T>((record) => read(record, createScratch()), write, isLink);
 	return {
 		folders: [folder],
 		...(kind.find && { find: kind.find }),
@@ -47,7 +49,11 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 				const mark = new SceneMark(loading.scene);
 				try {
 					const record = loading.parse(name, content);
-					const object = read(record, loading);
+					const object = watch.read(
+						record,
+						(sound) => read(sound, loading),
+						(error) => loading.fail(words, name, error),
+					);
 					if (object) {
 						readIdentity(object, record, loading);
 						loading.claim(name);
@@ -69,6 +75,17 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 			},
 		}),
 	};
+}
+
+/** Resolved when all kinds are read. */
+const isLink = (key: string) => key === "parentId" || key === "metadata";
+
+let scratch: Scene | undefined;
+
+/** Where objects are made only to see what their kind says. */
+export function createScratch(): SceneLoading {
+	scratch ??= new Scene(new NullEngine());
+	return { scene: scratch, rootUrl: "" } as SceneLoading; // no reader asks for more to make an object of a record
 }
 
 function readIdentity(object: object, record: PlainRecord, loading: SceneLoading) {

@@ -44,6 +44,10 @@ export interface SceneLoading {
 	read(names: readonly string[]): AsyncIterable<Uint8Array | Error>;
 	/** The record in a file's content; throws what the content is instead. */
 	parse(name: string, content: Uint8Array | Error): PlainRecord;
+	/** By the `id` of an object: those of the copies that somebody made of its file. */
+	readonly copies: ReadonlyMap<string, readonly string[]>;
+	/** The newest that the project holds of a material. */
+	getNewest(material: PlainRecord): PlainRecord;
 	/** Remembers the data from which an object was made: as long as nobody edits it, no save encodes them again. */
 	rememberData(object: object, stored: StoredData, content: Uint8Array): void;
 	/** Names a file that lives on in an object. What no object claims goes with the next save. */

@@ -1,4 +1,5 @@
 import type { PlainRecord } from "korvale";
+import { rememberMissingReference } from "./missing-references.ts";
 
 // Files may hold more than the objects made from them take in: keys of a newer version, values of a wrong type. A save
 // writes such values back as they were, for as long as nobody has given the object another value there.
@@ -76,4 +77,129 @@ export function leaveOut(record: PlainRecord, wrong: string[]): PlainRecord {
 		delete keys.reduce((inner, key) => inner[key], copy)[last];
 	}
 	return copy;
+}
+
+/** One value of a file that an object did not take in, and what the object said in its place. */
+interface UnreadValue {
+	path: string[];
+	stored: unknown;
+	said: unknown;
+}
+
+const getAt = (record: PlainRecord, path: string[]) =>
+	path.reduce<unknown>((inner, key) => (isRecord(inner) ? inner[key] : undefined), record);
+
+function setAt(record: PlainRecord, path: string[], value: unknown) {
+	const place = getAt(record, path.slice(0, -1));
+	if (isRecord(place)) {
+		place[path.at(-1)!] = value;
+	}
+}
+
+/** Keys that nothing which was made from the record speaks of. Metadata and lists are kept whole by those who read them. */
+function findUnknownKeys(record: PlainRecord, said: PlainRecord, path: string[] = []): string[][] {
+	return Object.entries(record).flatMap(([key, value]) => {
+		if (!Object.hasOwn(said, key)) {
+			return [[...path, key]];
+		}
+		return key !== "metadata" && isRecord(value) && isRecord(said[key]) ? findUnknownKeys(value, said[key], [...path, key]) : [];
+	});
+}
+
+/**
+ * Watches over the records of one kind of object: leaves wrong values out before anything is made of a record, and has those
+ * and unknown keys written back.
+ */
+export class RecordWatch<T extends object> {
+	/** By class: what a sound object says, and all keys that objects have said. */
+	private readonly _sound = new Map<string, PlainRecord | null>();
+	private readonly _known = new Map<string, Set<string>>();
+
+	constructor(
+		/** Makes an object of hardly anything, to learn what its kind says; null where that is not possible. */
+		private readonly _make: (record: PlainRecord) => T | null,
+		private readonly _serialize: (object: T) => PlainRecord,
+		/** Keys that stand for links and data, which are looked after elsewhere. */
+		private readonly _isPassed: (key: string) => boolean = () => false,
+	) {}
+
+	/** Answers the object, and reports the wrong values by name. */
+	read(record: PlainRecord, read: (record: PlainRecord) => T | null, report: (error: Error) => void): T | null {
+		const type = String(record.type ?? record.customType ?? "");
+		const sound = this._getSound(type);
+		const wrong = sound && hasWrongValue(record, sound) ? findWrongValues(record, sound) : [];
+		if (wrong.length > 0) {
+			report(new Error(`wrong values for ${wrong.join(", ")}. The usual ones are shown`));
+		}
+		const object = read(wrong.length > 0 ? leaveOut(record, wrong) : record);
+		if (object && (wrong.length > 0 || this._hasNewKey(type, record))) {
+			this._remember(type, record, object, wrong);
+		}
+		return object;
+	}
+
+	private _getSound(type: string): PlainRecord | null {
+		let sound = this._sound.get(type);
+		if (sound === undefined) {
+			try {
+				const object = this._make({ type, customType: type, name: "", id: "" });
+				sound = object && this._serialize(object);
+			} catch {
+				sound = null;
+			}
+			this._sound.set(type, sound);
+			this._known.set(type, new Set(Object.keys(sound ?? {})));
+		}
+		return sound;
+	}
+
+	private _hasNewKey(type: string, record: PlainRecord): boolean {
+		const known = this._known.get(type)!; // made with the sound record
+		for (const key in record) {
+			if (!known.has(key) && !this._isPassed(key)) {
+				return true;
+			}
+			// Textures, sheens and the like may hold keys of their own.
+			if (isRecord(record[key]) && key !== "metadata") {
+				return true;
+			}
+		}
+		return false;
+	}
+
+	private _remember(type: string, record: PlainRecord, object: T, wrong: string[]) {
+		const said = this._serialize(object);
+		const known = this._known.get(type)!; // made with the sound record
+		for (const key of Object.keys(said)) {
+			known.add(key);
+		}
+		const unknown = findUnknownKeys(record, said).filter(([key]) => !this._isPassed(key!));
+		const values = [...wrong.map((path) => path.split(".")), ...unknown].map(
+			(path): UnreadValue => ({ path, stored: protect(getAt(record, path)), said: getAt(said, path) }),
+		);
+		if (values.length > 0) {
+			rememberMissingReference(object, (saved) => {
+				for (const { path, stored, said } of values) {
+					if (isSame(getAt(saved, path), said)) {
+						setAt(saved, path, stored);
+					}
+				}
+			});
+		}
+	}
+}
+
+/** Quick, for the thousands that are sound. */
+function hasWrongValue(record: PlainRecord, sound: PlainRecord): boolean {
+	for (const key in sound) {
+		const value = record[key];
+		const expected = sound[key];
+		if (value === undefined || value === null || expected === null || key === "metadata") {
+			continue;
+		}
+		if (isRecord(value) && isRecord(expected) ? hasWrongValue(value, expected) : !fits(value, expected)) {
+			return true;
+		}
+	}
+	return false;
 }

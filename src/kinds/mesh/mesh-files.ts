@@ -134,6 +134,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			const record = material.serialize();
 			raiseLightCount(material, record);
 			addBaseSizes(record, material.getActiveTextures());
+			restoreMissingReferences(material, record);
 			text = toElementText(record);
 			this._materialTexts.set(material, text);
 		}

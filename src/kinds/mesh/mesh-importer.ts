@@ -1,10 +1,12 @@
-import { Geometry, Material, Matrix, Mesh, type PlainRecord, ReadBinaryGeometry, type Scene } from "korvale";
+import { binaryAttributes, Geometry, Material, Matrix, Mesh, type PlainRecord, ReadBinaryGeometry, type Scene, Tools } from "korvale";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
-import { isVisibleName } from "../files/file-for-each.ts";
+import { UniqueNumber } from "../../tools/tools.ts";
+import { createScratch, isVisibleName } from "../files/file-for-each.ts";
 import { rememberMissingReference } from "../files/missing-references.ts";
 import type { SceneLoading } from "../files/scene-file-kind.ts";
 import { SceneMark } from "../files/scene-mark.ts";
+import { RecordWatch } from "../files/unread-values.ts";
 import { getGeometryVersion } from "./geometry-files.ts";
 import { UnreadMaterial } from "./unread-material.ts";
 
@@ -24,6 +26,18 @@ interface LoadedGeometry {
 	/** Those of the mesh that was saved with it; meshes that share the geometry have the same. */
 	subMeshes?: PlainRecord[];
 }
+
+const serialize = (object: { serialize(): PlainRecord }) => object.serialize();
+/** Resolved when all kinds are read, or kept in files beside the mesh's. */
+const links =
+	/^(parentId|metadata|material(Unique)?Id|morphTargetManagerId|geometry(Unique)?Id|subMeshes|instances|lod.*|boundingBox.*|has[A-Z].*)$/;
+const arrays = new Set<string>(binaryAttributes.map(({ key }) => key));
+const meshWatch = new RecordWatch<Mesh>(
+	(record) => Mesh.Parse(record, createScratch().scene),
+	serialize,
+	(key) => links.test(key) || arrays.has(key),
+);
+const materialWatch = new RecordWatch<Material>((record) => Material.Parse(record, createScratch().scene), serialize);
 
 /** Reads meshes with their materials, geometry, instances and levels of detail. What several files share is made once. */
 export async function loadMeshes(names: readonly string[], loading: SceneLoading): Promise<void> {
@@ -105,10 +119,12 @@ class MeshImporter {
 		if (master && unread.length > 0) {
 			this._loading.files.unreadLevels.set(master, unread);
 		}
-		for (const level of file.levels) {
-			const mesh = this._tryImport(level);
+		// Without its master a level is no object of its own: its file waits.
+		for (const level of master ? file.levels : []) {
 			const { masterMeshId, distanceOrScreenCoverage } = level.record;
-			if (mesh && master?.id === masterMeshId && distanceOrScreenCoverage !== undefined) {
+			const isCopy = this._loading.copies.get(masterMeshId)?.includes(master!.id);
+			const mesh = this._tryImport(isCopy ? copyLevel(level) : level);
+			if (mesh && (isCopy || master!.id === masterMeshId) && distanceOrScreenCoverage !== undefined) {
 				mesh.material = master!.material;
 				master!.addLODLevel(distanceOrScreenCoverage, mesh);
 			}
@@ -146,7 +162,11 @@ class MeshImporter {
 			const { subMeshes } = this._importGeometry(file, entry);
 			record.subMeshes = entry.subMeshes ?? subMeshes;
 		}
-		let mesh = Mesh.Parse(record, scene, loading.rootUrl);
+		let mesh = meshWatch.read(
+			record,
+			(sound) => Mesh.Parse(sound, scene, loading.rootUrl),
+			(error) => loading.fail("mesh", `${entry.id}.json`, error),
+		)!; // the engine makes one of any record
 		if (file.basePoseMatrix) {
 			mesh.updatePoseMatrix(Matrix.FromArray(file.basePoseMatrix));
 		}
@@ -176,7 +196,12 @@ class MeshImporter {
 			if (record.uniqueId !== undefined && this._materials.has(record.uniqueId)) {
 				continue;
 			}
-			const material = Material.Parse(record, this._scene, this._loading.rootUrl) ?? new UnreadMaterial(record, this._scene);
+			const material =
+				materialWatch.read(
+					this._loading.getNewest(record),
+					(sound) => Material.Parse(sound, this._scene, this._loading.rootUrl),
+					(error) => this._loading.fail("material", record.name, error),
+				) ?? new UnreadMaterial(record, this._scene);
 			raiseLightCount(material);
 			this._materials.set(record.uniqueId, material);
 		}
@@ -241,6 +266,11 @@ class MeshImporter {
 		this._loading.fail("mesh", name, error);
 		this._loading.step();
 	}
+}
+
+function copyLevel(level: MeshFile): MeshFile {
+	const meshes = level.record.meshes.map((mesh: PlainRecord) => ({ ...mesh, id: Tools.RandomId(), uniqueId: UniqueNumber.Get() }));
+	return { ...level, record: { ...level.record, meshes } };
 }
 
 const getBaseName = (path: string) => path.slice(path.lastIndexOf("/") + 1);

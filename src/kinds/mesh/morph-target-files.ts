@@ -1,4 +1,13 @@
-import { type AbstractMesh, type MorphTarget, MorphTargetManager, type PlainRecord, ReadBinaryMorphTarget, type Scene } from "korvale";
+import {
+	type AbstractMesh,
+	type MorphTarget,
+	MorphTargetManager,
+	type PlainRecord,
+	ReadBinaryMorphTarget,
+	type Scene,
+	Tools,
+} from "korvale";
+import { UniqueNumber } from "../../tools/tools.ts";
 import { isVisibleName } from "../files/file-for-each.ts";
 import { toFileText } from "../files/records.ts";
 import type { SceneFileKind, SceneLoading, SceneSaving } from "../files/scene-file-kind.ts";
@@ -20,8 +29,11 @@ export const morphTargetFiles: SceneFileKind<AbstractMesh> = {
 				const record = loading.parse(name, content);
 				const mesh = meshes.get(record.meshId);
 				if (mesh) {
-					await loadManager(mesh, record, loading);
+					await loadManager(mesh, structuredClone(record), loading);
 					loading.claim(name);
+				}
+				for (const id of loading.copies.get(record.meshId) ?? []) {
+					await loadManager(meshes.get(id)!, copyManager(record), loading); // it has just been read
 				}
 			} catch (error) {
 				mark.disposeNewer();
@@ -36,6 +48,11 @@ export const morphTargetFiles: SceneFileKind<AbstractMesh> = {
 
 function findMorphedMeshes(scene: Scene): AbstractMesh[] {
 	return scene.meshes.filter((mesh) => !mesh.isAnInstance && mesh.morphTargetManager && !mesh.metadata?.notVisibleInGraph);
+}
+
+function copyManager(record: PlainRecord): PlainRecord {
+	const identify = (object: PlainRecord) => ({ ...object, id: Tools.RandomId(), uniqueId: UniqueNumber.Get() });
+	return { ...identify(record), targets: record.targets.map(identify) };
 }
 
 /** Of the names of data files only the last part counts: the scene folder may have been moved. */

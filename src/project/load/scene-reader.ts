@@ -1,10 +1,11 @@
 import { paths } from "desktop-shell/page";
-import type { Node, PlainRecord, Scene } from "korvale";
+import { type Node, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes } from "../../tools/digest.ts";
+import { UniqueNumber } from "../../tools/tools.ts";
 import { loadSavedAssetsCache } from "../assets-cache.ts";
 import { getSceneFiles, type SceneFiles } from "../scene-files.ts";
 import type { LoadSceneProgressComponent } from "./progress.ts";
@@ -43,12 +44,16 @@ export class SceneReader implements SceneLoading {
 	progressStep = 0;
 	readonly breath: Breath;
 
+	readonly copies = new Map<string, string[]>();
+	/** Of the project's material files, by the number of their material. */
+	materials: ReadonlyMap<number, PlainRecord> = new Map();
+
 	private readonly _movedPaths = Object.entries(loadSavedAssetsCache());
 
 	constructor(
 		private readonly _editor: EditorWindow,
 		readonly scene: Scene,
-		projectPath: string,
+		readonly projectPath: string,
 		readonly scenePath: string,
 		readonly progress: LoadSceneProgressComponent,
 	) {
@@ -71,7 +76,48 @@ export class SceneReader implements SceneLoading {
 			throw new Error("it holds no record");
 		}
 		this.files.digests.set(name, digestBytes(content as Uint8Array)); // an error was thrown above
+		this._separateCopy(name, record);
 		return record;
+	}
+
+	getNewest(material: PlainRecord): PlainRecord {
+		const newest = this.materials.get(material.uniqueId);
+		return newest ? { ...newest, id: material.id, uniqueId: material.uniqueId } : material;
+	}
+
+	/**
+	 * A file that somebody copied becomes an object of its own. Children, shadows and animations stay with the one whose file
+	 * has the right name, whichever comes first in the folder.
+	 */
+	private _separateCopy(name: string, record: PlainRecord) {
+		const [folder, entry] = name.split("/");
+		const objects: PlainRecord[] = folder === "meshes" ? (record.meshes ?? []) : [record];
+		const { id, uniqueId } = objects[0] ?? {};
+		const isCopyOf = (own: string) => entry !== own && this.files.seen?.has(`${folder}/${own}`);
+		const isNumbered = folder === "animationGroups";
+		if (!entry || folder === "lods" || !(isNumbered ? this._isCopiedGroup(name, uniqueId) : isCopyOf(`${id}.json`))) {
+			return;
+		}
+		const numbers = new Map<number, number>();
+		const all = [...objects, ...objects.flatMap(({ instances }) => (instances as PlainRecord[] | undefined) ?? [])];
+		for (const object of all) {
+			const number = UniqueNumber.Get();
+			numbers.set(object.uniqueId, number);
+			Object.assign(object, { id: Tools.RandomId(), uniqueId: number });
+		}
+		// What hung on the object in its own file goes on doing so in the copy.
+		for (const { metadata } of all.filter(({ metadata }) => numbers.has(metadata?.parentId))) {
+			metadata.parentId = numbers.get(metadata.parentId);
+		}
+		this.copies.set(id, [...(this.copies.get(id) ?? []), objects[0]!.id]);
+	}
+
+	private _isCopiedGroup(name: string, uniqueId: number): boolean {
+		const ending = `_${uniqueId}.json`;
+		return (
+			!name.endsWith(ending) &&
+			[...(this.files.seen?.keys() ?? [])].some((other) => other.startsWith("animationGroups/") && other.endsWith(ending))
+		);
 	}
 
 	rememberData(object: object, stored: StoredData, content: Uint8Array): void {

@@ -8,6 +8,7 @@ import { updateAllLights } from "../../tools/light/shadows.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
 import { separateIdentities } from "../identities.ts";
+import { findStoredMaterials, rememberMaterials } from "../material-files.ts";
 import { mendInterruptedTransaction } from "../mend-transaction.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import { checkScenePath, getRelativeScenePath, getSceneSubfolders, listSceneFiles } from "../scene-folder.ts";
@@ -89,7 +90,9 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 	if (news) {
 		editor.layout.console.warn(news);
 	}
-	reader.files.seen = await listSceneFiles(reader.scenePath);
+	const [present, materials] = await Promise.all([listSceneFiles(reader.scenePath), findStoredMaterials(reader.projectPath)]);
+	reader.files.seen = present;
+	reader.materials = materials;
 	const listings = sortByFolder(reader.files.seen.keys());
 	const objectFiles = [...listings.values()].flat().filter((entry) => entry.endsWith(".json"));
 	reader.progressStep = 100 / Math.max(1, objectFiles.length);
@@ -113,6 +116,7 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 	separateIdentities(scene);
 	await refreshBounds(scene, reader);
 	rememberFiles(scene, reader);
+	rememberMaterials(scene, materials);
 	// A new scene has settings from its first save on.
 	const { newScene, animationGroups: _, ...stored } = settings;
 	reader.files.settings = {

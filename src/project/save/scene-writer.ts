@@ -150,18 +150,19 @@ export class SceneWriter implements SceneSaving {
 		return this._others.nameData(name, result);
 	}
 
-	/** Waits for all writes that were started. */
+	/** Waits for all writes that were started. Throws when nothing can be written. */
 	async settle(): Promise<void> {
 		await Promise.all(this._running);
+		if (this._endsAll) {
+			throw new Error(`Nothing of the scene was saved: ${this._endsAll.message}`);
+		}
 	}
 
 	/** Puts everything in place, and takes out what the scene no longer needs. */
 	async finish(): Promise<void> {
 		await this.settle();
 		await this._others.settle((name) => this._staged.has(name));
-		if (this._endsAll) {
-			throw new Error(`Nothing of the scene was saved: ${this._endsAll.message}`);
-		}
+		await this.settle();
 		const { present } = this._changes;
 		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name));
 		const left = this._others.getLeft();

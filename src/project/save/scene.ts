@@ -8,10 +8,10 @@ import type { ObjectKind } from "../../kinds/kind.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { applyAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
+import { refreshMaterialFiles } from "../material-files.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
-import { refreshMaterialFiles } from "./material-files.ts";
 import { saveMergedDecals } from "./merged-decals.ts";
 import { type SaveSceneProgressComponent, showSaveSceneProgressDialog } from "./progress.ts";
 import { SceneWriter } from "./scene-writer.ts";
@@ -31,7 +31,6 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 			return false;
 		}
 		isComplete = await takeTurn(scenePath, () => writeSceneFolder(editor, scene, projectPath, scenePath, progress));
-		isComplete = (await refreshMaterialFiles(editor, scene, projectPath)) && isComplete;
 		progress.setName("Updating assets links");
 		isComplete = (await applyAssetsCache(editor)) && isComplete;
 		getSceneFiles(scene).materialsSeenAt = Date.now();
@@ -58,8 +57,11 @@ async function writeSceneFolder(
 			// Its lists are empty by now, and all files would count as those of removed objects.
 			throw new Error("The scene was closed while it was saved. Its folder stays as it was.");
 		}
+		await writer.settle();
+		// Before the folder changes: what a load takes from a material's file must never be older than the scene.
+		const areMaterialsSaved = await refreshMaterialFiles(editor, scene, projectPath);
 		await writer.finish();
-		return !writer.hasFailures;
+		return areMaterialsSaved && !writer.hasFailures;
 	} finally {
 		await writer.close();
 	}

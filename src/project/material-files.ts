@@ -1,0 +1,116 @@
+import { files, system } from "desktop-shell/page";
+import type { Material, PlainRecord, Scene } from "korvale";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
+import { isRecord, writeEndless } from "../kinds/files/unread-values.ts";
+import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
+import { digestText } from "../tools/digest.ts";
+import { decodeText, readFiles } from "./load/read-files.ts";
+import { getSceneFiles } from "./scene-files.ts";
+
+// A material can have a file of its own, which all scenes share that use it. A load takes what is in there; a save puts
+// there what the scene has made of it.
+
+/** Installed packages are not the user's, exported materials have textures of their own, and scenes hold no such files. */
+const ignored = ["**/node_modules/**", "public/scene/**", "**/*.scene/**"];
+
+interface MaterialFile {
+	path: string;
+	text: string;
+	record: PlainRecord;
+}
+
+async function* readMaterialFiles(projectPath: string, fail: (path: string, error: unknown) => void): AsyncGenerator<MaterialFile> {
+	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, absolute: true, nodir: true });
+	for await (const { path, content } of readFiles(found)) {
+		try {
+			const text = decodeText(content);
+			const record: unknown = JSON.parse(text);
+			if (isRecord(record) && typeof record.uniqueId === "number" && record.uniqueId !== 0) {
+				yield { path, text, record };
+			}
+		} catch (error) {
+			fail(path, error);
+		}
+	}
+}
+
+/** What the project's files say of materials, by their numbers. Damaged ones say nothing; the next save reports them. */
+export async function findStoredMaterials(projectPath: string): Promise<ReadonlyMap<number, PlainRecord>> {
+	const found = new Map<number, PlainRecord>();
+	for await (const { record } of readMaterialFiles(projectPath, () => {})) {
+		// Others only name a number, and the rest is in the scene.
+		if (record.customType) {
+			found.set(record.uniqueId, record);
+		}
+	}
+	return found;
+}
+
+function toMaterialText(material: Material): string {
+	const record = material.serialize();
+	restoreMissingReferences(material, record);
+	return writeEndless(JSON.stringify(record, null, "\t"));
+}
+
+const listMaterials = (scene: Scene): Material[] =>
+	[...scene.materials, ...scene.multiMaterials].filter((material) => !(material instanceof UnreadMaterial));
+
+/** From now on a save can tell whether somebody has edited them. */
+export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, PlainRecord>): void {
+	const { materials } = getSceneFiles(scene);
+	for (const material of listMaterials(scene)) {
+		if (stored.has(material.uniqueId)) {
+			materials.set(material.uniqueId, digestText(toMaterialText(material)));
+		}
+	}
+}
+
+/**
+ * Brings the project's material files in line with the materials of the scene that came from them. False when one could
+ * not be.
+ */
+export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, projectPath: string): Promise<boolean> {
+	const { console } = editor.layout;
+	const known = getSceneFiles(scene);
+	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
+	let isComplete = true;
+	const fail = (path: string, error: unknown) => {
+		isComplete = false;
+		console.error(`Failed to update material file "${path}": ${error instanceof Error ? error.message : error}`);
+	};
+	for await (const { path, text, record } of readMaterialFiles(projectPath, fail)) {
+		const material = materials.get(record.uniqueId);
+		const own = material && toMaterialText(material);
+		if (!own || own === text) {
+			continue;
+		}
+		const digest = digestText(own);
+		if (known.materials.get(record.uniqueId) === digest) {
+			continue; // nobody has touched it here, and what is there may be newer
+		}
+		try {
+			if (await moveNewerToTrash(path, known.materialsSeenAt)) {
+				console.warn(`"${path}" was changed by another program. That version is in the trash now.`);
+			}
+			await files.write(path, own);
+			known.materials.set(record.uniqueId, digest);
+		} catch (error) {
+			fail(path, error);
+		}
+	}
+	known.materialsSeenAt = Date.now();
+	return isComplete;
+}
+
+/** Somebody else's work since then is not ours to destroy. */
+async function moveNewerToTrash(path: string, seenAt: number): Promise<boolean> {
+	const status = await files.stat(path);
+	if (!status || status.modified <= seenAt) {
+		return false;
+	}
+	if (!system.trash([path])) {
+		throw new Error("another program has changed it, and that version can't be moved to the trash");
+	}
+	return true;
+}
