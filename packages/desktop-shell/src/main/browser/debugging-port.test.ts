@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { readFileSync } from "node:fs";
+import { createConnection } from "node:net";
 import { join } from "node:path";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -59,6 +60,13 @@ test("a tool finds the port in the profile, lists the pages and talks to one alo
 		{ id: 8, error: { code: -32601, message: expect.stringContaining("nonsense") } },
 	]);
 	socket.terminate();
+});
+
+test("the browser's own inspector is served, though it names no host", async () => {
+	const socket = createConnection(shell.shell.debuggingPort, "127.0.0.1", () => socket.write("GET /json HTTP/1.1\r\n\r\n"));
+	const answer = await new Promise((resolve) => socket.once("data", (data) => resolve(String(data))));
+	socket.destroy();
+	expect(answer).toMatch(/^HTTP\/1.1 200 OK\r\n.*content-length: \d+.*"webSocketDebuggerUrl": "ws:\/\/localhost:\d+\/devtools\/page\//is);
 });
 
 /** Only root can act as somebody else. */

@@ -18,7 +18,7 @@ interface TargetInfo {
 }
 
 /** A name that only this machine can lead here; other names could be made to by web pages. */
-const isLocalHost = (host = "") => /^(localhost|\d+(\.\d+){3}|\[[\da-f:]+\])(:\d+)?$/i.test(host);
+const isLocalHost = (host: string) => /^(localhost|\d+(\.\d+){3}|\[[\da-f:]+\])(:\d+)?$/i.test(host);
 
 export class DebuggingPort {
 	port = 0;
@@ -29,7 +29,8 @@ export class DebuggingPort {
 	/** Of the browser as a whole. */
 	readonly browserPath = `/devtools/browser/${randomUUID()}`;
 	private readonly owners = new WeakMap<Socket, Promise<boolean>>();
-	private readonly server = createServer((request, response) => {
+	// The browser's own inspector names no host.
+	private readonly server = createServer({ requireHostHeader: false }, (request, response) => {
 		this.serve(request, response).catch((error) => response.writeHead(500).end(String(error?.message ?? error)));
 	});
 
@@ -66,12 +67,16 @@ export class DebuggingPort {
 		this.close();
 	}
 
+	private hostOf({ headers }: IncomingMessage): string {
+		return headers.host ?? `localhost:${this.port}`;
+	}
+
 	/** Why a request is turned away, or nothing. */
 	private async refuse(request: IncomingMessage): Promise<string | undefined> {
 		if (!(await this.owners.get(request.socket))) {
 			return "This port serves the account that runs the application.";
 		}
-		return isLocalHost(request.headers.host) ? undefined : "The host must be localhost or an IP address.";
+		return isLocalHost(this.hostOf(request)) ? undefined : "The host must be localhost or an IP address.";
 	}
 
 	private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -80,12 +85,15 @@ export class DebuggingPort {
 			response.writeHead(500, { connection: "close" }).end(refusal);
 			return;
 		}
-		const { host } = request.headers;
+		const host = this.hostOf(request);
 		const [path = "", query = ""] = (request.url ?? "").split("?");
 		const [, action = "", id = ""] = /^\/json(?:\/(\w+)(?:\/([\w-]+))?)?\/?$/.exec(path) ?? [];
 		const devtools = this.getDevtools();
-		const answer = (content: unknown) =>
-			response.writeHead(200, { "content-type": "application/json; charset=UTF-8" }).end(JSON.stringify(content, null, 2));
+		const answer = (content: unknown) => {
+			const text = Buffer.from(JSON.stringify(content, null, 2));
+			// The inspector reads no answer in chunks.
+			response.writeHead(200, { "content-type": "application/json; charset=UTF-8", "content-length": text.length }).end(text);
+		};
 		if (action === "version") {
 			const { product, userAgent, jsVersion, protocolVersion, revision } =
 				await devtools.send<Record<string, string>>("Browser.getVersion");
@@ -131,7 +139,7 @@ export class DebuggingPort {
 	}
 }
 
-function describe({ targetId, type, title, url }: TargetInfo, host: string | undefined, revision: string) {
+function describe({ targetId, type, title, url }: TargetInfo, host: string, revision: string) {
 	const path = `${host}/devtools/page/${targetId}`;
 	return {
 		description: "",
