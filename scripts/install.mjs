@@ -39,12 +39,30 @@ function findNodeHeaders() {
 	return existsSync(join(nodedir, "include/node/node.h")) ? { npm_config_nodedir: nodedir } : {};
 }
 
-/** Resolves with the exit status. */
+/** Resolves with the exit status. The program ends with this one. */
 function run(program, args, options = {}) {
 	return new Promise((resolve) => {
 		const child = spawn(program, args, { cwd: top, stdio: "inherit", shell: process.platform === "win32", ...options });
-		child.once("error", () => resolve(127));
-		child.once("exit", (status) => resolve(status ?? 1));
+		const signals = ["SIGINT", "SIGTERM", "SIGHUP"];
+		const end = (signal) => {
+			child.once("exit", () => process.exit(1));
+			child.kill(signal);
+			// npm goes on waiting for an answer.
+			setTimeout(() => child.kill("SIGKILL"), 2000);
+		};
+		const done = (status) => {
+			for (const signal of signals) {
+				process.off(signal, end);
+			}
+			resolve(status ?? 1);
+		};
+		for (const signal of signals) {
+			process.on(signal, end);
+		}
+		child.once("error", () => done(127));
+		child.once("exit", done);
+		// Where in npm's own code a request failed helps nobody.
+		child.stderr?.setEncoding("utf8").on("data", (text) => process.stderr.write(text.replace(/^npm error {5,}at .*\n/gm, "")));
 	});
 }
 
@@ -56,7 +74,10 @@ async function tellIfRegistryIsSilent() {
 	try {
 		await (await fetch(registry, { signal: AbortSignal.timeout(patience) })).body?.cancel();
 	} catch (error) {
-		const reason = error.name === "TimeoutError" ? `no answer within ${patience / 1000} seconds` : (error.cause?.code ?? error.message);
+		const reason =
+			error.name === "TimeoutError"
+				? `no answer within ${patience / 1000} seconds`
+				: (error.cause?.code ?? error.cause?.message ?? error.message);
 		console.log(`Waiting for the package registry ${registry} (${reason}). Is this machine connected to the network?`);
 	}
 }
@@ -78,7 +99,10 @@ async function installPackages() {
 	const npm = process.platform === "win32" ? "npm.cmd" : "npm";
 	// Packages that are there already stay: another copy of the application may be running on them.
 	const command = existsSync(join(top, "node_modules")) ? ["install", "--no-save"] : ["ci"];
-	const status = await run(npm, [...command, "--no-audit", "--no-fund"], { env: { ...process.env, ...findNodeHeaders() } });
+	const status = await run(npm, [...command, "--no-audit", "--no-fund", "--loglevel=error"], {
+		stdio: ["inherit", "inherit", "pipe"],
+		env: { ...process.env, ...findNodeHeaders() },
+	});
 	if (status !== 0) {
 		console.error("The packages could not be installed. The lines above say why.");
 		process.exit(1);
