@@ -55,6 +55,10 @@ export class LastingDrawing implements Drawing {
 		return this.current?.drawCalls ?? 0;
 	}
 
+	get pictures(): number {
+		return this.current?.pictures ?? 0;
+	}
+
 	get gpuFrameTime(): number | null {
 		return this.current?.gpuFrameTime ?? null;
 	}
@@ -87,8 +91,16 @@ export class LastingDrawing implements Drawing {
 		await this.current?.unpack(bytes);
 	}
 
-	copyTo(target: HTMLCanvasElement): void {
-		this.current?.copyTo(target);
+	beginView(canvas: HTMLCanvasElement | OffscreenCanvas): void {
+		this.current?.beginView(canvas);
+	}
+
+	finishView(): void {
+		this.current?.finishView();
+	}
+
+	endView(): void {
+		this.current?.endView();
 	}
 
 	forgetScene(scene: Scene): void {

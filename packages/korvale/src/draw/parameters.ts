@@ -3,6 +3,7 @@
 // drawn together.
 
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
+import { noteChange } from "./changes.ts";
 import { tsl, type Value } from "./shaderWords.ts";
 import { pictureNode } from "./textures/pictureNode.ts";
 
@@ -104,6 +105,7 @@ export class ValueTable<Name extends string> {
 			numbers[at + 2] = z;
 			numbers[at + 3] = w;
 			this.hasChanged = true;
+			noteChange();
 		}
 	}
 

@@ -5,23 +5,34 @@ import type { Engine } from "../engine/index.ts";
 import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
-import { CameraCopy } from "./cameraCopy.ts";
 import type { Studio } from "./frame/picture.ts";
+import { PictureNumbers } from "./frame/pictureNumbers.ts";
 import { SceneDrawing } from "./frame/sceneDrawing.ts";
+import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
 import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
 
-export class ThreeDrawing implements Drawing {
+type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
+
+export class ThreeDrawing implements Drawing, Painter {
 	readonly capabilities: GraphicsCard;
 	drawCalls = 0;
+	pictures = 0;
 	gpuFrameTime: number | null = null;
 	private readonly engine: Engine;
 	readonly renderer: WebGPURenderer;
 	private readonly close: () => void;
-	private readonly camera = new CameraCopy();
 	private readonly scenes = new Map<Scene, SceneDrawing>();
+	private views = new WeakMap<AnyCanvas, ViewPictures>();
+	/** The view whose scenes are being rendered. */
+	private view: ViewPictures | null = null;
+	private viewCanvas: AnyCanvas | null = null;
+	/** The one that was drawn last: its picture is on the engine's own canvas. */
+	private shown: ViewPictures | null = null;
+	/** Of pictures that are drawn in any case. */
+	private readonly numbers = new PictureNumbers();
 	private readonly compilations = new Map<Scene, Promise<void>>();
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
@@ -51,6 +62,9 @@ export class ThreeDrawing implements Drawing {
 		this.width = width;
 		this.height = height;
 		this.renderer.setSize(width, height, false);
+		// A canvas that changes its size is empty.
+		this.shown = null;
+		this.view?.interrupt();
 	}
 
 	private drawingOf(scene: Scene): SceneDrawing {
@@ -62,21 +76,70 @@ export class ThreeDrawing implements Drawing {
 		return drawing;
 	}
 
+	beginView(canvas: AnyCanvas): void {
+		let view = this.views.get(canvas);
+		if (!view) {
+			view = new ViewPictures(this);
+			this.views.set(canvas, view);
+		}
+		// Other canvases keep their copy.
+		if (canvas === this.engine.getRenderingCanvas() && this.shown !== view) {
+			view.spoil();
+		}
+		view.begin();
+		this.view = view;
+		this.viewCanvas = canvas;
+	}
+
+	finishView(): void {
+		this.view?.drawAll();
+	}
+
+	endView(): void {
+		const { view, viewCanvas } = this;
+		const copy = viewCanvas === this.engine.getRenderingCanvas() ? null : (viewCanvas as HTMLCanvasElement).getContext("2d"); // only the engine's own may be off screen
+		// A canvas that was given a size, even the same one, is empty and has forgotten this.
+		if (copy && copy.globalCompositeOperation !== "copy") {
+			view?.spoil();
+		}
+		if (view?.end()) {
+			this.pictures++;
+			this.shown = view;
+			if (copy) {
+				copy.globalCompositeOperation = "copy";
+				copy.drawImage(this.renderer.domElement, 0, 0, copy.canvas.width, copy.canvas.height);
+			}
+		}
+		this.view = this.viewCanvas = null;
+	}
+
 	render(scene: Scene, camera: Camera): void {
-		const { renderer, engine } = this;
+		const { engine } = this;
 		if (this.sweptFrame !== engine.frameId) {
 			this.sweptFrame = engine.frameId;
 			this.textures.sweep();
 		}
 		const start = performance.now();
-		this.budget.begin(engine.isInFrame);
 		const drawing = this.drawingOf(scene);
-		const before = renderer.info.render.drawCalls;
-		const drawnCamera = this.camera.update(camera, engine.getAspectRatio(camera), this.width, this.height);
-		const picture = drawing.update(camera, drawnCamera, this.width, this.height);
-		drawing.draw(picture, () => this.frame(camera));
-		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
+		if (this.view) {
+			this.view.add(drawing, camera);
+		} else {
+			this.look(drawing, camera, this.numbers);
+			this.draw(drawing);
+			this.shown = null;
+		}
+		this.drawCalls = drawing.drawCalls;
 		this.budget.end(performance.now() - start);
+	}
+
+	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean {
+		this.budget.begin(this.engine.isInFrame);
+		drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
+		return drawing.isNew(numbers);
+	}
+
+	draw(drawing: SceneDrawing): void {
+		drawing.draw((camera) => this.frame(camera));
 		this.readTime();
 	}
 
@@ -152,9 +215,8 @@ export class ThreeDrawing implements Drawing {
 			return;
 		}
 		const drawing = this.drawingOf(scene);
-		const drawnCamera = this.camera.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
 		this.budget.begin(false);
-		const picture = drawing.update(camera, drawnCamera, this.width, this.height);
+		const picture = drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
 		drawing.drawAhead(picture);
 		const errors: string[] = [];
 		const { debug } = this.renderer;
@@ -166,7 +228,7 @@ export class ThreeDrawing implements Drawing {
 			for (const { drawn } of culled) {
 				drawn.frustumCulled = false;
 			}
-			const compilation = this.renderer.compileAsync(picture.drawn, drawnCamera);
+			const compilation = this.renderer.compileAsync(picture.drawn, picture.drawnCamera);
 			for (const { drawn } of culled) {
 				drawn.frustumCulled = true;
 			}
@@ -183,15 +245,6 @@ export class ThreeDrawing implements Drawing {
 		return this.textures.unpack(bytes);
 	}
 
-	copyTo(target: HTMLCanvasElement): void {
-		const context = target.getContext("2d");
-		const source = this.engine.getRenderingCanvas();
-		if (context && source) {
-			context.globalCompositeOperation = "copy";
-			context.drawImage(source, 0, 0, target.width, target.height);
-		}
-	}
-
 	forgetScene(scene: Scene): void {
 		this.scenes.get(scene)?.dispose();
 		this.scenes.delete(scene);
@@ -202,6 +255,7 @@ export class ThreeDrawing implements Drawing {
 			drawing.dispose();
 		}
 		this.scenes.clear();
+		this.views = new WeakMap();
 	}
 
 	/** `givesUpCanvas` false: the same canvas is drawn on again. */

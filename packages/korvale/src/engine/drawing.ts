@@ -16,11 +16,19 @@ export interface Drawing {
 	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
 	/** Unpacks a ".ktx2" file for this graphics card, so that its first picture shows it; rejects when it is damaged. */
 	unpack?(bytes: ArrayBuffer): Promise<void>;
-	/** Copies the last picture into a visible canvas. */
-	copyTo(target: HTMLCanvasElement): void;
+	/**
+	 * All that is rendered until `endView` is seen together on this canvas: the engine's own, or one that gets a copy.
+	 * While everything would look as before, nothing is drawn.
+	 */
+	beginView(canvas: HTMLCanvasElement | OffscreenCanvas): void;
+	endView(): void;
+	/** Somebody wants to read the picture: what was left out because nothing has changed is drawn now. */
+	finishView(): void;
 	/** Largest texture side, and compressed-texture suffixes in order of preference. */
 	readonly capabilities: { maxTextureSize: number; textureFormats: string[] };
 	readonly drawCalls: number;
+	/** Counts the pictures that views have shown. */
+	readonly pictures: number;
 	/** Asks the graphics card for the time that it takes; costs a little, so only while somebody looks. */
 	measureGpuTime?: boolean;
 	/** Nanoseconds that the last measured frame took; absent where the card doesn't tell. */

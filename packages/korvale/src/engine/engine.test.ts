@@ -25,12 +25,15 @@ function makeEngine(canvas: HTMLCanvasElement | null = makeCanvas(0, 0)) {
 	const drawing = {
 		setSize: vi.fn(),
 		render: vi.fn(),
-		copyTo: vi.fn(),
+		beginView: vi.fn(),
+		endView: vi.fn(),
+		finishView: vi.fn(),
 		forgetScene: vi.fn(),
 		wipeCaches: vi.fn(),
 		dispose: vi.fn(),
 		capabilities: { maxTextureSize: 8192, textureFormats: [] },
 		drawCalls: 0,
+		pictures: 0,
 	} satisfies Drawing;
 	engine.drawing = drawing;
 	return { engine, drawing };
@@ -108,7 +111,7 @@ describe("the frame loop", () => {
 });
 
 describe("views", () => {
-	test("each is drawn in its own size, with its own camera, and copied", async () => {
+	test("each is drawn in its own size, with its own camera", async () => {
 		const { engine, drawing } = makeEngine();
 		const scene = new Scene(engine);
 		const [main, other] = [new FreeCamera("main", Vector3.Zero(), scene), new FreeCamera("other", Vector3.Zero(), scene)];
@@ -126,20 +129,20 @@ describe("views", () => {
 			["other", 1280],
 		]);
 		expect(drawing.render.mock.calls.map(([, camera]) => camera)).toEqual([main, other]);
-		expect(drawing.copyTo.mock.calls).toEqual([[big], [small]]);
+		expect(drawing.beginView.mock.calls).toEqual([[big], [small]]);
+		expect(drawing.endView).toHaveBeenCalledTimes(2);
 		expect(scene.activeCamera).toBe(main);
 		expect(engine.activeView).toBeNull();
 		engine.unregisterView(small);
 		expect(engine.views).toHaveLength(1);
 	});
 
-	test("one in which nothing was rendered keeps its picture", async () => {
-		const { engine, drawing } = makeEngine();
+	test("one in which nothing was rendered keeps its size", async () => {
+		const { engine } = makeEngine();
 		const canvas = makeCanvas(640, 360, 10, 10);
 		engine.registerView(canvas);
 		engine.runRenderLoop(() => {});
 		await frames(engine, 2);
-		expect(drawing.copyTo).not.toHaveBeenCalled();
 		expect(canvas.width).toBe(10);
 	});
 });

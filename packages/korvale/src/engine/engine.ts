@@ -322,7 +322,9 @@ export class Engine {
 		}
 		this.beginFrame();
 		try {
-			const views = this.views.filter((view) => view.enabled);
+			// The engine's own canvas comes last: whatever else is drawn passes through it.
+			const views = this.views.filter((view) => view.enabled && view.target !== this._canvas);
+			views.push(...this.views.filter((view) => view.enabled && view.target === this._canvas));
 			for (const view of views.length > 0 ? views : [null]) {
 				this._runView(view);
 			}
@@ -353,15 +355,19 @@ export class Engine {
 	private _runView(view: EngineView | null): void {
 		this._activeView = view;
 		this._isViewPrepared = false;
-		for (const loop of this._loops) {
-			if (this._isDisposed) {
-				return;
-			}
-			loop();
+		const canvas = view?.target ?? this._canvas;
+		if (canvas) {
+			this.drawing?.beginView(canvas);
 		}
-		// A view in which nothing was rendered keeps its last picture.
-		if (view && this._isViewPrepared && !this._isDisposed) {
-			this.drawing?.copyTo(view.target);
+		try {
+			for (const loop of this._loops) {
+				if (this._isDisposed) {
+					return;
+				}
+				loop();
+			}
+		} finally {
+			this.drawing?.endView();
 		}
 	}
 
@@ -389,6 +395,7 @@ export class Engine {
 
 	/** The last picture as PNG; valid right after a render. */
 	async readCanvas(): Promise<Blob> {
+		this.drawing?.finishView();
 		const canvas = this._canvas;
 		if (!canvas) {
 			throw new Error("This engine draws no pictures: it has no canvas.");

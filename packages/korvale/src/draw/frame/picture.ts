@@ -13,6 +13,7 @@ import type { ShaderBudget } from "../shaderBudget.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
+import type { PictureNumbers } from "./pictureNumbers.ts";
 
 /** What all scenes that one engine draws have in common. */
 export interface Studio {
@@ -51,7 +52,10 @@ export interface Picture {
 export interface DrawnKind {
 	/** Holds all of this kind that there is in the scene. */
 	readonly drawn: Object3D;
-	/** Compares what the scene has with what was drawn last, and takes over what differs. */
+	/**
+	 * Compares what the scene has with what was drawn last, and takes over what differs. A picture is only drawn when
+	 * something differs: see `changes.ts` for what must be noted.
+	 */
 	update(picture: Picture): void;
 	/** Lets the shaders read this scene's tables: they are the same for all scenes. */
 	show?(): void;
@@ -62,7 +66,12 @@ export interface DrawnKind {
 export interface PictureStep {
 	/** Comes before the scene's things are brought up to date, for what they must know. */
 	prepare?(picture: Picture): void;
-	/** Asked once all things are up to date. */
+	/**
+	 * Comes once all things are up to date, and adds each number that decides how this step draws. While these and all
+	 * others stay the same, no picture is drawn. A step that goes on moving tells so with `numbers.differ()`.
+	 */
+	describe?(picture: Picture, numbers: PictureNumbers): void;
+	/** Asked when there will be a picture. */
 	isNeeded(picture: Picture): boolean;
 	/** Draws into the renderer's present target, and leaves the renderer as it was. */
 	draw(picture: Picture): void;

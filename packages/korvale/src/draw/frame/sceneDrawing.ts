@@ -1,12 +1,15 @@
-import { type Camera as DrawnCamera, Scene as DrawnScene, type RenderTarget } from "three/webgpu";
+import { Scene as DrawnScene, type RenderTarget } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
+import { CameraCopy } from "../cameraCopy.ts";
+import { countChanges } from "../changes.ts";
 import { SceneLights } from "../lights/sceneLights.ts";
 import { MeshCopies } from "../scene/meshCopies.ts";
 import { MeshMarks } from "../scene/meshMarks.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import { drawnKinds } from "./drawnKinds.ts";
 import type { DrawnKind, Picture, PictureStep, Stage, Studio } from "./picture.ts";
+import type { PictureNumbers } from "./pictureNumbers.ts";
 import { pictureSteps } from "./pictureSteps.ts";
 import { SceneAir } from "./sceneAir.ts";
 import { SceneStep } from "./sceneStep.ts";
@@ -30,10 +33,17 @@ export class SceneDrawing implements Stage {
 	readonly lights = new SceneLights();
 	readonly marks = new MeshMarks();
 	readonly meshes: MeshCopies;
+	/** As it was looked at last. */
+	picture: Picture | null = null;
+	/** That its last picture took. */
+	drawCalls = 0;
+	private readonly camera = new CameraCopy();
 	private readonly air = new SceneAir();
 	private readonly drawn = new DrawnScene();
 	private readonly kinds: DrawnKind[];
 	private readonly steps: PictureStep[];
+	/** Noted while this scene was brought up to date. */
+	private changes = 0;
 
 	constructor(studio: Studio, scene: Scene) {
 		this.studio = studio;
@@ -46,8 +56,10 @@ export class SceneDrawing implements Stage {
 	}
 
 	/** Brings everything up to date for a picture that this camera takes. */
-	update(camera: Camera, drawnCamera: DrawnCamera, width: number, height: number): Picture {
+	update(camera: Camera, aspect: number, width: number, height: number): Picture {
 		const { scene, drawn } = this;
+		const before = countChanges();
+		const drawnCamera = this.camera.update(camera, aspect, width, height);
 		const picture = { stage: this, scene, camera, drawnCamera, width, height, drawn };
 		this.lights.update(scene, this.look, drawnCamera);
 		this.air.update(scene, this.look);
@@ -57,13 +69,39 @@ export class SceneDrawing implements Stage {
 		for (const kind of this.kinds) {
 			kind.update(picture);
 		}
+		this.changes += countChanges() - before;
+		this.picture = picture;
 		return picture;
 	}
 
+	/** Tells whether a picture taken now looks different from the one that the numbers describe. */
+	isNew(numbers: PictureNumbers): boolean {
+		const picture = this.picture!; // everybody looks first
+		const { drawnCamera, width, height } = picture;
+		const { viewport } = picture.camera;
+		const { clearColor, autoClear } = this.scene;
+		numbers.begin();
+		numbers.add(this.changes);
+		numbers.add(width);
+		numbers.add(height);
+		numbers.addMatrix(drawnCamera.projectionMatrix);
+		numbers.addMatrix(drawnCamera.matrixWorld);
+		numbers.addAll([viewport.x, viewport.y, viewport.width, viewport.height]);
+		numbers.addAll([clearColor.r, clearColor.g, clearColor.b, clearColor.a, autoClear ? 1 : 0]);
+		this.lights.describe(numbers);
+		numbers.addObject(this.drawn);
+		for (const step of this.steps) {
+			step.describe?.(picture, numbers);
+		}
+		return numbers.end();
+	}
+
 	/** `frame` tells the renderer which part of its present target the camera fills. */
-	draw(picture: Picture, frame: () => void): void {
+	draw(frame: (camera: Camera) => void): void {
+		const picture = this.picture!; // everybody looks first
 		const { renderer } = this.studio;
 		const target = renderer.getRenderTarget();
+		const before = renderer.info.render.drawCalls;
 		this.show();
 		const steps = this.steps.filter((step) => step.isNeeded(picture));
 		// Each step draws to where the next one reads that changes the whole picture.
@@ -75,10 +113,11 @@ export class SceneDrawing implements Stage {
 		}
 		for (const [index, step] of steps.entries()) {
 			renderer.setRenderTarget(targets[index]!);
-			frame();
+			frame(picture.camera);
 			step.draw(picture);
 		}
 		renderer.setRenderTarget(target);
+		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
 	}
 
 	/** Does what comes before the scene itself is drawn, so that its shaders can be built as it will need them. */

@@ -84,6 +84,11 @@ export class LightTable {
 		return this.numbers;
 	}
 
+	/** How much of the block is in use. */
+	get length(): number {
+		return this.count * lightRows.length * 4;
+	}
+
 	/** Uploads what has changed, and lets the next drawn objects read this table. */
 	show(): void {
 		const { numbers } = this;
@@ -97,7 +102,7 @@ export class LightTable {
 			this.written = numbers.slice();
 			this.texture = new DataTexture(this.written, lightRows.length, numbers.length / lightRows.length / 4, RGBAFormat, FloatType);
 			this.texture.needsUpdate = true;
-		} else if (!isSame(numbers, this.written, this.count * lightRows.length * 4)) {
+		} else if (!isSame(numbers, this.written, this.length)) {
 			this.written.set(numbers);
 			this.texture!.needsUpdate = true;
 		}

@@ -2,6 +2,7 @@ import type { Camera as DrawnCamera, PerspectiveCamera } from "three/webgpu";
 import type { Light } from "../../lights/index.ts";
 import type { Material } from "../../materials/index.ts";
 import type { Scene } from "../../scene/index.ts";
+import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import { LightClusters } from "./lightClusters.ts";
 import { LightMasks } from "./lightMasks.ts";
@@ -49,6 +50,10 @@ export class SceneLights {
 				this.table.turnOff(index);
 			}
 		}
+	}
+
+	describe(numbers: PictureNumbers): void {
+		numbers.addAll(this.table.block, this.table.length);
 	}
 
 	show(): void {

@@ -13,6 +13,7 @@ import type { SelectionOutlineLayer } from "../../layers/index.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
+import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { ValueTable } from "../parameters.ts";
 import type { MeshMarks } from "../scene/meshMarks.ts";
 import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
@@ -57,6 +58,14 @@ export class SelectionOutline implements PictureStep {
 		for (const mesh of selection) {
 			this.selected.add(mesh);
 			this.marks.set(mesh, selectionMark, true);
+		}
+	}
+
+	describe({ scene }: Picture, numbers: PictureNumbers): void {
+		const layer = this.selected.size > 0 ? findLayer(scene) : null;
+		if (layer) {
+			const { outlineColor, outlineThickness } = layer;
+			numbers.addAll([outlineColor.r, outlineColor.g, outlineColor.b, outlineThickness]);
 		}
 	}
 

@@ -11,9 +11,10 @@ import {
 	Vector3,
 	type WebGPURenderer,
 } from "three/webgpu";
-import type { CascadedShadowGenerator, DirectionalLight, Light, ShadowGenerator, SpotLight } from "../../lights/index.ts";
+import type { CascadedShadowGenerator, DirectionalLight, ShadowGenerator, SpotLight } from "../../lights/index.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
+import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
 import { ValueTable } from "../parameters.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
@@ -46,6 +47,7 @@ class LightShadow {
 	refreshVersion = -1;
 	framesSinceDrawn = 0;
 	isDrawn = false;
+	isDue = false;
 	/** The light looks at the scene from elsewhere than when its maps were drawn. */
 	hasMoved = false;
 	/** Distances from the camera at which cascades end. */
@@ -222,32 +224,43 @@ export class ShadowMaps implements PictureStep {
 		shadow.measured = -1;
 	}
 
+	/** Finds out which maps are due. */
+	describe({ scene, drawnCamera }: Picture, numbers: PictureNumbers): void {
+		for (const shadow of this.shadows.values()) {
+			this.measure(shadow);
+			shadow.isDue = false;
+			if (shadow.extent.isEmpty || shadow.tiles.length === 0) {
+				continue;
+			}
+			this.look(shadow, drawnCamera);
+			shadow.isDue = this.isDue(shadow) && scene.renderTargetsEnabled;
+			if (shadow.isDue) {
+				numbers.differ();
+			}
+			numbers.addAll(edgeOf(shadow.generator));
+		}
+	}
+
 	isNeeded(): boolean {
 		return this.shadows.size > 0;
 	}
 
 	/** Draws the maps that are due, and writes for each light which are its own. */
-	draw({ scene, drawnCamera }: Picture): void {
+	draw(): void {
 		const { shining, table } = this.lights;
-		for (const [index, light] of shining.entries()) {
-			const shadow = [...this.shadows.values()].find(({ generator }) => generator.getLight() === light);
-			if (!shadow || shadow.tiles.length === 0) {
-				continue;
-			}
-			this.measure(shadow);
-			if (shadow.extent.isEmpty) {
-				continue;
-			}
-			this.look(light, shadow, drawnCamera);
-			if (this.isDue(shadow) && scene.renderTargetsEnabled) {
+		for (const shadow of this.shadows.values()) {
+			if (shadow.isDue) {
 				this.drawMaps(shadow);
 			}
-			if (!shadow.isDrawn) {
-				continue;
+			if (shadow.isDrawn && !shadow.extent.isEmpty) {
+				this.describeEdge(shadow);
+				const isCascaded = shadow.generator.getClassName() === "CascadedShadowGenerator";
+				table.setMaps(
+					shining.indexOf(shadow.generator.getLight()),
+					shadow.firstMap,
+					isCascaded ? -shadow.tiles.length : shadow.tiles.length,
+				);
 			}
-			this.describeEdge(shadow);
-			const isCascaded = shadow.generator.getClassName() === "CascadedShadowGenerator";
-			table.setMaps(index, shadow.firstMap, isCascaded ? -shadow.tiles.length : shadow.tiles.length);
 		}
 		table.show();
 		this.table.upload();
@@ -285,8 +298,9 @@ export class ShadowMaps implements PictureStep {
 		return isTurn && (shadow.hasMoved || shadow.revision !== this.meshes.revision);
 	}
 
-	private look(light: Light, shadow: LightShadow, camera: DrawnCamera): void {
+	private look(shadow: LightShadow, camera: DrawnCamera): void {
 		const { tiles, views, generator, extent } = shadow;
+		const light = generator.getLight();
 		while (views.length < tiles.length) {
 			views.push(new LightView());
 		}
@@ -361,11 +375,11 @@ export class ShadowMaps implements PictureStep {
 		shadow.refreshVersion = map.refreshVersion;
 		shadow.framesSinceDrawn = 0;
 		shadow.hasMoved = false;
-		this.describe(shadow);
+		this.describeMaps(shadow);
 	}
 
 	/** Tells the surfaces how to find their place on the maps. */
-	private describe({ views, tiles, firstMap, generator, ends }: LightShadow): void {
+	private describeMaps({ views, tiles, firstMap, generator, ends }: LightShadow): void {
 		for (const [index, tile] of tiles.entries()) {
 			const { camera, pixelSize } = views[index]!;
 			const map = firstMap + index;
@@ -386,11 +400,10 @@ export class ShadowMaps implements PictureStep {
 
 	/** Values that count at once, whether the map is drawn anew or not. */
 	private describeEdge({ tiles, firstMap, generator }: LightShadow): void {
-		const { kind, blur } = filters[generator.filter];
-		const penumbraDarkness = asCascaded(generator)?.penumbraDarkness ?? 1;
+		const [kind, darkness, bias, normalBias, blur, penumbraDarkness] = edgeOf(generator);
 		for (let map = firstMap; map < firstMap + tiles.length; map++) {
-			this.table.write(map, "edge", kind, generator.darkness, generator.bias * 100, generator.normalBias * 100);
-			this.table.write(map, "softness", blur(generator), penumbraDarkness, 0, 0);
+			this.table.write(map, "edge", kind, darkness, bias, normalBias);
+			this.table.write(map, "softness", blur, penumbraDarkness, 0, 0);
 		}
 	}
 
@@ -416,6 +429,13 @@ const viewProjection = new Matrix4();
 
 function asCascaded(generator: ShadowGenerator): CascadedShadowGenerator | null {
 	return generator.getClassName() === "CascadedShadowGenerator" ? (generator as CascadedShadowGenerator) : null; // told by its class name
+}
+
+/** Kind, darkness, bias, bias along the normal, blur, darkness of the edge. */
+function edgeOf(generator: ShadowGenerator): [number, number, number, number, number, number] {
+	const { kind, blur } = filters[generator.filter];
+	const penumbraDarkness = asCascaded(generator)?.penumbraDarkness ?? 1;
+	return [kind, generator.darkness, generator.bias * 100, generator.normalBias * 100, blur(generator), penumbraDarkness];
 }
 
 function mapCount(generator: ShadowGenerator): number {

@@ -1,0 +1,82 @@
+import type { BufferAttribute, BufferGeometry, InterleavedBufferAttribute, Material, Matrix4, Mesh, Object3D } from "three/webgpu";
+
+/** All numbers that decide how a picture looks. As long as they stay the same, the last picture still holds. */
+export class PictureNumbers {
+	private readonly numbers: number[] = [];
+	private count = 0;
+	private isDifferent = true;
+
+	begin(): void {
+		this.count = 0;
+		this.isDifferent = false;
+	}
+
+	add(number: number): void {
+		if (this.numbers[this.count] !== number) {
+			this.numbers[this.count] = number;
+			this.isDifferent = true;
+		}
+		this.count++;
+	}
+
+	addAll(numbers: ArrayLike<number>, length = numbers.length): void {
+		for (let index = 0; index < length; index++) {
+			this.add(numbers[index]!);
+		}
+	}
+
+	/** For what changes from picture to picture. */
+	differ(): void {
+		this.isDifferent = true;
+	}
+
+	/** Tells whether anything differs from the last time. */
+	end(): boolean {
+		if (this.numbers.length !== this.count) {
+			this.numbers.length = this.count;
+			this.isDifferent = true;
+		}
+		return this.isDifferent;
+	}
+
+	/** Which objects are to be seen, and where and with what they are drawn. */
+	addObject(object: Object3D): void {
+		if (!object.visible) {
+			return;
+		}
+		this.add(object.id);
+		const { geometry, material } = object as Partial<Mesh>;
+		if (geometry && material) {
+			this.addMatrix(object.matrixWorld);
+			this.addGeometry(geometry);
+			for (const part of Array.isArray(material) ? material : [material]) {
+				this.addMaterial(part);
+			}
+		}
+		for (const child of object.children) {
+			this.addObject(child);
+		}
+	}
+
+	addMatrix({ elements }: Matrix4): void {
+		this.addAll(elements);
+	}
+
+	private addMaterial({ id, version }: Material): void {
+		this.add(id);
+		this.add(version);
+	}
+
+	private addGeometry(geometry: BufferGeometry): void {
+		const { id, attributes, index, drawRange } = geometry;
+		this.add(id);
+		this.add((geometry as { instanceCount?: number }).instanceCount ?? 1); // only instanced ones have it
+		this.add(drawRange.start);
+		this.add(drawRange.count);
+		this.add(index?.version ?? -1);
+		for (const name in attributes) {
+			const attribute = attributes[name] as BufferAttribute | InterleavedBufferAttribute;
+			this.add("data" in attribute ? attribute.data.version : attribute.version);
+		}
+	}
+}

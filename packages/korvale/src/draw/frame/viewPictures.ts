@@ -1,0 +1,106 @@
+import type { Camera } from "../../cameras/index.ts";
+import { PictureNumbers } from "./pictureNumbers.ts";
+import type { SceneDrawing } from "./sceneDrawing.ts";
+
+/** One scene as one camera sees it, drawn over those before it. */
+interface Layer {
+	drawing: SceneDrawing;
+	camera: Camera;
+	/** What it looked like when it was last looked at. */
+	numbers: PictureNumbers;
+}
+
+/** How a layer comes onto the canvas. */
+export interface Painter {
+	/** Brings the scene up to date; tells whether it looks different from what the numbers say. */
+	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean;
+	draw(drawing: SceneDrawing): void;
+}
+
+/**
+ * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
+ * none is drawn; a change of one brings all, since they lie in one picture.
+ */
+export class ViewPictures {
+	private readonly painter: Painter;
+	private readonly layers: Layer[] = [];
+	/** Layers of the present frame so far. */
+	private count = 0;
+	private isDrawing = false;
+	/** The picture on the canvas is lost, or was never finished. */
+	private isSpoilt = true;
+	/** It was lost in the middle of this frame: somebody took a picture of another size. */
+	private isInterrupted = false;
+
+	constructor(painter: Painter) {
+		this.painter = painter;
+	}
+
+	begin(): void {
+		this.count = 0;
+		this.isDrawing = this.isInterrupted = false;
+	}
+
+	/** Whatever is to be seen must be drawn again. */
+	spoil(): void {
+		this.isSpoilt = true;
+	}
+
+	/** The canvas has changed its size. */
+	interrupt(): void {
+		this.isSpoilt = true;
+		this.isInterrupted = this.count > 0;
+	}
+
+	add(drawing: SceneDrawing, camera: Camera): void {
+		const index = this.count++;
+		let layer = this.layers[index];
+		if (layer?.drawing !== drawing || layer.camera !== camera) {
+			layer = { drawing, camera, numbers: new PictureNumbers() };
+			this.layers[index] = layer;
+		}
+		const isDifferent = this.painter.look(drawing, camera, layer.numbers);
+		if (this.isDrawing) {
+			this.painter.draw(drawing);
+		} else if (isDifferent || this.isSpoilt) {
+			this.drawAll();
+		}
+	}
+
+	/** Draws at once what would have stayed as it was. */
+	drawAll(): void {
+		if (!this.isDrawing) {
+			this.redraw();
+		}
+	}
+
+	private redraw(): void {
+		this.isDrawing = true;
+		for (const { drawing, camera, numbers } of this.layers.slice(0, this.count)) {
+			// The same scene may have been looked at through another camera since, or in another size.
+			if (drawing.picture?.camera !== camera || this.isInterrupted) {
+				this.painter.look(drawing, camera, numbers);
+			}
+			this.painter.draw(drawing);
+		}
+	}
+
+	/** Tells whether there is a new picture. */
+	end(): boolean {
+		// A frame in which nobody rendered anything leaves the last picture.
+		if (this.count === 0) {
+			return false;
+		}
+		const isIncomplete = this.layers.length > this.count;
+		this.layers.length = this.count;
+		if (this.isInterrupted) {
+			this.redraw();
+		} else if (isIncomplete || this.isSpoilt) {
+			this.drawAll();
+		}
+		if (this.isDrawing) {
+			this.isSpoilt = false;
+		}
+		return this.isDrawing;
+	}
+}
