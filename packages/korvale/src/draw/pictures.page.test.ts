@@ -27,6 +27,21 @@ describe.each([
 		expect(wrong).toEqual([]);
 	}, 240_000);
 
+	test.skipIf(webgpu)(
+		"while frames run, every change brings a picture at once, and then no more",
+		async () => {
+			const missed: string[] = [];
+			for (const name of await page.call("caseNames")) {
+				const difference = await page.call("changeWhileRunning", name);
+				if (difference > 0.01) {
+					missed.push(`${name}: ${difference.toFixed(2)}`);
+				}
+			}
+			expect(missed).toEqual([]);
+		},
+		600_000,
+	);
+
 	test("a new light comes on everywhere at once, although surfaces get their shaders one after the other", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");
 		expect(await page.call("addLampWhileRunning")).toEqual({ steps: 1, isComplete: true });

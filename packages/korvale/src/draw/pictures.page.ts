@@ -83,6 +83,10 @@ export async function open(webgpu: boolean): Promise<boolean> {
 
 function readCanvas(scene: Scene, canvas: HTMLCanvasElement | OffscreenCanvas): Uint8ClampedArray {
 	scene.render();
+	return grab(canvas);
+}
+
+function grab(canvas: HTMLCanvasElement | OffscreenCanvas): Uint8ClampedArray<ArrayBuffer> {
 	const context = new OffscreenCanvas(width, height).getContext("2d")!;
 	context.drawImage(canvas, 0, 0);
 	return context.getImageData(0, 0, width, height).data;
@@ -784,6 +788,49 @@ export async function tryCase(name: string): Promise<{ changed: number; still: n
 		const after = await stage.read(scene);
 		return { changed: differ(before, after, region), still: differ(before, again, region), least, most };
 	} finally {
+		scene.dispose();
+	}
+}
+
+/** Frames without a new picture after which nothing more will come. */
+const quietFrames = 3;
+
+/**
+ * Changes the value while frames run, which draw only what has changed. Gives how much the last picture differs from one
+ * that is drawn anew; infinite when the pictures never end.
+ */
+export async function changeWhileRunning(name: string): Promise<number> {
+	const { build, path, to, change } = cases.find((row) => row.name === name)!;
+	const { engine } = stage;
+	const scene = new Scene(engine);
+	const drawing = engine.drawing!;
+	let shown = new Uint8ClampedArray();
+	let [pictures, quiet] = [drawing.pictures, 0];
+	const observer = engine.onEndFrameObservable.add(() => {
+		quiet++;
+		if (drawing.pictures !== pictures) {
+			[pictures, quiet] = [drawing.pictures, 0];
+			shown = grab(engine.getRenderingCanvas()!);
+		}
+	});
+	const rest = async () => {
+		quiet = 0;
+		for (let frame = 0; frame < 300 && quiet < quietFrames; frame++) {
+			await new Promise((resolve) => requestAnimationFrame(resolve));
+		}
+		return quiet >= quietFrames;
+	};
+	try {
+		const target = await build(scene);
+		engine.runRenderLoop(() => scene.render());
+		const hasRested = await rest();
+		change ? change(target as never, scene) : SetPropertyByPath(target, path!, to);
+		const restsAgain = await rest();
+		engine.stopRenderLoop();
+		return hasRested && restsAgain ? differ(shown, await stage.read(scene)) : Number.POSITIVE_INFINITY;
+	} finally {
+		engine.stopRenderLoop();
+		engine.onEndFrameObservable.remove(observer);
 		scene.dispose();
 	}
 }

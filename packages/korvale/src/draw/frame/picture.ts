@@ -70,7 +70,7 @@ export interface PictureStep {
 	 * Comes once all things are up to date, and adds each number that decides how this step draws. While these and all
 	 * others stay the same, no picture is drawn. A step that goes on moving tells so with `numbers.differ()`.
 	 */
-	describe?(picture: Picture, numbers: PictureNumbers): void;
+	describe(picture: Picture, numbers: PictureNumbers): void;
 	/** Asked when there will be a picture. */
 	isNeeded(picture: Picture): boolean;
 	/** Draws into the renderer's present target, and leaves the renderer as it was. */

@@ -79,19 +79,18 @@ export class SceneDrawing implements Stage {
 		const picture = this.picture!; // everybody looks first
 		const { drawnCamera, width, height } = picture;
 		const { viewport } = picture.camera;
-		const { clearColor, autoClear } = this.scene;
 		numbers.begin();
 		numbers.add(this.changes);
+		numbers.add(this.meshes.revision);
 		numbers.add(width);
 		numbers.add(height);
 		numbers.addMatrix(drawnCamera.projectionMatrix);
 		numbers.addMatrix(drawnCamera.matrixWorld);
 		numbers.addAll([viewport.x, viewport.y, viewport.width, viewport.height]);
-		numbers.addAll([clearColor.r, clearColor.g, clearColor.b, clearColor.a, autoClear ? 1 : 0]);
 		this.lights.describe(numbers);
 		numbers.addObject(this.drawn);
 		for (const step of this.steps) {
-			step.describe?.(picture, numbers);
+			step.describe(picture, numbers);
 		}
 		return numbers.end();
 	}

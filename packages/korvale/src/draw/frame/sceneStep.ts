@@ -2,6 +2,7 @@ import { Color, type WebGPURenderer } from "three/webgpu";
 import type { Scene } from "../../scene/index.ts";
 import { getShownLayers } from "../layers/textureLayers.ts";
 import type { Picture, PictureStep } from "./picture.ts";
+import type { PictureNumbers } from "./pictureNumbers.ts";
 
 const clearColor = new Color();
 
@@ -12,6 +13,10 @@ export function setClearColor(renderer: WebGPURenderer, { clearColor: { r, g, b,
 
 /** Draws all things of the scene, over whatever this frame already shows unless the scene clears it. */
 export class SceneStep implements PictureStep {
+	describe({ scene: { clearColor, autoClear } }: Picture, numbers: PictureNumbers): void {
+		numbers.addAll([clearColor.r, clearColor.g, clearColor.b, clearColor.a, autoClear ? 1 : 0]);
+	}
+
 	isNeeded(): boolean {
 		return true;
 	}

@@ -11,6 +11,7 @@ import {
 import type { Layer } from "../../layers/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
+import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { setClearColor } from "../frame/sceneStep.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 
@@ -88,6 +89,13 @@ export class TextureLayers implements PictureStep {
 				quad?.dispose();
 				this.quads.set(layer, new LayerQuad(texture));
 			}
+		}
+	}
+
+	describe({ scene }: Picture, numbers: PictureNumbers): void {
+		for (const layer of getShownLayers(scene, this.isBackground)) {
+			const shown = this.quads.get(layer)?.shown;
+			numbers.addAll([shown?.id ?? -1, shown?.version ?? 0]);
 		}
 	}
 

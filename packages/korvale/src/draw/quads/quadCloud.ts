@@ -9,6 +9,7 @@ import {
 	NodeMaterial,
 	type Texture,
 } from "three/webgpu";
+import { noteChange } from "../changes.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
 import { evenDepth, fogged } from "../surface/finishColor.ts";
@@ -111,6 +112,7 @@ export class QuadCloud {
 			this.drawn.material = this.makeMaterial(look);
 		} else if (this.picture && look.picture && this.picture.value !== look.picture) {
 			this.picture.value = look.picture;
+			noteChange();
 		}
 		this.look = look;
 	}

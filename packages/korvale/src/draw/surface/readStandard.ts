@@ -14,7 +14,6 @@ export function readStandard(material: StandardMaterial, reader: SurfaceReader):
 	shape.set("ambientInGray", material.useAmbientInGrayScale);
 
 	reader.writeColor("color", material.diffuseColor, 1, material.alpha, true);
-	reader.writeGlow(material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, true);
 	reader.writeColor("ambient", material.ambientColor, 1, material.ambientTextureStrength, true);
 	reader.writeColor("specular", material.specularColor, material.specularIntensity, 1, true);
 	reader.write("surface", 0, 0, 1, material.specularPower);
@@ -25,10 +24,9 @@ export function readStandard(material: StandardMaterial, reader: SurfaceReader):
 	reader.picture("reflectivity", material.specularTexture, true);
 	reader.picture("ambient", material.ambientTexture);
 	reader.picture("lightmap", material.lightmapTexture);
-	if (reader.picture("emissive", material.emissiveTexture, true) && isBlack(material.emissiveColor)) {
-		// A glowing picture glows by itself; the colour only tints it.
-		reader.writeGlow(white, material.emissiveIntensity, material.alphaCutOff, true);
-	}
+	// A glowing picture glows by itself; the colour only tints it. Written once: two values would count as a change each time.
+	const glowsByItself = reader.picture("emissive", material.emissiveTexture, true) && isBlack(material.emissiveColor);
+	reader.writeGlow(glowsByItself ? white : material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, true);
 	reader.picture("opacity", material.opacityTexture);
 	shape.set("opacityFromColor", material.opacityTexture?.getAlphaFromRGB === true);
 	readBump(material, reader);

@@ -1,6 +1,8 @@
 import type { Texture } from "three/webgpu";
 import type { ShaderMaterial } from "../../materials/index.ts";
 import type { BaseTexture } from "../../textures/index.ts";
+import { noteChange } from "../changes.ts";
+import { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
@@ -30,10 +32,27 @@ export class ShaderProgram {
 	private readonly material: ShaderMaterial;
 	private readonly textures: TextureCopies;
 	private readonly updates: (() => void)[] = [];
+	/** The values with which it was drawn last. */
+	private readonly seen = new PictureNumbers();
 
 	constructor(material: ShaderMaterial, textures: TextureCopies) {
 		this.material = material;
 		this.textures = textures;
+	}
+
+	/** Finds out whether the material has other values than before. */
+	compare(): void {
+		const { seen } = this;
+		seen.begin();
+		for (const value of this.material.uniforms.values()) {
+			for (const part of Array.isArray(value) ? value : [value]) {
+				const picture = part && typeof part === "object" && "internalTexture" in part ? this.textures.get(part as BaseTexture, true) : null; // told by its field
+				seen.addAll(picture ? [picture.id, picture.version] : toNumbers(part));
+			}
+		}
+		if (seen.end()) {
+			noteChange();
+		}
 	}
 
 	/** Reads the material's values anew, before each drawn object. */

@@ -100,6 +100,7 @@ export class SurfaceReader {
 			program = new ShaderProgram(material, this.textures);
 			this.programs.set(material, program);
 		}
+		program.compare();
 		this.form.program = program;
 	}
 
