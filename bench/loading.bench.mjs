@@ -104,7 +104,7 @@ async function bundlePage() {
 		bundle: true,
 		format: "esm",
 		write: false,
-		external: ["../draw/index.ts"],
+		external: ["../draw/index.ts", "node:module"],
 		logLevel: "error",
 	});
 	return outputFiles[0].text;

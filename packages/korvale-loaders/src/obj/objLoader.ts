@@ -1,8 +1,18 @@
-import { BuildInContainer, CreateContainerPlugin, LoadText, Mesh, SceneLoader, StandardMaterial, VertexData } from "korvale";
+import {
+	BuildInContainer,
+	CreateContainerPlugin,
+	LinesMesh,
+	LoadText,
+	Mesh,
+	type Scene,
+	SceneLoader,
+	StandardMaterial,
+	VertexData,
+} from "korvale";
 import { folderOf } from "../folderOf.ts";
-import { mirrorZ } from "../mirrorZ.ts";
+import { readAside } from "../readAside.ts";
 import { buildMaterials } from "./mtl.ts";
-import { readObj } from "./readObj.ts";
+import type { ObjPart } from "./readObj.ts";
 
 async function loadLibraries(names: string[], rootUrl: string, fileName: string): Promise<string[]> {
 	return Promise.all(
@@ -18,10 +28,10 @@ async function loadLibraries(names: string[], rootUrl: string, fileName: string)
 
 export const objLoader = CreateContainerPlugin({
 	name: "obj",
-	extensions: { ".obj": { isBinary: false } },
+	extensions: { ".obj": { isBinary: true, takesChunks: true } },
 	async load({ scene, data, rootUrl, fileName, names }) {
 		const folder = folderOf(rootUrl, fileName);
-		const { parts, libraries } = readObj(typeof data === "string" ? data : new TextDecoder().decode(data));
+		const { parts, libraries } = await readAside("obj", data);
 		if (parts.length === 0) {
 			throw new Error("it holds no shapes");
 		}
@@ -29,27 +39,42 @@ export const objLoader = CreateContainerPlugin({
 		return BuildInContainer(scene, () => {
 			const materials = buildMaterials(materialTexts, scene, folder);
 			for (const part of parts) {
-				if (names && !names.has(part.name)) {
-					continue;
-				}
-				const mesh = new Mesh(part.name, scene);
-				const vertexData = new VertexData();
-				Object.assign(vertexData, part.data);
-				const positions = mirrorZ(part.data.positions);
-				vertexData.normals = part.data.normals ? mirrorZ(part.data.normals) : new Float32Array(positions.length);
-				if (!part.data.normals) {
-					VertexData.ComputeNormals(positions, part.data.indices, vertexData.normals);
-				}
-				vertexData.applyToMesh(mesh);
-				mesh.useFlatShading = part.data.normals === null && !part.isSmooth;
-				if (part.material) {
-					const material = materials.get(part.material) ?? new StandardMaterial(part.material, scene);
-					materials.set(part.material, material);
-					mesh.material = material;
+				if (!names || names.has(part.name)) {
+					buildPart(part, materials, scene);
 				}
 			}
 		});
 	},
 });
+
+function buildPart(part: ObjPart, materials: Map<string, StandardMaterial>, scene: Scene): void {
+	const { name, positions, normals, uvs, colors, indices } = part;
+	const mesh = part.shape === "lines" ? new LinesMesh(name, scene) : new Mesh(name, scene);
+	Object.assign(new VertexData(), { positions, normals, uvs, colors, indices }).applyToMesh(mesh);
+	const material = part.material === null ? null : (materials.get(part.material) ?? new StandardMaterial(part.material, scene));
+	if (part.material !== null && material) {
+		materials.set(part.material, material);
+	}
+	if (mesh instanceof LinesMesh) {
+		mesh.color = material?.diffuseColor.clone() ?? mesh.color;
+		mesh.alpha = material?.alpha ?? 1;
+		return;
+	}
+	mesh.useFlatShading = part.isFlat && part.shape === "faces";
+	mesh.material = part.shape === "points" ? makePointMaterial(material, normals !== null, scene) : material;
+}
+
+/** A copy: other parts may show the same material on faces. */
+function makePointMaterial(source: StandardMaterial | null, hasNormals: boolean, scene: Scene): StandardMaterial {
+	const copy = source?.clone(`${source.name} (points)`) as StandardMaterial | undefined; // copies are of their source's class
+	const material = copy ?? new StandardMaterial("points", scene);
+	material.pointsCloud = true;
+	if (!hasNormals) {
+		// Nothing says which side the light meets.
+		material.disableLighting = true;
+		material.emissiveColor = material.diffuseColor.clone();
+	}
+	return material;
+}
 
 SceneLoader.RegisterPlugin(objLoader);

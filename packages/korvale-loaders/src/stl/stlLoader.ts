@@ -1,19 +1,15 @@
 import { BuildInContainer, CreateContainerPlugin, Mesh, SceneLoader, VertexData } from "korvale";
-import { mirrorZ } from "../mirrorZ.ts";
-import { readStl } from "./readStl.ts";
+import { readAside } from "../readAside.ts";
 
 export const stlLoader = CreateContainerPlugin({
 	name: "stl",
-	extensions: { ".stl": { isBinary: true } },
+	extensions: { ".stl": { isBinary: true, takesChunks: true } },
 	async load({ scene, data, fileName }) {
-		const solids = readStl(typeof data === "string" ? (new TextEncoder().encode(data).buffer as ArrayBuffer) : data);
+		const solids = await readAside("stl", data);
 		return BuildInContainer(scene, () => {
-			for (const { name, positions, normals } of solids) {
-				const vertexData = new VertexData();
-				vertexData.positions = mirrorZ(positions);
-				vertexData.normals = mirrorZ(normals);
-				vertexData.indices = Uint32Array.from({ length: positions.length / 3 }, (_, index) => index);
-				vertexData.applyToMesh(new Mesh(name || fileName.replace(/.*\/|\.[^./]*$/g, ""), scene));
+			for (const { name, positions, normals, indices } of solids) {
+				const mesh = new Mesh(name || fileName.replace(/.*\/|\.[^./]*$/g, ""), scene);
+				Object.assign(new VertexData(), { positions, normals, indices }).applyToMesh(mesh);
 			}
 		});
 	},

@@ -1,5 +1,5 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
-import { GetAddressPath, LoadFile, type LoadProgress } from "../misc/webRequest.ts";
+import { GetAddressPath, LoadChunks, LoadFile, type LoadProgress } from "../misc/webRequest.ts";
 import type { AssetContainer } from "../scene/assetContainer.ts";
 import type { Scene } from "../scene/scene.ts";
 import type { SceneLoaderPlugin, SceneLoadResultLists } from "./sceneLoaderPlugin.ts";
@@ -49,6 +49,11 @@ function split(fileName: string, rootUrl: string | undefined): { rootUrl: string
 	return { rootUrl: rootUrl ?? fileName.slice(0, end), fileName: fileName.slice(end) };
 }
 
+async function loadWhole(address: string, isBinary: boolean, onProgress?: LoadProgress): Promise<ArrayBuffer | string> {
+	const bytes = await LoadFile(address, onProgress);
+	return isBinary ? bytes : new TextDecoder().decode(bytes);
+}
+
 async function open(path: string, options: LoadOptions): Promise<OpenedFile> {
 	const { rootUrl, fileName } = split(path, options.rootUrl);
 	const extension = (options.pluginExtension ?? /\.[^./]*$/.exec(GetAddressPath(fileName))?.[0] ?? "").toLowerCase();
@@ -56,9 +61,11 @@ async function open(path: string, options: LoadOptions): Promise<OpenedFile> {
 	if (!plugin) {
 		throw new Error(`nothing here reads files of the kind "${extension}"`);
 	}
-	const bytes = await LoadFile(/^(data|blob|https?):/.test(fileName) ? fileName : rootUrl + fileName, options.onProgress);
-	const isBinary = plugin.extensions[extension]?.isBinary ?? false;
-	const data = isBinary ? bytes : new TextDecoder().decode(bytes);
+	const { isBinary = false, takesChunks = false } = plugin.extensions[extension] ?? {};
+	const address = /^(data|blob|https?):/.test(fileName) ? fileName : rootUrl + fileName;
+	const data = takesChunks
+		? ((await LoadChunks(address, options.onProgress)) as ArrayBuffer) // or its parts, as the plug-in has asked for
+		: await loadWhole(address, isBinary, options.onProgress);
 	return { plugin, data, rootUrl, fileName, options: options.pluginOptions?.[plugin.name] ?? {} };
 }
 

@@ -21,8 +21,8 @@ export type SceneLoadResultLists = Pick<ObjectLists, (typeof resultLists)[number
 /** A file format. `data` is bytes or text, as the extension says; `options` are the caller's for this plug-in. */
 export interface SceneLoaderPlugin {
 	name: string;
-	/** By ending, with its dot. */
-	extensions: Record<string, { isBinary: boolean }>;
+	/** By ending, with its dot. With `takesChunks`, the `data` of large files is `FileChunks`. */
+	extensions: Record<string, { isBinary: boolean; takesChunks?: boolean }>;
 	importMeshAsync(
 		names: string | string[] | null,
 		scene: Scene,

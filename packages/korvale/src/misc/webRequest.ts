@@ -1,3 +1,5 @@
+import { Pauses } from "./pauses.ts";
+
 /**
  * Reads files where the page's requests don't reach: tests and tools in Node set `read`. While it is null,
  * requests go over the network.
@@ -49,27 +51,47 @@ async function request(url: string): Promise<Response> {
 	return response;
 }
 
+/** The parts of a file in the order in which they arrive. */
+export type FileChunks = AsyncIterable<Uint8Array<ArrayBuffer>>;
+
+async function* readChunks(response: Response, onProgress?: LoadProgress): FileChunks {
+	const total = Number(response.headers.get("content-length") ?? 0);
+	let loaded = 0;
+	const pauses = new Pauses();
+	const reader = response.body!.getReader(); // asked for only with one
+	for (let part = await reader.read(); !part.done; part = await reader.read()) {
+		loaded += part.value.length;
+		// What is there already comes without giving way to the page.
+		if (pauses.isDue) {
+			await pauses.take();
+		}
+		onProgress?.({ loaded, total, lengthComputable: total > 0 });
+		yield part.value;
+	}
+}
+
+/** Of this size and more, putting a file together would hold the page up. */
+const largeBytes = 1024 * 1024;
+
+/** A large file part by part, for those who hand it on to a worker; a small one whole. */
+export async function LoadChunks(url: string, onProgress?: LoadProgress): Promise<FileChunks | ArrayBuffer> {
+	const response = await request(url);
+	const size = response.headers.get("content-length");
+	// Not every server says how much it sends.
+	const isSmall = size !== null && Number(size) < largeBytes;
+	return response.body && !isSmall ? readChunks(response, onProgress) : response.arrayBuffer();
+}
+
 export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<ArrayBuffer> {
 	const response = await request(url);
 	if (!onProgress || !response.body) {
 		return response.arrayBuffer();
 	}
-	const total = Number(response.headers.get("content-length") ?? 0);
-	const chunks: Uint8Array[] = [];
-	let loaded = 0;
-	const reader = response.body.getReader();
-	for (let part = await reader.read(); !part.done; part = await reader.read()) {
-		chunks.push(part.value);
-		loaded += part.value.length;
-		onProgress({ loaded, total, lengthComputable: total > 0 });
+	const chunks: BlobPart[] = [];
+	for await (const chunk of readChunks(response, onProgress)) {
+		chunks.push(chunk);
 	}
-	const bytes = new Uint8Array(loaded);
-	let offset = 0;
-	for (const chunk of chunks) {
-		bytes.set(chunk, offset);
-		offset += chunk.length;
-	}
-	return bytes.buffer;
+	return new Blob(chunks).arrayBuffer();
 }
 
 export async function LoadText(url: string): Promise<string> {

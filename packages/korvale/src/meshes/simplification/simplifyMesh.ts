@@ -1,10 +1,10 @@
+import { Pauses } from "../../misc/pauses.ts";
 import { Geometry } from "../geometry.ts";
 import { Mesh } from "../mesh.ts";
 import { computeNormals } from "../normals.ts";
 import { elementSizeOf, vertexKinds } from "../vertexBuffer.ts";
 import { VertexData } from "../vertexData.ts";
 import { collapseEdges } from "./collapseEdges.ts";
-import { Pauses } from "./pauses.ts";
 import { weldVertices } from "./weldVertices.ts";
 
 export interface SimplificationLevel {

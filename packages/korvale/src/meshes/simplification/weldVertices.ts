@@ -1,4 +1,4 @@
-import type { Pauses } from "./pauses.ts";
+import type { Pauses } from "../../misc/pauses.ts";
 
 /** The same triangles, with the first of all vertices at one place in the stead of the others. Flat ones go. */
 export async function weldVertices(positions: ArrayLike<number>, indices: ArrayLike<number>, pauses: Pauses): Promise<Uint32Array> {
