@@ -47,7 +47,10 @@ const firstValues: [name: RegExp, make: (scene: Scene) => unknown][] = [
 	[/^rotationQuaternion$/, () => new Quaternion(0.5, 0.5, 0.5, 0.5)],
 	[/^material$/, (scene) => new PBRMaterial("own", scene)],
 	[/Meshes$/, (scene) => [MeshBuilder.CreateBox("lit", {}, scene)]],
-	[/^ortho|Limit$|^sideOrientation$|^transparencyMode$|^subdivisionsY$|^weight$|^metallic$|^roughness$|^shadowM..Z$/, () => 0],
+	[
+		/^ortho|Limit$|^sideOrientation$|^transparencyMode$|^subdivisionsY$|^weight$|^metallic$|^roughness$|^shadowM..Z$|^unitsPerMeter$/,
+		() => 0,
+	],
 ];
 
 const isEmpty = (value: unknown) => value === null || (Array.isArray(value) && value.length === 0);

@@ -14,8 +14,18 @@ const shots: Shot[] = [
 	{ file: "AnimatedMorphCube.gltf", time: 2, eye: [2, 3, 5], target: [0, 0.5, 0] },
 	{ file: "packed-house.glb", time: 0, eye: [1.4, 1.9, 2.2], target: [0, 0.4, 0] },
 	{ file: "house.obj", time: 0, eye: [1.4, 1.9, 2.2], target: [0, 0.4, 0] },
+	{ file: "colors.obj", time: 0, eye: [0, 0.7, 2.5], target: [0, 0.7, 0] },
+	{ file: "lamps.gltf", time: 0, eye: [0, 5, 5], target: [0, 0, 0], isLit: true },
+	{ file: "lamps.gltf", time: 0, eye: [0, 5, 5], target: [0, 0, 0], isLit: true, scale: 100 },
 	{ file: "house.stl", time: 0, eye: [1.4, 1.9, 2.2], target: [0, 0.4, 0] },
 ];
+
+test("a large text is read by a worker, which also refuses what is damaged", async () => {
+	const text = Array.from({ length: 100_000 }, (_, index) => `v ${index} 0.5 1`).join("\n");
+	expect(await page.call("loadLargeObj", `${text}\nf 1 2 3`)).toEqual({ workers: 1, vertices: 3, error: "" });
+	const refused = await page.call("loadLargeObj", `${text}\nf 1 2 200000`);
+	expect(refused).toMatchObject({ workers: 1, vertices: 0, error: expect.stringContaining("line 100001") });
+});
 
 test.each(shots)("$file looks as the WebGL library's own loader shows it", async (shot) => {
 	const [ours, theirs] = [await page.call("drawOurs", shot), await page.call("drawTheirs", shot)];

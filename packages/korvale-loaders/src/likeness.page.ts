@@ -8,6 +8,7 @@ import {
 	FreeCamera,
 	HemisphericLight,
 	ImportMeshAsync,
+	NullEngine,
 	PBRMaterial,
 	Scene,
 	SetPropertyByPath,
@@ -42,13 +43,17 @@ export interface Shot {
 	time: number;
 	eye: [number, number, number];
 	target: [number, number, number];
+	/** Lit by the file's own lights; otherwise evenly from all sides. */
+	isLit?: boolean;
+	/** Of the model's root, with the camera moved to match. */
+	scale?: number;
 }
 
 type Pixels = number[];
 
 const url = (file: string) => (file.includes("/") ? file : `/packages/korvale-loaders/src/fixtures/${file}`);
 
-export async function drawOurs({ file, time, eye, target }: Shot): Promise<Pixels> {
+export async function drawOurs({ file, time, eye, target, isLit, scale = 1 }: Shot): Promise<Pixels> {
 	FileReading.read = null;
 	const canvas = document.createElement("canvas");
 	canvas.width = canvas.height = size;
@@ -57,18 +62,22 @@ export async function drawOurs({ file, time, eye, target }: Shot): Promise<Pixel
 	engine.setSize(size, size);
 	const scene = new Scene(engine);
 	scene.clearColor.set(0, 0, 0, 1);
-	const { animationGroups } = await ImportMeshAsync(url(file), scene);
+	const { animationGroups, meshes } = await ImportMeshAsync(url(file), scene);
+	meshes[0]!.scaling.scaleInPlace(scale);
 	for (const { animation, target: animated } of animationGroups[0]?.targetedAnimations ?? []) {
 		SetPropertyByPath(animated, animation.targetProperty, animation.evaluate(time * 60));
 	}
 	// The engine's z runs the other way.
-	const camera = new FreeCamera("camera", new Vector3(eye[0], eye[1], -eye[2]), scene);
+	const camera = new FreeCamera("camera", new Vector3(eye[0], eye[1], -eye[2]).scaleInPlace(scale), scene);
 	camera.fov = 0.8;
-	camera.minZ = 0.01;
-	camera.setTarget(new Vector3(target[0], target[1], -target[2]));
-	const light = new HemisphericLight("light", Vector3.Up(), scene);
-	light.groundColor = new Color3(1, 1, 1);
-	light.specular = new Color3(0, 0, 0);
+	camera.minZ = 0.01 * scale;
+	camera.setTarget(new Vector3(target[0], target[1], -target[2]).scaleInPlace(scale));
+	scene.activeCamera = camera;
+	if (!isLit) {
+		const light = new HemisphericLight("light", Vector3.Up(), scene);
+		light.groundColor = new Color3(1, 1, 1);
+		light.specular = new Color3(0, 0, 0);
+	}
 	for (const material of scene.materials) {
 		if (material instanceof PBRMaterial) {
 			material.metallic = 0;
@@ -100,9 +109,13 @@ function loadPictures(begin: () => void): Promise<void> {
 
 async function loadTheirs(address: string, renderer: WebGLRenderer): Promise<PlainModel> {
 	if (address.endsWith(".obj")) {
-		const materials = await new MTLLoader().loadAsync(address.replace(/obj$/, "mtl"));
-		await loadPictures(() => materials.preload());
-		return { scene: await new OBJLoader().setMaterials(materials).loadAsync(address), animations: [] };
+		const loader = new OBJLoader();
+		if (/^mtllib/m.test(await (await fetch(address)).text())) {
+			const materials = await new MTLLoader().loadAsync(address.replace(/obj$/, "mtl"));
+			await loadPictures(() => materials.preload());
+			loader.setMaterials(materials);
+		}
+		return { scene: await loader.loadAsync(address), animations: [] };
 	}
 	if (address.endsWith(".stl")) {
 		return { scene: new PlainMesh(await new STLLoader().loadAsync(address), new MeshPhongMaterial()), animations: [] };
@@ -110,7 +123,7 @@ async function loadTheirs(address: string, renderer: WebGLRenderer): Promise<Pla
 	return new GLTFLoader().setMeshoptDecoder(MeshoptDecoder).setKTX2Loader(new KTX2Loader().detectSupport(renderer)).loadAsync(address);
 }
 
-export async function drawTheirs({ file, time, eye, target }: Shot): Promise<Pixels> {
+export async function drawTheirs({ file, time, eye, target, isLit }: Shot): Promise<Pixels> {
 	const renderer = new WebGLRenderer({ antialias: false, preserveDrawingBuffer: true });
 	renderer.setPixelRatio(1);
 	renderer.setSize(size, size);
@@ -126,7 +139,10 @@ export async function drawTheirs({ file, time, eye, target }: Shot): Promise<Pix
 		}
 	});
 	const scene = new PlainScene();
-	scene.add(model.scene, new AmbientLight(0xffffff, Math.PI));
+	scene.add(model.scene);
+	if (!isLit) {
+		scene.add(new AmbientLight(0xffffff, Math.PI));
+	}
 	const camera = new PerspectiveCamera((0.8 * 180) / Math.PI, 1, 0.01, 1000);
 	camera.position.set(...eye);
 	camera.lookAt(...target);
@@ -141,4 +157,25 @@ function read(picture: ImageBitmap): Pixels {
 	const context = canvas.getContext("2d")!;
 	context.drawImage(picture, 0, 0, size, size);
 	return [...context.getImageData(0, 0, size, size).data];
+}
+
+/** How many workers a file of this text takes, and what comes of it. */
+export async function loadLargeObj(text: string): Promise<{ workers: number; vertices: number; error: string }> {
+	FileReading.read = null;
+	const scene = new Scene(new NullEngine());
+	const { Worker } = globalThis;
+	let workers = 0;
+	globalThis.Worker = class extends Worker {
+		constructor(...values: ConstructorParameters<typeof Worker>) {
+			super(...values);
+			workers++;
+		}
+	};
+	const address = URL.createObjectURL(new Blob([text]));
+	let error = "";
+	await ImportMeshAsync(address, scene, { pluginExtension: ".obj" }).catch((reason: Error) => {
+		error = reason.message;
+	});
+	globalThis.Worker = Worker;
+	return { workers, vertices: scene.getTotalVertices(), error };
 }

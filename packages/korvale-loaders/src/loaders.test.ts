@@ -6,6 +6,7 @@ import {
 	FileReading,
 	type FreeCamera,
 	ImportMeshAsync,
+	type LinesMesh,
 	LoadAssetContainerAsync,
 	Matrix,
 	type Mesh,
@@ -290,6 +291,34 @@ test("text models load with their materials, their front to the outside", async 
 	expect(meshes[0]!.getTotalIndices()).toBe(6);
 });
 
+test("polygons keep their dents, and lines and points load", async () => {
+	files["/o/shapes.obj"] = `v -1 0 0\nv 0 0.5 0\nv 1 0 0\nv 0 1.5 0\nv 9 9 9 # far off
+f 1 2 3 4
+usemtl ink
+l 1 2 3
+p 5
+g dented from another corner
+f 2 3 4 1`;
+	const { meshes } = await ImportMeshAsync("/o/shapes.obj", scene);
+	const [arrow, lines, points, other] = meshes as [Mesh, LinesMesh, Mesh, Mesh];
+	const area = (mesh: Mesh) => {
+		const [at, corners] = [mesh.getVerticesData("position")!, mesh.getIndices()!];
+		const point = (corner: number) => Vector3.FromArray(at, corners[corner]! * 3);
+		let sum = 0;
+		for (let corner = 0; corner < corners.length; corner += 3) {
+			sum +=
+				point(corner + 1)
+					.subtract(point(corner))
+					.cross(point(corner + 2).subtract(point(corner)))
+					.length() / 2;
+		}
+		return sum;
+	};
+	expect([area(arrow), area(other)]).toEqual([1, 1]);
+	expect([lines.getClassName(), ...lines.getIndices()!]).toEqual(["LineMesh", 0, 1, 1, 2]);
+	expect([points.getTotalVertices(), points.material!.pointsCloud]).toEqual([1, true]);
+});
+
 test.each(["text", "binary"])("solids load from %s files, their front to the outside", async (kind) => {
 	const corners = [0, 0, 0, 1, 0, 0, 0, 1, 0];
 	// Some programs leave a few bytes behind the last triangle.
@@ -306,6 +335,11 @@ test.each(["text", "binary"])("solids load from %s files, their front to the out
 	VertexData.ComputeNormals(mesh.getVerticesData("position")!, mesh.getIndices()!, computed);
 	expect([...computed].map((value) => value + 0)).toEqual(normals.map((value) => value + 0));
 });
+
+/** A binary file of one triangle, with a corner that is no number. */
+const nowhere = new Uint8Array(84 + 50);
+new DataView(nowhere.buffer).setUint32(80, 1, true);
+new DataView(nowhere.buffer).setFloat32(84 + 12, Number.NaN, true);
 
 const damaged: [name: string, content: string | Uint8Array, reason: RegExp][] = [
 	["text.gltf", "{ no json", /no valid JSON/],
@@ -325,6 +359,25 @@ const damaged: [name: string, content: string | Uint8Array, reason: RegExp][] = 
 	["words.obj", "v 1 two 3", /line 1/],
 	["far.obj", "v 0 0 0\nf 1 2 3", /line 2/],
 	["empty.stl", "", /no triangles/],
+	["infinite.obj", "v 1 1e999 3\nv 0 0 0\nf 1 2 1", /line 1/],
+	["huge.obj", "v 1 4e38 3", /line 1/],
+	["infinite.stl", "solid a\nvertex inf 0 0\nendsolid", /line 2/],
+	["nowhere.stl", nowhere, /triangle 1/],
+	[
+		"infinite.gltf",
+		JSON.stringify(
+			triangle({
+				buffers: [
+					{
+						byteLength: 44,
+						uri: dataUrl(new Float32Array([0, 0, 0, 1, Number.POSITIVE_INFINITY, 0, 0, 1, 0]), new Uint16Array([0, 1, 2, 0])),
+					},
+				],
+			}),
+		),
+		/position/,
+	],
+	["list.gltf", JSON.stringify({ asset: { version: "2.0" }, nodes: "none" }), /damaged/],
 ];
 
 test.each(damaged)("%s gives one clear error and leaves the scene as it was", async (name, content, reason) => {
@@ -334,6 +387,8 @@ test.each(damaged)("%s gives one clear error and leaves the scene as it was", as
 	const failure = ImportMeshAsync(`/bad/${name}`, scene);
 	await expect(failure).rejects.toThrow(name);
 	await expect(failure).rejects.toThrow(reason);
+	// In a user's words, never the code's own.
+	await expect(failure).rejects.not.toThrow(/undefined|is not a|Unexpected|Cannot read|Invalid|token/);
 	expect(counts()).toEqual(before);
 });
 

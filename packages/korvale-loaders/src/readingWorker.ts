@@ -3,28 +3,28 @@ import { type ReaderName, readers } from "./readers.ts";
 
 // Gets a file part by part, and last the name of its kind; answers what it holds.
 
-let bytes = new Uint8Array(1024 * 1024);
-let length = 0;
+const chunks: Uint8Array[] = [];
 
-function append(chunk: Uint8Array): void {
-	if (length + chunk.length > bytes.length) {
-		const larger = new Uint8Array(Math.max(length + chunk.length, bytes.length * 2));
-		larger.set(bytes.subarray(0, length));
-		bytes = larger;
+/** Once all are there: a place that grows with them would be copied again and again. */
+function joinChunks(): Uint8Array {
+	const bytes = new Uint8Array(chunks.reduce((sum, { length }) => sum + length, 0));
+	let at = 0;
+	for (const chunk of chunks.splice(0)) {
+		bytes.set(chunk, at);
+		at += chunk.length;
 	}
-	bytes.set(chunk, length);
-	length += chunk.length;
+	return bytes;
 }
 
 const answer = (content: Answer, transfer: Transferable[] = []) => globalThis.postMessage(content, { transfer });
 
 globalThis.onmessage = ({ data }: MessageEvent<Uint8Array | ReaderName>) => {
 	if (typeof data !== "string") {
-		append(data);
+		chunks.push(data);
 		return;
 	}
 	try {
-		const result = readers[data](bytes.subarray(0, length));
+		const result = readers[data](joinChunks());
 		const arrays = ("parts" in result ? result.parts : result).flatMap((part) => Object.values(part).filter(ArrayBuffer.isView));
 		answer({ result }, [...new Set(arrays.map(({ buffer }) => buffer as ArrayBuffer))]);
 	} catch (error) {

@@ -68,4 +68,5 @@ export function buildLight(record: PlainRecord, name: string, parent: Node, scen
 	light.specular = light.diffuse.clone();
 	light.intensity = number(record.intensity, 1, "a light's intensity");
 	light.range = number(record.range, Number.MAX_VALUE, "a light's range");
+	light.unitsPerMeter = 1; // as everything in the format
 }

@@ -77,6 +77,11 @@ export class GeometryReader {
 				data[field] = this.accessors.readFloats(accessor);
 			}
 		}
+		for (let at = 0; at < (data.positions?.length ?? 0); at++) {
+			if (!Number.isFinite(data.positions![at])) {
+				throw new Error("a mesh has a corner whose position is no number");
+			}
+		}
 		const vertexCount = (data.positions?.length ?? 0) / 3;
 		for (const [name, accessor] of Object.entries(primitive.attributes ?? {})) {
 			if (this.accessors.getCount(accessor) !== vertexCount) {

@@ -39,7 +39,7 @@ function parseJson(text: string): GltfJson {
 	try {
 		json = JSON.parse(text);
 	} catch (error) {
-		throw new Error(`its description is no valid JSON: ${error instanceof Error ? error.message : error}`, { cause: error });
+		throw new Error("its description is no valid JSON", { cause: error });
 	}
 	const version = json?.asset?.version;
 	if (!version?.startsWith("2.")) {

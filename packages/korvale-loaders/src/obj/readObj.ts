@@ -280,6 +280,9 @@ function readColor(reader: TextReader, { colors, positions }: ObjNumbers): void 
 	colors.data.fill(1, colors.length, positions.length);
 	colors.length = positions.length;
 	if (values.length === 3) {
-		colors.data.set(values, positions.length - 3);
+		colors.data.set(values.map(toLinear), positions.length - 3);
 	}
 }
+
+/** Programs write the colours that a screen shows; vertices have amounts of light. */
+const toLinear = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4);

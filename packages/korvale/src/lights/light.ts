@@ -41,6 +41,11 @@ export class Light extends Node {
 	intensity = 1;
 	/** How far it shines, in the units of the scene; for point and spot lights. */
 	range: number = Number.MAX_VALUE;
+	/**
+	 * How many units of the light's own space make a metre, for files that state lights in units of measurement. Such a light
+	 * falls off with the square of the distance, and its range grows with its parents. Null: the engine's softer rule.
+	 */
+	unitsPerMeter: number | null = null;
 	/** Size of the source, which softens its highlights. */
 	radius = 0.00001;
 	intensityMode: number = Light.INTENSITYMODE_AUTOMATIC;
@@ -66,6 +71,17 @@ export class Light extends Node {
 		if (position) {
 			result.setTranslation(position);
 		}
+	}
+
+	/** Units of the world in a metre, for a light that has such; see `unitsPerMeter`. */
+	get worldUnitsPerMeter(): number | null {
+		return this.unitsPerMeter === null ? null : this.unitsPerMeter * (Math.cbrt(Math.abs(this.worldMatrix.determinant())) || 1);
+	}
+
+	/** How far it shines in the world. */
+	get worldRange(): number {
+		const { worldUnitsPerMeter, unitsPerMeter, range } = this;
+		return worldUnitsPerMeter && unitsPerMeter ? (range / unitsPerMeter) * worldUnitsPerMeter : range;
 	}
 
 	getAbsolutePosition(): Vector3 {
@@ -98,6 +114,9 @@ export class Light extends Node {
 	override serialize(record: PlainRecord = {}): PlainRecord {
 		super.serialize(record);
 		SerializeFields(this, record);
+		if (this.unitsPerMeter !== null) {
+			record.unitsPerMeter = this.unitsPerMeter;
+		}
 		for (const name of ["includedOnlyMeshes", "excludedMeshes"] as const) {
 			if (this[name].length > 0) {
 				record[`${name}Ids`] = this[name].map((mesh) => mesh.id);
@@ -109,6 +128,7 @@ export class Light extends Node {
 	protected readRecord(record: PlainRecord): void {
 		readNodeRecord(this, record);
 		ParseFields(this, record, this.getScene());
+		this.unitsPerMeter = record.unitsPerMeter ?? this.unitsPerMeter;
 		for (const name of ["includedOnlyMeshes", "excludedMeshes"] as const) {
 			const ids: string[] = record[`${name}Ids`] ?? [];
 			this[name] = ids.map((id) => this.getScene().getMeshById(id)).filter((mesh) => mesh !== null);

@@ -110,7 +110,7 @@ function readRecord(data: ArrayBuffer | string | PlainRecord, fileName = ""): Pl
 			record = JSON.parse(typeof data === "string" ? data : new TextDecoder().decode(data));
 		}
 	} catch (error) {
-		throw new Error(`"${fileName}" is no valid JSON: ${error instanceof Error ? error.message : error}`, { cause: error });
+		throw new Error(`"${fileName}" is no valid JSON`, { cause: error });
 	}
 	if (typeof record !== "object" || record === null || Array.isArray(record)) {
 		throw new Error(`"${fileName}" holds no scene`);

@@ -69,6 +69,13 @@ async function open(path: string, options: LoadOptions): Promise<OpenedFile> {
 	return { plugin, data, rootUrl, fileName, options: options.pluginOptions?.[plugin.name] ?? {} };
 }
 
+/** Readers refuse with an `Error`. Any other kind comes from code that met what no sound file holds. */
+function explain(error: unknown): string {
+	return error instanceof Error && error.constructor !== Error
+		? "it is damaged, or not of the kind that its name says"
+		: String((error as Error)?.message ?? error);
+}
+
 /** Every failure names the file. A load whose engine ends meanwhile has nobody left to tell, and never settles. */
 async function load<T>(path: string, scene: Scene, options: LoadOptions, run: (file: OpenedFile) => Promise<T>): Promise<T> {
 	try {
@@ -81,7 +88,7 @@ async function load<T>(path: string, scene: Scene, options: LoadOptions, run: (f
 		if (scene.isDisposed) {
 			return new Promise(() => {});
 		}
-		const reason = error instanceof Error ? error.message : String(error);
+		const reason = explain(error);
 		throw reason.includes(path) ? error : new Error(`Can't load "${path.slice(0, 300)}": ${reason}`, { cause: error });
 	}
 }

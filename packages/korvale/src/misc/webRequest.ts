@@ -103,6 +103,6 @@ export async function LoadJson<T = unknown>(url: string): Promise<T> {
 	try {
 		return JSON.parse(text);
 	} catch (error) {
-		throw new Error(`"${url}" is no valid JSON: ${error instanceof Error ? error.message : error}`, { cause: error });
+		throw new Error(`"${url}" is no valid JSON`, { cause: error });
 	}
 }

@@ -5,6 +5,7 @@ import type { ThinInstances } from "../meshes/thinInstances.ts";
 import type { TrianglePredicate } from "../scene/services.ts";
 import { trianglesOf } from "./meshTriangles.ts";
 import { PickingInfo } from "./pickingInfo.ts";
+import { cornersOfThin, pickThin, type ThinHit } from "./pickThin.ts";
 import { Ray } from "./ray.ts";
 import type { TriangleHit, TriangleTree } from "./triangleTree.ts";
 
@@ -22,6 +23,9 @@ const placed = new Matrix();
 export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredicate, limit = ray.length): PickingInfo {
 	const info = new PickingInfo();
 	info.ray = ray;
+	if (cornersOfThin(mesh) > 0) {
+		return pickLinesOrPoints(mesh, info, ray, limit);
+	}
 	const triangles = trianglesOf(mesh);
 	if (!triangles) {
 		return info;
@@ -42,6 +46,27 @@ export function pickMesh(mesh: AbstractMesh, ray: Ray, accepts?: TrianglePredica
 			thin && info.thinInstanceIndex >= 0 ? thin.get(info.thinInstanceIndex).multiply(mesh.worldMatrix) : mesh.worldMatrix.clone();
 		describe(info, mesh, ray, hit);
 		info._setSource(triangles, world);
+	}
+	return info;
+}
+
+function pickLinesOrPoints(mesh: AbstractMesh, info: PickingInfo, ray: Ray, limit: number): PickingInfo {
+	const hit: ThinHit = { part: -1, distance: limit, point: new Vector3() };
+	const thin = (mesh as { thinInstances?: ThinInstances | null }).thinInstances; // as above
+	if (!thin || thin.count === 0) {
+		pickThin(mesh, mesh.worldMatrix, ray, hit);
+	}
+	for (let index = 0; thin && index < thin.count; index++) {
+		const before = hit.distance;
+		pickThin(mesh, thin.get(index).multiplyToRef(mesh.worldMatrix, placed), ray, hit);
+		info.thinInstanceIndex = hit.distance < before ? index : info.thinInstanceIndex;
+	}
+	if (hit.part >= 0) {
+		info.hit = true;
+		info.pickedMesh = mesh;
+		info.pickedPoint = hit.point;
+		info.distance = hit.distance * ray.direction.length();
+		info.faceId = hit.part;
 	}
 	return info;
 }

@@ -3,6 +3,7 @@ import { ArcRotateCamera } from "../cameras/arcRotateCamera.ts";
 import { Camera } from "../cameras/camera.ts";
 import { FreeCamera } from "../cameras/freeCamera.ts";
 import { NullEngine } from "../engine/nullEngine.ts";
+import { StandardMaterial } from "../materials/standardMaterial.ts";
 import { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { Viewport } from "../maths/viewport.ts";
@@ -176,5 +177,25 @@ describe("picking", () => {
 			}
 		}
 		expect(hits).toBeGreaterThan(3);
+	});
+
+	test("lines and points are hit where they are drawn, some pixels beside them too, and nowhere else", () => {
+		const camera = new FreeCamera("camera", new Vector3(0, 0, -100), scene);
+		scene.activeCamera = camera;
+		const picture = camera.viewport.toPixels(engine.getRenderWidth(), engine.getRenderHeight());
+		const pixelAt = (x: number, y: number) => Vector3.Project(new Vector3(x, y, 0), new Matrix(), scene.getTransformMatrix(), picture);
+		const pick = (x: number, y: number, right = 0) => {
+			const place = pixelAt(x, y);
+			return scene.pick((place.x + right) * engine.hardwareScalingLevel, place.y * engine.hardwareScalingLevel);
+		};
+		const lines = MeshBuilder.CreateLines("lines", { points: [new Vector3(10, -20, 0), new Vector3(10, 20, 0)] }, scene);
+		const cloud = new Mesh("cloud", scene);
+		cloud.setVerticesData("position", [-20, 0, 0, -10, 0, 0, -15, 10, 0]);
+		cloud.setIndices([0, 1, 2]);
+		cloud.material = Object.assign(new StandardMaterial("points", scene), { pointsCloud: true });
+		expect([pick(10, 5).pickedMesh, pick(10, 5, 2).pickedMesh, pick(10, 5, 9).pickedMesh]).toEqual([lines, lines, null]);
+		expect(pick(10, 5).pickedPoint!.equalsWithEpsilon(new Vector3(10, 5, 0), 1e-3)).toBe(true);
+		// Between its points a cloud has no surface.
+		expect([pick(-10, 0).pickedMesh, pick(-10, 0, 2).faceId, pick(-15, 3).pickedMesh]).toEqual([cloud, 1, null]);
 	});
 });

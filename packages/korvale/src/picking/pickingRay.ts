@@ -25,7 +25,11 @@ export function createPickingRay(scene: Scene, x: number, y: number, camera: Cam
 	const direction = isPerspective ? near.clone().normalize() : new Vector3(0, 0, 1);
 	const isInPicture = across >= 0 && across <= 1 && up >= 0 && up <= 1;
 	const length = isInPicture ? (camera.maxZ - camera.minZ) / direction.z : 0;
-	return new Ray(Vector3.TransformPoint(near, world), Vector3.TransformDirection(direction, world).normalize(), length);
+	const ray = new Ray(Vector3.TransformPoint(near, world), Vector3.TransformDirection(direction, world).normalize(), length);
+	const height = engine.getRenderHeight() * engine.hardwareScalingLevel * viewport.height;
+	const pixel = 2 / (camera.getProjectionMatrix().m[5] * height);
+	ray.pixelSize = isPerspective ? { atOrigin: pixel * near.z, perUnit: pixel * direction.z } : { atOrigin: pixel, perUnit: 0 };
+	return ray;
 }
 
 sceneServices.createPickingRay = createPickingRay;

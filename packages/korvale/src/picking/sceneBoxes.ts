@@ -5,6 +5,7 @@ import { addMovedBox, clearExtent } from "../meshes/extent.ts";
 import { measurePosedExtent } from "../meshes/posedExtent.ts";
 import type { Scene } from "../scene/index.ts";
 import { startPass } from "../scene/worldMatrix.ts";
+import { cornersOfThin } from "./pickThin.ts";
 import type { Ray } from "./ray.ts";
 
 const boxesOf = new WeakMap<Scene, SceneBoxes>();
@@ -20,7 +21,7 @@ export class SceneBoxes {
 	/** Lowest and highest corner of each mesh. */
 	private _boxes = new Float64Array(0);
 	private _worldVersions = new Float64Array(0);
-	/** 1 for meshes that bones or targets may carry out of their box. */
+	/** 1 for meshes that bones or targets may carry out of their box; 2 for lines and points, which are hit beside it too. */
 	private _canDeform = new Uint8Array(0);
 	private _seenChanges = -1;
 
@@ -70,11 +71,15 @@ export class SceneBoxes {
 		boxes[at + 4] = high.y;
 		boxes[at + 5] = high.z;
 		this._worldVersions[index] = mesh.worldVersion;
+		if (cornersOfThin(mesh) > 0) {
+			this._canDeform[index] = 2;
+			return;
+		}
 		this._canDeform[index] = mesh.skeleton !== null || mesh.morphTargetManager !== null ? 1 : 0;
 	}
 
 	/** Visits the meshes whose box the ray meets, with the place on the ray where it enters. */
-	visitAlong({ origin, direction, length }: Ray, visit: (mesh: AbstractMesh, enters: number) => void): void {
+	visitAlong({ origin, direction, length, pixelSize }: Ray, visit: (mesh: AbstractMesh, enters: number) => void): void {
 		const { x: fromX, y: fromY, z: fromZ } = origin;
 		// Infinite on an axis along which the ray stands still. A side of a box right there then gives NaN, which is neither
 		// more nor less than anything: it must not go through Math.min and Math.max.
@@ -89,6 +94,12 @@ export class SceneBoxes {
 		const canDeform = this._canDeform;
 		const count = this._meshes.length;
 		for (let index = 0; index < count; index++) {
+			if (canDeform[index] === 2) {
+				if (pixelSize) {
+					visit(this._meshes[index], 0);
+				}
+				continue;
+			}
 			if (canDeform[index] === 1 && isDeformed(this._meshes[index]) && !this._storePosed(index, this._meshes[index])) {
 				visit(this._meshes[index], 0);
 				continue;

@@ -86,7 +86,7 @@ export class LightClusters {
 		const span = Math.log(shown.far / near);
 		const sliceAt = (depth: number) => Math.min(deep - 1, Math.floor((Math.log(Math.max(depth, near) / near) / span) * deep));
 		for (const [index, light] of lights.entries()) {
-			const range = Math.min(light.range, container.maxRange);
+			const range = Math.min(light.worldRange, container.maxRange);
 			const { m } = light.worldMatrix;
 			center.set(m[12]!, m[13]!, -m[14]!).applyMatrix4(camera.matrixWorldInverse);
 			const depth = -center.z;

@@ -32,7 +32,7 @@ export class LightMasks {
 		const sources: unknown[] = [];
 		for (const [place, light] of lights.entries()) {
 			const { includedOnlyMeshes, excludedMeshes } = light;
-			const range = areScarce && "position" in light && light.range < 1e30 ? light.range : Number.POSITIVE_INFINITY;
+			const range = areScarce && "position" in light && light.worldRange < 1e30 ? light.worldRange : Number.POSITIVE_INFINITY;
 			if (includedOnlyMeshes.length > 0 || excludedMeshes.length > 0 || range !== Number.POSITIVE_INFINITY) {
 				const included = includedOnlyMeshes.length > 0 ? new Set(includedOnlyMeshes) : null;
 				this.restrictions.push({ place, included, excluded: new Set(excludedMeshes), range, light });

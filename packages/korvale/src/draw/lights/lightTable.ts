@@ -124,3 +124,6 @@ function isSame(a: Float32Array, b: Float32Array, length: number): boolean {
 	}
 	return true;
 }
+
+/** Centimetres at which half of a lamp's light is left where it falls off after physics. */
+export const lampReach = 500;

@@ -3,7 +3,7 @@ import type { Color3 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
-import { type LightTable, lightKinds, lightRows } from "./lightTable.ts";
+import { type LightTable, lampReach, lightKinds, lightRows } from "./lightTable.ts";
 
 const direction = new Vector3();
 const [place, diffuse, specular, aim, cone] = lightRows.map((_, index) => index * 4) as [number, number, number, number, number];
@@ -84,11 +84,10 @@ export function readLights(lights: readonly Light[], table: LightTable): void {
 /** From the unit in which a lamp's strength is given to the light that it sends in each direction. */
 function photometricFactor(light: Light): number {
 	switch (light.intensityMode) {
-		case 1: {
-			// Light.INTENSITYMODE_LUMINOUSPOWER: all that it gives, spread over the directions into which it shines.
-			const { angle } = light as Partial<SpotLight>;
-			return 1 / (angle === undefined ? 4 * Math.PI : Math.max(1e-3, 2 * Math.PI * (1 - Math.cos(angle / 2))));
-		}
+		case 1:
+			// Light.INTENSITYMODE_LUMINOUSPOWER: all that it gives, spread over the directions. Those of a spot count as a disc of
+			// them, whatever its angle, so that a wider cone isn't darker.
+			return light.getClassName() === "SpotLight" ? 1 / Math.PI : 1 / (4 * Math.PI);
 		case 4:
 			// Light.INTENSITYMODE_LUMINANCE: what each part of its surface gives.
 			return 2 * Math.PI * (1 - Math.cos(Math.min(Math.PI, Math.max(light.radius, 0.001))));
@@ -97,16 +96,30 @@ function photometricFactor(light: Light): number {
 	}
 }
 
+/**
+ * From measured light to the table's: there a strength of 1 shows a white surface white. A lamp's falls off from
+ * `lampReach` units on, where the square of the distance counts as 1.
+ */
+function measuredFactor(light: Light): number {
+	const units = light.worldUnitsPerMeter;
+	if (units === null) {
+		return 1;
+	}
+	const isNear = "position" in light && light.getClassName() !== "DirectionalLight";
+	return (isNear ? (units / lampReach) ** 2 : 1) / Math.PI;
+}
+
 /** Positions and directions are mirrored along z, as everything that is drawn. */
 function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_INFINITY): void {
 	const kind = light.getClassName();
 	const at = table.add();
 	const { block } = table;
 	const { m } = light.worldMatrix;
-	const strength = light.intensity * photometricFactor(light);
-	const range = Math.min(light.range, maxRange);
+	const strength = light.intensity * photometricFactor(light) * measuredFactor(light);
+	const range = Math.min(light.worldRange, maxRange);
 	const inverseRange = range > 0 && range < 1e30 ? 1 / range : 0;
-	writeColor(block, at + diffuse, light.diffuse, strength, inverseRange);
+	// Less than 0 tells the shader of a measured light.
+	writeColor(block, at + diffuse, light.diffuse, strength, light.unitsPerMeter === null ? inverseRange : -inverseRange || -1e-30);
 	writeColor(block, at + specular, light.specular, strength, light.radius);
 	writeRow(block, at + cone, -2, 1, 0, 0);
 	if (kind === "DirectionalLight" || kind === "HemisphericLight") {
@@ -125,7 +138,7 @@ function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_
 		const spot = light as SpotLight; // told by its class name
 		const { x, y, z } = aimOf(spot);
 		const edge = Math.cos(spot.angle / 2);
-		const isEven = spot.innerAngle > 0;
+		const isEven = spot.innerAngle > 0 || spot.unitsPerMeter !== null;
 		const rim = isEven ? Math.cos(spot.innerAngle / 2) - edge : 0.02 * (1 - edge);
 		// As good as 0, with which graphics cards give no number at the cone's side.
 		writeRow(block, at + aim, x, y, -z, isEven ? 1e-6 : spot.exponent);

@@ -5,7 +5,7 @@ import { shadowShare } from "../shadows/shadowShader.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { forEachClusteredLight } from "./lightClusters.ts";
 import { bitsInNumber } from "./lightMasks.ts";
-import { lightCount, lightKinds, readLight } from "./lightTable.ts";
+import { lampReach, lightCount, lightKinds, readLight } from "./lightTable.ts";
 
 const { float, vec3, vec4, int, mix, min, max, dot, If, Loop, Continue } = tsl;
 
@@ -153,24 +153,21 @@ export class SurfaceLights extends LightsNode {
 		total.directSpecular.addAssign(share.directSpecular.mul(specular.xyz.div(color)));
 	}
 
-	/** `inverseRange` is 0 for lights that reach everywhere. */
+	/** `inverseRange` is 0 for lights that reach everywhere, and less for measured ones. */
 	private falloff(distance: Value, inverseRange: Value): Value {
-		const share = distance.mul(inverseRange).toVar();
-		if (!this.shape.has("physicalFalloff")) {
-			return max(share.oneMinus(), 0);
-		}
-		// With the square of the distance, as from a lamp of some size: what stands close isn't blinded by it.
+		const share = distance.mul(inverseRange.abs()).toVar();
+		// With the square of the distance, as from a lamp of some size: what stands close isn't blinded by it. A measured one is
+		// a point.
+		const isMeasured = inverseRange.lessThan(0);
 		const away = distance.div(lampReach);
 		const edge = min(share, 1).pow2().pow2().oneMinus();
-		return edge.mul(edge).div(away.mul(away).add(1));
+		const physical = edge.mul(edge).div(max(away.mul(away).add(isMeasured.select(0, 1)), 1e-9));
+		return this.shape.has("physicalFalloff") ? physical : isMeasured.select(physical, max(share.oneMinus(), 0));
 	}
 }
 
 /** The surface's own, while lights change it for their highlights. */
 const surfaceRoughness = tsl.property("float", "surfaceRoughness");
-
-/** Centimetres at which half of a lamp's light is left where it falls off after physics. */
-const lampReach = 500;
 
 function isMasked(index: Value): Value {
 	const row = meshRows.row("lights");

@@ -308,7 +308,7 @@ export class ShadowMaps implements PictureStep {
 		place.set(m[12]!, m[13]!, -m[14]!);
 		const size = tiles[0]!.size;
 		if (light.getClassName() === "PointLight") {
-			const far = farthest(extent, place, light.range);
+			const far = farthest(extent, place, light.worldRange);
 			for (const [face, way] of faceDirections.entries()) {
 				views[face]?.lookInCone(place, way, Math.PI / 2 + 8 / size, far / 2000, far, size);
 			}
@@ -318,7 +318,7 @@ export class ShadowMaps implements PictureStep {
 		direction.set(x * m[0]! + y * m[4]! + z * m[8]!, x * m[1]! + y * m[5]! + z * m[9]!, -(x * m[2]! + y * m[6]! + z * m[10]!)).normalize();
 		if (light.getClassName() === "SpotLight") {
 			const { angle, shadowAngleScale } = light as SpotLight; // told by its class name
-			const far = farthest(extent, place, light.range);
+			const far = farthest(extent, place, light.worldRange);
 			views[0]!.lookInCone(place, direction, Math.min(3.1, Math.max(0.01, angle * shadowAngleScale)), far / 2000, far, size);
 			return;
 		}
