@@ -47,7 +47,8 @@ interface Frame {
 function focusFirst(event: Event): void {
 	const box = event.currentTarget as HTMLElement; // the dialog's own event
 	event.preventDefault();
-	(box.querySelector<HTMLElement>("input, footer [data-first], footer button") ?? box).focus();
+	const find = (part: string) => box.querySelector<HTMLElement>(part);
+	(find("input") ?? find("[data-first]") ?? find("footer button") ?? box).focus();
 }
 
 function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle {

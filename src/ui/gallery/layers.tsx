@@ -52,6 +52,7 @@ import {
 } from "../menubar.tsx";
 import { Popover, PopoverContent, PopoverTrigger } from "../popover.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../select.tsx";
+import { Switch } from "../switch.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../tooltip.tsx";
 import { Sample } from "./sample.tsx";
 
@@ -212,6 +213,14 @@ export function LayerSamples() {
 					}
 				>
 					Confirm
+				</Button>
+				<Button
+					variant="outline"
+					onClick={() =>
+						void keep(showConfirm("Clone options", <Switch aria-label="Share Geometry" />, { confirmText: "Clone", isHarmless: true }))
+					}
+				>
+					Harmless
 				</Button>
 				<Button variant="outline" onClick={() => void keep(showPrompt("Scene Name", "Enter a name for the new scene:"))}>
 					Prompt

@@ -68,6 +68,23 @@ test("Escape closes a free dialog but no alert", async () => {
 	expect(await dialog("Apply texture").count()).toBe(0);
 });
 
+test("the button that has the keys shows it; where nothing can get lost, Enter confirms from anywhere", async () => {
+	const { keyboard } = gallery.page;
+	const outline = (name: string) => button(name).evaluate((element) => getComputedStyle(element).outlineStyle);
+	await button("Confirm").click();
+	await expect.poll(() => outline("Don't Save")).toBe("solid");
+	await keyboard.press("Enter");
+	await expect.poll(answers).toEqual([false]);
+	await button("Harmless").click();
+	await expect.poll(() => outline("Clone")).toBe("solid");
+	await keyboard.press("Enter");
+	await expect.poll(answers).toEqual([true]);
+	await button("Harmless").click();
+	await gallery.page.getByLabel("Share Geometry").click();
+	await keyboard.press("Enter");
+	await expect.poll(answers).toEqual([true]);
+});
+
 test("a question asked from a menu leaves the page usable", async () => {
 	await button("Options").click();
 	await gallery.page.getByRole("menuitem", { name: "Remove" }).click();
