@@ -41,6 +41,7 @@ export interface ViewportPanel {
 	readonly state: { readonly gizmoSnap: GizmoSnapPreferences };
 	setState(change: { playEnabled: boolean }): void;
 	setRenderScene(render: boolean): void;
+	forceUpdate(): void;
 	updateGizmoSnapPreferences(preferences: GizmoSnapPreferences): void;
 	/** Gives the window a new engine with an empty scene. */
 	reset(): Promise<void>;
@@ -59,6 +60,7 @@ export interface ConsolePanel {
 export interface SceneTreePanel {
 	refresh(): Promise<void>;
 	getSelectedNodes(): { readonly nodeData: GraphObject }[];
+	isNodeSelected(object: GraphObject): boolean;
 	setSelectedNode(object: GraphObject): void;
 	addToSelectedNodes(object: GraphObject): void;
 }

@@ -5,7 +5,6 @@ import { loadProject } from "../project/load/project.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
 import { wait, waitUntil } from "../tools/tools.ts";
-import { onRedoObservable, onUndoObservable } from "../tools/undoredo.ts";
 import { onWindowMessage } from "../tools/window-messages.ts";
 import { showAlert, showConfirm } from "../ui/dialog.tsx";
 import { Toaster } from "../ui/toaster.tsx";
@@ -13,6 +12,7 @@ import { handleCommandKeys, runCommand } from "./commands.ts";
 import { DialogBoundary } from "./dialog-boundary.tsx";
 import { CommandPalette } from "./dialogs/command-palette/command-palette.tsx";
 import type { EditorWindow } from "./editor-window.ts";
+import { followEdits } from "./edits/followers.ts";
 import { getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import { EditorLayout } from "./layout.tsx";
 import { LayoutBoundary } from "./layout-boundary.tsx";
@@ -65,9 +65,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 	override async componentDidMount() {
 		this._answerCommands();
 		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
-		for (const observable of [onUndoObservable, onRedoObservable]) {
-			observable.add(() => this.refreshPanels());
-		}
+		followEdits(this);
 
 		// The user's shell may take its time to start. The window does not wait for it longer than a moment.
 		const probe = checkNodeJSAvailable().then(() => this.setState({ nodeJSAvailable }));
@@ -77,12 +75,6 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 
 		await waitUntil(() => this.layout?.preview?.scene);
 		this.updateMenu();
-	}
-
-	/** Redraws the panels that show values of the scene, after an edit from outside them. */
-	refreshPanels(): void {
-		void this.layout.graph.refresh();
-		this.layout.inspector.refresh();
 	}
 
 	/** Opens a project in this window, with its last scene. */

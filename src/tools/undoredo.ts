@@ -6,6 +6,8 @@ import { setInspectorEffectivePropertyValue } from "./property.ts";
 // The one history of this window. It knows nothing of what an edit changes: each entry brings the code that reverts and repeats it.
 
 export interface UndoRedoConfiguration {
+	/** What the edit changes, brings or takes away. Without them, anything may have changed. */
+	objects?: readonly object[];
 	undo: () => void;
 	redo: () => void;
 	/** Runs after every undo and redo, the one at registration included: refresh panels here. */
@@ -31,6 +33,14 @@ const largestHistory = 200;
 /** Oldest first. Read it freely; only the functions below write it. */
 export const stack: UndoRedoConfiguration[] = [];
 
+export interface AppliedEdit {
+	objects: readonly object[] | undefined;
+	/** Made by whoever registered it, in the place where it shows: in a field, or with the gizmo. */
+	isShown: boolean;
+}
+
+/** Told of every edit once it is made, undone or redone, also while nothing is recorded. */
+export const onEditedObservable = new Observable<AppliedEdit>();
 export const onUndoObservable = new Observable<void>();
 export const onRedoObservable = new Observable<void>();
 
@@ -43,8 +53,14 @@ export function setUndoRedoEnabled(value: boolean): void {
 	enabled = value;
 }
 
-function runRedo(entry: UndoRedoConfiguration): void {
-	entry.redo();
+export function isUndoRedoEnabled(): boolean {
+	return enabled;
+}
+
+function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
+	entry[step]();
+	// Before the action, which may look for what has just come.
+	onEditedObservable.notify({ objects: entry.objects, isShown: false });
 	entry.action?.();
 }
 
@@ -61,7 +77,9 @@ export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
 		cursor = stack.length - 1;
 	}
 	if (configuration.executeRedo) {
-		runRedo(configuration);
+		run(configuration, "redo");
+	} else {
+		onEditedObservable.notify({ objects: configuration.objects, isShown: true });
 	}
 }
 
@@ -73,7 +91,7 @@ export function registerSimpleUndoRedo(configuration: SimpleUndoRedoConfiguratio
 			setInspectorEffectivePropertyValue(object, property, value);
 		}
 	};
-	registerUndoRedo({ undo: () => write(oldValue), redo: () => write(newValue), onLost, executeRedo });
+	registerUndoRedo({ objects: [object], undo: () => write(oldValue), redo: () => write(newValue), onLost, executeRedo });
 }
 
 export function undo(): void {
@@ -82,8 +100,7 @@ export function undo(): void {
 		system.beep();
 		return;
 	}
-	entry.undo();
-	entry.action?.();
+	run(entry, "undo");
 	cursor--;
 	onUndoObservable.notify();
 }
@@ -95,7 +112,7 @@ export function redo(): void {
 		return;
 	}
 	cursor++;
-	runRedo(entry);
+	run(entry, "redo");
 	onRedoObservable.notify();
 }
 

@@ -1,11 +1,11 @@
 import type { Node, Vector3 } from "korvale";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
-import { cloneObject, createInstance } from "../../src/editor/layout/graph/edits.tsx";
-import { pasteCopies, pasteCutNodes } from "../../src/editor/layout/graph/paste.ts";
-import { pasteTransform } from "../../src/editor/layout/graph/paste-transform.ts";
-import { removeNodes } from "../../src/editor/layout/graph/remove.ts";
-import { renameObject } from "../../src/editor/layout/graph/rename.ts";
-import { setNewParentForGraphSelectedNodes } from "../../src/editor/layout/graph/reparent.ts";
+import { cloneObject, createInstance } from "../../src/editor/edits/clone.tsx";
+import { pasteCopies, pasteCutNodes } from "../../src/editor/edits/paste.ts";
+import { pasteTransform } from "../../src/editor/edits/paste-transform.ts";
+import { removeNodes } from "../../src/editor/edits/remove.ts";
+import { renameObject } from "../../src/editor/edits/rename.ts";
+import { setNewParentForGraphSelectedNodes } from "../../src/editor/edits/reparent.ts";
 import { isMesh } from "../../src/tools/guards/nodes.ts";
 import { registerSimpleUndoRedo } from "../../src/tools/undoredo.ts";
 import type { SelectingEditor } from "./selecting-editor.ts";
@@ -30,7 +30,7 @@ export function createRandom(seed: number) {
 export type Random = ReturnType<typeof createRandom>;
 
 const edits = {
-	rename: ({ editor }, node) => renameObject(editor, node, `${node.name}!`),
+	rename: (_, node) => renameObject(node, `${node.name}!`),
 	move: (_, node) =>
 		"position" in node &&
 		registerSimpleUndoRedo({
@@ -44,7 +44,7 @@ const edits = {
 	hold: ({ editor }) => setNewParentForGraphSelectedNodes(editor, editor.layout.preview.clusteredLightContainer!, false),
 	cutAndPaste: ({ editor }, node, other, keepPlace) => pasteCutNodes(editor, [node], other, keepPlace),
 	copyAndPaste: ({ editor }, node, other, keepPlace) => pasteCopies(editor, [node], other, keepPlace),
-	pasteTransform: ({ editor }, node, other) => other && pasteTransform(editor, other, node),
+	pasteTransform: (_, node, other) => other && pasteTransform(other, node),
 	clone: ({ editor }, node, _, share) => cloneObject(editor, node, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
 	instance: ({ editor }, node) => isMesh(node) && createInstance(editor, node),
 	remove: ({ editor }) => getSceneNodes(editor).length > 12 && removeNodes(editor),

@@ -17,13 +17,19 @@ import {
 import { addTransformNode } from "../../project/add/transform-node.ts";
 import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
+import { createObjects } from "../edits/create-objects.ts";
 
 /** Makes an object of the scene. Menus and context menus show the groups in their own order. */
 export interface AddCommand {
 	id: string;
 	text: string;
 	/** The object hangs under `parent`; without it, under nothing. */
-	make(editor: EditorWindow, parent?: Node): unknown;
+	make(editor: EditorWindow, parent?: Node): Node;
+}
+
+/** Makes the object of a command as a step of the history. */
+export function addObject(editor: EditorWindow, { make }: AddCommand, parent?: Node): void {
+	createObjects(editor, () => [make(editor, parent)]);
 }
 
 export const addCommands = {
@@ -61,5 +67,5 @@ export const materialCommands: { id: string; text: string; make(scene: Scene): M
 ];
 
 export const commands: Record<string, Command> = Object.fromEntries(
-	addGroups.flat().map(({ id, text, make }): [string, Command] => [id, { text, run: (editor) => make(editor) }]),
+	addGroups.flat().map((command): [string, Command] => [command.id, { text: command.text, run: (editor) => addObject(editor, command) }]),
 );

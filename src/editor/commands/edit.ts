@@ -1,7 +1,7 @@
 import { editText } from "../../tools/edit-text.ts";
 import { redo, undo } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
-import { removeNodes } from "../layout/graph/remove.ts";
+import { removeNodes } from "../edits/remove.ts";
 
 export const commands: Record<string, Command> = {
 	undo: { run: () => editText("undo", undo) },

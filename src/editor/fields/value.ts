@@ -40,7 +40,7 @@ export function recordEdit<T>(edited: EditedValue, oldValue: T, newValue: T, wri
 				write(value);
 			}
 		};
-		registerUndoRedo({ undo: apply(oldValue), redo: apply(newValue), action: settle });
+		registerUndoRedo({ objects: [object], undo: apply(oldValue), redo: apply(newValue), action: settle });
 	}
 	settle?.();
 }

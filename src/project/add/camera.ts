@@ -1,7 +1,6 @@
 import { ArcRotateCamera, FreeCamera, type Node, type TargetCamera, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { selectAddedNode } from "./select.ts";
 
 export function addFreeCamera(editor: EditorWindow, parent?: Node): FreeCamera {
 	return configureAddedCamera(editor, new FreeCamera("New Free Camera", Vector3.Zero(), editor.layout.preview.scene!, false), parent);
@@ -20,6 +19,5 @@ function configureAddedCamera<T extends TargetCamera>(editor: EditorWindow, came
 		camera.target = editorCamera.target.clone();
 	}
 	giveNewIds(camera).parent = parent ?? null;
-	selectAddedNode(editor, camera);
 	return camera;
 }

@@ -1,7 +1,6 @@
 import { Mesh, MeshBuilder, type Node, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { selectAddedNode } from "./select.ts";
 
 type Build = (name: string, options: PlainRecord, scene: Scene) => Mesh;
 
@@ -71,7 +70,7 @@ function addPrimitive(kind: keyof typeof primitives) {
 		const { type: _, ...options } = record;
 		const mesh = (build as Build)(name, options, editor.layout.preview.scene!);
 		mesh.metadata = structuredClone(record);
-		return configureAddedMesh(editor, mesh, parent);
+		return configureAddedMesh(mesh, parent);
 	};
 }
 
@@ -91,11 +90,11 @@ export function addSkyboxMesh(editor: EditorWindow, parent?: Node): Mesh {
 }
 
 export function addEmptyMesh(editor: EditorWindow, parent?: Node): Mesh {
-	return configureAddedMesh(editor, new Mesh("New Empty Mesh", editor.layout.preview.scene!), parent);
+	return configureAddedMesh(new Mesh("New Empty Mesh", editor.layout.preview.scene!), parent);
 }
 
 /** What every mesh gets that joins the scene by a command: ids of its own, its parent, its place in all shadows. */
-export function configureAddedMesh(editor: EditorWindow, mesh: Mesh, parent?: Node): Mesh {
+function configureAddedMesh(mesh: Mesh, parent?: Node): Mesh {
 	mesh.receiveShadows = true;
 	giveNewIds(mesh);
 	mesh.parent = parent ?? null;
@@ -105,6 +104,5 @@ export function configureAddedMesh(editor: EditorWindow, mesh: Mesh, parent?: No
 			light.getShadowGenerator()?.getShadowMap()?.renderList?.push(mesh);
 		}
 	}
-	selectAddedNode(editor, mesh);
 	return mesh;
 }

@@ -26,10 +26,5 @@ export function createNewSceneDefaultNodes(editor: EditorWindow): Node[] {
 	shadows.bias = 0.01;
 	shadows.getShadowMap()?.renderList?.push(box);
 
-	// Each became the selected one as it was added, which nobody asked for.
-	const { graph, preview } = editor.layout;
-	graph.setSelectedNode(preview.scene!);
-	preview.gizmo.setAttachedObject(null);
-
 	return [sun, camera, box, ground];
 }

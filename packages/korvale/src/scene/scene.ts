@@ -77,6 +77,8 @@ export class Scene extends SceneLists {
 	texturesEnabled = true;
 	lightsEnabled = true;
 	shadowsEnabled = true;
+	/** Shadow maps that are drawn once follow what moves all the same. For editors, where everything may be moved. */
+	keepsShadowsCurrent = false;
 	renderTargetsEnabled = true;
 	particlesEnabled = true;
 	animationsEnabled = true;

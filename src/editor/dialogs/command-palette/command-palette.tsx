@@ -2,12 +2,13 @@ import { files, paths } from "desktop-shell/page";
 import type { Node, PlainRecord } from "korvale";
 import { Box, File, type LucideIcon, Plus, SquareTerminal } from "lucide-react";
 import { Component } from "react";
-import { isMesh, isNode } from "../../../tools/guards/nodes.ts";
+import { isMesh } from "../../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../../tools/node/metadata.ts";
 import { onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
-import { addCommands } from "../../commands/add.ts";
+import { addCommands, addObject } from "../../commands/add.ts";
 import { getCommands } from "../../commands.ts";
+import { selectObject } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../layout/graph/tree-node.ts";
 import type { Editor } from "../../main.tsx";
 
@@ -53,7 +54,9 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 					run: () => command.run(editor),
 				}));
 		const { light, mesh, camera } = addCommands;
-		const added = [...light, ...mesh, ...camera].map(({ id, text, make }): Entry => ({ key: id, text, run: () => make(editor) }));
+		const added = [...light, ...mesh, ...camera].map(
+			(command): Entry => ({ key: command.id, text: command.text, run: () => addObject(editor, command) }),
+		);
 		const groups: [heading: string, icon: LucideIcon, entries: Entry[]][] = [
 			["Commands", SquareTerminal, listCommands("Commands")],
 			["Scene", Plus, [...added, ...listCommands("Scene")]],
@@ -109,7 +112,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 			entities: objects.map((object) => ({
 				key: object.id,
 				text: object.name,
-				run: () => showObject(editor, object as GraphObject), // the scene's particle systems are whole objects
+				run: () => selectObject(editor, object as GraphObject, { focus: true }), // the scene's particle systems are whole objects
 			})),
 		});
 	}
@@ -137,14 +140,4 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 			// The rows of the last walk that succeeded stay.
 		}
 	}
-}
-
-/** Selects an object everywhere and brings it into view. */
-function showObject({ layout: { graph, inspector, preview } }: Editor, object: GraphObject) {
-	graph.setSelectedNode(object);
-	inspector.setEditedObject(object);
-	if (isNode(object)) {
-		preview.gizmo.setAttachedObject(object);
-	}
-	preview.focusObject(object);
 }

@@ -8,7 +8,7 @@ import {
 	ContextMenuSubContent,
 	ContextMenuSubTrigger,
 } from "../../../ui/context-menu.tsx";
-import { type AddCommand, addCommands } from "../../commands/add.ts";
+import { type AddCommand, addCommands, addObject } from "../../commands/add.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 
 interface AddProps {
@@ -59,9 +59,9 @@ function AllItems(props: AddProps) {
 }
 
 function AddItems({ editor, parent, commands }: AddProps & { commands: AddCommand[] }) {
-	return commands.map(({ id, text, make }) => (
-		<ContextMenuItem key={id} onClick={() => void make(editor, parent)}>
-			{text}
+	return commands.map((command) => (
+		<ContextMenuItem key={command.id} onClick={() => addObject(editor, command, parent)}>
+			{command.text}
 		</ContextMenuItem>
 	));
 }

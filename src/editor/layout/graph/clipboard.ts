@@ -2,9 +2,9 @@ import type { Node } from "korvale";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import type { EditorWindow } from "../../editor-window.ts";
-import { pasteCopies, pasteCutNodes } from "./paste.ts";
-import { pasteTransform } from "./paste-transform.ts";
-import { isPresent } from "./scene-places.ts";
+import { pasteCopies, pasteCutNodes } from "../../edits/paste.ts";
+import { pasteTransform } from "../../edits/paste-transform.ts";
+import { isPresent } from "../../edits/scene-places.ts";
 import type { GraphObject } from "./tree-node.ts";
 
 /** Copied, cut and transform-copied objects of one window. Nothing goes to the system's clipboard. */
@@ -55,7 +55,7 @@ export class NodeClipboard {
 	pasteTransform(target: Node): void {
 		const source = this._transformSource;
 		if (source && this._keepPresent([source]).length > 0) {
-			pasteTransform(this.editor, source, target);
+			pasteTransform(source, target);
 		}
 	}
 

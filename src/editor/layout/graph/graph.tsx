@@ -15,8 +15,10 @@ import {
 import { isDarwin } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable } from "../../../tools/project-configuration.ts";
 import { waitNextAnimationFrame } from "../../../tools/tools.ts";
+import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { BusyOverlay } from "../../../ui/busy-overlay.tsx";
 import { listShown, Tree, type TreeHandle } from "../../../ui/tree.tsx";
+import { renameObject } from "../../edits/rename.ts";
 import type { Editor } from "../../main.tsx";
 import { areKeysResting } from "../../resting-keys.ts";
 import { NodeClipboard } from "./clipboard.ts";
@@ -25,7 +27,6 @@ import { GraphEmptyArea } from "./empty-area.tsx";
 import { EditorGraphIcon } from "./icon.tsx";
 import { EditorGraphLabel, getRowName } from "./label.tsx";
 import { GraphPlayBar } from "./play-bar.tsx";
-import { renameObject } from "./rename.ts";
 import { RenameInput } from "./rename-input.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
 import { GraphSearchBar } from "./search-bar.tsx";
@@ -86,6 +87,10 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			this._stops.push(() => observable.remove(observer));
 		};
 		const refresh = () => void this.refresh();
+		// Its rows are drawn with the next frame, but the next key may already ask for the selection.
+		observe(onEditedObservable, () => {
+			this._isStale = true;
+		});
 		observe(onNodesAddedObservable, refresh);
 		observe(onParticleSystemAddedObservable, refresh);
 		observe(onProjectConfigurationChangedObservable, refresh);
@@ -376,7 +381,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 	private _endRenaming({ id, nodeData }: GraphTreeNode, text: string | null, goOn: boolean) {
 		this._setRenaming(goOn ? this.state.renaming.filter((other) => other !== id) : []);
 		if (text !== null) {
-			renameObject(this.props.editor, nodeData as { name: string }, text); // only objects with names are renamed
+			renameObject(nodeData as { name: string }, text); // only objects with names are renamed
 		}
 	}
 

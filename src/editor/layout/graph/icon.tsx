@@ -4,9 +4,10 @@ import type { ReactNode } from "react";
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
 import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
-import { updateAllLights } from "../../../tools/light/shadows.ts";
 import type { EditorWindow } from "../../editor-window.ts";
-import type { GraphObject, GraphTreeNode } from "./tree-node.ts";
+import { tellFollowers } from "../../edits/edit.ts";
+import { toggleEnabled } from "../../edits/switches.ts";
+import type { GraphTreeNode } from "./tree-node.ts";
 
 function Glyph({ row }: { row: GraphTreeNode }) {
 	// The rows of groups stand for the scene, but look like what is in them.
@@ -32,7 +33,7 @@ export function EditorGraphIcon({ editor, row }: { editor: EditorWindow; row: Gr
 	const layer: PlainRecord | undefined = editor.layout.preview.scene?.layers.find(({ texture }) => texture === object);
 	const toggle = () => {
 		layer!.isEnabled = !layer!.isEnabled;
-		void editor.layout.graph.refresh();
+		tellFollowers(object);
 	};
 	return (
 		layer && (
@@ -59,20 +60,4 @@ function Toggle({ isOn, onToggle, children }: { isOn: boolean; onToggle(): void;
 			{children}
 		</button>
 	);
-}
-
-/** A click on one of several selected nodes switches them all to the same state. */
-function toggleEnabled(editor: EditorWindow, clicked: GraphObject & { isEnabled(): boolean }) {
-	const { graph, preview } = editor.layout;
-	const enabled = !clicked.isEnabled();
-	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
-	for (const object of selected.includes(clicked) ? selected : [clicked]) {
-		if (isNode(object) || isClusteredLightContainer(object)) {
-			object.setEnabled(enabled);
-		}
-	}
-	void graph.refresh();
-	if (preview.scene) {
-		updateAllLights(preview.scene);
-	}
 }

@@ -5,8 +5,8 @@ import { isScene } from "../../../tools/guards/scene.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
 import { cn } from "../../../ui/class-names.ts";
+import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
 import type { Editor } from "../../main.tsx";
-import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
 import type { GraphTreeNode } from "./tree-node.ts";
 
 /** Data type of dragged rows: a JSON list of their ids. */

@@ -5,9 +5,11 @@ import { isScene, isSceneLinkNode } from "../../../tools/guards/scene.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
+import { cloneWithOptions, createInstance } from "../../edits/clone.tsx";
+import { mergeMeshes } from "../../edits/merge-meshes.ts";
+import { removeNodes } from "../../edits/remove.ts";
+import { toggleLocked, toggleSerializable } from "../../edits/switches.ts";
 import type { Editor } from "../../main.tsx";
-import { cloneWithOptions, createInstance, mergeMeshes, toggleLocked, toggleSerializable } from "./edits.tsx";
-import { removeNodes } from "./remove.ts";
 import type { GraphObject } from "./tree-node.ts";
 
 export interface MenuItem {

@@ -86,6 +86,7 @@ async function addKey(object: Node, redraw: () => void) {
 		return;
 	}
 	registerUndoRedo({
+		objects: [object],
 		executeRedo: true,
 		redo: () => setValue(object, key, ""),
 		undo: () => {
@@ -101,6 +102,7 @@ function removeKey(object: Node, key: string, redraw: () => void) {
 		return;
 	}
 	registerUndoRedo({
+		objects: [object],
 		executeRedo: true,
 		redo: () => {
 			const values = getValues(object);

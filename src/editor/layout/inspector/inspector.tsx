@@ -2,7 +2,6 @@ import { Box, SearchX } from "lucide-react";
 import { Component } from "react";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
-import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
@@ -14,19 +13,12 @@ import { IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/se
 import type { Editor } from "../../main.tsx";
 import { findInspectors } from "./object-inspector.ts";
 
-/** Shows the properties of one object. It watches nothing: whoever changes the object from elsewhere calls `refresh`. */
+/** Shows the properties of one object. It is refreshed after every edit that was made elsewhere. */
 export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string }> {
 	override state = { editedObject: null as unknown, search: inspectorSearch };
 
 	/** Inspectors read their object when they are made, so every drawing makes them anew. */
 	private _drawings = 0;
-
-	/** The values that a drag of the gizmo left. */
-	private readonly _gizmoObserver = onGizmoNodeChangedObservable.add((node) => node === this.state.editedObject && this.refresh());
-
-	override componentWillUnmount() {
-		onGizmoNodeChangedObservable.remove(this._gizmoObserver);
-	}
 
 	setEditedObject(editedObject: unknown): void {
 		this.setState({ editedObject });

@@ -1,5 +1,6 @@
 import { ClusteredLightContainer, type Engine, Scene, SelectionOutlineLayer, Vector3 } from "korvale";
 import { giveNewIds } from "../../../tools/new-ids.ts";
+import type { EditorWindow } from "../../editor-window.ts";
 import { EditorCamera } from "../../nodes/camera.ts";
 import { EditorPreviewGizmo } from "./gizmo/gizmo.ts";
 
@@ -16,10 +17,12 @@ export interface EditScene {
 /** From here a box of the usual size, put at the origin, is seen whole. At the origin the user would be inside it. */
 const firstPlace = new Vector3(300, 250, -500);
 
-export function createEditScene(engine: Engine): EditScene {
+export function createEditScene(editor: EditorWindow, engine: Engine): EditScene {
 	const scene = new Scene(engine);
 	// The viewport picks on its own, with its own rules.
 	scene.pickOnPointerDown = scene.pickOnPointerUp = scene.pickOnPointerMove = false;
+
+	scene.keepsShadowsCurrent = true;
 
 	const camera = new EditorCamera("camera", firstPlace, scene);
 	camera.setTarget(Vector3.Zero());
@@ -32,5 +35,5 @@ export function createEditScene(engine: Engine): EditScene {
 	const clusteredLightContainer = new ClusteredLightContainer("Clustered Light Container", [], scene);
 	giveNewIds(clusteredLightContainer);
 
-	return { engine, scene, camera, gizmo: new EditorPreviewGizmo(scene), selectionOutlineLayer, clusteredLightContainer };
+	return { engine, scene, camera, gizmo: new EditorPreviewGizmo(scene, editor), selectionOutlineLayer, clusteredLightContainer };
 }

@@ -1,5 +1,6 @@
-import type { Node, PickingInfo, Scene } from "korvale";
+import type { PickingInfo, Scene } from "korvale";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
+import { selectObject } from "../../edits/select-object.ts";
 import type { Editor } from "../../main.tsx";
 import { getPickedObject, refreshDeformedBounds, ViewportPicker } from "./picking.ts";
 
@@ -91,19 +92,7 @@ export class ViewportPointer {
 		this.lastPickingInfo = info;
 		const object = getPickedObject(info);
 		if (object) {
-			selectObject(this.editor, object, event.shiftKey);
+			selectObject(this.editor, object, { add: event.shiftKey });
 		}
 	}
-}
-
-/** Selects an object in tree, gizmo and inspector, as a click on it does. */
-export function selectObject(editor: Editor, object: Node, add = false): void {
-	const { graph, preview, inspector } = editor.layout;
-	if (add) {
-		graph.addToSelectedNodes(object);
-	} else {
-		graph.setSelectedNode(object);
-	}
-	preview.gizmo.setAttachedObject(object);
-	inspector.setEditedObject(object);
 }

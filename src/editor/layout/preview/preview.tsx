@@ -302,7 +302,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				this.updateGizmoSnapPreferences(previous.state.gizmoSnap);
 				this._show(previous as EditScene, canvas); // with a scene it has all the rest
 			} else {
-				this._show(createEditScene(await startEngine(editor, canvas)), canvas);
+				this._show(createEditScene(editor, await startEngine(editor, canvas)), canvas);
 			}
 		} catch (error) {
 			editor.layout.console.error(`The viewport could not be started: ${error instanceof Error ? error.message : error}`);

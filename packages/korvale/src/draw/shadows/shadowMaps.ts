@@ -294,7 +294,8 @@ export class ShadowMaps implements PictureStep {
 			return true;
 		}
 		// A map that would come out the same isn't drawn again.
-		const isTurn = map.refreshRate > 0 && shadow.framesSinceDrawn >= map.refreshRate;
+		const rate = map.refreshRate || (shadow.generator.getLight().getScene().keepsShadowsCurrent ? 1 : 0);
+		const isTurn = rate > 0 && shadow.framesSinceDrawn >= rate;
 		return isTurn && (shadow.hasMoved || shadow.revision !== this.meshes.revision);
 	}
 

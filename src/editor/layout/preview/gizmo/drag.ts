@@ -1,7 +1,5 @@
-import { type AbstractMesh, type Light, type Node, Quaternion, Vector3 } from "korvale";
+import { type Node, Quaternion, Vector3 } from "korvale";
 import { isQuaternion, isVector3 } from "../../../../tools/guards/math.ts";
-import { isAbstractMesh, isLight } from "../../../../tools/guards/nodes.ts";
-import { updateLightShadowMapRefreshRate, updatePointLightShadowMapRenderListPredicate } from "../../../../tools/light/shadows.ts";
 
 export type DraggedProperty = "position" | "rotation" | "scaling";
 
@@ -27,29 +25,6 @@ export function writeValue(node: Node, property: DraggedProperty, value: Value):
 	}
 }
 
-function refreshLight(light: Light) {
-	updateLightShadowMapRefreshRate(light);
-	updatePointLightShadowMapRenderListPredicate(light);
-}
-
-/** Shadow maps that are drawn once or seldom must follow what moves. */
-export function refreshShadowsOf(node: Node): void {
-	if (isLight(node)) {
-		refreshLight(node);
-	} else if (isAbstractMesh(node)) {
-		for (const light of node.getScene().lights) {
-			if (
-				light
-					.getShadowGenerator()
-					?.getShadowMap()
-					?.renderList?.includes(node as AbstractMesh)
-			) {
-				refreshLight(light);
-			}
-		}
-	}
-}
-
 /** One drag: the value before it, and the value when it ends. */
 export class TransformDrag {
 	readonly before: Value | null;
@@ -59,10 +34,6 @@ export class TransformDrag {
 		readonly property: DraggedProperty,
 	) {
 		this.before = readValue(node, property);
-	}
-
-	move(): void {
-		refreshShadowsOf(this.node);
 	}
 
 	/** What undo and redo write; null when there was nothing to drag. */

@@ -15,7 +15,9 @@ import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { onGizmoNodeChangedObservable } from "../../../../tools/observables.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences } from "../../../../tools/scene/gizmo.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
-import { type DraggedProperty, refreshShadowsOf, TransformDrag, writeValue } from "./drag.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+import { selectObject } from "../../../edits/select-object.ts";
+import { type DraggedProperty, TransformDrag, writeValue } from "./drag.ts";
 
 export type GizmoType = "position" | "rotation" | "scaling" | "none";
 
@@ -31,7 +33,10 @@ export class EditorPreviewGizmo {
 	private _coordinatesMode: number = GizmoCoordinatesMode.Local;
 	private _snapPreferences: GizmoSnapPreferences = { ...defaultGizmoSnapPreferences };
 
-	constructor(private readonly scene: Scene) {
+	constructor(
+		private readonly scene: Scene,
+		private readonly editor: EditorWindow,
+	) {
 		this._gizmosLayer = new UtilityLayer(scene);
 		this._gizmosLayer.utilityLayerScene.postProcessesEnabled = false;
 	}
@@ -131,7 +136,6 @@ export class EditorPreviewGizmo {
 		gizmo.onDragStartObservable.add(() => {
 			drag = this._attachedNode && new TransformDrag(this._attachedNode, property);
 		});
-		gizmo.onDragObservable.add(() => drag?.move());
 		gizmo.onDragEndObservable.add(() => {
 			const change = gizmo.wasCancelled ? null : drag?.finish();
 			const node = drag?.node;
@@ -139,12 +143,14 @@ export class EditorPreviewGizmo {
 			if (!change || !node) {
 				return;
 			}
-			const write = (value: typeof change.before) => {
-				writeValue(node, property, value);
-				refreshShadowsOf(node);
-				this.setAttachedObject(node);
-			};
-			registerUndoRedo({ undo: () => write(change.before), redo: () => write(change.after) });
+			registerUndoRedo({
+				objects: [node],
+				undo: () => writeValue(node, property, change.before),
+				redo: () => writeValue(node, property, change.after),
+				// What moves is what the next key acts on.
+				action: () => !node.isDisposed() && selectObject(this.editor, node, { add: this.editor.layout.graph.isNodeSelected(node) }),
+				executeRedo: true,
+			});
 			onGizmoNodeChangedObservable.notify(node);
 		});
 	}

@@ -5,10 +5,10 @@ import { isCamera } from "../../../../tools/guards/nodes.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { isTriangleFacingCamera } from "../../../../tools/maths/triangle.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
+import { selectObject } from "../../../edits/select-object.ts";
 import type { Editor } from "../../../main.tsx";
 import { placeInCanvas } from "../fixed-dimensions.ts";
 import { isPickable } from "../picking.ts";
-import { selectObject } from "../pointer.ts";
 
 /** The handles of the gizmo shine through the icon of the object that has it. */
 const opacityOverGizmo = "0.4";
@@ -171,7 +171,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 
 	private _select(node: Node, add: boolean) {
 		const { editor } = this.props;
-		selectObject(editor, node, add);
+		selectObject(editor, node, { add });
 		if (!add && isCamera(node)) {
 			editor.layout.preview.setCameraPreviewActive(node);
 		}

@@ -1,25 +1,17 @@
 import { mkdir } from "node:fs/promises";
 import { type Mesh, type Node, type Scene, VertexBuffer } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
-import { clean, shell } from "../../../../tests/support/file-shell.ts";
-import { createRandom, editAtRandom, getSceneNodes, type Random } from "../../../../tests/support/random-edits.ts";
-import {
-	compare,
-	openScene,
-	project,
-	readFolder,
-	scenePath,
-	startWithSceneFolder,
-	trouble,
-} from "../../../../tests/support/scene-folder.ts";
-import { createSelectingEditor } from "../../../../tests/support/selecting-editor.ts";
-import { saveScene } from "../../../project/save/scene.ts";
-import { isCollisionInstancedMesh, isMesh } from "../../../tools/guards/nodes.ts";
-import { clearUndoRedo, redo, undo } from "../../../tools/undoredo.ts";
+import { buildEveryKind } from "../../../tests/support/every-kind.ts";
+import { clean, shell } from "../../../tests/support/file-shell.ts";
+import { createRandom, editAtRandom, getSceneNodes, type Random } from "../../../tests/support/random-edits.ts";
+import { compare, openScene, project, readFolder, scenePath, startWithSceneFolder, trouble } from "../../../tests/support/scene-folder.ts";
+import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { saveScene } from "../../project/save/scene.ts";
+import { isCollisionInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
+import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
 
-vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
-vi.mock("../../../project/progress.tsx", () => import("../../../../tests/support/progress.ts"));
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../../project/progress.tsx", () => import("../../../tests/support/progress.ts"));
 
 startWithSceneFolder();
 beforeEach(clearUndoRedo);

@@ -1,4 +1,4 @@
-import { isDisposed } from "../../../tools/disposed.ts";
+import { isDisposed } from "../../tools/disposed.ts";
 
 /** Where some elements stand in lists, to bring them back there after they have left or moved. */
 export class ListPlaces {

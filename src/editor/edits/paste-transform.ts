@@ -1,6 +1,5 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
-import { registerUndoRedo } from "../../../tools/undoredo.ts";
-import type { EditorWindow } from "../../editor-window.ts";
+import { registerUndoRedo } from "../../tools/undoredo.ts";
 
 const vectors = ["position", "rotation", "scaling", "direction"] as const;
 
@@ -8,13 +7,14 @@ const vectors = ["position", "rotation", "scaling", "direction"] as const;
 type Transform = { [K in (typeof vectors)[number]]?: Vector3 } & { rotationQuaternion?: Quaternion | null };
 
 /** Gives a node the transform of another one, as far as both have its parts. */
-export function pasteTransform(editor: EditorWindow, sourceNode: Node, targetNode: Node): void {
+export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	const source = sourceNode as Node & Transform;
 	const target = targetNode as Node & Transform;
 	const before = vectors.map((name) => [name, target[name]?.clone()] as const);
 	const quaternionBefore = target.rotationQuaternion?.clone() ?? null;
 
 	registerUndoRedo({
+		objects: [target],
 		executeRedo: true,
 		redo: () => {
 			if (source.isDisposed() || target.isDisposed()) {
@@ -45,5 +45,4 @@ export function pasteTransform(editor: EditorWindow, sourceNode: Node, targetNod
 			}
 		},
 	});
-	editor.layout.inspector.refresh();
 }

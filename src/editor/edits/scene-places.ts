@@ -1,6 +1,6 @@
 import type { AbstractMesh, Camera, Light, Node, Scene, TransformNode } from "korvale";
-import { isAbstractMesh, isAnyTransformNode, isCamera, isCollisionMesh, isInstancedMesh, isLight } from "../../../tools/guards/nodes.ts";
-import type { EditorWindow } from "../../editor-window.ts";
+import { isAbstractMesh, isAnyTransformNode, isCamera, isCollisionMesh, isInstancedMesh, isLight } from "../../tools/guards/nodes.ts";
+import type { EditorWindow } from "../editor-window.ts";
 import { ListPlaces, removeFrom } from "./list-places.ts";
 
 /** How the nodes of one kind join and leave the scene. */

@@ -15,14 +15,14 @@ import {
 	Vector3,
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { createRandom, editAtRandom, getSceneNodes } from "../../../../tests/support/random-edits.ts";
-import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
-import { isAbstractMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
-import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
-import { SceneTree } from "./scene-tree.ts";
-import type { GraphTreeNode } from "./tree-node.ts";
+import { createRandom, editAtRandom, getSceneNodes } from "../../../tests/support/random-edits.ts";
+import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { isAbstractMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
+import { SceneTree } from "../layout/graph/scene-tree.ts";
+import type { GraphTreeNode } from "../layout/graph/tree-node.ts";
 
-vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
 beforeEach(clearUndoRedo);
 

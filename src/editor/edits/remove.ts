@@ -1,8 +1,7 @@
-import { isClusteredLightContainer } from "../../../tools/guards/nodes.ts";
-import { isScene } from "../../../tools/guards/scene.ts";
-import { updateAllLights } from "../../../tools/light/shadows.ts";
-import { registerUndoRedo } from "../../../tools/undoredo.ts";
-import type { EditorWindow } from "../../editor-window.ts";
+import { isClusteredLightContainer } from "../../tools/guards/nodes.ts";
+import { isScene } from "../../tools/guards/scene.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import { runEdit } from "./edit.ts";
 import { takeOut } from "./take-out.ts";
 
 /** Removes the objects selected in the scene tree, with all that hangs on them. */
@@ -17,17 +16,15 @@ export function removeNodes(editor: EditorWindow): void {
 		return;
 	}
 	let putBack = () => {};
-	registerUndoRedo({
-		executeRedo: true,
+	runEdit({
+		objects,
 		redo: () => {
 			putBack = takeOut(editor, objects);
 		},
 		undo: () => putBack(),
 		action: () => {
-			void graph.refresh();
 			preview.gizmo.setAttachedObject(null);
 			inspector.setEditedObject(scene);
-			updateAllLights(scene);
 		},
 	});
 	preview.selectionOutlineLayer?.clearSelection();

@@ -1,26 +1,28 @@
 import { ClusteredLightContainer, type Light, type Node, type Scene, TransformNode } from "korvale";
-import { isClusteredLightContainer, isLight } from "../../../tools/guards/nodes.ts";
-import { isScene } from "../../../tools/guards/scene.ts";
-import { isClusteredLight } from "../../../tools/light/cluster.ts";
+import { isClusteredLightContainer, isLight } from "../../tools/guards/nodes.ts";
+import { isScene } from "../../tools/guards/scene.ts";
+import { isClusteredLight } from "../../tools/light/cluster.ts";
 import {
 	applyNodeParentingConfiguration,
 	applyTransformNodeParentingConfiguration,
 	getNodeParentingConfiguration,
-} from "../../../tools/node/parenting.ts";
-import type { EditorWindow } from "../../editor-window.ts";
+} from "../../tools/node/parenting.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import type { Edit } from "./edit.ts";
 import { rememberPlaces } from "./scene-places.ts";
 
 /** Where nodes can go: under a node, to the root (the scene, or null), or into the clustered light container. */
 export type NewParent = Node | Scene | null;
 
 /**
- * The move of some nodes as an undo entry. With `keepPlace` they stay where they are in the world,
+ * The move of some nodes. With `keepPlace` they stay where they are in the world,
  * otherwise their local values stay. Undo also gives them back their places among the siblings.
  */
-export function createMove(editor: EditorWindow, nodes: readonly Node[], newParent: NewParent, keepPlace: boolean) {
+export function createMove(editor: EditorWindow, nodes: readonly Node[], newParent: NewParent, keepPlace: boolean): Edit {
 	const putBack = rememberPlaces(editor, nodes);
 	const before = nodes.map(getNodeParentingConfiguration);
 	return {
+		objects: nodes,
 		redo: () =>
 			runMove(editor, keepPlace, (temporary) => {
 				if (newParent && !isScene(newParent) && newParent.isDisposed()) {
@@ -39,11 +41,6 @@ export function createMove(editor: EditorWindow, nodes: readonly Node[], newPare
 					applyNodeParentingConfiguration(node, { ...before[index], parent: node.parent });
 				}
 			}
-		},
-		action: () => {
-			void editor.layout.graph.refresh();
-			// Nodes that keep their place have other local values now.
-			editor.layout.inspector.refresh();
 		},
 	};
 }

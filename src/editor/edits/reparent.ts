@@ -1,8 +1,8 @@
 import type { Node, PlainRecord, Scene } from "korvale";
-import { isAbstractMesh, isNode } from "../../../tools/guards/nodes.ts";
-import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
-import { registerUndoRedo } from "../../../tools/undoredo.ts";
-import type { EditorWindow } from "../../editor-window.ts";
+import { isAbstractMesh, isNode } from "../../tools/guards/nodes.ts";
+import { isAnyParticleSystem } from "../../tools/guards/particles.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import { runEdit } from "./edit.ts";
 import { canMove, createMove } from "./move-nodes.ts";
 
 /**
@@ -19,8 +19,8 @@ export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParen
 		return;
 	}
 	const move = createMove(editor, nodes, newParent, keepPlace);
-	registerUndoRedo({
-		executeRedo: true,
+	runEdit({
+		objects: [...nodes, ...systems],
 		redo: () => {
 			move.redo();
 			for (const system of isAbstractMesh(newParent) ? systems : []) {
@@ -33,6 +33,5 @@ export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParen
 				system.emitter = emitter;
 			}
 		},
-		action: move.action,
 	});
 }

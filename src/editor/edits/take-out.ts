@@ -1,13 +1,13 @@
 import type { AbstractMesh, Node, PlainRecord, Scene, Skeleton } from "korvale";
-import { isAbstractMesh, isMesh, isNode, isSkeleton } from "../../../tools/guards/nodes.ts";
-import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
-import { isSprite } from "../../../tools/guards/sprites.ts";
-import { isAdvancedDynamicTexture } from "../../../tools/guards/texture.ts";
-import { getLinkedAnimationGroupsFor } from "../../../tools/scene/animations.ts";
-import type { EditorWindow } from "../../editor-window.ts";
+import { isAbstractMesh, isMesh, isNode, isSkeleton } from "../../tools/guards/nodes.ts";
+import { isAnyParticleSystem } from "../../tools/guards/particles.ts";
+import { isSprite } from "../../tools/guards/sprites.ts";
+import { isAdvancedDynamicTexture } from "../../tools/guards/texture.ts";
+import { getLinkedAnimationGroupsFor } from "../../tools/scene/animations.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import type { GraphObject } from "../layout/graph/tree-node.ts";
 import { takeOutOf } from "./list-places.ts";
 import { getSceneOf, takeOutNodes } from "./scene-places.ts";
-import type { GraphObject } from "./tree-node.ts";
 
 /**
  * Takes objects out of the scene with all that hangs on them. Nothing is disposed: the result puts the very same

@@ -15,18 +15,19 @@ import {
 	TransformNode,
 	Vector3,
 } from "korvale";
-import { beforeEach, expect, test, vi } from "vitest";
-import { createSelectingEditor, type SelectingEditor } from "../../../../tests/support/selecting-editor.ts";
-import { CollisionMesh } from "../../../tools/mesh/collision-mesh.ts";
-import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
-import { cloneObject, createInstance, mergeMeshes } from "./edits.tsx";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
+import { clearUndoRedo, redo, setUndoRedoEnabled, stack, undo } from "../../tools/undoredo.ts";
+import { cloneObject, createInstance } from "./clone.tsx";
+import { mergeMeshes } from "./merge-meshes.ts";
 import { pasteCopies, pasteCutNodes } from "./paste.ts";
 import { pasteTransform } from "./paste-transform.ts";
 import { removeNodes } from "./remove.ts";
 import { renameObject } from "./rename.ts";
 import { setNewParentForGraphSelectedNodes } from "./reparent.ts";
 
-vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
 let window: SelectingEditor;
 
@@ -194,7 +195,7 @@ test("a node with a quaternion takes the turn of one with angles", () => {
 	const [angles, quaternion] = [createBox("angles"), createBox("quaternion")];
 	angles.rotation.y = Math.PI / 2;
 	quaternion.rotationQuaternion = Quaternion.Identity();
-	pasteTransform(window.editor, angles, quaternion);
+	pasteTransform(angles, quaternion);
 	expect(quaternion.rotationQuaternion.toEulerAngles().y).toBeCloseTo(Math.PI / 2);
 	expect(angles.rotationQuaternion).toBeNull();
 	undo();
@@ -207,7 +208,7 @@ test("clones that no redo can bring back end, those in the scene live on", () =>
 	const [instance] = box.instances;
 	undo();
 	expect([instance!.isDisposed(), box.instances]).toEqual([false, []]);
-	renameObject(window.editor, box, "crate");
+	renameObject(box, "crate");
 	expect(instance!.isDisposed()).toBe(true);
 	createInstance(window.editor, box);
 	clearUndoRedo();
@@ -219,9 +220,9 @@ test("entries whose objects have ended do nothing", () => {
 	const [box, group] = [createBox("box"), new TransformNode("group", scene)];
 	group.position.x = 3;
 	window.select(box);
-	renameObject(editor, box, "crate");
+	renameObject(box, "crate");
 	setNewParentForGraphSelectedNodes(editor, group, false);
-	pasteTransform(editor, group, box);
+	pasteTransform(group, box);
 	pasteCutNodes(editor, [box], null, true);
 	createInstance(editor, box);
 	removeNodes(editor);
@@ -233,4 +234,22 @@ test("entries whose objects have ended do nothing", () => {
 		expect([scene.meshes, names(scene.rootNodes)]).toEqual([[], ["camera", "Clustered Light Container", "group"]]);
 	}
 	expect([box.name, box.parent, box.position.x]).toEqual(["crate", null, 6]);
+});
+
+test("while a game runs nothing comes, goes or moves to another parent, but values are written", () => {
+	const { editor, scene } = window;
+	const [box, group] = [createBox("box"), new TransformNode("group", scene)];
+	const before = names(scene.rootNodes);
+	window.select(box);
+	setUndoRedoEnabled(false);
+	onTestFinished(() => setUndoRedoEnabled(true));
+	removeNodes(editor);
+	setNewParentForGraphSelectedNodes(editor, group, false);
+	pasteCutNodes(editor, [box], group, false);
+	pasteCopies(editor, [box], null, false);
+	createInstance(editor, box);
+	cloneObject(editor, box, {});
+	expect(names(scene.rootNodes)).toEqual(before);
+	renameObject(box, "crate");
+	expect(box.name).toBe("crate");
 });

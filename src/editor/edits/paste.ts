@@ -1,28 +1,28 @@
 import type { InstancedMesh, Mesh, Node } from "korvale";
-import { cloneNode } from "../../../kinds/clone.ts";
-import { isCollisionInstancedMesh, isInstancedMesh, isMesh, isNode } from "../../../tools/guards/nodes.ts";
-import { isSprite } from "../../../tools/guards/sprites.ts";
-import { getCollisionMeshFor } from "../../../tools/mesh/collision.ts";
-import { configureImportedNodeIds } from "../../../tools/node/imported.ts";
-import { applyTransformNodeParentingConfiguration } from "../../../tools/node/parenting.ts";
-import { cloneJSObject } from "../../../tools/tools.ts";
-import { registerUndoRedo } from "../../../tools/undoredo.ts";
-import type { EditorWindow } from "../../editor-window.ts";
+import { cloneNode } from "../../kinds/clone.ts";
+import { isCollisionInstancedMesh, isInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { isSprite } from "../../tools/guards/sprites.ts";
+import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
+import { configureImportedNodeIds } from "../../tools/node/imported.ts";
+import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
+import { cloneJSObject } from "../../tools/tools.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import type { GraphObject } from "../layout/graph/tree-node.ts";
+import { createObjects } from "./create-objects.ts";
+import { runEdit } from "./edit.ts";
 import { createMove, runMove } from "./move-nodes.ts";
-import { registerCreation } from "./register-creation.ts";
-import type { GraphObject } from "./tree-node.ts";
 
 /** Moves cut nodes under the target, or to the root. A node never goes under itself. */
 export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target: Node | null, keepPlace: boolean): void {
 	const nodes = cut.filter((node) => node !== target && !target?.isDescendantOf(node));
 	if (nodes.length > 0) {
-		registerUndoRedo({ executeRedo: true, ...createMove(editor, nodes, target, keepPlace) });
+		runEdit(createMove(editor, nodes, target, keepPlace));
 	}
 }
 
 /** Adds clones of the objects, with all below them, under the target, or beside their sources without one. */
 export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[], target: Node | null, keepPlace: boolean): void {
-	registerCreation(editor, () => {
+	createObjects(editor, () => {
 		const clones: GraphObject[] = [];
 		runMove(editor, keepPlace, (temporary) => {
 			for (const object of copied) {

@@ -1,0 +1,66 @@
+import { updateAllLights } from "../../tools/light/shadows.ts";
+import { onEditedObservable, onRedoObservable, onUndoObservable } from "../../tools/undoredo.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import { keepSelectionTogether } from "./select-object.ts";
+
+/** All edits of one frame. */
+export interface Edits {
+	/** What they changed, brought or took away; null when that isn't known. */
+	readonly objects: ReadonlySet<object> | null;
+	/** Each was made in the place where it shows, such as a field of the inspector. */
+	readonly areShown: boolean;
+}
+
+type Follower = (editor: EditorWindow, edits: Edits) => unknown;
+
+/** Each brings up to date what it is named after. To add one, put it in here. */
+const followers: Record<string, Follower> = {
+	shadows: ({ layout: { preview } }) => preview.scene && updateAllLights(preview.scene),
+	tree: ({ layout }) => void layout.graph.refresh(),
+	selection: (editor, { areShown }) => !areShown && keepSelectionTogether(editor),
+	// Drawn anew, it would take the keys from the field that is being left for the next one.
+	inspector: ({ layout }, { areShown }) => !areShown && layout.inspector.refresh(),
+	icons: ({ layout }) => layout.preview.icons?.forceUpdate(),
+	cameraPreview: ({ layout: { preview } }) => preview.previewCamera && preview.forceUpdate(),
+};
+
+/** Lets the followers hear of the edits, once a frame. */
+export function followEdits(editor: EditorWindow): void {
+	let objects: Set<object> | null = new Set();
+	let areShown = true;
+	let isWaiting = false;
+
+	const tell = () => {
+		const edits = { objects, areShown };
+		objects = new Set();
+		areShown = true;
+		isWaiting = false;
+		for (const follow of Object.values(followers)) {
+			follow(editor, edits);
+		}
+	};
+	const wait = () => {
+		if (!isWaiting) {
+			isWaiting = true;
+			requestAnimationFrame(tell);
+		}
+	};
+	onEditedObservable.add((edit) => {
+		if (edit.objects) {
+			for (const object of edit.objects) {
+				objects?.add(object);
+			}
+		} else {
+			objects = null;
+		}
+		areShown &&= edit.isShown;
+		wait();
+	});
+	// Plug-ins that change the scene by other ways notify these themselves.
+	for (const observable of [onUndoObservable, onRedoObservable]) {
+		observable.add(() => {
+			areShown = false;
+			wait();
+		});
+	}
+}

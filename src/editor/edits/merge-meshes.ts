@@ -1,0 +1,29 @@
+import { Mesh, type Node } from "korvale";
+import { configureImportedMaterial, configureImportedNodeIds } from "../../tools/node/imported.ts";
+import { onNodesAddedObservable } from "../../tools/observables.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import { tellFollowers } from "./edit.ts";
+
+/** Merges meshes into a new one under the given parent. The sources stay as they are. No step of the history. */
+export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node | null): void {
+	try {
+		const merged = Mesh.MergeMeshes(meshes, {
+			disposeSource: false,
+			allow32BitsIndices: true,
+			subdivideWithSubMeshes: true,
+			multiMultiMaterials: true,
+			relativeTo: parent,
+		});
+		if (merged) {
+			configureImportedNodeIds(merged);
+			if (merged.material) {
+				configureImportedMaterial(merged.material);
+			}
+			merged.parent = parent;
+			tellFollowers(merged);
+		}
+	} catch (error) {
+		editor.layout.console.error(`The meshes could not be merged: ${error instanceof Error ? error.message : error}`);
+	}
+	onNodesAddedObservable.notify();
+}

@@ -1,0 +1,50 @@
+import type { Node } from "korvale";
+import { isCamera, isClusteredLightContainer, isNode } from "../../tools/guards/nodes.ts";
+import { isNodeLocked, isNodeSerializable, setNodeLocked, setNodeSerializable } from "../../tools/node/metadata.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import type { GraphObject } from "../layout/graph/tree-node.ts";
+import { tellFollowers } from "./edit.ts";
+
+// The switches of rows and their menus. They are no steps of the history: the same click takes them back.
+
+function getSelectedSceneNodes(editor: EditorWindow): Node[] {
+	return editor.layout.graph
+		.getSelectedNodes()
+		.map((row) => row.nodeData)
+		.filter(isNode);
+}
+
+/** The right-clicked object decides the new state, all selected nodes take it. */
+export function toggleLocked(editor: EditorWindow, object: GraphObject): void {
+	const locked = !isNodeLocked(object);
+	const nodes = getSelectedSceneNodes(editor);
+	for (const node of nodes) {
+		setNodeLocked(node, locked);
+		if (isCamera(node) && node === editor.layout.preview.scene?.activeCamera) {
+			locked ? node.detachControl() : node.attachControl(true);
+		}
+	}
+	tellFollowers(...nodes);
+}
+
+export function toggleSerializable(editor: EditorWindow, object: GraphObject): void {
+	const serializable = !isNodeSerializable(object);
+	const nodes = getSelectedSceneNodes(editor);
+	for (const node of nodes) {
+		setNodeSerializable(node, serializable);
+	}
+	tellFollowers(...nodes);
+}
+
+/** A click on one of several selected nodes switches them all to the same state. */
+export function toggleEnabled(editor: EditorWindow, clicked: GraphObject & { isEnabled(): boolean }): void {
+	const enabled = !clicked.isEnabled();
+	const selected = editor.layout.graph.getSelectedNodes().map((row) => row.nodeData);
+	const switched = (selected.includes(clicked) ? selected : [clicked]).filter(
+		(object) => isNode(object) || isClusteredLightContainer(object),
+	);
+	for (const node of switched) {
+		node.setEnabled(enabled);
+	}
+	tellFollowers(...switched);
+}

@@ -1,0 +1,210 @@
+import type { DirectionalLight, Mesh, ShadowGenerator, TargetCamera } from "korvale";
+import type { JSHandle } from "playwright-core";
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { type Point, Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+let viewport: Viewport;
+let shadows: JSHandle<typeof ShadowGenerator>;
+
+beforeAll(async () => {
+	editor = await openFixture("every-kind");
+	viewport = await Viewport.of(editor);
+	await editor.page.getByRole("treeitem", { name: "Box", exact: true }).first().waitFor();
+	// The page's own class: the scenes below are made by hand.
+	shadows = await viewport.editor.evaluateHandle(({ layout }) => {
+		const generators = layout.preview.scene!.lights.map((light) => light.getShadowGenerator());
+		return generators.find((generator) => generator?.getClassName() === "ShadowGenerator")!.constructor as typeof ShadowGenerator;
+	});
+});
+
+/** Lies in the light at first: the shadow of the box ends a little before it. */
+const spot: Point = [75, 0, 0];
+
+beforeEach(async () => {
+	await viewport.reset();
+	await editor.click("Add", "Ground Mesh", "Add", "Directional Light", "Add", "Transform Node", "Add", "Box Mesh");
+	await viewport.editor.evaluate(({ layout }, Shadows) => {
+		const scene = layout.preview.scene!;
+		const sun = scene.lights[0] as DirectionalLight;
+		sun.position.set(-2000, 2000, 0);
+		sun.direction.set(1, -1, 0);
+		const map = new Shadows(1024, sun).getShadowMap()!;
+		map.refreshRate = 0; // once
+		map.renderList = [scene.getMeshByName("New Box")!];
+		(scene.getMeshByName("New Box") as Mesh).position.set(-250, 200, 0);
+		scene.transformNodes[0]!.position.x = 150;
+		const camera = scene.activeCamera as TargetCamera;
+		camera.position.set(0, 900, -900);
+		camera.setTarget(scene.transformNodes[0]!.position.scale(0));
+	}, shadows);
+	await editor.select("New Transform Node", "New Box");
+	await editor.select("New Box");
+	await expect.poll(isLit).toBe(true);
+});
+
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		await editor.screenshot(task.name);
+		await editor.keys("Escape", "Escape");
+	}
+});
+
+const row = (name: string) => editor.page.getByRole("treeitem", { name, exact: true });
+
+async function isLit(): Promise<boolean> {
+	const [red] = await viewport.color(spot);
+	const [besides] = await viewport.color([75, 0, -300]);
+	return red > besides * 0.8;
+}
+
+/** What tree, gizmo and inspector hold. */
+const held = () =>
+	viewport.editor.evaluate(({ layout: { graph, preview, inspector } }) => [
+		graph.getSelectedNodes().map(({ nodeData }) => (nodeData as Mesh).name),
+		preview.gizmo.attachedNode?.name,
+		(inspector.state.editedObject as Mesh).name,
+	]);
+
+const all = (name: string) => [[name], name, name];
+
+const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unknown[]; x?: string }[] = [
+	{ way: "a typed number", edit: () => editor.type("Position x", "-100"), isLit: false, holds: all("New Box"), x: "-100" },
+	{
+		way: "a dragged number",
+		edit: async () => {
+			const { x, y, width, height } = (await editor.page.getByLabel("Scaling x", { exact: true }).boundingBox())!;
+			const start = { x: x + width / 2, y: y + height / 2 };
+			await editor.drag(start, { x: start.x + 150, y: start.y });
+		},
+		isLit: false,
+		holds: all("New Box"),
+	},
+	{
+		way: "the gizmo",
+		edit: async () => {
+			await viewport.editor.evaluate(({ layout }) => layout.preview.gizmo.currentGizmo ?? layout.preview.setActiveGizmo("position"));
+			await viewport.drawn();
+			const { center } = await viewport.handle("xGizmo");
+			await viewport.drag(center, [center[0] + 150, center[1], center[2]]);
+			expect(Number(await viewport.field("Position x"))).toBeCloseTo(-100, -1);
+		},
+		isLit: false,
+		holds: all("New Box"),
+	},
+	{
+		way: "undo",
+		edit: async () => {
+			await editor.type("Position x", "-100");
+			await expect.poll(isLit).toBe(false);
+			await row("New Ground").click();
+			await editor.keys("Control+z");
+		},
+		isLit: true,
+		holds: all("New Ground"),
+	},
+	{
+		way: "redo",
+		edit: async () => {
+			await editor.type("Position x", "-100");
+			await row("New Box").click();
+			await editor.keys("Control+z", "Control+y");
+		},
+		isLit: false,
+		holds: all("New Box"),
+		x: "-100",
+	},
+	{
+		way: "pasting",
+		edit: async () => {
+			await editor.keys("Control+c");
+			await editor.choose(row("New Transform Node"), "Paste");
+		},
+		isLit: false,
+		holds: all("New Box (Instanced Mesh)"),
+		x: "-250",
+	},
+	{
+		way: "another parent",
+		edit: () => editor.drag(row("New Box"), row("New Transform Node")),
+		isLit: false,
+		holds: all("New Box"),
+		x: "-250",
+	},
+	{
+		way: "removal",
+		edit: async () => {
+			await editor.type("Position x", "-100");
+			await expect.poll(isLit).toBe(false);
+			await row("New Box").click();
+			await editor.keys("Delete");
+		},
+		isLit: true,
+		holds: [[], undefined, undefined],
+	},
+	{
+		way: "the palette",
+		edit: async () => {
+			await editor.keys("Control+p");
+			await editor.page.keyboard.type("Sphere Mesh");
+			await editor.keys("Enter");
+		},
+		isLit: false,
+		holds: all("New Sphere"),
+		x: "0",
+	},
+];
+
+test.each(ways)("a shadow drawn once, tree, inspector and gizmo follow $way", async ({ edit, isLit: lit, holds, x }) => {
+	await edit();
+	await expect.poll(isLit).toBe(lit);
+	await expect.poll(held).toEqual(holds);
+	if (x !== undefined) {
+		await expect.poll(() => viewport.field("Position x")).toBe(x);
+	}
+});
+
+test("after the undo of a drag, Delete removes what the gizmo shows", async () => {
+	await ways.find(({ way }) => way === "the gizmo")!.edit();
+	await row("New Ground").click();
+	await editor.keys("Control+z");
+	expect(await held()).toEqual(all("New Box"));
+	await editor.keys("Delete");
+	await expect.poll(() => row("New Box").count()).toBe(0);
+	expect(await row("New Ground").count()).toBe(1);
+});
+
+test("an added object is a step of the history, and comes back with what hangs on it", async () => {
+	await editor.choose(row("New Transform Node"), "Clone");
+	await editor.choose(row("New Transform Node (Clone)"), "Add", "Hemispheric Light");
+	await row("New Hemispheric Light").waitFor();
+	expect(await viewport.field("Direction y")).toBe("1");
+	await editor.keys("Control+z");
+	await expect.poll(() => row("New Hemispheric Light").count()).toBe(0);
+	expect(await row("New Transform Node (Clone)").count()).toBe(1);
+	await editor.keys("Control+z");
+	await expect.poll(() => row("New Transform Node (Clone)").count()).toBe(0);
+	await editor.keys("Control+y", "Control+y");
+	await row("New Hemispheric Light").waitFor();
+	await expect.poll(held).toEqual(all("New Hemispheric Light"));
+});
+
+test("a camera's icon and picture follow its name and its removal", async () => {
+	await editor.click("Add", "Free Camera");
+	await row("New Free Camera").click();
+	const preview = editor.page.getByTestId("camera-preview");
+	await preview.getByText("New Free Camera").waitFor();
+	await editor.type("Position y", "200");
+	await editor.type("Position z", "0");
+	await editor.type("Name", "eye");
+	await preview.getByText("eye").waitFor();
+	await editor.page.getByTestId("preview").getByRole("button", { name: "eye" }).waitFor({ state: "attached" });
+	await row("eye").click();
+	await editor.keys("Control+z");
+	await preview.getByText("New Free Camera").waitFor();
+	await editor.keys("Delete");
+	await expect.poll(() => preview.count()).toBe(0);
+	await expect.poll(() => editor.page.getByTestId("preview").getByRole("button", { name: "New Free Camera" }).count()).toBe(0);
+});
