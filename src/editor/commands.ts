@@ -2,6 +2,7 @@ import type { CommandItem } from "../tools/commands/command-item.ts";
 import { getMenuItems } from "../tools/commands.ts";
 import { isDomTextInputFocused } from "../tools/dom.ts";
 import { arePressed, type Keys } from "../tools/keys.ts";
+import { getAddCommands } from "./commands/add.ts";
 import type { Editor } from "./main.tsx";
 import { areKeysResting } from "./resting-keys.ts";
 
@@ -25,7 +26,11 @@ export interface Command extends Keys {
 	palette?: "Commands" | "Scene";
 }
 
-const topics = import.meta.glob<Record<string, Command>>(["./commands/*.ts", "!**/*.test.ts"], { eager: true, import: "commands" });
+// What adds objects stands with their kinds, and more kinds can come.
+const topics = import.meta.glob<Record<string, Command>>(["./commands/*.ts", "!**/add.ts", "!**/*.test.ts"], {
+	eager: true,
+	import: "commands",
+});
 
 const commands = new Map<string, Command>();
 
@@ -44,13 +49,13 @@ export type KnownCommand = Command & Pick<CommandItem, "id" | "text">;
 /** All commands, with the texts and keys that the menus give them. */
 export function getCommands(): KnownCommand[] {
 	const items = new Map(getMenuItems().map((item) => [item.id, item]));
-	return [...commands].map(([id, command]) => ({ text: id, ...items.get(id), ...command, id }));
+	return [...commands, ...Object.entries(getAddCommands())].map(([id, command]) => ({ text: id, ...items.get(id), ...command, id }));
 }
 
-export const findCommand = (id: string): Command | undefined => commands.get(id);
+export const findCommand = (id: string): Command | undefined => commands.get(id) ?? getAddCommands()[id];
 
 export function runCommand(editor: Editor, id: string): void {
-	const command = commands.get(id);
+	const command = findCommand(id);
 	if (command && (command.isEnabled?.(editor) ?? true)) {
 		void command.run(editor);
 	}

@@ -1,6 +1,7 @@
-import type { Camera, Scene } from "korvale";
+import type { Camera, Node, Scene } from "korvale";
 import type { LucideIcon } from "lucide-react";
 import type { ComponentType } from "react";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import type { Focus } from "../tools/camera/focus.ts";
 import type { NodeFamily } from "../tools/guards/families.ts";
 import type { SceneFileKind } from "./files/scene-file-kind.ts";
@@ -13,6 +14,17 @@ export interface CloneNodeOptions {
 	/** True when absent. */
 	cloneThinInstances?: boolean;
 	doNotCloneChildren?: boolean;
+}
+
+/** A command of menus and palette that makes an object. */
+export interface AddCommand<T extends object = object> {
+	/** "add-box-mesh" */
+	id: string;
+	text: string;
+	/** False: only menus show it. */
+	palette?: false;
+	/** The object hangs under `parent`; without it, under nothing. Whoever calls this makes it a step of the history. */
+	make(editor: EditorWindow, parent?: Node): T;
 }
 
 export interface RowGroup {
@@ -30,6 +42,10 @@ export interface ObjectKind<T extends object = object> {
 	family?: NodeFamily;
 	/** All of them in a scene. */
 	list?(scene: Scene): readonly T[];
+	/** What adds one. */
+	add?: readonly AddCommand<T>[];
+	/** The submenu that these commands have in the context menus, when they are many. */
+	addMenu?: string;
 	/** How a scene folder stores them. Without it, files of theirs stay as they are, through every load and save. */
 	file?: SceneFileKind<T>;
 	/** Makes a copy beside the object, with all below it. Without this, they can't be copied. */

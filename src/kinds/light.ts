@@ -1,7 +1,9 @@
-import { Light, type PlainRecord } from "korvale";
+import { DirectionalLight, HemisphericLight, Light, type Node, type PlainRecord, PointLight, SpotLight, Vector3 } from "korvale";
 import { Lightbulb } from "lucide-react";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import { isClusteredLightContainer } from "../tools/guards/nodes.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
+import { giveNewIds } from "../tools/new-ids.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
@@ -9,10 +11,52 @@ import { LightPicture } from "./pictures.tsx";
 
 const meshLists = ["includedOnlyMeshesIds", "excludedMeshesIds"] as const;
 
+const downwards = () => new Vector3(-1, -2, -1);
+/** This kind of light names the side that it comes from. */
+const fromAbove = () => new Vector3(0, 1, 0);
+
+export function addPointLight(editor: EditorWindow, parent?: Node): PointLight {
+	const light = new PointLight("New Point Light", new Vector3(100, 100, 100), editor.layout.preview.scene!);
+	return configureAddedLight(light, parent);
+}
+
+export function addDirectionalLight(editor: EditorWindow, parent?: Node): DirectionalLight {
+	const light = new DirectionalLight("New Directional Light", downwards(), editor.layout.preview.scene!);
+	light.position = new Vector3(100, 200, 100);
+	return configureAddedLight(light, parent);
+}
+
+export function addSpotLight(editor: EditorWindow, parent?: Node): SpotLight {
+	const scene = editor.layout.preview.scene!;
+	const light = new SpotLight("New Spot Light", new Vector3(100, 100, 100), downwards(), Math.PI / 2, Math.PI, scene);
+	return configureAddedLight(light, parent);
+}
+
+export function addHemisphericLight(editor: EditorWindow, parent?: Node): HemisphericLight {
+	return configureAddedLight(new HemisphericLight("New Hemispheric Light", fromAbove(), editor.layout.preview.scene!), parent);
+}
+
+function configureAddedLight<T extends Light>(light: T, parent?: Node): T {
+	giveNewIds(light);
+	const takesPart = light instanceof PointLight || light instanceof SpotLight;
+	if (takesPart && isClusteredLightContainer(parent)) {
+		parent.addLight(light);
+	} else {
+		light.parent = parent ?? null;
+	}
+	return light;
+}
+
 export const light: ObjectKind<Light> = {
 	classNames: ["Light", "PointLight", "SpotLight", "DirectionalLight", "HemisphericLight"],
 	family: "light",
 	list: getAllLights,
+	add: [
+		{ id: "add-point-light", text: "Point Light", make: addPointLight },
+		{ id: "add-directional-light", text: "Directional Light", make: addDirectionalLight },
+		{ id: "add-spot-light", text: "Spot Light", make: addSpotLight },
+		{ id: "add-hemispheric-light", text: "Hemispheric Light", make: addHemisphericLight },
+	],
 	file: fileForEach({
 		folder: "lights",
 		words: "light",

@@ -3,10 +3,13 @@ import { Box } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
 import { getMeshFocus } from "./mesh/focus.ts";
 import { meshFiles } from "./mesh/mesh-files.ts";
+import { addMeshCommands } from "./mesh/primitives.ts";
 
 export const mesh: ObjectKind<Mesh> = {
 	classNames: ["Mesh", "LineMesh", "GroundMesh"],
 	family: "mesh",
+	add: addMeshCommands,
+	addMenu: "Meshes",
 	file: meshFiles,
 	clone: (mesh, name, { doNotCloneChildren, cloneThinInstances = true }) =>
 		mesh.clone(name, mesh.parent, doNotCloneChildren, false, cloneThinInstances),

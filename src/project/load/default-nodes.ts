@@ -1,8 +1,8 @@
 import { CascadedShadowGenerator, type Node, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { addFreeCamera } from "../add/camera.ts";
-import { addDirectionalLight } from "../add/light.ts";
-import { addBoxMesh, addGroundMesh } from "../add/mesh.ts";
+import { addFreeCamera } from "../../kinds/camera.ts";
+import { addDirectionalLight } from "../../kinds/light.ts";
+import { addBoxMesh, addGroundMesh } from "../../kinds/mesh/primitives.ts";
 
 /** What a new scene shows until it is saved for the first time: a box on the ground in the sun, and a camera on it. */
 export function createNewSceneDefaultNodes(editor: EditorWindow): Node[] {

@@ -6,7 +6,7 @@ import { isMesh } from "../../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../../tools/node/metadata.ts";
 import { onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
-import { addCommands, addObject } from "../../commands/add.ts";
+import { addObject, getAddGroups } from "../../commands/add.ts";
 import { getCommands } from "../../commands.ts";
 import { selectObject } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../layout/graph/tree-node.ts";
@@ -53,10 +53,9 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 					isDisabled: !(command.isEnabled?.(editor) ?? true),
 					run: () => command.run(editor),
 				}));
-		const { light, mesh, camera } = addCommands;
-		const added = [...light, ...mesh, ...camera].map(
-			(command): Entry => ({ key: command.id, text: command.text, run: () => addObject(editor, command) }),
-		);
+		const added = getAddGroups({ lightsFirst: true })
+			.flatMap(({ commands }) => commands.filter(({ palette }) => palette !== false))
+			.map((command): Entry => ({ key: command.id, text: command.text, run: () => addObject(editor, command) }));
 		const groups: [heading: string, icon: LucideIcon, entries: Entry[]][] = [
 			["Commands", SquareTerminal, listCommands("Commands")],
 			["Scene", Plus, [...added, ...listCommands("Scene")]],

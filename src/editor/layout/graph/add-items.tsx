@@ -1,5 +1,7 @@
 import type { Node } from "korvale";
 import { Box, Plus } from "lucide-react";
+import { Fragment } from "react";
+import type { AddCommand } from "../../../kinds/kind.ts";
 import { isClusteredLightContainer } from "../../../tools/guards/nodes.ts";
 import {
 	ContextMenuItem,
@@ -8,7 +10,7 @@ import {
 	ContextMenuSubContent,
 	ContextMenuSubTrigger,
 } from "../../../ui/context-menu.tsx";
-import { type AddCommand, addCommands, addObject } from "../../commands/add.ts";
+import { addObject, getAddGroups } from "../../commands/add.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 
 interface AddProps {
@@ -33,32 +35,31 @@ export function AddMenu(props: AddProps) {
 
 /** The container takes only these kinds of lights. */
 function HeldLightItems(props: AddProps) {
-	const commands = addCommands.light.filter(({ id }) => ["add-point-light", "add-spot-light"].includes(id));
-	return <AddItems {...props} commands={commands} />;
+	const commands = getAddGroups().flatMap((group) => group.commands);
+	return <AddItems {...props} commands={commands.filter(({ id }) => ["add-point-light", "add-spot-light"].includes(id))} />;
 }
 
 function AllItems(props: AddProps) {
-	return (
-		<>
-			<AddItems {...props} commands={addCommands.light} />
-			<ContextMenuSeparator />
-			<AddItems {...props} commands={addCommands.node} />
-			<ContextMenuSeparator />
-			<ContextMenuSub>
-				<ContextMenuSubTrigger>
-					<Box /> Meshes
-				</ContextMenuSubTrigger>
-				<ContextMenuSubContent>
-					<AddItems {...props} commands={addCommands.mesh} />
-				</ContextMenuSubContent>
-			</ContextMenuSub>
-			<ContextMenuSeparator />
-			<AddItems {...props} commands={addCommands.camera} />
-		</>
-	);
+	return getAddGroups({ lightsFirst: true }).map(({ commands, menu }, index) => (
+		<Fragment key={commands[0]?.id}>
+			{index > 0 && <ContextMenuSeparator />}
+			{menu ? (
+				<ContextMenuSub>
+					<ContextMenuSubTrigger>
+						<Box /> {menu}
+					</ContextMenuSubTrigger>
+					<ContextMenuSubContent>
+						<AddItems {...props} commands={commands} />
+					</ContextMenuSubContent>
+				</ContextMenuSub>
+			) : (
+				<AddItems {...props} commands={commands} />
+			)}
+		</Fragment>
+	));
 }
 
-function AddItems({ editor, parent, commands }: AddProps & { commands: AddCommand[] }) {
+function AddItems({ editor, parent, commands }: AddProps & { commands: readonly AddCommand[] }) {
 	return commands.map((command) => (
 		<ContextMenuItem key={command.id} onClick={() => addObject(editor, command, parent)}>
 			{command.text}

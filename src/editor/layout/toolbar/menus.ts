@@ -2,7 +2,7 @@ import type { CommandItem, MenuHeading, SubMenu } from "../../../tools/commands/
 import { isAddMenu, menus } from "../../../tools/commands.ts";
 import { describeKeys } from "../../../tools/keys.ts";
 import type { EditorMenuOptions } from "../../../tools/messages.ts";
-import { addGroups } from "../../commands/add.ts";
+import { getAddGroups } from "../../commands/add.ts";
 import { findCommand, getCommands, runCommand } from "../../commands.ts";
 import type { Editor } from "../../main.tsx";
 import type { MenuRow } from "./menu-bar.tsx";
@@ -35,7 +35,7 @@ export function getMenus(editor: Editor): [string, MenuRow[]][] {
 	return menus
 		.filter(({ only }) => only !== "native")
 		.map((menu) => {
-			const groups = isAddMenu(menu) ? addGroups : menu.groups.map((group) => group.filter(isShown));
+			const groups = isAddMenu(menu) ? getAddGroups().map(({ commands }) => commands) : menu.groups.map((group) => group.filter(isShown));
 			return [menu.title, groups.flatMap((group, index): MenuRow[] => [...(index > 0 ? [null] : []), ...group.map(makeRow)])];
 		});
 }
@@ -49,6 +49,6 @@ export function getNativeMenuOptions(editor: Editor): EditorMenuOptions {
 	return {
 		checked: idsOf("isChecked"),
 		hidden: idsOf("isHidden"),
-		add: addGroups.map((group) => group.map(({ id, text }) => ({ id, text }))),
+		add: getAddGroups().map(({ commands }) => commands.map(({ id, text }) => ({ id, text }))),
 	};
 }

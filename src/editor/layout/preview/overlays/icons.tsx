@@ -1,4 +1,4 @@
-import { type Camera, Mesh, type Node, type Observer, Ray, Vector3 } from "korvale";
+import { type Camera, Mesh, type Node, type Observer, Ray, type Scene, Vector3 } from "korvale";
 import { Component } from "react";
 import { getKind, kinds } from "../../../../kinds/index.ts";
 import { isCamera } from "../../../../tools/guards/nodes.ts";
@@ -61,7 +61,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 				});
 			}
 			// Something came or went, by whatever way: an icon must not outlive its object.
-			const objects = this._getObjects();
+			const objects = listPictured(this.props.editor.layout.preview.scene);
 			if (count !== objects.length) {
 				count = objects.length;
 				elapsed = rebuildInterval;
@@ -188,16 +188,6 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		return [objects.length, moves, canvas?.clientWidth, canvas?.clientHeight, engine?.getRenderWidth(), scene?.activeCamera?.fov].join();
 	}
 
-	/** All that can have an icon. */
-	private _getObjects(): Node[] {
-		const { scene } = this.props.editor.layout.preview;
-		if (!scene) {
-			return [];
-		}
-		const objects = kinds.flatMap(({ picture, list }) => (picture && list?.(scene)) || []) as Node[]; // with a place to show
-		return objects.filter((object) => object !== scene.activeCamera);
-	}
-
 	private _isInView(position: Vector3, withOcclusion: boolean): boolean {
 		const scene = this.props.editor.layout.preview.scene;
 		const camera = scene?.activeCamera;
@@ -241,7 +231,13 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 	}
 }
 
-function KindPicture({ node }: { node: Node }) {
+/** All that can have an icon. */
+export function listPictured(scene: Scene | undefined): Node[] {
+	const objects = kinds.flatMap(({ picture, list }) => (scene && picture && list?.(scene)) || []) as Node[]; // with a place to show
+	return objects.filter((object) => object !== scene?.activeCamera);
+}
+
+export function KindPicture({ node }: { node: Node }) {
 	const Picture = getKind(node)?.picture;
 	return Picture && <Picture />;
 }

@@ -1,6 +1,7 @@
 import { Mesh, MeshBuilder, type Node, type PlainRecord, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
+import type { AddCommand } from "../kind.ts";
 
 type Build = (name: string, options: PlainRecord, scene: Scene) => Mesh;
 
@@ -75,21 +76,15 @@ function addPrimitive(kind: keyof typeof primitives) {
 }
 
 export const addBoxMesh = addPrimitive("box");
-export const addPlaneMesh = addPrimitive("plane");
 export const addGroundMesh = addPrimitive("ground");
-export const addSphereMesh = addPrimitive("sphere");
-export const addCapsuleMesh = addPrimitive("capsule");
-export const addCylinderMesh = addPrimitive("cylinder");
-export const addTorusMesh = addPrimitive("torus");
-export const addTorusKnotMesh = addPrimitive("torusKnot");
 
-export function addSkyboxMesh(editor: EditorWindow, parent?: Node): Mesh {
+function addSkyboxMesh(editor: EditorWindow, parent?: Node): Mesh {
 	const skybox = addPrimitive("skybox")(editor, parent);
 	skybox.infiniteDistance = true;
 	return skybox;
 }
 
-export function addEmptyMesh(editor: EditorWindow, parent?: Node): Mesh {
+function addEmptyMesh(editor: EditorWindow, parent?: Node): Mesh {
 	return configureAddedMesh(new Mesh("New Empty Mesh", editor.layout.preview.scene!), parent);
 }
 
@@ -106,3 +101,16 @@ function configureAddedMesh(mesh: Mesh, parent?: Node): Mesh {
 	}
 	return mesh;
 }
+
+export const addMeshCommands: AddCommand<Mesh>[] = [
+	{ id: "add-box-mesh", text: "Box Mesh", make: addBoxMesh },
+	{ id: "add-plane-mesh", text: "Plane Mesh", make: addPrimitive("plane") },
+	{ id: "add-ground-mesh", text: "Ground Mesh", make: addGroundMesh },
+	{ id: "add-sphere-mesh", text: "Sphere Mesh", make: addPrimitive("sphere") },
+	{ id: "add-capsule-mesh", text: "Capsule Mesh", make: addPrimitive("capsule") },
+	{ id: "add-cylinder-mesh", text: "Cylinder Mesh", make: addPrimitive("cylinder") },
+	{ id: "add-torus-mesh", text: "Torus Mesh", make: addPrimitive("torus") },
+	{ id: "add-torus-knot-mesh", text: "Torus Knot Mesh", make: addPrimitive("torusKnot") },
+	{ id: "add-skybox-mesh", text: "Skybox Mesh", make: addSkyboxMesh },
+	{ id: "add-empty-mesh", text: "Empty Mesh", make: addEmptyMesh },
+];

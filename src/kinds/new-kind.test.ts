@@ -1,0 +1,167 @@
+import { FreeCamera, type Node, RegisterNodeType, type Scene, TransformNode, Vector3 } from "korvale";
+import { Flame } from "lucide-react";
+import { renderToStaticMarkup } from "react-dom/server";
+import { beforeEach, expect, test, vi } from "vitest";
+import { openScene, project, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
+import { createSelectingEditor, type SelectingEditor } from "../../tests/support/selecting-editor.ts";
+import { findCommand } from "../editor/commands.ts";
+import { cloneObject } from "../editor/edits/clone.tsx";
+import { pasteCopies, pasteCutNodes } from "../editor/edits/paste.ts";
+import { removeNodes } from "../editor/edits/remove.ts";
+import { renameObject } from "../editor/edits/rename.ts";
+import { setNewParentForGraphSelectedNodes } from "../editor/edits/reparent.ts";
+import { toggleEnabled } from "../editor/edits/switches.ts";
+import { EditorGraphIcon } from "../editor/layout/graph/icon.tsx";
+import { getRowName } from "../editor/layout/graph/label.tsx";
+import { SceneTree } from "../editor/layout/graph/scene-tree.ts";
+import { focusObject } from "../editor/layout/preview/cameras.ts";
+import { KindPicture, listPictured } from "../editor/layout/preview/overlays/icons.tsx";
+import { getNativeMenuOptions } from "../editor/layout/toolbar/menus.ts";
+import type { Editor } from "../editor/main.tsx";
+import { saveScene } from "../project/save/scene.ts";
+import { ofClass } from "../tools/guards/class-name.ts";
+import { giveNewIds } from "../tools/new-ids.ts";
+import { clearUndoRedo, redo, undo } from "../tools/undoredo.ts";
+import { fileForEach } from "./files/file-for-each.ts";
+import { getKind, registerKind } from "./index.ts";
+
+// A kind that only this file knows. Everything that deals with objects must take it as one of its own.
+
+vi.hoisted(() => {
+	const body = { style: { pointerEvents: "" } };
+	Object.assign(globalThis, { window: new EventTarget(), document: Object.assign(new EventTarget(), { body }) });
+});
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+vi.mock("sonner", () => ({ toast: {} }));
+vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts"));
+vi.mock("../tools/animation/tween.ts", () => ({
+	Tween: { create: (target: object, _: number, values: object) => Object.assign(target, values) },
+}));
+
+class Beacon extends TransformNode {
+	power = 1;
+	override getClassName() {
+		return "Beacon";
+	}
+	override serialize() {
+		return { ...super.serialize(), power: this.power };
+	}
+}
+RegisterNodeType("Beacon", (name, scene) => new Beacon(name, scene as Scene));
+
+const isBeacon = ofClass<Beacon>("Beacon");
+
+registerKind({
+	classNames: ["Beacon"],
+	family: "transformNode",
+	list: (scene) => scene.transformNodes.filter(isBeacon),
+	add: [
+		{
+			id: "add-beacon",
+			text: "Beacon",
+			make: (editor, parent) =>
+				Object.assign(giveNewIds(new Beacon("New Beacon", editor.layout.preview.scene!)), { parent: parent ?? null }),
+		},
+	],
+	file: fileForEach({
+		folder: "beacons",
+		words: "beacon",
+		read: (record, { scene, rootUrl }) => Object.assign(TransformNode.Parse(record, scene, rootUrl) as Beacon, { power: record.power }), // by its type
+	}),
+	clone: (node, name, { doNotCloneChildren }) => (node as Beacon).clone(name, (node as Beacon).parent, doNotCloneChildren),
+	icon: Flame,
+	picture: () => "🔥",
+});
+
+startWithSceneFolder();
+
+let window: SelectingEditor;
+let hill: TransformNode;
+let beacon: Beacon;
+
+beforeEach(() => {
+	clearUndoRedo();
+	window = createSelectingEditor();
+	hill = new TransformNode("hill", window.scene);
+	beacon = new Beacon("beacon", window.scene);
+	beacon.position.set(5, 0, 0);
+});
+
+const tree = new SceneTree();
+const everything = { search: "", showOnlyLights: false, showOnlyDecals: false, showOnlyScriptAttached: false, hideInstancedMeshes: false };
+
+/** The rows of what the user has made, children in brackets. */
+function show(search = ""): string {
+	tree.update(window.scene, undefined, { ...everything, search });
+	const list = (rows: typeof tree.rows): string =>
+		rows.map((row) => getRowName(row) + (row.childNodes ? `(${list(row.childNodes)})` : "")).join(" ");
+	return list(tree.rows.slice(1).filter(({ nodeData }) => nodeData !== window.editor.layout.preview.clusteredLightContainer));
+}
+
+test("it stands in the tree with its icon, is found, renamed and hidden", () => {
+	expect([show(), show("bea")]).toEqual(["hill beacon", "beacon"]);
+	const row = tree.rows.at(-1)!;
+	expect(renderToStaticMarkup(EditorGraphIcon({ editor: window.editor, row }))).toContain("lucide-flame");
+	renameObject(beacon, "lighthouse");
+	toggleEnabled(window.editor, beacon);
+	expect([show(), beacon.isEnabled()]).toEqual(["hill lighthouse", false]);
+});
+
+test("it is copied, pasted, moved to another parent, removed and brought back", () => {
+	const { editor, select, scene } = window;
+	pasteCopies(editor, [beacon], hill, false);
+	expect(show()).toBe("hill(beacon (Clone)) beacon");
+	expect([hill.getChildren()[0]!.getClassName(), hill.getChildren()[0]!.id === beacon.id]).toEqual(["Beacon", false]);
+	undo();
+	cloneObject(editor, beacon, {});
+	expect(show()).toBe("hill beacon beacon (Clone)");
+	undo();
+	pasteCutNodes(editor, [beacon], hill, false);
+	expect(show()).toBe("hill(beacon)");
+	select(beacon);
+	setNewParentForGraphSelectedNodes(editor, scene, true);
+	expect(show()).toBe("hill beacon");
+	removeNodes(editor);
+	expect([show(), scene.transformNodes]).toEqual(["hill", [hill]]);
+	undo();
+	expect([show(), scene.transformNodes]).toEqual(["hill beacon", [hill, beacon]]);
+	redo();
+	expect(show()).toBe("hill");
+});
+
+test("menus and palette add it", () => {
+	const editor = Object.assign(window.editor, { state: {} }) as Editor; // with what these commands use
+	expect(getNativeMenuOptions(editor).add.flat()).toContainEqual({ id: "add-beacon", text: "Beacon" });
+	findCommand("add-beacon")!.run(editor);
+	expect(show()).toBe("hill beacon New Beacon");
+	undo();
+	expect(show()).toBe("hill beacon");
+});
+
+test("the viewport shows its picture, and turns to it", () => {
+	expect(listPictured(window.scene)).toContain(beacon);
+	expect(renderToStaticMarkup(KindPicture({ node: beacon as Node }))).toBe("🔥");
+	const camera = new FreeCamera("eye", Vector3.Zero(), window.scene);
+	window.scene.activeCamera = camera;
+	focusObject(window.scene, beacon);
+	expect(Vector3.Distance(camera.target, beacon.position)).toBeCloseTo(0);
+});
+
+test("a scene folder stores it and gives it back, under its parent", async () => {
+	beacon.parent = hill;
+	beacon.power = 7;
+	expect(await saveScene(window.editor, project(), scenePath())).toBe(true);
+	const other = await openScene();
+	const found = other.scene.getTransformNodeById(beacon.id)!;
+	expect(found).toBeInstanceOf(Beacon);
+	expect([found, found.parent?.name]).toEqual([expect.objectContaining({ name: "beacon", power: 7 }), "hill"]);
+	expect(trouble(other.lines)).toEqual([]);
+});
+
+test("a class that nobody has described is reported once", () => {
+	const error = vi.spyOn(console, "error").mockImplementation(() => {});
+	const stranger = { getClassName: () => "Stranger" };
+	expect([getKind(stranger), getKind(stranger)]).toEqual([undefined, undefined]);
+	expect(error.mock.calls).toEqual([[expect.stringContaining('"Stranger"')]]);
+	error.mockRestore();
+});
