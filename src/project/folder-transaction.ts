@@ -94,10 +94,16 @@ export class FolderTransaction {
 	}
 
 	private _open(): Promise<void> {
-		this._opening ??= files.createFolder(this._staging).catch((error: Error) => {
+		this._opening ??= this._createStaging().catch((error: Error) => {
 			throw new NothingWritableError(error.message);
 		});
 		return this._opening;
+	}
+
+	private async _createStaging(): Promise<void> {
+		await files.createFolder(this._staging);
+		// Left behind by a crash, it must not reach anybody else with the next commit.
+		await files.write(paths.join(this._staging, ".gitignore"), "*");
 	}
 
 	private async _writeJournal(

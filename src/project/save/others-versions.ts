@@ -79,7 +79,8 @@ export class OthersVersions {
 
 	private async _mustWriteData(data: string, records: string[], isWritten: (name: string) => boolean): Promise<boolean> {
 		if (this._theirs.get(data) === null) {
-			return records.some((record) => !(this._left.has(record) && this._theirs.get(record) === null));
+			// A record that others have written has data of its own.
+			return records.some((record) => !this._left.has(record));
 		}
 		const written = records.filter(isWritten);
 		if (written.length === records.length) {

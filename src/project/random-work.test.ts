@@ -1,0 +1,293 @@
+import { execFileSync } from "node:child_process";
+import { copyFile, readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { Mesh, MeshBuilder, type Scene, Tools, TransformNode } from "korvale";
+import { expect, test, vi } from "vitest";
+import { shell } from "../../tests/support/file-shell.ts";
+import { createRandom } from "../../tests/support/random-edits.ts";
+import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { openScene, project, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
+import { saveScene } from "./save/scene.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
+
+startWithSceneFolder();
+
+/** What the user knows of an object. A mesh has as many rows of vertices as `rows` says, an empty node none. */
+interface Thing {
+	name: string;
+	rows: number;
+	parent: string | null;
+}
+
+/** By id, as plain text: two states are the same when their texts are. */
+type Things = Map<string, string>;
+
+const toThing = (text: string): Thing => JSON.parse(text);
+
+function look(scene: Scene): Things {
+	const nodes = [...scene.transformNodes, ...scene.meshes];
+	expect(new Set(nodes.map(({ id }) => id)).size, "no object is there twice").toBe(nodes.length);
+	return new Map(
+		nodes.map((node) => {
+			const mesh = node instanceof Mesh ? node : null;
+			const rows = mesh ? Math.sqrt(mesh.getTotalVertices()) - 1 : 0;
+			expect(node.metadata?.rows ?? 0, `${node.name}: the record and the geometry are from the same hand`).toBe(rows);
+			return [node.id, JSON.stringify({ name: node.name, rows, parent: node.parent?.id ?? null } satisfies Thing)];
+		}),
+	);
+}
+
+/** What a user sees of a folder that holds `things`: those below a missing parent stand at the top for now. */
+function see(things: Things, hidden: ReadonlySet<string>): Things {
+	const shown = [...things].filter(([id]) => !hidden.has(id));
+	return new Map(
+		shown.map(([id, text]) => {
+			const { parent, ...thing } = toThing(text);
+			const isShown = parent !== null && things.has(parent) && !hidden.has(parent);
+			return [id, JSON.stringify({ ...thing, parent: isShown ? parent : null })];
+		}),
+	);
+}
+
+const sort = (things: Things) => [...things].sort(([a], [b]) => (a < b ? -1 : 1));
+
+function setRows(mesh: Mesh, rows: number) {
+	const source = MeshBuilder.CreateGround("source", { width: 10, height: 10, subdivisions: rows }, mesh.getScene());
+	source.geometry!.applyToMesh(mesh);
+	source.dispose();
+	mesh.metadata = { ...mesh.metadata, rows };
+}
+
+function git(...args: string[]) {
+	const identity = ["-c", "user.name=Test", "-c", "user.email=test@localhost", "-c", "gc.auto=0"];
+	return execFileSync("git", [...identity, ...args], { cwd: project(), encoding: "utf8", stdio: ["ignore", "pipe", "pipe"] }).trim();
+}
+
+type Damages = Map<string, { path: string; content: string }>;
+type Window = Awaited<ReturnType<typeof openScene>>;
+
+class Work {
+	/** What the folder must hold. */
+	disk: Things = new Map();
+	/** Objects whose files are damaged at present, with what these held. */
+	damaged: Damages = new Map();
+	readonly commits: { name: string; things: Things; damaged: Damages }[] = [];
+	window!: Window;
+	/** What the window showed when it last read or wrote the folder. */
+	private _base: Things = new Map();
+	private _count = 0;
+
+	constructor(readonly random: ReturnType<typeof createRandom>) {}
+
+	async begin(count: number) {
+		const { editor, scene } = createSceneEditor();
+		for (let index = 0; index < count; index++) {
+			this.create(scene);
+		}
+		expect(await saveScene(editor, project(), scenePath())).toBe(true);
+		this.disk = look(scene);
+		await writeFile(join(project(), ".gitignore"), "trash\n");
+		git("init", "-q");
+		this.commit();
+		await this.open();
+	}
+
+	create(scene: Scene) {
+		const nodes = [...scene.transformNodes, ...scene.meshes];
+		const name = `Object ${++this._count}`;
+		const node = this.random.chance(0.7) ? new Mesh(name, scene) : new TransformNode(name, scene);
+		if (node instanceof Mesh) {
+			setRows(node, this.random.pick([1, 2, 3]));
+		}
+		node.parent = nodes.length > 0 && this.random.chance(0.5) ? this.random.pick(nodes) : null;
+	}
+
+	edit(scene: Scene) {
+		const nodes = [...scene.transformNodes, ...scene.meshes];
+		const node = this.random.pick(nodes);
+		const kind = this.random.pick(["create", "rename", "reshape", "remove"]);
+		if (kind === "create") {
+			this.create(scene);
+		} else if (kind === "reshape" && node instanceof Mesh) {
+			setRows(node, this.random.pick([1, 2, 3, 4]));
+		} else if (kind === "remove" && node.getChildren().length === 0) {
+			node.dispose();
+		} else {
+			node.name = `Object ${++this._count}`;
+		}
+	}
+
+	async open() {
+		this.window = await openScene();
+		this._base = look(this.window.scene);
+		expect(sort(this._base)).toEqual(sort(see(this.disk, new Set(this.damaged.keys()))));
+	}
+
+	/** The folder after a save: objects that the window's user has touched are as there, all others as they were. */
+	private _join(base: Things, now: Things): Things {
+		const joined = new Map(this.disk);
+		for (const id of new Set([...base.keys(), ...now.keys()])) {
+			const text = now.get(id);
+			if (text === base.get(id)) {
+				continue;
+			}
+			if (text === undefined) {
+				joined.delete(id);
+			} else {
+				const thing = toThing(text);
+				// Nobody has taken it from its parent, which is only missing.
+				const { parent } = toThing(this.disk.get(id) ?? text);
+				const isParted = thing.parent === null && base.has(id) && toThing(base.get(id)!).parent === null;
+				joined.set(id, JSON.stringify({ ...thing, parent: isParted ? parent : thing.parent }));
+			}
+		}
+		return joined;
+	}
+
+	async save() {
+		const now = look(this.window.scene);
+		const joined = this._join(this._base, now);
+		expect(await this.window.save()).toBe(true);
+		this._adopt(joined, this._base, now);
+		this._base = now;
+	}
+
+	private _adopt(joined: Things, base: Things, now: Things) {
+		for (const id of new Set([...base.keys(), ...now.keys()])) {
+			if (base.get(id) !== now.get(id)) {
+				this.damaged.delete(id);
+			}
+		}
+		this.disk = joined;
+	}
+
+	/** The window ends in the middle of a save. Either all of it has happened, or nothing. */
+	async kill(between: () => void) {
+		const now = look(this.window.scene);
+		const before = this.disk;
+		const joined = this._join(this._base, now);
+		shell.endsAtChange = shell.changes + this.random.pick([...Array(40).keys()]) + 1;
+		const save = this.window.save();
+		await Promise.race([save, new Promise((resolve) => setTimeout(resolve, 400))]);
+		shell.endsAtChange = Number.POSITIVE_INFINITY;
+		shell.endTurns();
+		between();
+		const isReset = this.disk !== before;
+		const trashed = await readdir(join(project(), "trash"));
+		this.window = await openScene();
+		expect((await readdir(join(project(), "trash"))).length).toBeLessThanOrEqual(trashed.length + 1);
+		const seen = sort(look(this.window.scene));
+		const hidden = new Set(this.damaged.keys());
+		const isNew =
+			!isReset &&
+			JSON.stringify(seen) === JSON.stringify(sort(see(joined, new Set([...hidden].filter((id) => this._base.get(id) === now.get(id))))));
+		if (isNew) {
+			this._adopt(joined, this._base, now);
+		}
+		await this.open();
+	}
+
+	commit() {
+		git("add", "-A");
+		git("commit", "-q", "--allow-empty", "-m", "Work");
+		this.commits.push({ name: git("rev-parse", "HEAD"), things: new Map(this.disk), damaged: new Map(this.damaged) });
+	}
+
+	/** Puts the folder back to one of the commits, whatever lies in it. */
+	checkOut() {
+		const { name, things, damaged } = this.random.pick(this.commits);
+		git("reset", "-q", "--hard", name);
+		git("clean", "-fdq");
+		this.disk = new Map(things);
+		this.damaged = new Map(damaged);
+	}
+
+	private async _findFile(id: string): Promise<string> {
+		return join(scenePath(), toThing(this.disk.get(id)!).rows > 0 ? "meshes" : "nodes", `${id}.json`);
+	}
+
+	async damage() {
+		const id = this.random.pick([...this.disk.keys()].filter((id) => !this.damaged.has(id)));
+		const path = await this._findFile(id);
+		const content = await readFile(path, "utf8");
+		const conflict = `<<<<<<< HEAD\n${content}\n=======\n${content}\n>>>>>>> other\n`;
+		await writeFile(path, this.random.pick(["", content.slice(0, content.length / 2), conflict]));
+		this.damaged.set(id, { path, content });
+	}
+
+	async mend() {
+		for (const [id, { path, content }] of this.damaged) {
+			await writeFile(path, content);
+			this.damaged.delete(id);
+		}
+	}
+
+	/** In the file manager. The copy gets an id when the scene is opened, and keeps it from the next save on. */
+	async copy() {
+		await this.mend();
+		const id = this.random.pick([...this.disk.keys()]);
+		const path = await this._findFile(id);
+		await copyFile(path, path.replace(/\.json$/, " (2).json"));
+		this.window = await openScene();
+		const seen = look(this.window.scene);
+		const added = [...seen].filter(([id]) => !this.disk.has(id));
+		expect(added.map(([, text]) => text)).toEqual([see(this.disk, new Set()).get(id)]);
+		expect(await this.window.save()).toBe(true);
+		this.disk = seen;
+		this._base = seen;
+	}
+
+	/** Somebody else opens the scene, edits it and saves. */
+	async colleague() {
+		const window = await openScene();
+		const base = look(window.scene);
+		this.edit(window.scene);
+		const now = look(window.scene);
+		const joined = this._join(base, now);
+		expect(await window.save()).toBe(true);
+		this._adopt(joined, base, now);
+	}
+}
+
+const seeds = process.env.KORVALE_SEEDS?.split(",").map(Number) ?? [1, 2, 3, 4];
+
+test.each(seeds)(
+	"whatever happens to a scene folder, no object is lost, doubled or mixed (seed %i)",
+	async (seed) => {
+		const random = createRandom(seed);
+		let lastId = 0;
+		vi.spyOn(Tools, "RandomId").mockImplementation(() => `id-${1000 + lastId++}`);
+		const work = new Work(random);
+		await work.begin(30);
+		const steps: Record<string, () => unknown> = {
+			edit: () => work.edit(work.window.scene),
+			"edit again": () => work.edit(work.window.scene),
+			save: () => work.save(),
+			"save again": () => work.save(),
+			reopen: () => work.open(),
+			kill: () => work.kill(() => {}),
+			"kill and check out": () => work.kill(() => work.checkOut()),
+			commit: () => work.commit(),
+			"check out": () => work.checkOut(),
+			damage: () => work.damage(),
+			mend: () => work.mend(),
+			copy: () => work.copy(),
+			colleague: () => work.colleague(),
+		};
+		const done: string[] = [];
+		for (let step = 0; step < 60; step++) {
+			const name = random.pick(Object.keys(steps));
+			done.push(name);
+			try {
+				await steps[name]!();
+			} catch (error) {
+				throw new Error(`after ${done.join(", ")}: ${error instanceof Error ? error.message : error}`, { cause: error });
+			}
+		}
+		await work.mend();
+		await work.open();
+	},
+	120_000,
+);
