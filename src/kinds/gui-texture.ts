@@ -11,4 +11,5 @@ export const guiTexture: ObjectKind<BaseTexture> = {
 	icon: Type,
 	group: { id: "__editor__gui__", caption: "Gui" },
 	isNumbered: true,
+	getCompanions: (gui, scene) => scene.layers.filter(({ texture }) => texture === gui),
 };

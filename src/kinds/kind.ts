@@ -27,6 +27,13 @@ export interface AddCommand<T extends object = object> {
 	make(editor: EditorWindow, parent?: Node): T;
 }
 
+export interface OwnerLink {
+	/** The object's property that holds the node. */
+	property: string;
+	/** Which nodes it can be given to. */
+	accepts(node: unknown): boolean;
+}
+
 export interface RowGroup {
 	id: string;
 	caption: string;
@@ -58,8 +65,12 @@ export interface ObjectKind<T extends object = object> {
 	group?: RowGroup;
 	/** They are told apart by their `uniqueId`, not by their `id`. */
 	isNumbered?: true;
-	/** The node below whose row its own stands, for what is no node itself. */
-	getOwner?(object: T): unknown;
+	/** For what is no node itself, but stands below the row of one, and goes where that goes. */
+	owner?: OwnerLink;
+	/** The live list that holds one, for what stands in no list of the scene. */
+	getHolder?(object: T): object[];
+	/** What leaves the scene with one, and comes back with it. */
+	getCompanions?(object: T, scene: Scene): readonly object[];
 	/** What a node holds beside its children. These objects have rows below its own. */
 	getHeld?(object: T): readonly object[];
 	/** What is below these nodes belongs to another scene, and has no rows. */

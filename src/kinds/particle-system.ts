@@ -1,5 +1,6 @@
 import type { ObjectOf } from "korvale";
 import { Sparkle } from "lucide-react";
+import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { isParticleSystem } from "../tools/guards/particles.ts";
 import { keepFiles } from "./files/keep-files.ts";
 import type { ObjectKind } from "./kind.ts";
@@ -9,5 +10,5 @@ export const particleSystem: ObjectKind<ObjectOf<"particleSystems">> = {
 	list: (scene) => scene.particleSystems.filter(isParticleSystem),
 	file: keepFiles("particleSystems"),
 	icon: Sparkle,
-	getOwner: (system) => system.emitter,
+	owner: { property: "emitter", accepts: isAbstractMesh },
 };

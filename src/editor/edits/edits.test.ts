@@ -7,6 +7,7 @@ import {
 	type Mesh,
 	MeshBuilder,
 	type Node,
+	ParticleSystem,
 	PointLight,
 	Quaternion,
 	ShadowGenerator,
@@ -252,4 +253,26 @@ test("while a game runs nothing comes, goes or moves to another parent, but valu
 	expect(names(scene.rootNodes)).toEqual(before);
 	renameObject(box, "crate");
 	expect(box.name).toBe("crate");
+});
+
+test("a particle system leaves and returns with its emitter, and can be given to another mesh", () => {
+	const { scene, editor } = window;
+	const [chimney, volcano] = [createBox("chimney"), createBox("volcano")];
+	const smoke = new ParticleSystem("smoke", 10, scene);
+	smoke.emitter = chimney;
+	window.select(chimney);
+	removeNodes(editor);
+	expect(scene.particleSystems).toEqual([]);
+	undo();
+	expect(scene.particleSystems).toEqual([smoke]);
+
+	window.select(smoke);
+	setNewParentForGraphSelectedNodes(editor, new TransformNode("group", scene), false);
+	expect(smoke.emitter).toBe(chimney);
+	setNewParentForGraphSelectedNodes(editor, volcano, false);
+	expect(smoke.emitter).toBe(volcano);
+	undo();
+	expect(smoke.emitter).toBe(chimney);
+	removeNodes(editor);
+	expect([scene.particleSystems, scene.meshes]).toEqual([[], [chimney, volcano]]);
 });

@@ -1,8 +1,6 @@
-import type { AbstractMesh, Node, PlainRecord, Scene, Skeleton } from "korvale";
+import { type AbstractMesh, listNames, type Node, type PlainRecord, type Scene, type Skeleton } from "korvale";
+import { getKind, kinds } from "../../kinds/index.ts";
 import { isAbstractMesh, isMesh, isNode, isSkeleton } from "../../tools/guards/nodes.ts";
-import { isAnyParticleSystem } from "../../tools/guards/particles.ts";
-import { isSprite } from "../../tools/guards/sprites.ts";
-import { isAdvancedDynamicTexture } from "../../tools/guards/texture.ts";
 import { getLinkedAnimationGroupsFor } from "../../tools/scene/animations.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../layout/graph/tree-node.ts";
@@ -18,22 +16,14 @@ export function takeOut(editor: EditorWindow, objects: readonly GraphObject[]): 
 	const scene = getSceneOf(editor, nodes);
 	const removed = new Set<unknown>(nodes);
 	const skeletons = collectSkeletons(scene, nodes, objects.filter(isSkeleton));
-	const particleSystems = new Set<PlainRecord>([
-		...scene.particleSystems.filter(({ emitter }) => removed.has(emitter)),
-		...objects.filter(isAnyParticleSystem),
-	]);
-	const sprites: PlainRecord[] = objects.filter(isSprite);
-	const guiTextures = objects.filter(isAdvancedDynamicTexture);
+	const others = collectOthers(scene, removed, objects);
 
 	leaveCameras(editor, removed);
 	const putBack = [
-		takeOutAnimations(scene, [...nodes, ...particleSystems, ...guiTextures], new Set(skeletons)),
+		takeOutAnimations(scene, [...nodes, ...others], new Set(skeletons)),
 		takeOutNodes(editor, nodes),
 		takeOutOf(scene.skeletons, new Set(skeletons)),
-		takeOutOf(scene.particleSystems, particleSystems),
-		...sprites.map((sprite) => takeOutOf(sprite.manager.sprites, new Set([sprite]))),
-		takeOutOf(scene.textures, new Set(guiTextures)),
-		...scene.layers.filter(({ texture }) => texture && guiTextures.includes(texture)).map(hideLayer),
+		...others.map((object) => takeOutOf(findHolder(scene, object), new Set([object]))),
 	];
 	return () => {
 		for (const step of putBack.toReversed()) {
@@ -111,9 +101,16 @@ function takeOutAnimations(scene: Scene, objects: object[], skeletons: ReadonlyS
 	};
 }
 
-function hideLayer(layer: PlainRecord): () => void {
-	layer.isEnabled = false;
-	return () => {
-		layer.isEnabled = true;
-	};
+/** What is neither node nor skeleton: chosen itself, below a removed node, or a companion of such an object. */
+function collectOthers(scene: Scene, removed: ReadonlySet<unknown>, chosen: readonly GraphObject[]): object[] {
+	const owned = kinds.flatMap(({ owner, list }) =>
+		((owner && list?.(scene)) || []).filter((object) => removed.has((object as PlainRecord)[owner!.property])),
+	);
+	const others = [...owned, ...chosen.filter((object) => !isNode(object) && !isSkeleton(object))];
+	return [...new Set(others.flatMap((object) => [object, ...(getKind(object)?.getCompanions?.(object, scene) ?? [])]))];
+}
+
+function findHolder(scene: Scene, object: object): object[] {
+	const lists: object[][] = listNames.map((name) => scene[name]);
+	return getKind(object)?.getHolder?.(object) ?? lists.find((list) => list.includes(object)) ?? [];
 }

@@ -1,4 +1,4 @@
-import { type ClusteredLightContainer, type Node, type Scene, Tools } from "korvale";
+import { type ClusteredLightContainer, type Node, type PlainRecord, type Scene, Tools } from "korvale";
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
@@ -260,13 +260,11 @@ function isLevelOfDetail(mesh: Node & { _masterMesh?: Node | null }): boolean {
 
 function groupByOwner(scene: Scene): Map<unknown, NamedObject[]> {
 	const groups = new Map<unknown, NamedObject[]>();
-	for (const { getOwner, list } of kinds) {
-		for (const object of ((getOwner && list?.(scene)) || []) as readonly NamedObject[]) {
-			// all that has a row has a name
-			if (!object.metadata?.notVisibleInGraph) {
-				const owner = getOwner!(object);
-				groups.set(owner, [...(groups.get(owner) ?? []), object]);
-			}
+	for (const { owner, list } of kinds) {
+		const objects = ((owner && list?.(scene)) || []) as readonly (NamedObject & PlainRecord)[]; // all that has a row has a name
+		for (const object of objects.filter(({ metadata }) => !metadata?.notVisibleInGraph)) {
+			const node = object[owner!.property];
+			groups.set(node, [...(groups.get(node) ?? []), object]);
 		}
 	}
 	return groups;
