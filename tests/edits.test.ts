@@ -12,7 +12,7 @@ let shadows: JSHandle<typeof ShadowGenerator>;
 beforeAll(async () => {
 	editor = await openFixture("every-kind");
 	viewport = await Viewport.of(editor);
-	await editor.page.getByRole("treeitem", { name: "Box", exact: true }).first().waitFor();
+	await editor.page.waitForFunction(({ layout }) => layout.preview.loadedScenePath, viewport.editor, { timeout: 60_000 });
 	// The page's own class: the scenes below are made by hand.
 	shadows = await viewport.editor.evaluateHandle(({ layout }) => {
 		const generators = layout.preview.scene!.lights.map((light) => light.getShadowGenerator());
@@ -28,7 +28,7 @@ beforeEach(async () => {
 	await editor.click("Add", "Ground Mesh", "Add", "Directional Light", "Add", "Transform Node", "Add", "Box Mesh");
 	await viewport.editor.evaluate(({ layout }, Shadows) => {
 		const scene = layout.preview.scene!;
-		const sun = scene.lights[0] as DirectionalLight;
+		const sun = scene.getLightByName("New Directional Light") as DirectionalLight;
 		sun.position.set(-2000, 2000, 0);
 		sun.direction.set(1, -1, 0);
 		const map = new Shadows(1024, sun).getShadowMap()!;
@@ -40,7 +40,7 @@ beforeEach(async () => {
 		camera.position.set(0, 900, -900);
 		camera.setTarget(scene.transformNodes[0]!.position.scale(0));
 	}, shadows);
-	await editor.select("New Transform Node", "New Box");
+	await editor.select("New Ground");
 	await editor.select("New Box");
 	await expect.poll(isLit).toBe(true);
 });

@@ -30,7 +30,7 @@ import { GraphPlayBar } from "./play-bar.tsx";
 import { RenameInput } from "./rename-input.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
 import { GraphSearchBar } from "./search-bar.tsx";
-import { addObjectToSelection, getSelectedRows, selectByClick, selectObject } from "./selection.ts";
+import { addObjectToSelection, getSelectedRows, selectByClick, selectRowsOf } from "./selection.ts";
 import { forEachRow, type GraphObject, type GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";
 import { WorkBeforePlay } from "./work-before-play.ts";
 
@@ -155,12 +155,12 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 
 	/** Makes an object the only selected one, opens the way to its row and scrolls there. */
 	setSelectedNode(object: GraphObject): void {
-		let row = selectObject(this.nodes, object);
+		let row = selectRowsOf(this.nodes, object);
 		if (row === null && this._filters.search) {
 			// A new object shows among what the search has found.
 			this._sceneTree.keep(object);
 			this._buildRows();
-			row = selectObject(this.nodes, object);
+			row = selectRowsOf(this.nodes, object);
 		}
 		this._scrollTo(row);
 		this.forceUpdate();

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { addObjectToSelection, getSelectedRows, selectByClick, selectObject } from "./selection.ts";
+import { addObjectToSelection, getSelectedRows, selectByClick, selectRowsOf } from "./selection.ts";
 import { forEachRow, type GraphObject, GraphTreeNode } from "./tree-node.ts";
 
 /** "a(b c(d)) e" → rows with these ids; objects know their parents. */
@@ -44,7 +44,7 @@ test.each([
 
 test("an object selected from elsewhere gets its way opened", () => {
 	const rows = createRows();
-	expect(selectObject(rows, findRow(rows, "d").nodeData)).toBe("d");
+	expect(selectRowsOf(rows, findRow(rows, "d").nodeData)).toBe("d");
 	expect(selectedIds(rows)).toBe("d");
 	expect(rows[0]!.isExpanded && rows[0]!.childNodes![1]!.isExpanded).toBe(true);
 	expect(rows[1]!.isExpanded).toBe(false);

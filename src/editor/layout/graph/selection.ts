@@ -50,7 +50,7 @@ function selectRange(rows: readonly GraphTreeNode[], clicked: GraphTreeNode) {
  * Makes an object's rows the only selected ones, and opens the way to them and the object's own children. Returns the id
  * of the row to scroll to.
  */
-export function selectObject(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {
+export function selectRowsOf(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {
 	let selected: RowId | null = null;
 	for (const row of rows) {
 		row.isSelected = row.nodeData === object;
@@ -58,7 +58,7 @@ export function selectObject(rows: readonly GraphTreeNode[], object: GraphObject
 			selected = row.id;
 			row.isExpanded ||= "parent" in object; // only nodes have one
 		}
-		const inside = row.childNodes ? selectObject(row.childNodes, object) : null;
+		const inside = row.childNodes ? selectRowsOf(row.childNodes, object) : null;
 		if (inside !== null) {
 			selected = inside;
 			row.isExpanded = true;
