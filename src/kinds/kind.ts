@@ -53,10 +53,12 @@ export interface ObjectKind<T extends object = object> {
 	add?: readonly AddCommand<T>[];
 	/** The submenu that these commands have in the context menus, when they are many. */
 	addMenu?: string;
-	/** How a scene folder stores them. Without it, files of theirs stay as they are, through every load and save. */
+	/** How a scene folder stores them. `keepFiles` leaves alone what can't be read. */
 	file?: SceneFileKind<T>;
 	/** Makes a copy beside the object, with all below it. Without this, they can't be copied. */
 	clone?(object: T, name: string, options: CloneNodeOptions): T | null;
+	/** What pasting adds for one that was copied, without what is below it, if that is no clone. */
+	copy?(object: T): object;
 	/** Its glyph in the scene tree. Kinds without one have no rows there. */
 	icon?: LucideIcon;
 	/** CSS classes of the glyph. */

@@ -1,11 +1,9 @@
-import type { InstancedMesh, Mesh, Node } from "korvale";
+import type { Node } from "korvale";
 import { cloneNode } from "../../kinds/clone.ts";
-import { isCollisionInstancedMesh, isInstancedMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
-import { isSprite } from "../../tools/guards/sprites.ts";
+import { getKind } from "../../kinds/index.ts";
+import { isCollisionInstancedMesh, isInstancedMesh, isNode } from "../../tools/guards/nodes.ts";
 import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
-import { configureImportedNodeIds } from "../../tools/node/imported.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
-import { cloneJSObject } from "../../tools/tools.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../layout/graph/tree-node.ts";
 import { createObjects } from "./create-objects.ts";
@@ -53,7 +51,8 @@ function updateCollisionShapes(clones: readonly GraphObject[]) {
 function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: GraphObject[]): GraphObject | null {
 	// Instances get their collision shapes by themselves.
 	const children = isNode(object) ? object.getChildren((child) => isNode(child) && !isCollisionInstancedMesh(child)) : [];
-	const clone = cloneOne(editor, object);
+	const copy = getKind(object)?.copy?.(object) as GraphObject | undefined; // of the same sort as the object
+	const clone = copy ?? cloneNode(editor, object, { doNotCloneChildren: true });
 	if (!clone) {
 		return null;
 	}
@@ -65,39 +64,4 @@ function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: Gr
 		}
 	}
 	return clone;
-}
-
-function cloneOne(editor: EditorWindow, object: GraphObject): GraphObject | null {
-	if (isMesh(object) || isInstancedMesh(object)) {
-		return createInstanceCopy(object);
-	}
-	return isNode(object) || isSprite(object) ? cloneNode(editor, object, { doNotCloneChildren: true }) : null;
-}
-
-const instanceSuffix = " (Instanced Mesh)";
-
-/** Copies of meshes are instances: they cost next to nothing and follow their source. */
-function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh {
-	const mesh = isInstancedMesh(source) ? source.sourceMesh : source;
-	const name = isInstancedMesh(source) ? source.name : `${source.name.replace(instanceSuffix, "")}${instanceSuffix}`;
-	const instance = mesh.createInstance(name);
-	configureImportedNodeIds(instance);
-	instance.isPickable = source.isPickable;
-	instance.isVisible = source.isVisible;
-	instance.setEnabled(source.isEnabled(false));
-	instance.position.copyFrom(source.position);
-	instance.rotation.copyFrom(source.rotation);
-	instance.scaling.copyFrom(source.scaling);
-	instance.rotationQuaternion = source.rotationQuaternion?.clone() ?? null;
-	instance.billboardMode = source.billboardMode;
-	instance.parent = source.parent;
-	try {
-		instance.metadata = source.metadata && cloneJSObject(source.metadata);
-	} catch {
-		// A record that can't be copied stays with its owner.
-	}
-	for (const light of mesh.getScene().lights) {
-		light.getShadowGenerator()?.getShadowMap()?.renderList?.push(instance);
-	}
-	return instance;
 }
