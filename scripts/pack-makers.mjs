@@ -46,6 +46,18 @@ function compile(names, folder) {
 	}
 }
 
+/** The compiler renames what is imported, but not the addresses of workers. */
+function renameWorkers(folder) {
+	for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+		const path = join(entry.parentPath, entry.name);
+		const text = entry.isFile() && entry.name.endsWith(".js") ? readFileSync(path, "utf8") : "";
+		const renamed = text.replaceAll(/(new URL\("\.[^"]+)\.ts"/g, '$1.js"');
+		if (renamed !== text) {
+			writeFileSync(path, renamed);
+		}
+	}
+}
+
 /** "./src/x.ts" of the sources is "./dist/x.js" in the archive. */
 function toCompiled(entry) {
 	if (typeof entry !== "string") {
@@ -128,6 +140,7 @@ export async function packMakers(outFolder) {
 	const folder = mkdtempSync(join(tmpdir(), "korvale-pack-"));
 	try {
 		compile(names, folder);
+		renameWorkers(join(folder, "compiled"));
 		const laidOut = new Map();
 		for (const name of names) {
 			const source = readJson(join("packages", name, "package.json"));

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { extract } from "tar";
@@ -21,6 +21,9 @@ test("a project can use the packed engine under all its names, and they are one"
 			// Nothing of ours may ever be looked for on a registry.
 			expect(Object.keys(dependencies).filter((dependency) => dependency.includes("korvale"))).toEqual([]);
 		}
+		const loaders = join(folder, "node_modules/korvale-loaders/dist");
+		const worker = /new URL\("([^"]+)", import.meta.url\)/.exec(readFileSync(join(loaders, "readAside.js"), "utf8"))![1]!;
+		expect(existsSync(join(loaders, worker))).toBe(true);
 		for (const dependency of ["three", "meshoptimizer"]) {
 			symlinkSync(resolve("node_modules", dependency), join(folder, "node_modules", dependency));
 		}
