@@ -1,7 +1,8 @@
 import type { Node } from "korvale";
+import { getKind } from "../../../kinds/index.ts";
 import { isClusteredLightContainer, isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
-import { isScene, isSceneLinkNode } from "../../../tools/guards/scene.ts";
+import { isScene } from "../../../tools/guards/scene.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
@@ -43,7 +44,8 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 	const isThing = !isScene(object) && !isContainer;
 	const canBeCopied = isThing && !isSprite(object);
 	const hasFlags = canBeCopied && !isAnyParticleSystem(object);
-	const canHold = isScene(object) || isContainer || (node && !isSceneLinkNode(node) && !(isLight(node) && isClusteredLight(node, editor)));
+	const canHold =
+		isScene(object) || isContainer || (node && !getKind(node)?.isClosed && !(isLight(node) && isClusteredLight(node, editor)));
 
 	const groups: (MenuItem | AddMenu | false)[][] = [
 		[node && { text: "Focus", key: "F", run: () => preview.focusObject(node) }],
