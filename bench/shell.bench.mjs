@@ -1,6 +1,6 @@
 // What files cost a page, against the same work in Node.
 import { mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build } from "esbuild";
@@ -45,6 +45,35 @@ export default async function benchShell(report) {
 		}
 		const readInPage = () => page.run(async ({ files }, paths) => (await Promise.all(paths.map(files.read))).length, paths);
 		report("2,000 small files", await compare(() => Promise.all(paths.map((path) => readFile(path))), readInPage, 9), 4);
+
+		const folder = join(shell.folder, "scene");
+		for (const name of ["meshes", "geometries"]) {
+			mkdirSync(join(folder, name), { recursive: true });
+			for (let index = 0; index < 2500; index++) {
+				writeFileSync(join(folder, name, `${index}-5d1f0c1e-3b7a-4f8e.json`), "{}");
+			}
+		}
+		const listInNode = async () => {
+			const entries = (await readdir(folder, { recursive: true, withFileTypes: true })).filter((entry) => entry.isFile());
+			return new Map(
+				await Promise.all(
+					entries.map(async ({ parentPath, name }) => {
+						const { size, mtimeMs } = await stat(join(parentPath, name));
+						return [join(parentPath, name), { size, mtimeMs }];
+					}),
+				),
+			);
+		};
+		// What a save does first: all files with size and time, against those of the last look.
+		const noticeInPage = () =>
+			page.run(async ({ files }, folder) => {
+				const seen = globalThis.seen ?? new Map();
+				const present = await files.listTree(folder);
+				globalThis.seen = present;
+				return [...present].filter(([name, { size, modified }]) => seen.get(name)?.size !== size || seen.get(name)?.modified !== modified)
+					.length;
+			}, folder);
+		report("noticing changes among 5,000 files, of listing them in Node", await compare(listInNode, noticeInPage, 9), 1.5);
 
 		const large = join(shell.folder, "large.bin");
 		writeFileSync(large, Buffer.alloc(200 * 1024 * 1024, 7));

@@ -326,6 +326,42 @@ describe("a damaged file costs only itself", () => {
 	});
 });
 
+test("what refers to a missing object is complete again when that returns, whatever was saved in between", async () => {
+	const { saved, scene: first } = await createScene();
+	const config = JSON.parse(saved["config.json"]!);
+	config.rendering.find(({ cameraId }: PlainRecord) => cameraId === "camera-1").ssao2RenderingPipeline = { samples: 8 };
+	const [group] = Object.keys(saved).filter((name) => name.startsWith("animationGroups/"));
+	const tracks = first.animationGroups[0]!.targetedAnimations.map(({ target }) => (target as Node).id);
+	const absent: Folder = {};
+	const before: Folder = { ...saved, "config.json": JSON.stringify(config, null, 4) };
+	for (const name of [
+		"cameras/camera-1.json",
+		"lods/sphere-lod0.json",
+		"nodes/group.json",
+		...Object.keys(saved).filter((name) => name.endsWith(`/${tracks[0]}.json`)),
+	]) {
+		absent[name] = before[name]!;
+		delete before[name];
+	}
+	await writeFolder(before);
+	const { scene, save } = await openScene();
+	for (const id of ["sphere", "lamp", "sun"]) {
+		scene.getNodeById(id)!.name = `Other ${id}`;
+	}
+	scene.fogDensity = 0.5;
+	expect(await save()).toBe(true);
+	await writeFolder({ ...(await readFolder()), ...absent });
+
+	const { scene: complete, lines } = await openScene();
+	expect(trouble(lines)).toEqual([]);
+	expect(complete.getNodeById("lamp")!.parent?.id).toBe("group");
+	expect((complete.getNodeById("sphere") as Mesh).getLODLevels()).toHaveLength(3);
+	expect(complete.animationGroups[0]!.targetedAnimations).toHaveLength(2);
+	expect(JSON.parse((await readFolder())[group!]!).targetedAnimations).toHaveLength(2);
+	const { rendering } = await readSettings();
+	expect(rendering.find(({ cameraId }: PlainRecord) => cameraId === "camera-1").ssao2RenderingPipeline).toEqual({ samples: 8 });
+});
+
 const readSettings = async () => JSON.parse((await readFolder())["config.json"]!);
 
 test.each([

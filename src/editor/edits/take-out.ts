@@ -1,4 +1,5 @@
 import { type AbstractMesh, listNames, type Node, type PlainRecord, type Scene, type Skeleton } from "korvale";
+import { hasMissingElements } from "../../kinds/files/missing-references.ts";
 import { getKind, kinds } from "../../kinds/index.ts";
 import { isAbstractMesh, isMesh, isNode, isSkeleton } from "../../tools/guards/nodes.ts";
 import { getLinkedAnimationGroupsFor } from "../../tools/scene/animations.ts";
@@ -92,7 +93,7 @@ function takeOutAnimations(scene: Scene, objects: object[], skeletons: ReadonlyS
 	const putBack = [...linked].map(([group, animations]) =>
 		takeOutOf(group.targetedAnimations, new Set(animations.filter(({ target }) => !used.has(target)))),
 	);
-	const emptied = [...linked.keys()].filter((group) => group.targetedAnimations.length === 0);
+	const emptied = [...linked.keys()].filter((group) => group.targetedAnimations.length === 0 && !hasMissingElements(group));
 	putBack.push(takeOutOf(scene.animationGroups, new Set(emptied)));
 	return () => {
 		for (const step of putBack) {

@@ -18,6 +18,11 @@ export function restoreMissingReferences(object: object, record: PlainRecord): v
 	}
 }
 
+const incomplete = new WeakSet<object>();
+
+/** Whether a list of the object has elements that wait for what is missing. It is not empty then, whatever it looks like. */
+export const hasMissingElements = (object: object): boolean => incomplete.has(object);
+
 /** Compares a list of a file with what became of it, and remembers the elements that found nothing, with their places. */
 export function rememberMissingElements<T>(
 	object: object,
@@ -27,6 +32,7 @@ export function rememberMissingElements<T>(
 ): void {
 	const missing = (stored ?? []).flatMap((element, index) => (isFound(element) ? [] : [{ element, index }]));
 	if (missing.length > 0) {
+		incomplete.add(object);
 		rememberMissingReference(object, (record) => {
 			const list = getList(record);
 			for (const { element, index } of missing) {
