@@ -113,7 +113,11 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		}
 		const { taken, browserPath } = this.debugging;
 		// Tools look for it here, as browsers leave it.
-		writeFileSync(portFile, `${this.debuggingPort}\n${browserPath}`);
+		try {
+			writeFileSync(portFile, `${this.debuggingPort}\n${browserPath}`);
+		} catch {
+			// A full disk is no reason not to start.
+		}
 		if (taken) {
 			console.warn(`Port ${taken} is taken by another program; the pages can be debugged on port ${this.debuggingPort}.`);
 		}
