@@ -164,9 +164,9 @@ export class Territory {
 
 	/**
 	 * Fails for a link of the project that leads out of it, until the user trusts the project. Paths that a project names
-	 * outright are no links. `folders` saves looking at each folder again where many files are read.
+	 * outright are no links.
 	 */
-	async mayRead(path: string, folders?: Map<string, Promise<string>>): Promise<void> {
+	async mayRead(path: string): Promise<void> {
 		if (this.isElsewhere(path)) {
 			throw Object.assign(new Error(`${path} lies on another machine. It is read once you trust the project.`), { code: "EACCES" });
 		}
@@ -174,11 +174,7 @@ export class Territory {
 		if (project === "" || !(isBelow(project, path) || isBelow(realProject, path))) {
 			return;
 		}
-		const folder = dirname(path);
-		const realFolder = folders?.get(folder) ?? fs.realpath(folder);
-		folders?.set(folder, realFolder);
-		const isLink = (await fs.lstat(path)).isSymbolicLink();
-		const place = isLink ? await fs.realpath(path) : join(await realFolder, basename(path));
+		const place = await fs.realpath(path);
 		if (isBelow(realProject, place)) {
 			return;
 		}
@@ -187,6 +183,12 @@ export class Territory {
 			const message = `${path} is a link that leads out of the project, to ${place}. It is read once you trust the project.`;
 			throw Object.assign(new Error(message), { code: "EACCES" });
 		}
+	}
+
+	/** Whether the files of a folder may be read, as long as they are no links themselves. */
+	async isOpenFolder(folder: string): Promise<boolean> {
+		const place = await fs.realpath(folder);
+		return place === this.realProject || isBelow(this.realProject, place);
 	}
 }
 

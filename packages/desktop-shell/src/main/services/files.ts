@@ -18,20 +18,39 @@ export const toStat = (stats: Stats): FileStat => ({
 	isReadOnly: (stats.mode & 0o222) === 0,
 });
 
-async function readFile(territory: Territory, path: string, folders?: Map<string, Promise<string>>): Promise<Uint8Array | LargeFile> {
-	await territory.mayRead(path, folders);
+async function readFile(territory: Territory, path: string): Promise<Uint8Array | LargeFile> {
+	await territory.mayRead(path);
 	return readRegularFile(path, largeFile);
+}
+
+/** Where its folder is known to be open, only a file that is a link needs another look: one call of the system saved for each. */
+async function readFileIn(folder: Promise<boolean> | undefined, territory: Territory, path: string): Promise<Uint8Array | LargeFile> {
+	const { O_NOFOLLOW } = constants;
+	if (O_NOFOLLOW && (await folder)) {
+		try {
+			return await readRegularFile(path, largeFile, O_NOFOLLOW);
+		} catch (error) {
+			if ((error as NodeJS.ErrnoException).code !== "ELOOP") {
+				throw error;
+			}
+		}
+	}
+	return readFile(territory, path);
 }
 
 /** Few at once: more would only wait in the queue of the file system's threads, with their files open. */
 async function readMany(territory: Territory, paths: string[]): Promise<(Uint8Array | LargeFile | Error)[]> {
 	const results: (Uint8Array | LargeFile | Error)[] = new Array(paths.length);
-	const folders = new Map<string, Promise<string>>();
+	const folders = new Map<string, Promise<boolean>>();
 	let next = 0;
 	const worker = async () => {
 		while (next < paths.length) {
 			const index = next++;
-			results[index] = await readFile(territory, paths[index]!, folders).catch((error: Error) => error);
+			const path = paths[index]!;
+			const name = dirname(path);
+			const folder = folders.get(name) ?? territory.isOpenFolder(name).catch(() => false);
+			folders.set(name, folder);
+			results[index] = await readFileIn(folder, territory, path).catch((error: Error) => error);
 		}
 	};
 	await Promise.all(Array.from({ length: 16 }, worker));

@@ -20,9 +20,9 @@ export async function requireRegularFile(path: string): Promise<string> {
 	return path;
 }
 
-/** As many bytes as the file had when it was opened: some files of the system have no end. Null when it has more than `limit`. */
-export async function readRegularFile(path: string, limit = Number.POSITIVE_INFINITY): Promise<Buffer | { large: number }> {
-	const file = await openFile(path, flags);
+/** As many bytes as the file had when it was opened: some files of the system have no end. Above `limit` only their number. */
+export async function readRegularFile(path: string, limit = Number.POSITIVE_INFINITY, linkFlag = 0): Promise<Buffer | { large: number }> {
+	const file = await openFile(path, flags | linkFlag);
 	try {
 		const stats = await statFile(file);
 		if (!stats.isFile()) {
