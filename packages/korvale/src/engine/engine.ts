@@ -73,6 +73,7 @@ export class Engine {
 		() => this._runFrame(),
 		() => this.renderEvenInBackground,
 	);
+	private _deviceRatio: number;
 	private _frameId = 0;
 	private _isInFrame = false;
 	private _frameStart = 0;
@@ -89,8 +90,8 @@ export class Engine {
 		this.options = options;
 		this._canvas = canvas;
 		this._inputElement = canvas && "addEventListener" in canvas && "style" in canvas ? canvas : null;
-		const deviceRatio = options.adaptToDeviceRatio ? (globalThis.devicePixelRatio ?? 1) : 1;
-		this.hardwareScalingLevel = 1 / Math.min(deviceRatio, options.limitDeviceRatio ?? Number.POSITIVE_INFINITY);
+		this._deviceRatio = this._readDeviceRatio();
+		this.hardwareScalingLevel = 1 / this._deviceRatio;
 		this.resize();
 	}
 
@@ -101,6 +102,23 @@ export class Engine {
 			return !!(await gpu?.requestAdapter());
 		} catch {
 			return false;
+		}
+	}
+
+	private _readDeviceRatio(): number {
+		const { adaptToDeviceRatio, limitDeviceRatio = Number.POSITIVE_INFINITY } = this.options;
+		return adaptToDeviceRatio ? Math.min(globalThis.devicePixelRatio ?? 1, limitDeviceRatio) : 1;
+	}
+
+	/** The window may have moved to a finer screen, or the user has zoomed the page. */
+	private _followScreen(): void {
+		const ratio = this._readDeviceRatio();
+		if (ratio !== this._deviceRatio) {
+			this.hardwareScalingLevel *= this._deviceRatio / ratio;
+			this._deviceRatio = ratio;
+			if (this.views.length === 0) {
+				this.resize();
+			}
 		}
 	}
 
@@ -320,6 +338,7 @@ export class Engine {
 		if (!this._isFrameDue()) {
 			return;
 		}
+		this._followScreen();
 		this.beginFrame();
 		try {
 			// The engine's own canvas comes last: whatever else is drawn passes through it.

@@ -15,9 +15,8 @@ export function applyFixedDimensions(engine: Engine, view: EngineView, dimension
 		return;
 	}
 	const [width, height] = sizes[dimensions];
-	view.target.width = width;
-	view.target.height = height;
 	view.customResize = () => engine.setSize(width, height);
+	engine.setSize(width, height);
 }
 
 /** Where a point of the picture stands in the canvas that shows it. A picture with a size of its own is letterboxed. */

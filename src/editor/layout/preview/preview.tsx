@@ -63,6 +63,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	icons?: EditorPreviewIcons;
 	axis?: EditorPreviewAxisHelper;
+	/** The engine's own: it draws straight into what the user sees. */
 	canvas: HTMLCanvasElement | null = null;
 	/** The camera shown in the corner of the viewport. */
 	previewCamera: Camera | null = null;
@@ -84,6 +85,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	private _renderScene = true;
 	private _isStarting = false;
+	private _host: HTMLElement | null = null;
 	private _mainView: EngineView | null = null;
 	private readonly _pointer = new ViewportPointer(this.props.editor);
 	private readonly _stops: (() => void)[] = [];
@@ -129,7 +131,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	/** Gives the window a new engine with an empty scene. */
 	async reset(): Promise<void> {
-		if (!this.canvas) {
+		if (!this._host) {
 			return;
 		}
 		const { inspector, graph } = this.props.editor.layout;
@@ -146,7 +148,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this.previewCamera = null;
 		inspector.setEditedObject(null);
 
-		await this._start(this.canvas);
+		await this._start();
 		const engine = this.engine as Engine | undefined; // a new one
 		if (engine && scalingLevel !== undefined) {
 			engine.hardwareScalingLevel = scalingLevel;
@@ -234,10 +236,9 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				<div className="flex min-h-12 shrink-0 items-center px-2">{editor.layout?.preview && <EditorPreviewToolbar editor={editor} />}</div>
 				<div className="relative min-h-0 flex-1 overflow-hidden" data-testid="preview">
 					<EditorGraphContextMenu {...contextMenu}>
-						<canvas
-							ref={this._mountCanvas}
-							tabIndex={-1}
-							className={`h-full w-full touch-none select-none object-contain outline-none transition-all duration-300 ${isFixed ? "bg-black" : "bg-background"}`}
+						<div
+							ref={this._mountHost}
+							className={`h-full w-full transition-colors duration-300 ${isFixed ? "bg-black" : "bg-background"}`}
 							onPointerDown={(event) => this._pointer.press(event.nativeEvent)}
 							onPointerUp={(event) => this._pointer.release(event.nativeEvent)}
 							onDoubleClick={() => this._pointer.doubleClick()}
@@ -275,10 +276,10 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	}
 
 	// Functions made by each render would be called by each render.
-	private readonly _mountCanvas = (canvas: HTMLCanvasElement | null) => {
-		if (canvas) {
-			this.canvas = canvas;
-			void this._start(canvas);
+	private readonly _mountHost = (host: HTMLElement | null) => {
+		this._host = host;
+		if (host) {
+			void this._start();
 		}
 	};
 
@@ -287,7 +288,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		requestAnimationFrame(() => this.icons?.start());
 	};
 
-	private async _start(canvas: HTMLCanvasElement) {
+	private async _start() {
 		if (this.engine || this._isStarting) {
 			return;
 		}
@@ -300,9 +301,9 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 			if (previous?.scene) {
 				this.loadedScenePath = previous.loadedScenePath;
 				this.updateGizmoSnapPreferences(previous.state.gizmoSnap);
-				this._show(previous as EditScene, canvas); // with a scene it has all the rest
+				this._show(previous as EditScene); // with a scene it has all the rest
 			} else {
-				this._show(createEditScene(editor, await startEngine(editor, canvas)), canvas);
+				this._show(createEditScene(editor, await startEngine(editor)));
 			}
 		} catch (error) {
 			editor.layout.console.error(`The viewport could not be started: ${error instanceof Error ? error.message : error}`);
@@ -311,14 +312,12 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 	}
 
-	private _show(editScene: EditScene, canvas: HTMLCanvasElement) {
+	private _show(editScene: EditScene) {
 		const { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer } = editScene;
 		Object.assign(this, { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer });
-		if (engine.inputElement !== canvas) {
-			engine.inputElement = canvas;
-			scene.activeCamera?.detachControl();
-			scene.activeCamera?.attachControl(true);
-		}
+		const canvas = engine.getRenderingCanvas() as HTMLCanvasElement; // made by `startEngine`
+		this.canvas = canvas;
+		this._host?.replaceChildren(canvas);
 		this._mainView = engine.registerView(canvas);
 		applyFixedDimensions(engine, this._mainView, this.state.fixedDimensions);
 		gizmo.setSnapPreferences(this.state.gizmoSnap);

@@ -13,26 +13,32 @@ const options: EngineOptions = {
 	useExactSrgbConversions: true,
 };
 
-/** The engine draws here; the views copy from it. A canvas serves one kind of graphics for ever, and every engine of that kind. */
-const workingCanvases: Partial<Record<"webgl" | "webgpu", HTMLCanvasElement>> = {};
+/** The engine draws here, and the viewport shows it. A canvas serves one kind of graphics for ever, and every engine of that kind. */
+const canvases: Partial<Record<"webgl" | "webgpu", HTMLCanvasElement>> = {};
 
-async function createEngine(kind: "webgl" | "webgpu", inputElement: HTMLElement): Promise<Engine> {
-	workingCanvases[kind] ??= document.createElement("canvas");
-	const engine = new Engine(workingCanvases[kind], { ...options, webgpu: kind === "webgpu" });
+function createCanvas(): HTMLCanvasElement {
+	const canvas = document.createElement("canvas");
+	canvas.tabIndex = -1;
+	canvas.className = "block h-full w-full touch-none select-none object-contain outline-none";
+	return canvas;
+}
+
+async function createEngine(kind: "webgl" | "webgpu"): Promise<Engine> {
+	canvases[kind] ??= createCanvas();
+	const engine = new Engine(canvases[kind], { ...options, webgpu: kind === "webgpu" });
 	try {
 		await engine.initialize();
 	} catch (error) {
 		engine.dispose();
 		throw error;
 	}
-	engine.inputElement = inputElement;
 	// The viewport's own context menu opens over the canvas.
 	engine.leaveContextMenuAlone = true;
 	return engine;
 }
 
 /** A project that asks for WebGPU gets WebGL where WebGPU is missing or fails to start. */
-export async function startEngine(editor: Editor, inputElement: HTMLElement): Promise<Engine> {
+export async function startEngine(editor: Editor): Promise<Engine> {
 	configureDecoders();
 	SceneLoader.ShowLoadingScreen = false;
 	Animation.AllowMatricesInterpolation = true;
@@ -40,11 +46,11 @@ export async function startEngine(editor: Editor, inputElement: HTMLElement): Pr
 	const wantsWebGPU = new URLSearchParams(location.search).get("isWebGPU") === "true";
 	if (wantsWebGPU && (await Engine.IsWebGPUSupported())) {
 		try {
-			return await createEngine("webgpu", inputElement);
+			return await createEngine("webgpu");
 		} catch (error) {
 			const reason = error instanceof Error ? error.message : error;
 			editor.layout.console.error(`WebGPU could not be started, so the viewport uses WebGL: ${reason}`);
 		}
 	}
-	return createEngine("webgl", inputElement);
+	return createEngine("webgl");
 }
