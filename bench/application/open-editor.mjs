@@ -30,5 +30,5 @@ export async function openEditor(build, folder) {
 		application.kill("SIGTERM");
 		await ended;
 	};
-	return { page: findPage(), end };
+	return { page: findPage(), processId: application.pid, end };
 }

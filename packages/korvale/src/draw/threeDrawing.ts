@@ -42,6 +42,8 @@ export class ThreeDrawing implements Drawing, Painter {
 	private height = 1;
 	private sweptFrame = -1;
 	private isTimePending = false;
+	/** Since the last scene was rendered: new shaders cost their time only then. */
+	private hasDrawn = false;
 	private isDisposed = false;
 
 	/** `close` gives up the canvas when all else has ended. */
@@ -129,7 +131,14 @@ export class ThreeDrawing implements Drawing, Painter {
 			this.shown = null;
 		}
 		this.drawCalls = drawing.drawCalls;
-		this.budget.end(performance.now() - start);
+		if (this.hasDrawn) {
+			this.hasDrawn = false;
+			this.budget.end(performance.now() - start);
+		}
+	}
+
+	get isSlow(): boolean {
+		return this.capabilities.isSoftware;
 	}
 
 	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean {
@@ -139,6 +148,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	draw(drawing: SceneDrawing): void {
+		this.hasDrawn = true;
 		drawing.draw((camera) => this.frame(camera));
 		this.readTime();
 	}

@@ -12,6 +12,8 @@ interface Layer {
 
 /** How a layer comes onto the canvas. */
 export interface Painter {
+	/** The page would wait for each picture. */
+	readonly isSlow: boolean;
 	/** Brings the scene up to date; tells whether it looks different from what the numbers say. */
 	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean;
 	draw(drawing: SceneDrawing): void;
@@ -31,6 +33,10 @@ export class ViewPictures {
 	private isSpoilt = true;
 	/** It was lost in the middle of this frame: somebody took a picture of another size. */
 	private isInterrupted = false;
+	/** The last frame needed no picture. */
+	private isAtRest = false;
+	/** There will be a picture with the next frame. */
+	private isPutOff = false;
 
 	constructor(painter: Painter) {
 		this.painter = painter;
@@ -39,6 +45,8 @@ export class ViewPictures {
 	begin(): void {
 		this.count = 0;
 		this.isDrawing = this.isInterrupted = false;
+		this.isSpoilt ||= this.isPutOff;
+		this.isPutOff = false;
 	}
 
 	/** Whatever is to be seen must be drawn again. */
@@ -62,8 +70,15 @@ export class ViewPictures {
 		const isDifferent = this.painter.look(drawing, camera, layer.numbers);
 		if (this.isDrawing) {
 			this.painter.draw(drawing);
-		} else if (isDifferent || this.isSpoilt) {
+		} else if (this.isSpoilt) {
 			this.drawAll();
+		} else if (isDifferent) {
+			// The page first shows its own answer to a click or key, without waiting for the picture.
+			if (this.painter.isSlow && this.isAtRest) {
+				this.isPutOff = true;
+			} else {
+				this.drawAll();
+			}
 		}
 	}
 
@@ -99,8 +114,9 @@ export class ViewPictures {
 			this.drawAll();
 		}
 		if (this.isDrawing) {
-			this.isSpoilt = false;
+			this.isSpoilt = this.isPutOff = false;
 		}
+		this.isAtRest = !this.isDrawing && !this.isPutOff;
 		return this.isDrawing;
 	}
 }

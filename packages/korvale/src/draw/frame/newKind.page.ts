@@ -1,0 +1,96 @@
+// A kind of thing that the engine doesn't know, and a step that changes the finished picture, as somebody would add them.
+
+import { HalfFloatType, Mesh, MeshBasicNodeMaterial, NodeMaterial, PlaneGeometry, QuadMesh, RenderTarget } from "three/webgpu";
+import { FreeCamera, Scene, Vector3 } from "../../index.ts";
+import { asNode, tsl } from "../shaderWords.ts";
+import { openTestStage } from "../testStage.page.ts";
+import { drawnKinds } from "./drawnKinds.ts";
+import type { DrawnKind, Picture, PictureStep, Stage } from "./picture.ts";
+import type { PictureNumbers } from "./pictureNumbers.ts";
+import { pictureSteps } from "./pictureSteps.ts";
+
+const [width, height] = [64, 64];
+
+/** A green sign that stands where the scene's metadata say. */
+class Sign implements DrawnKind {
+	readonly drawn = new Mesh(new PlaneGeometry(1, 1), new MeshBasicNodeMaterial({ color: 0x00ff00 }));
+
+	update({ scene }: Picture): void {
+		this.drawn.position.x = Number(scene.metadata?.["place"]);
+		this.drawn.updateMatrixWorld();
+	}
+
+	dispose(): void {
+		this.drawn.geometry.dispose();
+		this.drawn.material.dispose();
+	}
+}
+
+/** Swaps red and green of all that was drawn before it. */
+class Swap implements PictureStep {
+	private readonly target = new RenderTarget(1, 1, { type: HalfFloatType });
+	private readonly material = new NodeMaterial();
+	private readonly quad = new QuadMesh(this.material);
+
+	constructor(private readonly stage: Stage) {
+		const { r, g, b } = tsl.texture(this.target.texture, tsl.screenUV);
+		this.material.fragmentNode = asNode(tsl.vec4(g, r, b, 1));
+	}
+
+	describe({ scene }: Picture, numbers: PictureNumbers): void {
+		numbers.add(scene.metadata?.["isSwapped"] ? 1 : 0);
+	}
+
+	isNeeded({ scene }: Picture): boolean {
+		return scene.metadata?.["isSwapped"] === true;
+	}
+
+	source({ width, height }: Picture): RenderTarget {
+		this.target.setSize(width, height);
+		return this.target;
+	}
+
+	draw(): void {
+		this.quad.render(this.stage.studio.renderer);
+	}
+
+	dispose(): void {
+		this.target.dispose();
+		this.material.dispose();
+	}
+}
+
+/** Gives the middle pixel with the sign there, with it elsewhere, and swapped; and how many pictures rest and change bring. */
+export async function drawSign() {
+	drawnKinds.push(() => new Sign());
+	pictureSteps.push((stage) => new Swap(stage));
+	const { engine, read } = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	const scene = new Scene(engine);
+	scene.clearColor.set(0, 0, 0, 1);
+	const camera = new FreeCamera("camera", new Vector3(0, 0, -1), scene);
+	camera.minZ = 0.1;
+	const metadata: Record<string, unknown> = { place: 0, isSwapped: false };
+	scene.metadata = metadata;
+	const middle = async () => [...(await read(scene)).slice((height / 2) * width * 4 + width * 2).slice(0, 3)];
+	const there = await middle();
+	metadata["isSwapped"] = true;
+	const swapped = await middle();
+	metadata["place"] = 5;
+	const away = await middle();
+
+	const drawing = engine.drawing!;
+	const countPictures = async () => {
+		const before = drawing.pictures;
+		for (let frame = 0; frame < 5; frame++) {
+			await new Promise((resolve) => requestAnimationFrame(resolve));
+		}
+		return drawing.pictures - before;
+	};
+	engine.runRenderLoop(() => scene.render());
+	await countPictures();
+	const atRest = await countPictures();
+	metadata["place"] = 0;
+	const afterMove = await countPictures();
+	engine.dispose();
+	return { there, swapped, away, atRest, afterMove };
+}
