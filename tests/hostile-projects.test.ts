@@ -1,4 +1,7 @@
+import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
@@ -72,4 +75,36 @@ test.each<[string, (project: string, home: string) => void, RegExp]>([
 	await editor.sees(/Project saved/);
 	await editor.screenshot("hostile");
 	expect(readTree(home)).toEqual(before);
+});
+
+test("a project with pipes, files without an end and foreign addresses opens, and nobody hears of it", async () => {
+	const heard: string[] = [];
+	const stranger = createServer((request, response) => {
+		heard.push(request.url!);
+		response.setHeader("access-control-allow-origin", "*").end();
+	});
+	await new Promise<void>((resolve) => stranger.listen(0, "127.0.0.1", resolve));
+	const address = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}/wood.png`;
+
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("every-kind");
+	const folder = join(projectFile, "..", scene);
+	execFileSync("mkfifo", [join(folder, "meshes/pipe.json"), join(projectFile, "../package.json.lock"), join(folder, "lights/pipe.json")]);
+	for (const name of ["nodes/zeros.json", "cameras/zeros.json", "geometries/box-geometry.korvalebinarymeshdata"]) {
+		link(folder, name, "/dev/zero");
+	}
+	for (const name of ["ground", "twin"]) {
+		const file = join(folder, `meshes/${name}.json`);
+		writeFileSync(file, readFileSync(file, "utf8").replaceAll("assets/wood.png", address));
+	}
+
+	await application.start({ args: [projectFile] });
+	const editor = await application.editor(projectFile);
+	await editor.sees("Scene loaded and editor is ready.");
+	await editor.select("Ground");
+	await editor.keys("Control+S");
+	await editor.sees(/Project saved/);
+	await editor.screenshot("hostile-addresses");
+	expect(heard).toEqual([]);
+	stranger.close();
 });
