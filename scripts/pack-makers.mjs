@@ -16,8 +16,11 @@ const writeJson = (path, value) => writeFileSync(path, `${JSON.stringify(value, 
 /** The engine and its siblings with their other names, for projects: every path of one gives the main entry of the other. */
 const secondNames = readJson(new URL("../src/tools/engine-packages.json", import.meta.url));
 
-/** Packed into the archive, since package managers on Node.js 20 refuse them though they run there. */
-const packedIn = ["parse-exr"];
+/**
+ * Packed into the archive: package managers on Node.js 20 refuse the first though it runs there, and bundlers for pages
+ * stumble over what the second asks of Node.js alone.
+ */
+const packedIn = ["parse-exr", "jolt-physics"];
 
 /** Compiles all packages together, so that each sees the types of the others. */
 function compile(names, folder) {
@@ -71,16 +74,21 @@ const packedPath = (name) => (packedIn.includes(name) ? `./dist/packed/${name}.j
 
 function packIn(name, target) {
 	const legalComments = "inline";
-	const banner = { js: `/*! ${name}:\n${readFileSync(`node_modules/${name}/LICENSE.md`, "utf8").replaceAll("*/", "* /")}*/` };
+	const license = ["LICENSE.md", "LICENSE"].map((file) => `node_modules/${name}/${file}`).find((file) => existsSync(file));
+	const banner = { js: `/*! ${name}:\n${readFileSync(license, "utf8").replaceAll("*/", "* /")}*/` };
+	const outfile = join(target, packedPath(name));
 	buildSync({
 		entryPoints: [name],
 		bundle: true,
 		format: "esm",
-		outfile: join(target, packedPath(name)),
+		outfile,
+		external: ["node:*"],
 		legalComments,
 		banner,
 		logLevel: "error",
 	});
+	// Asked for where it runs, and not looked for by whoever bundles a game.
+	writeFileSync(outfile, readFileSync(outfile, "utf8").replace(/import\("node:(\w+)"\)/g, 'import(["node", "$1"].join(":"))'));
 }
 
 function describe(source) {

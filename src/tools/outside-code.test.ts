@@ -43,6 +43,7 @@ beforeAll(async () => {
 		outfile: join(site, "outside-code.js"),
 		bundle: true,
 		format: "iife",
+		external: ["node:module"],
 		logLevel: "error",
 	});
 	writeFileSync(join(site, "outside-code.html"), '<!doctype html><title>Test</title><body><script src="outside-code.js"></script></body>');

@@ -16,7 +16,7 @@ export function startPhysics(): Promise<void> {
 }
 
 async function load() {
-	const { default: start } = await import("jolt-physics");
+	const { default: start } = await import("#rigid-bodies");
 	library = await start();
 }
 
