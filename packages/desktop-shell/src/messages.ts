@@ -18,7 +18,7 @@ export interface FolderEntry {
 
 /** The files below a folder, as one text and one list of numbers: a scene has thousands. */
 export interface FileTree {
-	/** Relative to the folder, each followed by a NUL, which no name holds. */
+	/** Relative to the folder, with "//" between them, which stands in no name. */
 	names: string;
 	/** For each its size and when it was modified, in milliseconds since 1970. */
 	facts: Float64Array;

@@ -9,7 +9,7 @@ export interface FileFacts {
 
 export function readFileTree({ names, facts }: FileTree): Map<string, FileFacts> {
 	const found = new Map<string, FileFacts>();
-	for (const [index, name] of names.split("\0").slice(0, -1).entries()) {
+	for (const [index, name] of names === "" ? [] : names.split("//").entries()) {
 		found.set(name, { size: facts[index * 2]!, modified: facts[index * 2 + 1]! });
 	}
 	return found;
