@@ -1,8 +1,19 @@
-// What a picture of many separate boxes costs the page, against the WebGL library's classic renderer.
+// What a picture costs the page, against the WebGL library's classic renderer.
 import { createServer } from "node:http";
 import { build } from "esbuild";
 import { chromium } from "playwright-core";
 import { importTypescript } from "../scripts/run-typescript.mjs";
+
+const figures = [
+	{ figure: "a picture of 10,000 boxes, 1 % of them moving", crowd: "boxes", count: 10_000, limit: 0.5 },
+	{ figure: "a picture of 1,000 boxes", crowd: "boxes", count: 1_000, limit: 1 },
+	{ figure: "2,000 different geometries with 200 materials", crowd: "different boxes", count: 2_000, limit: 0.25 },
+	{ figure: "the same, 50 of the materials with a texture", crowd: "different boxes with pictures", count: 2_000, limit: 0.5 },
+	{ figure: "2,000 see-through boxes", crowd: "see-through boxes", count: 2_000, limit: 0.3 },
+	{ figure: "200 playing characters of 40 bones", crowd: "characters", count: 200, limit: 0.8 },
+	{ figure: "one mesh of 500,000 triangles", crowd: "landscape", count: 500_000, limit: 1.2 },
+	{ figure: "longest pause when a model of 150 parts comes", crowd: "model", count: 150, limit: 1, arrives: true },
+];
 
 export default async function benchDrawing(report) {
 	const { outputFiles } = await build({
@@ -23,8 +34,13 @@ export default async function benchDrawing(report) {
 	try {
 		const page = await browser.newPage();
 		await page.goto(`http://127.0.0.1:${server.address().port}/`);
-		report("a picture of 10,000 boxes, 1 % of them moving", await page.evaluate(() => window.compare(10_000)), 0.5);
-		report("a picture of 1,000 boxes", await page.evaluate(() => window.compare(1_000)), 1);
+		for (const { figure, crowd, count, limit, arrives = false } of figures) {
+			const { ratio } = await page.evaluate(
+				([crowd, count, arrives]) => (arrives ? window.compareArrival(crowd, count) : window.compare(crowd, count)),
+				[crowd, count, arrives],
+			);
+			report(figure, ratio, limit);
+		}
 	} finally {
 		await browser.close();
 		server.close();

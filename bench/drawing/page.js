@@ -1,14 +1,8 @@
-// Two renderers draw the same crowd of boxes; only the time that the page's own thread spends counts.
-import { DirectionalLight, Engine, FreeCamera, HemisphericLight, MeshBuilder, PBRMaterial, Scene, Vector3 } from "korvale";
+// Two renderers draw the same scene; only the time that the page's own thread spends counts. `crowds.js` says what
+// stands in the scene; add a crowd there for one more figure.
+import { DirectionalLight, Engine, FreeCamera, HemisphericLight, Scene, Vector3 } from "korvale";
 import * as three from "three";
-
-const materialCount = 20;
-
-function makePlaces(count) {
-	const side = Math.ceil(Math.cbrt(count));
-	const place = (index) => [index % side, Math.floor(index / side) % side, Math.floor(index / side / side)];
-	return Array.from({ length: count }, (_, index) => place(index).map((value) => (value - side / 2) * 3));
-}
+import { crowds } from "./crowds.js";
 
 function makeCanvas() {
 	const canvas = document.createElement("canvas");
@@ -16,24 +10,18 @@ function makeCanvas() {
 	return canvas;
 }
 
-function openReference(places) {
-	const renderer = new three.WebGLRenderer({ canvas: makeCanvas() });
+function openReference(crowd, count) {
+	const canvas = makeCanvas();
+	const renderer = new three.WebGLRenderer({ canvas });
 	const scene = new three.Scene();
 	const camera = new three.PerspectiveCamera(60, 1, 1, 1000);
 	camera.position.z = 150;
 	scene.add(new three.DirectionalLight(), new three.HemisphereLight());
-	const geometry = new three.BoxGeometry(1, 1, 1);
-	const materials = Array.from({ length: materialCount }, (_, index) => new three.MeshStandardMaterial({ color: index * 0x0a0b0c }));
-	const boxes = places.map(([x, y, z], index) => {
-		const box = new three.Mesh(geometry, materials[index % materialCount]);
-		box.position.set(x, y, z);
-		scene.add(box);
-		return box;
-	});
-	return { boxes, context: renderer.getContext(), draw: () => renderer.render(scene, camera), end: () => renderer.dispose() };
+	const step = crowd.reference(scene, count);
+	return { scene, step, context: renderer.getContext(), draw: () => renderer.render(scene, camera), end: () => renderer.dispose() };
 }
 
-async function openOurs(places) {
+async function openOurs(crowd, count) {
 	const canvas = makeCanvas();
 	const engine = new Engine(canvas);
 	await engine.initialize();
@@ -41,45 +29,64 @@ async function openOurs(places) {
 	new FreeCamera("camera", new Vector3(0, 0, -150), scene).maxZ = 1000;
 	new DirectionalLight("sun", new Vector3(0, -1, 0.2), scene);
 	new HemisphericLight("sky", new Vector3(0, 1, 0), scene);
-	const materials = Array.from({ length: materialCount }, (_, index) => {
-		const material = new PBRMaterial(`${index}`, scene);
-		material.metallic = 0;
-		material.albedoColor.set(index / materialCount, 0.5, 0.5);
-		return material;
-	});
-	const boxes = places.map(([x, y, z], index) => {
-		const box = MeshBuilder.CreateBox(`${index}`, { size: 1 }, scene);
-		box.material = materials[index % materialCount];
-		box.position.set(x, y, z);
-		return box;
-	});
-	return { boxes, context: canvas.getContext("webgl2"), draw: () => scene.render(), end: () => engine.dispose() };
+	const step = crowd.ours(scene, count);
+	return { scene, step, context: canvas.getContext("webgl2"), draw: () => scene.render(), end: () => engine.dispose() };
 }
 
 const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];
 
-/** Both by turns, so that a busy moment of the machine hits both. One box in a hundred moves. */
-window.compare = async (count) => {
-	const places = makePlaces(count);
-	const sides = [openReference(places), await openOurs(places)];
+function drawOnce({ step, context, draw }, frame) {
+	const start = performance.now();
+	step(frame);
+	draw();
+	const time = performance.now() - start;
+	// Wait for the card: what it is behind must not count in the next turn.
+	context.readPixels(0, 0, 1, 1, context.RGBA, context.UNSIGNED_BYTE, new Uint8Array(4));
+	return time;
+}
+
+/** Both by turns, so that a busy moment of the machine hits both. Gives our time in theirs, and both in milliseconds. */
+window.compare = async (name, count) => {
+	const sides = [openReference(crowds[name], count), await openOurs(crowds[name], count)];
 	const times = sides.map(() => []);
 	for (let frame = -5; frame < 40; frame++) {
-		for (const [index, { boxes, context, draw }] of sides.entries()) {
-			const start = performance.now();
-			for (let moved = 0; moved < count; moved += 100) {
-				boxes[moved].position.y += Math.sin(frame);
-			}
-			draw();
+		for (const [index, side] of sides.entries()) {
+			const time = drawOnce(side, frame);
 			if (frame >= 0) {
-				times[index].push(performance.now() - start);
+				times[index].push(time);
 			}
-			// Wait for the card: what it is behind must not count in the next turn.
-			context.readPixels(0, 0, 1, 1, context.RGBA, context.UNSIGNED_BYTE, new Uint8Array(4));
 		}
 		await new Promise((resolve) => setTimeout(resolve));
 	}
 	for (const { end } of sides) {
 		end();
 	}
-	return median(times[1]) / median(times[0]);
+	const [reference, ours] = times.map(median);
+	return { ratio: ours / reference, reference, ours };
+};
+
+/** The longest pause while a model comes into a scene that is drawn all the time: in frames, as the browser runs them. */
+window.compareArrival = async (name, count) => {
+	const longest = [[], []];
+	for (let round = 0; round < 5; round++) {
+		const sides = [openReference(crowds.boxes, 1000), await openOurs(crowds.boxes, 1000)];
+		for (const [index, side] of sides.entries()) {
+			for (let frame = 0; frame < 5; frame++) {
+				drawOnce(side, frame);
+			}
+			const times = [];
+			for (let frame = 0; frame < 30; frame++) {
+				const start = performance.now();
+				if (frame === 5) {
+					crowds[name][index === 0 ? "reference" : "ours"](side.scene, count);
+				}
+				times.push(performance.now() - start + drawOnce(side, frame));
+				await new Promise((resolve) => setTimeout(resolve));
+			}
+			longest[index].push(Math.max(...times));
+			side.end();
+		}
+	}
+	const [reference, ours] = longest.map(median);
+	return { ratio: ours / reference, reference, ours };
 };

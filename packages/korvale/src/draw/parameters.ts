@@ -7,9 +7,6 @@ import { noteChange } from "./changes.ts";
 import { tsl, type Value } from "./shaderWords.ts";
 import { pictureNode } from "./textures/pictureNode.ts";
 
-/** Entries side by side: textures may only be so high. */
-const entriesInLine = 8;
-
 /** The names of an entry's rows, and the way to them in shaders. */
 export class Rows<Name extends string> {
 	readonly names: readonly Name[];
@@ -18,10 +15,13 @@ export class Rows<Name extends string> {
 	private readonly node: Value;
 	/** The entry that counts for what is being drawn. */
 	private readonly entry: () => Value;
+	/** Entries side by side: textures may only be so high. */
+	private readonly entriesInLine: number;
 
-	constructor(names: readonly Name[], entry: () => Value) {
+	constructor(names: readonly Name[], entry: () => Value, entriesInLine = 8) {
 		this.names = names;
 		this.entry = entry;
+		this.entriesInLine = entriesInLine;
 		for (const [index, name] of names.entries()) {
 			this.places[name] = index * 4;
 		}
@@ -29,7 +29,7 @@ export class Rows<Name extends string> {
 	}
 
 	get numbersInLine(): number {
-		return this.names.length * entriesInLine * 4;
+		return this.names.length * this.entriesInLine * 4;
 	}
 
 	/** Where a row begins within an entry. */
@@ -39,8 +39,8 @@ export class Rows<Name extends string> {
 
 	row(name: Name): Value {
 		const entry = this.entry();
-		const line = entry.div(tsl.int(entriesInLine));
-		const place = entry.sub(line.mul(tsl.int(entriesInLine))).mul(tsl.int(this.names.length));
+		const line = entry.div(tsl.int(this.entriesInLine));
+		const place = entry.sub(line.mul(tsl.int(this.entriesInLine))).mul(tsl.int(this.names.length));
 		return this.node.load(tsl.ivec2(place.add(tsl.int(this.places[name] / 4)), line));
 	}
 
@@ -143,10 +143,50 @@ export const sceneRows = new Rows(
 	onlyEntry,
 );
 
-/** Which entries belong to an instance: one of its surface, one of its mesh. See `placeAttributes`. */
-const entries = tsl.attribute("entries", "vec4");
+/** Places in the list of what is drawn that lie side by side. */
+export const listWidth = 1024;
+
+const list = pictureNode(makeTexture(new Float32Array(listWidth * 4), listWidth));
+
+function readList(index: Value): Value {
+	const line = index.div(tsl.int(listWidth));
+	return list.load(tsl.ivec2(index.sub(line.mul(tsl.int(listWidth))), line));
+}
+
+/** Lets what is drawn from now on come from this list; see `DrawList`. */
+export function showList(texture: DataTexture): void {
+	list.value = texture;
+}
+
+/** The entries of what is drawn, in the tables of places, surfaces and meshes. Found once for each corner of a triangle. */
+const entries = tsl
+	.Fn((_inputs, builder) => {
+		// WebGPU counts all copies of a call; WebGL begins anew with each draw, so the list says where that one begins.
+		const isCounted = (builder as unknown as { getDrawIndex(): string | null }).getDrawIndex() === null;
+		const copy = tsl.int(tsl.instanceIndex);
+		return readList(isCounted ? copy : copy.add(tsl.int(readList(tsl.int(tsl.drawIndex)).w.add(0.5))));
+	})()
+	.toVarying()
+	.setInterpolation("flat");
+
+/** Where things stand in the drawn world. */
+export const placeRows = new Rows(
+	[
+		/** Rows of a matrix. */
+		"x",
+		"y",
+		"z",
+		/** First bone of its skeleton. */
+		"bones",
+	],
+	() => tsl.int(entries.x.add(0.5)),
+	256,
+);
 
 export const surfaceEntry = () => tsl.int(entries.y.add(0.5));
+
+/** Below zero only the far side is drawn, above it only the near one. See `DrawList.add`. */
+export const drawnSide = () => entries.y.sub(entries.y.add(0.5).floor());
 
 /** Values of a mesh that its material doesn't have. */
 export const meshRows = new Rows(
@@ -159,7 +199,7 @@ export const meshRows = new Rows(
 		"line",
 		/** Which lights count: bits, 24 in each number. */
 		"lights",
-		/** Number of vertices, number of shapes. */
+		/** Number of vertices, number of shapes, number of the first vertex. */
 		"shapes",
 	],
 	() => tsl.int(entries.z.add(0.5)),

@@ -570,16 +570,7 @@ const cases: Case[] = [
 	},
 	{
 		name: "bone",
-		build: (scene) => {
-			const mesh = cube(scene);
-			mesh.setVerticesData("matricesIndices", new Float32Array(24 * 4));
-			mesh.setVerticesData(
-				"matricesWeights",
-				Float32Array.from({ length: 24 * 4 }, (_, index) => (index % 4 === 0 ? 1 : 0)),
-			);
-			mesh.skeleton = new Skeleton("bones", "bones", scene);
-			return new Bone("bone", mesh.skeleton);
-		},
+		build: (scene) => hangOnBone(cube(scene)).skeleton!.bones[0]!,
 		path: "rotation.z",
 		to: 0.7,
 	},
@@ -673,12 +664,84 @@ const cases: Case[] = [
 		},
 		most: 0.1,
 	},
+	// What is drawn together must look as if each were drawn by itself.
+	...(
+		[
+			["shapes in many colours", (scene) => crowd(scene)],
+			["see-through shapes in front of each other", (scene) => crowd(scene, 0.5)],
+			["see-through shapes of different surfaces", (scene) => crowd(scene, 0.5, true)],
+			["characters", characters],
+		] as [string, (scene: Scene) => void][]
+	).map(([name, make]) => ({
+		name: `${name}, drawn one by one`,
+		build: (scene: Scene) => {
+			make(scene);
+			return scene;
+		},
+		change: ({ meshes }: Scene) => {
+			for (const [index, mesh] of meshes.entries()) {
+				mesh.layerMask = 2 ** index;
+			}
+		},
+		most: 0.01,
+	})),
+	...["shapes", "see-through shapes"].map((name, index) => ({
+		name: `one of many ${name} changes its colour`,
+		build: (scene: Scene) => crowd(scene, index === 0 ? 1 : 0.5),
+		path: "3.diffuseColor",
+		to: new Color3(0, 0, 1),
+		least: 0.2,
+	})),
+	{
+		name: "a see-through mesh comes to the front",
+		build: (scene) => crowd(scene, 0.7),
+		change: (_, scene) => void (scene.meshes.at(-1)!.position.z = -2),
+		least: 0.2,
+	},
 	{
 		name: "level of detail",
 		build: ball,
 		change: (mesh: Mesh, scene) => void mesh.addLODLevel(1, MeshBuilder.CreateBox("far", { size: 1 }, scene)),
 	},
 	{ name: "parts of a mesh", build: cube, change: paintParts },
+	{
+		name: "fewer parts of a mesh",
+		build: cube,
+		change: (mesh: Mesh) => {
+			mesh.subMeshes = [];
+			new SubMesh(0, 0, 24, 0, 18, mesh);
+		},
+	},
+	{
+		name: "a mesh gets its first shape",
+		build: (scene) => {
+			const mesh = ball(scene);
+			mesh.morphTargetManager = new MorphTargetManager(scene);
+			return mesh;
+		},
+		change: (mesh: Mesh) => {
+			const target = MorphTarget.FromMesh(mesh, "small");
+			target.positions = target.positions!.map((value) => value / 2);
+			target.influence = 1;
+			mesh.morphTargetManager!.addTarget(target);
+		},
+	},
+	{
+		name: "a material takes fewer lights",
+		build: standard((_, scene) => void new PointLight("second", new Vector3(0, 0, -3), scene)),
+		path: "maxSimultaneousLights",
+		to: 1,
+	},
+	{
+		name: "lines fade",
+		build: (scene) => {
+			look(scene);
+			return MeshBuilder.CreateLines("lines", { points: [new Vector3(-1, 0, 0), new Vector3(1, 0, 0), new Vector3(-1, 0.5, 0)] }, scene);
+		},
+		path: "alpha",
+		to: 0.2,
+		least: 0.2,
+	},
 	{
 		name: "edges of triangles",
 		build: pbr((m) => void (m.unlit = true)),
@@ -706,6 +769,51 @@ const cases: Case[] = [
 		change: (_, scene) => void (scene.activeCamera = new ArcRotateCamera("orbit", 1, 1, 5, Vector3.Zero(), scene)),
 	},
 ];
+
+/** Shapes that overlap, each with a material of its own; `isMixed`: every second one has a picture. */
+function crowd(scene: Scene, alpha = 1, isMixed = false): StandardMaterial[] {
+	look(scene, new Vector3(0.5, 1, -4));
+	shine(scene);
+	return [0, 1, 2, 3, 4, 5].map((index) => {
+		const make = [
+			() => MeshBuilder.CreateBox("box", { size: 1 }, scene),
+			() => MeshBuilder.CreateSphere("ball", { diameter: 1.2, segments: 6 }, scene),
+			() => MeshBuilder.CreateCylinder("pipe", { height: 1.5, diameter: 0.7, tessellation: 7 }, scene),
+		][index % 3]!;
+		const mesh = make();
+		mesh.position.set(index * 0.4 - 1, (index % 2) * 0.4, (index * 2) % 5);
+		const material = new StandardMaterial("paint", scene);
+		material.diffuseColor = new Color3(index % 2, index / 6, 1 - index / 6);
+		material.alpha = alpha;
+		material.diffuseTexture = isMixed && index % 2 === 0 ? checker(scene, [255, 128, 255, 255], [90, 90, 255, 255]) : null;
+		mesh.material = material;
+		return material;
+	});
+}
+
+/** Boxes that hang on bones of their own, each in another pose. */
+function characters(scene: Scene): void {
+	look(scene);
+	shine(scene);
+	for (const turn of [0.2, 0.7, 1.2]) {
+		const mesh = hangOnBone(MeshBuilder.CreateBox("box", { size: 0.7 }, scene));
+		mesh.position.x = turn * 2 - 1.4;
+		new Bone("more", mesh.skeleton!);
+		mesh.skeleton!.bones[0]!.rotation.z = turn;
+	}
+}
+
+function hangOnBone(mesh: Mesh): Mesh {
+	const count = mesh.getTotalVertices() * 4;
+	mesh.setVerticesData("matricesIndices", new Float32Array(count));
+	mesh.setVerticesData(
+		"matricesWeights",
+		Float32Array.from({ length: count }, (_, index) => (index % 4 === 0 ? 1 : 0)),
+	);
+	mesh.skeleton = new Skeleton("bones", "bones", mesh.getScene());
+	new Bone("bone", mesh.skeleton);
+	return mesh;
+}
 
 function cube(scene: Scene): Mesh {
 	look(scene, new Vector3(1, 1, -3));

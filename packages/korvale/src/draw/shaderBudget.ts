@@ -28,7 +28,7 @@ export class ShaderBudget {
 			return true;
 		}
 		const shader = group.parts.surface.customProgramCacheKey();
-		const geometry = Object.keys(group.drawn.geometry.attributes).join();
+		const geometry = Object.keys(group.parts.geometry.attributes).join();
 		if (!this.built.get(shader)?.has(geometry)) {
 			if (!group.isUrgent && !this.takeOne()) {
 				return false;

@@ -178,6 +178,7 @@ interface Words {
 	screenCoordinate: Value;
 	vertexIndex: Value;
 	instanceIndex: Value;
+	drawIndex: Value;
 	depth: Value;
 	frontFacing: Value;
 	faceDirection: Value;

@@ -10,6 +10,7 @@ import { PictureNumbers } from "./frame/pictureNumbers.ts";
 import { SceneDrawing } from "./frame/sceneDrawing.ts";
 import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
+import { learnLists } from "./scene/listedMesh.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
 import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
@@ -58,6 +59,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		// Surfaces write what the screen shows, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
+		learnLists(renderer);
 	}
 
 	setSize(width: number, height: number): void {
@@ -232,17 +234,9 @@ export class ThreeDrawing implements Drawing, Painter {
 		const { debug } = this.renderer;
 		const former = debug.onShaderError;
 		debug.onShaderError = () => errors.push("a shader has errors");
-		// What the camera doesn't see yet is prepared too. The library looks at this before its first pause.
-		const culled = [...drawing.meshes.groups.values()].filter(({ drawn }) => drawn.frustumCulled);
 		try {
-			for (const { drawn } of culled) {
-				drawn.frustumCulled = false;
-			}
-			const compilation = this.renderer.compileAsync(picture.drawn, picture.drawnCamera);
-			for (const { drawn } of culled) {
-				drawn.frustumCulled = true;
-			}
-			await compilation;
+			// What the camera doesn't see yet is prepared too. The library looks at this before its first pause.
+			await drawing.meshes.withUnseen(() => this.renderer.compileAsync(picture.drawn, picture.drawnCamera));
 		} finally {
 			debug.onShaderError = former;
 		}

@@ -8,7 +8,6 @@ import type { Scene } from "../../scene/index.ts";
 import type { GraphicsCard } from "../graphicsCard.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
-import type { MeshMarks } from "../scene/meshMarks.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
@@ -30,8 +29,6 @@ export interface Stage {
 	readonly scene: Scene;
 	readonly look: SceneLook;
 	readonly lights: SceneLights;
-	/** Lists of meshes that are drawn once more: into shadow maps, for outlines. */
-	readonly marks: MeshMarks;
 	readonly meshes: MeshCopies;
 }
 

@@ -5,7 +5,6 @@ import { CameraCopy } from "../cameraCopy.ts";
 import { countChanges } from "../changes.ts";
 import { SceneLights } from "../lights/sceneLights.ts";
 import { MeshCopies } from "../scene/meshCopies.ts";
-import { MeshMarks } from "../scene/meshMarks.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import { drawnKinds } from "./drawnKinds.ts";
 import type { DrawnKind, Picture, PictureStep, Stage, Studio } from "./picture.ts";
@@ -31,7 +30,6 @@ export class SceneDrawing implements Stage {
 		shadowFlags: new Set(),
 	};
 	readonly lights = new SceneLights();
-	readonly marks = new MeshMarks();
 	readonly meshes: MeshCopies;
 	/** As it was looked at last. */
 	picture: Picture | null = null;

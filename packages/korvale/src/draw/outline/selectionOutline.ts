@@ -10,18 +10,14 @@ import {
 	type WebGPURenderer,
 } from "three/webgpu";
 import type { SelectionOutlineLayer } from "../../layers/index.ts";
-import type { AbstractMesh } from "../../meshes/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { ValueTable } from "../parameters.ts";
-import type { MeshMarks } from "../scene/meshMarks.ts";
+import { MeshList } from "../scene/meshList.ts";
 import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
-
-/** Of the marks that an instance can have, the one that no light uses. */
-export const selectionMark = 2 ** 22;
 
 /** Places round a pixel at which the selection is looked for. */
 const directions = 12;
@@ -29,39 +25,27 @@ const directions = 12;
 /** Draws a line round the selected meshes of a scene, over everything else. */
 export class SelectionOutline implements PictureStep {
 	private readonly renderer: WebGPURenderer;
-	private readonly marks: MeshMarks;
 	private readonly standIns = new StandIns((surface) => new StandInMaterial(surface));
 	private readonly values = new ValueTable(standInRows);
-	private readonly selected = new Set<AbstractMesh>();
+	private readonly selected = new MeshList();
 	private target: RenderTarget | null = null;
 	private line: QuadMesh | null = null;
 	private readonly shade = new Color();
 	private readonly color: Value = tsl.uniform(this.shade, "color");
 	private readonly thickness = tsl.uniform(4, "float");
 
-	constructor({ studio, marks }: Stage) {
+	constructor({ studio }: Stage) {
 		this.renderer = studio.renderer;
-		this.marks = marks;
 		this.values.take();
 	}
 
-	/** Marks what is selected. */
 	prepare({ scene }: Picture): void {
 		const layer = findLayer(scene);
-		const selection = layer?.isEnabled ? layer.selection : nothing;
-		for (const mesh of this.selected) {
-			if (!selection.has(mesh)) {
-				this.selected.delete(mesh);
-				this.marks.set(mesh, selectionMark, false);
-			}
-		}
-		for (const mesh of selection) {
-			this.selected.add(mesh);
-			this.marks.set(mesh, selectionMark, true);
-		}
+		this.selected.set(layer?.isEnabled ? layer.selection : []);
 	}
 
 	describe({ scene }: Picture, numbers: PictureNumbers): void {
+		numbers.add(this.selected.version);
 		const layer = this.selected.size > 0 ? findLayer(scene) : null;
 		if (layer) {
 			const { outlineColor, outlineThickness } = layer;
@@ -82,9 +66,9 @@ export class SelectionOutline implements PictureStep {
 		const target = this.openTarget(width, height);
 		const { autoClear, autoClearColor } = renderer;
 		const former = renderer.getRenderTarget();
-		this.values.write(0, "marks", selectionMark, 0, 0, 0);
+		this.values.write(0, "thinning", 0, 0, 0, 0);
 		this.values.show();
-		this.standIns.gather(stage.meshes.groups, selectionMark, () => true);
+		this.standIns.gather(stage.meshes.groups, this.selected, () => true);
 		renderer.getClearColor(clearColor);
 		const clearAlpha = renderer.getClearAlpha();
 		renderer.setClearColor(0, 0);
@@ -153,12 +137,10 @@ export class SelectionOutline implements PictureStep {
 		this.target?.dispose();
 		(this.line?.material as NodeMaterial | undefined)?.dispose(); // made here
 		this.target = this.line = null;
-		this.selected.clear();
 	}
 }
 
 const clearColor = new Color();
-const nothing: ReadonlySet<AbstractMesh> = new Set();
 
 function findLayer({ effectLayers }: Scene): SelectionOutlineLayer | undefined {
 	return effectLayers.find((layer) => layer.getClassName?.() === "SelectionOutlineLayer") as SelectionOutlineLayer | undefined; // told by its class name

@@ -1,51 +1,26 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
-import type { AbstractMesh, MorphTargetManager, Skeleton } from "../../meshes/index.ts";
+import type { AbstractMesh, MorphTargetManager } from "../../meshes/index.ts";
 import { type DeformationData, shapeTextureWidth } from "../surface/deformation.ts";
 
 function makeTable(numbers: Float32Array, width: number): DataTexture {
 	return new DataTexture(numbers, width, numbers.length / width / 4, RGBAFormat, FloatType);
 }
 
-/** Bones and shapes of a mesh, as tables on the graphics card. */
+/** The shapes of a mesh, as tables on the graphics card. */
 export class DeformationCopy implements DeformationData {
-	bones: DataTexture | null = null;
 	shapes: DataTexture | null = null;
 	influences: DataTexture | null = null;
-	private seenSkeleton = -1;
 	private seenShapes = "";
 
 	/** Tells whether anything has changed. */
-	update(mesh: AbstractMesh, skeleton: Skeleton | null, manager: MorphTargetManager | null): boolean {
+	update(mesh: AbstractMesh, manager: MorphTargetManager): boolean {
 		const before = this.version;
-		if (skeleton) {
-			this.updateBones(mesh, skeleton);
-		}
-		if (manager) {
-			this.updateShapes(mesh, manager);
-		}
+		this.updateShapes(mesh, manager);
 		return this.version !== before;
 	}
 
 	private get version(): number {
-		return (this.bones?.version ?? 0) + (this.shapes?.id ?? 0) + (this.influences?.version ?? 0);
-	}
-
-	private updateBones(mesh: AbstractMesh, skeleton: Skeleton): void {
-		// With a pose of its own the mesh has other matrices than the skeleton's version tells of.
-		if (this.bones && this.seenSkeleton === skeleton.version && !skeleton.needInitialSkinMatrix) {
-			return;
-		}
-		this.seenSkeleton = skeleton.version;
-		const matrices = skeleton.getTransformMatrices(mesh);
-		if (matrices.length === 0) {
-			return;
-		}
-		if (!this.bones || this.bones.image.data!.length !== matrices.length) {
-			this.bones?.dispose();
-			this.bones = makeTable(new Float32Array(matrices.length), 4);
-		}
-		(this.bones.image.data as Float32Array).set(matrices); // made above
-		this.bones.needsUpdate = true;
+		return (this.shapes?.id ?? 0) + (this.influences?.version ?? 0);
 	}
 
 	private updateShapes(mesh: AbstractMesh, manager: MorphTargetManager): void {
@@ -75,10 +50,9 @@ export class DeformationCopy implements DeformationData {
 	}
 
 	dispose(): void {
-		this.bones?.dispose();
 		this.shapes?.dispose();
 		this.influences?.dispose();
-		this.bones = this.shapes = this.influences = null;
+		this.shapes = this.influences = null;
 	}
 }
 

@@ -1,29 +1,37 @@
 import type { Geometry } from "../../meshes/index.ts";
-import { GeometryCopy } from "./geometryCopy.ts";
+import { type GeometryCopy, OwnGeometryCopy, PooledGeometryCopy, readVertices, type VertexPart } from "./geometryCopy.ts";
 import { SeparateGeometryCopy } from "./separateGeometryCopy.ts";
+import { VertexPool } from "./vertexPool.ts";
 
 interface Entry {
 	copy: GeometryCopy;
 	/** Of the geometry, when it got this copy. */
 	version: number;
-	/** Others that look the same use it too, so it must not follow a change of this one. */
-	isCommon: boolean;
 }
 
-/** Larger ones are worth a copy of their own, and comparing them would take long. */
-const mostCommonNumbers = 30_000;
+/** Geometries with more numbers aren't compared with others: it would take long, and they seldom come twice. */
+const mostComparedNumbers = 30_000;
+/** Larger ones are worth a call of their own, and needn't be copied into a pool. */
+const mostPooledVertices = 2 ** 15;
+/** For so many pictures, what nobody shows is kept: levels of detail come and go. */
+const patience = 120;
 
-/** Geometries on the graphics card. Small ones of equal content share a copy: boxes made one by one are drawn as one. */
+/**
+ * Geometries on the graphics card. Those that aren't large lie in common pools, so that they can be drawn together; of
+ * small ones with equal content there is one copy.
+ */
 export class GeometryCopies {
 	private entries = new WeakMap<Geometry, Entry>();
 	private readonly separate = new WeakMap<Geometry, GeometryCopy>();
 	private readonly common = new Map<string, GeometryCopy>();
+	/** By the parts that their vertices have. The last one takes what comes. */
+	private readonly pools = new Map<string, VertexPool[]>();
 	private readonly all = new Set<GeometryCopy>();
 
 	get(geometry: Geometry): GeometryCopy {
 		const known = this.entries.get(geometry);
 		if (known && !known.copy.isDisposed) {
-			if (!known.isCommon) {
+			if (known.copy instanceof OwnGeometryCopy) {
 				known.copy.update();
 				return known.copy;
 			}
@@ -32,9 +40,9 @@ export class GeometryCopies {
 			}
 		}
 		// One that has changed before is likely to change again: it gets a copy that follows.
-		const isCommon = !known && countNumbers(geometry) <= mostCommonNumbers;
-		const copy = isCommon ? this.getCommon(geometry) : this.add(geometry);
-		this.entries.set(geometry, { copy, version: geometry.version, isCommon });
+		const isNew = !known || known.version === geometry.version;
+		const copy = isNew ? this.getPooled(geometry) : this.add(new OwnGeometryCopy(geometry));
+		this.entries.set(geometry, { copy, version: geometry.version });
 		return copy;
 	}
 
@@ -44,42 +52,78 @@ export class GeometryCopies {
 		if (!copy || copy.isDisposed) {
 			copy = new SeparateGeometryCopy(geometry);
 			this.separate.set(geometry, copy);
-			this.all.add(copy);
 		}
-		copy.update();
-		return copy;
+		return this.add(copy);
 	}
 
-	private getCommon(geometry: Geometry): GeometryCopy {
+	private getPooled(geometry: Geometry): GeometryCopy {
+		if (geometry.getTotalVertices() > mostPooledVertices) {
+			return this.add(new OwnGeometryCopy(geometry));
+		}
+		if (countNumbers(geometry) > mostComparedNumbers) {
+			return this.add(this.pool(geometry));
+		}
 		const key = sumUp(geometry);
 		let copy = this.common.get(key);
 		if (!copy || copy.isDisposed || !isEqual(copy.geometry, geometry, copy.seenVersion)) {
-			copy = this.add(geometry);
+			copy = this.add(this.pool(geometry));
 			this.common.set(key, copy);
 		}
 		return copy;
 	}
 
-	private add(geometry: Geometry): GeometryCopy {
-		const copy = new GeometryCopy(geometry);
+	private pool(geometry: Geometry): GeometryCopy {
+		const attributes = readVertices(geometry) as Map<string, VertexPart>; // all of them, when none is known
+		const data = { attributes, vertexCount: geometry.getTotalVertices(), indices: geometry.getIndices() };
+		const kind = [...attributes].map(([name, { size }]) => name + size).join();
+		let pools = this.pools.get(kind);
+		if (!pools) {
+			pools = [];
+			this.pools.set(kind, pools);
+		}
+		let pool = pools.find((pool) => pool.hasRoomFor(data));
+		if (!pool) {
+			pool = new VertexPool(attributes);
+			pools.push(pool);
+		}
+		return new PooledGeometryCopy(geometry, pool, pool.add(data));
+	}
+
+	private add(copy: GeometryCopy): GeometryCopy {
 		copy.update();
 		this.all.add(copy);
 		return copy;
 	}
 
-	/** Frees what no group draws any more. */
+	/** Once a picture: frees what nobody shows any more. */
 	sweep(): void {
+		let hasFreed = false;
 		for (const copy of this.all) {
-			if (copy.users === 0) {
+			copy.rest = copy.users === 0 ? copy.rest + 1 : 0;
+			if (copy.rest > patience) {
 				copy.dispose();
 				this.all.delete(copy);
+				hasFreed = true;
 			}
 		}
-		if (this.common.size > this.all.size * 2 + 100) {
-			for (const [key, copy] of this.common) {
-				if (copy.isDisposed) {
-					this.common.delete(key);
-				}
+		if (hasFreed) {
+			this.freeEmptyPools();
+		}
+	}
+
+	private freeEmptyPools(): void {
+		for (const [kind, pools] of this.pools) {
+			for (const pool of pools.filter(({ isEmpty }) => isEmpty)) {
+				pool.dispose();
+				pools.splice(pools.indexOf(pool), 1);
+			}
+			if (pools.length === 0) {
+				this.pools.delete(kind);
+			}
+		}
+		for (const [key, copy] of this.common) {
+			if (copy.isDisposed) {
+				this.common.delete(key);
 			}
 		}
 	}
@@ -89,7 +133,7 @@ export class GeometryCopies {
 			copy.dispose();
 		}
 		this.all.clear();
-		this.common.clear();
+		this.freeEmptyPools();
 		this.entries = new WeakMap();
 	}
 }

@@ -1,5 +1,7 @@
-import { BufferAttribute } from "three/webgpu";
+import { BufferAttribute, BufferGeometry, Sphere } from "three/webgpu";
 import type { Geometry } from "../../meshes/index.ts";
+import type { DrawnRange } from "./drawList.ts";
+import type { PooledRange, VertexPool } from "./vertexPool.ts";
 
 /** What the graphics card calls the vertex kinds of a geometry. */
 const attributeNames: Record<string, string> = {
@@ -19,91 +21,32 @@ const attributeNames: Record<string, string> = {
 	matricesWeightsExtra: "boneWeightsExtra",
 };
 
-interface AttributeCopy {
+export interface VertexPart {
+	data: Float32Array;
+	size: number;
+	/** Of the live array. */
 	version: number;
-	attribute: BufferAttribute;
 }
 
-/** A geometry on the graphics card, shared by all groups that draw it. */
-export class GeometryCopy {
-	readonly geometry: Geometry;
-	/** Groups that draw it. */
-	users = 0;
-	isDisposed = false;
-	/** The geometry's version that it shows. */
-	seenVersion = -1;
-	/** Counts up when attributes were replaced by others, so that groups take them over. */
-	version = 0;
-	readonly attributes = new Map<string, AttributeCopy>();
-	index: BufferAttribute | null = null;
-	private seenIndices = -1;
-
-	constructor(geometry: Geometry) {
-		this.geometry = geometry;
-	}
-
-	/** Takes over what has changed; a new copy is empty until then. */
-	update(): void {
-		const { geometry } = this;
-		if (this.seenVersion === geometry.version) {
-			return;
-		}
-		this.seenVersion = geometry.version;
-		for (const [kind, name] of Object.entries(attributeNames)) {
-			this.updateAttribute(kind, name);
-		}
-		if (this.seenIndices !== geometry.indicesVersion) {
-			this.seenIndices = geometry.indicesVersion;
-			this.index?.dispose();
-			const indices = geometry.getIndices();
-			this.index = indices ? new BufferAttribute(indices, 1) : null;
-			this.version++;
-		}
-	}
-
-	private updateAttribute(kind: string, name: string): void {
-		const source = this.geometry.getVertexBuffer(kind);
-		const present = this.attributes.get(name);
+/** The vertex parts of a geometry under the names that shaders know, without those that can't be drawn. */
+export function readVertices(geometry: Geometry, known?: ReadonlyMap<string, { version: number }>): Map<string, VertexPart | null> {
+	const result = new Map<string, VertexPart | null>();
+	for (const [kind, name] of Object.entries(attributeNames)) {
+		const source = geometry.getVertexBuffer(kind);
 		// Data that doesn't go with the positions would let the graphics card read past its end.
-		const isWhole = source && source.data.length / source.size >= this.geometry.getTotalVertices();
-		if (!source || source.data.length === 0 || !isWhole) {
-			if (present) {
-				present.attribute.dispose();
-				this.attributes.delete(name);
-				this.version++;
-			}
-			return;
+		if (!source || source.data.length === 0 || source.data.length / source.size < geometry.getTotalVertices()) {
+			continue;
 		}
-		if (present && present.version === source.version) {
-			return;
+		const { data, size, version } = source;
+		if (known?.get(name)?.version === version) {
+			result.set(name, null);
+			continue;
 		}
 		// Colours always have an alpha and tangents a side, so that shaders needn't ask.
-		const [data, size] =
-			source.size === 3 && (name === "color" || name === "tangent") ? [addFourth(source.data), 4] : [source.data, source.size];
-		if (present && present.attribute.itemSize === size && present.attribute.array.length === data.length) {
-			present.attribute.array = data;
-			present.attribute.needsUpdate = true;
-			present.version = source.version;
-			return;
-		}
-		present?.attribute.dispose();
-		this.attributes.set(name, { version: source.version, attribute: new BufferAttribute(data, size) });
-		this.version++;
+		const isShort = size === 3 && (name === "color" || name === "tangent");
+		result.set(name, isShort ? { data: addFourth(data), size: 4, version } : { data, size, version });
 	}
-
-	has(name: string): boolean {
-		return this.attributes.has(name);
-	}
-
-	dispose(): void {
-		this.isDisposed = true;
-		for (const { attribute } of this.attributes.values()) {
-			attribute.dispose();
-		}
-		this.attributes.clear();
-		this.index?.dispose();
-		this.index = null;
-	}
+	return result;
 }
 
 function addFourth(data: Float32Array): Float32Array {
@@ -114,4 +57,157 @@ function addFourth(data: Float32Array): Float32Array {
 		result[to + 2] = data[from + 2]!;
 	}
 	return result;
+}
+
+/** A geometry on the graphics card. */
+export interface GeometryCopy {
+	/** Of which it was made. */
+	readonly geometry: Geometry;
+	/** The geometry's version that it shows. */
+	readonly seenVersion: number;
+	/** What is drawn; others may lie in it too. */
+	readonly drawn: BufferGeometry;
+	readonly firstVertex: number;
+	/** Counts up when it lies elsewhere than before. */
+	readonly version: number;
+	readonly isDisposed: boolean;
+	/** Meshes that show it. */
+	users: number;
+	/** Pictures in a row without any. */
+	rest: number;
+	/** Takes over what has changed. */
+	update(): void;
+	has(name: string): boolean;
+	/** Where a part of the geometry's triangles lies in `drawn`. */
+	find(start: number, count: number): DrawnRange;
+	dispose(): void;
+}
+
+/** One that lies with others: it shows what the geometry was when it came, and never changes. */
+export class PooledGeometryCopy implements GeometryCopy {
+	readonly geometry: Geometry;
+	readonly seenVersion: number;
+	isDisposed = false;
+	users = 0;
+	rest = 0;
+	private readonly pool: VertexPool;
+	private readonly range: PooledRange;
+
+	constructor(geometry: Geometry, pool: VertexPool, range: PooledRange) {
+		this.geometry = geometry;
+		this.seenVersion = geometry.version;
+		this.pool = pool;
+		this.range = range;
+	}
+
+	get drawn(): BufferGeometry {
+		return this.pool.drawn;
+	}
+
+	get firstVertex(): number {
+		return this.range.firstVertex;
+	}
+
+	get version(): number {
+		return this.pool.version;
+	}
+
+	update(): void {}
+
+	has(name: string): boolean {
+		return this.drawn.hasAttribute(name);
+	}
+
+	find(start: number, count: number): DrawnRange {
+		const { firstIndex, indexCount } = this.range;
+		const first = Math.min(start, indexCount);
+		return { first: firstIndex + first, count: Math.min(count, indexCount - first) };
+	}
+
+	dispose(): void {
+		this.isDisposed = true;
+		this.pool.remove(this.range);
+	}
+}
+
+/** One with buffers of its own, which follows the geometry's changes. */
+export class OwnGeometryCopy implements GeometryCopy {
+	readonly geometry: Geometry;
+	readonly drawn = new BufferGeometry();
+	readonly firstVertex = 0;
+	users = 0;
+	rest = 0;
+	isDisposed = false;
+	seenVersion = -1;
+	version = 0;
+	protected readonly versions = new Map<string, { version: number }>();
+	private seenIndices = -1;
+
+	constructor(geometry: Geometry) {
+		this.geometry = geometry;
+		// Nobody asks where it is, and finding out would take long.
+		this.drawn.boundingSphere = new Sphere();
+	}
+
+	/** A new copy is empty until then. */
+	update(): void {
+		const { geometry, drawn, versions } = this;
+		if (this.seenVersion === geometry.version) {
+			return;
+		}
+		this.seenVersion = geometry.version;
+		const parts = readVertices(geometry, versions);
+		for (const name of versions.keys()) {
+			if (!parts.has(name)) {
+				this.removePart(name);
+			}
+		}
+		for (const [name, part] of parts) {
+			if (part) {
+				this.setPart(name, part);
+			}
+		}
+		if (this.seenIndices !== geometry.indicesVersion) {
+			this.seenIndices = geometry.indicesVersion;
+			drawn.index?.dispose();
+			const indices = geometry.getIndices();
+			drawn.setIndex(indices ? new BufferAttribute(indices, 1) : null);
+			this.version++;
+		}
+	}
+
+	protected removePart(name: string): void {
+		(this.drawn.getAttribute(name) as BufferAttribute).dispose(); // made below
+		this.drawn.deleteAttribute(name);
+		this.version++;
+		this.versions.delete(name);
+	}
+
+	protected setPart(name: string, { data, size, version }: VertexPart): void {
+		const present = this.drawn.getAttribute(name) as BufferAttribute | undefined; // made here
+		this.versions.set(name, { version });
+		if (present && present.itemSize === size && present.array.length === data.length) {
+			present.array = data;
+			present.needsUpdate = true;
+			return;
+		}
+		present?.dispose();
+		this.drawn.setAttribute(name, new BufferAttribute(data, size));
+		this.version++;
+	}
+
+	has(name: string): boolean {
+		return this.drawn.hasAttribute(name);
+	}
+
+	find(start: number, count: number): DrawnRange {
+		const total = this.drawn.index?.count ?? this.drawn.getAttribute("position")?.count ?? 0;
+		const first = Math.min(start, total);
+		return { first, count: Math.min(count, total - first) };
+	}
+
+	dispose(): void {
+		this.isDisposed = true;
+		this.drawn.dispose();
+	}
 }

@@ -31,7 +31,7 @@ export function traitBit(trait: MeshTrait): number {
 }
 
 /** How a material is drawn on meshes of certain traits. */
-export interface Variant {
+interface Variant {
 	readonly traits: number;
 	readonly form: SurfaceForm;
 	/** Another one when the material has changed in more than numbers. */
@@ -47,7 +47,9 @@ export class MaterialCopy {
 	users = 0;
 	/** The picture for which it was used last. */
 	lastUsed = 0;
-	/** It is see-through, so that its meshes are drawn one by one, the farthest first. */
+	/** Counts up when its meshes need other groups. */
+	version = 0;
+	/** It is see-through: what is farthest away is drawn first. */
 	isBlended = false;
 	/** It shows the triangles of its meshes. */
 	hasEdges = false;
@@ -69,7 +71,7 @@ export class MaterialCopy {
 		this.update();
 	}
 
-	variantFor(traits: number): Variant {
+	surfaceFor(traits: number): SurfaceMaterial {
 		let variant = this.variants.get(traits);
 		if (!variant) {
 			try {
@@ -83,14 +85,19 @@ export class MaterialCopy {
 			variant = { traits, form, surface: this.surfaces.take(form) };
 			this.variants.set(traits, variant);
 		}
-		return variant;
+		return variant.surface;
 	}
 
 	/** Takes over the material's present values. */
 	update(): void {
 		try {
-			this.isBlended = this.material.needAlphaBlending();
-			this.hasEdges = (this.material as Partial<PBRMaterial>).debugPlugin?.mode === 1; // MeshDebugPlugin.MODE_TRIANGLES
+			const isBlended = this.material.needAlphaBlending();
+			const hasEdges = (this.material as Partial<PBRMaterial>).debugPlugin?.mode === 1; // MeshDebugPlugin.MODE_TRIANGLES
+			if (isBlended !== this.isBlended || hasEdges !== this.hasEdges) {
+				this.isBlended = isBlended;
+				this.hasEdges = hasEdges;
+				this.version++;
+			}
 			this.read();
 		} catch (error) {
 			this.report(error);
@@ -112,6 +119,7 @@ export class MaterialCopy {
 			const former = variant.surface;
 			variant.surface = this.surfaces.take(variant.form);
 			this.surfaces.giveBack(former);
+			this.version++;
 		}
 	}
 
@@ -153,7 +161,6 @@ export class MaterialCopy {
 			}
 		}
 		form.side = material.backFaceCulling ? FrontSide : DoubleSide;
-		form.isTwofold = material.separateCullingPass;
 		form.isWireframe = material.wireframe || look.isWireframe;
 		form.alphaMode = material.alphaMode;
 		form.depthSlope = material.zOffset;
@@ -167,6 +174,7 @@ export class MaterialCopy {
 		}
 		shape.set("lit", this.isLit && !shape.has("lines"));
 		const isBlended = shape.has("blended");
+		shape.set("twofold", isBlended && this.material.separateCullingPass && !this.material.backFaceCulling);
 		shape.set("premultiplied", isBlended && isPremultiplied(this.material.alphaMode));
 		form.writesDepth = !isBlended && !this.material.disableDepthWrite;
 	}

@@ -1,23 +1,29 @@
 // Meshes as the graphics card knows them. Before each picture their present values are compared with those shown last,
-// mesh by mesh; nothing in the scene has to tell that it has changed.
+// mesh by mesh; nothing in the scene has to tell that it has changed. What decides with which others a mesh is drawn
+// stands in `MeshLook`; what is drawn with one call is a `MeshGroup`.
 
-import { Frustum, Group, Matrix4 } from "three/webgpu";
+import { type Camera as DrawnCamera, Group } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { AbstractMesh, Mesh } from "../../meshes/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
 import type { LightMasks } from "../lights/lightMasks.ts";
-import { mostLights, type SceneLights } from "../lights/sceneLights.ts";
+import type { SceneLights } from "../lights/sceneLights.ts";
+import { placeRows, ValueTable } from "../parameters.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import { SurfaceReader } from "../surface/surfaceReader.ts";
 import { Surfaces } from "../surface/surfaces.ts";
+import { BoneTable } from "./boneTable.ts";
+import { CameraMeshes } from "./cameraMeshes.ts";
 import { DeformationCopy } from "./deformationCopy.ts";
 import { GeometryCopies } from "./geometryCopies.ts";
+import type { GeometryCopy } from "./geometryCopy.ts";
 import { MaterialCopy, traitBit } from "./materialCopy.ts";
-import { asLines, isWhole, MeshCopy, MeshPart, setMarks, sourceOf } from "./meshCopy.ts";
+import { MeshCopy, MeshPart, type WantedPart } from "./meshCopy.ts";
 import { MeshGroup } from "./meshGroup.ts";
-import type { MeshMarks } from "./meshMarks.ts";
+import { asLines, MeshLook, sourceOf } from "./meshLook.ts";
 import { MeshValues } from "./meshValues.ts";
 
 /**
@@ -27,8 +33,6 @@ import { MeshValues } from "./meshValues.ts";
 const patience = 120;
 
 const eye = new Vector3();
-const frustum = new Frustum();
-const viewProjection = new Matrix4();
 
 export class MeshCopies implements DrawnKind {
 	readonly drawn = new Group();
@@ -39,21 +43,25 @@ export class MeshCopies implements DrawnKind {
 	private readonly scene: Scene;
 	private readonly lights: SceneLights;
 	private readonly masks: LightMasks;
-	private readonly marks: MeshMarks;
 	private readonly budget: ShaderBudget;
 	private readonly reader: SurfaceReader;
 	private readonly surfaces: Surfaces;
 	private readonly meshValues: MeshValues;
+	private readonly places = new ValueTable(placeRows);
+	private readonly bones = new BoneTable();
+	private readonly cameras = new Map<Camera, CameraMeshes>();
+	private present: CameraMeshes | null = null;
+	/** Read for the mesh whose turn it is. */
+	private look = new MeshLook();
 	private readonly geometries = new GeometryCopies();
 	private readonly materials = new Map<Material, MaterialCopy>();
 	private meshes: MeshCopy[] = [];
 	private picture = 0;
 
-	constructor({ scene, look, lights, marks, studio }: Pick<Stage, "scene" | "look" | "lights" | "marks" | "studio">) {
+	constructor({ scene, look, lights, studio }: Pick<Stage, "scene" | "look" | "lights" | "studio">) {
 		this.scene = scene;
 		this.lights = lights;
 		this.masks = lights.masks;
-		this.marks = marks;
 		this.budget = studio.budget;
 		this.surfaces = new Surfaces(studio.budget);
 		this.reader = new SurfaceReader(look, studio.textures, studio.surroundings);
@@ -68,37 +76,49 @@ export class MeshCopies implements DrawnKind {
 		this.updateMeshes();
 		this.geometries.sweep();
 		this.meshValues.updateCommon();
-		this.takeMarks();
-		viewProjection.multiplyMatrices(drawnCamera.projectionMatrix, drawnCamera.matrixWorldInverse);
-		frustum.setFromProjectionMatrix(viewProjection, drawnCamera.coordinateSystem);
+		this.revision += this.bones.update() ? 1 : 0;
 		for (const group of this.groups.values()) {
-			if (group.members.length === 0) {
-				this.rest(group);
-				continue;
+			const { members, parts } = group;
+			group.isShown = members.length > 0 && (parts.layerMask & camera.layerMask) !== 0 && this.budget.admit(group);
+			if (members.length > 0) {
+				this.revision += group.deform() ? 1 : 0;
+			} else if (this.picture - group.lastUsed > patience) {
+				// Until now it waited for the next member.
+				this.groups.delete(parts.key);
+				group.dispose();
 			}
-			if (group.parts.deformation) {
-				const { shown, skeleton, morphs } = this.known.get(group.members[0]!.mesh)!;
-				this.revision += group.deform(shown, skeleton, morphs) ? 1 : 0;
+		}
+		this.showCamera(camera, drawnCamera);
+	}
+
+	private showCamera(camera: Camera, drawnCamera: DrawnCamera): void {
+		let present = this.cameras.get(camera);
+		if (!present) {
+			present = new CameraMeshes(this.groups.values());
+			this.cameras.set(camera, present);
+			this.drawn.add(present.drawn);
+		}
+		this.present = present;
+		present.lastUsed = this.picture;
+		present.update(this.groups.values(), drawnCamera);
+		for (const [other, meshes] of this.cameras) {
+			meshes.drawn.visible = meshes === present;
+			if (this.picture - meshes.lastUsed > patience) {
+				meshes.dispose();
+				this.cameras.delete(other);
 			}
-			group.upload(frustum);
-			group.drawn.visible = (group.parts.layerMask & camera.layerMask) !== 0 && this.budget.admit(group);
 		}
 	}
 
 	show(): void {
 		this.reader.table.show();
 		this.meshValues.table.show();
+		this.bones.show();
 	}
 
-	private takeMarks(): void {
-		const { changed } = this.marks;
-		for (const mesh of changed) {
-			const copy = this.known.get(mesh);
-			if (copy) {
-				setMarks(copy, this.marks.of(mesh));
-			}
-		}
-		changed.clear();
+	/** Lets the library see all that could be drawn, whether the camera sees it or not, while `run` lasts. */
+	withUnseen<T>(run: () => T): T {
+		return this.present ? this.present.withUnseen(run) : run();
 	}
 
 	/** Frees what no mesh has any more. Tells whether some wait for their shaders. */
@@ -138,7 +158,6 @@ export class MeshCopies implements DrawnKind {
 
 	private addMesh(mesh: AbstractMesh): MeshCopy {
 		const copy = new MeshCopy(mesh);
-		copy.marks = this.marks.of(mesh);
 		this.known.set(mesh, copy);
 		return copy;
 	}
@@ -169,34 +188,19 @@ export class MeshCopies implements DrawnKind {
 			return;
 		}
 		const material = shown.material ?? this.scene.defaultMaterial;
-		if (
-			copy.parts.length === 0 ||
-			copy.shown !== shown ||
-			copy.geometry !== geometry ||
-			copy.geometryVersion !== geometry.version ||
-			copy.material !== material ||
-			copy.isFaint !== shown.visibility < 1 ||
-			copy.receiveShadows !== shown.receiveShadows ||
-			copy.layerMask !== mesh.layerMask ||
-			copy.hasOverlay !== mesh.renderOverlay ||
-			copy.isFlat !== shown.useFlatShading ||
-			copy.isClockwise !== (shown.hasReversedFaces !== copy.isMirrored) ||
-			copy.skeleton !== shown.skeleton ||
-			copy.morphs !== shown.morphTargetManager ||
-			copy.hasCopies !== shown.hasThinInstances ||
-			this.haveSurfacesChanged(copy) ||
-			this.haveLightsChanged(copy, hasMoved)
-		) {
-			copy.shown = shown;
-			copy.geometry = geometry;
-			copy.material = material;
+		this.findLights(copy, hasMoved);
+		const { look } = this;
+		look.read(mesh, shown, geometry, material, copy.isMirrored, copy.hiddenLights);
+		if (copy.parts.length === 0 || !look.equals(copy.look) || this.havePartsChanged(copy)) {
+			this.look = copy.look;
+			copy.look = look;
 			this.regroup(copy);
-			this.placeParts(copy);
-		} else if (hasMoved || copy.thinVersion !== (shown.thinInstances?.version ?? -1)) {
-			this.placeParts(copy);
+			this.place(copy);
+		} else if (hasMoved || copy.thinVersion !== (shown.thinInstances?.version ?? -1) || copy.firstBone !== (copy.bones?.first ?? 0)) {
+			this.place(copy);
 		}
 		if (copy.ownEntry !== null) {
-			this.meshValues.write(copy, copy.ownEntry, mostLights(material));
+			this.meshValues.write(copy, copy.ownEntry);
 		}
 	}
 
@@ -206,40 +210,44 @@ export class MeshCopies implements DrawnKind {
 		return source.getLODLevels().length > 0 ? source.getLODAt(Vector3.Distance(mesh.boundingInfo.boundingSphere.centerWorld, eye)) : source;
 	}
 
-	/** Tells whether other lights than before shine on the mesh. */
-	private haveLightsChanged(copy: MeshCopy, hasMoved: boolean): boolean {
+	/** Which lights don't shine on the mesh; worked out anew when it or one of them has moved. */
+	private findLights(copy: MeshCopy, hasMoved: boolean): void {
 		const { masks } = this;
-		if (!hasMoved && copy.masksVersion === masks.version) {
-			return false;
+		if (hasMoved || copy.masksVersion !== masks.version) {
+			copy.masksVersion = masks.version;
+			copy.hiddenLights = masks.hasRestrictions ? masks.hiddenFrom(copy.mesh) : "";
 		}
-		copy.masksVersion = masks.version;
-		return copy.hiddenLights !== masks.hiddenFrom(copy.mesh);
 	}
 
-	private haveSurfacesChanged(copy: MeshCopy): boolean {
-		const { parts } = copy;
+	private havePartsChanged({ parts, look }: MeshCopy): boolean {
 		for (let index = 0; index < parts.length; index++) {
-			const part = parts[index]!;
-			const { isBlended, hasEdges } = part.materialCopy!;
-			if (part.variant!.surface !== part.group!.parts.surface || part.isBlended !== isBlended || part.hasEdges !== hasEdges) {
+			const { materialCopy, materialVersion } = parts[index]!;
+			if (materialCopy.version !== materialVersion) {
 				return true;
 			}
 		}
-		// One part may be the whole mesh, or all that a list of parts has left.
-		return (parts.length > 1 || parts[0]!.count !== Number.POSITIVE_INFINITY) && this.havePartsChanged(copy);
-	}
-
-	private havePartsChanged(copy: MeshCopy): boolean {
-		const { subMeshes } = copy.shown;
+		if (!look.isSplit) {
+			return false;
+		}
+		const wanted = this.partsOf(look);
 		return (
-			subMeshes.length !== copy.parts.length ||
-			subMeshes.some(({ materialIndex, indexStart, indexCount }, index) => {
-				const known = copy.parts[index]!;
-				return (
-					known.material !== this.materialOf(copy.material!, materialIndex) || known.start !== indexStart || known.count !== indexCount
-				);
+			wanted.length !== parts.length ||
+			wanted.some(({ material, start, count }, index) => {
+				const part = parts[index]!;
+				return part.material !== material || part.start !== start || part.count !== count;
 			})
 		);
+	}
+
+	private partsOf({ shown, material, isSplit }: MeshLook): WantedPart[] {
+		if (!isSplit) {
+			return [{ material: material!, start: 0, count: Number.POSITIVE_INFINITY }];
+		}
+		return shown!.subMeshes.map(({ materialIndex, indexStart, indexCount }) => ({
+			material: this.materialOf(material!, materialIndex),
+			start: indexStart,
+			count: indexCount,
+		}));
 	}
 
 	private materialOf(material: Material, index: number): Material {
@@ -247,136 +255,104 @@ export class MeshCopies implements DrawnKind {
 		return own ?? this.scene.defaultMaterial;
 	}
 
-	/** Writes where a mesh stands, and which entries of the tables are its. */
-	private placeParts(copy: MeshCopy): void {
+	private place(copy: MeshCopy): void {
 		this.revision++;
-		const { mesh, parts } = copy;
-		const thin = copy.shown.thinInstances;
-		copy.thinVersion = thin?.version ?? -1;
-		for (const part of parts) {
-			part.marks = copy.marks;
-			part.meshEntry = copy.meshEntry;
-			part.surfaceEntry = part.materialCopy!.entry;
-			if (thin && thin.count > 0) {
-				part.group!.placeCopies(thin, mesh.worldMatrix, part);
-			} else {
-				part.group!.place(part.index, mesh.worldMatrix, part);
+		copy.takePlace(this.places);
+		copy.place();
+		if (copy.look.hasCopies) {
+			for (const { group } of copy.parts) {
+				group!.version++;
 			}
 		}
 	}
 
 	private hide(copy: MeshCopy): void {
-		if (copy.parts.length > 0) {
-			this.leaveGroups(copy.parts);
-			copy.parts = [];
-			this.meshValues.release(copy);
+		if (copy.parts.length === 0) {
+			return;
 		}
+		this.leaveGroups(copy.parts);
+		copy.parts = [];
+		this.meshValues.release(copy);
+		copy.leavePlace(this.places);
+		this.takeBones(copy, false);
 	}
 
 	private leaveGroups(parts: MeshPart[]): void {
 		this.revision++;
 		for (const part of parts) {
-			part.materialCopy!.users--;
+			part.materialCopy.users--;
+			part.geometry.users--;
 			const group = part.group!;
 			group.remove(part);
 			group.lastUsed = this.picture;
 		}
 	}
 
-	/** A group without members waits for the next one, for a while. */
-	private rest(group: MeshGroup): void {
-		group.drawn.visible = false;
-		if (this.picture - group.lastUsed > patience) {
-			this.groups.delete(group.parts.key);
-			group.dispose();
+	private takeBones(copy: MeshCopy, isShown: boolean): void {
+		const { skeleton, shown } = copy.look;
+		const former = copy.bones;
+		copy.bones = isShown && skeleton ? this.bones.take(skeleton, shown!) : null;
+		if (former) {
+			this.bones.giveBack(former);
 		}
 	}
 
-	/** Finds out anew with which others a mesh is drawn. */
+	/** Puts a mesh into the groups that its look asks for. */
 	private regroup(copy: MeshCopy): void {
-		const { mesh, shown } = copy;
-		const geometry = copy.geometry!;
-		copy.geometryVersion = geometry.version;
-		copy.receiveShadows = shown.receiveShadows;
-		copy.layerMask = mesh.layerMask;
-		copy.hasOverlay = mesh.renderOverlay;
-		copy.isFlat = shown.useFlatShading;
-		copy.isFaint = shown.visibility < 1;
-		copy.isClockwise = shown.hasReversedFaces !== copy.isMirrored;
-		copy.skeleton = shown.skeleton;
-		copy.morphs = shown.morphTargetManager;
-		copy.hasCopies = shown.hasThinInstances;
-		copy.hiddenLights = this.masks.hasRestrictions ? this.masks.hiddenFrom(mesh) : "";
-
-		const hasShapes = (copy.morphs?.numTargets ?? 0) > 0;
-		const needsOwn = copy.isFaint || copy.hasOverlay || hasShapes || asLines(shown) !== null;
-		this.meshValues.assign(copy, needsOwn, mostLights(copy.material!));
-
-		const { subMeshes } = shown;
-		const isSplit = "subMaterials" in copy.material! || !isWhole(subMeshes, geometry);
-		const parts = isSplit
-			? subMeshes.map((part) => new MeshPart(mesh, this.materialOf(copy.material!, part.materialIndex), part.indexStart, part.indexCount))
-			: [new MeshPart(mesh, copy.material!, 0, Number.POSITIVE_INFINITY)];
+		this.takeBones(copy, true);
+		this.meshValues.assign(copy);
+		copy.takePlace(this.places);
+		const parts = this.partsOf(copy.look).map((wanted) => this.makePart(copy, wanted));
 		for (const part of parts) {
-			this.join(copy, part);
+			// What was to be seen before must not vanish for a while.
+			this.join(part, copy.parts.length > 0);
 		}
 		// Only now, so that groups that go on existing aren't made again.
 		this.leaveGroups(copy.parts);
 		copy.parts = parts;
 	}
 
-	private join(copy: MeshCopy, part: MeshPart): void {
-		const material = this.copyMaterial(part.material);
-		const geometry = material.hasEdges ? this.geometries.getSeparate(copy.geometry!) : this.geometries.get(copy.geometry!);
-		part.hasEdges = material.hasEdges;
-		const lines = asLines(copy.shown);
-		const hasShapes = (copy.morphs?.numTargets ?? 0) > 0;
-		const isDeformed = copy.skeleton !== null || hasShapes;
-		part.isBlended = material.isBlended;
-		const isBlended = material.isBlended || copy.isFaint || (lines !== null && lines.alpha < 1);
-		const traits =
-			(geometry.has("color") ? traitBit("vertexColors") : 0) |
-			((copy.isFlat || !geometry.has("normal")) && !lines ? traitBit("flat") : 0) |
-			(isBlended ? traitBit("blended") : 0) |
-			(copy.hasOverlay ? traitBit("overlay") : 0) |
-			(lines ? traitBit("lines") : 0) |
-			(copy.skeleton && geometry.has("bones") && geometry.has("boneWeights") ? traitBit("skinned") : 0) |
-			(copy.skeleton && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? traitBit("manyBones") : 0) |
-			(hasShapes ? traitBit("morphed") : 0) |
-			(material.hasEdges ? traitBit("edges") : 0);
-		part.materialCopy = material;
+	private makePart(copy: MeshCopy, wanted: WantedPart): MeshPart {
+		const { look } = copy;
+		const material = this.copyMaterial(wanted.material);
+		const geometry = material.hasEdges ? this.geometries.getSeparate(look.geometry!) : this.geometries.get(look.geometry!);
 		material.users++;
-		part.variant = material.variantFor(traits);
-		const { surface } = part.variant;
+		geometry.users++;
+		return new MeshPart(copy, wanted, material, geometry, traitsOf(look, material, geometry));
+	}
+
+	private join(part: MeshPart, isUrgent: boolean): void {
+		const { copy, geometry, surface } = part;
+		const { look } = copy;
 		const key = [
-			numberOf(geometry),
+			numberOf(geometry.drawn),
 			numberOf(surface),
-			copy.layerMask,
-			copy.isClockwise ? 1 : 0,
-			part.start,
-			part.count,
-			isBlended || copy.hasCopies ? numberOf(copy.mesh) : "",
-			isDeformed ? numberOf(copy.shown) : "",
+			look.layerMask,
+			look.isClockwise ? 1 : 0,
+			look.hasCopies ? numberOf(copy) : "",
+			look.hasShapes ? numberOf(look.shown!) : "",
 		].join("|");
 		let group = this.groups.get(key);
 		if (!group) {
 			group = new MeshGroup({
 				key,
-				geometry,
+				geometry: geometry.drawn,
 				surface,
-				isClockwise: copy.isClockwise,
-				isLines: lines !== null,
-				start: part.start,
-				count: part.count,
-				layerMask: copy.layerMask,
-				deformation: isDeformed ? new DeformationCopy() : null,
+				isClockwise: look.isClockwise,
+				isLines: asLines(look.shown!) !== null,
+				layerMask: look.layerMask,
+				places: copy.places!,
+				deformation: look.hasShapes ? new DeformationCopy() : null,
 			});
-			// What was to be seen before must not vanish for a while.
-			group.isUrgent = copy.parts.length > 0;
+			group.isUrgent = isUrgent;
 			this.groups.set(key, group);
-			this.drawn.add(group.drawn);
 		}
 		group.add(part);
+		if (group.isSeeThrough) {
+			for (const camera of this.cameras.values()) {
+				camera.addSeeThrough(part);
+			}
+		}
 	}
 
 	private copyMaterial(material: Material): MaterialCopy {
@@ -394,15 +370,44 @@ export class MeshCopies implements DrawnKind {
 		for (const group of this.groups.values()) {
 			group.dispose();
 		}
+		for (const camera of this.cameras.values()) {
+			camera.dispose();
+		}
+		for (const copy of this.known.values()) {
+			copy.leavePlace(this.places);
+		}
 		this.geometries.dispose();
 		this.surfaces.dispose();
 		this.reader.table.dispose();
 		this.meshValues.table.dispose();
+		this.places.dispose();
+		this.bones.dispose();
 		this.groups.clear();
 		this.materials.clear();
 		this.known.clear();
 		this.meshes = [];
 	}
+}
+
+/** What the shader must know of a mesh besides its material. */
+function traitsOf(
+	{ shown, isFlat, isFaint, hasOverlay, hasShapes, skeleton }: MeshLook,
+	material: MaterialCopy,
+	geometry: GeometryCopy,
+): number {
+	const isLines = asLines(shown!) !== null;
+	const isSkinned = skeleton !== null && geometry.has("bones") && geometry.has("boneWeights");
+	return (
+		(geometry.has("color") ? traitBit("vertexColors") : 0) |
+		((isFlat || !geometry.has("normal")) && !isLines ? traitBit("flat") : 0) |
+		(material.isBlended || isFaint ? traitBit("blended") : 0) |
+		(hasOverlay ? traitBit("overlay") : 0) |
+		(isLines ? traitBit("lines") : 0) |
+		(isSkinned ? traitBit("skinned") : 0) |
+		(isSkinned && geometry.has("bonesExtra") && geometry.has("boneWeightsExtra") ? traitBit("manyBones") : 0) |
+		(hasShapes ? traitBit("morphed") : 0) |
+		(material.hasEdges ? traitBit("edges") : 0)
+	);
 }
 
 let nextNumber = 1;

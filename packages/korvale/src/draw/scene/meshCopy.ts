@@ -1,62 +1,99 @@
 import type { Material } from "../../materials/index.ts";
-import type { AbstractMesh, Geometry, InstancedMesh, LinesMesh, Mesh, MorphTargetManager, Skeleton, SubMesh } from "../../meshes/index.ts";
-import type { MaterialCopy, Variant } from "./materialCopy.ts";
-import type { GroupMember, MeshGroup } from "./meshGroup.ts";
+import { Matrix } from "../../maths/matrix.ts";
+import type { AbstractMesh } from "../../meshes/index.ts";
+import type { ThinInstances } from "../../meshes/thinInstances.ts";
+import { placeRows, ValueTable } from "../parameters.ts";
+import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import type { Bones } from "./boneTable.ts";
+import type { DrawList, DrawnRange } from "./drawList.ts";
+import type { GeometryCopy } from "./geometryCopy.ts";
+import type { MaterialCopy } from "./materialCopy.ts";
+import type { MeshGroup } from "./meshGroup.ts";
+import { MeshLook } from "./meshLook.ts";
 import type { CommonValues } from "./meshValues.ts";
+import type { Ball } from "./view.ts";
+
+export type PlaceTable = ValueTable<(typeof placeRows.names)[number]>;
 
 /** The part of a mesh that one material draws. Nearly all meshes have one. */
-export class MeshPart implements GroupMember {
-	readonly mesh: AbstractMesh;
+export class MeshPart {
+	readonly copy: MeshCopy;
 	readonly material: Material;
+	/** The triangles that it draws, as numbers of indices. */
 	readonly start: number;
 	readonly count: number;
+	readonly materialCopy: MaterialCopy;
+	/** State of its material when it was put into its group. */
+	readonly materialVersion: number;
+	readonly surface: SurfaceMaterial;
+	readonly geometry: GeometryCopy;
 	group: MeshGroup | null = null;
+	/** Its place among the group's members. */
 	index = 0;
-	marks = 0;
-	surfaceEntry = 0;
-	meshEntry = 0;
-	materialCopy: MaterialCopy | null = null;
-	variant: Variant | null = null;
-	/** What its material was like when it was put into its group. */
-	isBlended = false;
-	hasEdges = false;
+	/** For see-through parts, as of the last picture. */
+	depth = 0;
+	private range: DrawnRange;
+	private rangeVersion: number;
 
-	constructor(mesh: AbstractMesh, material: Material, start: number, count: number) {
-		this.mesh = mesh;
+	constructor(copy: MeshCopy, { material, start, count }: WantedPart, materialCopy: MaterialCopy, geometry: GeometryCopy, traits: number) {
+		this.copy = copy;
 		this.material = material;
 		this.start = start;
 		this.count = count;
+		this.materialCopy = materialCopy;
+		this.surface = materialCopy.surfaceFor(traits);
+		this.materialVersion = materialCopy.version;
+		this.geometry = geometry;
+		this.range = geometry.find(start, count);
+		this.rangeVersion = geometry.version;
+	}
+
+	/** Where its triangles lie on the graphics card. */
+	get drawnRange(): DrawnRange {
+		if (this.rangeVersion !== this.geometry.version) {
+			this.rangeVersion = this.geometry.version;
+			this.range = this.geometry.find(this.start, this.count);
+		}
+		return this.range;
+	}
+
+	/** Where it is see-through and shows both sides, the far one comes first. */
+	addInTurn(list: DrawList): void {
+		if (this.surface.shape.has("twofold")) {
+			this.addTo(list, -1);
+			this.addTo(list, 1);
+		} else {
+			this.addTo(list);
+		}
+	}
+
+	/** `side`: -1 draws the far side only, 1 the near one, 0 both. */
+	addTo(list: DrawList, side = 0): void {
+		const { copy, materialCopy, drawnRange } = this;
+		for (let place = copy.firstPlace; place < copy.firstPlace + copy.placeCount; place++) {
+			list.add(drawnRange, place, materialCopy.entry, copy.meshEntry, side);
+		}
 	}
 }
 
-/** A mesh as it was drawn last: everything that decides with which others it is drawn. */
-export class MeshCopy {
+/** What a list of sub-meshes asks for. */
+export interface WantedPart {
+	material: Material;
+	start: number;
+	count: number;
+}
+
+/** A mesh as it was drawn last. */
+export class MeshCopy implements Ball {
 	readonly mesh: AbstractMesh;
 	/** Empty while it isn't drawn. */
 	parts: MeshPart[] = [];
-	/** In which shadow maps it is, and whether it is selected, as bits. */
-	marks = 0;
+	look = new MeshLook();
 	/** The picture in which the scene last had it. */
 	seen = 0;
-	/** Whose geometry and material are shown: its own, its source's, or those of a level of detail. */
-	shown: Mesh;
-
-	geometry: Geometry | null = null;
-	geometryVersion = -1;
-	thinVersion = -1;
-	hasCopies = false;
-	material: Material | null = null;
-	skeleton: Skeleton | null = null;
-	morphs: MorphTargetManager | null = null;
-	layerMask = 0;
-	receiveShadows = false;
-	isFlat = false;
-	isFaint = false;
-	hasOverlay = false;
-	isClockwise = false;
 	isMirrored = false;
 	worldVersion = -1;
-	/** Places of lights that don't shine on it. */
+	thinVersion = -1;
 	hiddenLights = "";
 	/** State of the light masks for which `hiddenLights` was found out. */
 	masksVersion = -1;
@@ -64,33 +101,87 @@ export class MeshCopy {
 	meshEntry = 0;
 	ownEntry: number | null = null;
 	commonValues: CommonValues | null = null;
+	bones: Bones | null = null;
+	firstBone = 0;
+	/** The ball round it, in the drawn world. */
+	x = 0;
+	y = 0;
+	z = 0;
+	radius = 0;
+	/** Where it stands: one entry in the scene's table; those with many copies have a table of their own. */
+	places: PlaceTable | null = null;
+	firstPlace = 0;
+	placeCount = 0;
+	/** Entries that it has taken from a table of its own. */
+	private takenPlaces = 0;
 
 	constructor(mesh: AbstractMesh) {
 		this.mesh = mesh;
-		this.shown = sourceOf(mesh);
 	}
-}
 
-/** The mesh that says how this one looks. */
-export function sourceOf(mesh: AbstractMesh): Mesh {
-	return mesh.isAnInstance ? (mesh as InstancedMesh).sourceMesh : (mesh as Mesh); // there are no other kinds
-}
+	takePlace(common: PlaceTable): void {
+		const thin = this.look.shown!.thinInstances;
+		if (this.look.hasCopies !== (this.places !== null && this.places !== common)) {
+			this.leavePlace(common);
+		}
+		if (this.places === null) {
+			this.places = this.look.hasCopies ? new ValueTable(placeRows) : common;
+			this.firstPlace = this.look.hasCopies ? 0 : common.take();
+			this.placeCount = 1;
+			this.takenPlaces = 0;
+		}
+		while (this.look.hasCopies && this.takenPlaces < thin!.count) {
+			this.places.take();
+			this.takenPlaces++;
+		}
+	}
 
-/** True when one material draws all triangles, as on nearly all meshes. */
-export function isWhole(subMeshes: SubMesh[], geometry: Geometry): boolean {
-	const [first] = subMeshes;
-	return subMeshes.length === 1 && first!.indexStart === 0 && first!.indexCount === geometry.getTotalIndices();
-}
+	leavePlace(common: PlaceTable): void {
+		if (this.places === common) {
+			common.giveBack(this.firstPlace);
+		} else {
+			this.places?.dispose();
+		}
+		this.places = null;
+		this.placeCount = 0;
+	}
 
-export function asLines(mesh: Mesh): LinesMesh | null {
-	return "color" in mesh && "alpha" in mesh ? (mesh as LinesMesh) : null; // only lines have a colour of their own
-}
+	/** Writes where it stands in the drawn world. */
+	place(): void {
+		const { mesh, look, bones } = this;
+		const { centerWorld, radiusWorld } = mesh.boundingInfo.boundingSphere;
+		this.x = centerWorld.x;
+		this.y = centerWorld.y;
+		this.z = -centerWorld.z;
+		this.radius = look.isAlwaysSeen ? Number.POSITIVE_INFINITY : radiusWorld;
+		this.firstBone = bones?.first ?? 0;
+		const thin = look.hasCopies ? look.shown!.thinInstances : null;
+		this.thinVersion = thin?.version ?? -1;
+		if (thin) {
+			this.placeCopies(thin);
+		} else {
+			this.writePlace(this.firstPlace, mesh.worldMatrix.m);
+		}
+	}
 
-/** Tells the instances of a mesh in which lists it is now. */
-export function setMarks(copy: MeshCopy, marks: number): void {
-	copy.marks = marks;
-	for (const part of copy.parts) {
-		part.marks = marks;
-		part.group!.setMarks(part);
+	private placeCopies({ matrices, count }: ThinInstances): void {
+		this.placeCount = count;
+		const [from, to] = [new Matrix(), new Matrix()];
+		for (let index = 0; index < count; index++) {
+			for (let at = 0; at < 16; at++) {
+				from.m[at] = matrices[index * 16 + at]!;
+			}
+			this.writePlace(index, from.multiplyToRef(this.mesh.worldMatrix, to).m);
+		}
+	}
+
+	private writePlace(entry: number, m: Float64Array): void {
+		const table = this.places!; // drawn meshes have one
+		// The drawn world is mirrored along z: where corners run clockwise, the group does it.
+		const depth = this.look.isClockwise ? 1 : -1;
+		table.write(entry, "x", m[0]!, m[4]!, m[8]!, m[12]!);
+		table.write(entry, "y", m[1]!, m[5]!, m[9]!, m[13]!);
+		table.write(entry, "z", m[2]! * depth, m[6]! * depth, m[10]! * depth, m[14]! * depth);
+		table.write(entry, "bones", this.firstBone, 0, 0, 0);
 	}
 }

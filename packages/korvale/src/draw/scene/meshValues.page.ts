@@ -1,4 +1,4 @@
-import { MeshBuilder, NullEngine, Scene } from "../../index.ts";
+import { type Mesh, MeshBuilder, NullEngine, Scene } from "../../index.ts";
 import { LightMasks } from "../lights/lightMasks.ts";
 import { MeshCopy } from "./meshCopy.ts";
 import { MeshValues } from "./meshValues.ts";
@@ -11,8 +11,10 @@ export function walkPastLights(): number {
 	let highest = 0;
 	for (let light = 0; light < 100; light++) {
 		for (const copy of copies) {
-			copy.hiddenLights = `${light},`;
-			values.assign(copy, light % 10 === 9, 4);
+			copy.look.shown = copy.mesh as Mesh; // as made above
+			copy.look.hiddenLights = `${light},`;
+			copy.look.hasOverlay = light % 10 === 9;
+			values.assign(copy);
 			highest = Math.max(highest, copy.meshEntry);
 		}
 		const [a, b] = copies.map(({ meshEntry }) => meshEntry);

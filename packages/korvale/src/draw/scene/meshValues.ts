@@ -1,7 +1,8 @@
 import type { LightMasks } from "../lights/lightMasks.ts";
 import { meshRows, ValueTable } from "../parameters.ts";
 import { toLight } from "../surface/surfaceReader.ts";
-import { asLines, type MeshCopy } from "./meshCopy.ts";
+import type { MeshCopy } from "./meshCopy.ts";
+import { asLines, type MeshLook } from "./meshLook.ts";
 
 /** An entry of meshes that differ in nothing but whether shadows fall on them, and which lights. */
 export interface CommonValues {
@@ -25,7 +26,9 @@ export class MeshValues {
 	}
 
 	/** Gives the mesh the entry that it needs at present. */
-	assign(copy: MeshCopy, needsOwn: boolean, most: number): void {
+	assign(copy: MeshCopy): void {
+		const { shown, isFaint, hasOverlay, hasShapes, receivesShadows, hiddenLights, mostLights } = copy.look;
+		const needsOwn = isFaint || hasOverlay || hasShapes || asLines(shown!) !== null;
 		if (needsOwn) {
 			if (copy.ownEntry === null) {
 				this.release(copy);
@@ -34,18 +37,18 @@ export class MeshValues {
 			copy.meshEntry = copy.ownEntry;
 			return;
 		}
-		const key = `${copy.receiveShadows}|${copy.hiddenLights}|${most}`;
-		const common = this.common.get(key) ?? this.addCommon(key, copy, most);
+		const key = `${receivesShadows}|${hiddenLights}|${mostLights}`;
+		const common = this.common.get(key) ?? this.addCommon(key, copy.look);
 		common.users++;
 		this.release(copy);
 		copy.commonValues = common;
 		copy.meshEntry = common.entry;
 	}
 
-	private addCommon(key: string, { receiveShadows, hiddenLights }: MeshCopy, mostLights: number): CommonValues {
+	private addCommon(key: string, { receivesShadows, hiddenLights, mostLights }: MeshLook): CommonValues {
 		const common = { key, entry: this.table.take(), hiddenLights, mostLights, users: 0 };
 		this.common.set(key, common);
-		this.table.write(common.entry, "look", 1, receiveShadows ? 1 : 0, 0, 0);
+		this.table.write(common.entry, "look", 1, receivesShadows ? 1 : 0, 0, 0);
 		return common;
 	}
 
@@ -63,10 +66,11 @@ export class MeshValues {
 	}
 
 	/** The values of a mesh that has an entry of its own. */
-	write(copy: MeshCopy, entry: number, most: number): void {
-		const { mesh, shown, morphs } = copy;
+	write({ mesh, look, parts }: MeshCopy, entry: number): void {
+		const { morphs } = look;
+		const shown = look.shown!; // drawn meshes have one
 		const { table } = this;
-		table.write(entry, "look", shown.visibility, copy.receiveShadows ? 1 : 0, mesh.overlayAlpha, 0);
+		table.write(entry, "look", shown.visibility, look.receivesShadows ? 1 : 0, mesh.overlayAlpha, 0);
 		const { r, g, b } = mesh.overlayColor;
 		table.write(entry, "overlay", toLight(r), toLight(g), toLight(b), 0);
 		const lines = asLines(shown);
@@ -74,9 +78,9 @@ export class MeshValues {
 			table.write(entry, "line", toLight(lines.color.r), toLight(lines.color.g), toLight(lines.color.b), lines.alpha);
 		}
 		if (morphs) {
-			table.write(entry, "shapes", shown.getTotalVertices(), morphs.numTargets, 0, 0);
+			table.write(entry, "shapes", shown.getTotalVertices(), morphs.numTargets, parts[0]?.geometry.firstVertex ?? 0, 0);
 		}
-		table.write(entry, "lights", ...this.masks.bitsFor(copy.hiddenLights, most));
+		table.write(entry, "lights", ...this.masks.bitsFor(look.hiddenLights, look.mostLights));
 	}
 
 	/** Which lights count for all others. */

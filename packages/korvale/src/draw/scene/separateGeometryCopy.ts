@@ -1,38 +1,39 @@
-import { BufferAttribute } from "three/webgpu";
-import { GeometryCopy } from "./geometryCopy.ts";
+import type { BufferAttribute } from "three/webgpu";
+import { OwnGeometryCopy } from "./geometryCopy.ts";
 
 /** Each triangle has vertices of its own, which know their corner: so a shader can tell how near an edge is. */
-export class SeparateGeometryCopy extends GeometryCopy {
+export class SeparateGeometryCopy extends OwnGeometryCopy {
 	private madeVersion = -1;
 
 	override update(): void {
-		super.update();
-		if (this.madeVersion === this.seenVersion) {
+		if (this.madeVersion === this.geometry.version) {
 			return;
 		}
-		this.madeVersion = this.seenVersion;
+		this.madeVersion = this.geometry.version;
+		// All parts are read anew: what stands there was made of them.
+		for (const part of this.versions.values()) {
+			part.version = -1;
+		}
+		super.update();
+		const { drawn } = this;
 		const indices = this.geometry.getIndices();
 		const count = indices?.length ?? this.geometry.getTotalVertices();
 		if (indices) {
-			for (const copy of this.attributes.values()) {
-				const { array, itemSize } = copy.attribute;
+			for (const name of this.versions.keys()) {
+				const { array, itemSize } = drawn.getAttribute(name) as BufferAttribute; // made by the class above
 				const separate = new Float32Array(count * itemSize);
 				for (let corner = 0; corner < count; corner++) {
 					for (let part = 0; part < itemSize; part++) {
 						separate[corner * itemSize + part] = array[indices[corner]! * itemSize + part]!;
 					}
 				}
-				copy.attribute.dispose();
-				copy.attribute = new BufferAttribute(separate, itemSize);
-				// The next change of the geometry replaces it as a whole.
-				copy.version = -1;
+				this.setPart(name, { data: separate, size: itemSize, version: -1 });
 			}
-			this.index?.dispose();
-			this.index = null;
+			drawn.index?.dispose();
+			drawn.setIndex(null);
 		}
 		const corners = Float32Array.from({ length: count * 3 }, (_, place) => (Math.floor(place / 3) % 3 === place % 3 ? 1 : 0));
-		this.attributes.get("corner")?.attribute.dispose();
-		this.attributes.set("corner", { version: -1, attribute: new BufferAttribute(corners, 3) });
+		this.setPart("corner", { data: corners, size: 3, version: -1 });
 		this.version++;
 	}
 }

@@ -12,8 +12,8 @@ import type { SurfaceFlag } from "../surface/surfaceShape.ts";
 /** What counts for everything that is drawn in one go. */
 export const standInRows = new Rows(
 	[
-		/** The mark that an instance must have; 1 when see-through surfaces are thinned out. */
-		"marks",
+		/** 1 when see-through surfaces are thinned out. */
+		"thinning",
 	],
 	() => tsl.int(0),
 );
@@ -34,7 +34,7 @@ const holeFlags: readonly SurfaceFlag[] = [
 ];
 const holeSlots: readonly Slot[] = ["base", "opacity", "detail", "bump"];
 
-/** Draws where the marked instances of a group are, in white, whatever they look like. Cut-out parts stay out. */
+/** Draws where the members of a group are, in white, whatever they look like. Cut-out parts stay out. */
 export class StandInMaterial extends NodeMaterial {
 	private readonly _surface: SurfaceMaterial;
 	private readonly _key: string;
@@ -67,10 +67,6 @@ export class StandInMaterial extends NodeMaterial {
 		});
 		deform(this._surface.shape, builder);
 		placeInstance(builder);
-		// Instances without the mark shrink to a point.
-		const marks = tsl.attribute("entries", "vec4").x;
-		const isMarked = marks.div(standInRows.row("marks").x).floor().mod(2).greaterThan(0.5);
-		tsl.positionLocal.assign(isMarked.select(tsl.positionLocal, tsl.vec3(0)));
 		return asNode(tsl.positionLocal);
 	}
 
@@ -79,7 +75,7 @@ export class StandInMaterial extends NodeMaterial {
 			const color = surfaceColor(this._surface.shape, new SurfacePictures(this._surface.shape, builder)).toVar();
 			// Fewer points of a see-through surface stop the light; smoothing turns them into a thinner shadow.
 			const pattern = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();
-			const isThin = standInRows.row("marks").y.greaterThan(0.5);
+			const isThin = standInRows.row("thinning").x.greaterThan(0.5);
 			isThin.and(color.a.lessThan(pattern)).discard();
 			color.a.lessThan(0.02).discard();
 		}

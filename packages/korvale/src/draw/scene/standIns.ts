@@ -1,15 +1,19 @@
-import { Scene as DrawnScene, type Material, type Mesh } from "three/webgpu";
+import { Scene as DrawnScene, type Material } from "three/webgpu";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
-import { drawnType, type MeshGroup } from "./meshGroup.ts";
+import { disposeListedMesh, type ListedMesh } from "./listedMesh.ts";
+import type { MeshGroup } from "./meshGroup.ts";
+import type { MeshList } from "./meshList.ts";
 
 interface StandIn {
-	mesh: Mesh;
-	version: number;
-	/** The marks of all members together. */
-	marks: number;
+	drawn: ListedMesh;
+	/** What is listed at present: members of this list, as of these versions. */
+	list: MeshList | null;
+	listVersion: number;
+	groupVersion: number;
+	geometryVersion: number;
 }
 
-/** Draws the groups of a scene a second time, with another material: for shadow maps and outlines. */
+/** Draws listed meshes of a scene a second time, with another material: for shadow maps and outlines. */
 export class StandIns {
 	readonly drawn = new DrawnScene();
 	private readonly makeMaterial: (surface: SurfaceMaterial) => Material;
@@ -20,48 +24,65 @@ export class StandIns {
 		this.drawn.matrixWorldAutoUpdate = false;
 	}
 
-	/** Shows the groups that have members with this mark. */
-	gather(groups: ReadonlyMap<string, MeshGroup>, mark: number, isWanted: (group: MeshGroup) => boolean): void {
-		for (const [group, { mesh }] of this.standIns) {
+	/** Shows the meshes of a list, in groups that are wanted. */
+	gather(groups: ReadonlyMap<string, MeshGroup>, list: MeshList, isWanted: (group: MeshGroup) => boolean): void {
+		for (const [group, { drawn }] of this.standIns) {
 			if (groups.get(group.parts.key) !== group) {
-				forget(mesh);
+				forget(drawn);
 				this.standIns.delete(group);
 			}
 		}
 		for (const group of groups.values()) {
-			const standIn = this.standIns.get(group) ?? this.add(group);
-			if (standIn.version !== group.version) {
-				standIn.version = group.version;
-				standIn.marks = group.members.reduce((sum, member) => sum | member.marks, 0);
+			const isShown = group.members.length > 0 && !group.parts.isLines && isWanted(group);
+			const standIn = this.standIns.get(group) ?? (isShown ? this.add(group) : null);
+			if (isShown) {
+				fill(standIn!, group, list);
 			}
-			standIn.mesh.visible = (standIn.marks & mark) !== 0 && !group.parts.isLines && isWanted(group);
+			if (standIn) {
+				standIn.drawn.visible = isShown && standIn.drawn.userData.list.length > 0;
+			}
 		}
 	}
 
 	private add(group: MeshGroup): StandIn {
-		const { drawn, parts } = group;
-		const mesh = new (drawnType(parts))(group.geometry, this.makeMaterial(parts.surface));
-		mesh.userData = drawn.userData;
-		mesh.matrixWorld = drawn.matrixWorld;
-		mesh.matrixAutoUpdate = mesh.matrixWorldAutoUpdate = false;
-		mesh.frustumCulled = false;
-		const standIn = { mesh, version: -1, marks: 0 };
+		const drawn = group.makeDrawn(this.makeMaterial(group.parts.surface));
+		const standIn = { drawn, list: null, listVersion: -1, groupVersion: -1, geometryVersion: -1 };
 		this.standIns.set(group, standIn);
-		this.drawn.add(mesh);
+		this.drawn.add(drawn);
 		return standIn;
 	}
 
 	dispose(): void {
-		for (const { mesh } of this.standIns.values()) {
-			forget(mesh);
+		for (const { drawn } of this.standIns.values()) {
+			forget(drawn);
 		}
 		this.standIns.clear();
 	}
 }
 
-function forget(mesh: Mesh): void {
-	mesh.removeFromParent();
-	(mesh.material as Material).dispose(); // made for it alone
-	// The library drops what it keeps for an object when it hears of its end.
-	(mesh as unknown as { dispatchEvent(event: { type: string }): void }).dispatchEvent({ type: "dispose" });
+function fill(standIn: StandIn, group: MeshGroup, list: MeshList): void {
+	const geometryVersion = group.members[0]!.geometry.version;
+	const isSame =
+		standIn.list === list &&
+		standIn.listVersion === list.version &&
+		standIn.groupVersion === group.version &&
+		standIn.geometryVersion === geometryVersion;
+	if (isSame) {
+		return;
+	}
+	Object.assign(standIn, { list, listVersion: list.version, groupVersion: group.version, geometryVersion });
+	const { drawn } = standIn;
+	group.sort();
+	group.begin(drawn.userData.list, false);
+	for (const member of group.members) {
+		if (list.has(member.copy.mesh)) {
+			member.addTo(drawn.userData.list);
+		}
+	}
+	drawn.userData.list.end();
+}
+
+function forget(drawn: ListedMesh): void {
+	(drawn.material as Material).dispose(); // made for it alone
+	disposeListedMesh(drawn);
 }

@@ -18,7 +18,7 @@ import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
 import { ValueTable } from "../parameters.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
-import type { MeshMarks } from "../scene/meshMarks.ts";
+import { MeshList } from "../scene/meshList.ts";
 import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
 import { asNode, tsl } from "../shaderWords.ts";
@@ -32,14 +32,12 @@ import { mostMaps, ShadowTable } from "./shadowTable.ts";
 /** The shadow maps of one light, as they were drawn last. */
 class LightShadow {
 	readonly generator: ShadowGenerator;
-	/** The bit that its casters carry. It stays while other lights come and go. */
-	mark = 0;
 	readonly views: LightView[] = [];
 	tiles: Tile[] = [];
 	firstMap = 0;
 	/** The casters as they stood in the generator's list, without those that its predicate left out. */
 	list: AbstractMesh[] = [];
-	members = new Set<AbstractMesh>();
+	readonly casters = new MeshList();
 	extent = new Extent();
 	revision = -1;
 	/** State of the scene for which `extent` was measured. */
@@ -57,9 +55,6 @@ class LightShadow {
 		this.generator = generator;
 	}
 }
-
-/** Each has a mark of its own on the instances, and one is left for the selection. */
-const mostShadows = 22;
 
 /** For so many pictures the sheet waits for new shadows; it can take hundreds of megabytes. */
 const longestRest = 300;
@@ -101,7 +96,6 @@ export class ShadowMaps implements PictureStep {
 	private readonly largestSheet: number;
 	private readonly flags: Set<SurfaceFlag>;
 	private readonly lights: SceneLights;
-	private readonly marks: MeshMarks;
 	private readonly meshes: MeshCopies;
 	private readonly table = new ShadowTable();
 	private readonly values = new ValueTable(standInRows);
@@ -113,13 +107,12 @@ export class ShadowMaps implements PictureStep {
 	/** Pictures in a row without shadows. */
 	private rest = 0;
 
-	constructor({ studio, look, lights, marks, meshes }: Stage) {
+	constructor({ studio, look, lights, meshes }: Stage) {
 		const { maxTextureSize, isSoftware } = studio.card;
 		this.renderer = studio.renderer;
 		this.largestSheet = Math.min(maxTextureSize, isSoftware ? largestSheets.software : largestSheets.card);
 		this.flags = look.shadowFlags;
 		this.lights = lights;
-		this.marks = marks;
 		this.meshes = meshes;
 		this.standIns.drawn.add(this.eraser);
 		this.values.take();
@@ -131,7 +124,7 @@ export class ShadowMaps implements PictureStep {
 		this.flags.clear();
 		for (const light of scene.shadowsEnabled ? this.lights.shining : []) {
 			const generator = light.shadowEnabled ? (light.getShadowGenerator(camera) ?? light.getShadowGenerator()) : null;
-			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight" && shadows.size < mostShadows) {
+			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight") {
 				shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
 				this.flags.add("shadows");
 				const { flag } = filters[generator.filter];
@@ -140,33 +133,14 @@ export class ShadowMaps implements PictureStep {
 				}
 			}
 		}
-		for (const [generator, { members, mark }] of this.shadows) {
-			if (!shadows.has(generator)) {
-				this.markAll(members, mark, false);
-			}
-		}
 		this.shadows = shadows;
-		this.giveMarks();
 		this.lay();
 		for (const shadow of shadows.values()) {
-			this.markCasters(shadow, scene.meshes);
+			listCasters(shadow, scene.meshes);
 		}
 		this.rest = shadows.size > 0 ? 0 : this.rest + 1;
 		if (this.rest > longestRest) {
 			this.freeSheet();
-		}
-	}
-
-	private giveMarks(): void {
-		let taken = 0;
-		for (const { mark } of this.shadows.values()) {
-			taken |= mark;
-		}
-		for (const shadow of this.shadows.values()) {
-			if (shadow.mark === 0) {
-				shadow.mark = ~taken & (taken + 1); // the lowest free bit
-				taken |= shadow.mark;
-			}
 		}
 	}
 
@@ -199,29 +173,6 @@ export class ShadowMaps implements PictureStep {
 			}
 			shadow.tiles.push(tiles[map]!);
 		}
-	}
-
-	private markAll(meshes: Iterable<AbstractMesh>, mark: number, isMarked: boolean): void {
-		for (const mesh of meshes) {
-			this.marks.set(mesh, mark, isMarked);
-		}
-	}
-
-	private markCasters(shadow: LightShadow, meshes: readonly AbstractMesh[]): void {
-		const map = shadow.generator.getShadowMap()!; // asked in `prepare`
-		const all = map.renderList ?? meshes;
-		const list = map.renderListPredicate ? all.filter(map.renderListPredicate) : all;
-		if (isSameList(list, shadow.list)) {
-			return;
-		}
-		const members = new Set(list);
-		const left = [...shadow.members].filter((mesh) => !members.has(mesh));
-		shadow.isDrawn &&= left.length === 0 && list.every((mesh) => shadow.members.has(mesh));
-		this.markAll(left, shadow.mark, false);
-		this.markAll(members, shadow.mark, true);
-		shadow.list = list.slice();
-		shadow.members = members;
-		shadow.measured = -1;
 	}
 
 	/** Finds out which maps are due. */
@@ -277,7 +228,7 @@ export class ShadowMaps implements PictureStep {
 		}
 		shadow.measured = revision;
 		shadow.extent.clear();
-		for (const mesh of shadow.members) {
+		for (const mesh of shadow.casters) {
 			if ((known.get(mesh)?.parts.length ?? 0) > 0) {
 				include(shadow.extent, mesh);
 			}
@@ -357,8 +308,8 @@ export class ShadowMaps implements PictureStep {
 		const { generator } = shadow;
 		const map = generator.getShadowMap()!; // asked in `prepare`
 		const { transparencyShadow } = generator;
-		this.standIns.gather(this.meshes.groups, shadow.mark, ({ parts }) => transparencyShadow || !parts.surface.shape.has("blended"));
-		this.values.write(0, "marks", shadow.mark, generator.enableSoftTransparentShadow ? 1 : 0, 0, 0);
+		this.standIns.gather(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !parts.surface.shape.has("blended"));
+		this.values.write(0, "thinning", generator.enableSoftTransparentShadow ? 1 : 0, 0, 0, 0);
 		this.values.show();
 		const { autoClear } = renderer;
 		const target = renderer.getRenderTarget();
@@ -437,6 +388,19 @@ function edgeOf(generator: ShadowGenerator): [number, number, number, number, nu
 	const { kind, blur } = filters[generator.filter];
 	const penumbraDarkness = asCascaded(generator)?.penumbraDarkness ?? 1;
 	return [kind, generator.darkness, generator.bias * 100, generator.normalBias * 100, blur(generator), penumbraDarkness];
+}
+
+function listCasters(shadow: LightShadow, meshes: readonly AbstractMesh[]): void {
+	const map = shadow.generator.getShadowMap()!; // asked in `prepare`
+	const all = map.renderList ?? meshes;
+	const list = map.renderListPredicate ? all.filter(map.renderListPredicate) : all;
+	if (!isSameList(list, shadow.list)) {
+		shadow.list = list.slice();
+		if (shadow.casters.set(list)) {
+			shadow.isDrawn = false;
+			shadow.measured = -1;
+		}
+	}
 }
 
 function mapCount(generator: ShadowGenerator): number {

@@ -1,7 +1,7 @@
 // Shapes and bones: what moves the vertices of a mesh before the mesh itself is put to its place.
 
 import { DataTexture, FloatType, type NodeBuilder, RGBAFormat, type Texture } from "three/webgpu";
-import { meshRows } from "../parameters.ts";
+import { meshRows, placeRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
@@ -17,25 +17,31 @@ function numbers(): DataTexture {
 	return texture;
 }
 
-/** The tables that a deformed mesh brings along. */
+/** Bones that lie side by side in their table. */
+export const bonesInLine = 256;
+
+/** The tables that a mesh with shapes brings along. */
 export interface DeformationData {
-	/** Four numbers of a row each, four rows a bone. */
-	bones: Texture | null;
 	/** For each shape and vertex how far it moves, and how its normal changes. */
 	shapes: Texture | null;
 	/** How much each shape counts. */
 	influences: Texture | null;
 }
 
-const placeholders = { bones: numbers(), shapes: numbers(), influences: numbers() };
+const placeholders = { shapes: numbers(), influences: numbers() };
 const nodes = {
-	bones: pictureNode(placeholders.bones),
+	/** Four numbers of a row each, four rows a bone. */
+	bones: pictureNode(numbers()),
 	shapes: pictureNode(placeholders.shapes),
 	influences: pictureNode(placeholders.influences),
 };
 
+/** Lets the next drawn meshes hang on the bones of this table. */
+export function showBones(table: Texture): void {
+	nodes.bones.value = table;
+}
+
 export function showDeformation(data: DeformationData | undefined): void {
-	nodes.bones.value = data?.bones ?? placeholders.bones;
 	nodes.shapes.value = data?.shapes ?? placeholders.shapes;
 	nodes.influences.value = data?.influences ?? placeholders.influences;
 }
@@ -57,14 +63,15 @@ export function deform(shape: SurfaceShape, builder: NodeBuilder): void {
 }
 
 function applyShapes(hasNormal: boolean): void {
-	const { x: vertexCount, y: shapeCount } = meshRows.row("shapes").toVar();
+	const { x: vertexCount, y: shapeCount, z: firstVertex } = meshRows.row("shapes").toVar();
+	const vertex = int(tsl.vertexIndex).sub(int(firstVertex)).toVar();
 	const position = vec3(tsl.positionLocal).toVar();
 	const normal = vec3(hasNormal ? tsl.normalLocal : 0).toVar();
 	Loop({ start: int(0), end: int(shapeCount), type: "int" }, ({ i }) => {
 		const influence = nodes.influences.load(ivec2(i, 0)).x.toVar();
 		If(influence.notEqual(0), () => {
 			const read = (part: number) => {
-				const place = i.mul(2).add(part).mul(int(vertexCount)).add(int(tsl.vertexIndex)).toVar();
+				const place = i.mul(2).add(part).mul(int(vertexCount)).add(vertex).toVar();
 				const row = place.div(int(shapeTextureWidth)).toVar();
 				return nodes.shapes.load(ivec2(place.sub(row.mul(shapeTextureWidth)), row)).xyz;
 			};
@@ -83,12 +90,18 @@ function applyShapes(hasNormal: boolean): void {
 function applyBones(sets: number, hasNormal: boolean): void {
 	const rows = [0, 1, 2, 3].map(() => vec4(0).toVar()) as [Value, Value, Value, Value];
 	const sum = float(0).toVar();
+	const first = int(placeRows.row("bones").x).toVar();
 	for (const [indices, weights] of boneAttributes.slice(0, sets)) {
 		const [index, weight] = [attribute(indices, "vec4"), attribute(weights, "vec4")];
 		for (const part of ["x", "y", "z", "w"] as const) {
-			const bone = int(index[part].add(0.5)).toVar();
+			const bone = first.add(int(index[part].add(0.5))).toVar();
+			const line = bone.div(int(bonesInLine)).toVar();
+			const place = bone
+				.sub(line.mul(int(bonesInLine)))
+				.mul(int(4))
+				.toVar();
 			for (const [row, total] of rows.entries()) {
-				total.addAssign(nodes.bones.load(ivec2(int(row), bone)).mul(weight[part]));
+				total.addAssign(nodes.bones.load(ivec2(place.add(int(row)), line)).mul(weight[part]));
 			}
 			sum.addAssign(weight[part]);
 		}

@@ -1,4 +1,4 @@
-import { meshRows, sceneRows } from "../parameters.ts";
+import { drawnSide, meshRows, sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
@@ -22,6 +22,14 @@ export const toScreen = tsl.Fn(([light]) => {
 export function cutAway(): void {
 	const plane = sceneRows.row("clipPlane");
 	tsl.dot(plane.xyz, tsl.positionWorld).add(plane.w).greaterThan(0).discard();
+}
+
+/** Of surfaces that are drawn twice, the far side first, each time leaves out the other side. */
+export function cutSide(): void {
+	const side = drawnSide();
+	const isNear = tsl.frontFacing;
+	side.lessThan(0).and(isNear).discard();
+	side.greaterThan(0).and(isNear.not()).discard();
 }
 
 /** Everything that comes after the light: overlay, fog, and the way to the screen. */

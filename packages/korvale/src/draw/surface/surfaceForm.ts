@@ -13,8 +13,6 @@ export class SurfaceForm {
 	/** A shader of the material's own. */
 	program: ShaderProgram | null = null;
 	side: Side = FrontSide;
-	/** Its far side is drawn before its near one. */
-	isTwofold = false;
 	isWireframe = false;
 	writesDepth = true;
 	alphaMode: number = Constants.ALPHA_COMBINE;
@@ -34,7 +32,6 @@ export class SurfaceForm {
 			this.surroundings === other.surroundings &&
 			this.program === other.program &&
 			this.side === other.side &&
-			this.isTwofold === other.isTwofold &&
 			this.isWireframe === other.isWireframe &&
 			this.writesDepth === other.writesDepth &&
 			this.alphaMode === other.alphaMode &&
@@ -58,8 +55,8 @@ export class SurfaceForm {
 		for (const [index, picture] of other.pictures.entries()) {
 			this.pictures[index] = picture;
 		}
-		const { surroundings, program, side, isTwofold, isWireframe, writesDepth, alphaMode, depthSlope, depthShift } = other;
-		Object.assign(this, { surroundings, program, side, isTwofold, isWireframe, writesDepth, alphaMode, depthSlope, depthShift });
+		const { surroundings, program, side, isWireframe, writesDepth, alphaMode, depthSlope, depthShift } = other;
+		Object.assign(this, { surroundings, program, side, isWireframe, writesDepth, alphaMode, depthSlope, depthShift });
 	}
 
 	/** Equal for forms that share a compiled shader. */
@@ -82,7 +79,6 @@ export class SurfaceForm {
 			this.surroundings?.id,
 			this.program?.id,
 			this.side,
-			this.isTwofold,
 			this.isWireframe,
 			this.writesDepth,
 			this.alphaMode,

@@ -2,11 +2,14 @@
 
 import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLightingModel, type Texture } from "three/webgpu";
 import { SurfaceLights } from "../lights/surfaceLights.ts";
+import { showList } from "../parameters.ts";
+import type { DrawList } from "../scene/drawList.ts";
+import type { PlaceTable } from "../scene/meshCopy.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "./blending.ts";
 import { bumpedNormal, coatNormal } from "./bump.ts";
 import { type DeformationData, deform, showDeformation } from "./deformation.ts";
-import { cutAway, evenDepth, finishColor } from "./finishColor.ts";
+import { cutAway, cutSide, evenDepth, finishColor } from "./finishColor.ts";
 import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { placeInstance } from "./placement.ts";
@@ -23,6 +26,8 @@ const { vec3 } = tsl;
 
 /** What the drawn object brings along for the shader. */
 export interface GroupData {
+	list: DrawList;
+	places: PlaceTable;
 	deformation?: DeformationData;
 }
 
@@ -51,7 +56,8 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		this.lights = shape.has("lit");
 		this.lightsNode = new SurfaceLights(this.shape);
 		this.side = form.side;
-		this.forceSinglePass = !form.isTwofold;
+		// What is drawn far side first has both in its list.
+		this.forceSinglePass = true;
 		this.wireframe = form.isWireframe;
 		this.depthWrite = form.writesDepth;
 		this.polygonOffset = form.depthSlope !== 0 || form.depthShift !== 0;
@@ -66,8 +72,10 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return this._shader;
 	}
 
-	/** Lets the shaders read the pictures of this surface and the deformation of the group that is drawn next. */
-	show({ deformation }: GroupData): void {
+	/** Lets the shaders read the pictures of this surface and the tables of the group that is drawn next. */
+	show({ list, places, deformation }: GroupData): void {
+		showList(list.entries);
+		places.show();
 		showDeformation(deformation);
 		showPictures(this._pictures);
 		showSurroundings(this._surroundings);
@@ -98,6 +106,9 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		const { shape } = this;
 		if (shape.has("clipped")) {
 			cutAway();
+		}
+		if (shape.has("twofold")) {
+			cutSide();
 		}
 		const pictures = new SurfacePictures(shape, builder, true);
 		readers.set(builder, pictures);

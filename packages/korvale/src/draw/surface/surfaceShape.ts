@@ -67,6 +67,7 @@ export const surfaceFlags = [
 	"exponentialShadows",
 	"clustered",
 	"evenDepth",
+	"twofold",
 ] as const;
 
 export type SurfaceFlag = (typeof surfaceFlags)[number];

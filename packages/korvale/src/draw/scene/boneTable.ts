@@ -1,0 +1,136 @@
+import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
+import type { AbstractMesh, Skeleton } from "../../meshes/index.ts";
+import { bonesInLine, showBones } from "../surface/deformation.ts";
+
+const numbersInBone = 16;
+
+/** Where the bones of a skeleton lie in the table. */
+export interface Bones {
+	readonly skeleton: Skeleton;
+	readonly mesh: AbstractMesh;
+	first: number;
+	count: number;
+	users: number;
+	seenVersion: number;
+}
+
+/** The bones of all skeletons in one table, so that characters can be drawn together. */
+export class BoneTable {
+	private readonly all = new Map<Skeleton | AbstractMesh, Bones>();
+	/** Gaps in the table, by their length. */
+	private readonly free = new Map<number, number[]>();
+	private count = 0;
+	private numbers = new Float32Array(bonesInLine * numbersInBone);
+	private texture: DataTexture | null = null;
+	private hasChanged = true;
+
+	take(skeleton: Skeleton, mesh: AbstractMesh): Bones {
+		// With a pose of its own a mesh has other matrices than the rest of the skeleton's meshes.
+		const key = skeleton.needInitialSkinMatrix ? mesh : skeleton;
+		let bones = this.all.get(key);
+		if (bones?.skeleton !== skeleton) {
+			bones = { skeleton, mesh, first: 0, count: 0, users: 0, seenVersion: -1 };
+			this.all.set(key, bones);
+		}
+		bones.users++;
+		this.write(bones);
+		return bones;
+	}
+
+	giveBack(bones: Bones): void {
+		if (--bones.users > 0) {
+			return;
+		}
+		this.leavePlace(bones);
+		for (const [key, other] of this.all) {
+			if (other === bones) {
+				this.all.delete(key);
+			}
+		}
+	}
+
+	/** Takes over how all skeletons stand now. Tells whether any has moved. */
+	update(): boolean {
+		let hasMoved = false;
+		for (const bones of this.all.values()) {
+			hasMoved = this.write(bones) || hasMoved;
+		}
+		return hasMoved;
+	}
+
+	private write(bones: Bones): boolean {
+		const { skeleton, mesh } = bones;
+		const isPosed = skeleton.needInitialSkinMatrix;
+		if (bones.seenVersion === skeleton.version && skeleton.version > 0 && !isPosed) {
+			return false;
+		}
+		const matrices = skeleton.getTransformMatrices(mesh);
+		bones.seenVersion = skeleton.version;
+		if (bones.count * numbersInBone !== matrices.length) {
+			this.leavePlace(bones);
+			this.findPlace(bones, matrices.length / numbersInBone);
+		} else if (isPosed && isSame(this.numbers, matrices, bones.first * numbersInBone)) {
+			return false;
+		}
+		this.numbers.set(matrices, bones.first * numbersInBone);
+		this.hasChanged = true;
+		return true;
+	}
+
+	private findPlace(bones: Bones, count: number): void {
+		bones.count = count;
+		const gap = this.free.get(count)?.pop();
+		bones.first = gap ?? this.count;
+		if (gap !== undefined) {
+			return;
+		}
+		this.count += count;
+		let length = this.numbers.length;
+		while (length < this.count * numbersInBone) {
+			length *= 2;
+		}
+		if (length > this.numbers.length) {
+			const larger = new Float32Array(length);
+			larger.set(this.numbers);
+			this.numbers = larger;
+			this.texture?.dispose();
+			this.texture = null;
+		}
+	}
+
+	private leavePlace({ first, count }: Bones): void {
+		if (count > 0) {
+			const gaps = this.free.get(count) ?? [];
+			gaps.push(first);
+			this.free.set(count, gaps);
+		}
+	}
+
+	/** Lets what is drawn from now on read this table. */
+	show(): void {
+		if (!this.texture) {
+			const width = bonesInLine * 4;
+			this.texture = new DataTexture(this.numbers, width, this.numbers.length / 4 / width, RGBAFormat, FloatType);
+			this.hasChanged = true;
+		}
+		if (this.hasChanged) {
+			this.texture.needsUpdate = true;
+			this.hasChanged = false;
+		}
+		showBones(this.texture);
+	}
+
+	dispose(): void {
+		this.texture?.dispose();
+		this.texture = null;
+	}
+}
+
+function isSame(numbers: Float32Array, wanted: Float32Array, at: number): boolean {
+	for (let index = 0; index < wanted.length; index++) {
+		if (numbers[at + index] !== wanted[index]) {
+			return false;
+		}
+	}
+	return true;
+}

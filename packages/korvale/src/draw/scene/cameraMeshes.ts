@@ -1,0 +1,174 @@
+import { type Camera as DrawnCamera, Group } from "three/webgpu";
+import { disposeListedMesh, type ListedMesh } from "./listedMesh.ts";
+import type { MeshPart } from "./meshCopy.ts";
+import type { MeshGroup } from "./meshGroup.ts";
+import { View } from "./view.ts";
+
+/** Members of larger crowds are all drawn: asking each whether it is seen would cost more than drawing it. */
+const largestAskedCrowd = 64;
+/** But not of crowds with more corners than this. */
+const heavyCrowd = 1_000_000;
+
+/** A group, as one camera sees it. */
+interface SeenGroup {
+	/** What the library draws. Groups that are see-through have as many as others stand between their members. */
+	drawn: ListedMesh[];
+	/** How many of them the present picture has used. */
+	used: number;
+	/** State of the group when all of its members were listed; -1 when only some are. */
+	version: number;
+	geometryVersion: number;
+}
+
+/** What one camera sees of a scene's meshes. Several cameras may take turns, and each finds its own as it left it. */
+export class CameraMeshes {
+	readonly drawn = new Group();
+	/** The picture in which it was last used. */
+	lastUsed = 0;
+	private readonly view = new View();
+	private readonly seen = new Map<MeshGroup, SeenGroup>();
+	/** See-through parts, as sorted for the last picture: mostly the same order holds again, and is quickly confirmed. */
+	private readonly seeThrough: MeshPart[] = [];
+
+	constructor(groups: Iterable<MeshGroup>) {
+		this.drawn.matrixWorldAutoUpdate = false;
+		for (const group of groups) {
+			if (group.isSeeThrough) {
+				this.seeThrough.push(...group.members);
+			}
+		}
+	}
+
+	addSeeThrough(part: MeshPart): void {
+		this.seeThrough.push(part);
+	}
+
+	update(groups: Iterable<MeshGroup>, camera: DrawnCamera): void {
+		this.view.look(camera);
+		for (const group of groups) {
+			this.groupOf(group).used = 0;
+			if (group.isShown && !group.isSeeThrough) {
+				this.listMembers(group);
+			}
+		}
+		this.listSeeThrough();
+		for (const [group, { drawn, used }] of this.seen) {
+			for (let index = used; index < drawn.length; index++) {
+				drawn[index]!.visible = false;
+			}
+			if (group.isDisposed) {
+				this.forget(group, drawn);
+			}
+		}
+	}
+
+	private groupOf(group: MeshGroup): SeenGroup {
+		let seen = this.seen.get(group);
+		if (!seen) {
+			seen = { drawn: [], used: 0, version: -1, geometryVersion: -1 };
+			this.seen.set(group, seen);
+		}
+		return seen;
+	}
+
+	private next(group: MeshGroup): ListedMesh {
+		const seen = this.groupOf(group);
+		let drawn = seen.drawn[seen.used];
+		if (!drawn) {
+			drawn = group.makeDrawn(group.parts.surface);
+			seen.drawn.push(drawn);
+			this.drawn.add(drawn);
+		}
+		seen.used++;
+		drawn.visible = true;
+		return drawn;
+	}
+
+	private listMembers(group: MeshGroup): void {
+		group.sort();
+		const { members, version } = group;
+		const [first] = members;
+		const { copy, drawnRange, geometry } = first!;
+		const seen = this.groupOf(group);
+		const drawn = this.next(group);
+		const { list } = drawn.userData;
+		const isHeavy = drawnRange.count * members.length > heavyCrowd;
+		const areAsked = !copy.look.hasCopies && (group.isMixed || members.length <= largestAskedCrowd || isHeavy);
+		if (areAsked || seen.version !== version || seen.geometryVersion !== geometry.version) {
+			seen.version = areAsked ? -1 : version;
+			seen.geometryVersion = geometry.version;
+			group.begin(list);
+			for (const member of members) {
+				if (!areAsked || this.view.sees(member.copy)) {
+					member.addTo(list);
+				}
+			}
+			list.end();
+		}
+		drawn.visible = list.length > 0 && (!copy.look.hasCopies || this.view.sees(copy));
+	}
+
+	/**
+	 * The farthest first. Neighbours of one group are drawn with one call; where others stand between them, the group
+	 * comes again.
+	 */
+	private listSeeThrough(): void {
+		const { seeThrough: parts, view } = this;
+		let count = 0;
+		for (const part of parts) {
+			if (part.group) {
+				part.depth = view.depthOf(part.copy);
+				parts[count++] = part;
+			}
+		}
+		parts.length = count;
+		parts.sort((a, b) => b.depth - a.depth);
+
+		let group: MeshGroup | null = null;
+		let drawn: ListedMesh | null = null;
+		for (const part of parts) {
+			if (!part.group!.isShown || !view.sees(part.copy)) {
+				continue;
+			}
+			if (part.group !== group) {
+				drawn?.userData.list.end();
+				group = part.group!;
+				drawn = this.next(group);
+				drawn.userData.depth = part.depth;
+				group.begin(drawn.userData.list);
+			}
+			part.addInTurn(drawn!.userData.list);
+		}
+		drawn?.userData.list.end();
+	}
+
+	/** Lets the library see all that could be drawn, whether the camera sees it or not, while `run` lasts. */
+	withUnseen<T>(run: () => T): T {
+		const unseen: ListedMesh[] = [];
+		for (const [group, seen] of this.seen) {
+			if (group.isShown && !seen.drawn[0]?.visible) {
+				seen.used = 0;
+				unseen.push(this.next(group));
+			}
+		}
+		const result = run();
+		for (const drawn of unseen) {
+			drawn.visible = false;
+		}
+		return result;
+	}
+
+	private forget(group: MeshGroup, all: ListedMesh[]): void {
+		for (const drawn of all) {
+			disposeListedMesh(drawn);
+		}
+		this.seen.delete(group);
+	}
+
+	dispose(): void {
+		for (const [group, { drawn }] of this.seen) {
+			this.forget(group, drawn);
+		}
+		this.drawn.removeFromParent();
+	}
+}

@@ -1,0 +1,120 @@
+import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
+import { noteChange } from "../changes.ts";
+import { listWidth } from "../parameters.ts";
+
+/** Triangles that lie one after the other in their geometry. */
+export interface DrawnRange {
+	/** Number of the first index; of the first vertex where there are no indices. */
+	first: number;
+	count: number;
+}
+
+/**
+ * What one call draws, and in which order: ranges of one geometry, each at one or more places. Written anew as often as
+ * one likes: only what differs is sent to the graphics card.
+ */
+export class DrawList {
+	/** For each range: where it begins in bytes (in vertices without indices), its length, and how many copies follow. */
+	starts = new Int32Array(16);
+	counts = new Int32Array(16);
+	copies = new Int32Array(16);
+	rangeCount = 0;
+	/** Of all copies. */
+	length = 0;
+	/** Bytes of an index, 1 without indices. */
+	indexSize = 4;
+	private corners = 1;
+	private formerLength = 0;
+	private numbers = new Float32Array(listWidth * 4);
+	private texture: DataTexture | null = null;
+	/** What is listed now isn't what was listed before. */
+	private isDifferent = false;
+	/** The graphics card doesn't have it yet. */
+	private hasChanged = true;
+
+	/** `indexSize`: bytes of an index, 1 without indices. `corners`: indices for each one of the geometry; two for wires. */
+	begin(indexSize: number, corners: number): void {
+		this.rangeCount = this.length = 0;
+		this.isDifferent = false;
+		this.indexSize = indexSize;
+		this.corners = corners;
+	}
+
+	/** The entries are those in the tables of the shaders. `side`: -1 draws the far side only, 1 the near one, 0 both. */
+	add({ first, count }: DrawnRange, placeEntry: number, surfaceEntry: number, meshEntry: number, side: number): void {
+		// As a fraction it leaves the entry what it is; see `cutSide`.
+		const surface = surfaceEntry + side / 4;
+		const at = this.length * 4;
+		if (at === this.numbers.length) {
+			this.numbers = enlarge(this.numbers);
+			this.texture?.dispose();
+			this.texture = null;
+		}
+		this.addCopy(first * this.corners * this.indexSize, count * this.corners);
+		this.length++;
+		const { numbers } = this;
+		if (numbers[at] !== placeEntry || numbers[at + 1] !== surface || numbers[at + 2] !== meshEntry) {
+			numbers[at] = placeEntry;
+			numbers[at + 1] = surface;
+			numbers[at + 2] = meshEntry;
+			this.isDifferent = true;
+		}
+	}
+
+	/** To be called when all are in the list. */
+	end(): void {
+		if (this.length !== this.formerLength) {
+			this.formerLength = this.length;
+			this.isDifferent = true;
+		}
+		if (this.isDifferent) {
+			this.hasChanged = true;
+			noteChange();
+		}
+	}
+
+	private addCopy(start: number, count: number): void {
+		const last = this.rangeCount - 1;
+		if (last >= 0 && this.starts[last] === start && this.counts[last] === count) {
+			this.copies[last]!++;
+			return;
+		}
+		const range = this.rangeCount++;
+		if (range === this.starts.length) {
+			this.starts = enlarge(this.starts);
+			this.counts = enlarge(this.counts);
+			this.copies = enlarge(this.copies);
+		}
+		this.starts[range] = start;
+		this.counts[range] = count;
+		this.copies[range] = 1;
+		if (this.numbers[range * 4 + 3] !== this.length) {
+			this.numbers[range * 4 + 3] = this.length;
+			this.isDifferent = true;
+		}
+	}
+
+	/** The entries of all copies, for shaders. The last number of each says where the range of this number begins. */
+	get entries(): DataTexture {
+		if (!this.texture) {
+			this.texture = new DataTexture(this.numbers, listWidth, this.numbers.length / 4 / listWidth, RGBAFormat, FloatType);
+			this.hasChanged = true;
+		}
+		if (this.hasChanged) {
+			this.hasChanged = false;
+			this.texture.needsUpdate = true;
+		}
+		return this.texture;
+	}
+
+	dispose(): void {
+		this.texture?.dispose();
+		this.texture = null;
+	}
+}
+
+function enlarge<T extends Int32Array | Float32Array>(numbers: T): T {
+	const larger = new (numbers.constructor as new (length: number) => T)(numbers.length * 2); // of the same kind
+	larger.set(numbers);
+	return larger;
+}

@@ -1,0 +1,154 @@
+// Many draws with one call. The library has this for its own batches only, whose members have one copy each; what is
+// drawn here passes for such a batch, and on WebGL the call itself is ours.
+
+import type { BufferGeometry, Material, Mesh, Object3D, WebGPURenderer } from "three/webgpu";
+import type { GroupData } from "../surface/surfaceMaterial.ts";
+import { DrawList } from "./drawList.ts";
+
+/** In place of the batch's own tables: ours come with each object, and all batches may share their shaders. */
+const noTable = { uuid: "", version: 0 };
+
+/** What the library reads of a batch. */
+interface Batch {
+	isBatchedMesh: true;
+	_matricesTexture: typeof noTable;
+	_indirectTexture: typeof noTable;
+	_colorsTexture: null;
+	readonly _mergedDrawStarts: Int32Array;
+	readonly _mergedDrawCounts: Int32Array;
+	readonly _mergedDrawInstanceCounts: Int32Array;
+	readonly _mergedDrawCount: number;
+	readonly _multiDrawBytesPerElement: number;
+}
+
+/** A drawn object that follows a list. */
+export interface ListedMesh extends Mesh<BufferGeometry, Material> {
+	/** `depth`: of the farthest see-through member, by which the library is to sort. */
+	userData: GroupData & { depth?: number };
+}
+
+/** `type`: lines and points differ from meshes in nothing but their type. */
+export function makeListedMesh(type: typeof Mesh, geometry: BufferGeometry, material: Material, data: Omit<GroupData, "list">): ListedMesh {
+	const drawn = new type(geometry, material) as unknown as ListedMesh;
+	const list = new DrawList();
+	drawn.userData = { ...data, list };
+	drawn.matrixAutoUpdate = drawn.matrixWorldAutoUpdate = false;
+	drawn.frustumCulled = false;
+	const batch: Batch = {
+		isBatchedMesh: true,
+		_matricesTexture: noTable,
+		_indirectTexture: noTable,
+		_colorsTexture: null,
+		get _mergedDrawStarts() {
+			return list.starts;
+		},
+		get _mergedDrawCounts() {
+			return list.counts;
+		},
+		get _mergedDrawInstanceCounts() {
+			return list.copies;
+		},
+		get _mergedDrawCount() {
+			return list.rangeCount;
+		},
+		get _multiDrawBytesPerElement() {
+			return list.indexSize;
+		},
+	};
+	return Object.defineProperties(drawn, Object.getOwnPropertyDescriptors(batch));
+}
+
+export function disposeListedMesh(drawn: ListedMesh): void {
+	drawn.removeFromParent();
+	drawn.userData.list.dispose();
+	// The library drops what it keeps for an object when it hears of its end.
+	(drawn as unknown as { dispatchEvent(event: { type: string }): void }).dispatchEvent({ type: "dispose" });
+}
+
+/** The library's WebGL side, as far as it is needed here. */
+interface WebGLSide {
+	gl?: WebGL2RenderingContext;
+	extensions: { get(name: string): MultiDraw | null };
+	_draw(object: object, buffers: BufferSide, first: number, count: number, copies: number, program: WebGLProgram): void;
+}
+
+interface BufferSide {
+	mode: number;
+	index: number;
+	type: number;
+	info: { update(object: object, count: number, copies: number): void };
+}
+
+interface MultiDraw {
+	multiDrawElementsInstancedWEBGL(
+		mode: number,
+		counts: Int32Array,
+		countsAt: number,
+		type: number,
+		starts: Int32Array,
+		startsAt: number,
+		copies: Int32Array,
+		copiesAt: number,
+		drawCount: number,
+	): void;
+	multiDrawArraysInstancedWEBGL(
+		mode: number,
+		starts: Int32Array,
+		startsAt: number,
+		counts: Int32Array,
+		countsAt: number,
+		copies: Int32Array,
+		copiesAt: number,
+		drawCount: number,
+	): void;
+}
+
+interface Sorted {
+	object: Object3D | null;
+	z: number | null;
+}
+
+/** The library takes a batch's own place for that of its members. */
+function depthOf({ object, z }: Sorted): number {
+	return (object as ListedMesh | null)?.userData.depth ?? z!;
+}
+
+/** Teaches the renderer to draw lists. Where it uses WebGPU, it can do so by itself. */
+export function learnLists(renderer: WebGPURenderer): void {
+	renderer.setTransparentSort(
+		(a, b) => a.groupOrder! - b.groupOrder! || a.renderOrder! - b.renderOrder! || depthOf(b) - depthOf(a) || a.id! - b.id!,
+	);
+	const side = renderer.backend as unknown as WebGLSide;
+	const { gl } = side;
+	if (!gl) {
+		return;
+	}
+	const multiDraw = side.extensions.get("WEBGL_multi_draw");
+	const drawOther = side._draw;
+	side._draw = (object, buffers, first, count, copyCount, program) => {
+		const list = (object as Partial<ListedMesh>).userData?.list;
+		if (!list) {
+			drawOther.call(side, object, buffers, first, count, copyCount, program);
+			return;
+		}
+		const { starts, counts, copies, rangeCount, length } = list;
+		const { mode, type, index, info } = buffers;
+		if (multiDraw && index !== 0) {
+			multiDraw.multiDrawElementsInstancedWEBGL(mode, counts, 0, type, starts, 0, copies, 0, rangeCount);
+		} else if (multiDraw) {
+			multiDraw.multiDrawArraysInstancedWEBGL(mode, starts, 0, counts, 0, copies, 0, rangeCount);
+		} else {
+			// The library's shaders then ask for the number of the draw under this name.
+			const place = gl.getUniformLocation(program, "nodeUniformDrawId");
+			for (let range = 0; range < rangeCount; range++) {
+				gl.uniform1ui(place, range);
+				if (index !== 0) {
+					gl.drawElementsInstanced(mode, counts[range]!, type, starts[range]!, copies[range]!);
+				} else {
+					gl.drawArraysInstanced(mode, starts[range]!, counts[range]!, copies[range]!);
+				}
+			}
+		}
+		info.update(object, rangeCount > 0 ? counts[0]! : 0, length);
+	};
+}

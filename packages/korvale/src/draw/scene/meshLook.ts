@@ -1,0 +1,92 @@
+import type { Material } from "../../materials/index.ts";
+import type { AbstractMesh, Geometry, InstancedMesh, LinesMesh, Mesh, MorphTargetManager, Skeleton, SubMesh } from "../../meshes/index.ts";
+import { mostLights } from "../lights/sceneLights.ts";
+
+/**
+ * Everything about a mesh that decides with which others it is drawn. It is read for each picture; where it differs
+ * from the last one, the mesh is put into its groups anew, after this very look. What is missing here, waits.
+ */
+export class MeshLook {
+	/** Whose geometry and material are shown: the mesh's own, its source's, or those of a level of detail. */
+	shown: Mesh | null = null;
+	geometry: Geometry | null = null;
+	geometryVersion = -1;
+	material: Material | null = null;
+	skeleton: Skeleton | null = null;
+	morphs: MorphTargetManager | null = null;
+	layerMask = 0;
+	mostLights = 0;
+	/** Places of lights that don't shine on it. */
+	hiddenLights = "";
+	hasShapes = false;
+	/** It is see-through, whatever its material. */
+	isFaint = false;
+	hasOverlay = false;
+	isFlat = false;
+	isClockwise = false;
+	receivesShadows = false;
+	hasCopies = false;
+	isAlwaysSeen = false;
+	/** Several materials draw it, or one that draws a part. */
+	isSplit = false;
+
+	read(mesh: AbstractMesh, shown: Mesh, geometry: Geometry, material: Material, isMirrored: boolean, hiddenLights: string): void {
+		const lines = asLines(shown);
+		this.shown = shown;
+		this.geometry = geometry;
+		this.geometryVersion = geometry.version;
+		this.material = material;
+		this.skeleton = shown.skeleton;
+		this.morphs = shown.morphTargetManager;
+		this.layerMask = mesh.layerMask;
+		this.mostLights = mostLights(material);
+		this.hiddenLights = hiddenLights;
+		this.hasShapes = this.morphs !== null && this.morphs.numTargets > 0;
+		this.isFaint = shown.visibility < 1 || (lines !== null && lines.alpha < 1);
+		this.hasOverlay = mesh.renderOverlay;
+		this.isFlat = shown.useFlatShading;
+		this.isClockwise = shown.hasReversedFaces !== isMirrored;
+		this.receivesShadows = shown.receiveShadows;
+		this.hasCopies = shown.hasThinInstances;
+		this.isAlwaysSeen = mesh.alwaysSelectAsActiveMesh || this.skeleton !== null || this.hasShapes;
+		this.isSplit = "subMaterials" in material || !isWhole(shown.subMeshes, geometry);
+	}
+
+	equals(other: MeshLook): boolean {
+		return (
+			this.shown === other.shown &&
+			this.geometry === other.geometry &&
+			this.geometryVersion === other.geometryVersion &&
+			this.material === other.material &&
+			this.skeleton === other.skeleton &&
+			this.morphs === other.morphs &&
+			this.layerMask === other.layerMask &&
+			this.mostLights === other.mostLights &&
+			this.hiddenLights === other.hiddenLights &&
+			this.hasShapes === other.hasShapes &&
+			this.isFaint === other.isFaint &&
+			this.hasOverlay === other.hasOverlay &&
+			this.isFlat === other.isFlat &&
+			this.isClockwise === other.isClockwise &&
+			this.receivesShadows === other.receivesShadows &&
+			this.hasCopies === other.hasCopies &&
+			this.isAlwaysSeen === other.isAlwaysSeen &&
+			this.isSplit === other.isSplit
+		);
+	}
+}
+
+/** The mesh that says how this one looks. */
+export function sourceOf(mesh: AbstractMesh): Mesh {
+	return mesh.isAnInstance ? (mesh as InstancedMesh).sourceMesh : (mesh as Mesh); // there are no other kinds
+}
+
+/** True when one material draws all triangles, as on nearly all meshes. */
+function isWhole(subMeshes: SubMesh[], geometry: Geometry): boolean {
+	const first = subMeshes[0];
+	return subMeshes.length === 1 && first!.indexStart === 0 && first!.indexCount === geometry.getTotalIndices();
+}
+
+export function asLines(mesh: Mesh): LinesMesh | null {
+	return "color" in mesh && "alpha" in mesh ? (mesh as LinesMesh) : null; // only lines have a colour of their own
+}

@@ -1,0 +1,136 @@
+import { BufferAttribute, BufferGeometry, Sphere } from "three/webgpu";
+
+/** No pool gets larger than so many vertices: it is sent as a whole when it grows. */
+const mostVertices = 2 ** 19;
+const fewestVertices = 2 ** 12;
+
+/** Vertices and triangles on their way into a pool. */
+export interface PooledData {
+	/** By the names under which shaders know them. */
+	attributes: Map<string, { data: Float32Array; size: number }>;
+	vertexCount: number;
+	indices: ArrayLike<number> | null;
+}
+
+/** Where a geometry lies in its pool. */
+export interface PooledRange {
+	firstVertex: number;
+	vertexCount: number;
+	firstIndex: number;
+	indexCount: number;
+}
+
+/** Geometries whose vertices have the same parts, one after the other in common buffers: one call can draw all of them. */
+export class VertexPool {
+	readonly drawn = new BufferGeometry();
+	/** Counts up when ranges have moved. */
+	version = 0;
+	private readonly ranges = new Set<PooledRange>();
+	private vertexCount = 0;
+	private indexCount = 0;
+	private usedVertices = 0;
+
+	constructor(attributes: PooledData["attributes"]) {
+		// Nobody asks where it is, and finding out would take long.
+		this.drawn.boundingSphere = new Sphere();
+		for (const [name, { size }] of attributes) {
+			this.drawn.setAttribute(name, new BufferAttribute(new Float32Array(fewestVertices * size), size));
+		}
+		this.drawn.setIndex(new BufferAttribute(new Uint32Array(fewestVertices * 4), 1));
+	}
+
+	get isEmpty(): boolean {
+		return this.ranges.size === 0;
+	}
+
+	hasRoomFor({ vertexCount }: PooledData): boolean {
+		return this.usedVertices + vertexCount <= mostVertices || this.isEmpty;
+	}
+
+	add({ attributes, vertexCount, indices }: PooledData): PooledRange {
+		const indexCount = indices?.length ?? vertexCount;
+		const range = { firstVertex: this.vertexCount, vertexCount, firstIndex: this.indexCount, indexCount };
+		if (range.firstVertex + vertexCount > mostVertices || this.vertexCount > this.usedVertices * 2 + fewestVertices) {
+			this.closeGaps();
+			range.firstVertex = this.vertexCount;
+			range.firstIndex = this.indexCount;
+		}
+		this.reserve(range.firstVertex + vertexCount, range.firstIndex + indexCount);
+		for (const [name, { data, size }] of attributes) {
+			this.write(this.drawn.getAttribute(name) as BufferAttribute, data, range.firstVertex * size, vertexCount * size); // made above
+		}
+		const index = this.drawn.index!;
+		for (let at = 0; at < indexCount; at++) {
+			index.array[range.firstIndex + at] = (indices ? indices[at]! : at) + range.firstVertex;
+		}
+		index.addUpdateRange(range.firstIndex, indexCount);
+		index.needsUpdate = true;
+		this.vertexCount += vertexCount;
+		this.indexCount += indexCount;
+		this.usedVertices += vertexCount;
+		this.ranges.add(range);
+		return range;
+	}
+
+	private write(attribute: BufferAttribute, data: Float32Array, at: number, length: number): void {
+		attribute.array.set(data.length === length ? data : data.subarray(0, length), at);
+		attribute.addUpdateRange(at, length);
+		attribute.needsUpdate = true;
+	}
+
+	remove(range: PooledRange): void {
+		if (this.ranges.delete(range)) {
+			this.usedVertices -= range.vertexCount;
+		}
+	}
+
+	private reserve(vertexCount: number, indexCount: number): void {
+		const { attributes, index } = this.drawn;
+		const capacity = attributes.position!.count;
+		if (vertexCount > capacity) {
+			for (const name of Object.keys(attributes)) {
+				this.drawn.setAttribute(name, enlarge(this.drawn.getAttribute(name) as BufferAttribute, Math.max(vertexCount, capacity * 2))); // made above
+			}
+		}
+		if (indexCount > index!.count) {
+			this.drawn.setIndex(enlarge(index!, Math.max(indexCount, index!.count * 2)));
+		}
+	}
+
+	/** Moves all geometries to the front, over those that have gone. */
+	private closeGaps(): void {
+		const { attributes, index } = this.drawn;
+		this.vertexCount = this.indexCount = 0;
+		for (const range of this.ranges) {
+			const { firstVertex, vertexCount, firstIndex, indexCount } = range;
+			for (const { array, itemSize } of Object.values(attributes)) {
+				(array as Float32Array).copyWithin(this.vertexCount * itemSize, firstVertex * itemSize, (firstVertex + vertexCount) * itemSize); // made above
+			}
+			for (let at = 0; at < indexCount; at++) {
+				index!.array[this.indexCount + at] = index!.array[firstIndex + at]! - firstVertex + this.vertexCount;
+			}
+			range.firstVertex = this.vertexCount;
+			range.firstIndex = this.indexCount;
+			this.vertexCount += vertexCount;
+			this.indexCount += indexCount;
+		}
+		for (const attribute of [...(Object.values(attributes) as BufferAttribute[]), index!]) {
+			attribute.clearUpdateRanges();
+			attribute.addUpdateRange(0, attribute === index ? this.indexCount : this.vertexCount * attribute.itemSize);
+			attribute.needsUpdate = true;
+		}
+		this.version++;
+	}
+
+	dispose(): void {
+		this.drawn.dispose();
+	}
+}
+
+function enlarge(attribute: BufferAttribute, count: number): BufferAttribute {
+	const { array, itemSize } = attribute;
+	const larger = new (array.constructor as new (length: number) => Float32Array)(count * itemSize); // of the same kind
+	larger.set(array);
+	attribute.dispose();
+	return new BufferAttribute(larger, itemSize);
+}

@@ -1,0 +1,45 @@
+import { type Camera as DrawnCamera, Frustum, Matrix4 } from "three/webgpu";
+
+/** A ball in the drawn world. */
+export interface Ball {
+	x: number;
+	y: number;
+	z: number;
+	radius: number;
+}
+
+const frustum = new Frustum();
+const viewProjection = new Matrix4();
+
+/** What a camera sees. */
+export class View {
+	/** Four numbers for each side: normal, distance. */
+	private readonly sides = new Float64Array(24);
+	private readonly depth = new Float64Array(4);
+
+	look(camera: DrawnCamera): void {
+		viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse);
+		frustum.setFromProjectionMatrix(viewProjection, camera.coordinateSystem);
+		for (const [index, { normal, constant }] of frustum.planes.entries()) {
+			this.sides.set([normal.x, normal.y, normal.z, constant], index * 4);
+		}
+		const { elements } = viewProjection;
+		this.depth.set([elements[2]!, elements[6]!, elements[10]!, elements[14]!]);
+	}
+
+	sees({ x, y, z, radius }: Ball): boolean {
+		const { sides } = this;
+		for (let at = 0; at < 24; at += 4) {
+			if (sides[at]! * x + sides[at + 1]! * y + sides[at + 2]! * z + sides[at + 3]! < -radius) {
+				return false;
+			}
+		}
+		return true;
+	}
+
+	/** Larger numbers are farther away. The library sorts what is see-through by the same measure. */
+	depthOf({ x, y, z }: Ball): number {
+		const { depth } = this;
+		return depth[0]! * x + depth[1]! * y + depth[2]! * z + depth[3]!;
+	}
+}
