@@ -19,6 +19,8 @@ export default async function benchDrawing(report) {
 	const { outputFiles } = await build({
 		entryPoints: ["bench/drawing/page.js"],
 		bundle: true,
+		// Asked for in Node only.
+		external: ["node:*"],
 		format: "esm",
 		write: false,
 		logLevel: "error",

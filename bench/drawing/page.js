@@ -30,7 +30,13 @@ async function openOurs(crowd, count) {
 	new DirectionalLight("sun", new Vector3(0, -1, 0.2), scene);
 	new HemisphericLight("sky", new Vector3(0, 1, 0), scene);
 	const step = crowd.ours(scene, count);
-	return { scene, step, context: canvas.getContext("webgl2"), draw: () => scene.render(), end: () => engine.dispose() };
+	// As the render loop does it.
+	const draw = () => {
+		engine.beginFrame();
+		scene.render();
+		engine.endFrame();
+	};
+	return { scene, step, context: canvas.getContext("webgl2"), draw, end: () => engine.dispose() };
 }
 
 const median = (values) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)];

@@ -146,6 +146,8 @@ export class MaterialReader {
 		material.backFaceCulling = !record.doubleSided;
 		material.transparencyMode = own(transparencyModes, record.alphaMode) ?? PBRMaterial.MATERIAL_OPAQUE;
 		material.alphaCutOff = number(record.alphaCutoff, 0.5, "a material's alpha cutoff");
+		// Leaves, hair and glass: their far side must not be drawn over the near one.
+		material.separateCullingPass = !material.backFaceCulling;
 		if (material.transparencyMode === PBRMaterial.MATERIAL_OPAQUE) {
 			material.alpha = 1;
 		} else if (material.albedoTexture) {

@@ -705,6 +705,55 @@ const cases: Case[] = [
 	},
 	{ name: "parts of a mesh", build: cube, change: paintParts },
 	{
+		name: "highlights without any sharpness aren't there",
+		build: standard((m) => void Object.assign(m, { specularPower: 0, specularColor: Color3.Black() })),
+		path: "specularColor",
+		to: new Color3(1, 1, 1),
+		most: 0.1,
+	},
+	{
+		name: "the fourth number of vertex colours",
+		build: pbr((m) => void (m.transparencyMode = PBRMaterial.PBRMATERIAL_ALPHABLEND)),
+		change: (_, scene) => {
+			const [mesh] = scene.meshes as Mesh[]; // the ball
+			const colors = Float32Array.from({ length: mesh!.getTotalVertices() * 4 }, (_, index) => (index % 4 === 3 ? 0.2 : 1));
+			mesh!.setVerticesData("color", colors);
+		},
+	},
+	{
+		name: "what stands behind glass in a scene without surroundings",
+		build: pbr((m, scene) => {
+			m.subSurface.isRefractionEnabled = true;
+			const behind = MeshBuilder.CreateBox("behind", { size: 1 }, scene);
+			behind.position.z = 2;
+			behind.material = Object.assign(new StandardMaterial("red", scene), { emissiveColor: red });
+		}),
+		change: (_, scene) => void (scene.getMeshByName("behind")!.isVisible = false),
+	},
+	{
+		name: "light from all around, on faces without a normal",
+		build: (scene) => {
+			const mesh = ball(scene);
+			mesh.setVerticesData("normal", new Float32Array(mesh.getTotalVertices() * 3));
+			scene.lights[0]!.setEnabled(false);
+			return new HemisphericLight("sky", new Vector3(0, 1, 0), scene);
+		},
+		path: "intensity",
+		to: 0,
+		least: 5,
+	},
+	{
+		name: "a see-through mesh that shows both sides, with its triangles in another order",
+		build: pbr((m) => void Object.assign(m, { alpha: 0.6, backFaceCulling: false, separateCullingPass: true })),
+		change: (_, scene) => {
+			const [mesh] = scene.meshes as Mesh[]; // the ball
+			const indices = [...mesh!.getIndices()!];
+			const triangles = Array.from({ length: indices.length / 3 }, (_, index) => indices.slice(index * 3, index * 3 + 3));
+			mesh!.setIndices(triangles.reverse().flat());
+		},
+		most: 0.05,
+	},
+	{
 		name: "fewer parts of a mesh",
 		build: cube,
 		change: (mesh: Mesh) => {

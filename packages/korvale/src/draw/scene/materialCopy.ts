@@ -91,14 +91,16 @@ export class MaterialCopy {
 	/** Takes over the material's present values. */
 	update(): void {
 		try {
-			const isBlended = this.material.needAlphaBlending();
+			this.read();
+			// Without surroundings, what is behind glass can only be seen through it.
+			const { shape } = this.reader;
+			const isBlended = this.material.needAlphaBlending() || (shape.has("refraction") && !shape.has("surroundings"));
 			const hasEdges = (this.material as Partial<PBRMaterial>).debugPlugin?.mode === 1; // MeshDebugPlugin.MODE_TRIANGLES
 			if (isBlended !== this.isBlended || hasEdges !== this.hasEdges) {
 				this.isBlended = isBlended;
 				this.hasEdges = hasEdges;
 				this.version++;
 			}
-			this.read();
 		} catch (error) {
 			this.report(error);
 			return;

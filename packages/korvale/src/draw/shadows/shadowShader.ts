@@ -147,30 +147,47 @@ function evenEdge(at: Value, blur: Value, isLit: (place: Value) => Value): Value
 	return sum.div(width.mul(width));
 }
 
+/** Points at which an edge looks for its cause, and for light. With fewer, a wide edge falls apart into dots. */
+const causePoints = 24;
+const edgePoints = 64;
+
 /** Sharp where the shadow's cause is near, soft where it is far. */
 function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur }: Record<"grade" | "noise" | "blur", Value>): Value {
-	const range = map.read("range");
 	const size = blur.mul(map.read("tile").z).toVar();
 	const turn = noise.mul(6.28).toVar();
 	const before = float(0).toVar();
 	const count = float(0).toVar();
-	Loop({ start: int(0), end: int(12), type: "int" }, ({ i }) => {
-		const offset = discPoint(float(i), 12, turn).mul(size).toVar();
+	Loop({ start: int(0), end: int(causePoints), type: "int" }, ({ i }) => {
+		const offset = discPoint(float(i), causePoints, turn).mul(size).toVar();
 		const seen = map.distanceAt(at.add(offset)).toVar();
 		If(seen.add(offset.length().mul(grade)).lessThan(distance), () => {
 			before.addAssign(seen);
 			count.addAssign(1);
 		});
 	});
-	const cause = before.div(max(count, 1));
+	const lit = float(1).toVar();
+	If(count.greaterThan(0.5), () => {
+		lit.assign(softEdge(map, at, distance, before.div(count), { grade, turn, size }));
+	});
+	return lit;
+}
+
+/** `cause`: how far from the light lies what casts the shadow. `size`: of the widest edge. */
+function softEdge(
+	map: Map,
+	at: Value,
+	distance: Value,
+	cause: Value,
+	{ grade, turn, size }: Record<"grade" | "turn" | "size", Value>,
+): Value {
+	const range = map.read("range");
 	const gap = distance.sub(cause).toVar();
 	const spread = range.z.greaterThan(0.5).select(gap.div(max(cause, 0.001)), gap.div(range.y.sub(range.x)).mul(2));
 	const radius = min(max(size.mul(spread), 0.7), size).toVar();
-	const lit = average(16, (i) => {
-		const offset = discPoint(i, 16, turn).mul(radius).toVar();
+	return average(edgePoints, (i) => {
+		const offset = discPoint(i, edgePoints, turn).mul(radius).toVar();
 		return map.distanceAt(at.add(offset)).add(offset.length().mul(grade)).greaterThanEqual(distance).select(1, 0);
 	});
-	return count.lessThan(0.5).select(1, lit);
 }
 
 /** A cube's face for a lamp that shines all around, a cascade for the sun, else the only map. */

@@ -73,9 +73,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 		if (this.shape.has("refraction")) {
 			const inside = this.pictures.row("inside");
 			const bent = tsl.refract(tsl.positionViewDirection.negate(), tsl.normalView, inside.y.reciprocal());
-			const behind = this.shape.has("surroundings")
-				? lookAround(this.pictures, bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness)
-				: vec3(0);
+			const behind = lookAround(this.pictures, bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness);
 			const picture = this.pictures.read("refraction");
 			const strength = this.pictures
 				.row("tint")
@@ -83,6 +81,12 @@ export class PhysicalModel extends PhysicalLightingModel {
 				.mul(picture ? picture.r : 1)
 				.clamp(0, 1)
 				.toVar();
+			if (!this.shape.has("surroundings")) {
+				// Nothing is known that could shine through but what has been drawn behind it.
+				tsl.diffuseColor.a.mulAssign(strength.mul(0.9).oneMinus());
+				keepHighlights(directSpecular);
+				return;
+			}
 			const seen = behind.mul(this.tintInside()).mul(tsl.diffuseColor.rgb);
 			indirectDiffuse.assign(mix(indirectDiffuse, seen, strength));
 			directDiffuse.mulAssign(strength.oneMinus());

@@ -28,5 +28,11 @@ export function turnNormal(normal: Value, { x, y, z } = readPlace()): Value {
 	const third = vec3(x.z, y.z, z.z);
 	const side = cross(second, third).toVar();
 	const turned = side.mul(normal.x).add(cross(third, first).mul(normal.y), cross(first, second).mul(normal.z));
-	return turned.mul(dot(first, side).sign()).normalize();
+	const upright = turned.mul(dot(first, side).sign()).toVar();
+	// Some files have faces without a normal: light from above is better than none at all.
+	return upright
+		.dot(upright)
+		.greaterThan(0)
+		.select(upright, vec3(0, 1, 0))
+		.normalize();
 }

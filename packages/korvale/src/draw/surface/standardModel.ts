@@ -41,7 +41,9 @@ export class StandardModel extends LightingModel {
 		const facing = tsl.normalView.dot(lightDirection).clamp();
 		const half = lightDirection.add(tsl.positionViewDirection).normalize();
 		const sharpness = tsl.max(this.pictures.row("surface").w, 0.0001);
-		const highlight = tsl.max(tsl.normalView.dot(half), 0.00001).pow(sharpness).mul(facing.greaterThan(0).select(1, 0));
+		// The blunter, the wider: at 0 the whole surface would be one highlight, so it fades on the way there.
+		const strength = facing.greaterThan(0).select(sharpness.min(1), 0);
+		const highlight = tsl.max(tsl.normalView.dot(half), 0.00001).pow(sharpness).mul(strength);
 		const color = lightColor.mul(this.pictures.row("lighting").x.div(Math.PI)).toVar();
 		reflectedLight.directDiffuse.addAssign(color.mul(facing).mul(tsl.diffuseColor.rgb));
 		reflectedLight.directSpecular.addAssign(color.mul(highlight));

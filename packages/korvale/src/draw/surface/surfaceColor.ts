@@ -13,7 +13,7 @@ export function surfaceColor(shape: SurfaceShape, pictures: SurfacePictures): Va
 	// Lines have no colour but their own.
 	const color = vec4(shape.has("lines") ? meshRows.row("line") : pictures.row("color")).toVar();
 	if (shape.has("vertexColors")) {
-		color.assign(vec4(color.rgb.mul(tsl.attribute("color", "vec4").rgb), color.a));
+		color.assign(color.mul(tsl.attribute("color", "vec4")));
 	}
 	const base = pictures.read("base");
 	if (base) {
