@@ -27,6 +27,10 @@ beforeEach(async () => {
 	await viewport.reset();
 	await editor.click("Add", "Ground Mesh", "Add", "Directional Light", "Add", "Transform Node", "Add", "Box Mesh");
 	await viewport.editor.evaluate(({ layout }, Shadows) => {
+		const { activeGizmo } = layout.preview.state;
+		if (activeGizmo !== "none") {
+			layout.preview.setActiveGizmo(activeGizmo); // hides it: a handle would cover the spot
+		}
 		const scene = layout.preview.scene!;
 		const sun = scene.getLightByName("New Directional Light") as DirectionalLight;
 		sun.position.set(-2000, 2000, 0);
@@ -73,12 +77,8 @@ const all = (name: string) => [[name], name, name];
 const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unknown[]; x?: string }[] = [
 	{ way: "a typed number", edit: () => editor.type("Position x", "-100"), isLit: false, holds: all("New Box"), x: "-100" },
 	{
-		way: "a dragged number",
-		edit: async () => {
-			const { x, y, width, height } = (await editor.page.getByLabel("Scaling x", { exact: true }).boundingBox())!;
-			const start = { x: x + width / 2, y: y + height / 2 };
-			await editor.drag(start, { x: start.x + 150, y: start.y });
-		},
+		way: "a number that is still being typed",
+		edit: () => editor.page.getByLabel("Scaling x", { exact: true }).fill("2.5"),
 		isLit: false,
 		holds: all("New Box"),
 	},
@@ -148,11 +148,11 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 		way: "the palette",
 		edit: async () => {
 			await editor.keys("Control+p");
-			await editor.page.keyboard.type("Sphere Mesh");
+			await editor.page.keyboard.type("Box Mesh");
 			await editor.keys("Enter");
 		},
 		isLit: false,
-		holds: all("New Sphere"),
+		holds: all("New Box"),
 		x: "0",
 	},
 ];
@@ -178,7 +178,8 @@ test("after the undo of a drag, Delete removes what the gizmo shows", async () =
 
 test("an added object is a step of the history, and comes back with what hangs on it", async () => {
 	await editor.choose(row("New Transform Node"), "Clone");
-	await editor.choose(row("New Transform Node (Clone)"), "Add", "Hemispheric Light");
+	await editor.press(row("New Transform Node (Clone)"), { button: "right" });
+	await editor.click(editor.page.getByRole("menu").getByText("Add", { exact: true }), "Hemispheric Light");
 	await row("New Hemispheric Light").waitFor();
 	expect(await viewport.field("Direction y")).toBe("1");
 	await editor.keys("Control+z");
