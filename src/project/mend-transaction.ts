@@ -42,13 +42,25 @@ async function mend(folder: string, journal: Journal): Promise<string | null> {
 	const hasBegun = (replaced.length > 0 ? replaced : found).some(
 		({ wasDone, change, isMissing }) => wasDone || (change.isTrashed && isMissing),
 	);
-	if (isUntouched && hasBegun) {
+	if (isUntouched && (hasBegun || !(await wasGitUsedSince(folder)))) {
 		await finish(folder, found);
 		return null;
 	}
-	const rescue = isUntouched ? null : await rescueNewVersions(folder, found);
+	const rescue = await rescueNewVersions(folder, found);
 	await takeBack(folder, found);
 	return rescue;
+}
+
+/** A reset leaves no trace in files that were still as they had been committed. It leaves one in git's own. */
+async function wasGitUsedSince(folder: string): Promise<boolean> {
+	const journal = await files.stat(paths.join(folder, stagingName, journalName));
+	for (let parent = folder; paths.dirname(parent) !== parent; parent = paths.dirname(parent)) {
+		const index = await files.stat(paths.join(parent, ".git/index")).catch(() => null);
+		if (index) {
+			return index.modified > (journal?.modified ?? 0);
+		}
+	}
+	return false;
 }
 
 const isSame = (a: FileFacts | null | undefined, b: FileFacts | null | undefined) => a?.size === b?.size && a?.modified === b?.modified;
