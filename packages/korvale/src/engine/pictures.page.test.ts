@@ -45,3 +45,7 @@ test("what is taken out and added back, in any order, gives the same picture", a
 	expect(empty).toBeGreaterThan(500);
 	expect(rest).toEqual({ after: 0, instances: 1, meshes: 4 });
 });
+
+test("an untouched scene draws nothing, and everything that changes the picture brings one", async () => {
+	expect(await pictures.call("countPictures")).toEqual({ wrong: [], whileMoving: 4, size: [240, 120] });
+});

@@ -1,4 +1,5 @@
 import {
+	Animation,
 	type ArcRotateCamera,
 	Color3,
 	Color4,
@@ -8,6 +9,7 @@ import {
 	PBRMaterial,
 	PointLight,
 	Scene,
+	Texture,
 	TransformNode,
 	Vector3,
 } from "../index.ts";
@@ -201,4 +203,97 @@ export async function removeAndAddBack() {
 	const result = { empty, after: difference(read()), instances: ball.instances.length, meshes: scene.meshes.length };
 	engine.dispose();
 	return result;
+}
+
+/** Frames after which a picture that is to come has come, with one to spare. */
+const soon = 4;
+
+/** What must bring a picture, besides the values of things in the scene. */
+const causes: Record<string, (canvas: HTMLCanvasElement) => void | Promise<void>> = {
+	"a camera in motion": () => {
+		scene.activeCamera!.position.x += 0.1;
+	},
+	"a mesh that comes": () => {
+		paint("late", new Color3(0, 0, 1), -9);
+	},
+	"a mesh that goes": () => scene.getMeshByName("late")!.dispose(),
+	"another camera": () => {
+		scene.activeCamera = new FreeCamera("other", new Vector3(-10, 1, -10), scene);
+	},
+	"a texture that arrives": async () => {
+		const picture = new OffscreenCanvas(2, 2);
+		picture.getContext("2d")!.fillRect(0, 0, 2, 2);
+		const address = URL.createObjectURL(await picture.convertToBlob());
+		await new Promise<void>((onLoad) => {
+			(scene.getMeshByName("red")!.material as PBRMaterial).albedoTexture = new Texture(address, scene, { onLoad });
+		});
+	},
+	"a resized view": (canvas) => {
+		canvas.style.width = "120px";
+	},
+	"a finer screen": () => {
+		Object.defineProperty(window, "devicePixelRatio", { value: 2, configurable: true });
+	},
+	"a scene over it": () => {
+		const over = new Scene(engine);
+		over.autoClear = false;
+		new FreeCamera("over", new Vector3(0, 0, -5), over);
+		scene.onAfterRenderObservable.add(() => over.render());
+	},
+	"a picture of another size": () =>
+		new Promise<void>((resolve) => {
+			scene.onAfterRenderObservable.addOnce(() => {
+				const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
+				engine.setSize(50, 50);
+				scene.render();
+				engine.setSize(width, height);
+				resolve();
+			});
+		}),
+};
+
+/** Gives the causes that brought no picture or were followed by pictures without end; and the size on a finer screen. */
+export async function countPictures() {
+	document.body.innerHTML = '<canvas style="width:100px;height:60px"></canvas>';
+	const canvas = document.querySelector("canvas")!;
+	engine = new Engine(canvas, { adaptToDeviceRatio: true });
+	await engine.initialize();
+	scene = new Scene(engine);
+	new FreeCamera("left", new Vector3(-10, 0, -10), scene);
+	paint("red", new Color3(1, 0, 0), -10);
+	engine.registerView(canvas);
+	engine.runRenderLoop(() => scene.render());
+	const drawing = engine.drawing!;
+	const count = async () => {
+		const before = drawing.pictures;
+		await rendered(soon);
+		return drawing.pictures - before;
+	};
+	await rendered(10);
+	const wrong: string[] = [];
+	for (const [name, cause] of Object.entries(causes)) {
+		const before = drawing.pictures;
+		await cause(canvas);
+		await count();
+		if (drawing.pictures === before) {
+			wrong.push(`${name}: no picture`);
+		}
+		await rendered(soon);
+		if ((await count()) > 0) {
+			wrong.push(`${name}: no rest`);
+		}
+	}
+	const box = scene.getMeshByName("red")!;
+	const moves = new Animation("moves", "position.y", 60, Animation.ANIMATIONTYPE_FLOAT, Animation.ANIMATIONLOOPMODE_CYCLE);
+	moves.setKeys([
+		{ frame: 0, value: 0 },
+		{ frame: 600, value: 1 },
+	]);
+	scene.beginDirectAnimation(box, [moves], 0, 600, true);
+	await rendered(soon);
+	const whileMoving = await count();
+	const size = [canvas.width, canvas.height];
+	engine.dispose();
+	Reflect.deleteProperty(window, "devicePixelRatio");
+	return { wrong, whileMoving, size };
 }
