@@ -46,6 +46,9 @@ export class ThreeDrawing implements Drawing, Painter {
 	/** Since the last scene was rendered: new shaders cost their time only then. */
 	private hasDrawn = false;
 	private isDisposed = false;
+	/** When the user last did something on the page. */
+	private lastInput = 0;
+	private readonly listening = new AbortController();
 
 	/** `close` gives up the canvas when all else has ended. */
 	constructor(engine: Engine, renderer: WebGPURenderer, context: WebGL2RenderingContext | null, close: () => void) {
@@ -56,6 +59,13 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.textures = new TextureCopies(renderer, this.capabilities.isSoftware ? 1 : 4);
 		this.surroundings = new Surroundings(renderer, this.capabilities.isSoftware);
 		this.studio = { renderer, card: this.capabilities, textures: this.textures, surroundings: this.surroundings, budget: this.budget };
+		for (const event of ["pointermove", "pointerdown", "pointerup", "wheel", "keydown", "keyup", "input", "drop"]) {
+			globalThis.addEventListener?.(event, () => void (this.lastInput = performance.now()), {
+				capture: true,
+				passive: true,
+				signal: this.listening.signal,
+			});
+		}
 		// Surfaces write what the screen shows, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
@@ -137,6 +147,10 @@ export class ThreeDrawing implements Drawing, Painter {
 			this.hasDrawn = false;
 			this.budget.end(performance.now() - start);
 		}
+	}
+
+	get isAwake(): boolean {
+		return performance.now() - this.lastInput < 1000;
 	}
 
 	get isSlow(): boolean {
@@ -268,6 +282,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			return;
 		}
 		this.isDisposed = true;
+		this.listening.abort();
 		this.wipeCaches();
 		this.surroundings.dispose();
 		this.textures.dispose();

@@ -14,10 +14,16 @@ interface Layer {
 export interface Painter {
 	/** The page would wait for each picture. */
 	readonly isSlow: boolean;
+	/** The user has just done something, so that changes are likely. */
+	readonly isAwake: boolean;
 	/** Brings the scene up to date; tells whether it looks different from what the numbers say. */
 	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean;
 	draw(drawing: SceneDrawing): void;
 }
+
+/** After so many frames without a picture, and without the user's doing, scenes are only looked at in every fourth frame. */
+const framesUntilDoze = 60;
+const dozeRhythm = 4;
 
 /**
  * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
@@ -33,8 +39,10 @@ export class ViewPictures {
 	private isSpoilt = true;
 	/** It was lost in the middle of this frame: somebody took a picture of another size. */
 	private isInterrupted = false;
-	/** The last frame needed no picture. */
-	private isAtRest = false;
+	/** Frames in a row that needed no picture. */
+	private rest = 0;
+	/** This frame isn't looked at. */
+	private isDozing = false;
 	/** There will be a picture with the next frame. */
 	private isPutOff = false;
 
@@ -47,6 +55,7 @@ export class ViewPictures {
 		this.isDrawing = this.isInterrupted = false;
 		this.isSpoilt ||= this.isPutOff;
 		this.isPutOff = false;
+		this.isDozing = this.rest > framesUntilDoze && this.rest % dozeRhythm !== 0 && !this.painter.isAwake;
 	}
 
 	/** Whatever is to be seen must be drawn again. */
@@ -67,6 +76,9 @@ export class ViewPictures {
 			layer = { drawing, camera, numbers: new PictureNumbers() };
 			this.layers[index] = layer;
 		}
+		if (this.isDozing && !this.isDrawing) {
+			return;
+		}
 		const isDifferent = this.painter.look(drawing, camera, layer.numbers);
 		if (this.isDrawing) {
 			this.painter.draw(drawing);
@@ -74,7 +86,7 @@ export class ViewPictures {
 			this.drawAll();
 		} else if (isDifferent) {
 			// The page first shows its own answer to a click or key, without waiting for the picture.
-			if (this.painter.isSlow && this.isAtRest) {
+			if (this.painter.isSlow && this.rest > 0) {
 				this.isPutOff = true;
 			} else {
 				this.drawAll();
@@ -93,7 +105,7 @@ export class ViewPictures {
 		this.isDrawing = true;
 		for (const { drawing, camera, numbers } of this.layers.slice(0, this.count)) {
 			// The same scene may have been looked at through another camera since, or in another size.
-			if (drawing.picture?.camera !== camera || this.isInterrupted) {
+			if (drawing.picture?.camera !== camera || this.isInterrupted || this.isDozing) {
 				this.painter.look(drawing, camera, numbers);
 			}
 			this.painter.draw(drawing);
@@ -116,7 +128,7 @@ export class ViewPictures {
 		if (this.isDrawing) {
 			this.isSpoilt = this.isPutOff = false;
 		}
-		this.isAtRest = !this.isDrawing && !this.isPutOff;
+		this.rest = this.isDrawing || this.isPutOff ? 0 : this.rest + 1;
 		return this.isDrawing;
 	}
 }
