@@ -34,18 +34,20 @@ export interface GroupData {
 /** Several materials may be built at the same time, so what belongs to one building lies beside its builder. */
 const readers = new WeakMap<NodeBuilder, SurfacePictures>();
 
+/**
+ * The library builds a shader for each set of materials that agree in all fields but those that begin with "_": what
+ * tells apart surfaces of equal shape must not stand in any other.
+ */
 export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	readonly shape = new SurfaceShape();
-	readonly formKey: string;
 	private readonly _pictures: readonly (Texture | null)[];
 	private readonly _surroundings: Texture | null;
 	private readonly _program: ShaderProgram | null;
 	private readonly _shader: string;
 
-	constructor(form: SurfaceForm, formKey: string) {
+	constructor(form: SurfaceForm) {
 		super();
 		const { shape } = form;
-		this.formKey = formKey;
 		this.shape.copyFrom(shape);
 		this._program = form.program;
 		this._shader = form.shader;

@@ -5,6 +5,7 @@ import { SurfaceMaterial } from "./surfaceMaterial.ts";
 /** One drawn surface for each form, however many materials have it. */
 export class Surfaces {
 	private readonly budget: ShaderBudget;
+	private readonly keys = new WeakMap<SurfaceMaterial, string>();
 	private readonly byKey = new Map<string, { surface: SurfaceMaterial; users: number }>();
 
 	constructor(budget: ShaderBudget) {
@@ -15,17 +16,19 @@ export class Surfaces {
 		const { key } = form;
 		let entry = this.byKey.get(key);
 		if (!entry) {
-			entry = { surface: new SurfaceMaterial(form, key), users: 0 };
+			entry = { surface: new SurfaceMaterial(form), users: 0 };
 			this.byKey.set(key, entry);
+			this.keys.set(entry.surface, key);
 		}
 		entry.users++;
 		return entry.surface;
 	}
 
 	giveBack(surface: SurfaceMaterial): void {
-		const entry = this.byKey.get(surface.formKey);
+		const key = this.keys.get(surface)!; // given by `take`
+		const entry = this.byKey.get(key);
 		if (entry && --entry.users === 0) {
-			this.byKey.delete(surface.formKey);
+			this.byKey.delete(key);
 			surface.dispose();
 			const shader = surface.customProgramCacheKey();
 			if (!this.isUsed(shader)) {
