@@ -296,3 +296,62 @@ test("a closed section holds nothing", async () => {
 	await header.click();
 	expect(await field("Diffuse r").count()).toBe(1);
 });
+
+test("slots take what is dropped on them by its kind, and give it back", async () => {
+	const drop = async (name: string, type: "assets" | "graph/node", ...dropped: string[]) => {
+		const dataTransfer = await gallery.page.evaluateHandle(
+			([type, text]) => {
+				const transfer = new DataTransfer();
+				transfer.setData(type!, text!);
+				return transfer;
+			},
+			[type, JSON.stringify(dropped)],
+		);
+		await field(name).dispatchEvent("drop", { dataTransfer });
+	};
+	const links = () => gallery.call("readLinks");
+	await drop("Any file", "assets", "/project/assets/weapons/axe.json", "/project/assets/other.json");
+	await drop("Node", "graph/node", "container");
+	await drop("Node", "graph/node", "one", "crate");
+	await drop("Sound", "graph/node", "crate");
+	await drop("Sound", "graph/node", "wind");
+	await drop("Any object", "graph/node", "lost");
+	await drop("Albedo", "assets", "/project/assets/sky.env");
+	await drop("Albedo", "assets", "/project/assets/Wood.PNG");
+	await drop("Colour grading", "assets", "/project/assets/warm.3dl");
+	await drop("Environment", "assets", "/project/assets/sky.hdr");
+	await drop("Environment", "assets");
+	const filled = {
+		script: "assets/weapons/axe.json",
+		material: "assets/wood.material",
+		node: "One of many",
+		sound: "Wind",
+		any: "crate",
+		albedo: "assets/Wood.PNG",
+		colorGradingTexture: "assets/warm.3dl",
+		environmentTexture: "assets/sky.hdr",
+	};
+	expect(await links()).toEqual(filled);
+	expect(await countEntries()).toBe(6);
+	expect(await field("Any object").innerText()).toBe("Crate");
+	expect(await field("Any file").innerText()).toBe("axe.json");
+
+	await drop("Any file", "assets", "/project/assets/weapons/axe.json");
+	await field("Clear Albedo").click();
+	expect(await countEntries()).toBe(7);
+	await gallery.call("undo");
+	expect(await links()).toEqual(filled);
+	for (let count = 0; count < 6; count++) {
+		await gallery.call("undo");
+	}
+	expect(await links()).toMatchObject({ script: null, node: null, albedo: null, environmentTexture: null });
+});
+
+test("the size of a texture is one number for both directions, and undo brings both back", async () => {
+	await gallery.call("wearMirroredTexture");
+	await field("Size").first().fill("3");
+	await field("Size").first().press("Enter");
+	expect(await gallery.call("readScales")).toEqual([3, -3]);
+	await gallery.call("undo");
+	expect(await gallery.call("readScales")).toEqual([1, -2]);
+});

@@ -1,12 +1,15 @@
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
 import type { EditorWindow } from "../editor-window.ts";
+import type { EditorInspectorAssetFieldProps } from "./asset.tsx";
 import type { EditorInspectorColorFieldProps } from "./color.tsx";
+import type { EditorInspectorSceneEntityFieldProps } from "./entity.tsx";
 import type { EditorInspectorListFieldProps } from "./list.tsx";
 import type { EditorInspectorNumberFieldProps } from "./number.tsx";
 import type { EditorInspectorSliderFieldProps } from "./slider.tsx";
 import type { EditorInspectorStringFieldProps } from "./string.tsx";
 import type { EditorInspectorSwitchFieldProps } from "./switch.tsx";
+import type { EditorInspectorTextureFieldProps } from "./texture/texture.tsx";
 import type { ComponentFieldOptions, EditorInspectorVectorFieldProps } from "./vector.tsx";
 
 /*
@@ -32,10 +35,16 @@ export interface FieldKinds {
 	vector: EditorInspectorVectorFieldProps;
 	/** Width and height. */
 	dimensions: ComponentFieldOptions;
+	/** A slot for a file of the project. */
+	asset: EditorInspectorAssetFieldProps;
+	/** A slot for an object of the scene. */
+	entity: EditorInspectorSceneEntityFieldProps;
+	/** A slot for an image, with its settings. Its own `rows` stand below it while there is a texture. */
+	texture: EditorInspectorTextureFieldProps;
 }
 
 /** Options that a row says in its own way. */
-type RowsOwn = "object" | "property" | "follow" | "settle" | "onChange" | "onFinishChange";
+type RowsOwn = "object" | "property" | "follow" | "settle" | "onChange" | "onFinishChange" | "children";
 
 /** Each option as it stands, or computed from the object whenever the row is drawn. */
 type Computed<T, P> = { [N in keyof P]: P[N] | ((object: T, editor: EditorWindow) => P[N]) };
@@ -57,7 +66,9 @@ interface Bound<T> extends Shown<T> {
 }
 
 export type FieldRow<T> = {
-	[K in keyof FieldKinds]: { kind: K } & Bound<T> & Computed<T, Omit<FieldKinds[K], RowsOwn>>;
+	[K in keyof FieldKinds]: { kind: K } & Bound<T> &
+		Computed<T, Omit<FieldKinds[K], RowsOwn>> &
+		(K extends "texture" ? { rows?: RowsOf<T> } : { rows?: never });
 }[keyof FieldKinds];
 
 export interface SectionRow<T> extends Shown<T> {

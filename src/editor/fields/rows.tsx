@@ -2,9 +2,11 @@ import { type ComponentType, createContext, useContext, useReducer } from "react
 import { Button } from "../../ui/button.tsx";
 import { Separator } from "../../ui/separator.tsx";
 import type { EditorWindow } from "../editor-window.ts";
+import { EditorInspectorAssetField } from "./asset.tsx";
 import { EditorInspectorBlockField } from "./block.tsx";
 import { EditorInspectorColorField } from "./color.tsx";
 import { EditorInspectorDimensionsField } from "./dimensions.tsx";
+import { EditorInspectorSceneEntityField } from "./entity.tsx";
 import { FieldRow } from "./field-row.tsx";
 import { EditorInspectorListField } from "./list.tsx";
 import { EditorInspectorNumberField } from "./number.tsx";
@@ -15,6 +17,7 @@ import { EditorInspectorSectionField } from "./section.tsx";
 import { EditorInspectorSliderField } from "./slider.tsx";
 import { EditorInspectorStringField } from "./string.tsx";
 import { EditorInspectorSwitchField } from "./switch.tsx";
+import { EditorInspectorTextureField } from "./texture/texture.tsx";
 import { EditorInspectorVectorField } from "./vector.tsx";
 
 const fields: { [K in keyof kinds.FieldKinds]: ComponentType<kinds.FieldKinds[K]> } = {
@@ -26,6 +29,9 @@ const fields: { [K in keyof kinds.FieldKinds]: ComponentType<kinds.FieldKinds[K]
 	color: EditorInspectorColorField,
 	vector: EditorInspectorVectorField,
 	dimensions: EditorInspectorDimensionsField,
+	asset: EditorInspectorAssetField,
+	entity: EditorInspectorSceneEntityField,
+	texture: EditorInspectorTextureField,
 };
 
 type AnyRow = kinds.Row<never>;
@@ -58,7 +64,7 @@ export const isFieldRow = (row: AnyRow): row is kinds.FieldRow<never> => Object.
 
 /** The options of a field, with those computed that the row computes. */
 export function getFieldOptions(row: kinds.FieldRow<never>, object: object, editor: EditorWindow): kinds.FieldKinds[typeof row.kind] {
-	const { kind, when, follow, settle, ...options } = row;
+	const { kind, when, follow, settle, rows, ...options } = row;
 	const computed = Object.entries(options).map(([name, value]) => [
 		name,
 		typeof value === "function" ? (value as (object: object, editor: EditorWindow) => unknown)(object, editor) : value,
@@ -94,7 +100,8 @@ function drawRow({ row, object, key }: ShownRow, editor: EditorWindow, redraw: (
 			row.settle?.(target, editor);
 			redraw();
 		};
-		return <Field key={key} {...getFieldOptions(row, object, editor)} follow={follow} settle={settle} />;
+		const below = row.rows && { children: <Rows rows={row.rows} object={target} editor={editor} /> };
+		return <Field key={key} {...getFieldOptions(row, object, editor)} {...below} follow={follow} settle={settle} />;
 	}
 	switch (row.kind) {
 		case "section":

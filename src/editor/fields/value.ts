@@ -31,8 +31,14 @@ export function writeValue({ object, property, follow }: EditedValue, value: unk
 	follow?.();
 }
 
-/** Makes one undo entry of an edit that is already in the object. */
-export function recordEdit<T>(edited: EditedValue, oldValue: T, newValue: T, write = (value: T) => writeValue(edited, value)): void {
+/** Makes one undo entry of an edit that is already in the object. `onLost`: nothing can bring the new value back. */
+export function recordEdit<T>(
+	edited: EditedValue,
+	oldValue: T,
+	newValue: T,
+	write = (value: T) => writeValue(edited, value),
+	onLost?: () => void,
+): void {
 	const { object, noUndoRedo, settle } = edited;
 	if (!noUndoRedo) {
 		const apply = (value: T) => () => {
@@ -40,7 +46,7 @@ export function recordEdit<T>(edited: EditedValue, oldValue: T, newValue: T, wri
 				write(value);
 			}
 		};
-		registerUndoRedo({ objects: [object], undo: apply(oldValue), redo: apply(newValue), action: settle });
+		registerUndoRedo({ objects: [object], undo: apply(oldValue), redo: apply(newValue), action: settle, onLost });
 	}
 	settle?.();
 }

@@ -15,6 +15,7 @@ import { EditorInspectorVectorField } from "../../editor/fields/vector.tsx";
 import { onRedoObservable, onUndoObservable } from "../../tools/undoredo.ts";
 import { buttonVariants } from "../button.tsx";
 import { PopoverButton } from "../popover-button.tsx";
+import { SlotSamples } from "./slots.page.tsx";
 
 /** The live object that the fields edit. */
 export const light = {
@@ -98,6 +99,7 @@ export function FieldSamples() {
 			>
 				Fields in a popover
 			</PopoverButton>
+			<SlotSamples />
 			<EditorInspectorSectionField title="Busy" isProcessing>
 				<EditorInspectorStringField object={light} property="name" label="Name" />
 			</EditorInspectorSectionField>

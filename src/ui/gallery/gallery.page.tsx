@@ -1,4 +1,5 @@
 import "../theme.css";
+import { Texture } from "korvale";
 import { Moon, Sun } from "lucide-react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
@@ -9,6 +10,7 @@ import { ContainerSamples } from "./containers.tsx";
 import { ControlSamples } from "./controls.tsx";
 import { FieldSamples, light } from "./fields.page.tsx";
 import { answers, LayerSamples } from "./layers.tsx";
+import { links } from "./slots.page.tsx";
 
 /*
  * Every widget and value field in all its states, for trying and for the page tests. No part of the application.
@@ -49,6 +51,33 @@ export function setTheme(theme: "dark" | "light"): void {
 
 /** The edited object as plain data. */
 export const readLight = (): Record<string, unknown> => JSON.parse(JSON.stringify(light));
+
+/** What the slots hold: names, paths and addresses. */
+export const readLinks = (): Record<string, unknown> => {
+	const { surface, getScene: _getScene, ...slots } = links;
+	const values: Record<string, unknown> = { ...slots, albedo: surface.albedoTexture };
+	const read = (value: unknown) => {
+		const named = value as { url?: string; name: string } | string | null;
+		return typeof named === "object" ? (named?.url ?? named?.name ?? null) : named;
+	};
+	return Object.fromEntries(Object.entries(values).map(([key, value]) => [key, read(value)]));
+};
+
+/** As textures of imported models are: upside down. */
+export function wearMirroredTexture(): void {
+	const texture = Texture.CreateFromBase64(
+		"data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==",
+		"dot",
+		links.getScene(),
+	);
+	links.surface.albedoTexture = Object.assign(texture, { vScale: -2 });
+	showFieldsAgain();
+}
+
+export function readScales(): number[] {
+	const { uScale, vScale } = links.surface.albedoTexture as Texture; // the one above
+	return [uScale, vScale];
+}
 
 export const countUndoEntries = (): number => stack.length;
 

@@ -3,6 +3,7 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
 import { BaseTexture } from "./baseTexture.ts";
+import type { TextureReloadOptions } from "./texture.ts";
 import { resolveAddress } from "./textureParsing.ts";
 
 /** A table of colours from a ".3dl" file, by which whole pictures are tinted. Told by instance: it has no class name of its own. */
@@ -14,7 +15,21 @@ export class ColorGradingTexture extends BaseTexture {
 		this.wrapU = this.wrapV = this.wrapR = BaseTexture.CLAMP_ADDRESSMODE;
 		this._gammaSpace = false;
 		if (url) {
-			this._showPicture(this.getEngine()!.createTexture(url, { noMipmap: true, extension: ".3dl" })); // an owner has an engine
+			this._load(url);
+		}
+	}
+
+	private _load(url: string, { onLoad, onError }: TextureReloadOptions = {}): void {
+		this._showPicture(this.getEngine()!.createTexture(url, { noMipmap: true, extension: ".3dl" }), onLoad, onError); // an owner has an engine
+	}
+
+	/** Loads the file again. `url` goes on naming the source when `keepUrl` is set. */
+	reload(url: string | null = null, options: Omit<TextureReloadOptions, "buffer"> = {}): void {
+		const address = url ?? this.internalTexture?.url ?? this.url;
+		if (address) {
+			this.getEngine()?.removeTextureFromCache(address);
+			this.url = options.keepUrl || url === null ? this.url : url;
+			this._load(address, options);
 		}
 	}
 

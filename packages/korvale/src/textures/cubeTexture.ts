@@ -5,6 +5,7 @@ import type { Scene } from "../scene/index.ts";
 import { BaseTexture } from "./baseTexture.ts";
 import type { TextureLoadOptions } from "./options.ts";
 import { retainPicture } from "./pictures.ts";
+import type { TextureReloadOptions } from "./texture.ts";
 import { resolveAddress, TextureParsing } from "./textureParsing.ts";
 
 /** What the surroundings look like from one point: light and reflections of a scene, or a sky. */
@@ -25,6 +26,18 @@ export abstract class EnvironmentTexture extends BaseTexture {
 		this._gammaSpace = options.gammaSpace ?? null;
 	}
 
+	protected abstract _load(url: string, options: TextureLoadOptions): void;
+
+	/** Loads the file again. `url` goes on naming the source when `keepUrl` is set. */
+	reload(url: string | null = null, { keepUrl, onLoad, onError }: Omit<TextureReloadOptions, "buffer"> = {}): void {
+		const address = url ?? this.internalTexture?.url ?? this.url;
+		if (address) {
+			this.getEngine()?.removeTextureFromCache(address);
+			this.url = keepUrl || url === null ? this.url : url;
+			this._load(address, { extension: this.internalTexture?.loadedExtension || undefined, onLoad, onError });
+		}
+	}
+
 	protected _copyTo<T extends EnvironmentTexture>(clone: T): T {
 		clone._copySettings(this);
 		clone.name = this.name;
@@ -40,8 +53,12 @@ export class CubeTexture extends EnvironmentTexture {
 	constructor(url: string | null, owner: Scene | Engine, options: TextureLoadOptions = {}) {
 		super(url, owner, options);
 		if (url) {
-			this._showPicture(this.getEngine()!.createCubeTexture(url, options), options.onLoad, options.onError); // an owner has an engine
+			this._load(url, options);
 		}
+	}
+
+	protected override _load(url: string, options: TextureLoadOptions): void {
+		this._showPicture(this.getEngine()!.createCubeTexture(url, options), options.onLoad, options.onError); // an owner has an engine
 	}
 
 	override getClassName(): string {

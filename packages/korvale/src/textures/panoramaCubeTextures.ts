@@ -17,9 +17,13 @@ abstract class PanoramaCubeTexture extends EnvironmentTexture {
 		super(url, owner, options);
 		this.size = size;
 		if (url) {
-			const picture = this.getEngine()!.createRawCubeTextureFromUrl(url, { ...options, size }); // an owner has an engine
-			this._showPicture(picture, options.onLoad, options.onError);
+			this._load(url, options);
 		}
+	}
+
+	protected override _load(url: string, options: TextureLoadOptions): void {
+		const picture = this.getEngine()!.createRawCubeTextureFromUrl(url, { ...options, size: this.size }); // an owner has an engine
+		this._showPicture(picture, options.onLoad, options.onError);
 	}
 }
 

@@ -1,9 +1,9 @@
 import type { DragEvent } from "react";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
+import { graphNodeDragType } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
 import { AddMenu } from "./add-items.tsx";
-import { graphNodeDragType } from "./label.tsx";
 
 /** The space below the rows stands for the root of the scene: what is dropped or added here hangs under nothing. */
 export function GraphEmptyArea({ editor }: { editor: EditorWindow }) {

@@ -5,12 +5,10 @@ import { isScene } from "../../../tools/guards/scene.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
 import { cn } from "../../../ui/class-names.ts";
+import { graphNodeDragType } from "../../dragged.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
 import type { Editor } from "../../main.tsx";
 import type { GraphTreeNode } from "./tree-node.ts";
-
-/** Data type of dragged rows: a JSON list of their ids. */
-export const graphNodeDragType = "graph/node";
 
 /** Name and look of one row of the scene tree. Rows are dragged from here, and dropped here to hang under the object. */
 export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTreeNode }) {

@@ -33,6 +33,12 @@ function chooseNumber({ value }: HTMLInputElement, options: { min?: number; max?
 
 type Step = () => void | Promise<void>;
 
+function drop(target: Element, type: string, dropped: string) {
+	const dataTransfer = new DataTransfer();
+	dataTransfer.setData(type, JSON.stringify([dropped]));
+	target.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true }));
+}
+
 /** The edits that a field offers: one for each of its inputs, or of its items. */
 function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: object): Step[] {
 	const find = <E extends HTMLElement>(selector: string) => [...field.querySelectorAll<E>(selector)];
@@ -50,6 +56,15 @@ function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: o
 		options[index]!.click();
 	};
 	const items = "items" in options ? (options.items as unknown[]) : [];
+	const slots: Partial<Record<typeof kind, [type: string, dropped: string]>> = {
+		asset: ["assets", "/project/assets/thing.json"],
+		entity: ["graph/node", "lamp"],
+		texture: ["assets", "/project/assets/iron.png"],
+	};
+	const slot = slots[kind];
+	if (slot) {
+		return [() => drop(field.querySelector("fieldset, output")!, ...slot)];
+	}
 	return [
 		...find("[role=switch]").map((element) => () => element.click()),
 		...find<HTMLInputElement>("input[type=range]").map(slide),
@@ -86,7 +101,7 @@ class TableTest {
 		const list = (rows: RowsOf<never>, object: object, place: string): { row: Row<never>; object: object; key: string }[] =>
 			getShownRows(rows, object, this.editor, place).flatMap((shown) => [
 				shown,
-				...("rows" in shown.row ? list(shown.row.rows as RowsOf<never>, shown.object, `${shown.key}/`) : []),
+				...("rows" in shown.row && shown.row.rows ? list(shown.row.rows as RowsOf<never>, shown.object, `${shown.key}/`) : []),
 			]);
 		return list(this.table, this.object, "");
 	}
@@ -146,7 +161,12 @@ class TableTest {
 
 /** Rows that stand in the table whatever the object is. */
 const listRows = (rows: RowsOf<never>): Row<never>[] =>
-	typeof rows === "function" ? [] : rows.flatMap((row: Row<never>) => ("rows" in row ? listRows(row.rows as RowsOf<never>) : [row]));
+	typeof rows === "function"
+		? []
+		: rows.flatMap((row: Row<never>) => [
+				...(isFieldRow(row) ? [row] : []),
+				...("rows" in row && row.rows ? listRows(row.rows as RowsOf<never>) : []),
+			]);
 
 /** What went wrong. Later objects serve for the rows that earlier ones don't show. */
 async function editTable(rows: RowsOf<never>, objects: object[], editor: EditorWindow): Promise<string[]> {

@@ -1,0 +1,40 @@
+import { type DragEvent, useState } from "react";
+
+// What is dragged inside the window, and where it can be dropped.
+
+/** Data type of dragged rows of the scene tree: a JSON list of their ids. */
+export const graphNodeDragType = "graph/node";
+/** Data type of dragged files of the project: a JSON list of their absolute paths. */
+export const assetsDragType = "assets";
+
+/** The texts that a drag carries; none for foreign and damaged drags. */
+export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, type: string): string[] {
+	try {
+		const list: unknown = JSON.parse(dataTransfer.getData(type));
+		return Array.isArray(list) && list.every((item) => typeof item === "string") ? list : [];
+	} catch {
+		return [];
+	}
+}
+
+/** For an element that takes drops: its handlers, and whether something is held over it. `onDrop` hears of the first thing dropped. */
+export function useDropZone(type: string, onDrop: (dropped: string) => unknown, { onlyOwn = false }: { onlyOwn?: boolean } = {}) {
+	const [isOver, setOver] = useState(false);
+	const handlers = {
+		onDragOver: (event: DragEvent) => {
+			event.preventDefault();
+			setOver(!onlyOwn || event.dataTransfer.types.includes(type));
+		},
+		onDragLeave: () => setOver(false),
+		onDrop: (event: DragEvent) => {
+			event.preventDefault();
+			event.stopPropagation();
+			setOver(false);
+			const [first] = readDragged(event, type);
+			if (first !== undefined) {
+				onDrop(first);
+			}
+		},
+	};
+	return { isOver, handlers };
+}

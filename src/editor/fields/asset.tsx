@@ -1,0 +1,91 @@
+import { files, paths } from "desktop-shell/page";
+import type { ReactNode } from "react";
+import { getAssetName, getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+import { showAlert } from "../../ui/dialog.tsx";
+import { assetsDragType, useDropZone } from "../dragged.ts";
+import { useBoundValue } from "./bound-value.ts";
+import { nameOf } from "./field-row.tsx";
+import type { EditorInspectorFieldOptions } from "./options.ts";
+import { Slot } from "./slot.tsx";
+
+export interface EditorInspectorAssetFieldProps extends EditorInspectorFieldOptions {
+	/** Which files it takes; any file when absent or unknown. */
+	assetType?: string;
+	/** Of materials only those of this class, such as "PBRMaterial". */
+	typeRestriction?: string;
+	onChange?: (path: string | null) => void;
+}
+
+const assetTypes = new Map(
+	Object.entries({
+		gui: [".gui", "GUI files"],
+		nodeParticleSystemSet: [".npss", "Node Particle System Set files"],
+		scene: [".scene", "Scene files"],
+		cinematic: [".cinematic", "Cinematic files"],
+		navmesh: [".navmesh", "NavMesh files"],
+		ragdoll: [".ragdoll", "Ragdoll configuration files"],
+		material: [".material", "Material files"],
+	} as const),
+);
+
+async function readJson(path: string): Promise<{ customType?: unknown } | null | undefined> {
+	try {
+		return await files.readJson<{ customType?: unknown } | null>(path);
+	} catch {
+		return undefined;
+	}
+}
+
+/** Why the slot doesn't take a file; null when it does. */
+export async function findRefusal(path: string, assetType = "", typeRestriction = "AnyMaterial"): Promise<ReactNode> {
+	if (assetType === "json") {
+		return (await readJson(path)) === undefined ? "Only parsable JSON files are supported." : null;
+	}
+	const [extension, kind] = assetTypes.get(assetType as "gui") ?? []; // other texts find nothing
+	if (extension && paths.extname(path).toLowerCase() !== extension) {
+		return `Only ${kind} (${extension}) are supported.`;
+	}
+	if (assetType !== "material" || typeRestriction === "AnyMaterial") {
+		return null;
+	}
+	const record = await readJson(path);
+	if (!record) {
+		return `"${paths.basename(path)}" can't be read as a material.`;
+	}
+	const [wanted, found] = [`KORVALE.${typeRestriction}`, String(record.customType ?? "KORVALE.StandardMaterial")];
+	return wanted === found ? null : (
+		<>
+			Only <b>{wanted}</b> materials are supported. You tried to drag'n'drop a <b>{found}</b> material.
+		</>
+	);
+}
+
+/** Links a file of the project, by its path there. Files are dropped on it. */
+export function EditorInspectorAssetField(props: EditorInspectorAssetFieldProps) {
+	const { label, tooltip, assetType, typeRestriction, onChange, ...binding } = props;
+	const path = useBoundValue<string | null>(binding, null);
+	const assign = (value: string | null) => {
+		if (value !== (path.value || null)) {
+			path.change(value);
+			onChange?.(value);
+			path.commit();
+		}
+	};
+	const zone = useDropZone(
+		assetsDragType,
+		async (file) => {
+			const root = getProjectAssetsRootUrl();
+			const refusal = root && (await findRefusal(file, assetType, typeRestriction));
+			if (refusal) {
+				showAlert("Can't assign asset", refusal);
+			} else if (root && root === getProjectAssetsRootUrl()) {
+				assign(getAssetName(file));
+			}
+		},
+		{ onlyOwn: true },
+	);
+	const text = path.value ? paths.basename(path.value) : undefined;
+	return (
+		<Slot name={nameOf(label, binding.property)} label={label} tooltip={tooltip} text={text} zone={zone} onClear={() => assign(null)} />
+	);
+}

@@ -1,0 +1,65 @@
+import type { Scene } from "korvale";
+import { isClusteredLightContainer, isNode } from "../../tools/guards/nodes.ts";
+import { isAnyParticleSystem } from "../../tools/guards/particles.ts";
+import { isSoundNode } from "../../tools/guards/sound.ts";
+import { graphNodeDragType, useDropZone } from "../dragged.ts";
+import { useBoundValue } from "./bound-value.ts";
+import { nameOf } from "./field-row.tsx";
+import type { EditorInspectorFieldOptions } from "./options.ts";
+import { Slot } from "./slot.tsx";
+import type { ValueConversion } from "./value.ts";
+
+/** What can be linked: a node, a particle system, or a light of the clustered container. */
+export interface SceneEntity {
+	id: string;
+	name: string;
+}
+
+const entityTypes = { node: isNode, sound: isSoundNode, particleSystem: isAnyParticleSystem };
+
+export interface EditorInspectorSceneEntityFieldProps extends EditorInspectorFieldOptions {
+	/** Where ids are looked up. */
+	scene: Scene;
+	/** Which kind it takes; any when absent. */
+	type?: keyof typeof entityTypes;
+	/** For owners that store ids: `{ show: (id) => id, store: (entity) => entity?.id ?? null }`. */
+	convert?: ValueConversion;
+	onChange?: (entity: SceneEntity | null) => void;
+}
+
+function findEntity(scene: Scene, id: string): SceneEntity | null {
+	const hasId = (entity: SceneEntity) => entity.id === id;
+	return (
+		scene.getNodeById(id) ?? scene.particleSystems.find(hasId) ?? scene.lights.find(isClusteredLightContainer)?.lights.find(hasId) ?? null
+	);
+}
+
+/** Links an object of the scene, whose row is dropped on it. The property may hold the object or its id, and gets the object. */
+export function EditorInspectorSceneEntityField(props: EditorInspectorSceneEntityFieldProps) {
+	const { label, tooltip, scene, type, onChange, ...binding } = props;
+	const bound = useBoundValue<SceneEntity | string | null>(binding, null);
+	const entity = typeof bound.value === "string" ? findEntity(scene, bound.value) : (bound.value ?? null);
+	const assign = (value: SceneEntity | null) => {
+		if (value !== entity) {
+			bound.change(value);
+			onChange?.(value);
+			bound.commit();
+		}
+	};
+	const zone = useDropZone(graphNodeDragType, (id) => {
+		const dropped = findEntity(scene, id);
+		if (dropped && (!type || entityTypes[type](dropped))) {
+			assign(dropped);
+		}
+	});
+	return (
+		<Slot
+			name={nameOf(label, binding.property)}
+			label={label}
+			tooltip={tooltip}
+			text={entity?.name}
+			zone={zone}
+			onClear={() => assign(null)}
+		/>
+	);
+}

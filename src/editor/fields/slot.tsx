@@ -1,0 +1,39 @@
+import { Trash2 } from "lucide-react";
+import type { ReactNode } from "react";
+import { Button } from "../../ui/button.tsx";
+import type { useDropZone } from "../dragged.ts";
+import { FieldControls, FieldRow } from "./field-row.tsx";
+
+export interface SlotProps {
+	/** For screen readers. */
+	name: string;
+	label?: ReactNode;
+	tooltip?: ReactNode;
+	/** What is in it. */
+	text: string | undefined;
+	zone: ReturnType<typeof useDropZone>;
+	onClear: () => void;
+}
+
+/** A place for one dragged thing, with its name, and a button that empties it. */
+export function Slot({ name, label, tooltip, text, zone, onClear }: SlotProps) {
+	return (
+		<FieldRow label={label} tooltip={tooltip}>
+			<FieldControls>
+				<output
+					aria-label={name}
+					title={text}
+					className={`h-6 min-w-0 flex-1 truncate rounded-md border border-input bg-field px-2 text-center text-sm leading-5.5 transition-transform ${
+						text ? "" : "text-muted-foreground"
+					} ${zone.isOver ? "scale-105 border-ring bg-selection" : ""}`}
+					{...zone.handlers}
+				>
+					{text ?? "None"}
+				</output>
+				<Button variant="ghost" size="icon" className="size-6" aria-label={`Clear ${name}`} onClick={onClear}>
+					<Trash2 className="size-3.5" />
+				</Button>
+			</FieldControls>
+		</FieldRow>
+	);
+}

@@ -1,0 +1,55 @@
+import type { Texture } from "korvale";
+import { useState } from "react";
+import { EditorInspectorNumberField } from "../number.tsx";
+import { recordEdit } from "../value.ts";
+
+type Scales = Pick<Texture, "uScale" | "vScale">;
+
+const readScales = ({ uScale, vScale }: Scales): Scales => ({ uScale, vScale });
+
+/** Both scales as one number. Textures of imported models stand on their heads, and stay so. */
+class TextureSize {
+	/** The scales before the edit that goes on. */
+	private before: Scales | null = null;
+
+	constructor(readonly texture: Texture) {}
+
+	get size(): number {
+		return this.texture.uScale;
+	}
+
+	set size(value: number) {
+		this.before ??= readScales(this.texture);
+		const { uScale, vScale } = this.before;
+		const isMirrored = vScale < 0 !== uScale < 0;
+		Object.assign(this.texture, value === uScale ? this.before : { uScale: value, vScale: isMirrored ? -value : value });
+	}
+
+	finish(): Scales | null {
+		const { before } = this;
+		this.before = null;
+		return before;
+	}
+}
+
+interface SizeFieldProps {
+	texture: Texture;
+	noUndoRedo?: boolean;
+	onChange: () => void;
+}
+
+export function SizeField({ texture, noUndoRedo, onChange }: SizeFieldProps) {
+	const [state, setState] = useState(() => new TextureSize(texture));
+	const size = state.texture === texture ? state : new TextureSize(texture);
+	if (size !== state) {
+		setState(size);
+	}
+	const finish = () => {
+		const before = size.finish();
+		if (before) {
+			const write = (scales: Scales) => void Object.assign(texture, scales);
+			recordEdit({ object: texture, property: "uScale", noUndoRedo, settle: onChange }, before, readScales(texture), write);
+		}
+	};
+	return <EditorInspectorNumberField label="Size" object={size} property="size" noUndoRedo onFinishChange={finish} />;
+}

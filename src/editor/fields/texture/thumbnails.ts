@@ -1,0 +1,123 @@
+import { files, images } from "desktop-shell/page";
+import type { BaseTexture } from "korvale";
+import { useEffect, useReducer } from "react";
+import { isTexture } from "../../../tools/guards/texture.ts";
+import { getAssetPath } from "../../../tools/project-configuration.ts";
+
+// Small pictures of textures. Panels are built anew after every undo: what was shown once is there at once, and only then
+// looked at again.
+
+export interface Thumbnail {
+	/** An address for an image; null while the file is missing, or can't be shown. */
+	address: string | null;
+	isMissing: boolean;
+	/** Tells whether the file is still the same. */
+	stamp: string;
+}
+
+const size = 128;
+/** Some 20 KB each. */
+const largestCount = 300;
+const thumbnails = new Map<string, Thumbnail>();
+
+function keep(key: string, thumbnail: Thumbnail): Thumbnail {
+	const former = thumbnails.get(key);
+	thumbnails.delete(key);
+	thumbnails.set(key, thumbnail);
+	const [oldest] = thumbnails.keys();
+	const lost = [former, thumbnails.size > largestCount ? thumbnails.get(oldest!) : undefined];
+	if (thumbnails.size > largestCount) {
+		thumbnails.delete(oldest!);
+	}
+	for (const { address } of lost.filter((entry) => entry !== undefined)) {
+		if (address && address !== thumbnail.address) {
+			// Later than the image that takes its place.
+			setTimeout(() => URL.revokeObjectURL(address), 1000);
+		}
+	}
+	return thumbnail;
+}
+
+/** Some formats are known to the browser only. */
+async function shrinkHere(source: string | Uint8Array<ArrayBuffer>): Promise<Blob> {
+	const bytes = typeof source === "string" ? await files.read(source) : source;
+	const picture = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]), { resizeWidth: size, resizeHeight: size });
+	const canvas = new OffscreenCanvas(size, size);
+	canvas.getContext("2d")!.drawImage(picture, 0, 0);
+	picture.close();
+	return canvas.convertToBlob();
+}
+
+async function shrink(source: string | Uint8Array<ArrayBuffer>): Promise<Blob> {
+	try {
+		return new Blob([(await images.resize(source, size, size, "png")) as Uint8Array<ArrayBuffer>], { type: "image/png" });
+	} catch {
+		return shrinkHere(source);
+	}
+}
+
+async function make(key: string, stamp: string, source: string | Uint8Array<ArrayBuffer>): Promise<Thumbnail> {
+	try {
+		return keep(key, { address: URL.createObjectURL(await shrink(source)), isMissing: false, stamp });
+	} catch {
+		return keep(key, { address: null, isMissing: false, stamp });
+	}
+}
+
+async function lookAtFile(path: string): Promise<Thumbnail> {
+	const facts = await files.stat(path);
+	const stamp = facts ? `${facts.size} ${facts.modified}` : "";
+	const known = thumbnails.get(path);
+	if (known?.stamp === stamp) {
+		return known;
+	}
+	return facts ? make(path, stamp, path) : keep(path, { address: null, isMissing: true, stamp });
+}
+
+interface Source {
+	key: string;
+	look(): Promise<Thumbnail>;
+}
+
+const readDataUrl = async (url: string) => new Uint8Array(await (await fetch(url)).arrayBuffer());
+
+/** Where the picture of a texture is found; null for textures without one. */
+function findSource(texture: BaseTexture): Source | null {
+	const { url } = texture;
+	const buffer = isTexture(texture) ? texture._buffer : null;
+	if (buffer || url?.startsWith("data:")) {
+		const key = `embedded ${texture.uniqueId}`;
+		const read = async () => {
+			if (!buffer) {
+				return readDataUrl(url!); // one of both is there
+			}
+			if (typeof buffer === "string") {
+				return readDataUrl(buffer.startsWith("data:") ? buffer : `data:;base64,${buffer}`);
+			}
+			return new Uint8Array(await new Response(buffer as BodyInit).arrayBuffer());
+		};
+		return { key, look: async () => thumbnails.get(key) ?? make(key, "", await read()) };
+	}
+	const path = url && getAssetPath(url);
+	return path ? { key: path, look: () => lookAtFile(path) } : null;
+}
+
+/** The thumbnail of a texture, null while it is made, and a function that looks at its file again. */
+export function useThumbnail(texture: BaseTexture | null): [Thumbnail | null, () => void] {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const [look, lookAgain] = useReducer((count: number) => count + 1, 0);
+	const source = texture && findSource(texture);
+	const key = source?.key;
+	// biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the source, and `look` for a wish
+	useEffect(() => {
+		let isShown = true;
+		source?.look().then(
+			() => isShown && redraw(),
+			() => {}, // a window that closes
+		);
+		return () => {
+			isShown = false;
+		};
+	}, [key, look]);
+	return [(key && thumbnails.get(key)) || null, lookAgain];
+}
