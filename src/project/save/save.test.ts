@@ -2,6 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { TransformNode } from "korvale";
 import { expect, test, vi } from "vitest";
+import { shell } from "../../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
 import {
 	compare,
@@ -104,5 +105,23 @@ test("a scene that is closed while it is saved leaves its folder as it was", asy
 	scene.dispose();
 	expect(await save).toBe(false);
 	expect(lines.at(-1)).toContain("The scene was closed while it was saved");
+	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("a full disk says once that nothing was saved", async () => {
+	const { saved } = await createScene();
+	const { editor, scene, opening, lines } = await openProject({ plugins: [], lastOpenedScene: "/assets/main.scene" });
+	await opening;
+	for (const id of ["box", "lamp", "sphere"]) {
+		scene.getNodeById(id)!.name = `Other ${id}`;
+	}
+	const seen = lines.length;
+	shell.beforeChange = (operation, path) => {
+		if (operation === "files.write" && path.includes(".save")) {
+			throw Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
+		}
+	};
+	expect(await saveProject(editor)).toBe(false);
+	expect(trouble(lines.slice(seen))).toEqual([expect.stringMatching(/Error saving project:\n Nothing of the scene was saved: ENOSPC/)]);
 	expect(compare(saved, await readFolder())).toEqual([]);
 });

@@ -6,9 +6,10 @@ import { isRecord } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
-import { applyAssetsCache } from "../assets-cache.ts";
+import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
+import { noticeOutsideChanges } from "../outside-changes.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
@@ -32,7 +33,12 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		}
 		isComplete = await takeTurn(scenePath, () => writeSceneFolder(editor, scene, projectPath, scenePath, progress));
 		progress.setName("Updating assets links");
+		const hasMoves = Object.keys(loadSavedAssetsCache()).length > 0;
 		isComplete = (await applyAssetsCache(editor)) && isComplete;
+		if (hasMoves) {
+			// The next save must not take these changes for somebody else's news.
+			await noticeOutsideChanges(scenePath, getSceneFiles(scene));
+		}
 		getSceneFiles(scene).materialsSeenAt = Date.now();
 	} finally {
 		progress.dispose();
