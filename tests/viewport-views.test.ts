@@ -268,7 +268,8 @@ test("the statistics tell what the scene holds", async () => {
 	await expect.poll(() => value("Active Faces").textContent()).toBe("2060");
 	expect(await value("Active Indices").textContent()).toBe("6180");
 	expect(await value("Active Meshes").textContent()).toBe("2");
-	expect(Number(await value("Draw Calls").textContent())).toBe(2);
+	// Both have a surface of the same kind, so that they are drawn together.
+	expect(Number(await value("Draw Calls").textContent())).toBe(1);
 	expect(Number(await value("Average FPS").textContent())).toBeGreaterThan(0);
 	await editor.keys("Escape");
 });
