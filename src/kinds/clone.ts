@@ -1,7 +1,8 @@
 import { type AbstractMesh, type Mesh, Node, type TransformNode } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { isMesh } from "../tools/guards/nodes.ts";
+import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
+import { copyBody } from "../tools/mesh/body.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
@@ -35,6 +36,11 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 		separateMetadata(editor, node);
 	}
 	const pairs = pairUp(source, clone);
+	for (const [from, to] of pairs) {
+		if (isAbstractMesh(from)) {
+			copyBody(from, to as AbstractMesh); // of the same kind as its source
+		}
+	}
 	castSameShadows(pairs);
 	followOwnJoints(pairs, options);
 }

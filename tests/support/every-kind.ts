@@ -17,6 +17,8 @@ import {
 	MorphTargetManager,
 	MultiMaterial,
 	PBRMaterial,
+	PhysicsMotionType,
+	PhysicsShapeType,
 	PointLight,
 	type Scene,
 	ShadowGenerator,
@@ -29,6 +31,8 @@ import {
 	Vector3,
 	VertexBuffer,
 } from "korvale";
+import type { SerializedPhysicsAggregate } from "korvale-editor-tools";
+import { createBody } from "../../src/tools/mesh/body.ts";
 import { CollisionMesh } from "../../src/tools/mesh/collision-mesh.ts";
 
 /** Fills a scene with at least one object of every kind that scene folders hold, tied together in every way. */
@@ -86,6 +90,14 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	const near = nameMesh(MeshBuilder.CreateSphere("Near", { diameter: 100, segments: 4 }, scene), "sphere-near");
 	const far = nameMesh(MeshBuilder.CreateSphere("Far", { diameter: 100, segments: 2 }, scene), "sphere-far");
 	near.material = far.material = paint;
+	const ball: SerializedPhysicsAggregate = {
+		shape: { type: PhysicsShapeType.SPHERE, density: 1000 },
+		body: { motionType: PhysicsMotionType.DYNAMIC },
+		massProperties: { mass: 2, centerOfMass: [0, -5, 0] },
+		material: { friction: 0.7, restitution: 0.3 },
+	};
+	createBody(sphere, ball);
+	createBody(box.instances[0]!, { ...ball, shape: { type: PhysicsShapeType.BOX, density: 1000 } });
 	sphere.addLODLevel(500, near).addLODLevel(1000, far).addLODLevel(5000, null);
 
 	const ground = nameMesh(MeshBuilder.CreateGround("Ground", { width: 1000, height: 1000, subdivisions: 2 }, scene), "ground");

@@ -1,6 +1,7 @@
 import { ClusteredLightContainer, NullEngine, Scene, Vector3 } from "korvale";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { EditorCamera } from "../../src/editor/nodes/camera.ts";
+import { enablePhysics } from "../../src/tools/scene/physics.ts";
 
 export interface SceneEditor {
 	editor: EditorWindow;
@@ -12,6 +13,7 @@ export interface SceneEditor {
 /** An editor window as far as loading and saving need it: a scene that nobody draws, and a console. */
 export function createSceneEditor(state: Partial<EditorWindow["state"]> = {}): SceneEditor {
 	const scene = new Scene(new NullEngine());
+	enablePhysics(scene);
 	const camera = new EditorCamera("camera", Vector3.Zero(), scene);
 	scene.activeCamera = camera;
 	const lines: string[] = [];

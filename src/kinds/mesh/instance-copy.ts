@@ -1,5 +1,6 @@
 import type { InstancedMesh, Mesh } from "korvale";
 import { isInstancedMesh } from "../../tools/guards/nodes.ts";
+import { copyBody } from "../../tools/mesh/body.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
 
@@ -25,6 +26,7 @@ export function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh 
 	} catch {
 		// A record that can't be copied stays with its owner.
 	}
+	copyBody(source, instance);
 	for (const light of mesh.getScene().lights) {
 		light.getShadowGenerator()?.getShadowMap()?.renderList?.push(instance);
 	}

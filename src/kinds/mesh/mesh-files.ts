@@ -6,6 +6,7 @@ import { addBaseSizes } from "../../tools/texture/base-size.ts";
 import { restoreMissingReferences } from "../files/missing-references.ts";
 import { appendEnd, nameParent, toElementText, toFileEnd, toFileText } from "../files/records.ts";
 import type { Need, ObjectSaver, SceneFileKind, SceneSaving } from "../files/scene-file-kind.ts";
+import { writeBody } from "./body-records.ts";
 import { GeometryFiles } from "./geometry-files.ts";
 import { loadMeshes } from "./mesh-importer.ts";
 
@@ -93,6 +94,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		// What the pointer was over is no part of the scene.
 		Object.assign(record, { renderOverlay: false, overlayAlpha: 1, overlayColor: [0, 0, 0] });
 		nameParent(mesh, record);
+		writeBody(mesh, record);
 		const entries = new Map<string, PlainRecord>(record.instances.map((entry: PlainRecord) => [entry.id, entry]));
 		for (const instance of mesh.instances) {
 			const entry = entries.get(instance.id);
@@ -100,6 +102,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 				entry.uniqueId = instance.uniqueId;
 				entry.billboardMode = instance.billboardMode;
 				nameParent(instance, entry);
+				writeBody(instance, entry);
 				restoreMissingReferences(instance, entry);
 			}
 		}

@@ -7,6 +7,7 @@ import { rememberMissingReference } from "../files/missing-references.ts";
 import type { SceneLoading } from "../files/scene-file-kind.ts";
 import { SceneMark } from "../files/scene-mark.ts";
 import { RecordWatch } from "../files/unread-values.ts";
+import { readBody } from "./body-records.ts";
 import { getGeometryVersion } from "./geometry-files.ts";
 import { UnreadMaterial } from "./unread-material.ts";
 
@@ -162,11 +163,8 @@ class MeshImporter {
 			const { subMeshes } = this._importGeometry(file, entry);
 			record.subMeshes = entry.subMeshes ?? subMeshes;
 		}
-		let mesh = meshWatch.read(
-			record,
-			(sound) => Mesh.Parse(sound, scene, loading.rootUrl),
-			(error) => loading.fail("mesh", `${entry.id}.json`, error),
-		)!; // the engine makes one of any record
+		const fail = (error: Error) => loading.fail("mesh", `${entry.id}.json`, error);
+		let mesh = meshWatch.read(record, (sound) => Mesh.Parse(sound, scene, loading.rootUrl), fail)!; // the engine makes one of any record
 		if (file.basePoseMatrix) {
 			mesh.updatePoseMatrix(Matrix.FromArray(file.basePoseMatrix));
 		}
@@ -183,8 +181,10 @@ class MeshImporter {
 		loading.awaitParent(mesh, entry.metadata?.parentId);
 		for (const [index, instance] of mesh.instances.entries()) {
 			loading.awaitParent(instance, entry.instances?.[index]?.metadata?.parentId);
+			readBody(instance, fail);
 			loading.add(instance);
 		}
+		readBody(mesh, fail);
 		loading.add(mesh);
 		this._rememberMissing(mesh, entry);
 		return mesh;

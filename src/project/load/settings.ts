@@ -1,4 +1,4 @@
-import { Animation, Camera, Color3, Color4, type PlainRecord, type Scene, Texture } from "korvale";
+import { Animation, Camera, Color3, Color4, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { findWrongValues, leaveOut } from "../../kinds/files/unread-values.ts";
 import { isEditorCamera } from "../../tools/guards/nodes.ts";
@@ -30,6 +30,11 @@ const sections: Record<string, ApplySection> = {
 			scene[name] = (fog[name] ?? scene[name]) as never; // the same value of the same scene class
 		}
 		scene.fogColor = fog.fogColor ? Color3.FromArray(fog.fogColor) : scene.fogColor;
+	},
+	physics({ gravity }, scene) {
+		if (gravity) {
+			scene.getPhysicsEngine()?.setGravity(Vector3.FromArray(gravity));
+		}
 	},
 	clearColor(color, scene) {
 		scene.clearColor = Color4.FromArray(color as unknown as number[]); // checked by its type

@@ -8,6 +8,7 @@ import type { SceneFiles } from "../scene-files.ts";
 export function serializeSceneSettings(editor: EditorWindow, scene: Scene): PlainRecord {
 	const { preview } = editor.layout;
 	const { environmentTexture, metadata } = scene;
+	const physicsEngine = scene.getPhysicsEngine();
 	const settings: PlainRecord = {
 		clearColor: scene.clearColor.asArray(),
 		ambientColor: scene.ambientColor.asArray(),
@@ -24,8 +25,8 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 			fogDensity: scene.fogDensity,
 			fogColor: scene.fogColor.asArray(),
 		},
-		// Physics and the effects of cameras have no classes yet: what was read is written back.
-		physics: {},
+		physics: physicsEngine ? { gravity: physicsEngine.gravity.asArray() } : {},
+		// The effects of cameras have no classes yet: what was read is written back.
 		volumetricLightingRenderingPipelineConfiguration: null,
 		rendering: scene.cameras.map((camera) => ({ cameraId: camera.id })),
 		metadata: metadata ?? null,

@@ -1,5 +1,6 @@
 import { ClusteredLightContainer, type Engine, Scene, SelectionOutlineLayer, Vector3 } from "korvale";
 import { giveNewIds } from "../../../tools/new-ids.ts";
+import { enablePhysics } from "../../../tools/scene/physics.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { EditorCamera } from "../../nodes/camera.ts";
 import { EditorPreviewGizmo } from "./gizmo/gizmo.ts";
@@ -23,6 +24,7 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 	scene.pickOnPointerDown = scene.pickOnPointerUp = scene.pickOnPointerMove = false;
 
 	scene.keepsShadowsCurrent = true;
+	enablePhysics(scene);
 
 	const camera = new EditorCamera("camera", firstPlace, scene);
 	camera.setTarget(Vector3.Zero());

@@ -13,6 +13,7 @@ import { checkProjectCachedCompressedTextures } from "../../../project/compresse
 import { Tween } from "../../../tools/animation/tween.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
+import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { waitUntil } from "../../../tools/tools.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { Editor } from "../../main.tsx";
@@ -304,6 +305,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				this._show(previous as EditScene); // with a scene it has all the rest
 			} else {
 				this._show(createEditScene(editor, await startEngine(editor)));
+				void initializePhysics(editor);
 			}
 		} catch (error) {
 			editor.layout.console.error(`The viewport could not be started: ${error instanceof Error ? error.message : error}`);
