@@ -23,7 +23,8 @@ const longestByHand = 64;
 function findAmongAll(keys: AnimationKey[], frame: number): Neighbours {
 	let before: AnimationKey | undefined;
 	let after: AnimationKey | undefined;
-	for (const key of keys) {
+	for (let index = 0; index < keys.length; index++) {
+		const key = keys[index]!;
 		if (key.frame <= frame) {
 			if (!before || key.frame >= before.frame) {
 				before = key;

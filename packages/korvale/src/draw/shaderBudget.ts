@@ -17,8 +17,13 @@ export class ShaderBudget {
 	private left = 0;
 	private taken = 0;
 
+	/** This frame has had enough to do already, so that a new shader comes with the next one. */
+	private isPutOff = false;
+	private start = 0;
+
 	begin(isRunning: boolean): void {
 		this.taken = 0;
+		this.start = isRunning ? performance.now() : Number.POSITIVE_INFINITY;
 		this.left = isRunning ? Math.max(1, Math.floor(mostTime / this.timeForOne)) : Number.POSITIVE_INFINITY;
 	}
 
@@ -57,7 +62,17 @@ export class ShaderBudget {
 	}
 
 	private takeOne(): boolean {
-		return this.left-- > 0;
+		if (this.left <= 0) {
+			return false;
+		}
+		if (this.taken === 0 && !this.isPutOff && performance.now() - this.start > mostTime) {
+			this.isPutOff = true;
+			this.left = 0;
+			return false;
+		}
+		this.isPutOff = false;
+		this.left--;
+		return true;
 	}
 
 	private kindsOf(shader: string): Set<string> {

@@ -29,6 +29,8 @@ interface GeometryInner {
 	arrays: Map<string, VertexArray>;
 	indices: Uint32Array | null;
 	indicesVersion: number;
+	/** Asked for each mesh and picture. */
+	vertexCount: number;
 	isDisposed: boolean;
 	isUnlisted: boolean;
 	/** Lowest and highest corner, six numbers. */
@@ -54,6 +56,7 @@ export class Geometry {
 			arrays: new Map(),
 			indices: null,
 			indicesVersion: 0,
+			vertexCount: 0,
 			isDisposed: false,
 			isUnlisted: false,
 			extent: new Float64Array(6),
@@ -143,8 +146,7 @@ export class Geometry {
 	// ── Vertices ──
 
 	getTotalVertices(): number {
-		const positions = this[inner].arrays.get("position");
-		return positions ? Math.floor(positions.data.length / 3) : 0;
+		return this[inner].vertexCount;
 	}
 
 	getVerticesDataKinds(): string[] {
@@ -226,6 +228,8 @@ export class Geometry {
 
 	/** Sub-meshes and bounds follow when they are next asked for: they compare `version`. */
 	private _changed(): void {
+		const own = this[inner];
+		own.vertexCount = Math.floor((own.arrays.get("position")?.data.length ?? 0) / 3);
 		this.version++;
 		boundsChanges.count++;
 	}
