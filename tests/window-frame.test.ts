@@ -225,7 +225,9 @@ test("a project that asks for WebGPU gets WebGL where WebGPU fails to start", as
 });
 
 test("the console keeps the last thousand lines, and the place to which the user has scrolled", async () => {
-	const { editor: root } = await Viewport.of(await openFixture("empty"));
+	const window = await openFixture("empty");
+	await window.click("Console");
+	const { editor: root } = await Viewport.of(window);
 	const result = await root.evaluate(async ({ layout }) => {
 		const { console } = layout;
 		// The page's tree follows a change in a task of its own, which may come after the next frame.

@@ -1,6 +1,7 @@
 import { Actions, DockLocation, ICloseType, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
 import { Observable } from "korvale";
 import { Component, cloneElement, type ReactElement, type ReactNode } from "react";
+import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx";
 import { EditorConsole } from "./layout/console/console.tsx";
 import { createDefaultLayout, fixedPanels, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
 import { EditorGraph } from "./layout/graph/graph.tsx";
@@ -33,6 +34,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	console!: EditorConsole;
 	inspector!: EditorInspector;
 	graph!: EditorGraph;
+	assets!: EditorAssetsBrowser;
 
 	/** Notified after every change of the arrangement, once it is stored. */
 	readonly onLayoutChanged = new Observable<void>();
@@ -41,6 +43,10 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		["console", <EditorConsole key="console" editor={this.props.editor} ref={(panel) => this._setPanel("console", panel)} />],
 		["preview", <EditorPreview key="preview" editor={this.props.editor} ref={(panel) => this._setPanel("preview", panel)} />],
 		["inspector", <EditorInspector key="inspector" editor={this.props.editor} ref={(panel) => this._setPanel("inspector", panel)} />],
+		[
+			"assets-browser",
+			<EditorAssetsBrowser key="assets-browser" editor={this.props.editor} ref={(panel) => this._setPanel("assets", panel)} />,
+		],
 		["graph", <EditorGraph key="graph" editor={this.props.editor} ref={(panel) => this._setPanel("graph", panel)} />],
 	]);
 
@@ -104,7 +110,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		return parent instanceof TabSetNode && parent.isMaximized();
 	}
 
-	private _setPanel(name: "preview" | "console" | "inspector" | "graph", panel: Component | null) {
+	private _setPanel(name: "preview" | "console" | "inspector" | "graph" | "assets", panel: Component | null) {
 		// A panel that is built anew after an error first clears its place, then takes it again.
 		if (panel) {
 			Object.assign(this, { [name]: panel });

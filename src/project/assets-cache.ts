@@ -4,6 +4,7 @@ import { replacePathsInFiles } from "../tools/assets/files-replace.ts";
 import type { AssetMove } from "../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { splitArrayIntoChunks } from "../tools/tools.ts";
+import { rewriteAsOwn } from "./rewrite-as-own.ts";
 
 // Where assets went that the user moved or renamed since the last save. Files of the project still name the old paths;
 // loaders translate them until a save rewrites the files.
@@ -19,16 +20,50 @@ const patterns = ["**/*.{material,npss,korvale,ragdoll,gui}", "**/*.scene/**/*.j
 
 const getProjectFolder = () => (projectConfiguration.path ? paths.dirname(projectConfiguration.path) : null);
 
-/** Earlier moves that ended here go on to the new place: whoever looks up the first name finds the last. */
-export function recordAssetMove(oldPath: string, newRelativePath: string): void {
-	for (const [earlierPath, moved] of Object.entries(assetsCache)) {
-		if (moved.newRelativePath === oldPath) {
-			assetsCache[earlierPath] = { newRelativePath };
+export const recordAssetMove = (oldPath: string, newPath: string): void => recordAssetMoves(new Map([[oldPath, newPath]]));
+
+/** Earlier moves that ended where one begins go on to the new place: whoever looks up the first name finds the last. */
+export function recordAssetMoves(moves: ReadonlyMap<string, string>): void {
+	const known = loadSavedAssetsCache();
+	for (const [earlierPath, moved] of Object.entries(known)) {
+		const newRelativePath = moves.get(moved.newRelativePath);
+		if (newRelativePath !== undefined) {
+			known[earlierPath] = { newRelativePath };
 		}
 	}
-	assetsCache[oldPath] = { newRelativePath };
-	// Back where it was: nothing has moved.
-	delete assetsCache[newRelativePath];
+	for (const [oldPath, newRelativePath] of moves) {
+		known[oldPath] = { newRelativePath };
+	}
+	for (const newPath of moves.values()) {
+		// Back where it was: nothing has moved.
+		delete known[newPath];
+	}
+}
+
+/**
+ * A move is recorded before it happens, so that no reference is lost in between. Those that an end of the application has
+ * prevented are forgotten here: the asset still lies in its old place.
+ */
+export async function forgetInterruptedMoves(projectFolder: string): Promise<void> {
+	const moves = Object.entries(loadSavedAssetsCache());
+	const findThere = async (list: string[]) => {
+		const answers = await Promise.all(list.map((path) => files.exists(paths.join(projectFolder, path))));
+		return new Set(list.filter((_, index) => answers[index]));
+	};
+	const reached = await findThere([...new Set(moves.map(([, { newRelativePath }]) => newRelativePath))]);
+	const lost = moves.filter(([, { newRelativePath }]) => !reached.has(newRelativePath));
+	const staying = await findThere(lost.map(([oldPath]) => oldPath));
+	for (const [oldPath, { newRelativePath }] of lost.filter(([oldPath]) => staying.has(oldPath))) {
+		for (const [earlierPath, moved] of Object.entries(assetsCache)) {
+			if (moved.newRelativePath === newRelativePath) {
+				assetsCache[earlierPath] = { newRelativePath: oldPath };
+			}
+		}
+		delete assetsCache[oldPath];
+	}
+	if (staying.size > 0) {
+		await saveAssetsCache();
+	}
 }
 
 /** The present path of an asset that a file names. */
@@ -90,7 +125,7 @@ export async function applyAssetsCache(editor: EditorWindow): Promise<boolean> {
 	}
 	let isComplete = true;
 	for (const name of folders) {
-		const failures = await applyDirectoryAssetsCache(paths.join(folder, name), moves);
+		const failures = await rewriteAsOwn(editor, () => applyDirectoryAssetsCache(paths.join(folder, name), moves));
 		for (const { path, message } of failures) {
 			isComplete = false;
 			editor.layout.console.error(`Failed to update the paths of moved assets in "${path}": ${message}`);

@@ -1,7 +1,9 @@
-import { type ComponentProps, useRef, useState } from "react";
+import { type ComponentProps, type RefObject, useRef, useState } from "react";
 import { cn } from "./class-names.ts";
 
-export interface SelectionAreaProps extends Omit<ComponentProps<"div">, "onSelect"> {
+export interface SelectionAreaProps extends Omit<ComponentProps<"div">, "onSelect" | "ref"> {
+	/** The scrolling element. */
+	ref?: RefObject<HTMLDivElement | null>;
 	/** Off: presses mean nothing. */
 	enabled?: boolean;
 	/** Keys of the covered cells, at every change; none after a click on empty space. */
@@ -18,6 +20,8 @@ interface Box {
 interface Gesture {
 	x: number;
 	y: number;
+	/** The rectangle itself must not make the content longer. */
+	height: number;
 	/** Cells come and go as the grid scrolls; each stays known where it was. */
 	cells: Map<string, Box>;
 	reported: string;
@@ -29,8 +33,9 @@ const overlaps = (a: Box, b: Box) => a.left < b.right && a.right > b.left && a.t
  * A scrolling grid in which a rectangle, dragged from empty space, selects the cells that it covers.
  * A cell carries its key in `data-selectable-key`.
  */
-export function SelectionArea({ enabled = true, onSelect, className, children, ...props }: SelectionAreaProps) {
-	const area = useRef<HTMLDivElement>(null);
+export function SelectionArea({ ref, enabled = true, onSelect, className, children, ...props }: SelectionAreaProps) {
+	const ownArea = useRef<HTMLDivElement>(null);
+	const area = ref ?? ownArea;
 	const gesture = useRef<Gesture | null>(null);
 	const pointer = useRef({ x: 0, y: 0 });
 	const [box, setBox] = useState<Box>();
@@ -46,7 +51,8 @@ export function SelectionArea({ enabled = true, onSelect, className, children, .
 		if (!current) {
 			return;
 		}
-		const { x, y } = toContent(pointer.current.x, pointer.current.y);
+		const { x, y: height } = toContent(pointer.current.x, pointer.current.y);
+		const y = Math.max(0, Math.min(height, current.height));
 		const next = {
 			left: Math.min(x, current.x),
 			top: Math.min(y, current.y),
@@ -71,6 +77,19 @@ export function SelectionArea({ enabled = true, onSelect, className, children, .
 		setBox(next);
 	};
 
+	/** Beyond the upper and the lower edge the content follows the pointer, the farther the faster. */
+	const scrollAlong = () => {
+		if (!gesture.current || !area.current) {
+			return;
+		}
+		const { top, bottom } = area.current.getBoundingClientRect();
+		const beyond = Math.min(0, pointer.current.y - top) + Math.max(0, pointer.current.y - bottom);
+		if (beyond !== 0) {
+			area.current.scrollTop += Math.sign(beyond) * Math.min(40, 2 + Math.abs(beyond) / 4);
+		}
+		requestAnimationFrame(scrollAlong);
+	};
+
 	const end = () => {
 		gesture.current = null;
 		setBox(undefined);
@@ -89,8 +108,15 @@ export function SelectionArea({ enabled = true, onSelect, className, children, .
 					return;
 				}
 				element.setPointerCapture(event.pointerId);
-				gesture.current = { ...toContent(event.clientX, event.clientY), cells: new Map(), reported: "" };
+				pointer.current = { x: event.clientX, y: event.clientY };
+				gesture.current = {
+					...toContent(event.clientX, event.clientY),
+					height: element.scrollHeight,
+					cells: new Map(),
+					reported: "",
+				};
 				onSelect([]);
+				scrollAlong();
 			}}
 			onPointerMove={(event) => {
 				pointer.current = { x: event.clientX, y: event.clientY };

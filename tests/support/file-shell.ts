@@ -85,6 +85,8 @@ export const files = {
 	list: (folder: string) => call("files.list", folder),
 	listTree: async (folder: string, linkedFolders: string[] = []) =>
 		readFileTree((await call("files.listTree", folder, linkedFolders)) as FileTree),
+	listFolders: async (folder: string, closedEndings: string[] = []) =>
+		((await call("files.listFolders", folder, closedEndings)) as string).split("//").filter(Boolean),
 	claim: (path: string, content: string) => change("files.claim", path, content) as Promise<unknown>,
 	createFolder: (path: string) => change("files.createFolder", path),
 	copy: (from: string, to: string) => change("files.copy", from, to),

@@ -139,9 +139,10 @@ export class TestWindow {
 		}
 	}
 
-	/** Waits until this text shows. */
+	/** Waits until this text shows, or stands on the console, which may lie behind another tab. */
 	async sees(text: string | RegExp): Promise<void> {
-		await this.page.getByText(text).filter({ visible: true }).first().waitFor();
+		const shown = this.page.getByText(text).filter({ visible: true });
+		await shown.or(this.page.getByTestId("console").getByText(text)).first().waitFor({ state: "attached" });
 	}
 
 	/** Saves the project by its key and waits for the notice of success. */

@@ -108,6 +108,8 @@ export interface ShellRequests {
 	"files.stat"(path: string): FileStat | null;
 	"files.list"(folder: string): FolderEntry[];
 	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;
+	/** As names relative to the folder, with "//" between them. */
+	"files.listFolders"(folder: string, closedEndings: readonly string[]): string;
 	"files.createFolder"(path: string): void;
 	"files.copy"(from: string, to: string): void;
 	"files.move"(from: string, to: string): void;

@@ -26,6 +26,15 @@ export const getLastProjectSaveEndTime = (): number => lastSaveEndTime;
 /** The outcome of the save that runs, for those who must not go on without it. True when none does. */
 export const waitForRunningSave = (): Promise<boolean> => running ?? Promise.resolve(true);
 
+let held: Promise<unknown> = Promise.resolve();
+
+/** Moves files while nobody saves: a save that runs comes to its end first, and the next one waits for the work. */
+export function holdSaves<T>(work: () => Promise<T>): Promise<T> {
+	const done = Promise.allSettled([held, running]).then(work);
+	held = done.catch(() => {});
+	return done;
+}
+
 /**
  * Saves the project file and the open scene. Answers whether everything is on the disk; what is not stands on the
  * console. While files are being written, another call does nothing.
@@ -60,6 +69,7 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	sendToMainProcess("main:saving", true);
 	const notice = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
+		await held;
 		const isComplete = await writeFiles(editor);
 		if (isComplete) {
 			toast.success("Project saved");

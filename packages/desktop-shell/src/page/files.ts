@@ -97,6 +97,14 @@ export const files = {
 	 */
 	listTree: async (folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileFacts>> =>
 		readFileTree(await request("files.listTree", folder, linkedFolders)),
+	/**
+	 * All folders below one by their names in it, each behind the folder that holds it. Hidden ones and those with a closed
+	 * ending (lower case) are left out with all that they hold.
+	 */
+	async listFolders(folder: string, closedEndings: readonly string[] = []): Promise<string[]> {
+		const names = await request("files.listFolders", folder, closedEndings);
+		return names === "" ? [] : names.split("//");
+	},
 	/** With its parents. */
 	createFolder: (path: string): Promise<void> => request("files.createFolder", path),
 	/** A file or a whole folder; overwrites. */

@@ -18,7 +18,7 @@ export const system = {
 	/** Of the application. Holds the page. */
 	executablePath: (): string => requestSync("system.executablePath"),
 	showItem: (path: string): void => send("system.showItem", path),
-	/** Web addresses only. */
+	/** Web and mail addresses only. */
 	openUrl: (url: string): void => send("system.openUrl", url),
 	beep: (): void => send("system.beep"),
 	writeClipboard: (text: string): Promise<void> => navigator.clipboard.writeText(text),

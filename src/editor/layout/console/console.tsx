@@ -106,7 +106,7 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 				{/* One menu for all rows: a thousand menus would slow every message down. */}
 				<ContextMenu>
 					<ContextMenuTrigger asChild>
-						<div className="flex-1 select-text py-1 font-mono text-xs">
+						<div data-testid="console" className="flex-1 select-text py-1 font-mono text-xs">
 							{this.state.rows.map((row) => (
 								<ConsoleLine key={row.key} row={row} onMenu={this._rememberText} />
 							))}

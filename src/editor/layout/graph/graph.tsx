@@ -17,6 +17,7 @@ import { onProjectConfigurationChangedObservable } from "../../../tools/project-
 import { waitNextAnimationFrame } from "../../../tools/tools.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { BusyOverlay } from "../../../ui/busy-overlay.tsx";
+import { RenameInput } from "../../../ui/rename-input.tsx";
 import { listShown, Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import { renameObject } from "../../edits/rename.ts";
 import type { Editor } from "../../main.tsx";
@@ -27,7 +28,6 @@ import { GraphEmptyArea } from "./empty-area.tsx";
 import { EditorGraphIcon } from "./icon.tsx";
 import { EditorGraphLabel, getRowName } from "./label.tsx";
 import { GraphPlayBar } from "./play-bar.tsx";
-import { RenameInput } from "./rename-input.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
 import { GraphSearchBar } from "./search-bar.tsx";
 import { addObjectToSelection, getSelectedRows, selectByClick, selectRowsOf } from "./selection.ts";

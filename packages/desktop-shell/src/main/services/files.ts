@@ -6,6 +6,7 @@ import { realPath, type Territory } from "../territory.ts";
 import type { PageResource } from "../windows/page.ts";
 import { findByPattern } from "./glob.ts";
 import type { HandlersOf } from "./handlers.ts";
+import { listFolders } from "./list-folders.ts";
 import { listTree } from "./list-tree.ts";
 import { noFile, readRegularFile, readRegularText, requireRegularFile } from "./regular-file.ts";
 import { writeFile } from "./write-file.ts";
@@ -184,6 +185,10 @@ export const files: HandlersOf<"files"> = {
 			folder,
 			linkedFolders.filter((name) => !territory.isWayOut(join(folder, name))),
 		);
+	},
+	"files.listFolders": async ({ window: { territory } }, folder, closedEndings) => {
+		await territory.mayRead(folder);
+		return listFolders(folder, closedEndings);
 	},
 	"files.createFolder": async ({ window: { territory } }, path) => {
 		await fs.mkdir(await territory.placeToWrite(path), { recursive: true });

@@ -18,10 +18,10 @@ function startAlone(program: string, args: string[], verbatim = false): Promise<
 	});
 }
 
-/** Web addresses only: anything else could start a program. */
+/** Web and mail addresses only: anything else could start a program. */
 export function openUrl(text: string): void {
 	const url = URL.canParse(text) ? new URL(text) : undefined;
-	if (url?.protocol !== "http:" && url?.protocol !== "https:") {
+	if (!url || !["http:", "https:", "mailto:"].includes(url.protocol)) {
 		return;
 	}
 	const commands: Partial<Record<NodeJS.Platform, [string, string[]]>> = {
@@ -31,7 +31,9 @@ export function openUrl(text: string): void {
 	const [program, args] = commands[process.platform] ?? ["xdg-open", [url.href]];
 	void startAlone(program, args).then((code) => {
 		if (code !== 0) {
-			console.error(`The browser could not be opened on ${url.origin} (${program} ended with ${code}).`);
+			console.error(
+				`The browser could not be opened on ${url.protocol === "mailto:" ? "a mail address" : url.origin} (${program} ended with ${code}).`,
+			);
 		}
 	});
 }

@@ -1,11 +1,11 @@
 import { type KeyboardEvent, useEffect, useRef } from "react";
-import { isDarwin } from "../../../tools/os.ts";
+import { isDarwin } from "../tools/os.ts";
 
 interface RenameInputProps {
 	name: string;
-	/** Of several rows in rename mode, the first has the keys. */
+	/** Of several things in rename mode, the first has the keys. */
 	isActive: boolean;
-	/** Called once: with the text to keep it, with null to drop it. `goOn`: the next row's turn has come. */
+	/** Called once: with the text to keep it, with null to drop it. `goOn`: the next one's turn has come. */
 	onEnd(text: string | null, goOn: boolean): void;
 }
 
@@ -28,7 +28,7 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 			onEnd(text, goOn);
 		}
 	};
-	// Scrolled out of view, the row is no longer drawn: what was typed is kept.
+	// Scrolled out of view, it is no longer drawn: what was typed is kept.
 	const leave = useRef(() => {});
 	leave.current = () => typed.current !== name && end(typed.current, false);
 	useEffect(() => () => void leave.current(), []);
@@ -44,8 +44,8 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 		// The key that began this one may still be held down.
 		if (!event.repeat) {
 			end(keeps ? event.currentTarget.value : null, keeps);
-			// The arrow keys go on from this row.
-			event.currentTarget.closest<HTMLElement>("[role=tree]")?.focus({ preventScroll: true });
+			// The keys go on from here.
+			event.currentTarget.closest<HTMLElement>("[role=tree], [role=listbox]")?.focus({ preventScroll: true });
 		}
 	};
 	const keep = (event: { stopPropagation(): void }) => event.stopPropagation();

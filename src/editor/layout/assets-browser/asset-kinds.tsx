@@ -1,0 +1,71 @@
+import { paths } from "desktop-shell/page";
+import {
+	Blend,
+	Bone,
+	Box,
+	Braces,
+	Clapperboard,
+	FileCode,
+	FileMusic,
+	FileText,
+	FileType,
+	Globe,
+	Image,
+	LampCeiling,
+	LayoutTemplate,
+	Palette,
+	Route,
+	Sparkles,
+	Sun,
+} from "lucide-react";
+import logo from "../../../../assets/icon.svg";
+import { EXRIcon } from "../../../ui/icons.tsx";
+import type { AssetKind } from "./asset-kind.ts";
+import { FilePicture, icon } from "./kinds/pictures.tsx";
+import { sceneFolder } from "./kinds/scene.tsx";
+import { inspectFile, openInCode } from "./open.ts";
+
+/**
+ * The one table of asset kinds: how files with an ending show, what their menus offer, what a double click opens. A kind
+ * with more than a line has a file in kinds/. An ending that stands here twice belongs to the first.
+ */
+export const assetKinds: AssetKind[] = [
+	sceneFolder,
+	{ extensions: [".navmesh"], isPackage: true, Picture: icon(Route, { className: "rounded-lg ring-2 ring-orange-500 ring-inset" }) },
+	{ extensions: [".material"], Picture: icon(Palette) },
+	{ extensions: [".png", ".jpg", ".jpeg", ".webp"], Picture: FilePicture, open: inspectFile },
+	{ extensions: [".bmp"], Picture: icon(Image), open: inspectFile },
+	{ extensions: [".svg", ".ico"], Picture: FilePicture },
+	{ extensions: [".hdr"], Picture: icon(Sun) },
+	{ extensions: [".env"], Picture: icon(Globe) },
+	{ extensions: [".exr"], Picture: icon(EXRIcon) },
+	{
+		extensions: [".glb", ".gltf", ".korvale", ".fbx", ".ply", ".sog", ".spz", ".splat"],
+		Picture: icon(Box),
+	},
+	{ extensions: [".x", ".dae", ".dxf", ".b3d", ".stl", ".3ds", ".obj", ".lwo", ".ms3d"], Picture: icon(Box) },
+	{ extensions: [".blend"], Picture: icon(Blend) },
+	{ extensions: [".gui"], Picture: icon(LayoutTemplate) },
+	{ extensions: [".cinematic"], Picture: icon(Clapperboard) },
+	{ extensions: [".npss"], Picture: icon(Sparkles) },
+	{ extensions: [".ragdoll"], Picture: icon(Bone, { className: "rounded-lg ring-2 ring-pink-500 ring-inset" }) },
+	{ extensions: [".json"], Picture: icon(Braces), open: openInCode },
+	{ extensions: [".js", ".jsx"], Picture: icon(FileCode, { className: "text-yellow-500" }), open: openInCode },
+	{ extensions: [".ts", ".tsx"], Picture: icon(FileCode, { className: "text-blue-500" }), open: openInCode },
+	{ extensions: [".fx"], Picture: icon(FileCode), open: openInCode },
+	{ extensions: [".css"], Picture: icon(FileType) },
+	{ extensions: [".md"], Picture: icon(FileText, { size: 80 }), open: inspectFile },
+	{ extensions: [".mp3", ".wav", ".wave"], Picture: icon(FileMusic), open: inspectFile },
+	{ extensions: [".kvleditor"], Picture: () => <img src={logo} alt="" draggable={false} className="m-auto size-16" /> },
+	{ extensions: [".ies"], Picture: icon(LampCeiling) },
+];
+
+export const getExtension = (path: string): string => paths.extname(path).toLowerCase();
+
+export const getAssetKind = (path: string): AssetKind | undefined => {
+	const extension = getExtension(path);
+	return assetKinds.find(({ extensions }) => extensions.includes(extension));
+};
+
+/** Folders with these endings are single assets. */
+export const getPackageExtensions = (): string[] => assetKinds.filter(({ isPackage }) => isPackage).flatMap(({ extensions }) => extensions);

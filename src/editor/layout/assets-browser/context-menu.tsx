@@ -1,0 +1,77 @@
+import { system } from "desktop-shell/page";
+import { FolderPlus, RefreshCw, X } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { isDarwin } from "../../../tools/os.ts";
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
+import type { MenuEntry } from "./asset-kind.ts";
+import { getAssetKind } from "./asset-kinds.tsx";
+import type { EditorAssetsBrowser } from "./assets-browser.tsx";
+import { MenuGroups } from "./menu-groups.tsx";
+import { createDirectory } from "./work/create-directory.ts";
+import { pasteFiles } from "./work/paste.ts";
+import { removeSelected } from "./work/remove.ts";
+
+interface Clicked {
+	path: string;
+	isFolder: boolean;
+}
+
+/** The right-click menu of the grid: that of a cell, or of the folder where no cell is. */
+export function AssetsContextMenu({ browser, children }: { browser: EditorAssetsBrowser; children: ReactNode }) {
+	const [clicked, setClicked] = useState<Clicked>();
+	return (
+		<ContextMenu>
+			<ContextMenuTrigger
+				asChild
+				onContextMenu={(event) => {
+					const cell = (event.target as Element).closest<HTMLElement>("[data-selectable-key]");
+					const path = cell?.dataset["selectableKey"];
+					if (path && !browser.state.selectedKeys.includes(path)) {
+						browser.handleClick(path, event);
+					}
+					setClicked(path ? { path, isFolder: browser.isFolder(path) } : undefined);
+				}}
+			>
+				{children}
+			</ContextMenuTrigger>
+			<ContextMenuContent className="w-56" onClick={(event: { stopPropagation(): void }) => event.stopPropagation()}>
+				{clicked ? <AssetEntries key={clicked.path} browser={browser} {...clicked} /> : <MenuGroups groups={getFolderGroups(browser)} />}
+			</ContextMenuContent>
+		</ContextMenu>
+	);
+}
+
+function getFolderGroups(browser: EditorAssetsBrowser): MenuEntry[][] {
+	return [
+		[{ text: "Refresh", icon: RefreshCw, run: () => browser.refreshItems() }],
+		[{ text: "Paste", isDisabled: browser.copiedFiles.length === 0, run: () => pasteFiles(browser) }],
+		[{ text: "Create Directory", icon: FolderPlus, run: () => createDirectory(browser) }],
+	];
+}
+
+function AssetEntries({ browser, path, isFolder }: Clicked & { browser: EditorAssetsBrowser }) {
+	const { editor } = browser.props;
+	const [own, setOwn] = useState<MenuEntry[][]>([]);
+	useEffect(() => {
+		let isOpen = true;
+		// Some kinds look into their file first.
+		Promise.resolve(getAssetKind(path)?.getMenu?.({ editor, path, isFolder })).then(
+			(groups) => isOpen && groups && setOwn(groups),
+			(error) => browser.report(`The menu of "${path}" is not complete`, error),
+		);
+		return () => {
+			isOpen = false;
+		};
+	}, [browser, editor, path, isFolder]);
+	return (
+		<MenuGroups
+			groups={[
+				[{ text: `Show in ${isDarwin() ? "Finder" : "Explorer"}`, run: () => system.showItem(path) }],
+				...own,
+				[{ text: "Copy", run: () => browser.copySelectedFiles() }],
+				[{ text: "Rename...", run: () => browser.startRenaming(path) }],
+				[{ text: "Remove", icon: X, isDestructive: true, run: () => removeSelected(browser) }],
+			]}
+		/>
+	);
+}

@@ -1,0 +1,87 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import { type FolderEntry, paths } from "desktop-shell/page";
+import { type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from "react";
+import { SelectionArea } from "../../../ui/selection-area.tsx";
+import type { EditorAssetsBrowser } from "./assets-browser.tsx";
+import { AssetsBrowserItem } from "./item.tsx";
+
+const cellSize = 120;
+const gap = 8;
+const margin = 8;
+
+export interface AssetGridHandle {
+	/** Brings a cell to the middle of the grid, at once. */
+	scrollTo(path: string): void;
+}
+
+interface AssetGridProps {
+	browser: EditorAssetsBrowser;
+	folder: string;
+	/** What the search leaves. */
+	entries: readonly FolderEntry[];
+	ref: Ref<AssetGridHandle>;
+}
+
+/** The cells of the browsed folder. Only rows in view are drawn, so ten files and ten thousand cost the same. */
+export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
+	const area = useRef<HTMLDivElement>(null);
+	const [columns, setColumns] = useState(1);
+	useLayoutEffect(() => {
+		const observer = new ResizeObserver(([entry]) => {
+			const width = entry!.contentRect.width - 2 * margin;
+			setColumns(Math.max(1, Math.floor((width + gap) / (cellSize + gap))));
+		});
+		observer.observe(area.current!);
+		return () => observer.disconnect();
+	}, []);
+	const virtualizer = useVirtualizer({
+		count: Math.ceil(entries.length / columns),
+		getScrollElement: () => area.current,
+		estimateSize: () => cellSize + gap,
+		paddingStart: margin,
+		overscan: 1,
+	});
+	useImperativeHandle(ref, () => ({
+		scrollTo(path) {
+			const index = entries.findIndex(({ name }) => paths.join(folder, name) === path);
+			if (index >= 0) {
+				virtualizer.scrollToIndex(Math.floor(index / columns), { align: "center" });
+			}
+		},
+	}));
+
+	const { selectedKeys, renamedPath } = browser.state;
+	const selected = new Set(selectedKeys);
+	return (
+		<SelectionArea
+			ref={area}
+			role="listbox"
+			aria-multiselectable
+			aria-label="Assets"
+			tabIndex={0}
+			className="h-full outline-none"
+			enabled={renamedPath === null}
+			onSelect={(keys) => browser.setState({ selectedKeys: keys })}
+		>
+			<div className="relative w-full" style={{ height: virtualizer.getTotalSize() }}>
+				{virtualizer.getVirtualItems().map((row) => (
+					<div key={row.key} className="absolute flex" style={{ top: row.start, left: margin, gap }}>
+						{entries.slice(row.index * columns, (row.index + 1) * columns).map(({ name, isFolder }) => {
+							const path = paths.join(folder, name);
+							return (
+								<AssetsBrowserItem
+									key={path}
+									browser={browser}
+									path={path}
+									isFolder={isFolder}
+									isSelected={selected.has(path)}
+									isRenaming={renamedPath === path}
+								/>
+							);
+						})}
+					</div>
+				))}
+			</div>
+		</SelectionArea>
+	);
+}

@@ -1,0 +1,90 @@
+import { paths } from "desktop-shell/page";
+import type { DragEvent } from "react";
+import { cn } from "../../../ui/class-names.ts";
+import { RenameInput } from "../../../ui/rename-input.tsx";
+import { getAssetKind, getExtension } from "./asset-kinds.tsx";
+import type { EditorAssetsBrowser } from "./assets-browser.tsx";
+import { assetsDragType, getDraggedAssets } from "./drag.ts";
+import { FolderPicture } from "./kinds/folder.tsx";
+import { UnknownPicture } from "./kinds/pictures.tsx";
+
+export interface AssetsBrowserItemProps {
+	browser: EditorAssetsBrowser;
+	path: string;
+	isFolder: boolean;
+	isSelected: boolean;
+	isRenaming: boolean;
+}
+
+/** One cell of the grid. What differs between files stands in asset-kinds.tsx; gestures go to the panel. */
+export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenaming }: AssetsBrowserItemProps) {
+	const name = paths.basename(path);
+	const kind = getAssetKind(path);
+	const Picture = kind?.Picture ?? (isFolder ? FolderPicture : UnknownPicture);
+	const isKnown = kind !== undefined || isFolder;
+	const takesDrops = isFolder && getExtension(path) !== ".scene";
+	return (
+		<div
+			role="option"
+			aria-selected={isSelected}
+			aria-label={name}
+			title={isRenaming ? undefined : name}
+			tabIndex={-1}
+			data-selectable-key={path}
+			draggable={!isRenaming}
+			className={cn(
+				"relative flex size-[120px] flex-col rounded-lg p-1 outline-none transition-colors data-[drag-over]:bg-foreground/25",
+				isSelected ? "bg-selection" : "hover:bg-accent",
+				isRenaming && "z-10 scale-125 bg-popover shadow-layer",
+			)}
+			onClick={(event) => browser.handleClick(path, event)}
+			onDoubleClick={() => !isRenaming && void browser.open(path, isFolder)}
+			onKeyDown={(event) => browser.handleItemKey(path, event)}
+			onDragStart={(event) => startDrag(browser, path, event)}
+			onDragEnter={(event) => markDrag(event, takesDrops && event.dataTransfer.types.includes(assetsDragType))}
+			onDragLeave={(event) => markDrag(event, event.currentTarget.contains(event.relatedTarget as Node | null))}
+			onDrop={(event) => {
+				markDrag(event, false);
+				if (takesDrops && event.dataTransfer.types.includes(assetsDragType)) {
+					event.preventDefault();
+					event.stopPropagation();
+					void browser.dropAssets(event, path);
+				}
+			}}
+		>
+			<div className="pointer-events-none grid min-h-0 flex-1 overflow-hidden [&_button]:pointer-events-auto">
+				<Picture editor={browser.props.editor} path={path} isFolder={isFolder} />
+			</div>
+			{isRenaming ? (
+				<RenameInput name={name} isActive onEnd={(text) => void browser.endRenaming(text)} />
+			) : (
+				<span
+					className={cn("h-5 shrink-0 truncate text-center text-sm leading-5", !isKnown && "text-muted-foreground")}
+					onDoubleClick={(event) => {
+						event.stopPropagation();
+						browser.startRenaming(path);
+					}}
+				>
+					{name}
+				</span>
+			)}
+		</div>
+	);
+}
+
+/** The look alone changes, so no cell is drawn anew while the pointer passes. */
+function markDrag({ currentTarget }: DragEvent<HTMLElement>, isOver: boolean) {
+	currentTarget.toggleAttribute("data-drag-over", isOver);
+}
+
+function startDrag(browser: EditorAssetsBrowser, path: string, event: DragEvent) {
+	const dragged = getDraggedAssets(path, browser.state.selectedKeys);
+	if (!browser.state.selectedKeys.includes(path)) {
+		if (event.ctrlKey || event.metaKey) {
+			browser.addToSelectedFiles(path);
+		} else {
+			browser.setState({ selectedKeys: [path] });
+		}
+	}
+	event.dataTransfer.setData(assetsDragType, JSON.stringify(dragged));
+}

@@ -1,0 +1,67 @@
+import { describe, expect, test, vi } from "vitest";
+import { Breath } from "../../../tools/breath.ts";
+import { getDraggedAssets } from "./drag.ts";
+import { type AssetsTreeNode, buildFolderTree } from "./folder-tree.ts";
+import { selectByClick } from "./selection.ts";
+import { getNewName } from "./work/move.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+
+const plain = { ctrlKey: false, metaKey: false, shiftKey: false };
+const control = { ...plain, ctrlKey: true };
+const shift = { ...plain, shiftKey: true };
+
+test.each([
+	["a click selects one alone", "bd", "a", plain, "a"],
+	["Ctrl adds", "bd", "a", control, "bda"],
+	["Ctrl takes away", "bd", "b", control, "d"],
+	["Shift spans from the first to the last", "bd", "a", shift, "abcd"],
+	["Shift spans what was selected on both sides", "be", "c", shift, "bcde"],
+	["Shift spans nothing from nowhere", "", "c", shift, ""],
+])("%s", (_, selected, clicked, keys, result) => {
+	expect(selectByClick([...selected], clicked, keys, [..."abcde"]).join("")).toBe(result);
+});
+
+test("a drag carries those of the selected that end alike, in their order", () => {
+	const selected = ["/z.PNG", "/b.glb", "/a.png", "/folder"];
+	expect(getDraggedAssets("/a.png", selected)).toEqual(["/z.PNG", "/a.png"]);
+	expect(getDraggedAssets("/folder", selected)).toEqual(["/folder"]);
+	expect(getDraggedAssets("/c.png", selected)).toEqual(["/c.png"]);
+});
+
+test.each([
+	["a.material", "b", "b.material"],
+	["a.material", "b.json", "b.json.material"],
+	["a.material", "b.MATERIAL", "b.MATERIAL.material"],
+	["main.scene", "level", "level.scene"],
+	["folder", "other", "other"],
+	["a.png", "a.png", null],
+	["a.png", "  ", null],
+])("%s, renamed to %j, becomes %s", (name, typed, result) => {
+	expect(getNewName(name, typed)).toBe(result);
+});
+
+describe("the tree of folders", () => {
+	const folders = [
+		"assets",
+		"assets/textures",
+		"assets/textures/wood",
+		"node_modules",
+		"node_modules/texture-tools",
+		"node_modules/texture-tools/lib",
+		"src",
+	];
+	const write = (nodes: readonly AssetsTreeNode[] = []): string =>
+		nodes
+			.map(({ name, isExpanded, childNodes }) => `${name}${isExpanded ? "*" : ""}${childNodes ? `(${write(childNodes)})` : ""}`)
+			.join(" ");
+
+	test.each([
+		["", "assets(textures(wood)) node_modules(texture-tools(lib)) src"],
+		["TEX", "assets*(textures(wood)) node_modules(texture-tools(lib))"],
+		["wood", "assets*(textures*(wood))"],
+		["nothing", ""],
+	])("searched for %j", async (search, result) => {
+		expect(write(await buildFolderTree(folders, search, new Set(), new Breath()))).toBe(result);
+	});
+});

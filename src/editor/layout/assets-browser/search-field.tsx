@@ -1,0 +1,26 @@
+import { Search } from "lucide-react";
+import { cn } from "../../../ui/class-names.ts";
+import { Input } from "../../../ui/input.tsx";
+
+interface SearchFieldProps {
+	label: string;
+	value: string;
+	onChange(text: string): void;
+	className?: string;
+}
+
+export function SearchField({ label, value, onChange, className }: SearchFieldProps) {
+	return (
+		<div className={cn("relative", className)}>
+			<Search className="pointer-events-none absolute top-1.5 left-2 size-4 text-muted-foreground" aria-hidden />
+			<Input
+				type="search"
+				aria-label={label}
+				placeholder="Search"
+				className="pl-8"
+				value={value}
+				onChange={(event) => onChange(event.currentTarget.value)}
+			/>
+		</div>
+	);
+}

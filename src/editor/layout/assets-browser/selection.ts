@@ -1,0 +1,24 @@
+interface Keys {
+	ctrlKey: boolean;
+	metaKey: boolean;
+	shiftKey: boolean;
+}
+
+/** What is selected after a click on `key`, one of `listed` in the order of the grid. */
+export function selectByClick(selected: readonly string[], key: string, keys: Keys, listed: readonly string[]): string[] {
+	if (keys.shiftKey) {
+		return selectRange(selected, key, listed);
+	}
+	if (!keys.ctrlKey && !keys.metaKey) {
+		return [key];
+	}
+	return selected.includes(key) ? selected.filter((other) => other !== key) : [...selected, key];
+}
+
+/** All from the first to the last of those that are selected or clicked. A single one spans nothing. */
+function selectRange(selected: readonly string[], key: string, listed: readonly string[]): string[] {
+	const ends = new Set([...selected, key]);
+	const start = listed.findIndex((other) => ends.has(other));
+	const end = listed.findLastIndex((other) => ends.has(other));
+	return start < end ? listed.slice(start, end + 1) : [...selected];
+}

@@ -1,0 +1,82 @@
+import { files, paths, system } from "desktop-shell/page";
+import { toast } from "sonner";
+import { freeNames } from "../../../../project/moves/move-assets.ts";
+import { assetsAllSupportedExtensions } from "../../../../tools/assets/extensions.ts";
+import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
+import { showAlert } from "../../../../ui/dialog.tsx";
+import { getExtension } from "../asset-kinds.tsx";
+import type { EditorAssetsBrowser } from "../assets-browser.tsx";
+
+/** Asks for files of the system and copies them into the browsed folder. */
+export async function importFiles(browser: EditorAssetsBrowser): Promise<void> {
+	const { browsedPath } = browser.state;
+	if (browsedPath) {
+		await takeFiles(browser, browsedPath, openMultipleFilesDialog({ title: "Import Files & Folders" }));
+		await browser.refreshItems();
+	}
+}
+
+export async function dropSystemFiles(browser: EditorAssetsBrowser, dropped: FileList): Promise<void> {
+	const { browsedPath } = browser.state;
+	if (browsedPath) {
+		await takeFiles(browser, browsedPath, (await system.droppedPaths(dropped)).filter(Boolean));
+		await browser.refresh();
+	}
+}
+
+/** Pictures, sounds, videos and models belong below "assets": only there the game finds them. */
+async function takeFiles(browser: EditorAssetsBrowser, folder: string, sources: string[]): Promise<void> {
+	const statuses = await Promise.all(sources.map((path) => files.stat(path)));
+	const isRefused = (path: string, index: number) =>
+		!browser.isAssetsFolder() && !statuses[index]?.isFolder && assetsAllSupportedExtensions.includes(getExtension(path));
+	const taken = sources.filter((path, index) => !isRefused(path, index));
+	if (taken.length < sources.length) {
+		showAlert(
+			"Warning",
+			<div>
+				<p>You tried to import assets in a directory not located at least in the root "assets" folder.</p>
+				<p>To prevent broken references, these files were not copied. Please drag'n'drop them at least in the /assets folder.</p>
+			</div>,
+			true,
+		);
+	}
+	await bringIn(browser, folder, taken);
+}
+
+/** Copies files and folders. What has one of their names goes to the trash; a copy that fails costs only itself. */
+export async function bringIn(browser: EditorAssetsBrowser, folder: string, sources: readonly string[]): Promise<void> {
+	const inProject = paths.relative(browser.projectFolder!, folder);
+	await freeNames(
+		browser.props.editor,
+		sources.map((source) => paths.join(inProject, paths.basename(source))),
+	);
+	const results = await Promise.allSettled(sources.map((source) => copyInto(source, folder)));
+	const failures = results.flatMap((result, index) => (result.status === "rejected" ? [[sources[index]!, result.reason] as const] : []));
+	for (const [source, error] of failures) {
+		browser.report(`"${source}" was not copied`, error);
+	}
+	if (failures.length > 0) {
+		toast.error(`${failures.length === 1 ? "One item was" : `${failures.length} items were`} not copied. See the console.`);
+	}
+}
+
+async function copyInto(source: string, folder: string): Promise<void> {
+	const target = paths.join(folder, paths.basename(source));
+	if (target === source) {
+		return;
+	}
+	if (paths.isInside(source, target)) {
+		throw new Error("a folder can't be copied into itself");
+	}
+	// Whole before it takes the place: a source that vanishes halfway must not cost what was there.
+	const copy = paths.join(folder, `.${crypto.randomUUID()}`);
+	try {
+		await files.copy(source, copy);
+		if ((await files.exists(target)) && !system.trash([target])) {
+			throw new Error(`"${paths.basename(target)}" is there already and can't be moved to the trash`);
+		}
+		await files.move(copy, target);
+	} finally {
+		await files.removeTree(copy, folder).catch(() => {}); // it has its place by now
+	}
+}

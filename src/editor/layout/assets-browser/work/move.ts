@@ -1,0 +1,57 @@
+import { paths } from "desktop-shell/page";
+import { toast } from "sonner";
+import { type AssetMove, moveAssets } from "../../../../project/moves/move-assets.ts";
+import type { EditorAssetsBrowser } from "../assets-browser.tsx";
+import { showProgress } from "./notices.ts";
+
+/** Moves all that is selected into a folder. What lies there already stays. */
+export async function moveSelectedTo(browser: EditorAssetsBrowser, folder: string): Promise<void> {
+	const moves = browser.state.selectedKeys.map((from) => ({ from, to: paths.join(folder, paths.basename(from)) }));
+	await move(
+		browser,
+		moves.filter(({ from, to }) => from !== to && from !== folder),
+		(count) => `${count === 1 ? "An asset" : `${count} assets`} could not be moved. See the console.`,
+	);
+}
+
+/** The name that a text typed in place of `name` stands for: the ending stays. Null when nothing changes. */
+export function getNewName(name: string, typed: string): string | null {
+	if (typed.trim() === "" || typed === name) {
+		return null;
+	}
+	const extension = paths.extname(name);
+	return paths.extname(typed) === extension ? typed : typed + extension;
+}
+
+export async function renameAsset(browser: EditorAssetsBrowser, from: string, typed: string): Promise<void> {
+	const name = getNewName(paths.basename(from), typed);
+	if (name === null || name === paths.basename(from)) {
+		return;
+	}
+	if (!isPlainName(name)) {
+		browser.report(`"${paths.basename(from)}" could not be renamed`, new Error(`"${typed}" is no name for a file`));
+		toast.error("Failed to rename the file or folder.");
+		return;
+	}
+	await move(browser, [{ from, to: paths.join(paths.dirname(from), name) }], () => "Failed to rename the file or folder.");
+}
+
+/** One that lies directly in its folder, on every system. */
+export const isPlainName = (name: string): boolean => !/[/\\\0]/.test(name) && name !== "." && name !== "..";
+
+async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFailures: (count: number) => string): Promise<void> {
+	if (moves.length === 0) {
+		return;
+	}
+	const failed = await showProgress(() => moveAssets(browser.props.editor, moves));
+	for (const { from, error } of failed) {
+		browser.report(`"${paths.basename(from)}" stays where it is`, error);
+	}
+	if (failed.length > 0) {
+		toast.error(describeFailures(failed.length));
+	}
+	if (failed.length < moves.length) {
+		toast.success("Assets updated successfully");
+	}
+	await browser.refresh();
+}

@@ -1,0 +1,82 @@
+import { listNames, type Scene } from "korvale";
+import { stack } from "../../tools/undoredo.ts";
+import { getSceneFiles } from "../scene-files.ts";
+
+/** Old path → new path. */
+export type Moves = ReadonlyMap<string, string>;
+
+interface ScriptAttachment {
+	/** Below the source folder. */
+	key: string;
+}
+
+const sources = "src/";
+
+/** Numbers by the thousand name no file. */
+const holdsNumbers = (value: unknown) => ArrayBuffer.isView(value) || (Array.isArray(value) && typeof value[0] === "number");
+
+/**
+ * Lets everything that an object holds, to any depth, name moved files by their new paths. It looks at values alone: whatever
+ * kind of thing comes to name a file one day follows too.
+ */
+export function followMoves(roots: Iterable<object>, moves: Moves): void {
+	// What lies inside a moved scene is not moved one by one.
+	const folders = [...moves].filter(([oldPath]) => oldPath.toLowerCase().endsWith(".scene"));
+	const translate = (text: string): string => {
+		const moved = moves.get(text);
+		if (moved !== undefined) {
+			return moved;
+		}
+		const folder = folders.find(([oldPath]) => text.startsWith(`${oldPath}/`));
+		return folder ? folder[1] + text.slice(folder[0].length) : text;
+	};
+	const translateScript = (script: ScriptAttachment) => {
+		const moved = typeof script?.key === "string" ? moves.get(sources + script.key) : undefined;
+		if (moved?.startsWith(sources)) {
+			script.key = moved.slice(sources.length);
+		}
+	};
+
+	const seen = new Set<object>();
+	const waiting: object[] = [...roots];
+	for (let object = waiting.pop(); object; object = waiting.pop()) {
+		if (seen.has(object)) {
+			continue;
+		}
+		seen.add(object);
+		if (object instanceof Map || object instanceof Set) {
+			waiting.push(...[...object.values()].filter(isObject));
+			continue;
+		}
+		for (const key of Object.keys(object)) {
+			const value = (object as Record<string, unknown>)[key];
+			if (typeof value === "string") {
+				const moved = translate(value);
+				if (moved !== value) {
+					Reflect.set(object, key, moved);
+				}
+			} else if (isObject(value) && !holdsNumbers(value)) {
+				if (key === "scripts" && Array.isArray(value)) {
+					value.forEach(translateScript);
+				}
+				waiting.push(value);
+			}
+		}
+	}
+}
+
+const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
+
+/** All that the open scene holds, and what an undo could bring back. Keys are paths in the project and absolute ones. */
+export function followMovesInScene(scene: Scene, moves: Moves): void {
+	const listed = listNames.flatMap((name) => scene[name] as object[]);
+	followMoves([scene, getSceneFiles(scene), ...listed, ...stack.flatMap(({ objects }) => objects ?? [])], moves);
+	for (const { internalTexture } of scene.textures) {
+		const moved = internalTexture?.url && moves.get(internalTexture.url);
+		if (moved) {
+			// Another file may come to lie where this one was.
+			scene.getEngine().removeTextureFromCache(internalTexture.url!);
+			internalTexture.url = moved;
+		}
+	}
+}

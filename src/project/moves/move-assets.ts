@@ -1,0 +1,138 @@
+import { files, paths } from "desktop-shell/page";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
+import { applyAssetsCache, assetsCache, loadSavedAssetsCache, recordAssetMoves, saveAssetsCache } from "../assets-cache.ts";
+import { rewriteAsOwn } from "../rewrite-as-own.ts";
+import { saveProjectConfiguration } from "../save/project-file.ts";
+import { holdSaves } from "../save/save.ts";
+import { followMoves, followMovesInScene } from "./follow.ts";
+import { removeExportedScene, rewriteSceneFolder } from "./scene-paths.ts";
+
+/** A file or folder, by absolute paths. */
+export interface AssetMove {
+	from: string;
+	to: string;
+}
+
+export interface FailedMove extends AssetMove {
+	error: Error;
+}
+
+const isScene = (path: string) => path.toLowerCase().endsWith(".scene");
+
+/**
+ * Moves or renames files and folders of the project, one after the other. The open scene names them by their new paths from
+ * then on, all other files from the next save on. What can't be moved stays where it is, with all that names it.
+ */
+export function moveAssets(editor: EditorWindow, moves: readonly AssetMove[]): Promise<FailedMove[]> {
+	return holdSaves(async () => {
+		const failed: FailedMove[] = [];
+		for (const move of moves) {
+			try {
+				await moveAsset(editor, move);
+			} catch (error) {
+				failed.push({ ...move, error: error instanceof Error ? error : new Error(String(error)) });
+			}
+		}
+		return failed;
+	});
+}
+
+async function moveAsset(editor: EditorWindow, { from, to }: AssetMove): Promise<void> {
+	const { projectPath } = editor.state;
+	const projectFolder = paths.dirname(projectPath!); // the browser is empty without a project
+	if (from === to) {
+		return;
+	}
+	if (paths.isInside(from, to)) {
+		throw new Error("a folder can't be moved into itself");
+	}
+	if (from === projectPath || from === paths.join(projectFolder, "assets")) {
+		throw new Error("the open project needs it where it is");
+	}
+	if (await files.exists(to)) {
+		throw new Error(`there is a "${paths.basename(to)}" already`);
+	}
+	const moved = await listMoves(projectFolder, { from, to });
+	const isReturning = ([oldPath, newPath]: [string, string]) => loadSavedAssetsCache()[newPath]?.newRelativePath === oldPath;
+	const arriving = [...moved].filter((pair) => !isReturning(pair)).map(([, newPath]) => newPath);
+	await freeNames(editor, arriving);
+
+	const known = { ...loadSavedAssetsCache() };
+	// First: who is interrupted after the move must still find where everything went.
+	recordAssetMoves(moved);
+	await saveAssetsCache();
+	try {
+		await files.move(from, to);
+	} catch (error) {
+		for (const path of Object.keys(assetsCache)) {
+			delete assetsCache[path];
+		}
+		Object.assign(assetsCache, known);
+		await saveAssetsCache();
+		throw error;
+	}
+	await followEverywhere(editor, projectFolder, { from, to }, moved);
+}
+
+/** What names the moved entry and all in it: files by their own paths, scenes as a whole. */
+async function listMoves(projectFolder: string, { from, to }: AssetMove): Promise<Map<string, string>> {
+	const [oldPath, newPath] = [paths.relative(projectFolder, from), paths.relative(projectFolder, to)];
+	const status = await files.stat(from);
+	if (!status) {
+		throw new Error("it is not there any more");
+	}
+	if (!status.isFolder || isScene(from)) {
+		return new Map([[oldPath, newPath]]);
+	}
+	const moves = new Map<string, string>();
+	for (const name of (await files.listTree(from)).keys()) {
+		const parts = name.split("/");
+		const scene = parts.findIndex((part, index) => index < parts.length - 1 && isScene(part));
+		const named = scene < 0 ? name : parts.slice(0, scene + 1).join("/");
+		moves.set(`${oldPath}/${named}`, `${newPath}/${named}`);
+	}
+	return moves;
+}
+
+/**
+ * Files of the project still name moved assets by their old paths. Before other assets take such names, or names below them,
+ * these files must learn the new ones: they would find the wrong asset.
+ */
+export async function freeNames(editor: EditorWindow, newPaths: readonly string[]): Promise<void> {
+	const isTaken = (oldPath: string) => newPaths.some((path) => oldPath === path || oldPath.startsWith(`${path}/`));
+	if (Object.keys(loadSavedAssetsCache()).some(isTaken) && !(await applyAssetsCache(editor))) {
+		throw new Error("another asset had this name before, and files that name it can't be updated; see the console");
+	}
+}
+
+async function followEverywhere(editor: EditorWindow, projectFolder: string, { from, to }: AssetMove, moved: Map<string, string>) {
+	const { preview, graph, inspector, console } = editor.layout;
+	const inProject = (path: string) => paths.join(projectFolder, path);
+	const absolute = [...moved].map(([oldPath, newPath]) => [inProject(oldPath), inProject(newPath)] as const);
+	if (preview.scene) {
+		followMovesInScene(preview.scene, new Map([...moved, ...absolute]));
+	}
+	if (inspector.state.editedObject instanceof FileInspectorObject) {
+		followMoves([inspector.state.editedObject], new Map(absolute));
+	}
+	const follow = (path: string | null) => (path === from || (path && paths.isInside(from, path)) ? to + path.slice(from.length) : path);
+	preview.loadedScenePath = follow(preview.loadedScenePath);
+	const lastOpenedScenePath = follow(editor.state.lastOpenedScenePath);
+	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
+		await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));
+		await saveProjectConfiguration(editor);
+	}
+	for (const [oldPath, newPath] of [...moved].filter(([path]) => isScene(path))) {
+		const oldScene = paths.join(projectFolder, oldPath);
+		try {
+			await rewriteAsOwn(editor, () => rewriteSceneFolder(paths.join(projectFolder, newPath), oldPath, newPath));
+			await removeExportedScene(projectFolder, oldScene);
+		} catch (error) {
+			// Loaders know where everything went, and the next save tries again.
+			console.warn(`"${newPath}" was moved, but not all of its files know yet: ${error instanceof Error ? error.message : error}`);
+		}
+	}
+	void graph.refresh();
+	inspector.refresh();
+}

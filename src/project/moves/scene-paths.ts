@@ -1,0 +1,28 @@
+import { files, paths } from "desktop-shell/page";
+import { replacePathsInFiles } from "../../tools/assets/files-replace.ts";
+
+/** Lets the files of a scene folder that was copied or moved name its own geometry, wherever they name the former folder. */
+export async function rewriteSceneFolder(scenePath: string, oldRelativePath: string, newRelativePath: string): Promise<void> {
+	const allFiles = await files.glob("*/*.json", { cwd: scenePath, absolute: true, nodir: true });
+	const failures = await replacePathsInFiles({ entries: [[oldRelativePath, { newRelativePath }]], allFiles });
+	if (failures.length > 0) {
+		throw new Error(
+			`${failures.length} files of "${paths.basename(scenePath)}" could not be updated: ${failures[0]!.path}: ${failures[0]!.message}`,
+		);
+	}
+}
+
+/** A scene's game files carry its name alone, so another scene of the same name exports to the same place. */
+export async function removeExportedScene(projectFolder: string, oldScenePath: string): Promise<void> {
+	const name = paths.basename(oldScenePath, ".scene");
+	const namesakes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
+	if (namesakes.some((path) => paths.basename(path, ".scene") === name)) {
+		return;
+	}
+	const exported = paths.join(projectFolder, "public/scene");
+	for (const path of [`${name}.korvale`, name].map((entry) => paths.join(exported, entry))) {
+		if (await files.exists(path)) {
+			await files.removeTree(path, exported);
+		}
+	}
+}

@@ -1,0 +1,6 @@
+/** A file of the project in the place of an object of the scene: the inspector then shows what the file holds. */
+export class FileInspectorObject {
+	readonly isFileInspectorObject = true;
+
+	constructor(readonly absolutePath: string) {}
+}
