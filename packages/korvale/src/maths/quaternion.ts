@@ -171,13 +171,13 @@ export class Quaternion {
 	/** The shortest way from one orientation to another, at even speed. */
 	static Slerp(a: Quaternion, b: Quaternion, t: number): Quaternion {
 		const dot = a.dot(b);
-		const sign = dot < 0 ? -1 : 1;
 		const angle = Math.acos(Math.min(1, Math.abs(dot)));
-		if (angle < 1e-4) {
-			return a.scale(1 - t).addInPlace(b.scale(t * sign));
-		}
 		const sine = Math.sin(angle);
-		return a.scale(Math.sin((1 - t) * angle) / sine).addInPlace(b.scale((Math.sin(t * angle) / sine) * sign));
+		const isNear = angle < 1e-4;
+		const ofA = isNear ? 1 - t : Math.sin((1 - t) * angle) / sine;
+		const ofB = (isNear ? t : Math.sin(t * angle) / sine) * (dot < 0 ? -1 : 1);
+		// Each playing bone asks for this with each frame: one new object is enough.
+		return new Quaternion(a.x * ofA + b.x * ofB, a.y * ofA + b.y * ofB, a.z * ofA + b.z * ofB, a.w * ofA + b.w * ofB);
 	}
 }
 

@@ -21,6 +21,8 @@ interface BoneInner {
 	usedLocal: number;
 	/** The angles as they were when they agreed with this quaternion. */
 	seenRotation: Vector3;
+	/** Somebody has had the angles in hands, and may write them at any time. */
+	areAnglesLent: boolean;
 	rotationOf: Quaternion;
 	rest: Matrix;
 	bind: Matrix;
@@ -61,6 +63,7 @@ export class Bone extends Node {
 			localVersion: 0,
 			usedLocal: -1,
 			seenRotation: new Vector3(),
+			areAnglesLent: false,
 			rotationOf: new Quaternion(),
 			rest: restMatrix?.clone() ?? local.clone(),
 			bind: bindMatrix?.clone() ?? local.clone(),
@@ -101,6 +104,7 @@ export class Bone extends Node {
 	/** Worked out only when asked: animations write quaternions. */
 	get rotation(): Vector3 {
 		const own = this[inner];
+		own.areAnglesLent = true;
 		this._takeRotation();
 		if (!this.rotationQuaternion.equals(own.rotationOf)) {
 			own.rotationOf.copyFrom(this.rotationQuaternion);
@@ -137,7 +141,7 @@ export class Bone extends Node {
 			this.position.copyFrom(position);
 			this.scaling.copyFrom(scaling);
 			this.rotationQuaternion.copyFrom(rotationQuaternion ?? Quaternion.FromEulerAngles(rotation.x, rotation.y, rotation.z, turn));
-		} else {
+		} else if (own.areAnglesLent) {
 			this._takeRotation();
 		}
 		if (this._hasMoved()) {
