@@ -102,7 +102,7 @@ async function buildMakers(folder) {
 }
 
 const parts = [
-	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages/desktop-shell/src"] },
+	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 	// The engine and its siblings, as projects install them.
 	{ name: "makers", build: buildMakers, sources: ["packages", "scripts/pack-makers.mjs", "src/tools/engine-packages.json"] },

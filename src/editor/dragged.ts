@@ -17,12 +17,18 @@ export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, t
 	}
 }
 
-/** For an element that takes drops: its handlers, and whether something is held over it. `onDrop` hears of the first thing dropped. */
-export function useDropZone(type: string, onDrop: (dropped: string) => unknown, { onlyOwn = false }: { onlyOwn?: boolean } = {}) {
+/** For an element that takes drops: its handlers, and whether something is held over it. `onDrop` hears of the first thing dropped, and of all. */
+export function useDropZone(
+	type: string,
+	onDrop: (dropped: string, all: readonly string[]) => unknown,
+	{ onlyOwn = false }: { onlyOwn?: boolean } = {},
+) {
 	const [isOver, setOver] = useState(false);
 	const handlers = {
 		onDragOver: (event: DragEvent) => {
 			event.preventDefault();
+			// A slot in a zone takes its drops alone.
+			event.stopPropagation();
 			setOver(!onlyOwn || event.dataTransfer.types.includes(type));
 		},
 		onDragLeave: () => setOver(false),
@@ -30,9 +36,10 @@ export function useDropZone(type: string, onDrop: (dropped: string) => unknown, 
 			event.preventDefault();
 			event.stopPropagation();
 			setOver(false);
-			const [first] = readDragged(event, type);
+			const all = readDragged(event, type);
+			const [first] = all;
 			if (first !== undefined) {
-				onDrop(first);
+				onDrop(first, all);
 			}
 		},
 	};

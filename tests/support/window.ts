@@ -125,6 +125,19 @@ export class TestWindow {
 		await mouse.up();
 	}
 
+	/** Lets something fall that is dragged from elsewhere in the window: files ("assets") by their paths, rows ("graph/node") by their ids. */
+	async drop(target: string | Locator, type: "assets" | "graph/node", ...dropped: string[]): Promise<void> {
+		const dataTransfer = await this.page.evaluateHandle(
+			([type, text]) => {
+				const transfer = new DataTransfer();
+				transfer.setData(type!, text!);
+				return transfer;
+			},
+			[type, JSON.stringify(dropped)],
+		);
+		await this.find(target).dispatchEvent("drop", { dataTransfer });
+	}
+
 	/** Text into the field that has this label or placeholder, in place of what it holds. */
 	async type(field: string | Locator, text: string): Promise<void> {
 		const input = typeof field === "string" ? this.page.getByLabel(field).or(this.page.getByPlaceholder(field)).first() : field;

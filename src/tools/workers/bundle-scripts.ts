@@ -9,6 +9,8 @@ export interface BundleRequest {
 	/** Absolute path; ends with ".cjs", so that its format doesn't depend on the project's manifest. */
 	outfile: string;
 	projectFolder: string;
+	/** To be looked through, not to be played: the decorators of every class run, and nothing of the project's packages is needed. */
+	forInspector?: boolean;
 }
 
 /** Left out of the bundle: at run time these names lead to the objects that the editor itself runs on. */
@@ -29,6 +31,7 @@ const scopedNames = Object.fromEntries(Object.entries(enginePackages).map(([name
  * absolute paths of all sources. Fails with a text that names file, line and column.
  */
 export async function bundleScripts(request: BundleRequest): Promise<string[]> {
+	const { forInspector = false } = request;
 	const settings = join(request.projectFolder, "tsconfig.json");
 	const { metafile } = await build({
 		absWorkingDir: request.projectFolder,
@@ -38,13 +41,13 @@ export async function bundleScripts(request: BundleRequest): Promise<string[]> {
 		platform: "node",
 		target: "node20",
 		format: "cjs",
-		treeShaking: true,
-		sourcemap: true,
+		treeShaking: !forInspector,
+		sourcemap: !forInspector,
 		keepNames: true,
 		loader: { ".ts": "ts", ".tsx": "tsx", ".node": "file" },
 		...(existsSync(settings) ? { tsconfig: settings } : { tsconfigRaw: { compilerOptions: { experimentalDecorators: true } } }),
 		alias: scopedNames,
-		external: externalModules,
+		external: forInspector ? [...externalModules, "korvale-editor-tools"] : externalModules,
 		define: { "import.meta.dirname": "__dirname" },
 		// The page loads modules at once, so an import that waits becomes a promise of what `require` gives.
 		supported: { "dynamic-import": false },

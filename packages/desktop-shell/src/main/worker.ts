@@ -6,6 +6,12 @@ import { Territory } from "./territory.ts";
 
 const territory = Territory.from(workerData.territory);
 
+/** Nothing of the project may run before. */
+export const isProjectTrusted = territory.isTrusted;
+
+/** The real place of a file that somebody else is going to write. Fails when that is none of the window's business. */
+export const placeToWrite = (path: string): Promise<string> => territory.placeToWrite(path);
+
 export async function readText(path: string): Promise<string> {
 	await territory.mayRead(path);
 	return readRegularText(path);
@@ -13,5 +19,5 @@ export async function readText(path: string): Promise<string> {
 
 /** Whole or not at all. */
 export async function writeText(path: string, text: string): Promise<void> {
-	await writeFile(await territory.placeToWrite(path), text);
+	await writeFile(await placeToWrite(path), text);
 }

@@ -38,12 +38,18 @@ interface TextureSettingsProps {
 	texture: BaseTexture;
 	noUndoRedo?: boolean;
 	onChange: () => void;
+	/** After each complete edit. */
+	settle?: () => void;
 }
 
 /** All settings of a texture, for the layer that its thumbnail opens. */
-export function TextureSettings({ texture, noUndoRedo, onChange }: TextureSettingsProps) {
-	const live = { object: texture, noUndoRedo, follow: onChange };
-	const finished = { object: texture, noUndoRedo, settle: onChange };
+export function TextureSettings({ texture, noUndoRedo, onChange, settle }: TextureSettingsProps) {
+	const live = { object: texture, noUndoRedo, follow: onChange, settle };
+	const settleAndTell = () => {
+		onChange();
+		settle?.();
+	};
+	const finished = { object: texture, noUndoRedo, settle: settleAndTell };
 	const isImage = isTexture(texture);
 	const hasCoordinates = isImage || isCubeTexture(texture) || isHDRCubeTexture(texture);
 	const { width, height } = texture.getSize();

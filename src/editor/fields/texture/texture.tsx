@@ -44,7 +44,7 @@ const isKnownTexture = (value: unknown): value is BaseTexture =>
 export function EditorInspectorTextureField(props: EditorInspectorTextureFieldProps) {
 	const { label, scene, hideLevel, hideSize, hideInvert, noPopover, onChange, children, ...rest } = props;
 	const { acceptCubeTexture, accept3dlTexture, ...edited } = rest;
-	const { object, noUndoRedo } = edited;
+	const { object, noUndoRedo, settle } = edited;
 	const [, redraw] = useReducer((count: number) => count + 1, 0);
 	const isFound = useIsFound(label);
 	const value = readValue(edited);
@@ -80,8 +80,12 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 		});
 
 	const tell = () => onChange?.(texture);
-	const live = { object: texture!, noUndoRedo, follow: tell }; // fields of a texture show only when there is one
-	const finished = { object: texture!, noUndoRedo, settle: tell };
+	const live = { object: texture!, noUndoRedo, follow: tell, settle }; // fields of a texture show only when there is one
+	const settleAndTell = () => {
+		tell();
+		settle?.();
+	};
+	const finished = { object: texture!, noUndoRedo, settle: settleAndTell };
 	const below = value ? children : null;
 	if (!isFound) {
 		return below;
@@ -106,6 +110,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 							<TextureSettings
 								texture={texture}
 								noUndoRedo={noUndoRedo}
+								settle={settle}
 								onChange={() => {
 									tell();
 									redraw();

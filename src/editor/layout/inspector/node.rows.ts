@@ -5,6 +5,7 @@ import { on } from "../../fields/row-kinds.ts";
 import { nameRow, positionRow, rotationRow, scalingRow } from "./common-rows.ts";
 import { CustomMetadataInspector } from "./custom-metadata.tsx";
 import type { ObjectInspector } from "./object-inspector.ts";
+import { scriptsRow } from "./script/script.tsx";
 
 /** The node itself, where it has such a vector. */
 const having =
@@ -32,6 +33,7 @@ export const inspector: ObjectInspector<Node> = {
 				),
 			],
 		},
+		{ ...scriptsRow, when: (node) => !isEditorCamera(node) },
 		{ kind: "component", component: CustomMetadataInspector, when: (node) => !isEditorCamera(node) },
 	],
 };

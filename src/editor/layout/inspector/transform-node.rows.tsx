@@ -7,6 +7,7 @@ import { on } from "../../fields/row-kinds.ts";
 import { nameRow, positionRow, rotationRow, scalingRow } from "./common-rows.ts";
 import { CustomMetadataInspector } from "./custom-metadata.tsx";
 import type { ObjectInspector } from "./object-inspector.ts";
+import { scriptsRow } from "./script/script.tsx";
 
 const staticGroupTooltip = (
 	<>
@@ -31,6 +32,7 @@ export const inspector: ObjectInspector<TransformNode> = {
 				on(ensureNodeMetadata, [{ kind: "switch", label: "Is Static Group", tooltip: staticGroupTooltip, property: "isStaticGroup" }]),
 			],
 		},
+		scriptsRow,
 		{ kind: "component", component: CustomMetadataInspector },
 	],
 };

@@ -1,0 +1,94 @@
+import type { PlainRecord } from "korvale";
+import { toast } from "../../../../ui/toaster.tsx";
+import { runEdit } from "../../../edits/edit.ts";
+import { getScriptKey, type ScriptAttachment } from "./tools.ts";
+
+// Edits of an object's list of scripts. Whatever order the list has by then, each finds its own attachment again.
+
+/** A node, a sprite, the scene: whatever scripts can be attached to. */
+export interface Scripted {
+	metadata?: PlainRecord | null;
+}
+
+export const getScripts = (object: Scripted): ScriptAttachment[] | undefined => object.metadata?.["scripts"];
+
+function isFree(object: Scripted, key: string): boolean {
+	const isTaken = getScripts(object)?.some((script) => script.key === key);
+	if (isTaken) {
+		toast.warning(`Script '${key}' is already attached to the object.`);
+	}
+	return !isTaken;
+}
+
+/** Attaches the scripts among these files. */
+export function attachScripts(object: Scripted, paths: readonly string[]): void {
+	for (const key of paths.map(getScriptKey)) {
+		if (key !== null && isFree(object, key)) {
+			attachScript(object, key);
+		}
+	}
+}
+
+function attachScript(object: Scripted, key: string) {
+	// The same record each time: later steps of the history edit its values.
+	const script = {} as ScriptAttachment; // filled by `redo`
+	runEdit({
+		objects: [object],
+		redo() {
+			for (const name of Object.keys(script)) {
+				delete script[name as keyof ScriptAttachment];
+			}
+			Object.assign(script, { enabled: true, key });
+			putIn(object, script);
+		},
+		undo: () => takeOut(object, script),
+	});
+}
+
+function putIn(object: Scripted, script: ScriptAttachment, index = Number.POSITIVE_INFINITY) {
+	object.metadata ??= {};
+	object.metadata["scripts"] ??= [];
+	getScripts(object)!.splice(index, 0, script);
+}
+
+/** Answers where it stood. An object without scripts has no list, as if there had never been one. */
+function takeOut(object: Scripted, script: ScriptAttachment): number {
+	const scripts = getScripts(object) ?? [];
+	const index = scripts.indexOf(script);
+	if (index >= 0) {
+		scripts.splice(index, 1);
+	}
+	if (scripts.length === 0) {
+		delete object.metadata?.["scripts"];
+	}
+	return index;
+}
+
+export function removeScript(object: Scripted, script: ScriptAttachment): void {
+	let index = 0;
+	runEdit({
+		objects: [object],
+		redo() {
+			index = takeOut(object, script);
+		},
+		undo: () => putIn(object, script, index),
+	});
+}
+
+/** Another script takes the place of an attached one. Values that both show stay. */
+export function replaceScript(object: Scripted, script: ScriptAttachment, path: string): void {
+	const former = script.key;
+	const key = getScriptKey(path);
+	if (key === null || key === former || !isFree(object, key)) {
+		return;
+	}
+	runEdit({
+		objects: [object],
+		redo() {
+			script.key = key;
+		},
+		undo() {
+			script.key = former;
+		},
+	});
+}

@@ -1,0 +1,140 @@
+import { files, watchers } from "desktop-shell/page";
+import { Bug, Copy, FileCode2, Trash2 } from "lucide-react";
+import { useEffect, useMemo, useReducer, useState } from "react";
+import { execNodePty } from "../../../../tools/node-pty.ts";
+import type { ScriptProperty } from "../../../../tools/script-worker.ts";
+import { Button } from "../../../../ui/button.tsx";
+import { toast } from "../../../../ui/toaster.tsx";
+import { assetsDragType, useDropZone } from "../../../dragged.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+import { Rows } from "../../../fields/rows.tsx";
+import { EditorInspectorSwitchField } from "../../../fields/switch.tsx";
+import { replaceScript, type Scripted } from "./attach.ts";
+import { cachedScripts, findScriptProperties } from "./find-properties.ts";
+import { makePropertyRows } from "./property-rows.tsx";
+import { computeDefaultValuesForObject, getScriptsFolder, type ScriptAttachment } from "./tools.ts";
+
+interface InspectorScriptFieldProps {
+	script: ScriptAttachment;
+	editor: EditorWindow;
+	/** That which the script is attached to. */
+	object: Scripted;
+	onRemove: () => void;
+}
+
+/** Keeps to what the script's file shows, also while somebody works on it in another program. */
+function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePath: string | null) {
+	/** Null until somebody has looked. */
+	const [exists, setExists] = useState<boolean | null>(null);
+	const adopt = (properties: ScriptProperty[] | null) => {
+		if (properties) {
+			computeDefaultValuesForObject(script, properties);
+		}
+		return properties;
+	};
+	const [properties, setProperties] = useState(() => adopt(cachedScripts.get(sourcePath ?? "")?.output ?? null));
+
+	// biome-ignore lint/correctness/useExhaustiveDependencies: editor and attachment are the same for as long as this shows
+	useEffect(() => {
+		if (!sourcePath) {
+			return;
+		}
+		let isShown = true;
+		const look = async () => {
+			const isThere = await files.exists(sourcePath);
+			const found = isThere ? await findScriptProperties(editor, script.key, sourcePath) : undefined;
+			if (isShown) {
+				setExists(isThere);
+				if (found) {
+					setProperties(adopt(found.output));
+				}
+			}
+		};
+		const watcher = watchers.watch(sourcePath, { events: ["add", "change", "unlink"] }, look);
+		void look();
+		return () => {
+			isShown = false;
+			watcher.close();
+		};
+	}, [sourcePath]);
+	return { exists, properties };
+}
+
+async function openInCodeEditor(editor: EditorWindow, path: string) {
+	try {
+		await execNodePty("", { file: "code", args: [path] });
+	} catch (error) {
+		editor.layout.console.error(`The code editor could not be started: ${error instanceof Error ? error.message : error}`);
+	}
+}
+
+/** One attached script, with its switches and the properties that it shows. */
+export function InspectorScriptField({ script, editor, object, onRemove }: InspectorScriptFieldProps) {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const folder = getScriptsFolder();
+	const sourcePath = folder && folder + script.key;
+	const { exists, properties } = useScriptFile(editor, script, sourcePath);
+	const rows = useMemo(() => makePropertyRows(script, properties ?? []), [script, properties]);
+	const { isOver, handlers } = useDropZone(assetsDragType, (path, all) => all.length === 1 && replaceScript(object, script, path), {
+		onlyOwn: true,
+	});
+	script.debugOnly ??= false;
+	const isMissing = exists === false;
+
+	const copyName = async () => {
+		await navigator.clipboard.writeText(script.key);
+		toast.success("Name copied to clipboard.");
+	};
+	const toggleDebugOnly = () => {
+		script.debugOnly = !script.debugOnly;
+		redraw();
+	};
+	return (
+		<fieldset
+			aria-label={script.key}
+			className={`flex w-full min-w-0 flex-col gap-1 rounded-md p-1.5 ${isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"}`}
+			{...handlers}
+		>
+			<div className="flex items-center gap-1">
+				<FileCode2 className={`size-4 shrink-0 ${script.enabled ? "" : "opacity-40"}`} />
+				<button
+					type="button"
+					title={script.key}
+					disabled={!exists}
+					className={`min-w-0 flex-1 truncate text-left font-semibold ${exists ? "hover:underline" : ""} ${isMissing ? "text-destructive" : ""}`}
+					onClick={() => openInCodeEditor(editor, sourcePath!)}
+				>
+					{script.key} {isMissing && "(Not found)"}
+				</button>
+				<Button
+					variant="ghost"
+					size="icon"
+					className="size-6"
+					title="Copy name"
+					aria-label="Copy name"
+					disabled={!exists}
+					onClick={copyName}
+				>
+					<Copy className="size-3.5" />
+				</Button>
+				<Button
+					variant={script.debugOnly ? "secondary" : "ghost"}
+					size="icon"
+					className="size-6"
+					title="Only while debugging: exported games leave it out"
+					aria-label="Debug only"
+					aria-pressed={script.debugOnly}
+					disabled={!exists}
+					onClick={toggleDebugOnly}
+				>
+					<Bug className="size-3.5" />
+				</Button>
+				<Button variant="ghost" size="icon" className="size-6" title="Remove" aria-label={`Remove ${script.key}`} onClick={onRemove}>
+					<Trash2 className="size-3.5" />
+				</Button>
+			</div>
+			<EditorInspectorSwitchField label="Enabled" object={script} property="enabled" settle={redraw} />
+			<Rows rows={rows} object={script} editor={editor} />
+		</fieldset>
+	);
+}

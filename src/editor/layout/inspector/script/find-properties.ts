@@ -1,0 +1,55 @@
+import { files, paths } from "desktop-shell/page";
+import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
+import { projectConfiguration } from "../../../../tools/project-configuration.ts";
+import { isProjectTrusted } from "../../../../tools/project-trust.ts";
+import { readScriptProperties, type ScriptProperty } from "../../../../tools/script-worker.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+
+interface CachedScript {
+	/** When the source was last changed. */
+	time: number;
+	/** Null: it shows no properties. */
+	output: ScriptProperty[] | null;
+}
+
+/** By the source's absolute path. A script is compiled once for each change of its file, however many objects carry it. */
+export const cachedScripts = new Map<string, CachedScript>();
+
+/** By source and time: whoever asks meanwhile waits for the same answer. */
+const searches = new Map<string, Promise<CachedScript | undefined>>();
+
+/** What the source at this path shows as it is now; undefined when nobody can tell, which the console explains. */
+export async function findScriptProperties(editor: EditorWindow, key: string, sourcePath: string): Promise<CachedScript | undefined> {
+	const project = projectConfiguration.path;
+	const time = (await files.stat(sourcePath))?.modified;
+	if (!project || time === undefined || !(await isProjectTrusted(paths.dirname(project)))) {
+		return undefined;
+	}
+	const cached = cachedScripts.get(sourcePath);
+	if (cached?.time === time) {
+		return cached;
+	}
+	const name = `${time} ${sourcePath}`;
+	const search = searches.get(name) ?? compile(editor, project, key, sourcePath, time).finally(() => searches.delete(name));
+	searches.set(name, search);
+	return search;
+}
+
+async function compile(editor: EditorWindow, project: string, key: string, sourcePath: string, time: number) {
+	const folder = await ensureTemporaryDirectoryExists(project);
+	const outputPath = paths.join(folder, "scripts", `${key.replaceAll("/", "_")}.cjs`);
+	try {
+		const { output, problem } = await readScriptProperties(sourcePath, outputPath);
+		if (problem) {
+			editor.layout.console.error(`The properties of the script "${key}" can't be shown: ${problem}`);
+		}
+		const found = { time, output };
+		cachedScripts.set(sourcePath, found);
+		return found;
+	} catch (error) {
+		editor.layout.console.error(
+			`An unexpected error occurred while compiling the script:\n ${error instanceof Error ? error.message : error}`,
+		);
+		return undefined;
+	}
+}

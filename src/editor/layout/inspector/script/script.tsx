@@ -1,0 +1,53 @@
+import { Tools } from "korvale";
+import { useReducer } from "react";
+import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
+import { assetsDragType, useDropZone } from "../../../dragged.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+import type { ComponentRow } from "../../../fields/row-kinds.ts";
+import { EditorInspectorSectionField } from "../../../fields/section.tsx";
+import { attachScripts, getScripts, removeScript, type Scripted } from "./attach.ts";
+import { InspectorScriptField } from "./field.tsx";
+import type { ScriptAttachment } from "./tools.ts";
+
+function identify(script: ScriptAttachment): string {
+	script._id ??= Tools.RandomId();
+	return script._id;
+}
+
+/** The "Scripts" section: what runs on an object in the game. Scripts are dropped on it. */
+export function ScriptInspectorComponent({ editor, object }: { editor: EditorWindow; object: Scripted }) {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const { isOver, handlers } = useDropZone(assetsDragType, (_, all) => attachScripts(object, all), { onlyOwn: true });
+	return (
+		<EditorInspectorSectionField title="Scripts">
+			<ReorderableList
+				className="gap-1"
+				items={getScripts(object) ?? []}
+				getKey={identify}
+				onReorder={(scripts) => {
+					object.metadata!["scripts"] = scripts;
+					redraw();
+				}}
+				renderItem={(script) => (
+					<InspectorScriptField
+						// Another script in its place has a file of its own.
+						key={script.key}
+						script={script}
+						editor={editor}
+						object={object}
+						onRemove={() => removeScript(object, script)}
+					/>
+				)}
+			/>
+			<div
+				className={`rounded-md border border-dashed p-3 text-center text-muted-foreground ${isOver ? "border-ring bg-selection" : "border-input"}`}
+				{...handlers}
+			>
+				Drag'n'drop a script here
+			</div>
+		</EditorInspectorSectionField>
+	);
+}
+
+/** For the tables of all objects that can carry scripts. */
+export const scriptsRow: ComponentRow<Scripted> = { kind: "component", component: ScriptInspectorComponent };

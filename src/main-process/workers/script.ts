@@ -1,0 +1,43 @@
+import { dirname, join } from "node:path";
+import { parentPort } from "node:worker_threads";
+import { isProjectTrusted, placeToWrite, readText } from "desktop-shell/worker";
+import type { CompileScriptReply, ScriptWorkerMessage } from "../../tools/script-worker.ts";
+import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
+import { extractProperties, type ScriptProperty } from "../../tools/workers/extract-properties.ts";
+import { prepareRequire } from "../../tools/workers/script-modules.ts";
+
+// Serves one request and ends: whatever a script does to its surroundings goes with them.
+
+async function compile(srcAbsolutePath: string, outputAbsolutePath: string) {
+	if (!isProjectTrusted) {
+		throw new Error("The project is not trusted, so its scripts don't run.");
+	}
+	const outfile = await placeToWrite(outputAbsolutePath);
+	// Compiled scripts lie in a folder of the project's temporary folder.
+	const projectFolder = join(dirname(outputAbsolutePath), "../..");
+	await bundleScripts({ entryPoints: [srcAbsolutePath], outfile, projectFolder, forInspector: true });
+}
+
+async function extract(path: string): Promise<ScriptProperty[] | null> {
+	if (!isProjectTrusted) {
+		return null;
+	}
+	const code = await readText(path);
+	return extractProperties(code, path, await prepareRequire(code, path));
+}
+
+parentPort?.once("message", async (message: ScriptWorkerMessage) => {
+	if (message.action === "compile") {
+		const reply: CompileScriptReply = await compile(message.srcAbsolutePath, message.outputAbsolutePath).then(
+			() => ({ success: true }),
+			(error) => ({ success: false, error: error instanceof Error ? error.message : String(error) }),
+		);
+		parentPort!.postMessage(reply);
+	} else if (message.action === "extract") {
+		const properties = await extract(message.outputAbsolutePath).catch((error) => {
+			console.error(error);
+			return null;
+		});
+		parentPort!.postMessage(properties);
+	}
+});

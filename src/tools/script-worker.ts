@@ -1,0 +1,59 @@
+import { executeSimpleWorker, loadWorker } from "./worker.ts";
+import type { ScriptProperty } from "./workers/extract-properties.ts";
+
+export type { ScriptProperty } from "./workers/extract-properties.ts";
+
+export type ScriptWorkerMessage =
+	/** Packs a script with all that it imports into one module. */
+	| { action: "compile"; srcAbsolutePath: string; outputAbsolutePath: string }
+	/** Runs that module to learn which properties the script shows. */
+	| { action: "extract"; outputAbsolutePath: string };
+
+export type CompileScriptReply = { success: true } | { success: false; error: string };
+
+/** A script may loop for ever, or end the thread in which it runs. */
+const longestWait = 30;
+
+async function ask<T>(message: ScriptWorkerMessage): Promise<T> {
+	const worker = loadWorker("workers/script");
+	let timer: ReturnType<typeof setTimeout> | undefined;
+	const late = new Promise<never>((_, reject) => {
+		timer = setTimeout(() => reject(new Error(`It did not come to an end within ${longestWait} seconds.`)), longestWait * 1000);
+	});
+	try {
+		return await Promise.race([executeSimpleWorker<T>(worker, message), late]);
+	} finally {
+		clearTimeout(timer);
+		worker.terminate();
+	}
+}
+
+/** Two scripts can have the same compiled file ("a/b.ts" and "a_b.ts"), which then holds one after the other. */
+const lastJobs = new Map<string, Promise<unknown>>();
+
+export interface ShownProperties {
+	/** Null: the script shows none. */
+	output: ScriptProperty[] | null;
+	/** Why nobody can tell: the script ran for ever, or ended the worker. */
+	problem?: string;
+}
+
+/** Learns which properties a script shows. Rejects with the bundler's text when it can't be compiled. */
+export function readScriptProperties(srcAbsolutePath: string, outputAbsolutePath: string): Promise<ShownProperties> {
+	const job = (lastJobs.get(outputAbsolutePath) ?? Promise.resolve()).then(async (): Promise<ShownProperties> => {
+		const compiled = await ask<CompileScriptReply>({ action: "compile", srcAbsolutePath, outputAbsolutePath });
+		if (!compiled.success) {
+			throw new Error(compiled.error);
+		}
+		try {
+			return { output: await ask({ action: "extract", outputAbsolutePath }) };
+		} catch (error) {
+			return { output: null, problem: error instanceof Error ? error.message : String(error) };
+		}
+	});
+	lastJobs.set(
+		outputAbsolutePath,
+		job.catch(() => {}),
+	);
+	return job;
+}

@@ -1,0 +1,78 @@
+import { dirname } from "node:path";
+import { compileFunction } from "node:vm";
+import { getVisibleInInspector, type VisibleInInspectorEntry } from "korvale-editor-tools";
+
+/** A property that a script shows, with the value that it has at first. */
+export type ScriptProperty = VisibleInInspectorEntry & { defaultValue?: unknown };
+
+/** What a script's module gets when it asks for others. */
+export type Require = (name: string) => unknown;
+
+type ScriptClass = new (object: unknown) => Record<string, unknown>;
+
+/**
+ * Stands for the object that a script is attached to: whatever a constructor reads, calls or sets of it is there, and each
+ * part of it is such a stand-in too.
+ */
+export function createMock(): object {
+	const record: Record<PropertyKey, unknown> = {};
+	// biome-ignore lint/complexity/useArrowFunction: arrow functions can't be constructed
+	return new Proxy(function () {}, {
+		get(_, name) {
+			// By symbols the language itself asks, and takes no stand-in for an answer.
+			if (!(name in record) && typeof name === "string") {
+				record[name] = createMock();
+			}
+			return record[name];
+		},
+		set(_, name, value) {
+			record[name] = value;
+			return true;
+		},
+		apply: createMock,
+		construct: createMock,
+	});
+}
+
+function loadModule(code: string, path: string, require: Require): { default?: unknown } {
+	const module = { exports: {} };
+	const names = ["exports", "require", "module", "__filename", "__dirname"];
+	compileFunction(code, names, { filename: path })(module.exports, require, module, path, dirname(path));
+	return module.exports;
+}
+
+/** Only data can travel to the editor. Numbers without end are none in its files. */
+function toData(value: unknown): unknown {
+	const list = (value as { asArray?(): unknown } | null | undefined)?.asArray?.() ?? value;
+	try {
+		return JSON.parse(JSON.stringify(list) ?? "null") ?? undefined;
+	} catch {
+		return undefined;
+	}
+}
+
+function readDefaults(properties: ScriptProperty[], type: ScriptClass) {
+	try {
+		const instance = new type(createMock());
+		for (const property of properties) {
+			property.defaultValue = toData(instance[property.propertyKey]);
+		}
+	} catch {
+		// Those that are missing have the usual values of their types.
+	}
+}
+
+/**
+ * Runs a compiled script as far as it takes to learn which properties its class shows, and what they are at first.
+ * Null when it shows none.
+ */
+export function extractProperties(code: string, path: string, require: Require): ScriptProperty[] | null {
+	const type = loadModule(code, path, require).default;
+	const shown = getVisibleInInspector(type);
+	if (!shown) {
+		return null;
+	}
+	const properties = toData(shown) as ScriptProperty[]; // the list, less what is no data
+	readDefaults(properties, type as ScriptClass); // only classes have such a list
+	return properties;
+}
