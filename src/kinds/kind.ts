@@ -23,6 +23,8 @@ export interface AddCommand<T extends object = object> {
 	text: string;
 	/** False: only menus show it. */
 	palette?: false;
+	/** Only context menus offer it, and only those of these parents; undefined is the root of the scene. */
+	offeredBelow?(parent: Node | undefined): boolean;
 	/** The object hangs under `parent`; without it, under nothing. Whoever calls this makes it a step of the history. */
 	make(editor: EditorWindow, parent?: Node): T;
 }

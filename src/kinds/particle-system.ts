@@ -1,14 +1,48 @@
-import type { ObjectOf } from "korvale";
+import { type AbstractMesh, type Node, type ObjectOf, ParticleSystem, Vector3 } from "korvale";
 import { Sparkle } from "lucide-react";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
 import { isParticleSystem } from "../tools/guards/particles.ts";
-import { keepFiles } from "./files/keep-files.ts";
+import { giveNewIds } from "../tools/new-ids.ts";
+import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 
-export const particleSystem: ObjectKind<ObjectOf<"particleSystems">> = {
+type AnySystem = ObjectOf<"particleSystems">;
+
+/** What new systems of both kinds have: they wait for the user, and then fill a box around their mesh. */
+export function configureAddedSystem<T extends AnySystem>(system: T, emitter: Node | undefined): T {
+	giveNewIds(system);
+	system.emitter = emitter as AbstractMesh; // only meshes offer the command
+	system.preventAutoStart = true;
+	[system.minSize, system.maxSize] = [1, 100];
+	system.direction1 = system.minEmitBox = new Vector3(-100, -100, -100);
+	system.direction2 = system.maxEmitBox = new Vector3(100, 100, 100);
+	return system;
+}
+
+export function addParticleSystem(editor: EditorWindow, emitter?: Node): ParticleSystem {
+	const system = new ParticleSystem("New Particle System", 1000, editor.layout.preview.scene!);
+	system.emitRate = 100;
+	return configureAddedSystem(system, emitter);
+}
+
+export const particleSystem: ObjectKind<AnySystem> = {
 	classNames: ["ParticleSystem"],
-	list: (scene) => scene.particleSystems.filter(isParticleSystem),
-	file: keepFiles("particleSystems"),
+	list: (scene) => scene.particleSystems.filter((system) => isParticleSystem(system) && !system.isNodeGenerated),
+	add: [{ id: "add-particle-system", text: "Particle System", offeredBelow: isAbstractMesh, make: addParticleSystem }],
+	file: fileForEach<AnySystem>({
+		folder: "particleSystems",
+		words: "particle system",
+		read(record, { scene, rootUrl }) {
+			const system = ParticleSystem.Parse(record, scene, rootUrl);
+			if (!system.emitter && record.emitterId) {
+				system.dispose();
+				throw new Error(`its emitter "${record.emitterId}" is missing`);
+			}
+			return system;
+		},
+	}),
+	clone: (system, name) => system.clone(name, system.emitter),
 	icon: Sparkle,
 	owner: { property: "emitter", accepts: isAbstractMesh },
 };

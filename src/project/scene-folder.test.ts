@@ -139,6 +139,7 @@ test("an edit of one object changes one file, and its removal removes its files 
 		"lods/sphere-lod0.json",
 		"lods/sphere-lod1.json",
 		"meshes/sphere.json",
+		"particleSystems/sparks.json",
 		"shadowGenerators/sun-shadows.json",
 	]);
 	expect(removed["attributes.json"]).toBeDefined();
@@ -232,7 +233,7 @@ test.each(["🏃".repeat(60), `${"x".repeat(99)}🏃`, "走".repeat(120), "../..
 test("files of kinds that are not known yet stay as they are", async () => {
 	await createScene();
 	const unknown: Folder = {
-		"particleSystems/fire.json": '{ "name": "Fire" }',
+		"splats/fire.json": '{ "name": "Fire" }',
 		"soundNodes/wind.json": '{"name":"Wind","uniqueId":77}',
 		"sceneLinks/other.json": "{}",
 		"gui/12.json": "{}",

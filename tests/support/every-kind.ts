@@ -16,6 +16,7 @@ import {
 	MorphTarget,
 	MorphTargetManager,
 	MultiMaterial,
+	ParticleSystem,
 	PBRMaterial,
 	PhysicsMotionType,
 	PhysicsShapeType,
@@ -177,4 +178,16 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 		animations.addTargetedAnimation(bend.clone(), tip);
 	}
 	group.animations = [turn.clone()];
+
+	const smoke = name(new ParticleSystem("Smoke", 100, scene), "smoke");
+	smoke.emitter = box;
+	smoke.preventAutoStart = true;
+	smoke.addSizeGradient(0, 1, 2);
+	const sparks = name(new ParticleSystem("Sparks", 100, scene), "sparks");
+	Object.assign(sparks, { emitter: sphere, preventAutoStart: true, isAnimationSheetEnabled: true });
+	sparks.addAngularSpeedGradient(0, 1);
+	sparks.addColorGradient(0.5, new Color4(1, 0.5, 0, 1));
+	for (const system of [smoke, sparks]) {
+		system.color1 = system.color2 = new Color4(0, 0, 0, 0);
+	}
 }

@@ -20,11 +20,11 @@ export interface AddGroup {
 	menu?: string | undefined;
 }
 
-export function getAddGroups({ lightsFirst = false } = {}): AddGroup[] {
-	const adding = kinds.filter(({ add }) => add);
+export function getAddGroups({ lightsFirst = false, isOffered = ({ offeredBelow }: AddCommand) => !offeredBelow } = {}): AddGroup[] {
+	const adding = kinds.filter(({ add }) => add?.some(isOffered));
 	const isFirst = ({ family }: ObjectKind) => lightsFirst && family === "light";
 	return [...adding.filter(isFirst), ...adding.filter((kind) => !isFirst(kind))].map(({ add = [], addMenu }) => ({
-		commands: add,
+		commands: add.filter(isOffered),
 		menu: addMenu,
 	}));
 }

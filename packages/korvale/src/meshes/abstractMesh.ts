@@ -215,6 +215,9 @@ export abstract class AbstractMesh extends TransformNode {
 			return;
 		}
 		this._leaveShadowMaps();
+		for (const system of this.getScene().particleSystems.filter(({ emitter }) => emitter === this)) {
+			system.dispose();
+		}
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 }

@@ -123,6 +123,8 @@ export abstract class BaseParticleSystem {
 	}
 
 	abstract getClassName(): string;
+	/** New particles come. */
+	abstract get isStarted(): boolean;
 	abstract start(): void;
 	abstract stop(): void;
 	/** Takes all particles away; whether new ones come stays as it was. */

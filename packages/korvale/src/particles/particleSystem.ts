@@ -83,7 +83,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		return this[inner].isStarted || this[inner].count > 0;
 	}
 
-	get isStarted(): boolean {
+	override get isStarted(): boolean {
 		return this[inner].isStarted;
 	}
 

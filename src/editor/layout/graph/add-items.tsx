@@ -40,7 +40,8 @@ function HeldLightItems(props: AddProps) {
 }
 
 function AllItems(props: AddProps) {
-	return getAddGroups({ lightsFirst: true }).map(({ commands, menu }, index) => (
+	const isOffered = ({ offeredBelow }: AddCommand) => !offeredBelow || offeredBelow(props.parent);
+	return getAddGroups({ lightsFirst: true, isOffered }).map(({ commands, menu }, index) => (
 		<Fragment key={commands[0]?.id}>
 			{index > 0 && <ContextMenuSeparator />}
 			{menu ? (

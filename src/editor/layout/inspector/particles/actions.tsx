@@ -1,0 +1,28 @@
+import type { ObjectOf } from "korvale";
+import { Play, RotateCcw, Square } from "lucide-react";
+import { useEffect, useReducer } from "react";
+import { Button } from "../../../../ui/button.tsx";
+
+/** Starts and stops a system, and empties the air. None of it is an edit. */
+export function ParticleActions({ object: system }: { object: ObjectOf<"particleSystems"> }) {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	useEffect(() => {
+		// It can end by itself.
+		const observer = system.onStoppedObservable.add(redraw);
+		return () => void system.onStoppedObservable.remove(observer);
+	}, [system]);
+	const toggle = () => {
+		system.isStarted ? system.stop() : system.start();
+		redraw();
+	};
+	return (
+		<div className="flex gap-2">
+			<Button variant="secondary" className="flex-1" title={system.isStarted ? "Stop" : "Start"} onClick={toggle}>
+				{system.isStarted ? <Square className="fill-current" /> : <Play className="fill-current" />}
+			</Button>
+			<Button variant="secondary" className="flex-1" title="Reset" onClick={() => system.reset()}>
+				<RotateCcw />
+			</Button>
+		</div>
+	);
+}

@@ -1,0 +1,88 @@
+import {
+	type BaseParticleSystem,
+	BoxParticleEmitter,
+	ConeDirectedParticleEmitter,
+	ConeParticleEmitter,
+	CylinderDirectedParticleEmitter,
+	CylinderParticleEmitter,
+	HemisphericParticleEmitter,
+	PointParticleEmitter,
+	SphereDirectedParticleEmitter,
+	SphereParticleEmitter,
+} from "korvale";
+import { on, type Row } from "../../../fields/row-kinds.ts";
+
+type AnyEmitter = Record<string, unknown>;
+
+const number = (label: string, property: string): Row<AnyEmitter> => ({ kind: "number", label, property });
+const vectors = (title: string, low: string, high: string): Row<AnyEmitter> => ({
+	kind: "block",
+	title,
+	rows: [
+		{ kind: "vector", label: "Min", property: low },
+		{ kind: "vector", label: "Max", property: high },
+	],
+});
+
+const directions = vectors("Direction", "direction1", "direction2");
+const cone: Row<AnyEmitter>[] = [
+	number("Radius", "radius"),
+	number("Angle", "angle"),
+	number("Radius Range", "radiusRange"),
+	number("Height Range", "heightRange"),
+	{ kind: "switch", label: "Emit From Spawn Point Only", property: "emitFromSpawnPointOnly" },
+];
+const cylinder = [
+	number("Radius", "radius"),
+	number("Height", "height"),
+	number("Radius Range", "radiusRange"),
+	number("Direction Randomizer", "directionRandomizer"),
+];
+const sphere = [number("Radius", "radius"), number("Radius Range", "radiusRange"), number("Direction Randomizer", "directionRandomizer")];
+
+/** Class name → what the list calls it, the class, and its fields. */
+const emitters: Record<string, { text: string; type: new () => object; rows: Row<AnyEmitter>[] }> = {
+	BoxParticleEmitter: { text: "Box", type: BoxParticleEmitter, rows: [directions, vectors("Emit Box", "minEmitBox", "maxEmitBox")] },
+	ConeParticleEmitter: { text: "Cone", type: ConeParticleEmitter, rows: cone },
+	ConeDirectedParticleEmitter: { text: "Cone Directed", type: ConeDirectedParticleEmitter, rows: [...cone, directions] },
+	CylinderParticleEmitter: { text: "Cylinder", type: CylinderParticleEmitter, rows: cylinder },
+	CylinderDirectedParticleEmitter: { text: "Cylinder Directed", type: CylinderDirectedParticleEmitter, rows: [...cylinder, directions] },
+	SphereParticleEmitter: { text: "Sphere", type: SphereParticleEmitter, rows: sphere },
+	SphereDirectedParticleEmitter: { text: "Sphere Directed", type: SphereDirectedParticleEmitter, rows: [...sphere, directions] },
+	PointParticleEmitter: { text: "Point", type: PointParticleEmitter, rows: [directions] },
+	HemisphericParticleEmitter: { text: "Hemispheric", type: HemisphericParticleEmitter, rows: sphere },
+};
+
+let lastMade: object | null = null;
+
+/** Asked twice for one choice, it gives the same emitter. */
+function makeEmitter(name: string): object {
+	const { type } = emitters[name]!; // one of the items
+	lastMade = lastMade?.constructor === type ? lastMade : new type();
+	return lastMade;
+}
+
+/** Another type brings an emitter with the usual values; undo brings the very emitter back that was there. */
+export const emitterSection: Row<BaseParticleSystem> = {
+	kind: "section",
+	title: "Emitter",
+	rows: [
+		{
+			kind: "list",
+			label: "Type",
+			property: "particleEmitterType",
+			items: Object.entries(emitters).map(([value, { text }]) => ({ text, value })),
+			convert: {
+				show: (emitter: { getClassName(): string }) => emitter.getClassName(),
+				store: makeEmitter,
+			},
+		},
+		...Object.entries(emitters).map(([name, { rows }]) =>
+			on(
+				({ particleEmitterType }: BaseParticleSystem) =>
+					particleEmitterType.getClassName() === name ? (particleEmitterType as unknown as AnyEmitter) : null,
+				rows,
+			),
+		),
+	],
+};

@@ -1,0 +1,124 @@
+import { ColorGradient, FactorGradient, type ParticleSystem } from "korvale";
+import { Plus, Trash2 } from "lucide-react";
+import { registerUndoRedo } from "../../../../tools/undoredo.ts";
+import { on, type Row, type RowsOf } from "../../../fields/row-kinds.ts";
+
+type Point = FactorGradient | ColorGradient;
+
+/** One of a system's gradients: how a value changes in the life of a particle. */
+export interface Gradient<P extends Point> {
+	title?: string;
+	switchLabel: string;
+	/** What shows while there is no gradient. */
+	plainRows: Row<ParticleSystem>[];
+	getPoints(system: ParticleSystem): P[] | null;
+	/** The first point has the values that counted until then. */
+	addFirst(system: ParticleSystem): void;
+}
+
+function copy(point: Point, gradient: number): Point {
+	return point instanceof FactorGradient
+		? new FactorGradient(gradient, point.factor1, point.factor2)
+		: new ColorGradient(gradient, point.color1.clone(), point.color2?.clone());
+}
+
+/** Whether a gradient is used. Switched off, it keeps its points for the undo. */
+class GradientUse {
+	private kept: Point[] = [];
+
+	constructor(
+		private readonly system: ParticleSystem,
+		private readonly gradient: Gradient<Point>,
+	) {}
+
+	get isUsed(): boolean {
+		return (this.gradient.getPoints(this.system)?.length ?? 0) > 0;
+	}
+
+	set isUsed(value: boolean) {
+		if (!value) {
+			this.kept = this.gradient.getPoints(this.system)?.splice(0) ?? [];
+		} else if (this.kept.length > 0) {
+			this.gradient.getPoints(this.system)!.push(...this.kept);
+		} else {
+			this.gradient.addFirst(this.system);
+		}
+	}
+}
+
+function addPoint(system: ParticleSystem, points: Point[]) {
+	points.sort((a, b) => a.gradient - b.gradient);
+	const point = copy(points.at(-1)!, 1); // the button shows only while there are points
+	registerUndoRedo({
+		objects: [system],
+		executeRedo: true,
+		redo: () => points.push(point),
+		undo: () => points.splice(points.indexOf(point), 1),
+	});
+}
+
+function removePoint(system: ParticleSystem, points: Point[], point: Point) {
+	let place = 0;
+	registerUndoRedo({
+		objects: [system],
+		executeRedo: true,
+		redo: () => {
+			place = points.indexOf(point);
+			points.splice(place, 1);
+		},
+		undo: () => points.splice(place, 0, point),
+	});
+}
+
+const valueRows: Row<never>[] = [
+	{ kind: "number", label: "", property: "factor1" as never, step: 0.01, when: isFactor },
+	{ kind: "number", label: "", property: "factor2" as never, step: 0.01, when: isFactor },
+	{ kind: "color", label: "Color 1", property: "color1" as never, when: isColor },
+	{ kind: "color", label: "Color 2", property: "color2" as never, when: isColor },
+	{ kind: "slider", label: "Position", property: "gradient" as never, min: 0, max: 1, step: 0.01 },
+];
+
+function isFactor(point: unknown): boolean {
+	return point instanceof FactorGradient;
+}
+
+function isColor(point: unknown): boolean {
+	return point instanceof ColorGradient;
+}
+
+/** The same row for as long as the point lives: a field that is being edited keeps its place. */
+const pointRows = new WeakMap<Point, Row<ParticleSystem>>();
+
+function getPointRow(point: Point, points: Point[]): Row<ParticleSystem> {
+	const row: Row<ParticleSystem> = pointRows.get(point) ?? {
+		kind: "block",
+		rows: [
+			on(() => point, valueRows as RowsOf<Point>),
+			{ kind: "buttons", buttons: [{ title: "Remove", icon: Trash2, run: (system) => removePoint(system, points, point) }] },
+		],
+	};
+	pointRows.set(point, row);
+	return row;
+}
+
+const getAddRow = (points: Point[]): Row<ParticleSystem> => ({
+	kind: "buttons",
+	buttons: [{ title: "Add", icon: Plus, run: (system) => addPoint(system, points) }],
+});
+
+export function gradientBlock<P extends Point>(gradient: Gradient<P>): Row<ParticleSystem> {
+	const uses = new WeakMap<ParticleSystem, GradientUse>();
+	const getUse = (system: ParticleSystem) => {
+		const use = uses.get(system) ?? new GradientUse(system, gradient as unknown as Gradient<Point>);
+		uses.set(system, use);
+		return use;
+	};
+	const useRow = on(getUse, [{ kind: "switch", label: gradient.switchLabel, property: "isUsed" }]);
+	const rows: RowsOf<ParticleSystem> = (system) => {
+		const points = (gradient.getPoints(system) ?? []) as Point[];
+		return points.length === 0
+			? [useRow, ...gradient.plainRows]
+			: [useRow, ...points.map((point) => getPointRow(point, points)), getAddRow(points)];
+	};
+	return { kind: "block", ...(gradient.title ? { title: gradient.title } : {}), rows };
+}
