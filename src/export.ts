@@ -3,6 +3,8 @@
  * from the module that owns it. A name that is added here stays.
  */
 
+export { EditorAssetsBrowser } from "./editor/layout/assets-browser/assets-browser.tsx";
+export { AssetsBrowserItem } from "./editor/layout/assets-browser/item.tsx";
 export { EditorConsole } from "./editor/layout/console/console.tsx";
 export { EditorGraph } from "./editor/layout/graph/graph.tsx";
 export { EditorInspector } from "./editor/layout/inspector/inspector.tsx";
@@ -15,6 +17,7 @@ export * from "./project/compressed-textures.ts";
 
 export * from "./tools/animation/tween.ts";
 export * from "./tools/animation/tween-registry.ts";
+export * from "./tools/assets/extensions.ts";
 export * from "./tools/dialog.ts";
 export * from "./tools/fs.ts";
 export * from "./tools/guards/material.ts";

@@ -19,6 +19,9 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 				editor: editor instanceof Editor && editor instanceof Component,
 				engine: editor.layout.preview.scene.activeCamera.position instanceof Vector3,
 				tools: typeof registerUndoRedo + typeof UniqueNumber.Get(),
+				paths: require("korvale/Maths/math.vector") === require("korvale") && require("korvale-editor/any") === require("korvale-editor"),
+				others: ["korvale-editor-tools", "korvale-gui", "korvale-loaders", "@recast-navigation/core", "@recast-navigation/generators"]
+					.filter((name) => Object.keys(require(name)).length === 0),
 			};
 			showAlert("Hello", createElement("div", null, JSON.stringify(facts), createElement(Button, null, "Mine")), true);
 		};`,
@@ -27,5 +30,7 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 	await application.start({ args: [projectFile] });
 	const editor = await application.editor(projectFile, { trust: true });
 	await editor.sees("Hello");
-	expect(await editor.page.getByRole("alertdialog").textContent()).toContain('{"editor":true,"engine":true,"tools":"functionnumber"}');
+	expect(await editor.page.getByRole("alertdialog").textContent()).toContain(
+		'{"editor":true,"engine":true,"tools":"functionnumber","paths":true,"others":[]}',
+	);
 });

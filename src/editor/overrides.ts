@@ -1,5 +1,8 @@
+import * as navigation from "@recast-navigation/core";
+import * as navigationGenerators from "@recast-navigation/generators";
 import { modules } from "desktop-shell/page";
 import React from "react";
+import * as compilerRuntime from "react/compiler-runtime";
 import * as jsxDevRuntime from "react/jsx-dev-runtime";
 import * as jsxRuntime from "react/jsx-runtime";
 import ReactDOM from "react-dom";
@@ -24,7 +27,10 @@ const packages = new Map<string, object>([
 modules.provideFor((request) => packages.get(request.split("/")[0]!));
 
 const exact: Record<string, unknown> = {
+	"@recast-navigation/core": navigation,
+	"@recast-navigation/generators": navigationGenerators,
 	react: React,
+	"react/compiler-runtime": compilerRuntime,
 	"react/jsx-runtime": jsxRuntime,
 	"react/jsx-dev-runtime": jsxDevRuntime,
 	"react-dom": ReactDOM,
