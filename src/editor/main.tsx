@@ -1,6 +1,7 @@
 import { application, currentWindow, paths } from "desktop-shell/page";
 import { Component } from "react";
 import { createRoot } from "react-dom/client";
+import { removeAgentData } from "../project/agent-data.ts";
 import { loadProject } from "../project/load/project.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
@@ -83,6 +84,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 
 		const projectPath = absolutePath.replace(/\\/g, "/");
 		projectConfiguration.path = projectPath;
+		void removeAgentData(projectPath);
 		onProjectConfigurationChangedObservable.notify(projectConfiguration);
 		await loadProject(this, projectPath);
 	}

@@ -1,8 +1,34 @@
-import { paths } from "desktop-shell/page";
+import { files, paths, system } from "desktop-shell/page";
+import { temporaryDirectoryName } from "../tools/project.ts";
 
-/** Beside the project file: the scripts of coding agents, for as long as they work. Users never see it. */
+// Coding agents keep their scripts in the project for as long as they work. What they have built lives in the scenes.
+
+/** Beside the project file. The assets browser never shows it. */
 export const agentDataDirectoryName = "agentdata";
+
+/** The tool server leaves this file in the folder that it makes. A folder of the same name without it is the user's. */
+export const agentDataMarkerName = ".made-for-agents";
 
 const folderOf = (projectPath: string) => paths.dirname(projectPath.replaceAll("\\", "/"));
 
 export const getAgentDataDirectory = (projectPath: string): string => paths.join(folderOf(projectPath), agentDataDirectoryName);
+
+/** Holds the scripts in the form that runs. */
+export const getAgentScriptsBuildDirectory = (projectPath: string): string =>
+	paths.join(folderOf(projectPath), temporaryDirectoryName, "agent-scripts");
+
+/** What can't be removed now goes the next time. */
+export async function removeAgentData(projectPath?: string | null): Promise<void> {
+	if (projectPath) {
+		const remove = (folder: string) => files.removeTree(folder, folderOf(projectPath));
+		await Promise.allSettled([removeData(getAgentDataDirectory(projectPath), remove), remove(getAgentScriptsBuildDirectory(projectPath))]);
+	}
+}
+
+async function removeData(folder: string, remove: (folder: string) => Promise<void>): Promise<void> {
+	if (await files.exists(paths.join(folder, agentDataMarkerName))) {
+		await remove(folder);
+	} else if (await files.exists(folder)) {
+		system.trash([folder]);
+	}
+}

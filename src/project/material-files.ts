@@ -58,12 +58,16 @@ const listMaterials = (scene: Scene): Material[] =>
 
 /** From now on a save can tell whether somebody has edited them. */
 export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, PlainRecord>): void {
-	const { materials } = getSceneFiles(scene);
 	for (const material of listMaterials(scene)) {
 		if (stored.has(material.uniqueId)) {
-			materials.set(material.uniqueId, digestText(toMaterialText(material)));
+			rememberMaterial(scene, material);
 		}
 	}
+}
+
+/** It says what its file says. */
+export function rememberMaterial(scene: Scene, material: Material): void {
+	getSceneFiles(scene).materials.set(material.uniqueId, digestText(toMaterialText(material)));
 }
 
 /**

@@ -3,7 +3,7 @@ import { clearInterval, setInterval, setTimeout } from "../tools/load-time-timer
 import { getProfileId } from "../tools/local-storage.ts";
 
 /** Lies in the scene folder as long as somebody reads or writes it. Hidden, so that no reader looks into it. */
-const markName = ".in-use";
+export const markName = ".in-use";
 
 /** How often a mark is renewed, and how long one may stay as it is until its application counts as ended. */
 const renewal = 1000;

@@ -5,6 +5,8 @@ import { Observable } from "korvale";
 
 /** After the project file was written and before the scene is exported. */
 export const onProjectSavedObservable = new Observable<void>();
+/** A save has taken a new picture of the scene, whose folder this is. */
+export const onScenePictureSavedObservable = new Observable<string>();
 
 /** Told of each finished drag of a gizmo, with the object that was dragged. */
 export const onGizmoNodeChangedObservable = new Observable<Node>();

@@ -4,7 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { announceTrust } from "../../tools/project-trust.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
-import { forgetAssetsCache } from "../assets-cache.ts";
+import { forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
 import { type CheckDependenciesOptions, checkDependencies } from "../install/check-dependencies.ts";
 import type { ProjectFile } from "../save/project-file.ts";
 import { loadProjectPlugins } from "./plugins.ts";
@@ -17,9 +17,11 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	await announceTrust(directory);
 	const project = await readProjectFile(path);
 	forgetAssetsCache();
+	await forgetInterruptedMoves(directory);
 	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
 	const { lastOpenedScene } = project;
-	const scenePath = lastOpenedScene ? paths.join(directory, lastOpenedScene) : null;
+	// It may have moved after the project file was written last.
+	const scenePath = lastOpenedScene ? paths.join(directory, getMovedPath(lastOpenedScene.replace(/^\//, ""))) : null;
 
 	await new Promise<void>((resolve) =>
 		editor.setState(

@@ -38,7 +38,8 @@ export function moveAssets(editor: EditorWindow, moves: readonly AssetMove[]): P
 	});
 }
 
-async function moveAsset(editor: EditorWindow, { from, to }: AssetMove): Promise<void> {
+/** One of them, whatever is being saved. */
+export async function moveAsset(editor: EditorWindow, { from, to }: AssetMove): Promise<void> {
 	const { projectPath } = editor.state;
 	const projectFolder = paths.dirname(projectPath!); // the browser is empty without a project
 	if (from === to) {

@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { replacePathsInFiles } from "../../tools/assets/files-replace.ts";
+import { markName, takeTurn } from "../scene-turn.ts";
 
 /** Lets the files of a scene folder that was copied or moved name its own geometry, wherever they name the former folder. */
 export async function rewriteSceneFolder(scenePath: string, oldRelativePath: string, newRelativePath: string): Promise<void> {
@@ -10,6 +11,13 @@ export async function rewriteSceneFolder(scenePath: string, oldRelativePath: str
 			`${failures.length} files of "${paths.basename(scenePath)}" could not be updated: ${failures[0]!.path}: ${failures[0]!.message}`,
 		);
 	}
+}
+
+/** Makes a scene of its own out of another one, while nobody saves that. */
+export async function copyScene(projectFolder: string, from: string, to: string): Promise<void> {
+	await takeTurn(from, () => files.copy(from, to));
+	await files.remove(paths.join(to, markName)).catch(() => {}); // where nobody may write there was none
+	await rewriteSceneFolder(to, paths.relative(projectFolder, from), paths.relative(projectFolder, to));
 }
 
 /** A scene's game files carry its name alone, so another scene of the same name exports to the same place. */

@@ -5,6 +5,7 @@ import { toFileText } from "../../kinds/files/records.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
+import { onScenePictureSavedObservable } from "../../tools/observables.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
@@ -123,6 +124,7 @@ async function savePreviewPicture(scene: Scene, scenePath: string) {
 		const picture = await getBufferSceneScreenshot(scene);
 		if (picture) {
 			await files.write(paths.join(scenePath, "preview.png"), picture);
+			onScenePictureSavedObservable.notify(scenePath);
 		}
 	} catch (error) {
 		console.warn("The scene's picture could not be saved.", error);

@@ -1,10 +1,7 @@
 import { paths } from "desktop-shell/page";
 import {
 	Blend,
-	Bone,
 	Box,
-	Braces,
-	Clapperboard,
 	FileCode,
 	FileMusic,
 	FileText,
@@ -13,17 +10,19 @@ import {
 	Image,
 	LampCeiling,
 	LayoutTemplate,
-	Palette,
-	Route,
 	Sparkles,
 	Sun,
 } from "lucide-react";
 import logo from "../../../../assets/icon.svg";
 import { EXRIcon } from "../../../ui/icons.tsx";
 import type { AssetKind } from "./asset-kind.ts";
+import { jsonFile } from "./kinds/json.tsx";
+import { materialFile } from "./kinds/material.tsx";
 import { FilePicture, icon } from "./kinds/pictures.tsx";
 import { sceneFolder } from "./kinds/scene.tsx";
-import { inspectFile, openInCode } from "./open.ts";
+import { getScriptMenu } from "./kinds/script.ts";
+import { cinematicFile, navmeshFolder, ragdollFile } from "./kinds/tab-editors.tsx";
+import { inspectFile, openGuiEditor, openInCode, openInWindow } from "./open.ts";
 
 /**
  * The one table of asset kinds: how files with an ending show, what their menus offer, what a double click opens. A kind
@@ -31,8 +30,8 @@ import { inspectFile, openInCode } from "./open.ts";
  */
 export const assetKinds: AssetKind[] = [
 	sceneFolder,
-	{ extensions: [".navmesh"], isPackage: true, Picture: icon(Route, { className: "rounded-lg ring-2 ring-orange-500 ring-inset" }) },
-	{ extensions: [".material"], Picture: icon(Palette) },
+	navmeshFolder,
+	materialFile,
 	{ extensions: [".png", ".jpg", ".jpeg", ".webp"], Picture: FilePicture, open: inspectFile },
 	{ extensions: [".bmp"], Picture: icon(Image), open: inspectFile },
 	{ extensions: [".svg", ".ico"], Picture: FilePicture },
@@ -45,12 +44,13 @@ export const assetKinds: AssetKind[] = [
 	},
 	{ extensions: [".x", ".dae", ".dxf", ".b3d", ".stl", ".3ds", ".obj", ".lwo", ".ms3d"], Picture: icon(Box) },
 	{ extensions: [".blend"], Picture: icon(Blend) },
-	{ extensions: [".gui"], Picture: icon(LayoutTemplate) },
-	{ extensions: [".cinematic"], Picture: icon(Clapperboard) },
-	{ extensions: [".npss"], Picture: icon(Sparkles) },
-	{ extensions: [".ragdoll"], Picture: icon(Bone, { className: "rounded-lg ring-2 ring-pink-500 ring-inset" }) },
-	{ extensions: [".json"], Picture: icon(Braces), open: openInCode },
-	{ extensions: [".js", ".jsx"], Picture: icon(FileCode, { className: "text-yellow-500" }), open: openInCode },
+	{ extensions: [".gui"], Picture: icon(LayoutTemplate), open: openGuiEditor },
+	cinematicFile,
+	{ extensions: [".npss"], Picture: icon(Sparkles), open: openInWindow("npe") },
+	ragdollFile,
+	jsonFile,
+	{ extensions: [".js"], Picture: icon(FileCode, { className: "text-yellow-500" }), getMenu: getScriptMenu, open: openInCode },
+	{ extensions: [".jsx"], Picture: icon(FileCode, { className: "text-yellow-500" }), open: openInCode },
 	{ extensions: [".ts", ".tsx"], Picture: icon(FileCode, { className: "text-blue-500" }), open: openInCode },
 	{ extensions: [".fx"], Picture: icon(FileCode), open: openInCode },
 	{ extensions: [".css"], Picture: icon(FileType) },

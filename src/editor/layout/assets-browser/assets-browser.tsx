@@ -2,6 +2,7 @@ import { type FolderEntry, files, paths } from "desktop-shell/page";
 import { FolderX } from "lucide-react";
 import { Component, createRef, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
+import { followOtherWindows } from "../../../project/reload/reload-asset.ts";
 import { Breath } from "../../../tools/breath.ts";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { onAssetsBrowsedPathChanged, onSelectedAssetChanged } from "../../../tools/observables.ts";
@@ -9,11 +10,11 @@ import { isDarwin } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
+import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
 import { getAssetKind, getPackageExtensions } from "./asset-kinds.tsx";
 import { FolderBreadcrumb } from "./breadcrumb.tsx";
 import { AssetsContextMenu } from "./context-menu.tsx";
-import { readDraggedAssets } from "./drag.ts";
 import { FolderPane } from "./folder-pane.tsx";
 import { type AssetsTreeNode, buildFolderTree } from "./folder-tree.ts";
 import { AssetGrid, type AssetGridHandle } from "./grid.tsx";
@@ -64,6 +65,8 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	private readonly _expanded = new Set<string>();
 	private _folders: string[] = [];
 	private _markedNode: AssetsTreeNode | undefined;
+	/** Pictures of one refresh stay; the next makes them anew. */
+	refreshes = 0;
 	private _listings = 0;
 	private _treeBuilds = 0;
 	private _isPointerOverGrid = false;
@@ -74,6 +77,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		const asset = onSelectedAssetChanged.add((path) => void this._showFile(path));
 		document.addEventListener("keydown", this._handleKey);
 		this._stops.push(
+			followOtherWindows(this.props.editor),
 			() => onProjectConfigurationChangedObservable.remove(project),
 			() => onSelectedAssetChanged.remove(asset),
 			() => document.removeEventListener("keydown", this._handleKey),
@@ -94,6 +98,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	/** Reads folder and tree anew. */
 	refresh(): Promise<void> {
 		const { browsedPath } = this.state;
+		this.refreshes++;
 		return Promise.all([browsedPath && this.setBrowsePath(browsedPath), this._refreshTree()]).then(() => {});
 	}
 
@@ -220,7 +225,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	/** What the drag carries only says that it comes from here: the whole selection moves. */
 	async dropAssets(event: DragEvent, folder: string): Promise<void> {
-		if (readDraggedAssets(event.dataTransfer)) {
+		if (readDragged(event, assetsDragType).length > 0) {
 			await this.handleMoveSelectedFilesTo(folder);
 		}
 	}

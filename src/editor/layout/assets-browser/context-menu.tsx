@@ -1,11 +1,12 @@
-import { system } from "desktop-shell/page";
-import { FolderPlus, RefreshCw, X } from "lucide-react";
+import { paths, system } from "desktop-shell/page";
+import { FolderPlus, Plus, RefreshCw, X } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import { isDarwin } from "../../../tools/os.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import type { MenuEntry } from "./asset-kind.ts";
 import { getAssetKind } from "./asset-kinds.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
+import { getAddGroups } from "./create/add-menu.ts";
 import { MenuGroups } from "./menu-groups.tsx";
 import { createDirectory } from "./work/create-directory.ts";
 import { pasteFiles } from "./work/paste.ts";
@@ -19,6 +20,7 @@ interface Clicked {
 /** The right-click menu of the grid: that of a cell, or of the folder where no cell is. */
 export function AssetsContextMenu({ browser, children }: { browser: EditorAssetsBrowser; children: ReactNode }) {
 	const [clicked, setClicked] = useState<Clicked>();
+	const report = (error: unknown) => browser.report("The assets browser", error);
 	return (
 		<ContextMenu>
 			<ContextMenuTrigger
@@ -35,16 +37,22 @@ export function AssetsContextMenu({ browser, children }: { browser: EditorAssets
 				{children}
 			</ContextMenuTrigger>
 			<ContextMenuContent className="w-56" onClick={(event: { stopPropagation(): void }) => event.stopPropagation()}>
-				{clicked ? <AssetEntries key={clicked.path} browser={browser} {...clicked} /> : <MenuGroups groups={getFolderGroups(browser)} />}
+				{clicked ? (
+					<AssetEntries key={clicked.path} browser={browser} {...clicked} />
+				) : (
+					<MenuGroups groups={getFolderGroups(browser)} report={report} />
+				)}
 			</ContextMenuContent>
 		</ContextMenu>
 	);
 }
 
 function getFolderGroups(browser: EditorAssetsBrowser): MenuEntry[][] {
+	const add = getAddGroups(browser);
 	return [
 		[{ text: "Refresh", icon: RefreshCw, run: () => browser.refreshItems() }],
 		[{ text: "Paste", isDisabled: browser.copiedFiles.length === 0, run: () => pasteFiles(browser) }],
+		add.length > 0 ? [{ text: "Add", icon: Plus, groups: add }] : [],
 		[{ text: "Create Directory", icon: FolderPlus, run: () => createDirectory(browser) }],
 	];
 }
@@ -65,6 +73,7 @@ function AssetEntries({ browser, path, isFolder }: Clicked & { browser: EditorAs
 	}, [browser, editor, path, isFolder]);
 	return (
 		<MenuGroups
+			report={(error) => browser.report(`"${paths.basename(path)}"`, error)}
 			groups={[
 				[{ text: `Show in ${isDarwin() ? "Finder" : "Explorer"}`, run: () => system.showItem(path) }],
 				...own,

@@ -2,8 +2,8 @@ import { Folder, FolderOpen } from "lucide-react";
 import { useState } from "react";
 import { cn } from "../../../ui/class-names.ts";
 import { Tree } from "../../../ui/tree.tsx";
+import { assetsDragType } from "../../dragged.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
-import { assetsDragType } from "./drag.ts";
 import { type AssetsTreeNode, isFaint } from "./folder-tree.ts";
 import { SearchField } from "./search-field.tsx";
 

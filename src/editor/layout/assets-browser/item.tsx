@@ -2,9 +2,10 @@ import { paths } from "desktop-shell/page";
 import type { DragEvent } from "react";
 import { cn } from "../../../ui/class-names.ts";
 import { RenameInput } from "../../../ui/rename-input.tsx";
+import { assetsDragType } from "../../dragged.ts";
 import { getAssetKind, getExtension } from "./asset-kinds.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
-import { assetsDragType, getDraggedAssets } from "./drag.ts";
+import { getDraggedAssets } from "./drag.ts";
 import { FolderPicture } from "./kinds/folder.tsx";
 import { UnknownPicture } from "./kinds/pictures.tsx";
 
@@ -53,7 +54,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 			}}
 		>
 			<div className="pointer-events-none grid min-h-0 flex-1 overflow-hidden [&_button]:pointer-events-auto">
-				<Picture editor={browser.props.editor} path={path} isFolder={isFolder} />
+				<Picture key={browser.refreshes} editor={browser.props.editor} path={path} isFolder={isFolder} />
 			</div>
 			{isRenaming ? (
 				<RenameInput name={name} isActive onEnd={(text) => void browser.endRenaming(text)} />

@@ -1,6 +1,9 @@
+import { paths } from "desktop-shell/page";
 import { FileInspectorObject } from "../../../tools/assets/file-inspector-object.ts";
 import { execNodePty } from "../../../tools/node-pty.ts";
+import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 import type { Editor } from "../../main.tsx";
+import { sendToMainProcess } from "../../messages.ts";
 
 // What a double click can do with files of several kinds.
 
@@ -11,4 +14,21 @@ export function inspectFile(editor: Editor, path: string): void {
 /** The path is one argument, whatever its name holds: no shell reads it. Nobody waits for the program. */
 export async function openInCode(_: Editor, path: string): Promise<void> {
 	await execNodePty("", { file: "code", args: [path] });
+}
+
+const getWindow = (name: string) => `build/src/editor/windows/${name}`;
+
+/** One of the windows for node graphs, which find what a graph uses from the project's folder. */
+export const openInWindow = (name: "nme" | "npe") => (_: Editor, filePath: string) =>
+	sendToMainProcess("main:open-window", getWindow(name), { filePath, rootUrl: getProjectAssetsRootUrl() ?? undefined });
+
+export function openGuiEditor({ state }: Editor, filePath: string): void {
+	if (state.projectPath) {
+		sendToMainProcess("main:open-window", getWindow("ge"), { filePath, projectPath: paths.dirname(state.projectPath) });
+	}
+}
+
+/** A second editor on this scene alone. */
+export function openSceneWindow({ state, path: appPath }: Editor, scenePath: string): void {
+	sendToMainProcess("main:open-window", getWindow("scene"), { appPath, scenePath, projectPath: state.projectPath });
 }

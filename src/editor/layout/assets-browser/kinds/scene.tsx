@@ -1,7 +1,45 @@
 import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
 import { useEffect, useState } from "react";
 import logo from "../../../../../assets/icon.svg";
+import { freeNames } from "../../../../project/moves/move-assets.ts";
+import { copyScene } from "../../../../project/moves/scene-paths.ts";
+import { onScenePictureSavedObservable } from "../../../../tools/observables.ts";
+import type { Editor } from "../../../main.tsx";
+import { openScene } from "../../../open-scene.ts";
 import type { AssetKind, AssetProps } from "../asset-kind.ts";
+import { toJson } from "../create/new-asset.ts";
+import { openSceneWindow } from "../open.ts";
+
+export const sceneFolder: AssetKind = {
+	extensions: [".scene"],
+	isPackage: true,
+	Picture: ScenePicture,
+	async getMenu({ editor, path }) {
+		const attributes = await readAttributes(path);
+		const isLeftOut = attributes["doNotExport"] === true;
+		return [
+			[
+				{ text: "Duplicate", run: () => duplicateScene(editor, path) },
+				{ text: "Edit...", run: () => openSceneWindow(editor, path) },
+			],
+			[
+				{
+					text: "Do not export",
+					isChecked: isLeftOut,
+					run: () => files.write(paths.join(path, "attributes.json"), toJson({ ...attributes, doNotExport: !isLeftOut })),
+				},
+			],
+		];
+	},
+	open: (editor, path) => openScene(editor, path),
+};
+
+/** What the project says about a scene beside its content. A save leaves it alone. */
+async function readAttributes(scenePath: string): Promise<PlainRecord> {
+	const path = paths.join(scenePath, "attributes.json");
+	return (await files.exists(path)) ? files.readJson<PlainRecord>(path) : {};
+}
 
 /** The picture that the last save took. */
 function ScenePicture({ path }: AssetProps) {
@@ -9,14 +47,18 @@ function ScenePicture({ path }: AssetProps) {
 	useEffect(() => {
 		let isShown = true;
 		const picture = paths.join(path, "preview.png");
-		void files.stat(picture).then((status) => {
+		const show = async () => {
+			const status = await files.stat(picture);
 			if (isShown && status) {
 				// Each save replaces it, and the page would go on showing the one that it knows.
 				setPreview(`${picture}?${status.modified}`);
 			}
-		});
+		};
+		void show();
+		const saved = onScenePictureSavedObservable.add((scenePath) => scenePath === path && void show());
 		return () => {
 			isShown = false;
+			onScenePictureSavedObservable.remove(saved);
 		};
 	}, [path]);
 	if (preview) {
@@ -25,8 +67,15 @@ function ScenePicture({ path }: AssetProps) {
 	return <img src={logo} alt="" draggable={false} className="m-auto size-16" />;
 }
 
-export const sceneFolder: AssetKind = {
-	extensions: [".scene"],
-	isPackage: true,
-	Picture: ScenePicture,
-};
+async function duplicateScene(editor: Editor, path: string): Promise<void> {
+	const name = path.replace(/\.scene$/i, "");
+	let copy = "";
+	for (let number = 1; !copy || (await files.exists(copy)); number++) {
+		copy = `${name} ${number}.scene`;
+	}
+	const projectFolder = paths.dirname(editor.state.projectPath!);
+	await freeNames(editor, [paths.relative(projectFolder, copy)]);
+	await copyScene(projectFolder, path, copy);
+	await editor.layout.assets.refresh();
+	editor.layout.assets.setSelectedFile(copy);
+}

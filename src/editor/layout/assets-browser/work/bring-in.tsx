@@ -1,6 +1,7 @@
 import { files, paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
+import { reloadAsset } from "../../../../project/reload/reload-asset.ts";
 import { assetsAllSupportedExtensions } from "../../../../tools/assets/extensions.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
@@ -50,7 +51,7 @@ export async function bringIn(browser: EditorAssetsBrowser, folder: string, sour
 		browser.props.editor,
 		sources.map((source) => paths.join(inProject, paths.basename(source))),
 	);
-	const results = await Promise.allSettled(sources.map((source) => copyInto(source, folder)));
+	const results = await Promise.allSettled(sources.map((source) => copyInto(browser, source, folder)));
 	const failures = results.flatMap((result, index) => (result.status === "rejected" ? [[sources[index]!, result.reason] as const] : []));
 	for (const [source, error] of failures) {
 		browser.report(`"${source}" was not copied`, error);
@@ -60,7 +61,7 @@ export async function bringIn(browser: EditorAssetsBrowser, folder: string, sour
 	}
 }
 
-async function copyInto(source: string, folder: string): Promise<void> {
+async function copyInto(browser: EditorAssetsBrowser, source: string, folder: string): Promise<void> {
 	const target = paths.join(folder, paths.basename(source));
 	if (target === source) {
 		return;
@@ -72,10 +73,14 @@ async function copyInto(source: string, folder: string): Promise<void> {
 	const copy = paths.join(folder, `.${crypto.randomUUID()}`);
 	try {
 		await files.copy(source, copy);
-		if ((await files.exists(target)) && !system.trash([target])) {
+		const isReplacing = await files.exists(target);
+		if (isReplacing && !system.trash([target])) {
 			throw new Error(`"${paths.basename(target)}" is there already and can't be moved to the trash`);
 		}
 		await files.move(copy, target);
+		if (isReplacing) {
+			await reloadAsset(browser.props.editor, target).catch((error) => browser.report("The scene shows the former version", error));
+		}
 	} finally {
 		await files.removeTree(copy, folder).catch(() => {}); // it has its place by now
 	}

@@ -1,0 +1,99 @@
+import { application, files, paths } from "desktop-shell/page";
+import type { Material, Scene } from "korvale";
+import { AdvancedDynamicTexture } from "korvale-gui";
+import { UniqueNumber } from "../../../../tools/tools.ts";
+import { materialCommands } from "../../../commands/add.ts";
+import { assetEditors } from "../asset-editors.ts";
+import type { MenuEntry } from "../asset-kind.ts";
+import type { EditorAssetsBrowser } from "../assets-browser.tsx";
+import { createAsset, createJsonAsset, toFileName, toJson } from "./new-asset.ts";
+import { addScene } from "./scene.ts";
+
+type Entry = [text: string, create: (browser: EditorAssetsBrowser) => Promise<unknown>];
+
+/** What can be made below "assets", in groups. */
+const getAssetEntries = (browser: EditorAssetsBrowser): Entry[][] => {
+	const isExperimental = browser.props.editor.state.enableExperimentalFeatures;
+	return [
+		[["Scene", addScene]],
+		materialCommands.map(({ text, make }): Entry => [text, (browser) => addMaterial(browser, make)]),
+		assetEditors.navmesh ? [["Navmesh", addNavmesh]] : [],
+		assetEditors.cinematic && isExperimental ? [["Cinematic", addCinematic]] : [],
+		assetEditors.ragdoll && isExperimental ? [["Ragdoll", addRagdoll]] : [],
+		[["Fullscreen GUI", addFullScreenGUI]],
+	];
+};
+
+const scriptEntries: Entry[][] = [
+	[
+		["Class-based Script", (browser) => addScript(browser, "class-based-script.ts")],
+		["Function-based Script", (browser) => addScript(browser, "function-based-script.ts")],
+	],
+];
+
+/** What the "Add" menu offers in the browsed folder. */
+export function getAddGroups(browser: EditorAssetsBrowser): MenuEntry[][] {
+	const groups = browser.isAssetsFolder() ? getAssetEntries(browser) : browser.isSrcFolder() ? scriptEntries : [];
+	return groups.map((group) =>
+		group.map(([text, create]) => ({
+			text,
+			run: () => create(browser).catch((error) => browser.report(`"${text}" could not be added`, error)),
+		})),
+	);
+}
+
+/** Objects that are only made to be written down leave the scene at once. */
+function describe<T extends { dispose(): void }, R>(make: (scene: Scene) => T, browser: EditorAssetsBrowser, write: (object: T) => R): R {
+	const { scene } = browser.props.editor.layout.preview;
+	if (!scene) {
+		throw new Error("the viewport is not ready yet");
+	}
+	const object = make(scene);
+	try {
+		return write(object);
+	} finally {
+		object.dispose();
+	}
+}
+
+async function addMaterial(browser: EditorAssetsBrowser, make: (scene: Scene) => Material) {
+	const record = describe(make, browser, (material) => material.serialize());
+	await createJsonAsset(browser, toFileName(record.name), ".material", record);
+}
+
+async function addFullScreenGUI(browser: EditorAssetsBrowser) {
+	const make = (scene: Scene) => AdvancedDynamicTexture.CreateFullscreenUI("New GUI", true, scene);
+	const record = describe(make, browser, (gui) => ({
+		...gui.serialize(),
+		uniqueId: UniqueNumber.Get(),
+		content: gui.serializeContent(),
+		guiType: "fullscreen",
+	}));
+	await createJsonAsset(browser, "New GUI", ".gui", record);
+}
+
+const addCinematic = (browser: EditorAssetsBrowser) =>
+	createJsonAsset(browser, "New Cinematic", ".cinematic", {
+		name: "New Cinematic",
+		tracks: [],
+		framesPerSecond: 60,
+		outputFramesPerSecond: 60,
+	});
+
+const addRagdoll = (browser: EditorAssetsBrowser) =>
+	createJsonAsset(browser, "New Ragdoll", ".ragdoll", { rootNodeId: "", scalingFactor: 100, runtimeConfiguration: [] });
+
+/** Heights and widths count cells: 10 units of the scene each. */
+const navMeshParameters = { ch: 1, cs: 10, walkableHeight: 1, walkableRadius: 1, keepIntermediates: true };
+
+const addNavmesh = (browser: EditorAssetsBrowser) =>
+	createAsset(browser, "New NavMesh", ".navmesh", async (path) => {
+		await files.createFolder(path);
+		await files.write(paths.join(path, "config.json"), toJson({ navMeshParameters, staticMeshes: [], obstacleMeshes: [] }));
+	});
+
+async function addScript(browser: EditorAssetsBrowser, template: string) {
+	const text = await files.readText(paths.join(application.folder, "assets", template));
+	const path = await createAsset(browser, "new-script", ".ts", (path) => files.write(path, text));
+	browser.setSelectedFile(path);
+}

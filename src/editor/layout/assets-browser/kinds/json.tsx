@@ -1,0 +1,74 @@
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import { normalizeAtlasJson } from "korvale-editor-tools";
+import { Braces } from "lucide-react";
+import { useEffect, useState } from "react";
+import { computeSpritePreviewImagesFromAtlasJson, type PreviewedFrame } from "../../../../tools/sprite/previews.ts";
+import { PopoverButton } from "../../../../ui/popover-button.tsx";
+import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
+import type { AssetKind, AssetProps } from "../asset-kind.ts";
+import { openInCode } from "../open.ts";
+
+export const jsonFile: AssetKind = { extensions: [".json"], Picture: JsonPicture, open: openInCode };
+
+interface Spritesheet {
+	meta: { image: string };
+	frames: PreviewedFrame[];
+}
+
+const isSpritesheet = (content: PlainRecord | null): boolean => Boolean(content?.frames) && typeof content?.meta?.image === "string";
+
+/** An atlas opens its frames; any other file is a mere icon. */
+function JsonPicture({ path }: AssetProps) {
+	const [content, setContent] = useState<Spritesheet | "plain">();
+	useEffect(() => {
+		let isShown = true;
+		files.readJson<PlainRecord | null>(path).then(
+			(content) => isShown && setContent(content && isSpritesheet(content) ? (normalizeAtlasJson(content) as Spritesheet) : "plain"), // tested
+			() => isShown && setContent("plain"),
+		);
+		return () => {
+			isShown = false;
+		};
+	}, [path]);
+	if (!content) {
+		return <SpinnerUIComponent width={50} wrapperClass="m-auto" />;
+	}
+	if (content === "plain") {
+		return <Braces size={64} strokeWidth={1.25} className="m-auto text-foreground/75" />;
+	}
+	return (
+		<PopoverButton
+			aria-label={`Spritesheet ${paths.basename(path)}`}
+			className="m-auto grid size-20 place-content-center rounded-lg ring-2 ring-yellow-500 hover:bg-accent"
+			layer={{ className: "w-auto" }}
+			content={() => <Frames sheet={content} folder={paths.dirname(path)} />}
+			onDoubleClick={(event) => event.stopPropagation()}
+		>
+			<Braces size={64} strokeWidth={1.25} className="size-14" />
+		</PopoverButton>
+	);
+}
+
+function Frames({ sheet, folder }: { sheet: Spritesheet; folder: string }) {
+	const [frames, setFrames] = useState<PreviewedFrame[]>([]);
+	useEffect(() => {
+		const show = () => setFrames([...sheet.frames]);
+		// Without the picture the names still say what there is.
+		computeSpritePreviewImagesFromAtlasJson(sheet, paths.join(folder, sheet.meta.image)).then(show, show);
+	}, [sheet, folder]);
+	return (
+		<div className="flex flex-col gap-2">
+			<div className="text-lg font-semibold">Spritesheet</div>
+			<div className="text-muted-foreground">{sheet.meta.image}</div>
+			<div className="grid max-h-96 grid-cols-10 gap-1 overflow-auto">
+				{frames.map(({ filename, _preview }, index) => (
+					// biome-ignore lint/suspicious/noArrayIndexKey: an atlas may name two frames alike, and stays as it is
+					<div key={index} title={filename} className="grid size-12 place-content-center rounded-md bg-muted">
+						{_preview && <img src={_preview} alt={filename} className="size-12 object-contain" />}
+					</div>
+				))}
+			</div>
+		</div>
+	);
+}

@@ -1,0 +1,67 @@
+import { files, paths } from "desktop-shell/page";
+import { loadScene } from "../project/load/scene.ts";
+import { saveProject, waitForRunningSave } from "../project/save/save.ts";
+import { clearUndoRedo } from "../tools/undoredo.ts";
+import { showAlert, showConfirm } from "../ui/dialog.tsx";
+import type { EditorWindow } from "./editor-window.ts";
+
+export interface OpenSceneOptions {
+	/** Made a moment ago: the user has said already that he wants to see it. */
+	isNew?: boolean;
+}
+
+let isOpening = false;
+
+/** Shows another scene of the project in place of the open one. A second request while one runs does nothing. */
+export async function openScene(editor: EditorWindow, scenePath: string, options: OpenSceneOptions = {}): Promise<void> {
+	if (isOpening) {
+		return;
+	}
+	isOpening = true;
+	try {
+		if (await isReadyToLeave(editor, scenePath, options)) {
+			await showScene(editor, scenePath);
+		}
+	} finally {
+		isOpening = false;
+	}
+}
+
+async function isReadyToLeave(editor: EditorWindow, scenePath: string, { isNew }: OpenSceneOptions): Promise<boolean> {
+	if (!editor.state.projectPath || !(await files.exists(paths.join(scenePath, "config.json")))) {
+		return false;
+	}
+	if (!isNew && !(await showConfirm("Are you sure?", "This will close the current scene and open the selected one."))) {
+		return false;
+	}
+	const isSaved = await showConfirm("Save Current Scene?", "Do you want to save the current scene before opening the new one?", {
+		cancelText: "Don't Save",
+		confirmText: "Save",
+		isHarmless: true,
+	});
+	if (!isSaved) {
+		return true;
+	}
+	await waitForRunningSave();
+	if (await saveProject(editor)) {
+		return true;
+	}
+	showAlert("The scene stays open", "It could not be saved completely. The console says why.");
+	return false;
+}
+
+async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Promise<void> {
+	const { preview, graph, inspector } = editor.layout;
+	// What belongs to the old scene must not reach into the new one.
+	clearUndoRedo();
+	await preview.reset();
+	await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));
+	try {
+		await loadScene(editor, paths.dirname(editor.state.projectPath!), lastOpenedScenePath);
+	} catch {
+		// The loader has told the user.
+	}
+	await graph.refresh();
+	inspector.setEditedObject(preview.scene ?? null);
+	preview.gizmo.setAttachedObject(null);
+}

@@ -1,0 +1,225 @@
+import { existsSync } from "node:fs";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { type PBRMaterial, Texture, type TransformNode } from "korvale";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { shell } from "../../../tests/support/file-shell.ts";
+import {
+	createScene,
+	openScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+} from "../../../tests/support/scene-folder.ts";
+import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { clearUndoRedo, registerUndoRedo } from "../../tools/undoredo.ts";
+import { assetsCache, forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
+import { saveScene } from "../save/scene.ts";
+import { moveAsset, moveAssets } from "./move-assets.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+/** The worker's own work, in this thread. */
+vi.mock("../../tools/assets/files-replace.ts", () => ({
+	async replacePathsInFiles({ allFiles, entries }: { allFiles: string[]; entries: Parameters<typeof replaceMovedPaths>[1] }) {
+		for (const path of allFiles) {
+			const text = await readFile(path, "utf8");
+			const changed = replaceMovedPaths(text, entries);
+			if (changed !== text) {
+				await writeFile(path, changed);
+			}
+		}
+		return [];
+	},
+}));
+
+const inProject = (path: string) => join(project(), path);
+
+startWithSceneFolder();
+beforeEach(() => {
+	projectConfiguration.path = inProject("project.kvleditor");
+	forgetAssetsCache();
+});
+afterEach(() => {
+	projectConfiguration.path = null;
+	clearUndoRedo();
+});
+
+type Opened = Awaited<ReturnType<typeof openScene>>;
+
+/** A scene that uses files in several ways, as a window shows it that has opened it. */
+async function open(): Promise<Opened & { move(...pairs: [from: string, to: string][]): Promise<string[]> }> {
+	const window = await openScene();
+	Object.assign(window.editor.state, {
+		projectPath: projectConfiguration.path,
+		lastOpenedScenePath: window.editor.layout.preview.loadedScenePath,
+	});
+	Object.assign(window.editor.layout.inspector, { refresh() {}, state: {} });
+	return {
+		...window,
+		async move(...pairs) {
+			const moves = pairs.map(([from, to]) => ({ from: inProject(from), to: inProject(to) }));
+			return (await moveAssets(window.editor, moves)).map(({ error }) => error.message);
+		},
+	};
+}
+
+async function createProject() {
+	const { editor, scene } = await createScene();
+	for (const path of ["assets/textures/wood.png", "assets/sky.hdr", "assets/sky.hdr.env", "src/crane.ts"]) {
+		await mkdir(join(inProject(path), ".."), { recursive: true });
+		await writeFile(inProject(path), path);
+	}
+	await writeFile(inProject("project.kvleditor"), "{}");
+	await writeFile(inProject("assets/table.material"), '{"albedoTexture":{"name":"assets/textures/wood.png"}}');
+	const wood = scene.getMaterialById("wood") as PBRMaterial;
+	Object.assign(wood.albedoTexture!, { name: "assets/textures/wood.png", url: "assets/textures/wood.png" });
+	scene.getNodeById("group")!.metadata = {
+		scripts: [
+			{
+				key: "crane.ts",
+				enabled: true,
+				values: {
+					picture: { type: "texture", value: { name: "assets/textures/wood.png" } },
+					sky: { type: "asset", value: "assets/sky.hdr.env" },
+				},
+			},
+		],
+	};
+	scene.metadata = { scripts: [{ key: "crane.ts", enabled: true, values: {} }] };
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	return (await readFolder(project())) && editor;
+}
+
+const describeUses = ({ scene }: Opened) => {
+	const [script] = (scene.getNodeById("group") as TransformNode).metadata!["scripts"];
+	return {
+		texture: (scene.getMaterialById("wood") as PBRMaterial).albedoTexture!.name,
+		scripts: [script.key, scene.metadata!["scripts"][0].key],
+		picture: script.values.picture.value.name,
+		sky: script.values.sky.value,
+	};
+};
+
+const moved = {
+	texture: "assets/pictures/oak.png",
+	scripts: ["machines/lift.ts", "machines/lift.ts"],
+	picture: "assets/pictures/oak.png",
+	sky: "assets/sky.hdr.env",
+};
+
+test("all that a scene uses is found where it was moved: at once, after reopening, after saves", async () => {
+	await createProject();
+	const first = await open();
+	await mkdir(inProject("src/machines"));
+	// Each file, then its folder.
+	const failures = await first.move(
+		["assets/textures/wood.png", "assets/textures/oak.png"],
+		["assets/textures", "assets/pictures"],
+		["src/crane.ts", "src/machines/lift.ts"],
+		["assets/sky.hdr", "assets/night.hdr"],
+	);
+	expect(failures).toEqual([]);
+	expect(describeUses(first)).toEqual(moved);
+
+	// The window ends without a save.
+	forgetAssetsCache();
+	const second = await open();
+	expect(describeUses(second)).toEqual(moved);
+
+	for (const node of second.scene.transformNodes) {
+		node.position.y++;
+	}
+	expect(await second.save()).toBe(true);
+	expect(assetsCache).toEqual({});
+	expect(await second.save()).toBe(true);
+	expect(trouble([...first.lines, ...second.lines])).toEqual([]);
+	const texts = Object.entries(await readFolder(project())).filter(([, text]) => /textures\/wood|crane\.ts/.test(text));
+	expect(texts.map(([path]) => path)).toEqual(["assets/pictures/oak.png", "src/machines/lift.ts"]);
+	expect(describeUses(await open())).toEqual(moved);
+});
+
+test("what an undo brings back names the new path, too", async () => {
+	await createProject();
+	const window = await open();
+	const lost = { texture: new Texture(null, window.scene), place: "assets/sky.hdr" };
+	registerUndoRedo({ objects: [lost], undo() {}, redo() {} });
+	await window.move(["assets/sky.hdr", "assets/night.hdr"]);
+	expect(lost.place).toBe("assets/night.hdr");
+});
+
+test("the open scene goes on in its new place, also when the folder above it moves", async () => {
+	await createProject();
+	await mkdir(inProject("assets/levels"));
+	await mkdir(inProject("public/scene/main"), { recursive: true });
+	await writeFile(inProject("public/scene/main.korvale"), "{}");
+	const window = await open();
+	expect(await window.move(["assets/main.scene", "assets/levels/one.scene"], ["assets/levels", "assets/worlds"])).toEqual([]);
+	const scene = inProject("assets/worlds/one.scene");
+	expect(window.editor.state.lastOpenedScenePath).toBe(scene);
+	expect(window.editor.layout.preview.loadedScenePath).toBe(scene);
+	expect(JSON.parse(await readFile(inProject("project.kvleditor"), "utf8")).lastOpenedScene).toBe("/assets/worlds/one.scene");
+	expect(existsSync(inProject("public/scene/main.korvale"))).toBe(false);
+	expect(existsSync(inProject("public/scene/main"))).toBe(false);
+	window.scene.getNodeById("group")!.name = "After the move";
+	expect(await saveScene(window.editor, project(), scene)).toBe(true);
+	expect(trouble(window.lines)).toEqual([]);
+	const saved = await readFolder(scene);
+	expect(saved["nodes/group.json"]).toContain("After the move");
+	expect(JSON.stringify(saved)).not.toContain("assets/main.scene");
+});
+
+const refusals: [what: string, pair: [from: string, to: string], reason: RegExp][] = [
+	["onto a taken name", ["assets/sky.hdr", "assets/sky.hdr.env"], /already/],
+	["from where nothing is", ["assets/gone.png", "assets/textures/gone.png"], /not there/],
+	["into itself", ["assets/textures", "assets/textures/deep/textures"], /into itself/],
+	["of the project file", ["project.kvleditor", "assets/project.kvleditor"], /open project/],
+];
+
+test.each(refusals)("a move %s changes nothing, and the others happen", async (_, pair, reason) => {
+	await createProject();
+	const before = await readFolder(project());
+	const window = await open();
+	const failures = await window.move(pair, ["assets/table.material", "assets/desk.material"]);
+	expect(failures).toEqual([expect.stringMatching(reason)]);
+	const after = await readFolder(project());
+	const { "assets/table.material": table, ...others } = before;
+	expect(after).toMatchObject({ ...others, "assets/desk.material": table });
+	expect(Object.keys(assetsCache)).toEqual(["assets/table.material"]);
+});
+
+test("an asset that takes the name of a moved one is not mistaken for it", async () => {
+	await createProject();
+	const window = await open();
+	expect(
+		await window.move(["assets/textures/wood.png", "assets/textures/oak.png"], ["assets/sky.hdr", "assets/textures/wood.png"]),
+	).toEqual([]);
+	expect(await readFile(inProject("assets/table.material"), "utf8")).toContain("assets/textures/oak.png");
+	expect(getMovedPath("assets/textures/wood.png")).toBe("assets/textures/wood.png");
+	// The scene's own files were rewritten, and are nobody else's.
+	expect(await window.save()).toBe(true);
+	expect(trouble(window.lines)).toEqual([]);
+});
+
+test("whenever the application ends during a move, every asset has one place and is found there", async () => {
+	for (let end = 1, isInterrupted = true; isInterrupted; end++) {
+		await createProject();
+		const window = await open();
+		shell.changes = 0;
+		shell.endsAtChange = end;
+		const done = moveAsset(window.editor, { from: inProject("assets/textures"), to: inProject("assets/pictures") }).then(() => false);
+		isInterrupted = await Promise.race([done, new Promise<boolean>((resolve) => setTimeout(() => resolve(true), 400))]);
+		shell.reset();
+		forgetAssetsCache();
+		await forgetInterruptedMoves(project());
+		const places = ["assets/textures/wood.png", "assets/pictures/wood.png"].filter((path) => existsSync(inProject(path)));
+		expect(places, `ended at change ${end}`).toHaveLength(1);
+		expect(describeUses(await open()).texture, `ended at change ${end}`).toBe(places[0]);
+		await rm(inProject("assets"), { recursive: true });
+		await mkdir(scenePath(), { recursive: true });
+		forgetAssetsCache();
+	}
+});

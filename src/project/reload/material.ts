@@ -1,0 +1,37 @@
+import { type BaseTexture, Material, type PlainRecord } from "korvale";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+import { rememberMaterial } from "../material-files.ts";
+
+/** Puts the material that a file describes in the place of the one that the scene has of it. */
+export function reloadMaterial({ layout: { preview, inspector } }: EditorWindow, data: PlainRecord): number {
+	const { scene } = preview;
+	const old = scene?.materials.find(({ uniqueId }) => uniqueId === data.uniqueId);
+	const material = scene && old && Material.Parse(data, scene, getProjectAssetsRootUrl() ?? "");
+	if (!material) {
+		return 0;
+	}
+	const { id, uniqueId } = old;
+	for (const mesh of scene.meshes.filter((mesh) => mesh.material === old)) {
+		mesh.material = material;
+	}
+	for (const { subMaterials } of scene.multiMaterials) {
+		for (const [index, part] of subMaterials.entries()) {
+			subMaterials[index] = part === old ? material : part;
+		}
+	}
+	const textures = old.getActiveTextures();
+	old.dispose();
+	Object.assign(material, { id, uniqueId });
+	rememberMaterial(scene, material);
+
+	const isUsed = (texture: BaseTexture) =>
+		texture === scene.environmentTexture || [...scene.materials, ...scene.multiMaterials].some((other) => other.hasTexture(texture));
+	for (const texture of textures.filter((texture) => !isUsed(texture))) {
+		texture.dispose();
+	}
+	if (inspector.state.editedObject === old) {
+		inspector.setEditedObject(material);
+	}
+	return 1;
+}

@@ -1,0 +1,67 @@
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { onEditedObservable } from "../../tools/undoredo.ts";
+import { onWindowMessage } from "../../tools/window-messages.ts";
+import { reloadGuiTexture } from "./gui.ts";
+import { reloadMaterial } from "./material.ts";
+import { reloadTextures } from "./textures.ts";
+
+/** Brings the objects up to date that were made from the file, and answers how many they were. */
+type Reload = (editor: EditorWindow, absolutePath: string) => Promise<number>;
+
+const withContent =
+	(reload: (editor: EditorWindow, data: PlainRecord) => number): Reload =>
+	async (editor, path) =>
+		reload(editor, await files.readJson<PlainRecord>(path));
+
+/** Kinds of assets that the open scene follows when their files change. One joins with a line. */
+const reloadable = {
+	texture: { extensions: [".png", ".jpg", ".jpeg", ".bmp", ".webp", ".tga"], reload: reloadTextures },
+	material: { extensions: [".material"], reload: withContent(reloadMaterial) },
+	gui: { extensions: [".gui"], reload: withContent(reloadGuiTexture) },
+} satisfies Record<string, { extensions: string[]; reload: Reload }>;
+
+export type ReloadableAssetType = keyof typeof reloadable;
+
+export interface ReloadedAsset {
+	/** In the project. */
+	path: string;
+	/** Null for files that nothing in a scene is made from. */
+	type: ReloadableAssetType | null;
+	/** How many objects of the scene show the new version. */
+	reloaded: number;
+}
+
+export function getReloadableAssetType(path: string): ReloadableAssetType | null {
+	const extension = paths.extname(path).toLowerCase();
+	const found = Object.entries(reloadable).find(([, { extensions }]) => extensions.includes(extension));
+	return (found?.[0] as ReloadableAssetType | undefined) ?? null; // a key of the table
+}
+
+/** A path outside the project stays absolute. */
+export function getProjectRelativePath(absolutePath: string): string {
+	const path = absolutePath.replaceAll("\\", "/");
+	const folder = projectConfiguration.path && `${paths.dirname(projectConfiguration.path)}/`;
+	return folder && path.startsWith(folder) ? path.slice(folder.length) : path;
+}
+
+/** Lets the open scene follow a file that has changed on the disk. A file that can't be read changes nothing and rejects. */
+export async function reloadAsset(editor: EditorWindow, absolutePath: string): Promise<ReloadedAsset> {
+	const type = getReloadableAssetType(absolutePath);
+	const reloaded = type ? await reloadable[type].reload(editor, absolutePath.replaceAll("\\", "/")) : 0;
+	if (reloaded > 0) {
+		onEditedObservable.notify({ objects: undefined, isShown: false });
+	}
+	return { path: getProjectRelativePath(absolutePath), type, reloaded };
+}
+
+/** What other windows save, this one shows. Returns how to stop. */
+export function followOtherWindows(editor: EditorWindow): () => void {
+	return onWindowMessage("asset-updated", (kind, data) => {
+		if (kind === "gui") {
+			reloadGuiTexture(editor, data as PlainRecord); // what the window for GUIs sends
+		}
+	});
+}
