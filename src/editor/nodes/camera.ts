@@ -93,9 +93,12 @@ export class EditorCamera extends FreeCamera {
 		this.panSensitivityMultiplier = preferences.panSensitivityMultiplier ?? this.panSensitivityMultiplier;
 	}
 
-	/** A save while Shift is held must not keep the slow speed. */
+	/** The keys are the user's own, whatever the scene. A save while Shift is held must not keep the slow speed. */
 	override serialize(record?: PlainRecord): PlainRecord {
 		const saved = super.serialize(record);
+		for (const name of keyListNames) {
+			delete saved[name];
+		}
 		saved.speed = this._savedSpeed ?? this.speed;
 		return saved;
 	}

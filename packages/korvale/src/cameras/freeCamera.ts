@@ -6,17 +6,21 @@ import { KeyboardInput } from "./inputs/keyboardInput.ts";
 import { MouseInput } from "./inputs/mouseInput.ts";
 import { TargetCamera } from "./targetCamera.ts";
 
+/** The arrow keys, and those for pages. */
+const defaultKeys = { keysUp: 38, keysDown: 40, keysLeft: 37, keysRight: 39, keysUpward: 33, keysDownward: 34 };
+const keyLists = Object.keys(defaultKeys) as (keyof typeof defaultKeys)[];
+
 /** Flies: keys move it, dragging turns it. */
 export class FreeCamera extends TargetCamera {
 	/** Pixels of dragging for four radians. */
 	angularSensibility = 1000;
-	/** Key codes (character codes of the upper-case keys); the arrow keys at first. */
-	keysUp = [38];
-	keysDown = [40];
-	keysLeft = [37];
-	keysRight = [39];
-	keysUpward = [33];
-	keysDownward = [34];
+	/** Key codes (character codes of the upper-case keys). */
+	keysUp = [defaultKeys.keysUp];
+	keysDown = [defaultKeys.keysDown];
+	keysLeft = [defaultKeys.keysLeft];
+	keysRight = [defaultKeys.keysRight];
+	keysUpward = [defaultKeys.keysUpward];
+	keysDownward = [defaultKeys.keysDownward];
 
 	constructor(name: string, position: Vector3, scene: Scene, setActiveIfNone = true) {
 		super(name, position, scene, setActiveIfNone);
@@ -31,12 +35,18 @@ export class FreeCamera extends TargetCamera {
 	override serialize(record: PlainRecord = {}): PlainRecord {
 		super.serialize(record);
 		record.angularSensibility = this.angularSensibility;
+		for (const name of keyLists.filter((name) => this[name].join() !== String(defaultKeys[name]))) {
+			record[name] = [...this[name]];
+		}
 		return record;
 	}
 
 	protected override readRecord(record: PlainRecord): void {
 		super.readRecord(record);
 		this.angularSensibility = record.angularSensibility ?? this.angularSensibility;
+		for (const name of keyLists) {
+			this[name] = record[name] ?? this[name];
+		}
 	}
 }
 

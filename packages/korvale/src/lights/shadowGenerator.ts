@@ -191,6 +191,24 @@ export class ShadowGenerator {
 		return this;
 	}
 
+	// ── Its light ──
+
+	/** Leaves the light without ending: `attach` brings it back as it was. */
+	detach(): void {
+		const { light, camera } = this[links];
+		if (light.getShadowGenerator(camera) === this) {
+			light[shadowGenerators].delete(camera);
+		}
+	}
+
+	/** Takes the place of the generator that the light has now, which is detached. */
+	attach(): void {
+		const { light, camera, map } = this[links];
+		if (map) {
+			light[shadowGenerators].set(camera, this);
+		}
+	}
+
 	// ── Files and the end ──
 
 	serialize(): PlainRecord {
@@ -233,9 +251,7 @@ export class ShadowGenerator {
 	/** The light is free for a new one then. */
 	dispose(): void {
 		const own = this[links];
-		if (own.light[shadowGenerators].get(own.camera) === this) {
-			own.light[shadowGenerators].delete(own.camera);
-		}
+		this.detach();
 		own.map?.dispose();
 		own.map = null;
 	}

@@ -12,6 +12,9 @@ export const nameRow: Row<Node> = {
 	follow: (node) => onNodeModifiedObservable.notify(node),
 };
 
+/** The name of its class. */
+export const typeRow: Row<Node> = { kind: "info", label: "Type", text: (node) => node.getClassName() };
+
 export const positionRow: Row<{ position: Vector3 }> = { kind: "vector", label: "Position", property: "position" };
 
 /** In degrees, for nodes that turn by angles and by quaternions alike. */

@@ -1,7 +1,8 @@
-import { Box, SearchX } from "lucide-react";
+import { Box, SearchX, SprayCan } from "lucide-react";
 import { Component } from "react";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
+import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
@@ -11,6 +12,7 @@ import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
 import type { Editor } from "../../main.tsx";
+import { EditorDecalsInspector } from "./decals/decals.tsx";
 import { findInspectors } from "./object-inspector.ts";
 
 /** Shows the properties of one object. It is refreshed after every edit that was made elsewhere. */
@@ -19,6 +21,16 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 
 	/** Inspectors read their object when they are made, so every drawing makes them anew. */
 	private _drawings = 0;
+
+	private readonly _showDragged = onGizmoNodeChangedObservable.add((node) => {
+		if (node === this.state.editedObject) {
+			this.refresh();
+		}
+	});
+
+	override componentWillUnmount() {
+		onGizmoNodeChangedObservable.remove(this._showDragged);
+	}
 
 	setEditedObject(editedObject: unknown): void {
 		this.setState({ editedObject });
@@ -38,6 +50,9 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 					<TabsList className="w-full">
 						<TabsTrigger value="entity">
 							<Box className="size-4" /> Entity
+						</TabsTrigger>
+						<TabsTrigger value="decal">
+							<SprayCan className="size-4" /> Decal
 						</TabsTrigger>
 					</TabsList>
 					{isLocked && <LockedBadge />}
@@ -60,6 +75,9 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 								)}
 							</div>
 						</div>
+					</TabsContent>
+					<TabsContent value="decal" className="min-h-0 flex-1 overflow-auto">
+						<EditorDecalsInspector editor={this.props.editor} />
 					</TabsContent>
 				</Tabs>
 			</div>

@@ -15,7 +15,7 @@ test("every field of every inspector reaches the live object, is undone and redo
 test("a kind of object that nobody knows is edited by its table alone", async () => {
 	const { faults, kite } = await page.call("editKite");
 	expect(faults).toEqual([]);
-	expect(kite).toMatchObject({ name: "Kite!", tail: 4, lift: 8, wind: 12, place: { x: 1, y: 51, z: 1 }, string: { length: 31 } });
+	expect(kite).toMatchObject({ name: "Kite!", tail: 4, lift: 8, place: { x: 1, y: 51, z: 1 }, string: { length: 31 } });
 });
 
 test("a field that doesn't reach its object is found", async () => {

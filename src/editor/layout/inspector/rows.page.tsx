@@ -4,6 +4,8 @@ import { createRoot } from "react-dom/client";
 import "../../../ui/theme.css";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
+import { addGroundMesh, addMeshCommands } from "../../../kinds/mesh/primitives.ts";
+import { createDecalMesh, setDecalRecord } from "../../../tools/mesh/decal.ts";
 import { getInspectorPropertyValue } from "../../../tools/property.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../editor-window.ts";
@@ -30,6 +32,9 @@ function chooseNumber({ value }: HTMLInputElement, options: { min?: number; max?
 	const found = [Number(value) + 1, Number(value) - 1, (min + max) * 0.5 * unit, min * unit, max * unit].find(fits);
 	return String(found);
 }
+
+/** Bounds of a colour's parts. */
+const channel = { min: 0, max: 1 };
 
 type Step = () => void | Promise<void>;
 
@@ -66,11 +71,12 @@ function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: o
 		return [() => drop(field.querySelector("fieldset, output")!, ...slot)];
 	}
 	return [
-		...find("[role=switch]").map((element) => () => element.click()),
+		// Twice: other rows may show in either state.
+		...find("[role=switch]").flatMap((element) => [() => element.click(), () => element.click()]),
 		...find<HTMLInputElement>("input[type=range]").map(slide),
 		...items.map((_, index) => choose(index)),
 		...find<HTMLInputElement>("input:not([type=range]), textarea").map((input) => () => {
-			fill(input, kind === "text" ? `${input.value}!` : chooseNumber(input as HTMLInputElement, options));
+			fill(input, kind === "text" ? `${input.value}!` : chooseNumber(input as HTMLInputElement, kind === "color" ? channel : options));
 			leave(input);
 		}),
 	];
@@ -168,8 +174,11 @@ const listRows = (rows: RowsOf<never>): Row<never>[] =>
 				...("rows" in row && row.rows ? listRows(row.rows as RowsOf<never>) : []),
 			]);
 
-/** What went wrong. Later objects serve for the rows that earlier ones don't show. */
-async function editTable(rows: RowsOf<never>, objects: object[], editor: EditorWindow): Promise<string[]> {
+/**
+ * What went wrong. Later objects serve for the rows that earlier ones don't show. Tables share rows, and what one kind of
+ * object doesn't show may be there for another: `shown` collects what was seen.
+ */
+async function editTable(rows: RowsOf<never>, objects: object[], editor: EditorWindow, shown?: Set<object>): Promise<string[]> {
 	const edited = new Set<object>();
 	const faults = objects.length > 0 ? [] : ["no object to try it on: add one to buildEveryKind or to this test"];
 	for (const object of objects) {
@@ -177,25 +186,46 @@ async function editTable(rows: RowsOf<never>, objects: object[], editor: EditorW
 		await test.run();
 		faults.push(...test.faults);
 	}
-	const missed = listRows(rows).filter((row) => isFieldRow(row) && !edited.has(row)) as FieldRow<never>[];
-	return [...faults, ...missed.map((row) => `${row.label ?? row.property}: never showed`)];
+	for (const row of edited) {
+		shown?.add(row);
+	}
+	return shown ? faults : [...faults, ...listMissed(rows, edited)];
 }
+
+const listMissed = (rows: RowsOf<never>, shown: ReadonlySet<object>): string[] =>
+	listRows(rows)
+		.filter((row) => isFieldRow(row) && !shown.has(row))
+		.map((row) => `${(row as FieldRow<never>).property}: never showed`);
 
 /** Faults by the place of their table; a table without a fault isn't in it. */
 export async function editEveryField(): Promise<Record<string, string[]>> {
 	const { editor, scene } = createSceneEditor();
 	const container = editor.layout.preview.clusteredLightContainer!;
 	await buildEveryKind(scene, container);
+	for (const { make } of addMeshCommands) {
+		make(editor);
+	}
+	const hills = addGroundMesh(editor);
+	hills.metadata!["heightMapTexturePath"] = "assets/hills.png";
+	const wall = scene.meshes[0]!;
+	const sticker = createDecalMesh(wall, { size: new Vector3(9, 9, 9) });
+	setDecalRecord(sticker, { angle: 0, sizeX: 9, sizeY: 9, sizeZ: 9, meshId: wall.id, position: [0, 0, 0] }, wall);
 	const { transformNodes, meshes, lights, cameras, skeletons, particleSystems } = scene;
 	// What no scene holds joins here.
 	const objects: object[] = [scene, container, ...transformNodes, ...meshes, ...lights, ...cameras, ...skeletons, ...particleSystems];
 	const faults: Record<string, string[]> = {};
+	const shown = new Set<object>();
+	const report = (name: string, found: string[]) => {
+		if (found.length > 0) {
+			(faults[name] ??= []).push(...found);
+		}
+	};
 	for (const [name, inspector] of Object.entries(inspectorFiles)) {
 		const accepted = objects.filter((object) => inspector.accepts(object));
-		const found = await editTable(inspector.rows, accepted, editor);
-		if (found.length > 0) {
-			faults[name] = found;
-		}
+		report(name, await editTable(inspector.rows, accepted, editor, shown));
+	}
+	for (const [name, inspector] of Object.entries(inspectorFiles)) {
+		report(name, listMissed(inspector.rows, shown));
 	}
 	return faults;
 }

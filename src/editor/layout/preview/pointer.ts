@@ -18,6 +18,15 @@ export class ViewportPointer {
 
 	constructor(private readonly editor: Editor) {}
 
+	/** Those who paint, for instance. */
+	private readonly _claims = new Set<object>();
+
+	claim(): () => void {
+		const claim = {};
+		this._claims.add(claim);
+		return () => void this._claims.delete(claim);
+	}
+
 	press(event: PointerEvent): void {
 		this.lastPickingInfo = null;
 		const scene = this._scene;
@@ -66,7 +75,7 @@ export class ViewportPointer {
 	/** The edited scene, while it may be clicked on. */
 	private get _scene(): Scene | undefined {
 		const { scene, state } = this.editor.layout.preview;
-		return state.pickingEnabled ? scene : undefined;
+		return state.pickingEnabled && this._claims.size === 0 ? scene : undefined;
 	}
 
 	private _pick(scene: Scene): PickingInfo {

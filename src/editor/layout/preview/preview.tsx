@@ -202,6 +202,11 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this._pointer.leave();
 	}
 
+	/** Clicks in the viewport belong to somebody else, until the result is called. */
+	claimPointer(): () => void {
+		return this._pointer.claim();
+	}
+
 	/** The keys fly the camera again, once a control of the toolbar is done with. */
 	readonly takeKeyboard = (event?: Event): void => {
 		event?.preventDefault();

@@ -43,6 +43,8 @@ class LightShadow {
 	/** State of the scene for which `extent` was measured. */
 	measured = -1;
 	refreshVersion = -1;
+	/** How see-through casters were drawn. */
+	transparency = -1;
 	framesSinceDrawn = 0;
 	isDrawn = false;
 	isDue = false;
@@ -71,7 +73,7 @@ const faceDirections = [
 const filters: Record<ShadowGenerator["filter"], { kind: number; flag: SurfaceFlag | null; blur: (generator: ShadowGenerator) => number }> =
 	{
 		none: { kind: edgeKinds.hard, flag: null, blur: () => 0 },
-		poisson: { kind: edgeKinds.poisson, flag: "poissonShadows", blur: () => 0 },
+		poisson: { kind: edgeKinds.poisson, flag: "poissonShadows", blur: ({ blurScale }) => blurScale * 0.9 },
 		percentageCloser: { kind: edgeKinds.even, flag: "evenShadows", blur: ({ filteringQuality }) => [1.5, 1, 0.5][filteringQuality] ?? 1.5 },
 		contactHardening: {
 			kind: edgeKinds.contact,
@@ -241,7 +243,8 @@ export class ShadowMaps implements PictureStep {
 			shadow.hasMoved = view.hasChanged() || shadow.hasMoved;
 		}
 		shadow.framesSinceDrawn++;
-		if (!shadow.isDrawn || shadow.refreshVersion !== map.refreshVersion) {
+		const isSame = shadow.refreshVersion === map.refreshVersion && shadow.transparency === transparencyOf(shadow.generator);
+		if (!shadow.isDrawn || !isSame) {
 			return true;
 		}
 		// A map that would come out the same isn't drawn again.
@@ -325,6 +328,7 @@ export class ShadowMaps implements PictureStep {
 		shadow.isDrawn = true;
 		shadow.revision = this.meshes.revision;
 		shadow.refreshVersion = map.refreshVersion;
+		shadow.transparency = transparencyOf(generator);
 		shadow.framesSinceDrawn = 0;
 		shadow.hasMoved = false;
 		this.describeMaps(shadow);
@@ -382,6 +386,9 @@ const viewProjection = new Matrix4();
 function asCascaded(generator: ShadowGenerator): CascadedShadowGenerator | null {
 	return generator.getClassName() === "CascadedShadowGenerator" ? (generator as CascadedShadowGenerator) : null; // told by its class name
 }
+
+const transparencyOf = ({ transparencyShadow, enableSoftTransparentShadow }: ShadowGenerator) =>
+	(transparencyShadow ? 1 : 0) + (enableSoftTransparentShadow ? 2 : 0);
 
 /** Kind, darkness, bias, bias along the normal, blur, darkness of the edge. */
 function edgeOf(generator: ShadowGenerator): [number, number, number, number, number, number] {

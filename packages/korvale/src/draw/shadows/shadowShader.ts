@@ -93,7 +93,7 @@ export function shadowShare(
 		lit.assign(isLit(vec2(0, 0)));
 		if (shape.has("poissonShadows")) {
 			If(kind.equal(edgeKinds.poisson), () => {
-				lit.assign(average(8, (i) => isLit(discPoint(i, 8, noise.mul(6.28)).mul(1.8), 1.8)));
+				lit.assign(average(8, (i) => isLit(discPoint(i, 8, noise.mul(6.28)).mul(blur), blur)));
 			});
 		}
 		if (shape.has("evenShadows")) {

@@ -22,6 +22,8 @@ export interface DecalOptions {
 	captureUVS?: boolean;
 	/** Leaves out what faces away from the box. */
 	cullBackFaces?: boolean;
+	/** Where the source stood when position and normal were taken, if that was elsewhere. The decal lies on it as it did then. */
+	sourceWorld?: Matrix;
 }
 
 /** A corner of a clipped triangle: its place in the box (each axis from -0.5 to 0.5) and its shares of the triangle's corners. */
@@ -30,7 +32,7 @@ type Corner = [x: number, y: number, z: number, a: number, b: number, c: number]
 export function createDecal(name: string, source: AbstractMesh, options: DecalOptions): Mesh {
 	const { localMode = true, cullBackFaces = true, captureUVS = false } = options;
 	const decal = new Mesh(name, source.getScene());
-	const world = source.getWorldMatrix();
+	const world = options.sourceWorld ?? source.getWorldMatrix();
 	const intoBox = world.multiply(worldToBox(options));
 	const triangles = trianglesOf(source);
 	const data = triangles && cutOut(source, triangles, intoBox, cullBackFaces, captureUVS);

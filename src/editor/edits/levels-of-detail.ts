@@ -1,0 +1,107 @@
+import { type LevelOfDetail, type Mesh, Quaternion, Vector3 } from "korvale";
+import { isMesh } from "../../tools/guards/nodes.ts";
+import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "../../tools/node/parenting.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import { runEdit } from "./edit.ts";
+
+// The coarser meshes that are drawn in a mesh's place from certain distances on, the farthest first.
+
+const usualDistance = 1000;
+
+const copyLevels = (mesh: Mesh): LevelOfDetail[] => mesh.getLODLevels().map((level) => ({ ...level }));
+
+function setLevels(mesh: Mesh, levels: readonly LevelOfDetail[]): void {
+	for (const level of copyLevels(mesh)) {
+		mesh.removeLODLevel(level.mesh);
+	}
+	for (const level of levels) {
+		if (!level.mesh?.isDisposed()) {
+			mesh.addLODLevel(level.distanceOrScreenCoverage, level.mesh);
+		}
+	}
+}
+
+/** How far apart the levels are: where the nearest of them begins. */
+export const getLinearDistance = (mesh: Mesh): number => mesh.getLODLevels().at(-1)?.distanceOrScreenCoverage ?? usualDistance;
+
+/** The levels as they are ordered, the nearest at `distance`, the next at twice that, and so on. */
+const spread = (levels: readonly LevelOfDetail[], distance: number): LevelOfDetail[] =>
+	levels.map((level, index) => ({ ...level, distanceOrScreenCoverage: distance * (levels.length - index) }));
+
+/** The finest is the nearest. Where nothing is drawn any more stays the farthest. */
+function sortLevels(levels: readonly LevelOfDetail[]): LevelOfDetail[] {
+	const detail = ({ mesh }: LevelOfDetail) => (mesh ? mesh.getTotalIndices() : -1);
+	return levels.toSorted((one, other) => detail(one) - detail(other));
+}
+
+function editLevels(mesh: Mesh, levels: readonly LevelOfDetail[]) {
+	const before = copyLevels(mesh);
+	runEdit({ objects: [mesh], redo: () => setLevels(mesh, levels), undo: () => setLevels(mesh, before) });
+}
+
+export const removeAllLevels = (mesh: Mesh): void => editLevels(mesh, []);
+
+export function removeLevel(mesh: Mesh, level: Mesh | null): void {
+	const rest = copyLevels(mesh).filter((other) => other.mesh !== level);
+	editLevels(mesh, spread(sortLevels(rest), getLinearDistance(mesh)));
+}
+
+/** Meshes become levels and leave their places: they are drawn where `mesh` stands. */
+export function addLevels(editor: EditorWindow, mesh: Mesh): void {
+	const selected = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => nodeData);
+	const isNew = (level: Mesh) => level !== mesh && !level.isBlocked && level.getLODLevels().length === 0;
+	const added = selected.filter(isMesh).filter(isNew);
+	if (added.length === 0) {
+		return;
+	}
+	const before = copyLevels(mesh);
+	const places = added.map(getNodeParentingConfiguration);
+	const entered = added.map((level) => ({ distanceOrScreenCoverage: 0, mesh: level }));
+	const after = spread(sortLevels([...before, ...entered]), getLinearDistance(mesh));
+	const origin = { parent: null, position: Vector3.Zero(), rotation: Vector3.Zero(), scaling: Vector3.One() };
+	runEdit({
+		objects: [mesh, ...added],
+		redo: () => {
+			for (const level of added.filter((level) => !level.isDisposed())) {
+				applyNodeParentingConfiguration(level, { ...origin, rotationQuaternion: Quaternion.Identity() });
+			}
+			setLevels(mesh, after);
+		},
+		undo: () => {
+			setLevels(mesh, before);
+			for (const [index, level] of added.entries()) {
+				if (!level.isDisposed()) {
+					applyNodeParentingConfiguration(level, places[index]!);
+				}
+			}
+		},
+	});
+}
+
+/** The linear distance while a field edits it. */
+export class LevelSpacing {
+	private before: LevelOfDetail[] | null = null;
+
+	constructor(readonly mesh: Mesh) {}
+
+	get distance(): number {
+		return getLinearDistance(this.mesh);
+	}
+
+	set distance(distance: number) {
+		this.before ??= copyLevels(this.mesh);
+		const isAsBefore = this.before.at(-1)?.distanceOrScreenCoverage === distance;
+		setLevels(this.mesh, isAsBefore ? this.before : spread(this.before, distance));
+	}
+
+	/** The levels before the edit and after it; null when nothing was edited. */
+	finish(): [LevelOfDetail[], LevelOfDetail[]] | null {
+		const { before, mesh } = this;
+		this.before = null;
+		return before && [before, copyLevels(mesh)];
+	}
+
+	write(levels: readonly LevelOfDetail[]): void {
+		setLevels(this.mesh, levels);
+	}
+}

@@ -1,0 +1,130 @@
+import { type AbstractMesh, DirectionalLight, type Mesh, MeshBuilder, PointLight, ShadowGenerator, TransformNode, Vector3 } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { createDecalMesh, projectDecal, setDecalRecord } from "../../tools/mesh/decal.ts";
+import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
+import { castsShadows, setCastsShadows } from "./cast-shadows.ts";
+import { addLevels, LevelSpacing, removeLevel } from "./levels-of-detail.ts";
+import { setClustered } from "./set-clustered.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+let window: SelectingEditor;
+
+beforeEach(() => {
+	clearUndoRedo();
+	window = createSelectingEditor();
+});
+
+const createSphere = (name: string, segments: number) => MeshBuilder.CreateSphere(name, { segments }, window.scene);
+const describeLevels = (mesh: Mesh) => mesh.getLODLevels().map((level) => [level.mesh?.name ?? null, level.distanceOrScreenCoverage]);
+
+test("dropped meshes become levels by their detail, at even distances, and undo gives them back their places", () => {
+	const [fine, middle, coarse] = [createSphere("fine", 12), createSphere("middle", 6), createSphere("coarse", 2)];
+	const shelf = new TransformNode("shelf", window.scene);
+	middle.parent = shelf;
+	middle.position.x = 5;
+	fine.addLODLevel(700, null);
+	window.select(coarse, fine, middle, shelf);
+	addLevels(window.editor, fine);
+	const levels = [
+		[null, 2100],
+		["coarse", 1400],
+		["middle", 700],
+	];
+	expect(describeLevels(fine)).toEqual(levels);
+	expect([middle.parent, middle.position.x]).toEqual([null, 0]);
+	removeLevel(fine, coarse);
+	expect(describeLevels(fine)).toEqual([
+		[null, 1400],
+		["middle", 700],
+	]);
+	undo();
+	expect(describeLevels(fine)).toEqual(levels);
+	undo();
+	expect(describeLevels(fine)).toEqual([[null, 700]]);
+	expect([middle.parent, middle.position.x, middle.isBlocked]).toEqual([shelf, 5, false]);
+});
+
+test("a new linear distance keeps the order, and the way back to the old one restores uneven distances", () => {
+	const mesh = createSphere("fine", 8);
+	mesh.addLODLevel(300, createSphere("near", 2)).addLODLevel(5000, createSphere("far", 6));
+	const spacing = new LevelSpacing(mesh);
+	spacing.distance = 500;
+	expect(describeLevels(mesh)).toEqual([
+		["far", 1000],
+		["near", 500],
+	]);
+	spacing.distance = 300;
+	expect(describeLevels(mesh)).toEqual([
+		["far", 5000],
+		["near", 300],
+	]);
+});
+
+test("a mesh comes back to the shadows of just those lamps that had it", () => {
+	const { scene } = window;
+	const [box, other] = [createSphere("box", 2), createSphere("other", 2)];
+	const lists = ["sun", "moon"].map((name) => {
+		const map = new ShadowGenerator(64, new DirectionalLight(name, new Vector3(0, -1, 0), scene)).getShadowMap()!;
+		map.renderList = name === "sun" ? [box, other] : [other];
+		return map.renderList;
+	});
+	const describe = () => lists.map((list: AbstractMesh[]) => list.map(({ name }) => name));
+	const before = describe();
+	setCastsShadows(box, false);
+	expect([castsShadows(box), describe()]).toEqual([false, [["other"], ["other"]]]);
+	undo();
+	expect(describe()).toEqual(before);
+	setCastsShadows(box, true);
+	expect(describe()).toEqual([
+		["box", "other"],
+		["other", "box"],
+	]);
+	undo();
+	expect(describe()).toEqual(before);
+});
+
+test("a lamp goes into the clustered container and back to its place; one with shadows stays out", () => {
+	const { scene, editor } = window;
+	const [first, second] = ["first", "second"].map((name) => new PointLight(name, Vector3.Zero(), scene));
+	const container = editor.layout.preview.clusteredLightContainer!;
+	const lights = [...scene.lights];
+	setClustered(editor, first!, true);
+	expect([container.lights, scene.lights.includes(first!)]).toEqual([[first], false]);
+	undo();
+	expect([container.lights, scene.lights]).toEqual([[], lights]);
+	redo();
+	setClustered(editor, first!, false);
+	expect(container.lights).toEqual([]);
+	new ShadowGenerator(64, second!);
+	setClustered(editor, second!, true);
+	expect(container.lights).toEqual([]);
+});
+
+test("a decal stays on its spot when it is edited after its source was moved, turned and scaled", () => {
+	const wall = MeshBuilder.CreateBox("wall", { size: 100 }, window.scene);
+	wall.rotation.y = 0.5;
+	wall.scaling.x = 2;
+	const normal = Vector3.TransformDirection(new Vector3(0, 0, -1), wall.getWorldMatrix()).normalize();
+	const position = Vector3.TransformPoint(new Vector3(10, 10, -50), wall.getWorldMatrix());
+	const decal = createDecalMesh(wall, { position, normal, size: new Vector3(20, 20, 20) });
+	const record = { angle: 0, sizeX: 20, sizeY: 20, sizeZ: 20, meshId: wall.id, position: position.asArray(), normal: normal.asArray() };
+	setDecalRecord(decal, record, wall);
+	const measure = () => {
+		const { minimum, maximum } = decal.getBoundingInfo().boundingBox;
+		return [minimum, maximum].map((corner) => corner.asArray().map(Math.round));
+	};
+	const [low, high] = measure();
+	wall.position.set(500, 0, 0);
+	wall.rotation.set(1, 2, 0);
+	wall.scaling.set(1, 3, 1);
+	projectDecal(decal);
+	expect(measure()).toEqual([low, high]);
+	decal.metadata!["decal"].sizeY = 40;
+	projectDecal(decal);
+	expect(measure()).toEqual([
+		[low![0], -10, -50],
+		[high![0], 30, -50],
+	]);
+});

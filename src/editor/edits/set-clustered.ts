@@ -1,0 +1,18 @@
+import type { Light } from "korvale";
+import type { EditorWindow } from "../editor-window.ts";
+import { runEdit } from "./edit.ts";
+import { rememberPlaces } from "./scene-places.ts";
+
+/** Moves a light into the container of lights that are drawn together, or out of it. */
+export function setClustered(editor: EditorWindow, light: Light, isClustered: boolean): void {
+	const container = editor.layout.preview.clusteredLightContainer;
+	if (!container) {
+		return;
+	}
+	const putBack = rememberPlaces(editor, [light]);
+	runEdit({
+		objects: [light],
+		redo: () => (isClustered ? container.addLight(light) : container.removeLight(light)),
+		undo: putBack,
+	});
+}

@@ -1,0 +1,27 @@
+import type { ArcRotateCamera } from "korvale";
+import { isArcRotateCamera } from "../../../../tools/guards/nodes.ts";
+import { nameRow } from "../common-rows.ts";
+import { CustomMetadataInspector } from "../custom-metadata.tsx";
+import type { ObjectInspector } from "../object-inspector.ts";
+import { modeSection, titleRow, viewSection } from "./common-rows.tsx";
+
+export const inspector: ObjectInspector<ArcRotateCamera> = {
+	accepts: isArcRotateCamera,
+	rows: [
+		titleRow("Arc-Rotate Camera"),
+		{ kind: "section", title: "Common", rows: [nameRow] },
+		{
+			kind: "section",
+			title: "Transforms",
+			rows: [
+				{ kind: "vector", label: "Target", property: "target" },
+				{ kind: "number", label: "Alpha", property: "alpha", asDegrees: true, step: 0.1 },
+				{ kind: "number", label: "Beta", property: "beta", asDegrees: true, step: 0.1 },
+				{ kind: "number", label: "Radius", property: "radius", min: 0 },
+			],
+		},
+		modeSection,
+		viewSection,
+		{ kind: "component", component: CustomMetadataInspector },
+	],
+};

@@ -1,0 +1,70 @@
+import { Camera } from "korvale";
+import type { ReactNode } from "react";
+import { on, type Row } from "../../../fields/row-kinds.ts";
+import { getLens } from "./lens.ts";
+
+// Rows that several kinds of camera have.
+
+export const titleRow = (title: string): Row<Camera> => ({
+	kind: "component",
+	component: () => <h3 className="text-center font-semibold">{title}</h3>,
+});
+
+const millimetres = (name: string): ReactNode => (
+	<>
+		{name} <span className="text-muted-foreground">(mm)</span>
+	</>
+);
+
+export const viewSection: Row<Camera> = {
+	kind: "section",
+	title: "Fov",
+	rows: [
+		{ kind: "number", label: "Min Z", property: "minZ", min: 0.01 },
+		{ kind: "number", label: "Max Z", property: "maxZ" },
+		on(
+			(camera) => {
+				const lens = getLens(camera);
+				return camera.mode === Camera.ORTHOGRAPHIC_CAMERA ? null : lens;
+			},
+			[
+				{ kind: "number", label: millimetres("Focal Length"), property: "focalLength", min: 1, max: 3600, step: 1 },
+				{ kind: "number", label: millimetres("Sensor Size"), property: "sensorSize", min: 1, max: 36, step: 0.01 },
+			],
+		),
+	],
+};
+
+const modes = [
+	{ text: "Perspective", value: Camera.PERSPECTIVE_CAMERA },
+	{ text: "Orthographic", value: Camera.ORTHOGRAPHIC_CAMERA },
+];
+
+/** Bounds that nobody has set begin with what is seen now. */
+function setMissingBounds(camera: Camera): void {
+	if (camera.mode === Camera.ORTHOGRAPHIC_CAMERA) {
+		const engine = camera.getScene().getEngine();
+		const [x, y] = [engine.getRenderWidth() / 2, engine.getRenderHeight() / 2];
+		camera.orthoLeft ??= -x;
+		camera.orthoRight ??= x;
+		camera.orthoTop ??= y;
+		camera.orthoBottom ??= -y;
+	}
+}
+
+export const modeSection: Row<Camera> = {
+	kind: "section",
+	title: "Mode",
+	rows: [
+		{ kind: "list", label: "Mode", property: "mode", items: modes, follow: setMissingBounds },
+		on(
+			(camera) => (camera.mode === Camera.ORTHOGRAPHIC_CAMERA ? camera : null),
+			[
+				{ kind: "number", label: "Ortho Left", property: "orthoLeft", step: 0.1 },
+				{ kind: "number", label: "Ortho Right", property: "orthoRight", step: 0.1 },
+				{ kind: "number", label: "Ortho Top", property: "orthoTop", step: 0.1 },
+				{ kind: "number", label: "Ortho Bottom", property: "orthoBottom", step: 0.1 },
+			],
+		),
+	],
+};

@@ -1,0 +1,35 @@
+import type { FreeCamera } from "korvale";
+import { useReducer } from "react";
+import { Separator } from "../../../../ui/separator.tsx";
+import { EditorInspectorKeyField } from "../../../fields/key.tsx";
+import { EditorInspectorSectionField } from "../../../fields/section.tsx";
+
+const directions = [
+	["Forward", "keysUp"],
+	["Backward", "keysDown"],
+	["Left", "keysLeft"],
+	["Right", "keysRight"],
+	["Up", "keysUpward"],
+	["Down", "keysDownward"],
+] as const;
+
+/** The keys with which the camera flies in the game. */
+export function CameraKeys({ object: camera }: { object: FreeCamera }) {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	return (
+		<EditorInspectorSectionField title="Keys">
+			{directions.map(([label, list]) => [
+				list === "keysUpward" && <Separator key="divider" className="my-1" />,
+				<EditorInspectorKeyField
+					key={list}
+					label={label}
+					value={String(camera[list][0] ?? "")}
+					onChange={(code) => {
+						camera[list] = [code];
+						redraw();
+					}}
+				/>,
+			])}
+		</EditorInspectorSectionField>
+	);
+}

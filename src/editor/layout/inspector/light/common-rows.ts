@@ -1,0 +1,39 @@
+import { type DirectionalLight, Light, type PointLight, type SpotLight, type Vector3 } from "korvale";
+import type { Row } from "../../../fields/row-kinds.ts";
+import { nameRow, typeRow } from "../common-rows.ts";
+
+// Rows that several kinds of light have.
+
+export const commonSection: Row<Light> = { kind: "section", title: "Common", rows: [typeRow, nameRow] };
+
+export const directionRow: Row<{ direction: Vector3 }> = { kind: "vector", label: "Direction", property: "direction" };
+
+export const colorRows: Row<Light>[] = [
+	{ kind: "color", label: "Diffuse", property: "diffuse" },
+	{ kind: "color", label: "Specular", property: "specular" },
+];
+
+export const intensityRow: Row<Light> = { kind: "number", label: "Intensity", property: "intensity" };
+
+/** Lights shine no farther than the user sees. */
+export const rangeRow: Row<PointLight | SpotLight> = {
+	kind: "number",
+	label: "Range",
+	property: "range",
+	min: 0,
+	max: (_, editor) => editor.layout.preview.camera?.maxZ,
+	step: (_, editor) => (editor.layout.preview.camera?.maxZ ?? 1000) / 1000,
+};
+
+const intensityModes = [
+	{ text: "Automatic", value: Light.INTENSITYMODE_AUTOMATIC },
+	{ text: "Luminous Power", value: Light.INTENSITYMODE_LUMINOUSPOWER },
+	{ text: "Luminous Intensity", value: Light.INTENSITYMODE_LUMINOUSINTENSITY },
+	{ text: "Illuminance", value: Light.INTENSITYMODE_ILLUMINANCE },
+	{ text: "Luminance", value: Light.INTENSITYMODE_LUMINANCE },
+];
+
+export const physicalRows: Row<PointLight | SpotLight | DirectionalLight>[] = [
+	{ kind: "list", label: "Intensity Mode", property: "intensityMode", items: intensityModes },
+	{ kind: "number", label: "Radius", property: "radius" },
+];

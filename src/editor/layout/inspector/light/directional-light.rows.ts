@@ -1,0 +1,22 @@
+import type { DirectionalLight } from "korvale";
+import { isDirectionalLight } from "../../../../tools/guards/nodes.ts";
+import { positionRow } from "../common-rows.ts";
+import { CustomMetadataInspector } from "../custom-metadata.tsx";
+import type { ObjectInspector } from "../object-inspector.ts";
+import { colorRows, commonSection, directionRow, intensityRow, physicalRows } from "./common-rows.ts";
+import { shadowRows } from "./shadow-rows.ts";
+
+export const inspector: ObjectInspector<DirectionalLight> = {
+	accepts: isDirectionalLight,
+	rows: [
+		commonSection,
+		{ kind: "section", title: "Transforms", rows: [positionRow, directionRow] },
+		{
+			kind: "section",
+			title: "Light",
+			rows: [...colorRows, { kind: "divider" }, intensityRow, { kind: "divider" }, ...physicalRows],
+		},
+		...shadowRows,
+		{ kind: "component", component: CustomMetadataInspector },
+	],
+};

@@ -1,0 +1,80 @@
+import { CascadedShadowGenerator, type Light, ShadowGenerator } from "korvale";
+import { isAnyGaussianSplattingMesh, isDirectionalLight, isPointLight } from "../../../../tools/guards/nodes.ts";
+import { isCascadedShadowGenerator } from "../../../../tools/guards/shadows.ts";
+import { updatePointLightShadowMapRenderListPredicate } from "../../../../tools/light/shadows.ts";
+import { ensureNodeMetadata } from "../../../../tools/node/metadata.ts";
+import type { ListValue } from "../../../fields/list.tsx";
+
+/** What fields edit of a light's shadows. A former generator is brought back as it was, with all its settings. */
+export class LightShadows {
+	constructor(readonly light: Light) {}
+
+	get generator(): ShadowGenerator | null {
+		return this.light.getShadowGenerator();
+	}
+
+	set generator(generator: ShadowGenerator | null) {
+		this.generator?.detach();
+		generator?.attach();
+	}
+
+	get mapSize(): number | undefined {
+		return this.generator?.getShadowMap()?.getRenderSize();
+	}
+
+	set mapSize(size: number | undefined) {
+		this.generator?.getShadowMap()?.resize(size ?? defaultSize);
+	}
+
+	get refreshRate(): number | undefined {
+		return this.generator?.getShadowMap()?.refreshRate;
+	}
+
+	set refreshRate(rate: number | undefined) {
+		const map = this.generator?.getShadowMap();
+		if (map && rate !== undefined) {
+			map.refreshRate = rate;
+			ensureNodeMetadata(this.light)["refreshRate"] = rate;
+		}
+	}
+}
+
+const defaultSize = 1024;
+
+/** Between the generator that a light has and the kind that a list shows. */
+export const generatorTypes = ({ light }: LightShadows) => ({
+	show: typeOf,
+	store: (type: ListValue) => {
+		const present = light.getShadowGenerator();
+		// Only the sun can have cascades.
+		const possible = type === "cascaded" && !isDirectionalLight(light) ? "classic" : type;
+		return possible === typeOf(present) ? present : possible === "none" ? null : makeGenerator(light, possible === "cascaded");
+	},
+});
+
+const typeOf = (generator: ShadowGenerator | null) =>
+	generator ? (isCascadedShadowGenerator(generator) ? "cascaded" : "classic") : "none";
+
+/** A new one with the size and the casters of the one before. */
+function makeGenerator(light: Light, isCascaded: boolean): ShadowGenerator {
+	const former = light.getShadowGenerator();
+	const formerMap = former?.getShadowMap();
+	// The constructor ends what the light has.
+	former?.detach();
+	const Generator = isCascaded ? CascadedShadowGenerator : ShadowGenerator;
+	const generator = new Generator(formerMap?.getRenderSize() ?? defaultSize, light, true);
+	if (isCascadedShadowGenerator(generator)) {
+		Object.assign(generator, { lambda: 1, depthClamp: true, autoCalcDepthBounds: true, autoCalcDepthBoundsRefreshRate: 60 });
+	}
+	if (!isPointLight(light)) {
+		generator.usePercentageCloserFiltering = true;
+		generator.filteringQuality = ShadowGenerator.QUALITY_HIGH;
+	}
+	generator.transparencyShadow = true;
+	generator.enableSoftTransparentShadow = true;
+	generator.getShadowMap()!.renderList = formerMap // a new generator has a map
+		? (formerMap.renderList?.slice() ?? null)
+		: light.getScene().meshes.filter((mesh) => !isAnyGaussianSplattingMesh(mesh));
+	updatePointLightShadowMapRenderListPredicate(light);
+	return generator;
+}

@@ -1,0 +1,74 @@
+import { paths } from "desktop-shell/page";
+import type { AbstractMesh } from "korvale";
+import { addPBRMaterial, addStandardMaterial } from "../../../project/add/material.ts";
+import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
+import { Button } from "../../../ui/button.tsx";
+import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../../ui/dropdown-menu.tsx";
+import { assetsDragType, useDropZone } from "../../dragged.ts";
+import type { EditorWindow } from "../../editor-window.ts";
+import { applyMaterialAssetToObject } from "../../edits/apply-material.ts";
+import { createMaterial } from "../../edits/create-material.ts";
+import { on, type Row } from "../../fields/row-kinds.ts";
+import { Rows } from "../../fields/rows.tsx";
+import { Searched } from "../../fields/search.ts";
+import { EditorInspectorSectionField } from "../../fields/section.tsx";
+import { findInspectors } from "./object-inspector.ts";
+
+const kinds = [
+	{ text: "PBR Material", make: addPBRMaterial },
+	{ text: "Standard Material", make: addStandardMaterial },
+];
+
+/** The material of a mesh, by the table that accepts it; a mesh without one gets it here. */
+export function MaterialSlot({ editor, object: mesh }: { editor: EditorWindow; object: AbstractMesh }) {
+	const { material } = mesh;
+	if (!material) {
+		return <EmptySlot editor={editor} mesh={mesh} />;
+	}
+	const rows = findInspectors(material).map((inspector): Row<object> => on(() => material as never, inspector.rows)); // tested for it
+	if (rows.length > 0) {
+		return <Rows rows={rows} object={material} editor={editor} />;
+	}
+	return (
+		<EditorInspectorSectionField title="Material">
+			<p className="text-center text-muted-foreground">Unsupported material type: {material.getClassName()}</p>
+		</EditorInspectorSectionField>
+	);
+}
+
+function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh }) {
+	const zone = useDropZone(assetsDragType, (path) => {
+		if (paths.extname(path).toLowerCase() === ".material") {
+			void applyMaterialAssetToObject(editor, mesh, path);
+		}
+	});
+	return (
+		<EditorInspectorSectionField title="Material">
+			<Searched label="Create Material">
+				<div
+					data-testid="material-drop"
+					className={`rounded-md border border-dashed p-3 text-center text-muted-foreground ${zone.isOver ? "border-ring bg-selection" : ""}`}
+					{...zone.handlers}
+				>
+					No material
+					<br />
+					Drop material file or create material
+				</div>
+				<DropdownMenu>
+					<DropdownMenuTrigger asChild>
+						<Button variant="secondary" className="w-full" disabled={!isUndoRedoEnabled()}>
+							Create Material
+						</Button>
+					</DropdownMenuTrigger>
+					<DropdownMenuContent>
+						{kinds.map(({ text, make }) => (
+							<DropdownMenuItem key={text} onSelect={() => createMaterial(mesh, make)}>
+								{text}
+							</DropdownMenuItem>
+						))}
+					</DropdownMenuContent>
+				</DropdownMenu>
+			</Searched>
+		</EditorInspectorSectionField>
+	);
+}

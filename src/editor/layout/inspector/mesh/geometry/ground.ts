@@ -1,0 +1,175 @@
+import { files, images } from "desktop-shell/page";
+import {
+	Color3,
+	CreateGroundFromHeightMapVertexData,
+	CreateGroundVertexData,
+	type GroundMesh,
+	type Mesh,
+	type PlainRecord,
+	type VertexData,
+} from "korvale";
+import { smoothGroundGeometry } from "../../../../../tools/mesh/ground.ts";
+import { getAssetName, getAssetPath } from "../../../../../tools/project-configuration.ts";
+import { toast } from "../../../../../ui/toaster.tsx";
+import type { EditorWindow } from "../../../../editor-window.ts";
+import { runEdit } from "../../../../edits/edit.ts";
+
+// Grounds are level, or have the hills of an image of the project: their height map.
+
+interface HeightMap {
+	/** As the ground's metadata names it. */
+	name: string;
+	/** Tells whether the file is still the same. */
+	stamp: string;
+	width: number;
+	height: number;
+	pixels: Uint8Array;
+}
+
+/** The image that a ground was built from last: while a value is dragged, it is not read again. */
+const known = new WeakMap<Mesh, HeightMap>();
+/** Grounds whose image is being read. They are built with the values of the moment when it is there. */
+const waiting = new WeakSet<Mesh>();
+
+const getName = (ground: Mesh): string | null => ground.metadata?.["heightMapTexturePath"] || null;
+
+async function readStamp(path: string): Promise<string> {
+	const facts = await files.stat(path);
+	return facts ? `${facts.size} ${facts.modified}` : "";
+}
+
+async function readHeightMap(name: string): Promise<HeightMap> {
+	const path = getAssetPath(name);
+	if (!path) {
+		throw new Error("no project is open");
+	}
+	const stamp = await readStamp(path);
+	const { data, width, height } = await images.raw(path, { channels: 4 });
+	return { name, stamp, width, height, pixels: data };
+}
+
+function tellFailure(editor: EditorWindow, name: string, error: unknown) {
+	const message = `The height map "${name}" can't be read: ${error instanceof Error ? error.message : error}`;
+	editor.layout.console.error(message);
+	toast.error(message);
+}
+
+/** Builds the ground from its metadata, at once or as soon as its image is there. */
+export function rebuildGround(editor: EditorWindow, ground: Mesh): void {
+	const name = getName(ground);
+	const map = known.get(ground);
+	if (!name || map?.name === name) {
+		build(editor, ground, name ? map! : null); // of that name
+	} else if (!waiting.has(ground)) {
+		waiting.add(ground);
+		void readAndRebuild(editor, ground, name);
+	}
+}
+
+async function readAndRebuild(editor: EditorWindow, ground: Mesh, name: string) {
+	let hasFailed = false;
+	try {
+		known.set(ground, await readHeightMap(name));
+	} catch (error) {
+		hasFailed = true;
+		tellFailure(editor, name, error);
+	} finally {
+		waiting.delete(ground);
+	}
+	// Another map, or none, may be wanted by now.
+	if (!ground.isDisposed() && (!hasFailed || getName(ground) !== name)) {
+		rebuildGround(editor, ground);
+	}
+}
+
+function build(editor: EditorWindow, ground: Mesh, map: HeightMap | null) {
+	const record = ground.metadata!; // the values come from there
+	if (!ground.geometry) {
+		return;
+	}
+	const { width, height } = record;
+	if (map && Math.floor(record["subdivisions"]) <= 1) {
+		record["subdivisions"] = 32;
+		toast.warning("Subdivisions set to 32. See console for more information.", { id: "subdivisions" });
+		editor.layout.console.warn(`Ground's subdivisions were less or equal to 1. Subdivisions set to 32 for mesh "${ground.name}"`);
+	}
+	const subdivisions = Math.floor(record["subdivisions"]);
+	const data = map ? buildHills(ground, map, record, subdivisions) : CreateGroundVertexData({ width, height, subdivisions });
+	data.applyToGeometry(ground.geometry);
+}
+
+function buildHills(ground: Mesh, map: HeightMap, record: PlainRecord, subdivisions: number): VertexData {
+	const { width, height, alphaFilter = 0, minHeight = 0, maxHeight = 150, colorFilter, smoothFactor = 0 } = record;
+	const data = CreateGroundFromHeightMapVertexData({
+		width,
+		height,
+		subdivisions,
+		alphaFilter,
+		minHeight,
+		maxHeight,
+		colorFilter: Color3.FromArray(colorFilter ?? [1, 1, 1]),
+		buffer: map.pixels,
+		bufferWidth: map.width,
+		bufferHeight: map.height,
+	});
+	smoothGroundGeometry({
+		ground: ground as GroundMesh, // only asked for arrays that are not given
+		subdivisions,
+		smoothFactor,
+		positions: data.positions!,
+		normals: data.normals!,
+		indices: data.indices!,
+	});
+	return data;
+}
+
+/** Looks whether the image has changed since the ground was built from it; the next build reads it anew then. */
+export async function checkHeightMap(ground: Mesh): Promise<void> {
+	const map = known.get(ground);
+	const path = map && getAssetPath(map.name);
+	if (path && (await readStamp(path)) !== map.stamp && known.get(ground) === map) {
+		known.delete(ground);
+	}
+}
+
+/** What grounds of older scenes don't say. */
+const usualHills = { minHeight: 0, maxHeight: 150, smoothFactor: 0, alphaFilter: 0, colorFilter: [1, 1, 1] };
+
+function setHeightMap(editor: EditorWindow, ground: Mesh, name: string | null) {
+	const before = { ...ground.metadata };
+	const missing = Object.entries(usualHills).filter(([key]) => before[key] == null);
+	const write = (values: PlainRecord) => () => {
+		if (!ground.isDisposed()) {
+			Object.assign(ground.metadata!, values); // a ground has such
+			rebuildGround(editor, ground);
+		}
+	};
+	runEdit({
+		objects: [ground],
+		redo: write({ ...Object.fromEntries(missing), heightMapTexturePath: name }),
+		undo: write({
+			...Object.fromEntries(missing.map(([key]) => [key, before[key]])),
+			heightMapTexturePath: before["heightMapTexturePath"],
+		}),
+	});
+}
+
+export const removeHeightMap = (editor: EditorWindow, ground: Mesh): void => setHeightMap(editor, ground, null);
+
+/** The last image that was dropped on a ground, while it is read. */
+const dropped = new WeakMap<Mesh, string>();
+
+/** Shapes a ground by an image. One that can't be read changes nothing. */
+export async function applyHeightMap(editor: EditorWindow, ground: Mesh, path: string): Promise<void> {
+	const name = getAssetName(path);
+	dropped.set(ground, name);
+	try {
+		const map = await readHeightMap(name);
+		if (dropped.get(ground) === name && !ground.isDisposed() && getAssetPath(name) === path) {
+			known.set(ground, map);
+			setHeightMap(editor, ground, name);
+		}
+	} catch (error) {
+		tellFailure(editor, name, error);
+	}
+}

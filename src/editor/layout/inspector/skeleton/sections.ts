@@ -1,0 +1,24 @@
+import type { Skeleton } from "korvale";
+import { onSkeletonModifiedObservable } from "../../../../tools/observables.ts";
+import type { Row } from "../../../fields/row-kinds.ts";
+import { AnimationRanges } from "./animation-ranges.tsx";
+import { BoundMeshes } from "./bound-meshes.tsx";
+
+/** A skeleton shows them by itself, and in the inspector of each mesh that it moves. */
+export const skeletonSections: Row<Skeleton>[] = [
+	{
+		kind: "section",
+		title: "Skeleton",
+		rows: [
+			{
+				kind: "text",
+				label: "Name",
+				property: "name",
+				follow: (skeleton) => onSkeletonModifiedObservable.notify(skeleton),
+			},
+			{ kind: "switch", label: "Need Initial Skin Matrix", property: "needInitialSkinMatrix" },
+		],
+	},
+	{ kind: "component", component: AnimationRanges },
+	{ kind: "component", component: BoundMeshes },
+];

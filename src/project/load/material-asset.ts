@@ -1,0 +1,36 @@
+import { files, paths } from "desktop-shell/page";
+import { Material, type PlainRecord, type Scene } from "korvale";
+import { isRecord } from "../../kinds/files/unread-values.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+
+/**
+ * The material of a ".material" file. All that wear it share one, so it is read only when the scene doesn't have it yet.
+ * Null without an open project. Fails, with the file's name, for files that hold no material.
+ */
+export async function loadImportedMaterial(scene: Scene, path: string): Promise<Material | null> {
+	const root = getProjectAssetsRootUrl();
+	if (!root) {
+		return null;
+	}
+	const fail = (reason: string) => new Error(`"${paths.basename(path)}" holds no material: ${reason}.`);
+	const record = await files.readJson<PlainRecord>(path).catch((error: Error) => {
+		throw fail(error.message.replace(/\.$/, ""));
+	});
+	if (!isRecord(record)) {
+		throw fail("it is no record");
+	}
+	if (scene.isDisposed) {
+		return null;
+	}
+	const { uniqueId } = record;
+	const known = uniqueId && [...scene.materials, ...scene.multiMaterials].find((material) => material.uniqueId === uniqueId);
+	if (known) {
+		return known;
+	}
+	const material = Material.Parse(record, scene, root);
+	if (!material) {
+		throw fail(`nothing is known of "${record["customType"]}"`);
+	}
+	material.uniqueId = uniqueId || material.uniqueId;
+	return material;
+}

@@ -1,0 +1,145 @@
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { GroundMesh, Mesh } from "korvale";
+import type { Locator } from "playwright-core";
+import sharp from "sharp";
+import { afterEach, beforeAll, expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+let viewport: Viewport;
+
+beforeAll(async () => {
+	editor = await openFixture("every-kind");
+	viewport = await Viewport.of(editor);
+	const assets = join(editor.projectFolder, "assets");
+	// White on the right half.
+	const half = Buffer.from(Array.from({ length: 64 * 64 * 3 }, (_, at) => (Math.floor(at / 3) % 64 >= 32 ? 255 : 0)));
+	writeFileSync(
+		join(assets, "hills.png"),
+		await sharp(half, { raw: { width: 64, height: 64, channels: 3 } })
+			.png()
+			.toBuffer(),
+	);
+	writeFileSync(join(assets, "broken.png"), "no picture");
+	const sticker = { customType: "KORVALE.StandardMaterial", name: "Sticker", id: "sticker", uniqueId: 777_001, disableLighting: true, emissive: [1, 0, 0] };
+	writeFileSync(join(assets, "sticker.material"), JSON.stringify(sticker));
+});
+
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		await editor.screenshot(task.name);
+		await editor.keys("Escape", "Escape");
+	}
+});
+
+const inspector = () => editor.page.getByTestId("inspector");
+
+/** As the assets browser does it. */
+async function drop(target: Locator, ...names: string[]) {
+	const dropped = JSON.stringify(names.map((name) => join(editor.projectFolder, "assets", name)));
+	const dataTransfer = await editor.page.evaluateHandle((dropped) => {
+		const transfer = new DataTransfer();
+		transfer.setData("assets", dropped);
+		return transfer;
+	}, dropped);
+	await target.dispatchEvent("drop", { dataTransfer });
+}
+
+/** All files of the scene with their contents. */
+function readSceneFiles(): Record<string, string> {
+	const scene = join(editor.projectFolder, "assets/main.scene");
+	const names = readdirSync(scene, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+	return Object.fromEntries(
+		names.map(({ parentPath, name }) => [join(parentPath, name).slice(scene.length + 1), readFileSync(join(parentPath, name), "latin1")]),
+	);
+}
+
+test("looking at every object changes no file but those of the cameras", async () => {
+	await editor.save();
+	const before = readSceneFiles();
+	const rows = editor.page.getByRole("treeitem");
+	const names = new Set<string>();
+	for (const row of await rows.all()) {
+		names.add(await row.innerText());
+		await row.click();
+	}
+	expect(names.size).toBeGreaterThan(10);
+	await editor.save();
+	const after = readSceneFiles();
+	const changed = Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]);
+	expect(changed.filter((name) => !name.startsWith("cameras/"))).toEqual([]);
+});
+
+test("a ground gets the hills of an image, keeps them in its file, and is level again without it", async () => {
+	await viewport.reset();
+	await editor.click("Add", "Ground Mesh");
+	const read = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => {
+			const ground = preview.scene!.getMeshByName("New Ground") as GroundMesh;
+			return [-300, 300].map((x) => Math.round(ground.getHeightAtCoordinates(x, 0)));
+		});
+	const slot = inspector().getByLabel("HeightMap", { exact: true });
+	await drop(slot, "broken.png");
+	await editor.sees(/The height map "assets\/broken.png" can't be read/);
+	expect(await read()).toEqual([0, 0]);
+	await drop(slot, "hills.png");
+	await expect.poll(read).toEqual([0, 150]);
+	await editor.type("Max Height", "300");
+	await expect.poll(read).toEqual([0, 300]);
+	await editor.click("Remove height map");
+	await expect.poll(read).toEqual([0, 0]);
+	await editor.keys("Control+Z");
+	await expect.poll(read).toEqual([0, 300]);
+});
+
+test("a decal is painted on a surface with Ctrl, and follows its width", async () => {
+	await viewport.reset();
+	await editor.click("Add", "Sphere Mesh");
+	await viewport.drawn();
+	await editor.click("Decal");
+	const material = inspector().getByLabel("Decal material");
+	await drop(material, "hills.png");
+	await editor.sees("No material set");
+	await drop(material, "sticker.material");
+	await editor.sees("Sticker");
+	const place = await viewport.place([0, 0, 0]);
+	const count = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.meshes.filter((mesh) => mesh.metadata?.["decal"]).length);
+	await editor.page.keyboard.down("Control");
+	await editor.page.mouse.move(place.x + 3, place.y);
+	await editor.drag(place, { x: place.x + 40, y: place.y });
+	expect(await count()).toBe(0);
+	await editor.click(place);
+	await editor.page.keyboard.up("Control");
+	expect(await count()).toBe(1);
+	await viewport.drawn();
+	const [red, green] = await viewport.color([0, 0, 0]);
+	expect(red - green).toBeGreaterThan(150);
+	await editor.click("Entity");
+	await editor.click(editor.page.getByRole("treeitem", { name: "Sticker", exact: true }));
+	const width = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => {
+			const { minimum, maximum } = (preview.scene!.getMeshByName("Sticker") as Mesh).getBoundingInfo().boundingBox;
+			return Math.round(maximum.subtract(minimum).length());
+		});
+	const wide = await width();
+	await editor.type("Width", "20");
+	expect(await width()).toBeLessThan(wide);
+	await editor.keys("Control+Z");
+	await expect.poll(width).toBe(wide);
+	await editor.keys("Control+Z");
+	await expect.poll(count).toBe(0);
+});
+
+test("50 mm on a sensor of 36 mm see 39.6°, and one step back gives the former view", async () => {
+	await editor.click("Preview", "Edit Camera");
+	const fov = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.camera!.fov);
+	const before = await fov();
+	await editor.type("Focal Length (mm)", "50");
+	expect(((await fov()) * 180) / Math.PI).toBeCloseTo(39.6, 1);
+	await editor.keys("Control+Z");
+	await expect.poll(fov).toBe(before);
+});
