@@ -14,6 +14,7 @@ let viewport: Viewport;
 beforeAll(async () => {
 	editor = await openFixture("every-kind");
 	viewport = await Viewport.of(editor);
+	await editor.sees("Orbit");
 	const assets = join(editor.projectFolder, "assets");
 	// White on the right half.
 	const half = Buffer.from(Array.from({ length: 64 * 64 * 3 }, (_, at) => (Math.floor(at / 3) % 64 >= 32 ? 255 : 0)));
@@ -24,7 +25,14 @@ beforeAll(async () => {
 			.toBuffer(),
 	);
 	writeFileSync(join(assets, "broken.png"), "no picture");
-	const sticker = { customType: "KORVALE.StandardMaterial", name: "Sticker", id: "sticker", uniqueId: 777_001, disableLighting: true, emissive: [1, 0, 0] };
+	const sticker = {
+		customType: "KORVALE.StandardMaterial",
+		name: "Sticker",
+		id: "sticker",
+		uniqueId: 777_001,
+		disableLighting: true,
+		diffuseColor: [1, 0, 0],
+	};
 	writeFileSync(join(assets, "sticker.material"), JSON.stringify(sticker));
 });
 
@@ -70,7 +78,8 @@ test("looking at every object changes no file but those of the cameras", async (
 	await editor.save();
 	const after = readSceneFiles();
 	const changed = Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]);
-	expect(changed.filter((name) => !name.startsWith("cameras/"))).toEqual([]);
+	// The picture of the scene shows what is selected.
+	expect(changed.filter((name) => !name.startsWith("cameras/") && name !== "preview.png")).toEqual([]);
 });
 
 test("a ground gets the hills of an image, keeps them in its file, and is level again without it", async () => {

@@ -180,7 +180,8 @@ const listRows = (rows: RowsOf<never>): Row<never>[] =>
  */
 async function editTable(rows: RowsOf<never>, objects: object[], editor: EditorWindow, shown?: Set<object>): Promise<string[]> {
 	const edited = new Set<object>();
-	const faults = objects.length > 0 ? [] : ["no object to try it on: add one to buildEveryKind or to this test"];
+	const faults =
+		objects.length > 0 || !listRows(rows).some(isFieldRow) ? [] : ["no object to try it on: add one to buildEveryKind or to this test"];
 	for (const object of objects) {
 		const test = new TableTest(rows, object, editor, edited);
 		await test.run();
