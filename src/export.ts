@@ -3,6 +3,7 @@
  * from the module that owns it. A name that is added here stays.
  */
 
+export * from "./editor/edits/apply-material.ts";
 export { EditorAssetsBrowser } from "./editor/layout/assets-browser/assets-browser.tsx";
 export { AssetsBrowserItem } from "./editor/layout/assets-browser/item.tsx";
 export { EditorConsole } from "./editor/layout/console/console.tsx";
@@ -14,6 +15,7 @@ export { EditorLayout } from "./editor/layout.tsx";
 export { createEditor, Editor } from "./editor/main.tsx";
 
 export * from "./project/compressed-textures.ts";
+export * from "./project/load/material-asset.ts";
 
 export * from "./tools/animation/tween.ts";
 export * from "./tools/animation/tween-registry.ts";

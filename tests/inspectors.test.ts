@@ -45,16 +45,7 @@ afterEach(async ({ task }) => {
 
 const inspector = () => editor.page.getByTestId("inspector");
 
-/** As the assets browser does it. */
-async function drop(target: Locator, ...names: string[]) {
-	const dropped = JSON.stringify(names.map((name) => join(editor.projectFolder, "assets", name)));
-	const dataTransfer = await editor.page.evaluateHandle((dropped) => {
-		const transfer = new DataTransfer();
-		transfer.setData("assets", dropped);
-		return transfer;
-	}, dropped);
-	await target.dispatchEvent("drop", { dataTransfer });
-}
+const drop = (target: Locator, name: string) => editor.drop(target, "assets", join(editor.projectFolder, "assets", name));
 
 /** All files of the scene with their contents. */
 function readSceneFiles(): Record<string, string> {

@@ -1,9 +1,9 @@
 import { paths } from "desktop-shell/page";
 import type { AbstractMesh } from "korvale";
-import { addPBRMaterial, addStandardMaterial } from "../../../project/add/material.ts";
 import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../../ui/dropdown-menu.tsx";
+import { materialCommands } from "../../commands/add.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { applyMaterialAssetToObject } from "../../edits/apply-material.ts";
@@ -13,11 +13,6 @@ import { Rows } from "../../fields/rows.tsx";
 import { Searched } from "../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../fields/section.tsx";
 import { findInspectors } from "./object-inspector.ts";
-
-const kinds = [
-	{ text: "PBR Material", make: addPBRMaterial },
-	{ text: "Standard Material", make: addStandardMaterial },
-];
 
 /** The material of a mesh, by the table that accepts it; a mesh without one gets it here. */
 export function MaterialSlot({ editor, object: mesh }: { editor: EditorWindow; object: AbstractMesh }) {
@@ -61,8 +56,8 @@ function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh 
 						</Button>
 					</DropdownMenuTrigger>
 					<DropdownMenuContent>
-						{kinds.map(({ text, make }) => (
-							<DropdownMenuItem key={text} onSelect={() => createMaterial(mesh, make)}>
+						{materialCommands.map(({ id, text, make }) => (
+							<DropdownMenuItem key={id} onSelect={() => createMaterial(mesh, make)}>
 								{text}
 							</DropdownMenuItem>
 						))}

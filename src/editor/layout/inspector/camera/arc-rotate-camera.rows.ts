@@ -3,6 +3,7 @@ import { isArcRotateCamera } from "../../../../tools/guards/nodes.ts";
 import { nameRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
 import type { ObjectInspector } from "../object-inspector.ts";
+import { scriptsRow } from "../script/script.tsx";
 import { modeSection, titleRow, viewSection } from "./common-rows.tsx";
 
 export const inspector: ObjectInspector<ArcRotateCamera> = {
@@ -22,6 +23,7 @@ export const inspector: ObjectInspector<ArcRotateCamera> = {
 		},
 		modeSection,
 		viewSection,
+		scriptsRow,
 		{ kind: "component", component: CustomMetadataInspector },
 	],
 };

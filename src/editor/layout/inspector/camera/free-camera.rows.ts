@@ -3,6 +3,7 @@ import { isFreeCamera } from "../../../../tools/guards/nodes.ts";
 import { nameRow, positionRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
 import type { ObjectInspector } from "../object-inspector.ts";
+import { scriptsRow } from "../script/script.tsx";
 import { modeSection, titleRow, viewSection } from "./common-rows.tsx";
 import { CameraKeys } from "./keys.tsx";
 
@@ -27,6 +28,7 @@ export const inspector: ObjectInspector<FreeCamera> = {
 				{ kind: "number", label: "Angular Sensibility", property: "angularSensibility", min: 0 },
 			],
 		},
+		scriptsRow,
 		{ kind: "component", component: CameraKeys },
 		{ kind: "component", component: CustomMetadataInspector },
 	],

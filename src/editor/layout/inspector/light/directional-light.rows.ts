@@ -3,6 +3,7 @@ import { isDirectionalLight } from "../../../../tools/guards/nodes.ts";
 import { positionRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
 import type { ObjectInspector } from "../object-inspector.ts";
+import { scriptsRow } from "../script/script.tsx";
 import { colorRows, commonSection, directionRow, intensityRow, physicalRows } from "./common-rows.ts";
 import { shadowRows } from "./shadow-rows.ts";
 
@@ -16,6 +17,7 @@ export const inspector: ObjectInspector<DirectionalLight> = {
 			title: "Light",
 			rows: [...colorRows, { kind: "divider" }, intensityRow, { kind: "divider" }, ...physicalRows],
 		},
+		scriptsRow,
 		...shadowRows,
 		{ kind: "component", component: CustomMetadataInspector },
 	],

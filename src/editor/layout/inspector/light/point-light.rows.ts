@@ -3,6 +3,7 @@ import { isPointLight } from "../../../../tools/guards/nodes.ts";
 import { positionRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
 import type { ObjectInspector } from "../object-inspector.ts";
+import { scriptsRow } from "../script/script.tsx";
 import { ClusterSwitch } from "./cluster-switch.tsx";
 import { colorRows, commonSection, intensityRow, physicalRows, rangeRow } from "./common-rows.ts";
 import { shadowRows } from "./shadow-rows.ts";
@@ -25,6 +26,7 @@ export const inspector: ObjectInspector<PointLight> = {
 				{ kind: "component", component: ClusterSwitch },
 			],
 		},
+		scriptsRow,
 		...shadowRows,
 		{ kind: "component", component: CustomMetadataInspector },
 	],

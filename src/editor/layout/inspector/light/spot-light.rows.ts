@@ -3,6 +3,7 @@ import { isSpotLight } from "../../../../tools/guards/nodes.ts";
 import { positionRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
 import type { ObjectInspector } from "../object-inspector.ts";
+import { scriptsRow } from "../script/script.tsx";
 import { ClusterSwitch } from "./cluster-switch.tsx";
 import { colorRows, commonSection, directionRow, intensityRow, physicalRows, rangeRow } from "./common-rows.ts";
 import { shadowRows } from "./shadow-rows.ts";
@@ -29,6 +30,7 @@ export const inspector: ObjectInspector<SpotLight> = {
 				{ kind: "number", label: "Exponent", property: "exponent" },
 			],
 		},
+		scriptsRow,
 		...shadowRows,
 		{ kind: "component", component: CustomMetadataInspector },
 	],

@@ -5,6 +5,7 @@ import { nameRow, positionRow, rotationRow, scalingRow } from "../common-rows.ts
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
 import { MaterialSlot } from "../material-slot.tsx";
 import type { ObjectInspector } from "../object-inspector.ts";
+import { scriptsRow } from "../script/script.tsx";
 import { skeletonSections } from "../skeleton/sections.ts";
 import { CastShadows } from "./cast-shadows.tsx";
 import { decalSection } from "./decal-section.ts";
@@ -70,6 +71,7 @@ export const inspector: ObjectInspector<AbstractMesh> = {
 				{ kind: "switch", label: "Receive Shadows", property: "receiveShadows" },
 			],
 		},
+		scriptsRow,
 		on((mesh) => (isMesh(mesh) ? mesh : null), ownSections),
 		{ kind: "component", component: MaterialSlot, when: hasGeometry },
 		on((mesh) => mesh.skeleton, skeletonSections),
