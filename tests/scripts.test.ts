@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { PlainRecord } from "korvale";
 import { beforeAll, expect, test } from "vitest";
@@ -165,6 +165,7 @@ test("scripts are attached, replaced, ordered and removed, and follow their file
 	expect(await field("Weight").inputValue()).toBe("7");
 
 	const [first, second] = ["doors/one.ts", "two.ts"].map((name) => editor.page.getByRole("button", { name, exact: true }));
+	await editor.page.getByText("Drag'n'drop a script here").scrollIntoViewIfNeeded();
 	const [from, to] = [(await second!.boundingBox())!, (await first!.boundingBox())!];
 	await editor.drag({ x: from.x - 8, y: from.y + 8 }, { x: from.x - 8, y: to.y - 20 });
 	await expect.poll(names).toEqual(["two.ts", "doors/one.ts"]);
@@ -197,4 +198,87 @@ test("scripts that misbehave cost only themselves", async () => {
 	const values = async () => Promise.all(["Thrown", "Live", "Sound", "Silence"].map((name) => field(name).inputValue({ timeout: 20_000 })));
 	expect(await values()).toEqual(["0", "", "1", "2"]);
 	await editor.sees(/bad\/exit\.ts" can't be shown: .*code 3/);
+});
+
+const section = (title: string) =>
+	editor.page.locator("section").filter({ has: editor.page.getByRole("button", { name: title, exact: true }) });
+
+async function choose(list: string, option: string) {
+	await editor.click(field(list));
+	await editor.page.getByRole("option", { name: option, exact: true }).click();
+}
+
+const readMesh = (id: string) => editor.readJson<PlainRecord>(`assets/main.scene/meshes/${id}.json`).meshes[0] as PlainRecord;
+
+test("the shapes at which a mesh is met are made, looked at, replaced and removed", async () => {
+	const colliders = () =>
+		readdirSync(pathOf("assets/main.scene/meshes"))
+			.map((name) => editor.readJson<PlainRecord>(`assets/main.scene/meshes/${name}`))
+			.filter((file) => file.isCollisionMesh && file.meshes[0].name === "Morphed Collider")
+			.map((file) => file.collisionMeshType);
+	await editor.select("Morphed");
+	await editor.click("Check Collisions");
+	for (const [click, left] of [
+		["Capsule", ["capsule"]],
+		["Cube", ["cube"]],
+		["Lod", ["lod"]],
+		["Lod", []],
+		["Sphere", ["sphere"]],
+	] as const) {
+		await section("Collisions").getByRole("button", { name: click }).click();
+		await expect.poll(() => section("Collisions").getByRole("button", { pressed: true }).count()).toBe(left.length);
+		await editor.page.mouse.move(600, 300);
+		await editor.save();
+		expect(colliders()).toEqual(left);
+		expect(readMesh("morphed").visibility).toBe(1);
+	}
+	await editor.click("Check Collisions");
+	await editor.save();
+	expect(colliders()).toEqual([]);
+});
+
+test("the body of a mesh is edited, undone, redone, saved and opened again", async () => {
+	const physics = async () => {
+		await editor.save();
+		return readMesh("skinned").metadata?.physicsAggregate;
+	};
+	const edited = {
+		shape: { type: 1, density: 1000 },
+		body: { motionType: 1 },
+		massProperties: { mass: 5 },
+		material: { friction: 0.5, restitution: 0.75 },
+	};
+	await editor.select("Skinned");
+	await section("Physics").getByRole("switch", { name: "Enabled" }).click();
+	await editor.type(field("Friction"), "0.25");
+	expect(await physics()).toMatchObject({
+		shape: { type: 4 },
+		body: { motionType: 2 },
+		massProperties: { mass: 1 },
+		material: { friction: 0.25 },
+	});
+	await choose("Shape Type", "Sphere");
+	await expect.poll(() => field("Friction").inputValue()).toBe("0.5");
+	await editor.keys("Control+Z");
+	await expect.poll(() => field("Friction").inputValue()).toBe("0.25");
+	await editor.keys("Control+Y");
+	await choose("Motion Type", "Static");
+	await expect.poll(() => field("Mass").count()).toBe(0);
+	await choose("Motion Type", "Animated");
+	await editor.type(field("Mass"), "5");
+	await editor.type(field("Restitution"), "0.75");
+	expect(await physics()).toEqual(edited);
+
+	const steps = ["body", "friction", "shape", "motion", "motion", "mass", "restitution"];
+	await editor.keys(...steps.map(() => "Control+Z"));
+	await expect.poll(() => field("Friction").count()).toBe(0);
+	expect(await physics()).toBeUndefined();
+	await editor.keys(...steps.map(() => "Control+Y"));
+	await expect.poll(() => field("Restitution").inputValue()).toBe("0.75");
+	expect(await physics()).toEqual(edited);
+
+	editor = await editor.reopen();
+	await editor.select("Skinned");
+	await expect.poll(() => field("Mass").inputValue()).toBe("5");
+	expect(await physics()).toEqual(edited);
 });

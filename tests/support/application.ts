@@ -49,6 +49,7 @@ export class TestApplication {
 	output = "";
 	process!: ChildProcess;
 	private browser: Browser | undefined;
+	private readonly trusted = new Set<string>();
 
 	/** One that is made in a test ends with it; one from `beforeAll` ends with its file. */
 	constructor() {
@@ -146,7 +147,13 @@ export class TestApplication {
 	async editor(projectFile: string, { trust = false }: OpenOptions = {}): Promise<TestWindow> {
 		const editor = await this.window("editor");
 		editor.projectFile = projectFile;
-		await editor.click(trust ? "Trust project" : "Not now");
+		// The profile keeps a yes.
+		if (!this.trusted.has(projectFile)) {
+			await editor.click(trust ? "Trust project" : "Not now");
+		}
+		if (trust) {
+			this.trusted.add(projectFile);
+		}
 		return editor;
 	}
 

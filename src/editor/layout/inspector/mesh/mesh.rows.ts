@@ -8,10 +8,12 @@ import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
 import { skeletonSections } from "../skeleton/sections.ts";
 import { CastShadows } from "./cast-shadows.tsx";
+import { collisionsRow } from "./collisions.tsx";
 import { decalSection } from "./decal-section.ts";
 import { shapeSections } from "./geometry/rows.ts";
 import { LevelsOfDetail } from "./levels-of-detail.tsx";
 import { MeshOutline } from "./outline.ts";
+import { physicsRow } from "./physics.tsx";
 import { describeType } from "./type.tsx";
 
 const billboardModes = [
@@ -62,6 +64,8 @@ export const inspector: ObjectInspector<AbstractMesh> = {
 				{ kind: "list", label: "Billboard Mode", property: "billboardMode", items: billboardModes },
 			],
 		},
+		collisionsRow,
+		physicsRow,
 		{
 			kind: "section",
 			title: "Shadows",

@@ -1,0 +1,114 @@
+import { system } from "desktop-shell/page";
+import { type AbstractMesh, PhysicsAggregate, type PhysicsBody, PhysicsMotionType, PhysicsShape, PhysicsShapeType } from "korvale";
+import { helpPages } from "../../../../tools/commands/help.ts";
+import { isGaussianSplattingPartProxyMesh, isInstancedMesh, isMesh } from "../../../../tools/guards/nodes.ts";
+import { getPhysicsShapeForMesh } from "../../../../tools/mesh/body.ts";
+import { on, type Row } from "../../../fields/row-kinds.ts";
+import type { ValueConversion } from "../../../fields/value.ts";
+
+const shapeTypes = [
+	{ text: "Box", value: PhysicsShapeType.BOX },
+	{ text: "Sphere", value: PhysicsShapeType.SPHERE },
+	{ text: "Capsule", value: PhysicsShapeType.CAPSULE },
+	{ text: "Cylinder", value: PhysicsShapeType.CYLINDER },
+	{ text: "Mesh", value: PhysicsShapeType.MESH },
+];
+
+const motionTypes = [
+	{ text: "Static", value: PhysicsMotionType.STATIC },
+	{ text: "Dynamic", value: PhysicsMotionType.DYNAMIC },
+	{ text: "Animated", value: PhysicsMotionType.ANIMATED },
+];
+
+function createAggregate(mesh: AbstractMesh): PhysicsAggregate {
+	const aggregate = new PhysicsAggregate(mesh, getPhysicsShapeForMesh(mesh), { mass: 1 });
+	// While a scene is edited, its bodies stay where the user puts them.
+	aggregate.body.disableSync = true;
+	return aggregate;
+}
+
+/** The switch stands for the body itself, so that undo brings back the very one that was taken away. */
+const existence = (mesh: AbstractMesh): ValueConversion => ({
+	show: (aggregate: PhysicsAggregate | null) => aggregate !== null,
+	store: (isWanted: boolean) => (isWanted ? createAggregate(mesh) : null),
+});
+
+function attachBody(mesh: AbstractMesh) {
+	mesh.physicsBody = mesh.physicsAggregate?.body ?? null;
+	if (!mesh.physicsAggregate && mesh.metadata) {
+		// The next save would write it.
+		delete mesh.metadata["physicsAggregate"];
+	}
+}
+
+function createShape(type: PhysicsShapeType, mesh: AbstractMesh): PhysicsShape {
+	const source = isInstancedMesh(mesh) ? mesh.sourceMesh : isMesh(mesh) ? mesh : undefined;
+	return new PhysicsShape({ type, parameters: type === PhysicsShapeType.MESH && source ? { mesh: source } : {} }, mesh.getScene());
+}
+
+/** Shapes are exchanged as a whole: a new one has the usual friction, and undo brings the former one back with its own. */
+const shapeOfType = (aggregate: PhysicsAggregate): ValueConversion => ({
+	show: (shape: PhysicsShape) => shape.type,
+	store: (type: PhysicsShapeType) =>
+		type === aggregate.shape.type ? aggregate.shape : createShape(type, aggregate.transformNode as AbstractMesh), // the section is for meshes
+});
+
+/** What a body only tells and takes by calls. */
+class BodyValues {
+	constructor(private readonly _body: PhysicsBody) {}
+
+	get motionType(): PhysicsMotionType {
+		return this._body.getMotionType();
+	}
+
+	set motionType(type: PhysicsMotionType) {
+		this._body.setMotionType(type);
+	}
+
+	get mass(): number {
+		return this._body.getMassProperties().mass ?? 0;
+	}
+
+	set mass(mass: number) {
+		this._body.setMassProperties({ ...this._body.getMassProperties(), mass });
+	}
+}
+
+const getBodyValues = (mesh: AbstractMesh) => mesh.physicsAggregate && new BodyValues(mesh.physicsAggregate.body);
+
+const tooltip = (
+	<>
+		Configure physics. Can be used also for{" "}
+		<button type="button" className="underline" onClick={() => system.openUrl(`${helpPages["help-engine"]}/physics/character-controllers`)}>
+			advanced collisions
+		</button>
+		.
+	</>
+);
+
+/** The rigid body that a mesh has in the game. */
+export const physicsRow: Row<AbstractMesh> = {
+	kind: "section",
+	title: "Physics",
+	when: (mesh) => mesh.geometry !== null && !isGaussianSplattingPartProxyMesh(mesh),
+	tooltip,
+	rows: [
+		{ kind: "switch", label: "Enabled", property: "physicsAggregate", convert: existence, follow: attachBody },
+		on(
+			(mesh) => mesh.physicsAggregate,
+			[{ kind: "divider" }, { kind: "list", label: "Shape Type", property: "shape", items: shapeTypes, convert: shapeOfType }],
+		),
+		on(getBodyValues, [
+			{ kind: "list", label: "Motion Type", property: "motionType", items: motionTypes },
+			{ kind: "divider" },
+			{ kind: "number", label: "Mass", property: "mass", min: 0, when: ({ motionType }) => motionType !== PhysicsMotionType.STATIC },
+		]),
+		on(
+			(mesh) => mesh.physicsAggregate?.shape.material,
+			[
+				{ kind: "number", label: "Friction", property: "friction", min: 0, max: 1 },
+				{ kind: "number", label: "Restitution", property: "restitution", min: 0, max: 1 },
+			],
+		),
+	],
+};
