@@ -2,6 +2,7 @@
 
 import { RenderTarget, type WebGPURenderer } from "three/webgpu";
 import {
+	AbstractMesh,
 	ArcRotateCamera,
 	Bone,
 	CascadedShadowGenerator,
@@ -230,6 +231,14 @@ const shadow =
 		prepare?.(generator);
 		return generator;
 	};
+
+/** Of something that is seen through. */
+const glassShadow = (prepare?: (generator: ShadowGenerator) => void) =>
+	shadow(shine, (generator) => {
+		const scene = generator.getLight().getScene();
+		scene.getMeshByName("box")!.material = Object.assign(new StandardMaterial("glass", scene), { alpha: 0.5 });
+		prepare?.(generator);
+	});
 
 const sunShadow = (prepare?: (generator: ShadowGenerator) => void) => shadow(shine, prepare);
 const lampAbove = (scene: Scene) => new PointLight("lamp", new Vector3(0.5, 4, 0), scene);
@@ -461,7 +470,41 @@ const cases: Case[] = [
 		to: false,
 		least: 0.05,
 	},
-	{ name: "shadow filter", build: sunShadow(), path: "useContactHardeningShadow", to: true, least: 0.1 },
+	...(["poisson", "percentageCloser", "contactHardening"] as const).map((filter) => ({
+		name: `shadow filter, ${filter}`,
+		build: sunShadow(),
+		path: "_filter",
+		to: filter,
+		least: 0.02,
+	})),
+	...(
+		[
+			["bias", 1, sunShadow()],
+			["normalBias", 1, sunShadow()],
+			["blurScale", 10, sunShadow((g) => void (g.usePoissonSampling = true))],
+			["filteringQuality", ShadowGenerator.QUALITY_LOW, sunShadow((g) => void (g.usePercentageCloserFiltering = true))],
+			["contactHardeningLightSizeUVRatio", 0.5, sunShadow((g) => void (g.useContactHardeningShadow = true))],
+			["transparencyShadow", true, glassShadow()],
+			["enableSoftTransparentShadow", true, glassShadow((g) => void (g.transparencyShadow = true))],
+			["stabilizeCascades", true, shadow(shine, undefined, true)],
+			["lambda", 0, shadow(shine, (g) => void Object.assign(g, { autoCalcDepthBounds: false, shadowMaxZ: 1000, lambda: 1 }), true)],
+			["penumbraDarkness", 0, shadow(shine, (g) => void (g.usePercentageCloserFiltering = true), true)],
+		] as const
+	).map(([path, to, build]) => ({ name: `shadow ${path}`, build, path, to, least: 0.02 })),
+	{
+		name: "shadow of a spot, from a narrower cone",
+		build: shadow(spotAbove),
+		change: (g: ShadowGenerator) => void ((g.getLight() as SpotLight).shadowAngleScale = 0.1),
+		least: 0.1,
+	},
+	{ name: "shadow map of another size", build: sunShadow(), change: (g: ShadowGenerator) => g.getShadowMap()!.resize(32), least: 0.02 },
+	{
+		name: "clustered lights end sooner",
+		build: (scene) => new ClusteredLightContainer("container", [lamp(scene)], scene),
+		path: "maxRange",
+		to: 1,
+		least: 0.5,
+	},
 	{
 		name: "shadow caster leaves",
 		build: sunShadow(),
@@ -548,6 +591,21 @@ const cases: Case[] = [
 			["useFlatShading", true],
 		] as const
 	).map(([path, to]) => ({ name: `mesh ${path}`, build: (scene: Scene) => (path === "rotation.y" ? cube(scene) : ball(scene)), path, to })),
+	...(
+		[
+			["billboardMode", AbstractMesh.BILLBOARDMODE_ALL],
+			["infiniteDistance", true],
+		] as const
+	).map(([path, to]) => ({
+		name: `mesh ${path}, seen from aside`,
+		build: (scene: Scene) => {
+			const mesh = cube(scene);
+			scene.activeCamera!.position.set(1, 2, -3);
+			return mesh;
+		},
+		path,
+		to,
+	})),
 	{
 		name: "a mirrored mesh keeps its front faces",
 		build: cube,

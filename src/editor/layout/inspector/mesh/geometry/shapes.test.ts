@@ -1,0 +1,38 @@
+import { type Mesh, MeshBuilder, type PlainRecord } from "korvale";
+import { expect, test, vi } from "vitest";
+import { createSceneEditor } from "../../../../../../tests/support/scene-editor.ts";
+import { addMeshCommands } from "../../../../../kinds/mesh/primitives.ts";
+import { toast } from "../../../../../ui/toaster.tsx";
+import { getShape } from "./shapes.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../../../tests/support/file-shell.ts"));
+
+const { editor, scene } = createSceneEditor();
+const sizeOf = (mesh: Mesh) => {
+	const { minimum, maximum } = mesh.getBoundingInfo().boundingBox;
+	return maximum.subtract(minimum).asArray().map(Math.round);
+};
+
+test("a changed value builds the shape anew for all that share it, in their places", () => {
+	const box = addMeshCommands.find(({ id }) => id === "add-box-mesh")!.make(editor);
+	const clone = box.clone("clone")!;
+	const instance = box.createInstance("instance");
+	clone.position.x = 300;
+	getShape(box, "Box")!["width"] = 250;
+	expect([box, clone, instance].map((mesh) => sizeOf(mesh as Mesh))).toEqual([
+		[250, 100, 100],
+		[250, 100, 100],
+		[250, 100, 100],
+	]);
+	expect([clone.position.x, getShape(box, "Sphere")]).toEqual([300, null]);
+});
+
+test("a shape too large to build stays as it was, and says so", () => {
+	const warn = vi.spyOn(toast, "warning");
+	const ball = MeshBuilder.CreateSphere("ball", { diameter: 10, segments: 8 }, scene);
+	ball.metadata = { type: "Sphere", diameter: 10, segments: 8 } satisfies PlainRecord;
+	const count = ball.getTotalVertices();
+	getShape(ball, "Sphere")!["segments"] = 100_000;
+	expect([ball.getTotalVertices(), ball.metadata["segments"]]).toEqual([count, 8]);
+	expect(warn).toHaveBeenCalledWith(expect.stringContaining('"ball" keeps its shape'), expect.anything());
+});

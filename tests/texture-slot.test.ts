@@ -1,0 +1,97 @@
+import { renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { PBRMaterial, Texture } from "korvale";
+import sharp from "sharp";
+import { beforeAll, expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+let viewport: Viewport;
+
+const asset = (name: string) => join(editor.projectFolder, "assets", name);
+
+/** The simplest form of each: one colour, without compression. */
+function writeBitmap(path: string, [red, green, blue]: number[]) {
+	const file = Buffer.alloc(54 + 16);
+	file.write("BM");
+	for (const [value, at] of [
+		[file.length, 2],
+		[54, 10],
+		[40, 14],
+		[2, 18],
+		[2, 22],
+		[16, 34],
+	] as const) {
+		file.writeUInt32LE(value, at);
+	}
+	file.writeUInt16LE(1, 26);
+	file.writeUInt16LE(24, 28);
+	for (const at of [54, 57, 62, 65]) {
+		file.set([blue!, green!, red!], at);
+	}
+	writeFileSync(path, file);
+}
+
+beforeAll(async () => {
+	editor = await openFixture("empty");
+	viewport = await Viewport.of(editor);
+	const green = sharp({ create: { width: 8, height: 4, channels: 3, background: "#00ff00" } });
+	for (const format of ["png", "jpeg", "webp"] as const) {
+		writeFileSync(asset(`green.${format}`), await green.clone().toFormat(format).toBuffer());
+	}
+	writeBitmap(asset("green.bmp"), [0, 255, 0]);
+	writeFileSync(asset("notes.txt"), "no picture");
+});
+
+const slot = () => editor.page.getByRole("group", { name: "Albedo Texture", exact: true });
+const drop = (name: string) => editor.drop(slot(), "assets", asset(name));
+const thumbnail = () => slot().locator("img");
+
+test("a dropped picture is worn, has a thumbnail, and its settings act", async () => {
+	await editor.click("Add", "Box Mesh");
+	await editor.click("Create Material", "PBR Material");
+	const read = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => {
+			const material = preview.scene!.meshes[0]!.material as PBRMaterial;
+			const texture = material.albedoTexture as Texture | null;
+			return (
+				texture && { url: texture.url, isReady: texture.isReady(), scales: [texture.uScale, texture.vScale], gamma: texture.gammaSpace }
+			);
+		});
+	await drop("notes.txt");
+	expect(await read()).toBeNull();
+	for (const format of ["png", "jpeg", "webp", "bmp"]) {
+		await drop(`green.${format}`);
+		await expect.poll(read).toMatchObject({ url: `assets/green.${format}`, isReady: true });
+		await expect.poll(() => thumbnail().evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(128);
+	}
+	await editor.type(slot().getByLabel("Size", { exact: true }), "3");
+	expect(await read()).toMatchObject({ scales: [3, 3] });
+	await editor.keys("Control+Z");
+	expect(await read()).toMatchObject({ scales: [1, 1] });
+	// The panel is made anew, and the thumbnail is there at once.
+	expect(await thumbnail().count()).toBe(1);
+
+	await editor.click("Albedo Texture settings");
+	await editor.sees("2x2");
+	await editor.click("Gamma Space");
+	expect(await read()).toMatchObject({ gamma: false });
+	await editor.keys("Escape");
+	await editor.keys("Control+Z", "Control+Z");
+	await expect.poll(read).toMatchObject({ url: "assets/green.webp" });
+});
+
+test("a missing file is told, and loads when it is back", async () => {
+	await editor.save();
+	renameSync(asset("green.webp"), asset("away.webp"));
+	editor = await editor.reopen();
+	await editor.select("New Box");
+	await editor.sees("Failed to load texture");
+	await editor.sees("...assets/green.webp");
+	renameSync(asset("away.webp"), asset("green.webp"));
+	await editor.click("Reload");
+	await thumbnail().waitFor();
+	expect(await editor.page.getByText("Failed to load texture").count()).toBe(0);
+});
