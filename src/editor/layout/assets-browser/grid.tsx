@@ -7,7 +7,8 @@ import { AssetsBrowserItem } from "./item.tsx";
 
 const cellSize = 120;
 const gap = 8;
-const margin = 8;
+/** Room to begin a rectangle, beside the handle that divides the panel. */
+const margin = 12;
 
 export interface AssetGridHandle {
 	/** Brings a cell to the middle of the grid, at once. */

@@ -1,0 +1,381 @@
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import sharp from "sharp";
+import { expect, test } from "vitest";
+import { TestApplication } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
+import { Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+/** Opens a copy of a fixture with these files added. */
+async function open(fixture: string, files: Record<string, string> = {}, { trust = false } = {}) {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture(fixture);
+	const folder = dirname(projectFile);
+	for (const [path, text] of Object.entries(files)) {
+		mkdirSync(dirname(join(folder, path)), { recursive: true });
+		writeFileSync(join(folder, path), text);
+	}
+	// The user's code editor writes down what it was asked to open.
+	const code = join(application.dialogs.programs, "code");
+	writeFileSync(code, `#!/bin/sh\nprintf '%s\\n' "$#" "$@" > "${application.folder}/opened"\n`);
+	chmodSync(code, 0o755);
+	await application.start({ args: [projectFile] });
+	const window = await application.editor(projectFile, { trust });
+	window.page.setDefaultTimeout(20_000);
+	const browser = new AssetsBrowser(window);
+	await browser.cell("assets").waitFor();
+	return { application, window, browser, folder, trash: join(application.folder, "home/data/Trash/files") };
+}
+
+const isThere = (window: TestWindow, path: string) => expect.poll(() => existsSync(join(window.projectFolder, path)), { message: path });
+
+test("folders are browsed by tree, breadcrumb and double click; searches find, hidden things stay hidden", async () => {
+	const { window, browser, folder } = await open("empty", {
+		"assets/textures/wood/oak.png": "",
+		"assets/textures/editor_preview.png": "",
+		"assets/level.scene/config.json": "{}",
+		"assets/walk.navmesh/config.json": "{}",
+		"assets/editor-generated_a.png": "",
+		"assets/b.md": "",
+		"node_modules/texture-tools/index.js": "",
+		"src/main.ts": "",
+		".hidden/a": "",
+	});
+	expect(await browser.names()).toEqual(["assets", "node_modules", "project.kvleditor", "src"]);
+	expect(await browser.panel.getByLabel("Back").isDisabled()).toBe(true);
+
+	await browser.folder("assets").click();
+	await browser.cell("b.md").waitFor();
+	expect(await browser.names()).toEqual(["b.md", "level.scene", "textures", "walk.navmesh"]);
+	await browser.panel.getByLabel("Search assets").fill("LE");
+	await expect.poll(() => browser.names()).toEqual(["level.scene"]);
+	await window.click(browser.panel.getByLabel("Options"), "Show Generated Files");
+	await expect.poll(() => browser.names()).toContain("editor-generated_a.png");
+
+	await browser.panel.getByLabel("Search folders").fill("tex");
+	await browser.folder("textures").waitFor();
+	expect(await browser.folder("texture-tools").count()).toBe(0);
+	expect(await browser.folder("node_modules").getAttribute("aria-expanded")).toBe("false");
+
+	await browser.cell("textures").dblclick();
+	await browser.cell("wood").dblclick();
+	await browser.cell("oak.png").waitFor();
+	await browser.panel.getByLabel("breadcrumb").getByText("assets").click();
+	await browser.cell("textures").waitFor();
+	await browser.panel.getByLabel("Back").click();
+	await browser.cell("src").waitFor();
+
+	// From elsewhere in the window.
+	await window.click("Console");
+	await window.keys("Control+P");
+	await window.page.getByPlaceholder("Type a command or search...").fill("oak.png");
+	await window.keys("Enter");
+	await browser.cell("oak.png").waitFor();
+	expect(await browser.selected()).toEqual(["oak.png"]);
+
+	rmSync(join(folder, "assets/textures"), { recursive: true });
+	await browser.panel.getByLabel("Refresh").click();
+	await window.sees("This folder can't be shown");
+});
+
+test("cells are selected as files are everywhere", async () => {
+	const files = Object.fromEntries([..."abcdefghijklmnopqrstuvwxyz"].map((name) => [`assets/${name}.txt`, ""]));
+	const { window, browser } = await open("empty", files);
+	await browser.browse("assets");
+	const { page } = window;
+	const press = (name: string, ...modifiers: ("Control" | "Shift")[]) => browser.cell(`${name}.txt`).click({ modifiers });
+	const selected = async () => (await browser.selected()).map((name) => name[0]).join("");
+
+	await press("b");
+	await press("d", "Control");
+	await expect.poll(selected).toBe("bd");
+	await press("a", "Shift");
+	await expect.poll(selected).toBe("abcd");
+	await browser.cell("b.txt").click({ button: "right" });
+	await page.getByText("Rename...").waitFor();
+	await expect.poll(selected).toBe("abcd");
+	await window.keys("Escape");
+	await browser.cell("e.txt").click({ button: "right" });
+	await page.getByText("Rename...").waitFor();
+	await expect.poll(selected).toBe("e");
+	await window.keys("Escape");
+
+	// A rectangle from the margin, pulled out of the grid below: it scrolls.
+	const box = (await browser.grid.boundingBox())!;
+	await page.mouse.move(box.x + 9, box.y + 5);
+	await page.mouse.down();
+	await page.mouse.move(box.x + 200, box.y + 60, { steps: 4 });
+	await expect.poll(selected).toBe("ab");
+	await page.mouse.move(box.x + box.width - 30, box.y + box.height + 60, { steps: 4 });
+	const { editor } = await Viewport.of(window);
+	const count = () => editor.evaluate(({ layout }) => layout.assets.state.selectedKeys.length);
+	await expect.poll(count).toBe(26);
+	await page.mouse.up();
+	await browser.grid.click({ position: { x: 9, y: 5 } });
+	await expect.poll(count).toBe(0);
+	await window.keys("Control+a");
+	await expect.poll(count).toBe(26);
+});
+
+test("a double click opens each kind where it belongs", async () => {
+	const strange = `it's "50%" & $HOME.ts`;
+	const { application, window, browser, folder } = await open("empty", {
+		[`assets/${strange}`]: "",
+		"assets/read.md": "# Title\n\n[site](https://x.org) <b>bold</b> [bad](file:///etc/passwd)\n\n```\ncode\n  here\n```\n",
+		"assets/tone.wav": "",
+		"assets/New GUI.gui": "{}",
+	});
+	await sharp({ create: { width: 30, height: 20, channels: 3, background: "red" } }).toFile(join(folder, "assets/RED.PNG"));
+	await browser.browse("assets");
+	const inspector = window.page.getByTestId("inspector");
+
+	await browser.cell("RED.PNG").dblclick();
+	await inspector.getByText("30px").waitFor();
+	await inspector.getByText("20px").waitFor();
+	await browser.cell("read.md").dblclick();
+	await inspector.getByRole("heading", { name: "Title" }).waitFor();
+	await inspector.getByText("<b>bold</b>").waitFor();
+	expect(await inspector.locator("pre").textContent()).toBe("code\n  here");
+	expect(await inspector.getByRole("link", { name: "bad" }).getAttribute("title")).toBe("");
+	await browser.cell("tone.wav").dblclick();
+	await inspector.locator("audio").waitFor();
+
+	await browser.cell(strange).dblclick();
+	const opened = join(application.folder, "opened");
+	await expect.poll(() => existsSync(opened) && readFileSync(opened, "utf8")).toBe(`1\n${join(folder, "assets", strange)}\n`);
+
+	await browser.cell("New GUI.gui").dblclick();
+	const gui = await application.window("secondary");
+	await gui.sees("GUI Editor");
+});
+
+test("files are copied, moved, brought in, renamed and removed, and nothing is lost", async () => {
+	const { application, window, browser, folder, trash } = await open("empty", {
+		"assets/a.png": "a",
+		"assets/b.png": "b",
+		"assets/c.txt": "c",
+		"assets/sub/c.txt": "other",
+		"assets/far/x": "",
+		"src/main.ts": "",
+	});
+	const outside = join(application.folder, "outside");
+	mkdirSync(join(outside, "pack"), { recursive: true });
+	for (const [name, text] of Object.entries({ "a.png": "new a", "note.txt": "note", "pack/p.png": "p" })) {
+		writeFileSync(join(outside, name), text);
+	}
+	const read = (path: string) => readFileSync(join(folder, path), "utf8");
+	await browser.browse("assets");
+
+	// Copy and paste.
+	await browser.cell("a.png").click();
+	await browser.cell("c.txt").click({ modifiers: ["Control"] });
+	await window.choose(browser.cell("a.png"), "Copy");
+	await browser.cell("sub").dblclick();
+	await browser.choose("Paste");
+	await browser.cell("a.png").waitFor();
+	expect(read("assets/sub/c.txt")).toBe("other");
+
+	// Several onto a folder, and on to one of the tree. What has a namesake there stays.
+	await browser.browse("assets");
+	await browser.cell("b.png").click();
+	await browser.cell("c.txt").click({ modifiers: ["Control"] });
+	await window.drag(browser.cell("b.png"), browser.cell("sub"));
+	await isThere(window, "assets/sub/b.png").toBe(true);
+	await window.sees("An asset could not be moved. See the console.");
+	expect(read("assets/c.txt")).toBe("c");
+	await browser.folder("assets").getByLabel("Expand").click();
+	await window.drag(browser.cell("c.txt"), browser.folder("far"));
+	await isThere(window, "assets/far/c.txt").toBe(true);
+
+	// From the system, by drop and by dialog.
+	await browser.dropFiles(join(outside, "a.png"), join(outside, "pack"), join(outside, "gone.png"));
+	await isThere(window, "assets/pack/p.png").toBe(true);
+	await expect.poll(() => read("assets/a.png")).toBe("new a");
+	expect(readFileSync(join(trash, "a.png"), "utf8")).toBe("a");
+	await browser.browse("src");
+	const asked = application.dialogs.answerNext([join(outside, "a.png"), join(outside, "note.txt")]);
+	await browser.panel.getByText("Import").click();
+	expect(await asked).toContain("Import Files & Folders");
+	await window.sees("You tried to import assets in a directory not located at least in the root");
+	await window.click("Continue");
+	await browser.cell("note.txt").waitFor();
+	expect(existsSync(join(folder, "src/a.png"))).toBe(false);
+
+	// Names.
+	await browser.browse("assets");
+	await browser.choose("Create Directory");
+	await browser.cell("New Folder").waitFor();
+	expect(await browser.selected()).toEqual(["New Folder"]);
+	await browser.rename("New Folder", "../out");
+	await window.sees("Failed to rename the file or folder.");
+	await browser.rename("New Folder", "sub");
+	await expect.poll(() => browser.names()).toContain("New Folder");
+	await browser.rename("a.png", "first");
+	await browser.cell("first.png").waitFor();
+	await browser.cell("first.png").getByText("first.png").dblclick();
+	await browser.grid.getByLabel("Name", { exact: true }).fill("second");
+	await window.keys("Escape");
+	await browser.cell("first.png").waitFor();
+
+	// Only what the user sees.
+	await browser.cell("New Folder").click();
+	await browser.cell("far").click({ modifiers: ["Control"] });
+	await browser.panel.getByLabel("Search assets").fill("new");
+	await window.choose(browser.cell("New Folder"), "Remove");
+	await isThere(window, "assets/New Folder").toBe(false);
+	expect(existsSync(join(folder, "assets/far"))).toBe(true);
+	expect(readdirSync(trash)).toContain("New Folder");
+	expect(readdirSync(join(folder, "assets")).filter((name) => name.startsWith("."))).toEqual([".assets-cache.json", ".gitkeep"]);
+	expect(await window.page.getByText("Updating assets links...").count()).toBe(0);
+});
+
+test("scenes are added, opened, duplicated, and keep their work", async () => {
+	const { window, browser, folder } = await open("every-kind");
+	await window.sees("Scene loaded and editor is ready.");
+	await browser.browse("assets");
+	await window.select("Sphere");
+	const viewport = await Viewport.of(window);
+	const view = await viewport.view();
+	await viewport.editor.evaluate(({ layout }) => {
+		layout.preview.scene!.getNodeByName("Sphere")!.name = "Edited";
+	});
+
+	await browser.choose("Add", "Scene");
+	await window.page.getByPlaceholder("Value...").fill("Level");
+	await window.click("Continue");
+	await window.click("Continue");
+	await window.click("Save");
+	const isOpen = (name: string) =>
+		expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.loadedScenePath?.split("/").at(-1))).toBe(name);
+	await isOpen("Level.scene");
+	for (const name of ["ground", "box", "sun"]) {
+		await window.page.getByRole("treeitem", { name, exact: true }).waitFor();
+	}
+	const opened = await viewport.view();
+	expect(opened.position.map(Math.round)).toEqual(view.position.map(Math.round));
+	expect(await viewport.editor.evaluate(({ layout }) => layout.preview.gizmo.attachedNode)).toBe(null);
+	await window.save();
+	expect(window.readJson("assets/Level.scene/config.json")).not.toHaveProperty("newScene");
+
+	// A second double click asks nothing more.
+	await browser.cell("main.scene").dblclick();
+	await browser.cell("main.scene").dispatchEvent("dblclick");
+	await window.click("Continue");
+	await window.click("Don't Save");
+	await isOpen("main.scene");
+	expect(await window.page.getByRole("alertdialog").count()).toBe(0);
+	await window.page.getByRole("treeitem", { name: "Edited", exact: true }).waitFor();
+
+	await window.choose(browser.cell("main.scene"), "Duplicate");
+	await browser.cell("main 1.scene").waitFor();
+	await window.choose(browser.cell("main 1.scene"), "Do not export");
+	await browser.cell("Level.scene").dblclick();
+	await window.click("Continue");
+	await window.click("Don't Save");
+	await isOpen("Level.scene");
+	await window.choose(browser.cell("main.scene"), "Remove");
+	await browser.cell("main 1.scene").dblclick();
+	await window.click("Continue");
+	await window.click("Don't Save");
+	await isOpen("main 1.scene");
+	expect(
+		await viewport.editor.evaluate(({ layout }) => layout.preview.scene!.meshes.find(({ name }) => name === "Ground")!.getTotalVertices()),
+	).toBeGreaterThan(0);
+	await window.save();
+	expect(window.readJson("assets/main 1.scene/attributes.json")).toEqual({ doNotExport: true });
+	expect(existsSync(join(folder, "assets/main.scene"))).toBe(false);
+});
+
+test("assets are made from the menu, and editors of others join it", async () => {
+	const atlas = (frames: unknown) => JSON.stringify({ frames, meta: { image: "atlas.png" } });
+	const frame = (x: number) => ({ frame: { x, y: 0, w: 10, h: 10 } });
+	const script = `
+		import { MeshBuilder } from "korvale";
+		import { assetEditors } from "korvale-editor";
+		export function main(editor) {
+			MeshBuilder.CreateBox("From script", {}, editor.layout.preview.scene);
+			editor.layout.graph.refresh();
+			assetEditors.cinematic = ({ cinematic }) => "Cinematic " + cinematic.framesPerSecond;
+			assetEditors.navmesh = ({ configuration }) => "Cells of " + configuration.navMeshParameters.cs;
+		}`;
+	const { window, browser, folder } = await open(
+		"empty",
+		{
+			"assets/list.json": atlas([
+				{ filename: "one", ...frame(0) },
+				{ filename: "two", ...frame(10) },
+			]),
+			"assets/record.json": atlas({ three: frame(0) }),
+			"assets/run.js": "export function main( {",
+			"src/main.ts": "",
+			"agentdata/mine.txt": "",
+		},
+		{ trust: true },
+	);
+	expect(await browser.names()).not.toContain("agentdata");
+	await isThere(window, "agentdata").toBe(false);
+	await sharp({ create: { width: 20, height: 10, channels: 3, background: "red" } }).toFile(join(folder, "assets/atlas.png"));
+	await browser.browse("assets");
+
+	for (const [name, count] of Object.entries({ "list.json": 2, "record.json": 1 })) {
+		await browser.cell(name).getByRole("button").click();
+		await window.sees("Spritesheet");
+		await expect.poll(() => window.page.getByRole("dialog").getByRole("img").count()).toBe(count);
+		await window.keys("Escape");
+	}
+
+	await window.choose(browser.cell("run.js"), "Run script...");
+	await window.sees(/Failed to compile script: .*run\.js:1/s);
+	writeFileSync(join(folder, "assets/run.js"), script);
+	await window.choose(browser.cell("run.js"), "Run script...");
+	await window.page.getByRole("treeitem", { name: "From script", exact: true }).waitFor();
+
+	const made: [items: string[], file: string][] = [
+		[["PBR Material"], "New PBR Material.material"],
+		[["Standard Material"], "New Standard Material.material"],
+		[["Fullscreen GUI"], "New GUI.gui"],
+		[["Fullscreen GUI"], "New GUI 1.gui"],
+		[["Navmesh"], "New NavMesh.navmesh"],
+	];
+	const { editor } = await Viewport.of(window);
+	const lists = () =>
+		editor.evaluate(
+			({
+				layout: {
+					preview: { scene },
+				},
+			}) => [scene!.materials, scene!.textures, scene!.layers].map(({ length }) => length),
+		);
+	const before = await lists();
+	for (const [items, file] of made) {
+		await browser.choose("Add", ...items);
+		await browser.cell(file).waitFor();
+	}
+	expect(await lists()).toEqual(before);
+	expect(window.readJson("assets/New NavMesh.navmesh/config.json")).toEqual({
+		navMeshParameters: { ch: 1, cs: 10, walkableHeight: 1, walkableRadius: 1, keepIntermediates: true },
+		staticMeshes: [],
+		obstacleMeshes: [],
+	});
+	expect(window.readJson("assets/New GUI 1.gui")).toMatchObject({ name: "New GUI", guiType: "fullscreen", content: { root: {} } });
+	for (let opened = 0; opened < 2; opened++) {
+		await browser.cell("New NavMesh.navmesh").dblclick();
+		await window.sees("Cells of 10");
+	}
+	expect(await window.page.getByText("Cells of 10").count()).toBe(1);
+
+	await window.choose(browser.cell("New PBR Material.material"), "Clone...");
+	await window.page.getByPlaceholder("Value...").fill("Gold");
+	await window.click("Continue");
+	await browser.cell("Gold.material").waitFor();
+	const [gold, source] = ["Gold", "New PBR Material"].map((name) => window.readJson(`assets/${name}.material`));
+	expect(gold!["uniqueId"]).not.toBe(source!["uniqueId"]);
+	expect({ ...gold, id: 0, uniqueId: 0 }).toEqual({ ...source, id: 0, uniqueId: 0 });
+
+	await browser.browse("src");
+	await browser.choose("Add", "Class-based Script");
+	await browser.choose("Add", "Function-based Script");
+	await browser.cell("new-script 1.ts").waitFor();
+	expect(readFileSync(join(folder, "src/new-script.ts"), "utf8")).toContain("class MyScriptComponent");
+});
