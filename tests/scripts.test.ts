@@ -237,6 +237,20 @@ test("the shapes at which a mesh is met are made, looked at, replaced and remove
 	expect(colliders()).toEqual([]);
 });
 
+test("the scene has scripts and gravity of its own", async () => {
+	await editor.select("Scene");
+	await attach(write("src/night.ts", decorated(`@show.visibleAsNumber("Stars") stars = 100;`)));
+	await editor.type(field("Stars"), "200");
+	await editor.type(field("Gravity y"), "-162");
+	await editor.save();
+	expect(editor.readJson("assets/main.scene/config.json")).toMatchObject({
+		physics: { gravity: [0, -162, 0] },
+		metadata: { scripts: [{ key: "night.ts", enabled: true, values: { stars: { type: "number", value: 200 } } }] },
+	});
+	await editor.keys("Control+Z");
+	await expect.poll(() => field("Gravity y").inputValue()).toBe("-981");
+});
+
 test("the body of a mesh is edited, undone, redone, saved and opened again", async () => {
 	const physics = async () => {
 		await editor.save();

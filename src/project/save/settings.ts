@@ -2,6 +2,7 @@ import type { PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
 import { keepUnread } from "../../kinds/files/unread-values.ts";
+import { cloneJSObject } from "../../tools/tools.ts";
 import type { SceneFiles } from "../scene-files.ts";
 
 /** What the scene as a whole says for config.json. */
@@ -29,7 +30,8 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 		// The effects of cameras have no classes yet: what was read is written back.
 		volumetricLightingRenderingPipelineConfiguration: null,
 		rendering: scene.cameras.map((camera) => ({ cameraId: camera.id })),
-		metadata: metadata ?? null,
+		// Compared later with what it will be then.
+		metadata: metadata ? cloneJSObject(metadata) : null,
 	};
 	if (preview.camera) {
 		const { uniqueId: _, ...editorCamera } = preview.camera.serialize();

@@ -1,0 +1,59 @@
+import { Scene } from "korvale";
+import { isScene } from "../../../../tools/guards/scene.ts";
+import { on } from "../../../fields/row-kinds.ts";
+import type { ObjectInspector } from "../object-inspector.ts";
+import { scriptsRow } from "../script/script.tsx";
+
+const fogModes = [
+	{ text: "None", value: Scene.FOGMODE_NONE },
+	{ text: "Linear", value: Scene.FOGMODE_LINEAR },
+	{ text: "Exp", value: Scene.FOGMODE_EXP },
+	{ text: "Exp2", value: Scene.FOGMODE_EXP2 },
+];
+
+const isLinear = ({ fogMode }: Scene) => fogMode === Scene.FOGMODE_LINEAR;
+const isExponential = ({ fogMode }: Scene) => fogMode === Scene.FOGMODE_EXP || fogMode === Scene.FOGMODE_EXP2;
+
+export const inspector: ObjectInspector<Scene> = {
+	accepts: isScene,
+	rows: [
+		{
+			kind: "section",
+			title: "Colors",
+			rows: [
+				{ kind: "color", label: "Clear", property: "clearColor" },
+				{ kind: "color", label: "Ambient", property: "ambientColor" },
+			],
+		},
+		{
+			kind: "section",
+			title: "Environment",
+			rows: [
+				{ kind: "texture", label: "Environment Texture", property: "environmentTexture", acceptCubeTexture: true },
+				{ kind: "number", label: "IBL Intensity", property: "iblIntensity" },
+			],
+		},
+		scriptsRow,
+		{
+			kind: "section",
+			title: "Fog",
+			rows: [
+				{ kind: "switch", label: "Enabled", property: "fogEnabled" },
+				on(
+					(scene) => (scene.fogEnabled ? scene : null),
+					[
+						{ kind: "list", label: "Mode", property: "fogMode", items: fogModes },
+						{ kind: "number", label: "Start", property: "fogStart", when: isLinear },
+						{ kind: "number", label: "End", property: "fogEnd", when: isLinear },
+						{ kind: "number", label: "Density", property: "fogDensity", when: isExponential },
+						{ kind: "color", label: "Color", property: "fogColor" },
+					],
+				),
+			],
+		},
+		on(
+			(scene) => scene.getPhysicsEngine(),
+			[{ kind: "section", title: "Physics", rows: [{ kind: "vector", label: "Gravity", property: "gravity" }] }],
+		),
+	],
+};
