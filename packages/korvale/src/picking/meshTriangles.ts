@@ -26,10 +26,38 @@ export function trianglesOf(mesh: AbstractMesh): TriangleTree | null {
 	return isDeformed(mesh) ? deformedTriangles(mesh, geometry) : plainTriangles(geometry);
 }
 
+/** Fewer are ready at once. */
+const manyTriangles = 50_000;
+const preparing = new WeakMap<Geometry, Promise<void>>();
+
+/**
+ * Gets large meshes ready to be picked and to carry decals without holding up the page: the first question would have to
+ * wait otherwise. Null when there is nothing to wait for.
+ */
+export function PreparePicking(meshes: readonly AbstractMesh[]): Promise<void> | null {
+	const waited: Promise<void>[] = [];
+	for (const { geometry } of meshes) {
+		if (geometry && geometry.getTotalIndices() > manyTriangles * 3 && trees.get(geometry)?.version !== geometry.version) {
+			const prepared = preparing.get(geometry) ?? prepare(geometry).finally(() => preparing.delete(geometry));
+			preparing.set(geometry, prepared);
+			waited.push(prepared);
+		}
+	}
+	return waited.length > 0 ? Promise.all(waited).then(() => {}) : null;
+}
+
+async function prepare(geometry: Geometry): Promise<void> {
+	const { version } = geometry;
+	const tree = await TriangleTree.buildSlowly(geometry.getVerticesData("position", false)!, geometry.getIndices()); // it has triangles
+	if (geometry.version === version) {
+		trees.set(geometry, { tree, version });
+	}
+}
+
 function plainTriangles(geometry: Geometry): TriangleTree {
 	let known = trees.get(geometry);
 	if (!known || known.version !== geometry.version) {
-		known = { tree: new TriangleTree(geometry.getVerticesData("position", false)!, geometry.getIndices()), version: geometry.version };
+		known = { tree: TriangleTree.build(geometry.getVerticesData("position", false)!, geometry.getIndices()), version: geometry.version };
 		trees.set(geometry, known);
 	}
 	return known.tree;
@@ -48,7 +76,7 @@ function deformedTriangles(mesh: AbstractMesh, geometry: Geometry): TriangleTree
 		known.state = state;
 		return known.tree;
 	}
-	const tree = new TriangleTree(positions, geometry.getIndices());
+	const tree = TriangleTree.build(positions, geometry.getIndices());
 	deformedTrees.set(mesh, { tree, geometry, state });
 	return tree;
 }

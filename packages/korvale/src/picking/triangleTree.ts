@@ -1,8 +1,22 @@
 // A tree of boxes over the triangles of one mesh. It answers "what does this ray hit first" and "which triangles reach
 // into this box" for a million triangles in microseconds. All in typed arrays: nothing is allocated by a question.
 
+/** In milliseconds. */
+const longestStep = 8;
+
+/** Triangles that are looked at between two chances to pause. */
+const pauseAfter = 50_000;
+
+/** Without pauses. */
+function finish(steps: Iterator<void>): void {
+	while (!steps.next().done) {}
+}
+
 /** Triangles in a leaf. */
 const leafSize = 8;
+
+/** Of one node at a time: the lowest corner, then the highest. */
+const spread = new Float64Array(6);
 
 export interface TriangleHit {
 	/** Index of the triangle; -1 when nothing was hit. */
@@ -25,13 +39,29 @@ export class TriangleTree {
 	private _order = new Uint32Array(0);
 	private readonly _stack = new Uint32Array(128);
 
-	constructor(
+	private constructor(
 		public positions: Float32Array,
 		/** None: the vertices stand in threes. */
 		private readonly _indices: Uint32Array | null,
-	) {
-		this._build(this._measureCenters());
-		this._fitBounds();
+	) {}
+
+	static build(positions: Float32Array, indices: Uint32Array | null): TriangleTree {
+		const tree = new TriangleTree(positions, indices);
+		finish(tree._build());
+		return tree;
+	}
+
+	/** In steps of a few milliseconds, between which the page goes on. */
+	static async buildSlowly(positions: Float32Array, indices: Uint32Array | null): Promise<TriangleTree> {
+		const tree = new TriangleTree(positions, indices);
+		let start = performance.now();
+		for (const _ of tree._build()) {
+			if (performance.now() - start > longestStep) {
+				await new Promise((resolve) => setTimeout(resolve));
+				start = performance.now();
+			}
+		}
+		return tree;
 	}
 
 	get triangleCount(): number {
@@ -47,15 +77,23 @@ export class TriangleTree {
 	/** The same triangles with their vertices at other places. */
 	move(positions: Float32Array): void {
 		this.positions = positions;
-		this._fitBounds();
+		finish(this._fitBounds());
 	}
 
 	// ── Building ──
 
-	private _measureCenters(): Float32Array {
+	private *_measureCenters(): Generator<void, Float32Array> {
 		const centers = new Float32Array(this.triangleCount * 3);
+		for (let from = 0; from < this.triangleCount; from += pauseAfter) {
+			this._measureCentersOf(from, Math.min(from + pauseAfter, this.triangleCount), centers);
+			yield;
+		}
+		return centers;
+	}
+
+	private _measureCentersOf(from: number, to: number, centers: Float32Array): void {
 		const p = this.positions;
-		for (let triangle = 0; triangle < this.triangleCount; triangle++) {
+		for (let triangle = from; triangle < to; triangle++) {
 			const a = this.vertexAt(triangle, 0) * 3;
 			const b = this.vertexAt(triangle, 1) * 3;
 			const c = this.vertexAt(triangle, 2) * 3;
@@ -63,10 +101,11 @@ export class TriangleTree {
 			centers[triangle * 3 + 1] = (p[a + 1] + p[b + 1] + p[c + 1]) / 3;
 			centers[triangle * 3 + 2] = (p[a + 2] + p[b + 2] + p[c + 2]) / 3;
 		}
-		return centers;
 	}
 
-	private _build(centers: Float32Array): void {
+	/** Pauses now and then, for those who want to do something else meanwhile. */
+	private *_build(): Generator<void, void> {
+		const centers = yield* this._measureCenters();
 		const total = this.triangleCount;
 		this._order = new Uint32Array(total);
 		for (let triangle = 0; triangle < total; triangle++) {
@@ -78,10 +117,16 @@ export class TriangleTree {
 		this._count[0] = total;
 		this._nodeCount = 1;
 		// Children always stand behind their parent, so this walk reaches each node once.
+		let looked = 0;
 		for (let node = 0; node < this._nodeCount; node++) {
 			const first = this._first[node];
 			const count = this._count[node];
-			const middle = count > leafSize ? this._split(first, count, centers) : 0;
+			looked += count;
+			if (looked > pauseAfter) {
+				looked = 0;
+				yield;
+			}
+			const middle = count > leafSize ? yield* this._split(first, count, centers) : 0;
 			if (middle === 0) {
 				continue;
 			}
@@ -97,18 +142,54 @@ export class TriangleTree {
 		this._first = this._first.slice(0, this._nodeCount);
 		this._count = this._count.slice(0, this._nodeCount);
 		this._bounds = new Float32Array(this._nodeCount * 6);
+		yield* this._fitBounds();
 	}
 
 	/** Parts triangles in the middle of the axis on which they spread most. 0 when all have one centre. */
-	private _split(first: number, count: number, centers: Float32Array): number {
+	private *_split(first: number, count: number, centers: Float32Array): Generator<void, number> {
+		spread.fill(Number.POSITIVE_INFINITY, 0, 3).fill(Number.NEGATIVE_INFINITY, 3);
+		let box = spread;
+		for (let from = first; from < first + count; from += pauseAfter) {
+			this._measureSpread(from, Math.min(from + pauseAfter, first + count), centers, box);
+			if (count > pauseAfter) {
+				// Others may build a tree during a pause.
+				box = box === spread ? spread.slice() : box;
+				yield;
+			}
+		}
+		const [sizeX, sizeY, sizeZ] = [box[3] - box[0], box[4] - box[1], box[5] - box[2]];
+		const axis = sizeX >= sizeY && sizeX >= sizeZ ? 0 : sizeY >= sizeZ ? 1 : 2;
+		const middle = (box[axis] + box[axis + 3]) / 2;
+		if (!(Math.max(sizeX, sizeY, sizeZ) > 0)) {
+			return 0;
+		}
 		const order = this._order;
-		let lowX = Number.POSITIVE_INFINITY;
-		let lowY = lowX;
-		let lowZ = lowX;
-		let highX = Number.NEGATIVE_INFINITY;
-		let highY = highX;
-		let highZ = highX;
-		for (let at = first; at < first + count; at++) {
+		let left = first;
+		let right = first + count - 1;
+		while (left <= right) {
+			for (let steps = 0; steps < pauseAfter && left <= right; steps++) {
+				const triangle = order[left];
+				if (centers[triangle * 3 + axis] < middle) {
+					left++;
+				} else {
+					order[left] = order[right];
+					order[right] = triangle;
+					right--;
+				}
+			}
+			if (count > pauseAfter) {
+				yield;
+			}
+		}
+		// Rounding can leave one side empty when the spread is tiny.
+		return left === first || left === first + count ? first + (count >> 1) : left;
+	}
+
+	/** Widens a box, its lowest corner before its highest, to hold the centres of some triangles. */
+	private _measureSpread(from: number, to: number, centers: Float32Array, box: Float64Array): void {
+		const order = this._order;
+		let [lowX, lowY, lowZ, highX, highY, highZ] = box;
+		for (let at = from; at < to; at++) {
 			const center = order[at] * 3;
 			const x = centers[center];
 			const y = centers[center + 1];
@@ -120,31 +201,15 @@ export class TriangleTree {
 			highY = Math.max(y, highY);
 			highZ = Math.max(z, highZ);
 		}
-		const [sizeX, sizeY, sizeZ] = [highX - lowX, highY - lowY, highZ - lowZ];
-		const axis = sizeX >= sizeY && sizeX >= sizeZ ? 0 : sizeY >= sizeZ ? 1 : 2;
-		const middle = axis === 0 ? (lowX + highX) / 2 : axis === 1 ? (lowY + highY) / 2 : (lowZ + highZ) / 2;
-		if (!(Math.max(sizeX, sizeY, sizeZ) > 0)) {
-			return 0;
-		}
-		let left = first;
-		let right = first + count - 1;
-		while (left <= right) {
-			const triangle = order[left];
-			if (centers[triangle * 3 + axis] < middle) {
-				left++;
-			} else {
-				order[left] = order[right];
-				order[right] = triangle;
-				right--;
-			}
-		}
-		// Rounding can leave one side empty when the spread is tiny.
-		return left === first || left === first + count ? first + (count >> 1) : left;
+		[box[0], box[1], box[2], box[3], box[4], box[5]] = [lowX, lowY, lowZ, highX, highY, highZ];
 	}
 
-	private _fitBounds(): void {
+	private *_fitBounds(): Generator<void, void> {
 		const bounds = this._bounds;
 		for (let node = this._nodeCount - 1; node >= 0; node--) {
+			if (node % pauseAfter === 0) {
+				yield;
+			}
 			const at = node * 6;
 			if (this._count[node] > 0 || this._nodeCount === 1) {
 				this._fitLeaf(node);

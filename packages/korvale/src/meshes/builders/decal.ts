@@ -75,6 +75,10 @@ function cutOut(source: AbstractMesh, triangles: TriangleTree, intoBox: Matrix, 
 		if (cullBackFaces && normalZ * facing >= 0) {
 			return;
 		}
+		if (corners.every(isInside)) {
+			writer.addWhole(triangle, corners);
+			return;
+		}
 		writer.add(
 			triangle,
 			clip([
@@ -86,6 +90,8 @@ function cutOut(source: AbstractMesh, triangles: TriangleTree, intoBox: Matrix, 
 	});
 	return writer.finish();
 }
+
+const isInside = ({ x, y, z }: Vector3): boolean => x >= -0.5 && x <= 0.5 && y >= -0.5 && y <= 0.5 && z >= -0.5 && z <= 0.5;
 
 /** The box along the source's axes that holds the decal's box. */
 function boxAround(outOfBox: Matrix): [number[], number[]] {
@@ -127,6 +133,8 @@ class DecalWriter {
 	private readonly _normals: number[] = [];
 	private readonly _uvs: number[] = [];
 	private readonly _indices: number[] = [];
+	/** Vertices that were taken over as they are, by their numbers in the source. */
+	private readonly _taken = new Map<number, number>();
 	/** The decal's own material says nothing about fronts, so its triangles run as our builders make them. */
 	private readonly _isReversed: boolean;
 	private readonly _sourceNormals: Float32Array | null;
@@ -140,6 +148,30 @@ class DecalWriter {
 		this._isReversed = source.hasReversedFaces;
 		this._sourceNormals = source.getVerticesData("normal", false);
 		this._sourceUvs = captureUVS ? source.getVerticesData("uv", false) : null;
+	}
+
+	/** A triangle that lies in the box entirely, as most do. `places`: where its corners are in there. */
+	addWhole(triangle: number, places: readonly Vector3[]): void {
+		const corners = places.map(({ x, y }, corner) => {
+			const vertex = this._triangles.vertexAt(triangle, corner);
+			const taken = this._taken.get(vertex) ?? this._take(vertex, x, y);
+			this._taken.set(vertex, taken);
+			return taken;
+		});
+		this._indices.push(...(this._isReversed ? corners.reverse() : corners));
+	}
+
+	private _take(vertex: number, x: number, y: number): number {
+		const { positions } = this._triangles;
+		const [normals, uvs] = [this._sourceNormals, this._sourceUvs];
+		const number = this._positions.length / 3;
+		const at = vertex * 3;
+		this._positions.push(positions[at], positions[at + 1], positions[at + 2]);
+		if (normals) {
+			this._normals.push(normals[at], normals[at + 1], normals[at + 2]);
+		}
+		this._uvs.push(uvs ? uvs[vertex * 2] : x + 0.5, uvs ? uvs[vertex * 2 + 1] : y + 0.5);
+		return number;
 	}
 
 	add(triangle: number, polygon: Corner[]): void {

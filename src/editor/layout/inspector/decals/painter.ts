@@ -1,4 +1,4 @@
-import { type AbstractMesh, type Material, type Mesh, Vector3 } from "korvale";
+import { type AbstractMesh, type Material, type Mesh, PreparePicking, Vector3 } from "korvale";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
 import { createDecalMesh, isDecal, setDecalRecord } from "../../../../tools/mesh/decal.ts";
 import { giveNewIds } from "../../../../tools/new-ids.ts";
@@ -97,7 +97,7 @@ export class DecalPainter {
 		}
 	}
 
-	private follow({ ctrlKey, metaKey }: PointerEvent) {
+	private follow({ ctrlKey, metaKey }: Pick<PointerEvent, "ctrlKey" | "metaKey">) {
 		this.isHeld = ctrlKey || metaKey;
 		const { scene } = this.editor.layout.preview;
 		if (!scene || !this.isHeld || !this.material) {
@@ -105,6 +105,12 @@ export class DecalPainter {
 		}
 		this.decal?.dispose();
 		this.decal = null;
+		const waiting = PreparePicking(scene.meshes);
+		if (waiting) {
+			// A mesh of millions of triangles takes a moment; the page goes on meanwhile.
+			void waiting.then(() => !this.listening.signal.aborted && this.isHeld && this.follow({ ctrlKey, metaKey }));
+			return;
+		}
 		const canHold = (mesh: AbstractMesh) =>
 			mesh.isVisible && mesh.isEnabled() && !isDecal(mesh) && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
 		const hit = scene.pick(scene.pointerX, scene.pointerY, canHold);
