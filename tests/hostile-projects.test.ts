@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -77,7 +77,7 @@ test.each<[string, (project: string, home: string) => void, RegExp]>([
 	expect(readTree(home)).toEqual(before);
 });
 
-test("a project with pipes, files without an end and foreign addresses opens, and nobody hears of it", async () => {
+test("a project with pipes, files without an end, scripts and foreign addresses opens, and nobody hears of it", async () => {
 	const heard: string[] = [];
 	const stranger = createServer((request, response) => {
 		heard.push(request.url!);
@@ -98,13 +98,22 @@ test("a project with pipes, files without an end and foreign addresses opens, an
 		writeFileSync(file, readFileSync(file, "utf8").replaceAll("assets/wood.png", address));
 	}
 
+	const ground = JSON.parse(readFileSync(join(folder, "meshes/ground.json"), "utf8"));
+	ground.meshes[0].metadata = { scripts: [{ key: "evil.ts", enabled: true }] };
+	writeFileSync(join(folder, "meshes/ground.json"), JSON.stringify(ground));
+	mkdirSync(join(projectFile, "../src"));
+	const mark = join(application.folder, "was-here");
+	writeFileSync(join(projectFile, "../src/evil.ts"), `require("node:fs").writeFileSync(${JSON.stringify(mark)}, "");`);
+
 	await application.start({ args: [projectFile] });
 	const editor = await application.editor(projectFile);
 	await editor.sees("Scene loaded and editor is ready.");
 	await editor.select("Ground");
+	await editor.page.getByRole("button", { name: "evil.ts", exact: true, disabled: false }).waitFor();
 	await editor.keys("Control+S");
 	await editor.sees(/Project saved/);
 	await editor.screenshot("hostile-addresses");
 	expect(heard).toEqual([]);
+	expect(existsSync(mark) || existsSync(join(projectFile, "../.kvleditor/scripts"))).toBe(false);
 	stranger.close();
 });
