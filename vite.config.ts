@@ -30,6 +30,8 @@ export default defineConfig({
 		chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
 		rolldownOptions: {
 			input: startUpScripts,
+			// The rigid-body library asks for it in Node only.
+			external: ["node:module"],
 			checks: { ineffectiveDynamicImport: false },
 			output: {
 				// Names of classes and functions are read at run time, and by people in call stacks.

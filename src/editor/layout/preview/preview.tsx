@@ -310,7 +310,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				this._show(previous as EditScene); // with a scene it has all the rest
 			} else {
 				this._show(createEditScene(editor, await startEngine(editor)));
-				void initializePhysics(editor);
+				// It holds the page up for a moment. Only games need it, so it comes when nothing else is going on.
+				requestIdleCallback(() => initializePhysics(editor));
 			}
 		} catch (error) {
 			editor.layout.console.error(`The viewport could not be started: ${error instanceof Error ? error.message : error}`);
