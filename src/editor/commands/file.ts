@@ -1,8 +1,8 @@
 import { paths } from "desktop-shell/page";
 import { saveProject } from "../../project/save/save.ts";
 import { openSingleFileDialog } from "../../tools/dialog.ts";
-import { execNodePty } from "../../tools/node-pty.ts";
 import { showAlert, showConfirm } from "../../ui/dialog.tsx";
+import { openInCodeEditor } from "../code-editor.ts";
 import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { openProjectFile } from "../open-project.ts";
@@ -10,7 +10,7 @@ import { openProjectFile } from "../open-project.ts";
 export const commands: Record<string, Command> = {
 	"open-project": { run: openProject },
 	"save-project": { palette: "Commands", run: saveProject },
-	"open-in-code-editor": { isEnabled: ({ state }) => state.visualStudioCodeAvailable, run: openInCodeEditor },
+	"open-in-code-editor": { isEnabled: ({ state }) => state.visualStudioCodeAvailable, run: openFolderInCodeEditor },
 };
 
 async function openProject(editor: EditorWindow) {
@@ -28,17 +28,9 @@ async function openProject(editor: EditorWindow) {
 	}
 }
 
-async function openInCodeEditor({ state, layout }: EditorWindow) {
-	if (!state.projectPath) {
-		return;
-	}
-	try {
-		const terminal = await execNodePty("", { file: "code", args: [`${paths.dirname(state.projectPath)}/`] });
-		const status = await terminal.wait();
-		if (status !== 0) {
-			throw new Error(`the program "code" ended with status ${status}`);
-		}
-	} catch (error) {
-		layout.console.error(`Visual Studio Code could not be opened: ${error instanceof Error ? error.message : error}`);
+async function openFolderInCodeEditor(editor: EditorWindow) {
+	const { projectPath } = editor.state;
+	if (projectPath) {
+		await openInCodeEditor(editor, `${paths.dirname(projectPath)}/`);
 	}
 }

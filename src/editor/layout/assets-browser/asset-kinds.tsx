@@ -15,6 +15,7 @@ import {
 } from "lucide-react";
 import logo from "../../../../assets/icon.svg";
 import { EXRIcon } from "../../../ui/icons.tsx";
+import { openInCodeEditor } from "../../code-editor.ts";
 import type { AssetKind } from "./asset-kind.ts";
 import { jsonFile } from "./kinds/json.tsx";
 import { materialFile } from "./kinds/material.tsx";
@@ -22,7 +23,7 @@ import { FilePicture, icon } from "./kinds/pictures.tsx";
 import { sceneFolder } from "./kinds/scene.tsx";
 import { getScriptMenu } from "./kinds/script.ts";
 import { cinematicFile, navmeshFolder, ragdollFile } from "./kinds/tab-editors.tsx";
-import { inspectFile, openGuiEditor, openInCode, openInWindow } from "./open.ts";
+import { inspectFile, openGuiEditor, openInWindow } from "./open.ts";
 
 /**
  * The one table of asset kinds: how files with an ending show, what their menus offer, what a double click opens. A kind
@@ -49,10 +50,10 @@ export const assetKinds: AssetKind[] = [
 	{ extensions: [".npss"], Picture: icon(Sparkles), open: openInWindow("npe") },
 	ragdollFile,
 	jsonFile,
-	{ extensions: [".js"], Picture: icon(FileCode, { className: "text-yellow-500" }), getMenu: getScriptMenu, open: openInCode },
-	{ extensions: [".jsx"], Picture: icon(FileCode, { className: "text-yellow-500" }), open: openInCode },
-	{ extensions: [".ts", ".tsx"], Picture: icon(FileCode, { className: "text-blue-500" }), open: openInCode },
-	{ extensions: [".fx"], Picture: icon(FileCode), open: openInCode },
+	{ extensions: [".js"], Picture: icon(FileCode, { className: "text-yellow-500" }), getMenu: getScriptMenu, open: openInCodeEditor },
+	{ extensions: [".jsx"], Picture: icon(FileCode, { className: "text-yellow-500" }), open: openInCodeEditor },
+	{ extensions: [".ts", ".tsx"], Picture: icon(FileCode, { className: "text-blue-500" }), open: openInCodeEditor },
+	{ extensions: [".fx"], Picture: icon(FileCode), open: openInCodeEditor },
 	{ extensions: [".css"], Picture: icon(FileType) },
 	{ extensions: [".md"], Picture: icon(FileText, { size: 80 }), open: inspectFile },
 	{ extensions: [".mp3", ".wav", ".wave"], Picture: icon(FileMusic), open: inspectFile },

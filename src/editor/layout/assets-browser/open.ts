@@ -1,6 +1,5 @@
 import { paths } from "desktop-shell/page";
 import { FileInspectorObject } from "../../../tools/assets/file-inspector-object.ts";
-import { execNodePty } from "../../../tools/node-pty.ts";
 import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 import type { Editor } from "../../main.tsx";
 import { sendToMainProcess } from "../../messages.ts";
@@ -9,11 +8,6 @@ import { sendToMainProcess } from "../../messages.ts";
 
 export function inspectFile(editor: Editor, path: string): void {
 	editor.layout.inspector.setEditedObject(new FileInspectorObject(path));
-}
-
-/** The path is one argument, whatever its name holds: no shell reads it. Nobody waits for the program. */
-export async function openInCode(_: Editor, path: string): Promise<void> {
-	await execNodePty("", { file: "code", args: [path] });
 }
 
 const getWindow = (name: string) => `build/src/editor/windows/${name}`;

@@ -6,10 +6,10 @@ import { useEffect, useState } from "react";
 import { computeSpritePreviewImagesFromAtlasJson, type PreviewedFrame } from "../../../../tools/sprite/previews.ts";
 import { PopoverButton } from "../../../../ui/popover-button.tsx";
 import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
+import { openInCodeEditor } from "../../../code-editor.ts";
 import type { AssetKind, AssetProps } from "../asset-kind.ts";
-import { openInCode } from "../open.ts";
 
-export const jsonFile: AssetKind = { extensions: [".json"], Picture: JsonPicture, open: openInCode };
+export const jsonFile: AssetKind = { extensions: [".json"], Picture: JsonPicture, open: openInCodeEditor };
 
 interface Spritesheet {
 	meta: { image: string };

@@ -1,10 +1,10 @@
 import { files, watchers } from "desktop-shell/page";
 import { Bug, Copy, FileCode2, Trash2 } from "lucide-react";
 import { useEffect, useMemo, useReducer, useState } from "react";
-import { execNodePty } from "../../../../tools/node-pty.ts";
 import type { ScriptProperty } from "../../../../tools/script-worker.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
+import { openInCodeEditor } from "../../../code-editor.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { Rows } from "../../../fields/rows.tsx";
@@ -58,14 +58,6 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 		};
 	}, [sourcePath]);
 	return { exists, properties };
-}
-
-async function openInCodeEditor(editor: EditorWindow, path: string) {
-	try {
-		await execNodePty("", { file: "code", args: [path] });
-	} catch (error) {
-		editor.layout.console.error(`The code editor could not be started: ${error instanceof Error ? error.message : error}`);
-	}
 }
 
 /** One attached script, with its switches and the properties that it shows. */
