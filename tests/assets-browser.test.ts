@@ -211,8 +211,12 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await window.sees("Failed to rename the file or folder.");
 	await browser.rename("New Folder", "sub");
 	await expect.poll(() => browser.names()).toContain("New Folder");
-	await browser.rename("a.png", "first");
+	await window.choose(browser.cell("a.png"), "Rename...");
+	// The name is selected, and the keys are the field's.
+	await window.page.keyboard.type("first");
+	await window.keys("Enter");
 	await browser.cell("first.png").waitFor();
+	await expect.poll(() => browser.selected()).toEqual(["first.png"]);
 	await browser.cell("first.png").getByText("first.png").dblclick();
 	await browser.grid.getByLabel("Name", { exact: true }).fill("second");
 	await window.keys("Escape");
@@ -378,4 +382,31 @@ test("assets are made from the menu, and editors of others join it", async () =>
 	await browser.choose("Add", "Function-based Script");
 	await browser.cell("new-script 1.ts").waitFor();
 	expect(readFileSync(join(folder, "src/new-script.ts"), "utf8")).toContain("class MyScriptComponent");
+});
+
+test("an image that is overwritten shows on every object that uses it, and so does the next one", async () => {
+	const { application, window, browser } = await open("every-kind");
+	await window.sees("Scene loaded and editor is ready.");
+	await browser.browse("assets");
+	const viewport = await Viewport.of(window);
+	const colors = () =>
+		viewport.editor.evaluate(async ({ layout: { preview } }) => {
+			const textures = preview.scene!.textures.filter(({ name }) => name === "assets/wood.png");
+			const pixels = await Promise.all(textures.map((texture) => texture.readPixels()));
+			return [...new Set(pixels.map((values) => [...new Uint8Array(values!.buffer, 0, 3)].join()))];
+		});
+	const [x, , z] = await viewport.worldPosition("Ground");
+	const seen = [];
+	for (const [name, color] of Object.entries({ green: "0,255,0", blue: "0,0,255" })) {
+		const file = join(application.folder, name, "wood.png");
+		mkdirSync(dirname(file));
+		await sharp({ create: { width: 4, height: 4, channels: 3, background: name === "green" ? "#00ff00" : "#0000ff" } }).toFile(file);
+		await browser.dropFiles(file);
+		await expect.poll(colors).toEqual([color]);
+		await viewport.drawn(3);
+		seen.push(await viewport.color([x - 100, 0, z - 100]));
+	}
+	const [green, blue] = seen;
+	expect(green![1]).toBeGreaterThan(blue![1]);
+	expect(blue![2]).toBeGreaterThan(green![2]);
 });

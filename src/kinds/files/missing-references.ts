@@ -7,9 +7,17 @@ type Restore = (record: PlainRecord) => void;
 
 const restores = new WeakMap<object, Restore[]>();
 
-/** `restore` puts the reference back into the object's record at every save. */
-export function rememberMissingReference(object: object, restore: Restore): void {
+/** What the restores put back, for those who look for paths of files in all that a scene holds. */
+const heldBack = new WeakMap<object, object[]>();
+
+export const getHeldBack = (object: object): readonly object[] => heldBack.get(object) ?? [];
+
+/** `restore` puts the reference back into the object's record at every save. `held`: what it takes that from. */
+export function rememberMissingReference(object: object, restore: Restore, held?: object): void {
 	restores.set(object, [...(restores.get(object) ?? []), restore]);
+	if (held) {
+		heldBack.set(object, [...getHeldBack(object), held]);
+	}
 }
 
 export function restoreMissingReferences(object: object, record: PlainRecord): void {

@@ -178,13 +178,17 @@ export class RecordWatch<T extends object> {
 			(path): UnreadValue => ({ path, stored: protect(getAt(record, path)), said: getAt(said, path) }),
 		);
 		if (values.length > 0) {
-			rememberMissingReference(object, (saved) => {
-				for (const { path, stored, said } of values) {
-					if (isSame(getAt(saved, path), said)) {
-						setAt(saved, path, stored);
+			rememberMissingReference(
+				object,
+				(saved) => {
+					for (const { path, stored, said } of values) {
+						if (isSame(getAt(saved, path), said)) {
+							setAt(saved, path, stored);
+						}
 					}
-				}
-			});
+				},
+				values,
+			);
 		}
 	}
 }

@@ -1,4 +1,5 @@
 import { listNames, type Scene } from "korvale";
+import { getHeldBack } from "../../kinds/files/missing-references.ts";
 import { stack } from "../../tools/undoredo.ts";
 import { getSceneFiles } from "../scene-files.ts";
 
@@ -70,7 +71,10 @@ const isObject = (value: unknown): value is object => typeof value === "object" 
 /** All that the open scene holds, and what an undo could bring back. Keys are paths in the project and absolute ones. */
 export function followMovesInScene(scene: Scene, moves: Moves): void {
 	const listed = listNames.flatMap((name) => scene[name] as object[]);
-	followMoves([scene, getSceneFiles(scene), ...listed, ...stack.flatMap(({ objects }) => objects ?? [])], moves);
+	followMoves(
+		[scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...stack.flatMap(({ objects }) => objects ?? [])],
+		moves,
+	);
 	for (const { internalTexture } of scene.textures) {
 		const moved = internalTexture?.url && moves.get(internalTexture.url);
 		if (moved) {

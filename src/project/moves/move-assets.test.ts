@@ -91,7 +91,10 @@ async function createProject() {
 	};
 	scene.metadata = { scripts: [{ key: "crane.ts", enabled: true, values: {} }] };
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
-	return (await readFolder(project())) && editor;
+	// A later version of the editor has written more than this one reads.
+	const group = join(scenePath(), "nodes/group.json");
+	const record = JSON.parse(await readFile(group, "utf8"));
+	await writeFile(group, JSON.stringify({ ...record, sticker: { picture: "assets/textures/wood.png" } }, null, "\t"));
 }
 
 const describeUses = ({ scene }: Opened) => {

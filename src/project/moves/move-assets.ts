@@ -101,7 +101,8 @@ async function listMoves(projectFolder: string, { from, to }: AssetMove): Promis
  * these files must learn the new ones: they would find the wrong asset.
  */
 export async function freeNames(editor: EditorWindow, newPaths: readonly string[]): Promise<void> {
-	const isTaken = (oldPath: string) => newPaths.some((path) => oldPath === path || oldPath.startsWith(`${path}/`));
+	const taken = new Set(newPaths);
+	const isTaken = (path: string): boolean => taken.has(path) || (path.includes("/") && isTaken(path.slice(0, path.lastIndexOf("/"))));
 	if (Object.keys(loadSavedAssetsCache()).some(isTaken) && !(await applyAssetsCache(editor))) {
 		throw new Error("another asset had this name before, and files that name it can't be updated; see the console");
 	}

@@ -5,12 +5,42 @@ export type AssetMove = [oldPath: string, moved: { newRelativePath: string }];
 const escapeForJson = (text: string) => JSON.stringify(text).slice(1, -1);
 const escapeForPattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&");
 
-/**
- * Lets a JSON text name moved assets by their new paths. A path must begin where a reference begins and end where it
- * ends, or go on with "/": "a.ts" is not meant by "data.ts", nor "sky.hdr" by "sky.hdr.env". All moves happen in one
- * pass, so that what one has written another doesn't change.
- */
-export function replaceMovedPaths(text: string, moves: AssetMove[]): string {
+interface Branch {
+	isEnd?: true;
+	next: Map<string, Branch>;
+}
+
+/** Matches the longest of the texts. Like letters at their beginnings are looked at once, however many texts there are. */
+function toPattern(texts: Iterable<string>): string {
+	const root: Branch = { next: new Map() };
+	for (const text of texts) {
+		let branch = root;
+		for (const letter of text) {
+			const next = branch.next.get(letter) ?? { next: new Map() };
+			branch.next.set(letter, next);
+			branch = next;
+		}
+		branch.isEnd = true;
+	}
+	const write = ({ isEnd, next }: Branch): string => {
+		const ways = [...next].map(([letter, branch]) => escapeForPattern(letter) + write(branch));
+		if (ways.length === 0) {
+			return "";
+		}
+		return ways.length === 1 && !isEnd ? ways[0]! : `(?:${ways.join("|")})${isEnd ? "?" : ""}`;
+	};
+	return write(root);
+}
+
+interface Replacement {
+	pattern: RegExp;
+	targets: Map<string, string>;
+}
+
+/** One list of moves goes over thousands of files. */
+const replacements = new WeakMap<AssetMove[], Replacement | null>();
+
+function prepare(moves: AssetMove[]): Replacement | null {
 	const targets = new Map<string, string>();
 	for (const [oldPath, { newRelativePath }] of moves) {
 		targets.set(escapeForJson(oldPath), escapeForJson(newRelativePath));
@@ -19,10 +49,20 @@ export function replaceMovedPaths(text: string, moves: AssetMove[]): string {
 			targets.set(escapeForJson(oldPath.slice(4)), escapeForJson(newRelativePath.slice(4)));
 		}
 	}
-	if (targets.size === 0) {
-		return text;
+	const pattern = new RegExp(`(?<=["'\`(=,;|]|^)(?:${toPattern(targets.keys())})(?=["'\`)=,;|/?#\\\\]|$)`, "gm");
+	return targets.size > 0 ? { pattern, targets } : null;
+}
+
+/**
+ * Lets a JSON text name moved assets by their new paths. A path must begin where a reference begins and end where it
+ * ends, or go on with "/": "a.ts" is not meant by "data.ts", nor "sky.hdr" by "sky.hdr.env". All moves happen in one
+ * pass, so that what one has written another doesn't change.
+ */
+export function replaceMovedPaths(text: string, moves: AssetMove[]): string {
+	let replacement = replacements.get(moves);
+	if (replacement === undefined) {
+		replacement = prepare(moves);
+		replacements.set(moves, replacement);
 	}
-	const longestFirst = [...targets.keys()].sort((a, b) => b.length - a.length);
-	const pattern = new RegExp(`(?<=["'\`(=,;|]|^)(?:${longestFirst.map(escapeForPattern).join("|")})(?=["'\`)=,;|/?#\\\\]|$)`, "gm");
-	return text.replace(pattern, (found) => targets.get(found)!);
+	return replacement ? text.replace(replacement.pattern, (found) => replacement.targets.get(found)!) : text;
 }

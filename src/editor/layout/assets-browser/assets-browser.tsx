@@ -135,10 +135,10 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			!(name === agentDataDirectoryName && folder === this.projectFolder) &&
 			(this.state.showGeneratedFiles || !name.startsWith("editor-generated_"));
 		const listed = entries.filter(isListed);
-		const present = new Set(listed.map(({ name }) => paths.join(folder, name)));
+		const names = new Set(listed.map(({ name }) => name));
 		await new Promise<void>((resolve) =>
 			this.setState(
-				({ selectedKeys }) => ({ files: listed, failure, selectedKeys: selectedKeys.filter((key) => present.has(key)) }),
+				({ selectedKeys }) => ({ files: listed, failure, selectedKeys: selectedKeys.filter((key) => names.has(paths.basename(key))) }),
 				resolve,
 			),
 		);
@@ -176,8 +176,9 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	handleClick(path: string, event: MouseEvent): void {
 		event.stopPropagation();
-		const listed = this.state.files.map(({ name }) => paths.join(this.state.browsedPath!, name));
-		this.setState(({ selectedKeys }) => ({ selectedKeys: selectByClick(selectedKeys, path, event, listed) }));
+		const getListed = () => this.state.files.map(({ name }) => paths.join(this.state.browsedPath!, name));
+		const { ctrlKey, metaKey, shiftKey } = event;
+		this.setState(({ selectedKeys }) => ({ selectedKeys: selectByClick(selectedKeys, path, { ctrlKey, metaKey, shiftKey }, getListed) }));
 	}
 
 	handleItemKey(path: string, event: KeyboardEvent): void {

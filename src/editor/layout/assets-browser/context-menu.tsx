@@ -1,6 +1,6 @@
 import { paths, system } from "desktop-shell/page";
 import { FolderPlus, Plus, RefreshCw, X } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { isDarwin } from "../../../tools/os.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import type { MenuEntry } from "./asset-kind.ts";
@@ -20,6 +20,8 @@ interface Clicked {
 /** The right-click menu of the grid: that of a cell, or of the folder where no cell is. */
 export function AssetsContextMenu({ browser, children }: { browser: EditorAssetsBrowser; children: ReactNode }) {
 	const [clicked, setClicked] = useState<Clicked>();
+	/** Its field would lose the keys to a menu that is still open. */
+	const renamed = useRef<string>(null);
 	const report = (error: unknown) => browser.report("The assets browser", error);
 	return (
 		<ContextMenu>
@@ -36,9 +38,19 @@ export function AssetsContextMenu({ browser, children }: { browser: EditorAssets
 			>
 				{children}
 			</ContextMenuTrigger>
-			<ContextMenuContent className="w-56" onClick={(event: { stopPropagation(): void }) => event.stopPropagation()}>
+			<ContextMenuContent
+				className="w-56"
+				onClick={(event: { stopPropagation(): void }) => event.stopPropagation()}
+				onCloseAutoFocus={(event: Event) => {
+					event.preventDefault();
+					if (renamed.current) {
+						browser.startRenaming(renamed.current);
+						renamed.current = null;
+					}
+				}}
+			>
 				{clicked ? (
-					<AssetEntries key={clicked.path} browser={browser} {...clicked} />
+					<AssetEntries key={clicked.path} browser={browser} {...clicked} onRename={() => void (renamed.current = clicked.path)} />
 				) : (
 					<MenuGroups groups={getFolderGroups(browser)} report={report} />
 				)}
@@ -57,7 +69,7 @@ function getFolderGroups(browser: EditorAssetsBrowser): MenuEntry[][] {
 	];
 }
 
-function AssetEntries({ browser, path, isFolder }: Clicked & { browser: EditorAssetsBrowser }) {
+function AssetEntries({ browser, path, isFolder, onRename }: Clicked & { browser: EditorAssetsBrowser; onRename(): void }) {
 	const { editor } = browser.props;
 	const [own, setOwn] = useState<MenuEntry[][]>([]);
 	useEffect(() => {
@@ -78,7 +90,7 @@ function AssetEntries({ browser, path, isFolder }: Clicked & { browser: EditorAs
 				[{ text: `Show in ${isDarwin() ? "Finder" : "Explorer"}`, run: () => system.showItem(path) }],
 				...own,
 				[{ text: "Copy", run: () => browser.copySelectedFiles() }],
-				[{ text: "Rename...", run: () => browser.startRenaming(path) }],
+				[{ text: "Rename...", run: onRename }],
 				[{ text: "Remove", icon: X, isDestructive: true, run: () => removeSelected(browser) }],
 			]}
 		/>

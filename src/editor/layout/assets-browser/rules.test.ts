@@ -19,7 +19,7 @@ test.each([
 	["Shift spans what was selected on both sides", "be", "c", shift, "bcde"],
 	["Shift spans nothing from nowhere", "", "c", shift, ""],
 ])("%s", (_, selected, clicked, keys, result) => {
-	expect(selectByClick([...selected], clicked, keys, [..."abcde"]).join("")).toBe(result);
+	expect(selectByClick([...selected], clicked, keys, () => [..."abcde"]).join("")).toBe(result);
 });
 
 test("a drag carries those of the selected that end alike, in their order", () => {

@@ -4,10 +4,10 @@ interface Keys {
 	shiftKey: boolean;
 }
 
-/** What is selected after a click on `key`, one of `listed` in the order of the grid. */
-export function selectByClick(selected: readonly string[], key: string, keys: Keys, listed: readonly string[]): string[] {
+/** What is selected after a click on `key`, one of those that the grid lists in this order. */
+export function selectByClick(selected: readonly string[], key: string, keys: Keys, getListed: () => readonly string[]): string[] {
 	if (keys.shiftKey) {
-		return selectRange(selected, key, listed);
+		return selectRange(selected, key, getListed());
 	}
 	if (!keys.ctrlKey && !keys.metaKey) {
 		return [key];

@@ -33,15 +33,19 @@ export async function renameAsset(browser: EditorAssetsBrowser, from: string, ty
 		toast.error("Failed to rename the file or folder.");
 		return;
 	}
-	await move(browser, [{ from, to: paths.join(paths.dirname(from), name) }], () => "Failed to rename the file or folder.");
+	const to = paths.join(paths.dirname(from), name);
+	if (await move(browser, [{ from, to }], () => "Failed to rename the file or folder.")) {
+		browser.setSelectedFile(to);
+	}
 }
 
 /** One that lies directly in its folder, on every system. */
 export const isPlainName = (name: string): boolean => !/[/\\\0]/.test(name) && name !== "." && name !== "..";
 
-async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFailures: (count: number) => string): Promise<void> {
+/** Answers whether all were moved. */
+async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFailures: (count: number) => string): Promise<boolean> {
 	if (moves.length === 0) {
-		return;
+		return true;
 	}
 	const failed = await showProgress(() => moveAssets(browser.props.editor, moves));
 	for (const { from, error } of failed) {
@@ -54,4 +58,5 @@ async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFa
 		toast.success("Assets updated successfully");
 	}
 	await browser.refresh();
+	return failed.length === 0;
 }

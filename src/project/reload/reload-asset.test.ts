@@ -1,0 +1,81 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { PBRMaterial, PlainRecord } from "korvale";
+import { AdvancedDynamicTexture, Text } from "korvale-gui";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { createScene, project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { getReloadableAssetType, reloadAsset } from "./reload-asset.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+
+startWithSceneFolder();
+beforeEach(() => {
+	projectConfiguration.path = join(project(), "project.kvleditor");
+});
+afterEach(() => {
+	projectConfiguration.path = null;
+});
+
+async function write(path: string, content: unknown): Promise<string> {
+	await writeFile(join(project(), path), typeof content === "string" ? content : JSON.stringify(content));
+	return join(project(), path);
+}
+
+async function open() {
+	const { editor, scene } = await createScene();
+	const inspector = {
+		state: { editedObject: null as unknown },
+		setEditedObject: (object: unknown) => void (inspector.state.editedObject = object),
+	};
+	Object.assign(editor.layout, { inspector });
+	return { editor, scene, inspector, wood: scene.getMaterialById("wood") as PBRMaterial };
+}
+
+test("a material that has changed takes the place of the former one wherever that was worn", async () => {
+	const { editor, scene, inspector, wood } = await open();
+	const worn = () => ({
+		meshes: scene.meshes.filter(({ material }) => material?.id === "wood").length,
+		parts: scene.multiMaterials.flatMap(({ subMaterials }) => subMaterials).filter((part) => part?.id === "wood").length,
+		materials: scene.materials.length,
+	});
+	const before = worn();
+	const texture = wood.albedoTexture!;
+	inspector.state.editedObject = wood;
+	const record: PlainRecord = { ...wood.serialize(), id: "another", metallic: 0.25, albedoTexture: null };
+	const path = await write("assets/wood.material", record);
+	expect(await reloadAsset(editor, path)).toEqual({ path: "assets/wood.material", type: "material", reloaded: 1 });
+	const now = scene.getMaterialById("wood") as PBRMaterial;
+	expect(now).not.toBe(wood);
+	expect([now.metallic, now.uniqueId, inspector.state.editedObject]).toEqual([0.25, wood.uniqueId, now]);
+	expect(worn()).toEqual(before);
+	expect(scene.textures).not.toContain(texture);
+});
+
+test("a GUI that has changed shows its new controls", async () => {
+	const { editor, scene } = await open();
+	const gui = AdvancedDynamicTexture.CreateFullscreenUI("Menu", true, scene);
+	const other = AdvancedDynamicTexture.CreateFullscreenUI("Other", true, scene);
+	other.root.add(new Text("title"));
+	const path = await write("assets/menu.gui", { uniqueId: gui.uniqueId, content: other.serializeContent() });
+	expect((await reloadAsset(editor, path)).reloaded).toBe(1);
+	expect([...gui.root.walk()].map(({ name }) => name)).toContain("title");
+});
+
+test.each([
+	["a file that can't be read", "assets/wood.material", "{ damaged"],
+	["a material of nobody", "assets/wood.material", { uniqueId: -1 }],
+	["a file of another kind", "assets/sky.env", ""],
+])("%s changes nothing", async (_, name, content) => {
+	const { editor, scene } = await open();
+	const before = [...scene.materials, ...scene.textures];
+	const path = await write(name, content);
+	const { reloaded } = await reloadAsset(editor, path).catch(() => ({ reloaded: 0 }));
+	expect(reloaded).toBe(0);
+	expect([...scene.materials, ...scene.textures]).toEqual(before);
+});
+
+test("kinds are known by their endings, however these are written", () => {
+	expect(["a.PNG", "b.material", "c.gui", "d.hdr", "e"].map(getReloadableAssetType)).toEqual(["texture", "material", "gui", null, null]);
+});
