@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type PBRMaterial, Texture, type TransformNode } from "korvale";
+import { CubeTexture, type PBRMaterial, Texture, type TransformNode } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import {
@@ -17,11 +17,13 @@ import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, registerUndoRedo } from "../../tools/undoredo.ts";
 import { assetsCache, forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
+import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
 import { moveAsset, moveAssets } from "./move-assets.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+vi.mock("../../tools/dom.ts", () => ({ commitTypedText() {} }));
 /** The worker's own work, in this thread. */
 vi.mock("../../tools/assets/files-replace.ts", () => ({
 	async replacePathsInFiles({ allFiles, entries }: { allFiles: string[]; entries: Parameters<typeof replaceMovedPaths>[1] }) {
@@ -35,6 +37,9 @@ vi.mock("../../tools/assets/files-replace.ts", () => ({
 		return [];
 	},
 }));
+
+// Notices ask for it.
+vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
 
 const inProject = (path: string) => join(project(), path);
 
@@ -89,6 +94,7 @@ async function createProject() {
 			},
 		],
 	};
+	scene.environmentTexture = new CubeTexture("assets/sky.hdr.env", scene);
 	scene.metadata = { scripts: [{ key: "crane.ts", enabled: true, values: {} }] };
 	expect(await saveScene(editor, project(), scenePath())).toBe(true);
 	// A later version of the editor has written more than this one reads.
@@ -103,7 +109,7 @@ const describeUses = ({ scene }: Opened) => {
 		texture: (scene.getMaterialById("wood") as PBRMaterial).albedoTexture!.name,
 		scripts: [script.key, scene.metadata!["scripts"][0].key],
 		picture: script.values.picture.value.name,
-		sky: script.values.sky.value,
+		sky: [script.values.sky.value, scene.environmentTexture!.name],
 	};
 };
 
@@ -111,7 +117,7 @@ const moved = {
 	texture: "assets/pictures/oak.png",
 	scripts: ["machines/lift.ts", "machines/lift.ts"],
 	picture: "assets/pictures/oak.png",
-	sky: "assets/sky.hdr.env",
+	sky: ["assets/day.env", "assets/day.env"],
 };
 
 test("all that a scene uses is found where it was moved: at once, after reopening, after saves", async () => {
@@ -124,6 +130,7 @@ test("all that a scene uses is found where it was moved: at once, after reopenin
 		["assets/textures", "assets/pictures"],
 		["src/crane.ts", "src/machines/lift.ts"],
 		["assets/sky.hdr", "assets/night.hdr"],
+		["assets/sky.hdr.env", "assets/day.env"],
 	);
 	expect(failures).toEqual([]);
 	expect(describeUses(first)).toEqual(moved);
@@ -173,6 +180,22 @@ test("the open scene goes on in its new place, also when the folder above it mov
 	const saved = await readFolder(scene);
 	expect(saved["nodes/group.json"]).toContain("After the move");
 	expect(JSON.stringify(saved)).not.toContain("assets/main.scene");
+});
+
+test("saves and moves of the open scene wait for each other", async () => {
+	await createProject();
+	const window = await open();
+	const group = window.scene.getNodeById("group")!;
+	group.name = "First";
+	const first = saveProject(window.editor);
+	const move = window.move(["assets/main.scene", "assets/one.scene"]);
+	expect([await first, await move]).toEqual([true, []]);
+	group.name = "Second";
+	const back = window.move(["assets/one.scene", "assets/two.scene"]);
+	expect([await saveProject(window.editor), await back]).toEqual([true, []]);
+	expect(Object.keys(await readFolder(project())).filter((path) => /main\.scene|one\.scene/.test(path))).toEqual([]);
+	expect((await readFolder(inProject("assets/two.scene")))["nodes/group.json"]).toContain("Second");
+	expect(trouble(window.lines)).toEqual([]);
 });
 
 const refusals: [what: string, pair: [from: string, to: string], reason: RegExp][] = [

@@ -340,6 +340,8 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	private _openProject() {
 		const folder = this.projectFolder;
 		if (folder) {
+			this.copiedFiles = [];
+			this._expanded.clear();
 			void this._refreshTree();
 			void this.setBrowsePath(folder);
 		}
@@ -347,16 +349,22 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	private async _refreshTree(): Promise<void> {
 		if (this.projectFolder) {
-			this._folders = (await files.listFolders(this.projectFolder, getPackageExtensions()).catch(() => [])).filter(
-				(folder) => folder !== agentDataDirectoryName && !folder.startsWith(`${agentDataDirectoryName}/`),
-			);
+			this._folders = await files.listFolders(this.projectFolder, getPackageExtensions()).catch(() => []);
 			await this._buildTree();
 		}
 	}
 
 	private async _buildTree(): Promise<void> {
 		const build = ++this._treeBuilds;
-		const childNodes = await buildFolderTree(this._folders, this.state.treeSearch, this._expanded, new Breath());
+		const breath = new Breath();
+		// To read a long list took its time already.
+		await breath.pause();
+		const childNodes = await buildFolderTree(this._folders, {
+			search: this.state.treeSearch,
+			expanded: this._expanded,
+			hidden: agentDataDirectoryName,
+			breath,
+		});
 		if (build === this._treeBuilds) {
 			this.setState({ filesTreeNodes: [{ id: "/", name: "Project", isExpanded: true, childNodes }] }, () => this._markBrowsed());
 		}

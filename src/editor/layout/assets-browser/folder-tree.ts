@@ -24,15 +24,22 @@ const isAside = (path: string) => /^(public|node_modules|editor-generated_)/.tes
 /** Drawn faintly: made by programs, not by the user. */
 export const isFaint = (path: string): boolean => /^(public|node_modules|assets\/editor-generated_)/.test(path);
 
+interface FolderTreeOptions {
+	search: string;
+	/** Folders that are open; what the search opens joins them. */
+	expanded: Set<string>;
+	/** Left out with all that it holds. */
+	hidden: string;
+	breath: Breath;
+}
+
 /**
  * Builds the tree of all folders that the search finds, with what lies below and above them. `folders` are paths in the
- * project, each behind the one that holds it. Folders in `expanded` are open; what the search opens joins them.
+ * project, each behind the one that holds it.
  */
 export async function buildFolderTree(
 	folders: readonly string[],
-	search: string,
-	expanded: Set<string>,
-	breath: Breath,
+	{ search, expanded, hidden, breath }: FolderTreeOptions,
 ): Promise<AssetsTreeNode[]> {
 	const wanted = search.toLowerCase();
 	const roots: AssetsTreeNode[] = [];
@@ -46,12 +53,15 @@ export async function buildFolderTree(
 		}
 	};
 	for (const [index, id] of folders.entries()) {
-		if (index % 500 === 0) {
+		if (index % 100 === 0) {
 			await breath.take();
 		}
 		const end = id.lastIndexOf("/");
 		const name = id.slice(end + 1);
 		const parent = places.get(id.slice(0, Math.max(0, end)));
+		if (id === hidden || (end > 0 && !parent)) {
+			continue;
+		}
 		const isHit = wanted !== "" && name.toLowerCase().includes(wanted);
 		const place: Place = { node: { id, name }, parent, isFound: wanted === "" || isHit || (parent?.isFound ?? false), isListed: false };
 		places.set(id, place);

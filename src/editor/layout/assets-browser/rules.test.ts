@@ -43,6 +43,8 @@ test.each([
 
 describe("the tree of folders", () => {
 	const folders = [
+		"agentdata",
+		"agentdata/wood",
 		"assets",
 		"assets/textures",
 		"assets/textures/wood",
@@ -62,6 +64,6 @@ describe("the tree of folders", () => {
 		["wood", "assets*(textures*(wood))"],
 		["nothing", ""],
 	])("searched for %j", async (search, result) => {
-		expect(write(await buildFolderTree(folders, search, new Set(), new Breath()))).toBe(result);
+		expect(write(await buildFolderTree(folders, { search, expanded: new Set(), hidden: "agentdata", breath: new Breath() }))).toBe(result);
 	});
 });

@@ -1,0 +1,151 @@
+// The assets browser on folders with thousands of files, and on a project with thousands of folders.
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { buildApplication } from "../scripts/build.mjs";
+import { importTypescript } from "../scripts/run-typescript.mjs";
+import { openEditor } from "./application/open-editor.mjs";
+
+const rounds = 7;
+const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+
+function writeFiles(folder, count) {
+	mkdirSync(folder, { recursive: true });
+	for (let index = 0; index < count; index++) {
+		writeFileSync(join(folder, `file ${index}.txt`), "");
+	}
+}
+
+async function walkFolders(folder) {
+	let count = 0;
+	for (const entry of await readdir(folder, { withFileTypes: true })) {
+		if (entry.isDirectory()) {
+			count += 1 + (await walkFolders(join(folder, entry.name)));
+		}
+	}
+	return count;
+}
+
+/** Runs in the page. React keeps its components in a tree; the editor's root is the first with a layout. */
+function preparePage() {
+	const main = document.getElementById("korvale-editor-main-div");
+	const key = Object.keys(main).find((name) => name.startsWith("__reactContainer"));
+	for (let fiber = main[key]; fiber; fiber = fiber.child) {
+		if (fiber.stateNode?.layout) {
+			globalThis.layout = fiber.stateNode.layout;
+			break;
+		}
+	}
+	layout.preview.setRenderScene(false);
+	const cells = () => document.querySelectorAll('[data-testid="assets-browser"] [role=option]');
+	const until = async (isDone) => {
+		while (!isDone()) {
+			await new Promise(requestAnimationFrame);
+		}
+	};
+	globalThis.measure = {
+		/** Milliseconds until the first cells of a folder, its cells after a letter, and a selected cell are there. */
+		async browse(folder) {
+			const { assets } = layout;
+			await assets.setBrowsePath(assets.projectFolder);
+			const start = performance.now();
+			await assets.setBrowsePath(`${assets.projectFolder}/assets/${folder}`);
+			await until(() => cells()[0]?.dataset.selectableKey.includes(`/${folder}/`));
+			const shown = performance.now();
+			await new Promise((resolve) => assets.setState({ gridSearch: "7" }, resolve));
+			const found = performance.now();
+			cells()[2].click();
+			await until(() => cells()[2].ariaSelected === "true");
+			return [shown - start, found - shown, performance.now() - found];
+		},
+		async refresh() {
+			let longest = 0;
+			const observer = new PerformanceObserver((list) => {
+				longest = Math.max(longest, ...list.getEntries().map(({ duration }) => duration));
+			});
+			observer.observe({ type: "longtask" });
+			const start = performance.now();
+			await layout.assets.refresh();
+			const time = performance.now() - start;
+			await new Promise((resolve) => setTimeout(resolve, 200));
+			observer.disconnect();
+			return { time, longest };
+		},
+		/** Every object of the scene names a file of the folder. */
+		use(folder, count) {
+			for (const [index, mesh] of layout.preview.scene.meshes.entries()) {
+				mesh.metadata = { ...mesh.metadata, picture: `assets/${folder}/file ${index % count}.txt` };
+			}
+		},
+		async move(from, to) {
+			const { assets } = layout;
+			const path = (name) => `${assets.projectFolder}/assets/${name}`;
+			assets.setState({ selectedKeys: [path(from)] });
+			await new Promise((resolve) => setTimeout(resolve, 100));
+			const start = performance.now();
+			await assets.handleMoveSelectedFilesTo(path(to));
+			return performance.now() - start;
+		},
+	};
+}
+
+export default async function benchAssets(report) {
+	const build = process.env.KORVALE_BUILD ?? (await buildApplication());
+	const folder = mkdtempSync(join(tmpdir(), "korvale-assets-"));
+	const project = join(folder, "project");
+	try {
+		const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
+		await makeLargeScene(project, 5000);
+		for (const [name, count] of Object.entries({ few: 100, many: 5000, "from/small": 20, "from/large": 2000, to: 1 })) {
+			writeFiles(join(project, "assets", name), count);
+		}
+		const { page, end } = await openEditor(build, folder);
+		try {
+			await page.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
+			await page.getByRole("button", { name: "Not now" }).click();
+			await page.evaluate(preparePage);
+
+			const times = { few: [], many: [] };
+			for (let round = 0; round < rounds; round++) {
+				for (const name of ["few", "many"]) {
+					times[name].push(await page.evaluate((name) => globalThis.measure.browse(name), name));
+				}
+			}
+			const details = { times };
+			for (const [index, figure] of ["first cells", "a letter in the search", "a selection"].entries()) {
+				const [few, many] = ["few", "many"].map((name) => median(times[name].map((values) => values[index])));
+				report(`${figure} in a folder of 5,000 files, of 100`, many / few, 2);
+			}
+
+			const moves = [];
+			for (const [name, count] of Object.entries({ small: 20, large: 2000 })) {
+				await page.evaluate(([name, count]) => globalThis.measure.use(`from/${name}`, count), [name, count]);
+				await page.evaluate((name) => globalThis.measure.move(`from/${name}`, "to"), name).then((time) => moves.push(time));
+			}
+			details.moves = moves;
+			report("moving a folder of 2,000 used files, of 20", moves[1] / moves[0], 3);
+
+			for (let outer = 0; outer < 250; outer++) {
+				for (let inner = 0; inner < 200; inner++) {
+					mkdirSync(join(project, "node_modules", `package ${outer}`, `folder ${inner}`), { recursive: true });
+				}
+			}
+			const refreshes = [];
+			for (let round = 0; round < 4; round++) {
+				const start = performance.now();
+				await walkFolders(project);
+				const reference = performance.now() - start;
+				refreshes.push({ reference, ...(await page.evaluate(() => globalThis.measure.refresh())) });
+			}
+			details.refreshes = refreshes;
+			report("refreshing 50,000 folders, of a bare walk", median(refreshes.map(({ time, reference }) => time / reference)), 2);
+			report("longest task of a refresh, of 50 ms", median(refreshes.map(({ longest }) => longest)) / 50, 1);
+			if (process.env.KORVALE_BENCH_DETAILS) console.log(JSON.stringify(details));
+		} finally {
+			await end();
+		}
+	} finally {
+		rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+	}
+}
