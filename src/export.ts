@@ -15,6 +15,9 @@ export { EditorToolbar } from "./editor/layout/toolbar/toolbar.tsx";
 export { EditorLayout } from "./editor/layout.tsx";
 export { createEditor, Editor } from "./editor/main.tsx";
 
+export * from "./loader/embedded-textures.ts";
+export * from "./loader/import.ts";
+
 export * from "./project/compressed-textures.ts";
 export * from "./project/load/material-asset.ts";
 

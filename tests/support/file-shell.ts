@@ -126,7 +126,8 @@ export const workers = {
 };
 export const currentWindow = { setTitle() {} };
 export const dialogs = { saveFile: () => "" };
-export const digests = { sha256: async (input: Uint8Array | string) => createHash("sha256").update(input).digest("hex") };
+const digest = (algorithm: string) => async (input: Uint8Array | string) => createHash(algorithm).update(input).digest("hex");
+export const digests = { sha256: digest("sha256"), md5: digest("md5") };
 export const images = {
 	png: (data: Uint8Array, width: number, height: number, channels: 3 | 4): Promise<Uint8Array> =>
 		sharp(data, { raw: { width, height, channels } }).png().toBuffer(),

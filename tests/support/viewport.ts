@@ -62,6 +62,19 @@ export class Viewport {
 		await this.drawn(1);
 	}
 
+	/** Lets files of the project fall onto a point of the scene. */
+	async dropAssets(point: Point, ...files: string[]): Promise<void> {
+		const place = await this.place(point);
+		await this.editor.evaluate(
+			({ layout: { preview } }, { x, y, files }) => {
+				const dataTransfer = new DataTransfer();
+				dataTransfer.setData("assets", JSON.stringify(files));
+				preview.canvas!.dispatchEvent(new DragEvent("drop", { dataTransfer, clientX: x, clientY: y, bubbles: true, cancelable: true }));
+			},
+			{ ...place, files },
+		);
+	}
+
 	/** World position of an object, by its name. */
 	async worldPosition(name: string): Promise<Point> {
 		return this.editor.evaluate(

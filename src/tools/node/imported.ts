@@ -4,6 +4,7 @@ import { isSprite } from "../guards/sprites.ts";
 import { isTexture } from "../guards/texture.ts";
 import { giveNewIds } from "../new-ids.ts";
 import { getProjectAssetsRootUrl } from "../project-configuration.ts";
+import { loadUpsideDown } from "../texture/upside-down.ts";
 import { UniqueNumber } from "../tools.ts";
 
 /** Gives an imported or copied object an identity of its own. Sprites keep their `id`: they are told apart by number. */
@@ -29,9 +30,7 @@ export function configureImportedTexture<T extends BaseTexture>(texture: T, noCh
 		return texture;
 	}
 	if (!noCheckInvertY && isTexture(texture) && !texture.invertY && !texture.isFromBuffer()) {
-		texture._invertY = true;
-		texture.vScale *= -1;
-		texture.reload(texture.name);
+		loadUpsideDown(texture, texture.name);
 	}
 	const root = getProjectAssetsRootUrl();
 	if (root) {

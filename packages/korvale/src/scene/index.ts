@@ -3,6 +3,7 @@ export type { FrameStage, StageListener } from "./frameStages.ts";
 export { type AnimationRange, Node } from "./node.ts";
 export { type ListedObject, type ListName, listNames, ObjectLists, type ObjectOf } from "./objectLists.ts";
 export { Scene } from "./scene.ts";
+export { readPointerPosition } from "./scenePointer.ts";
 export type { MeshPredicate, TrianglePredicate } from "./services.ts";
 export { TransformNode } from "./transformNode.ts";
 export type { DefaultEnvironmentOptions, DefaultSkyboxOptions } from "./viewerHelpers.ts";

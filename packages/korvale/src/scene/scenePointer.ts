@@ -5,7 +5,11 @@ import type { Scene } from "./scene.ts";
 const tapSlip = 10;
 
 /** The position of a pointer event in page pixels of the picture, which may stand letterboxed in its element. */
-export function readPointerPosition(event: PointerEvent, element: HTMLElement, engine: Engine): { x: number; y: number } {
+export function readPointerPosition(
+	event: Pick<MouseEvent, "clientX" | "clientY">,
+	element: HTMLElement,
+	engine: Engine,
+): { x: number; y: number } {
 	const box = element.getBoundingClientRect();
 	const [x, y] = [event.clientX - box.left, event.clientY - box.top];
 	const level = engine.hardwareScalingLevel;

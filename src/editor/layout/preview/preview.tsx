@@ -1,4 +1,6 @@
+import { paths } from "desktop-shell/page";
 import {
+	type AssetContainer,
 	type Camera,
 	type ClusteredLightContainer,
 	CubicEase,
@@ -9,6 +11,7 @@ import {
 	type SelectionOutlineLayer,
 } from "korvale";
 import { Component, type ReactNode } from "react";
+import { loadImportedSceneFile } from "../../../loader/import.ts";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
@@ -21,6 +24,7 @@ import type { EditorCamera } from "../../nodes/camera.ts";
 import { EditorGraphContextMenu } from "../graph/context-menu.tsx";
 import type { GraphObject } from "../graph/tree-node.ts";
 import { focusObject, switchToCamera } from "./cameras.ts";
+import { handleDrop } from "./drops/drops.ts";
 import { createEditScene, type EditScene } from "./edit-scene.ts";
 import { applyFixedDimensions, type FixedDimensions } from "./fixed-dimensions.ts";
 import type { EditorPreviewGizmo, GizmoType } from "./gizmo/gizmo.ts";
@@ -90,6 +94,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	private _mainView: EngineView | null = null;
 	private readonly _pointer = new ViewportPointer(this.props.editor);
 	private readonly _stops: (() => void)[] = [];
+	private readonly _information = new Set<{ message: ReactNode }>();
 
 	get renderScene(): boolean {
 		return this._renderScene;
@@ -202,6 +207,28 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this._pointer.leave();
 	}
 
+	/** Shows a line over the viewport until the result is called. Of several lines the latest is seen. */
+	showInformation(message: ReactNode): () => void {
+		const line = { message };
+		const showLatest = () => this.setState({ informationMessage: [...this._information].at(-1)?.message ?? "" });
+		this._information.add(line);
+		showLatest();
+		return () => {
+			this._information.delete(line);
+			showLatest();
+		};
+	}
+
+	/** Brings a model or scene file into the edited scene. Null when that fails, which the user is then told. */
+	async importSceneFile(absolutePath: string): Promise<AssetContainer | null> {
+		const hide = this.showInformation(`Importing scene "${paths.basename(absolutePath)}"...`);
+		try {
+			return this.scene ? await loadImportedSceneFile(this.scene, absolutePath, this.props.editor) : null;
+		} finally {
+			hide();
+		}
+	}
+
 	/** Clicks in the viewport belong to somebody else, until the result is called. */
 	claimPointer(): () => void {
 		return this._pointer.claim();
@@ -240,7 +267,12 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		return (
 			<div className="flex h-full w-full flex-col">
 				<div className="flex min-h-12 shrink-0 items-center px-2">{editor.layout?.preview && <EditorPreviewToolbar editor={editor} />}</div>
-				<div className="relative min-h-0 flex-1 overflow-hidden" data-testid="preview">
+				<div
+					className="relative min-h-0 flex-1 overflow-hidden"
+					data-testid="preview"
+					onDragOver={(event) => event.preventDefault()}
+					onDrop={(event) => handleDrop(editor, event)}
+				>
 					<EditorGraphContextMenu {...contextMenu}>
 						<div
 							ref={this._mountHost}

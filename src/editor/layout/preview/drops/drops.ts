@@ -1,0 +1,38 @@
+import { type AbstractMesh, type Mesh, readPointerPosition, type Vector3 } from "korvale";
+import type { DragEvent } from "react";
+import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
+import { assetsDragType, readDragged } from "../../../dragged.ts";
+import type { Editor } from "../../../main.tsx";
+import { getPickedObject, refreshDeformedBounds } from "../picking.ts";
+import { dropAssets } from "./assets.ts";
+
+/** Where in the scene something was dropped. */
+export interface DropPlace {
+	/** Null: on nothing. */
+	mesh: AbstractMesh | null;
+	point: Vector3 | null;
+}
+
+/** Hidden meshes count as well: things may be put into a room whose walls are switched off. */
+const takesDrops = (mesh: AbstractMesh): boolean =>
+	!(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
+
+function findPlace({ layout: { preview } }: Editor, event: DragEvent): DropPlace {
+	const { scene, engine, canvas } = preview;
+	if (!scene || !engine || !canvas) {
+		return { mesh: null, point: null };
+	}
+	refreshDeformedBounds(scene);
+	const { x, y } = readPointerPosition(event, canvas, engine);
+	const info = scene.pick(x, y, takesDrops);
+	return { mesh: getPickedObject(info) as AbstractMesh | null, point: info.pickedPoint }; // only meshes are hit
+}
+
+/** What is dropped on the viewport goes to the place under the pointer. One more kind of drag is one more line here. */
+export function handleDrop(editor: Editor, event: DragEvent): void {
+	event.preventDefault();
+	const { types } = event.dataTransfer;
+	if (types.includes(assetsDragType)) {
+		dropAssets(editor, readDragged(event, assetsDragType), findPlace(editor, event));
+	}
+}

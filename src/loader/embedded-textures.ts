@@ -1,0 +1,67 @@
+import { digests, files, paths } from "desktop-shell/page";
+import type { Texture } from "korvale";
+import { onTextureAddedObservable } from "../tools/observables.ts";
+import { getAssetName, projectConfiguration } from "../tools/project-configuration.ts";
+import { loadUpsideDown } from "../tools/texture/upside-down.ts";
+
+const extensions = new Map([
+	["image/png", "png"],
+	["image/gif", "gif"],
+	["image/jpeg", "jpg"],
+	["image/bmp", "bmp"],
+]);
+
+function toBytes(buffer: NonNullable<Texture["_buffer"]>): Uint8Array | null {
+	if (typeof buffer === "string") {
+		const text = atob(buffer.replace(/^data:[^,]*,/, ""));
+		return Uint8Array.from(text, (character) => character.charCodeAt(0));
+	}
+	if (buffer instanceof Blob) {
+		return null;
+	}
+	return ArrayBuffer.isView(buffer) ? new Uint8Array(buffer.buffer, buffer.byteOffset, buffer.byteLength) : new Uint8Array(buffer);
+}
+
+/** Lets a texture show a picture of the disk in place of its own bytes. */
+export function cleanTexture(texture: Texture, absolutePath: string): void {
+	const path = paths.normalize(absolutePath);
+	texture._buffer = null;
+	if (!texture.invertY) {
+		loadUpsideDown(texture, path);
+	}
+	texture.name = texture.url = getAssetName(path);
+	onTextureAddedObservable.notify(texture);
+}
+
+async function writePicture(bytes: Uint8Array, extension: string, folder: string): Promise<string> {
+	const path = paths.join(folder, `editor-generated_${await digests.md5(bytes)}.${extension}`);
+	if (!(await files.exists(path))) {
+		await files.write(path, bytes);
+	}
+	return path;
+}
+
+/**
+ * A picture that came within a model becomes a file beside it, once, however many textures and models have it. Kinds that
+ * have no file of their own here stay in the scene's files. So does one that can't be written.
+ */
+export async function configureEmbeddedTexture(texture: Texture, modelPath: string): Promise<void> {
+	if (!projectConfiguration.path) {
+		return;
+	}
+	if (!texture.isFromBuffer() || !texture.mimeType) {
+		onTextureAddedObservable.notify(texture);
+		return;
+	}
+	const named = texture.url?.replace(/^data:/, "") ?? "";
+	const extension = extensions.get(texture.mimeType);
+	const isOnDisk = paths.isAbsolute(named) && (await files.stat(named).catch(() => null))?.isFile;
+	const bytes = toBytes(texture._buffer!); // it is from a buffer
+	if (!isOnDisk && !(extension && bytes)) {
+		return;
+	}
+	const path = isOnDisk ? named : await writePicture(bytes!, extension!, paths.dirname(modelPath));
+	if (!texture.isDisposed && texture.isFromBuffer()) {
+		cleanTexture(texture, path);
+	}
+}

@@ -1,0 +1,126 @@
+import { cpSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import {
+	type AssetContainer,
+	DirectionalLight,
+	FileReading,
+	MeshBuilder,
+	SceneSerializer,
+	ShadowGenerator,
+	type Texture,
+	Vector3,
+} from "korvale";
+import "korvale-loaders";
+import sharp from "sharp";
+import { beforeAll, expect, test, vi } from "vitest";
+import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
+import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
+import { loadImportedSceneFile } from "./import.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+
+const folder = mkdtempSync(join(tmpdir(), "imports-"));
+const inProject = (name: string) => join(folder, name);
+projectConfiguration.path = inProject("project.kvleditor");
+
+beforeAll(async () => {
+	FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
+	const picture = await sharp({ create: { width: 4, height: 4, channels: 3, background: "#f00" } })
+		.png()
+		.toBuffer();
+	writeFileSync(inProject("letter.glb"), letterAsGlb(picture));
+	writeFileSync(inProject("webp.glb"), letterAsGlb(await sharp(picture).webp().toBuffer(), "image/webp"));
+	writeFileSync(inProject("letter.obj"), letterAsObj(100, "letter.mtl"));
+	writeFileSync(inProject("letter.mtl"), "newmtl ink\nKd 1 0 0\n");
+	writeFileSync(inProject("letter.stl"), letterAsStl(100));
+	const fixtures = fileURLToPath(new URL("../../packages/korvale-loaders/src/fixtures", import.meta.url));
+	cpSync(join(fixtures, "simple-skin.gltf"), inProject("skin.gltf"));
+	cpSync(join(fixtures, "AnimatedMorphCube.gltf"), inProject("morph.gltf"));
+	cpSync(join(fixtures, "AnimatedMorphCube.bin"), inProject("AnimatedMorphCube.bin"));
+	const { scene } = createSceneEditor();
+	MeshBuilder.CreateBox("box", { size: 100 }, scene);
+	writeFileSync(inProject("box.korvale"), JSON.stringify(await SceneSerializer.SerializeAsync(scene)));
+});
+
+const all = ({
+	meshes,
+	transformNodes,
+	lights,
+	cameras,
+	skeletons,
+	geometries,
+	materials,
+	animationGroups,
+	morphTargetManagers,
+	textures,
+}: AssetContainer) =>
+	[meshes, transformNodes, lights, cameras, skeletons, geometries, materials, animationGroups, morphTargetManagers, textures].flat() as {
+		id?: string;
+		uniqueId: number;
+	}[];
+
+test.each([
+	["letter.glb", [0, 0, -10], [70, 100, 10]],
+	["letter.obj", [0, 0, -10], [70, 100, 10]],
+	["letter.stl", [0, 0, -10], [70, 100, 10]],
+	["box.korvale", [-50, -50, -50], [50, 50, 50]],
+	["skin.gltf", null, null],
+	["morph.gltf", null, null],
+])("%s comes twice, each time with an identity of its own, and throws shadows", async (name, min, max) => {
+	const { editor, scene } = createSceneEditor();
+	const sun = new DirectionalLight("sun", Vector3.Forward(), scene);
+	const casters = new ShadowGenerator(512, sun).getShadowMap()!;
+	casters.renderList = [];
+	const first = (await loadImportedSceneFile(scene, inProject(name), editor))!;
+	const second = (await loadImportedSceneFile(scene, inProject(name), editor))!;
+	const objects = [...all(first), ...all(second)];
+	expect(objects.length).toBeGreaterThan(3);
+	expect(new Set(objects.map(({ uniqueId }) => uniqueId)).size).toBe(objects.length);
+	const ids = objects.flatMap(({ id }) => id ?? []);
+	expect(new Set(ids).size).toBe(ids.length);
+	expect(scene.meshes).toEqual([...first.meshes, ...second.meshes]);
+	expect(casters.renderList).toEqual(scene.meshes);
+	if (min) {
+		const [root] = first.meshes.filter(({ parent }) => !parent);
+		const extent = root!.getHierarchyBoundingVectors();
+		for (const [at, value] of [...extent.min.asArray(), ...extent.max.asArray()].entries()) {
+			expect(value).toBeCloseTo([...min, ...max!][at]!, 3);
+		}
+	}
+});
+
+test("a picture inside a model becomes one file beside it; a kind without one stays inside", async () => {
+	const { editor, scene } = createSceneEditor();
+	const textures: Texture[] = [];
+	for (const name of ["letter.glb", "letter.glb", "webp.glb"]) {
+		textures.push(...((await loadImportedSceneFile(scene, inProject(name), editor))!.textures as Texture[])); // all of these are plain
+	}
+	await expect.poll(() => textures.map((texture) => texture.isFromBuffer())).toEqual([false, false, true]);
+	const written = readdirSync(folder).filter((name) => name.startsWith("editor-generated_"));
+	expect(written).toEqual([expect.stringMatching(/^editor-generated_[0-9a-f]{32}\.png$/)]);
+	expect(textures.slice(0, 2).map(({ name, url }) => [name, url])).toEqual([written, written].map(([name]) => [name, name]));
+	expect((await sharp(readFileSync(inProject(written[0]!))).metadata()).width).toBe(4);
+});
+
+test.each(["letter.glb", "letter.stl", "box.korvale", "skin.gltf"])("%s cut off is named, and leaves nothing", async (name) => {
+	const { editor, scene, lines } = createSceneEditor();
+	const bytes = readFileSync(inProject(name));
+	writeFileSync(inProject(`cut-${name}`), bytes.subarray(0, bytes.length / 2));
+	const before = scene.meshes.length;
+	expect(await loadImportedSceneFile(scene, inProject(`cut-${name}`), editor)).toBeNull();
+	expect(lines).toEqual([expect.stringContaining(`cut-${name}`)]);
+	expect([scene.meshes.length, scene.materials.length, scene.geometries.length]).toEqual([before, 0, 0]);
+	MeshBuilder.CreateBox("next", {}, scene);
+	expect(scene.meshes).toHaveLength(before + 1);
+});
+
+test("an import into a scene that has ended meanwhile comes to its end", async () => {
+	const { editor, scene } = createSceneEditor();
+	const work = loadImportedSceneFile(scene, inProject("letter.glb"), editor);
+	scene.dispose();
+	expect(await work).toBeNull();
+});

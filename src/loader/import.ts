@@ -1,0 +1,113 @@
+import { files, paths } from "desktop-shell/page";
+import { type AbstractMesh, type AssetContainer, LoadAssetContainerAsync, type Scene, type Texture } from "korvale";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { isTexture } from "../tools/guards/texture.ts";
+import { convertGltfToLeftHanded } from "../tools/left-handed/convert.ts";
+import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
+import { configureImportedTexture } from "../tools/node/imported.ts";
+import { onNodesAddedObservable } from "../tools/observables.ts";
+import { getAssetName, getAssetPath, projectConfiguration } from "../tools/project-configuration.ts";
+import { toast } from "../ui/toaster.tsx";
+import { configureEmbeddedTexture } from "./embedded-textures.ts";
+import { giveOwnIdentity } from "./new-identity.ts";
+import { getLoaderPluginOptions } from "./options.ts";
+
+/*
+ * Brings a model or scene file of the project into a scene. Readers of further formats are plug-ins of the engine's loader,
+ * registered in readers.ts; what all of them need afterwards stands here.
+ */
+
+/** Of the editor's units, which are centimetres, one metre has so many. */
+const unitsPerMeter = 100;
+
+/** Resolves with null when the scene ends first: its loads never end. */
+function untilSceneEnds<T>(scene: Scene, work: Promise<T>): Promise<T | null> {
+	return new Promise((resolve, reject) => {
+		const observer = scene.onDisposeObservable.add(() => resolve(null));
+		work.then(resolve, reject).finally(() => scene.onDisposeObservable.remove(observer));
+	});
+}
+
+/** All that the file has brought; null when that is nothing. What failed is told to the user. */
+export async function loadImportedSceneFile(scene: Scene, absolutePath: string, editor: EditorWindow): Promise<AssetContainer | null> {
+	if (!projectConfiguration.path) {
+		return null;
+	}
+	try {
+		return await untilSceneEnds(scene, load(scene, absolutePath));
+	} catch (error) {
+		const reason = error instanceof Error ? error.message : String(error);
+		editor.layout.console.error(reason.includes(absolutePath) ? reason : `Can't import "${absolutePath}": ${reason}`);
+		toast.error("Failed to load the scene file.", { description: paths.basename(absolutePath) });
+		return null;
+	}
+}
+
+/** Until everything is as it stays, the scene has nothing of it: a save in between would find halves. */
+async function load(scene: Scene, path: string): Promise<AssetContainer> {
+	const rootUrl = `${paths.dirname(path)}/`;
+	const extension = paths.extname(path).toLowerCase();
+	const loaded = await LoadAssetContainerAsync(paths.basename(path), scene, {
+		rootUrl,
+		pluginExtension: extension,
+		pluginOptions: getLoaderPluginOptions(),
+	});
+	const textures = loaded.textures.filter(isTexture);
+	if (extension === ".korvale") {
+		await findPictures(textures, rootUrl);
+	}
+	if (scene.isDisposed) {
+		throw new Error("The scene has ended.");
+	}
+
+	const root = loaded.meshes.find(({ name }) => name === "__root__");
+	if (root) {
+		root.scaling.scaleInPlace(unitsPerMeter);
+		root.name = paths.basename(path, paths.extname(path));
+	}
+	if (extension === ".glb" || extension === ".gltf") {
+		convertGltfToLeftHanded(loaded);
+	}
+	giveOwnIdentity(loaded);
+	for (const material of loaded.materials) {
+		configureSimultaneousLightsForMaterial(material);
+	}
+	joinShadows(scene, loaded);
+	loaded.addAllToScene();
+	for (const texture of textures) {
+		configureImportedTexture(texture);
+		configureEmbeddedTexture(texture, path).catch((error) => {
+			console.error(`A picture of "${path}" stays in the scene's files.`, error);
+		});
+	}
+	onNodesAddedObservable.notify();
+	return loaded;
+}
+
+/** Files of the engine's own format name pictures relative to themselves; those made of a part of the project, by their paths in it. */
+async function findPictures(textures: readonly Texture[], rootUrl: string): Promise<void> {
+	const named = textures.filter(({ name, _buffer }) => name && !_buffer && !paths.isAbsolute(name) && !/^[a-z][a-z0-9+.-]*:/i.test(name));
+	await Promise.all(
+		named.map(async (texture) => {
+			const beside = paths.normalize(rootUrl + texture.name);
+			const inProject = getAssetPath(texture.name);
+			const isBeside = await files.exists(beside);
+			if (!isBeside && inProject && (await files.exists(inProject))) {
+				texture.reload(inProject, { keepUrl: true });
+			} else {
+				texture.name = texture.url = getAssetName(beside);
+			}
+		}),
+	);
+}
+
+/** The meshes receive shadows, and throw them wherever others do. */
+function joinShadows(scene: Scene, { lights, meshes }: AssetContainer): void {
+	for (const mesh of meshes) {
+		mesh.receiveShadows = true;
+	}
+	for (const generator of [...scene.lights, ...lights].flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])])) {
+		const list: AbstractMesh[] | null | undefined = generator.getShadowMap()?.renderList;
+		list?.push(...meshes.filter((mesh) => !list.includes(mesh)));
+	}
+}

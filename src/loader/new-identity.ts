@@ -1,0 +1,35 @@
+import type { AssetContainer, BaseTexture, Material } from "korvale";
+import { giveNewIds } from "../tools/new-ids.ts";
+import { configureImportedMaterial, configureImportedNodeIds } from "../tools/node/imported.ts";
+import { UniqueNumber } from "../tools/tools.ts";
+
+/**
+ * All that a file has brought gets an identity of its own: the same file may come again, and two objects of one identity
+ * would want one file of the scene folder.
+ */
+export function giveOwnIdentity(loaded: AssetContainer): void {
+	const { meshes, transformNodes, lights, cameras, skeletons, morphTargetManagers, particleSystems, spriteManagers } = loaded;
+	for (const node of [...meshes, ...transformNodes, ...lights, ...cameras, ...skeletons.flatMap(({ bones }) => bones)]) {
+		configureImportedNodeIds(node);
+	}
+	for (const object of [...skeletons, ...loaded.geometries, ...loaded.animationGroups, ...particleSystems]) {
+		giveNewIds(object);
+	}
+	for (const material of [...loaded.materials, ...loaded.multiMaterials] as Material[]) {
+		configureImportedMaterial(material);
+	}
+	const numbered: { uniqueId: number }[] = [...(loaded.textures as BaseTexture[]), ...morphTargetManagers, ...spriteManagers];
+	for (const object of [...numbered, ...spriteManagers.flatMap(({ sprites }) => sprites)]) {
+		object.uniqueId = UniqueNumber.Get();
+	}
+	const prefixed = new Set<object>();
+	for (const { name, morphTargetManager } of meshes) {
+		for (let index = 0; index < (morphTargetManager?.numTargets ?? 0); index++) {
+			const target = morphTargetManager!.getTarget(index); // there are some
+			if (!prefixed.has(target)) {
+				prefixed.add(giveNewIds(target));
+				target.name = `${name}_${target.name}`;
+			}
+		}
+	}
+}

@@ -1,0 +1,227 @@
+import {
+	type AbstractMesh,
+	type Animation,
+	type AnimationKey,
+	type Bone,
+	type Camera,
+	type Geometry,
+	type Light,
+	Material,
+	Matrix,
+	type Mesh,
+	type MorphTargetManager,
+	type Node,
+	type ObjectLists,
+	Quaternion,
+	type Skeleton,
+	type TransformNode,
+	Vector3,
+} from "korvale";
+import { isAbstractMesh, isAnyTransformNode, isCamera, isLight } from "../guards/nodes.ts";
+import { axisNames, getRootMirror, type Mirror } from "./mirror.ts";
+
+export type LoadedModel = Pick<ObjectLists, "meshes" | "transformNodes" | "skeletons" | "animationGroups">;
+
+/**
+ * Files with right-handed data arrive under a root that mirrors them. This moves the mirror into the data: all vertices
+ * stay where they are in the world, and no node of the model is mirrored any more, which physics and turns by hand need.
+ */
+export function convertGltfToLeftHanded(loaded: LoadedModel): void {
+	// What several objects share is turned over once.
+	const done = new Set<object>();
+	for (const root of [...loaded.meshes, ...loaded.transformNodes].filter(({ parent }) => parent === null)) {
+		const { x, y, z } = root.rotation;
+		const decision = getRootMirror(root.scaling, root.rotationQuaternion ?? Quaternion.FromEulerAngles(x, y, z));
+		if (decision) {
+			new Conversion(decision.mirror, done).convert(root, decision.isTurnCancelled, loaded);
+		}
+	}
+}
+
+const isIn = (object: Node): object is AbstractMesh | TransformNode => isAbstractMesh(object) || isAnyTransformNode(object);
+
+class Conversion {
+	constructor(
+		private readonly mirror: Mirror,
+		private readonly done: Set<object>,
+	) {}
+
+	convert(root: TransformNode, isTurnCancelled: boolean, { skeletons, animationGroups }: LoadedModel): void {
+		const below = root.getDescendants();
+		const restoreCameras = below.filter(isCamera).map(rememberView);
+
+		const [x, y, z] = root.scaling.asArray().map(Math.abs);
+		root.scaling = new Vector3(x, y, z);
+		if (isTurnCancelled) {
+			root.rotation = Vector3.Zero();
+			root.rotationQuaternion &&= Quaternion.Identity();
+		}
+		const nodes = below.filter((node) => !isCamera(node));
+		for (const node of nodes) {
+			if (isLight(node)) {
+				this._turnLight(node);
+			} else if (isIn(node)) {
+				this._turnPlace(node);
+			}
+		}
+		const meshes = [root, ...nodes].filter((node): node is Mesh => isAbstractMesh(node) && !node.isAnInstance);
+		for (const mesh of meshes) {
+			this._turnMesh(mesh);
+		}
+		const used = meshes.flatMap(({ skeleton }) => skeleton ?? []);
+		const bones = [...new Set([...skeletons, ...used])].flatMap((skeleton) => this._turnSkeleton(skeleton));
+
+		const targets = new Set<object>([...nodes, ...bones]);
+		const grouped = animationGroups.flatMap((group) => group.targetedAnimations).filter(({ target }) => targets.has(target));
+		const own = [...nodes, ...bones].flatMap(({ animations }) => animations ?? []);
+		for (const animation of [...grouped.map(({ animation }) => animation), ...own]) {
+			this._turnAnimation(animation);
+		}
+		for (const restore of restoreCameras) {
+			restore();
+		}
+	}
+
+	private _isFirst(object: object): boolean {
+		const isFirst = !this.done.has(object);
+		this.done.add(object);
+		return isFirst;
+	}
+
+	private _turnLight(light: Light): void {
+		for (const property of ["position", "direction"] as const) {
+			const value = (light as Light & Partial<Record<typeof property, Vector3>>)[property]; // kinds of lights differ in these
+			if (value) {
+				Object.assign(light, { [property]: this.mirror.vector(value) });
+			}
+		}
+	}
+
+	private _turnPlace(node: TransformNode): void {
+		node.position = this.mirror.vector(node.position);
+		if (node.rotationQuaternion) {
+			node.rotationQuaternion = this.mirror.quaternion(node.rotationQuaternion);
+		} else {
+			node.rotation = this.mirror.euler(node.rotation);
+		}
+	}
+
+	private _turnMesh(mesh: Mesh): void {
+		const { geometry, morphTargetManager, material } = mesh;
+		if (geometry) {
+			this._turnGeometry(geometry);
+		}
+		if (morphTargetManager) {
+			this._turnMorphTargets(morphTargetManager);
+		}
+		for (const [index, matrix] of (mesh.hasThinInstances ? mesh.thinInstanceGetWorldMatrices() : []).entries()) {
+			mesh.thinInstanceSetMatrixAt(index, this.mirror.matrix(matrix));
+		}
+		// The corners of mirrored triangles run the other way round.
+		const owner = typeof material?.sideOrientation === "number" ? material : mesh;
+		if (this._isFirst(owner)) {
+			const isClockWise = owner.sideOrientation === Material.ClockWiseSideOrientation;
+			owner.sideOrientation = isClockWise ? Material.CounterClockWiseSideOrientation : Material.ClockWiseSideOrientation;
+		}
+	}
+
+	private _turnGeometry(geometry: Geometry): void {
+		if (!this._isFirst(geometry)) {
+			return;
+		}
+		for (const kind of ["position", "normal", "tangent"]) {
+			const data = geometry.getVerticesData(kind, false);
+			if (data) {
+				const size = geometry.getElementSize(kind);
+				geometry.setVerticesData(kind, this.mirror.array(data, size), geometry.isUpdatable(kind), size);
+			}
+		}
+	}
+
+	private _turnMorphTargets(manager: MorphTargetManager): void {
+		if (!this._isFirst(manager)) {
+			return;
+		}
+		for (let index = 0; index < manager.numTargets; index++) {
+			const target = manager.getTarget(index);
+			for (const key of ["positions", "normals", "tangents"] as const) {
+				target[key] &&= this.mirror.array(target[key]);
+			}
+		}
+		manager.synchronize();
+	}
+
+	/** Gives the bones that follow from now on. */
+	private _turnSkeleton(skeleton: Skeleton): Bone[] {
+		if (this._isFirst(skeleton)) {
+			for (const bone of skeleton.bones) {
+				bone.setRestMatrix(this.mirror.matrix(bone.getRestMatrix()));
+				bone.setBindMatrix(this.mirror.matrix(bone.getBindMatrix()), false, false);
+				// The others follow their nodes, which are turned already.
+				if (!bone.getTransformNode()) {
+					bone.setLocalMatrix(this.mirror.matrix(bone.getLocalMatrix()));
+				}
+			}
+			skeleton.updateBindMatrices();
+		}
+		return skeleton.bones;
+	}
+
+	private _turnAnimation(animation: Animation): void {
+		const turn = this._isFirst(animation) ? this._getTurn(animation) : null;
+		for (const key of turn ? animation.getKeys() : []) {
+			for (const part of ["value", "inTangent", "outTangent"] as const satisfies (keyof AnimationKey)[]) {
+				if (key[part] !== undefined && key[part] !== null) {
+					key[part] = turn!(key[part] as never);
+				}
+			}
+		}
+	}
+
+	/** What happens to the values of an animation; null when they stay. */
+	private _getTurn({ targetPropertyPath, dataType }: Animation): ((value: never) => unknown) | null {
+		const { mirror } = this;
+		const [property, owner] = targetPropertyPath.toReversed();
+		const isPlace = (name: string | undefined) => name === "position" || name === "direction";
+		const isTurn = (name: string | undefined) => name === "rotation" || name === "rotationQuaternion";
+		if (isPlace(property)) {
+			return (value: Vector3) => mirror.vector(value);
+		}
+		if (property === "rotation") {
+			return (value: Vector3) => mirror.euler(value);
+		}
+		if (property === "rotationQuaternion") {
+			return (value: Quaternion) => mirror.quaternion(value);
+		}
+		if (dataType === matrixType) {
+			return (value: Matrix) => mirror.matrix(value);
+		}
+		const axis = axisNames.indexOf(property as "x"); // any text may be asked for
+		const isTurned = axis === mirror.axis ? isPlace(owner) : axis >= 0 && isTurn(owner);
+		return isTurned ? (value: number) => -value : null;
+	}
+}
+
+const matrixType = 3;
+
+/** Cameras have no mirrored picture, whatever is above them: each goes on seeing what it saw. */
+function rememberView(camera: Camera): () => void {
+	const place = camera.getWorldMatrix().clone();
+	return () => {
+		const { parent } = camera;
+		if (!parent || !("rotation" in camera)) {
+			return;
+		}
+		const toParent = parent.getWorldMatrix().inverse();
+		const [forward, up] = [Vector3.Forward(), Vector3.Up()].map((own) =>
+			Vector3.TransformDirection(Vector3.TransformDirection(own, place), toParent).normalize(),
+		) as [Vector3, Vector3];
+		const turn = Quaternion.FromRotationMatrix(Matrix.LookAt(Vector3.Zero(), forward, up).inverse());
+		camera.position = Vector3.TransformPoint(place.getTranslation(), toParent);
+		if ("rotationQuaternion" in camera && camera.rotationQuaternion) {
+			camera.rotationQuaternion = turn;
+		} else {
+			camera.rotation = turn.toEulerAngles();
+		}
+	};
+}

@@ -1,0 +1,81 @@
+import { Matrix, Quaternion, Vector3 } from "korvale";
+
+export type Axis = 0 | 1 | 2;
+export const axisNames = ["x", "y", "z"] as const;
+
+/**
+ * Turns data over along one axis. A place that is mirrored, in a world that is mirrored, is where it was: so a mirror can
+ * move from a node into all that is below it.
+ */
+export class Mirror {
+	constructor(readonly axis: Axis) {}
+
+	vector(vector: Vector3): Vector3 {
+		const values = vector.asArray();
+		values[this.axis]! *= -1;
+		return Vector3.FromArray(values);
+	}
+
+	/** Turns about the other two axes run the other way round. */
+	quaternion({ x, y, z, w }: Quaternion): Quaternion {
+		const { x: a, y: b, z: c } = this.euler(new Vector3(x, y, z));
+		return new Quaternion(a, b, c, w);
+	}
+
+	euler(angles: Vector3): Vector3 {
+		return this.vector(angles).scaleInPlace(-1);
+	}
+
+	matrix(matrix: Matrix): Matrix {
+		const mirrored = matrix.clone();
+		for (let index = 0; index < 4; index++) {
+			if (index !== this.axis) {
+				mirrored.m[index * 4 + this.axis]! *= -1;
+				mirrored.m[this.axis * 4 + index]! *= -1;
+			}
+		}
+		return mirrored;
+	}
+
+	/** Places or directions that lie one behind the other, `size` numbers each. The fourth of a tangent is its side. */
+	array(values: Float32Array, size = 3): Float32Array {
+		const mirrored = values.slice();
+		for (let at = 0; at < mirrored.length; at += size) {
+			mirrored[at + this.axis]! *= -1;
+			if (size === 4) {
+				mirrored[at + 3]! *= -1;
+			}
+		}
+		return mirrored;
+	}
+}
+
+/** The one axis along which a scaling mirrors; null when it doesn't, or does so more than once. */
+function getMirrorAxis(scaling: Vector3): Axis | null {
+	const negative = ([0, 1, 2] as const).filter((axis) => scaling.asArray()[axis]! < 0);
+	return negative.length === 1 ? negative[0]! : null;
+}
+
+export interface RootMirror {
+	mirror: Mirror;
+	/** The turn of the root and its mirror are, together, another mirror. */
+	isTurnCancelled: boolean;
+}
+
+/** How a root mirrors all below it; null when there is nothing to convert. */
+export function getRootMirror(scaling: Vector3, rotation: Quaternion): RootMirror | null {
+	const axis = getMirrorAxis(scaling);
+	if (axis === null) {
+		return null;
+	}
+	const signs = [1, 1, 1];
+	signs[axis] = -1;
+	const { m } = Matrix.Scaling(signs[0]!, signs[1]!, signs[2]!).multiply(Matrix.FromQuaternion(rotation));
+	const isNear = (value: number, wanted: number) => Math.abs(value - wanted) < 1e-6;
+	const isOnlySigns = [0, 1, 2].every((row) =>
+		[0, 1, 2].every((column) => isNear(row === column ? Math.abs(m[row * 4 + column]!) : m[row * 4 + column]!, row === column ? 1 : 0)),
+	);
+	const turned = getMirrorAxis(new Vector3(m[0], m[5], m[10]));
+	const isTurnCancelled = isOnlySigns && turned !== null;
+	return { mirror: new Mirror(isTurnCancelled ? turned : axis), isTurnCancelled };
+}

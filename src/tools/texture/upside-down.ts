@@ -1,0 +1,17 @@
+import { BaseTexture, type Texture } from "korvale";
+
+/**
+ * Loads a picture as the editor loads all pictures: upside down. It lies on the surface as before, also where it is moved,
+ * turned, mirrored or drawn out at its edges.
+ */
+export function loadUpsideDown(texture: Texture, address: string): void {
+	const { wAng, vRotationCenter, vOffset, wrapV } = texture;
+	const offset = 1 - vOffset - 2 * vRotationCenter * (1 - Math.cos(wAng));
+	texture.vScale *= -1;
+	texture.wAng = -wAng || 0;
+	texture.uOffset -= 2 * vRotationCenter * Math.sin(wAng);
+	// A whole picture further, a repeated one is the same.
+	texture.vOffset = wrapV === BaseTexture.WRAP_ADDRESSMODE ? offset - 1 || 0 : offset;
+	texture._invertY = true;
+	texture.reload(address);
+}

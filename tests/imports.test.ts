@@ -1,0 +1,75 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import sharp from "sharp";
+import { afterEach, beforeAll, expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { letterAsGlb, letterAsObj } from "./support/letter-f.ts";
+import { type Point, Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+let viewport: Viewport;
+
+const asset = (name: string) => join(editor.projectFolder, "assets", name);
+
+/** Red above, green below. */
+async function twoColors(): Promise<Buffer> {
+	const [size, half] = [64, 64 * 32];
+	const pixels = Buffer.from([...Array(half).fill([255, 0, 0]).flat(), ...Array(half).fill([0, 255, 0]).flat()]);
+	return sharp(pixels, { raw: { width: size, height: size, channels: 3 } })
+		.png()
+		.toBuffer();
+}
+
+beforeAll(async () => {
+	editor = await openFixture("empty");
+	viewport = await Viewport.of(editor);
+	writeFileSync(asset("letter.glb"), letterAsGlb(await twoColors()));
+	writeFileSync(asset("letter.obj"), letterAsObj(100, "letter.mtl"));
+	writeFileSync(asset("letter.mtl"), "newmtl ink\nKd 0 0 0\nKs 0 0 0\nKe 1 0 0\n");
+});
+
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		await editor.screenshot(task.name);
+	}
+});
+
+/** What stands at places of the letter, seen from its front: "r", "g" or "-" for anything else. */
+async function read([x, , z]: Point, places: [x: number, y: number][]): Promise<string> {
+	const colors: string[] = [];
+	for (const [right, up] of places) {
+		const [red, green, blue] = await viewport.color([x + right, up, z - 10]);
+		colors.push(red > 200 && green < 90 && blue < 90 ? "r" : green > 200 && red < 90 && blue < 90 ? "g" : "-");
+	}
+	return colors.join("");
+}
+
+/** Foot, top, end of the upper stroke, end of the middle one, and the two places where an F has nothing. */
+const letter: [number, number][] = [
+	[10, 20],
+	[10, 80],
+	[62, 90],
+	[42, 45],
+	[62, 60],
+	[42, 15],
+];
+
+test("models stand where they are dropped, read as an F, and do so after save and reopen", async () => {
+	await editor.click("Add", "Ground Mesh");
+	const [here, there]: Point[] = [
+		[-100, 0, 0],
+		[60, 0, 0],
+	];
+	await viewport.dropAssets(here, asset("letter.glb"));
+	await editor.page.getByRole("treeitem", { name: "letter", exact: true }).first().waitFor();
+	await viewport.dropAssets(there, asset("letter.obj"));
+	await expect.poll(() => read(here, letter)).toBe("grrg--");
+	await expect.poll(() => read(there, letter)).toBe("rrrr--");
+	await editor.screenshot("imports");
+	await editor.save();
+	editor = await editor.reopen();
+	viewport = await Viewport.of(editor);
+	await expect.poll(() => read(here, letter)).toBe("grrg--");
+	await expect.poll(() => read(there, letter)).toBe("rrrr--");
+});
