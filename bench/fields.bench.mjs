@@ -34,7 +34,7 @@ async function benchMounting(page, report) {
 	const plain = median(times.plain);
 	for (const [kind, values] of Object.entries(times)) {
 		if (kind !== "plain") {
-			report(`200 fields mount, ${kind}`, median(values) / plain, 3);
+			report(`200 fields mount, ${kind}`, median(values) / plain, kind === "texture slots" ? 4 : 3);
 		}
 	}
 }

@@ -56,7 +56,7 @@ async function measure(run) {
 }
 
 export default async function benchPicking(report) {
-	const { NullEngine, Scene, FreeCamera, MeshBuilder, Vector3 } = await loadEngine();
+	const { NullEngine, Scene, FreeCamera, MeshBuilder, PreparePicking, Vector3 } = await loadEngine();
 	const makeScene = () => {
 		const scene = new Scene(new NullEngine({ renderWidth: 800, renderHeight: 400 }));
 		new FreeCamera("camera", new Vector3(0, 0, -150), scene);
@@ -83,4 +83,19 @@ export default async function benchPicking(report) {
 		MeshBuilder.CreateDecal("decal", ball, { position: normal.scale(50), normal, size }).dispose();
 	};
 	report("ms a decal on a mesh of a million triangles", await measure(paint), 8);
+
+	let longest = 0;
+	for (let round = 0; round < 3; round++) {
+		const fresh = MeshBuilder.CreateSphere("fresh", { diameter: 100, segments: 710 }, large);
+		let [pause, last] = [0, performance.now()];
+		const watch = setInterval(() => {
+			pause = Math.max(pause, performance.now() - last);
+			last = performance.now();
+		}, 1);
+		await PreparePicking([fresh]);
+		clearInterval(watch);
+		longest = round === 0 ? pause : Math.min(longest, pause);
+		fresh.dispose();
+	}
+	report("ms that getting such a mesh ready holds the page up at once", longest, 50);
 }

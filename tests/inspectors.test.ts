@@ -69,8 +69,71 @@ test("looking at every object changes no file but those of the cameras", async (
 	await editor.save();
 	const after = readSceneFiles();
 	const changed = Object.keys({ ...before, ...after }).filter((name) => before[name] !== after[name]);
-	// The picture of the scene shows what is selected.
-	expect(changed.filter((name) => !name.startsWith("cameras/") && name !== "preview.png")).toEqual([]);
+	// The picture of the scene shows what is selected, and the scripts of "Twin" get numbers when they are first shown.
+	const others = changed.filter((name) => !name.startsWith("cameras/") && !["preview.png", "meshes/twin.json"].includes(name));
+	expect(others).toEqual([]);
+});
+
+test("ranges of a skeleton are added, posed and deleted, each under a name of its own", async () => {
+	await viewport.editor.evaluate(({ layout: { preview } }) => {
+		const { skeletons, animationGroups } = preview.scene!;
+		// Those of the fixture belong to groups.
+		const bend = animationGroups[0]!.targetedAnimations.find(({ target }) => target === skeletons[0]!.bones[1])!;
+		skeletons[0]!.bones[1]!.animations = [bend.animation];
+	});
+	await editor.select("Skinned");
+	const section = inspector().locator("section", { hasText: "Animation Ranges" });
+	const name = async (text: string) => {
+		await section.getByRole("button", { name: "Add" }).click();
+		await editor.page.getByRole("alertdialog").getByRole("textbox").fill(text);
+		await editor.click("Continue");
+	};
+	await name("Bow");
+	const turn = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.skeletons[0]!.bones[1]!.rotation.z);
+	await editor.type(section.getByLabel("from", { exact: true }), "60");
+	await expect.poll(turn).toBeCloseTo(3, 3);
+	await name("Bow");
+	await editor.sees('There is already an animation range "Bow".');
+	await editor.click("Continue");
+	await editor.click("Delete Bow");
+	expect(await section.getByLabel("from", { exact: true }).count()).toBe(0);
+	await inspector().getByRole("button", { name: "Skinned" }).waitFor();
+});
+
+test("a lamp keeps the selection when it goes into the clustered container, and an instance leads to its source", async () => {
+	await viewport.reset();
+	await editor.click("Add", "Point Light");
+	const row = (name: string) => editor.page.getByRole("treeitem", { name, exact: true });
+	const clustered = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.clusteredLightContainer!.lights.length);
+	await editor.click("Is Clustered Lighting Enabled");
+	await expect.poll(clustered).toBe(1);
+	await expect.poll(() => row("New Point Light").getAttribute("aria-selected")).toBe("true");
+	await editor.sees("Shadows are not supported for lights in a clustered light container.");
+	await editor.keys("Control+Z");
+	await expect.poll(clustered).toBe(0);
+
+	await editor.click("Add", "Box Mesh");
+	await editor.choose(row("New Box"), "Create Instance");
+	await editor.click("Select source mesh");
+	await expect.poll(() => row("New Box").getAttribute("aria-selected")).toBe("true");
+	await editor.sees("Depth");
+});
+
+test("a row dragged into the levels of detail is drawn from afar in the mesh's place", async () => {
+	await viewport.reset();
+	await editor.click("Add", "Box Mesh");
+	await editor.click("Add", "Sphere Mesh");
+	await inspector().locator("section", { hasText: "LODs" }).getByRole("switch", { name: "Enabled" }).click();
+	await editor.page.getByRole("treeitem", { name: "New Box", exact: true }).dragTo(editor.page.getByTestId("lod-drop"));
+	await editor.sees("24 vertices, 36 indices");
+	const seen = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => {
+			const sphere = preview.scene!.getMeshByName("New Sphere") as Mesh;
+			return [500, 1500].map((distance) => sphere.getLODAt(distance)?.name);
+		});
+	expect(await seen()).toEqual(["New Sphere", "New Box"]);
+	await editor.keys("Control+Z");
+	await expect.poll(seen).toEqual(["New Sphere", "New Sphere"]);
 });
 
 test("a ground gets the hills of an image, keeps them in its file, and is level again without it", async () => {

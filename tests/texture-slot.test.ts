@@ -1,6 +1,6 @@
 import { renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { PBRMaterial, Texture } from "korvale";
+import type { HDRCubeTexture, PBRMaterial, Texture } from "korvale";
 import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
@@ -42,6 +42,9 @@ beforeAll(async () => {
 		writeFileSync(asset(`green.${format}`), await green.clone().toFormat(format).toBuffer());
 	}
 	writeBitmap(asset("green.bmp"), [0, 255, 0]);
+	const light = Buffer.from([64, 128, 255, 129]);
+	const panorama = ["#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 4\n", ...Array(8).fill(light)].map((part) => Buffer.from(part));
+	writeFileSync(asset("sky.hdr"), Buffer.concat(panorama));
 	writeFileSync(asset("notes.txt"), "no picture");
 });
 
@@ -81,6 +84,20 @@ test("a dropped picture is worn, has a thumbnail, and its settings act", async (
 	await editor.keys("Escape");
 	await editor.keys("Control+Z", "Control+Z");
 	await expect.poll(read).toMatchObject({ url: "assets/green.webp" });
+});
+
+test("a panorama is a reflection and no colour; its settings turn it", async () => {
+	await editor.drop(slot(), "assets", asset("sky.hdr"));
+	const reflection = editor.page.getByRole("group", { name: "Reflection Texture", exact: true });
+	await editor.drop(reflection, "assets", asset("sky.hdr"));
+	await editor.type(reflection.getByLabel("Rotation Y"), "1");
+	const read = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => {
+			const { albedoTexture, reflectionTexture } = preview.scene!.meshes[0]!.material as PBRMaterial;
+			return [albedoTexture?.url, reflectionTexture?.url, reflectionTexture?.isReady(), (reflectionTexture as HDRCubeTexture).rotationY];
+		});
+	await expect.poll(read).toEqual(["assets/green.webp", "assets/sky.hdr", true, 1]);
+	await editor.click("Clear Reflection Texture");
 });
 
 test("a missing file is told, and loads when it is back", async () => {

@@ -1,4 +1,5 @@
 import "../../src/ui/theme.css";
+import { Texture } from "korvale";
 import type { ReactNode } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
@@ -8,11 +9,13 @@ import { EditorInspectorNumberField } from "../../src/editor/fields/number.tsx";
 import { EditorInspectorSliderField } from "../../src/editor/fields/slider.tsx";
 import { EditorInspectorStringField } from "../../src/editor/fields/string.tsx";
 import { EditorInspectorSwitchField } from "../../src/editor/fields/switch.tsx";
+import { EditorInspectorTextureField } from "../../src/editor/fields/texture/texture.tsx";
 
 const object: Record<string, unknown> = {};
 for (let index = 0; index < 200; index++) {
 	object[`number${index}`] = index / 7;
 	object[`text${index}`] = `text ${index}`;
+	object[`texture${index}`] = Object.assign(new Texture(null, null), { url: "assets/wood.png" });
 	object[`color${index}`] = { r: 0, g: 0.5, b: 1, clone: () => ({ r: 0, g: 0.5, b: 1 }) };
 }
 const items = [
@@ -29,6 +32,9 @@ const kinds: Record<string, (index: number) => ReactNode> = {
 	switch: (index) => <EditorInspectorSwitchField key={index} object={object} property={`number${index}`} label="Enabled" />,
 	list: (index) => <EditorInspectorListField key={index} object={object} property={`text${index}`} label="Kind" items={items} />,
 	slider: (index) => <EditorInspectorSliderField key={index} object={object} property={`number${index}`} label="Contrast" />,
+	/** Each counts as four: two numbers, a switch and a button. */
+	texture: (index) =>
+		index % 4 === 0 && <EditorInspectorTextureField key={index} object={object} property={`texture${index}`} label="Albedo Texture" />,
 	color: (index) => <EditorInspectorColorField key={index} object={object} property={`color${index}`} label="Colour" />,
 };
 
@@ -51,7 +57,13 @@ const usualRows =
 const drawPanel = (index: number) => kinds[usualRows[index % usualRows.length]!]!(index);
 
 function measureMounting(rounds: number): Record<string, number[]> {
-	const panels = { plain: drawPlain, "as in an inspector": drawPanel, "numbers only": kinds.number!, "lists only": kinds.list! };
+	const panels = {
+		plain: drawPlain,
+		"as in an inspector": drawPanel,
+		"numbers only": kinds.number!,
+		"lists only": kinds.list!,
+		"texture slots": kinds.texture!,
+	};
 	const times: Record<string, number[]> = Object.fromEntries(Object.keys(panels).map((panel) => [panel, []]));
 	for (let round = -5; round < rounds; round++) {
 		for (const [kind, draw] of Object.entries(panels)) {

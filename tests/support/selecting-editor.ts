@@ -10,7 +10,10 @@ export function createSelectingEditor(): SelectingEditor {
 	const { preview, graph, inspector } = window.editor.layout;
 	let selected: unknown[] = [];
 	Object.assign(preview, { switchToCamera() {}, setCameraPreviewActive() {}, previewCamera: null });
-	Object.assign(graph, { getSelectedNodes: () => selected.map((nodeData) => ({ nodeData })) });
+	Object.assign(graph, {
+		getSelectedNodes: () => selected.map((nodeData) => ({ nodeData })),
+		isNodeSelected: (node: unknown) => selected.includes(node),
+	});
 	Object.assign(inspector, { refresh() {} });
 	return {
 		...window,

@@ -5,7 +5,8 @@ import { rememberPlaces } from "./scene-places.ts";
 
 /** Moves a light into the container of lights that are drawn together, or out of it. */
 export function setClustered(editor: EditorWindow, light: Light, isClustered: boolean): void {
-	const container = editor.layout.preview.clusteredLightContainer;
+	const { graph, preview } = editor.layout;
+	const container = preview.clusteredLightContainer;
 	if (!container) {
 		return;
 	}
@@ -14,5 +15,7 @@ export function setClustered(editor: EditorWindow, light: Light, isClustered: bo
 		objects: [light],
 		redo: () => (isClustered ? container.addLight(light) : container.removeLight(light)),
 		undo: putBack,
+		// Its row may be in one that is closed.
+		action: () => graph.isNodeSelected(light) && graph.setSelectedNode(light),
 	});
 }

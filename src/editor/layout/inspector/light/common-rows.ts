@@ -1,4 +1,5 @@
 import { type DirectionalLight, Light, type PointLight, type SpotLight, type Vector3 } from "korvale";
+import type { EditorWindow } from "../../../editor-window.ts";
 import type { Row } from "../../../fields/row-kinds.ts";
 import { nameRow, typeRow } from "../common-rows.ts";
 
@@ -15,14 +16,18 @@ export const colorRows: Row<Light>[] = [
 
 export const intensityRow: Row<Light> = { kind: "number", label: "Intensity", property: "intensity" };
 
-/** Lights shine no farther than the user sees. */
+/** How far the user sees, which is as far as lights need to shine. */
+const getSight = (editor: EditorWindow) => editor.layout.preview.camera?.maxZ ?? Number.MAX_VALUE;
+
 export const rangeRow: Row<PointLight | SpotLight> = {
 	kind: "number",
 	label: "Range",
 	property: "range",
 	min: 0,
-	max: (_, editor) => editor.layout.preview.camera?.maxZ,
-	step: (_, editor) => (editor.layout.preview.camera?.maxZ ?? 1000) / 1000,
+	max: (_, editor) => getSight(editor),
+	step: (_, editor) => getSight(editor) / 1000,
+	// Lights shine without an end until somebody sets one.
+	convert: (_, editor) => ({ show: (range: number) => Math.min(range, getSight(editor)), store: (range: number) => range }),
 };
 
 const intensityModes = [
