@@ -211,9 +211,20 @@ export async function editEveryField(): Promise<Record<string, string[]>> {
 	const wall = scene.meshes[0]!;
 	const sticker = createDecalMesh(wall, { size: new Vector3(9, 9, 9) });
 	setDecalRecord(sticker, { angle: 0, sizeX: 9, sizeY: 9, sizeZ: 9, meshId: wall.id, position: [0, 0, 0] }, wall);
-	const { transformNodes, meshes, lights, cameras, skeletons, particleSystems } = scene;
+	const { transformNodes, meshes, lights, cameras, skeletons, particleSystems, materials, multiMaterials } = scene;
 	// What no scene holds joins here.
-	const objects: object[] = [scene, container, ...transformNodes, ...meshes, ...lights, ...cameras, ...skeletons, ...particleSystems];
+	const objects: object[] = [
+		scene,
+		container,
+		...transformNodes,
+		...meshes,
+		...lights,
+		...cameras,
+		...skeletons,
+		...particleSystems,
+		...materials,
+		...multiMaterials,
+	];
 	const faults: Record<string, string[]> = {};
 	const shown = new Set<object>();
 	const report = (name: string, found: string[]) => {
