@@ -207,7 +207,10 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await browser.choose("Create Directory");
 	await browser.cell("New Folder").waitFor();
 	expect(await browser.selected()).toEqual(["New Folder"]);
-	await browser.rename("New Folder", "../out");
+	// It is selected, and has the keys.
+	await window.keys("F2");
+	await browser.grid.getByLabel("Name", { exact: true }).fill("../out");
+	await window.keys("Enter");
 	await window.sees("Failed to rename the file or folder.");
 	await browser.rename("New Folder", "sub");
 	await expect.poll(() => browser.names()).toContain("New Folder");
@@ -246,7 +249,9 @@ test("scenes are added, opened, duplicated, and keep their work", async () => {
 	});
 
 	await browser.choose("Add", "Scene");
-	await window.page.getByPlaceholder("Value...").fill("Level");
+	await window.page.getByPlaceholder("Value...").waitFor();
+	await window.keys("Control+a");
+	await window.page.keyboard.type("Level");
 	await window.click("Continue");
 	await window.click("Continue");
 	await window.click("Save");

@@ -5,7 +5,7 @@ import { agentDataDirectoryName } from "../../../project/agent-data.ts";
 import { followOtherWindows } from "../../../project/reload/reload-asset.ts";
 import { Breath } from "../../../tools/breath.ts";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
-import { onAssetsBrowsedPathChanged, onSelectedAssetChanged } from "../../../tools/observables.ts";
+import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { isDarwin } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
@@ -75,11 +75,14 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	override componentDidMount() {
 		const project = onProjectConfigurationChangedObservable.add(() => this._openProject());
 		const asset = onSelectedAssetChanged.add((path) => void this._showFile(path));
+		// The first save of a project makes a scene.
+		const saved = onProjectSavedObservable.add(() => void this.refreshItems());
 		document.addEventListener("keydown", this._handleKey);
 		this._stops.push(
 			followOtherWindows(this.props.editor),
 			() => onProjectConfigurationChangedObservable.remove(project),
 			() => onSelectedAssetChanged.remove(asset),
+			() => onProjectSavedObservable.remove(saved),
 			() => document.removeEventListener("keydown", this._handleKey),
 		);
 		this._openProject();
@@ -181,12 +184,9 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		this.setState(({ selectedKeys }) => ({ selectedKeys: selectByClick(selectedKeys, path, { ctrlKey, metaKey, shiftKey }, getListed) }));
 	}
 
-	handleItemKey(path: string, event: KeyboardEvent): void {
-		if (event.target === event.currentTarget && event.key === (isDarwin() ? "Enter" : "F2") && !event.repeat) {
-			event.preventDefault();
-			event.stopPropagation();
-			this.startRenaming(path);
-		}
+	/** After a menu, the keys are the grid's again. */
+	focusGrid(): void {
+		this._grid.current?.focus();
 	}
 
 	/** What a double click does. */
@@ -292,6 +292,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 							<AssetsContextMenu browser={this}>
 								<div
 									className="min-h-0 flex-1 transition-colors data-[drag-over]:bg-foreground/10"
+									onKeyDown={(event) => this._renameByKey(event)}
 									onPointerMove={() => this._setPointerOverGrid(true)}
 									onPointerLeave={() => this._setPointerOverGrid(false)}
 									onDragOver={(event) => this._acceptDrag(event)}
@@ -316,6 +317,15 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	private _setPointerOverGrid(isOver: boolean) {
 		this._isPointerOverGrid = isOver;
+	}
+
+	private _renameByKey(event: KeyboardEvent) {
+		const path = this.state.selectedKeys.at(-1);
+		if (path && event.key === (isDarwin() ? "Enter" : "F2") && !event.repeat && this.state.renamedPath === null) {
+			event.preventDefault();
+			event.stopPropagation();
+			this.startRenaming(path);
+		}
 	}
 
 	private _acceptDrag(event: DragEvent) {

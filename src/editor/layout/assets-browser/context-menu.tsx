@@ -46,6 +46,8 @@ export function AssetsContextMenu({ browser, children }: { browser: EditorAssets
 					if (renamed.current) {
 						browser.startRenaming(renamed.current);
 						renamed.current = null;
+					} else {
+						browser.focusGrid();
 					}
 				}}
 			>

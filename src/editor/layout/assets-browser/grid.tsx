@@ -13,6 +13,7 @@ const margin = 12;
 export interface AssetGridHandle {
 	/** Brings a cell to the middle of the grid, at once. */
 	scrollTo(path: string): void;
+	focus(): void;
 }
 
 interface AssetGridProps {
@@ -43,6 +44,7 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 		overscan: 1,
 	});
 	useImperativeHandle(ref, () => ({
+		focus: () => area.current?.focus({ preventScroll: true }),
 		scrollTo(path) {
 			const index = entries.findIndex(({ name }) => paths.join(folder, name) === path);
 			if (index >= 0) {

@@ -40,7 +40,6 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 			)}
 			onClick={(event) => browser.handleClick(path, event)}
 			onDoubleClick={() => !isRenaming && void browser.open(path, isFolder)}
-			onKeyDown={(event) => browser.handleItemKey(path, event)}
 			onDragStart={(event) => startDrag(browser, path, event)}
 			onDragEnter={(event) => markDrag(event, takesDrops && event.dataTransfer.types.includes(assetsDragType))}
 			onDragLeave={(event) => markDrag(event, event.currentTarget.contains(event.relatedTarget as Node | null))}

@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { useEffect, useState } from "react";
+import { useEffect } from "react";
 import logo from "../../../../../assets/icon.svg";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { copyScene } from "../../../../project/moves/scene-paths.ts";
@@ -10,6 +10,7 @@ import { openScene } from "../../../open-scene.ts";
 import type { AssetKind, AssetProps } from "../asset-kind.ts";
 import { toJson } from "../create/new-asset.ts";
 import { openSceneWindow } from "../open.ts";
+import { usePictureAddress } from "./pictures.tsx";
 
 export const sceneFolder: AssetKind = {
 	extensions: [".scene"],
@@ -43,26 +44,13 @@ async function readAttributes(scenePath: string): Promise<PlainRecord> {
 
 /** The picture that the last save took. */
 function ScenePicture({ path }: AssetProps) {
-	const [preview, setPreview] = useState<string>();
+	const { address, check } = usePictureAddress(paths.join(path, "preview.png"));
 	useEffect(() => {
-		let isShown = true;
-		const picture = paths.join(path, "preview.png");
-		const show = async () => {
-			const status = await files.stat(picture);
-			if (isShown && status) {
-				// Each save replaces it, and the page would go on showing the one that it knows.
-				setPreview(`${picture}?${status.modified}`);
-			}
-		};
-		void show();
-		const saved = onScenePictureSavedObservable.add((scenePath) => scenePath === path && void show());
-		return () => {
-			isShown = false;
-			onScenePictureSavedObservable.remove(saved);
-		};
-	}, [path]);
-	if (preview) {
-		return <img src={preview} alt="" draggable={false} className="size-full rounded-lg object-cover ring-2 ring-purple-500 ring-inset" />;
+		const saved = onScenePictureSavedObservable.add((scenePath) => scenePath === path && void check());
+		return () => void onScenePictureSavedObservable.remove(saved);
+	}, [path, check]);
+	if (address) {
+		return <img src={address} alt="" draggable={false} className="size-full rounded-lg object-cover ring-2 ring-purple-500 ring-inset" />;
 	}
 	return <img src={logo} alt="" draggable={false} className="m-auto size-16" />;
 }
