@@ -1,8 +1,8 @@
 import type { AbstractMesh, Material, Mesh } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
-import { toast } from "../../ui/toaster.tsx";
 import type { EditorWindow } from "../editor-window.ts";
+import { tellFailure } from "../tell-failure.ts";
 import { runEdit } from "./edit.ts";
 
 /** Gives a material to a mesh and to its levels of detail. Others than plain meshes keep what they have. */
@@ -39,8 +39,6 @@ export async function applyMaterialAssetToObject(editor: EditorWindow, object: u
 			applyMaterialToObject(editor, object, material);
 		}
 	} catch (error) {
-		const message = error instanceof Error ? error.message : String(error);
-		editor.layout.console.error(message);
-		toast.error(message);
+		tellFailure(editor, error);
 	}
 }

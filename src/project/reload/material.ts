@@ -1,6 +1,7 @@
-import { type BaseTexture, Material, type PlainRecord } from "korvale";
+import { Material, type PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+import { isTextureUsed } from "../../tools/texture/in-use.ts";
 import { rememberMaterial } from "../material-files.ts";
 
 /** Puts the material that a file describes in the place of the one that the scene has of it. */
@@ -25,9 +26,7 @@ export function reloadMaterial({ layout: { preview, inspector } }: EditorWindow,
 	Object.assign(material, { id, uniqueId });
 	rememberMaterial(scene, material);
 
-	const isUsed = (texture: BaseTexture) =>
-		texture === scene.environmentTexture || [...scene.materials, ...scene.multiMaterials].some((other) => other.hasTexture(texture));
-	for (const texture of textures.filter((texture) => !isUsed(texture))) {
+	for (const texture of textures.filter((texture) => !isTextureUsed(texture))) {
 		texture.dispose();
 	}
 	if (inspector.state.editedObject === old) {

@@ -8,7 +8,7 @@ export function isTextureUsed(texture: BaseTexture): boolean {
 	}
 	return (
 		scene.environmentTexture === texture ||
-		scene.materials.some((material) => material.hasTexture(texture)) ||
+		[...scene.materials, ...scene.multiMaterials].some((material) => material.hasTexture(texture)) ||
 		scene.particleSystems.some((system) => (system as { particleTexture?: unknown }).particleTexture === texture)
 	);
 }

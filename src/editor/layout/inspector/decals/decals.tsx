@@ -3,11 +3,11 @@ import { CircleHelp, Palette } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { loadImportedMaterial } from "../../../../project/load/material-asset.ts";
 import { isDarwin } from "../../../../tools/os.ts";
-import { toast } from "../../../../ui/toaster.tsx";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import { EditorInspectorNumberField } from "../../../fields/number.tsx";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 import type { Editor } from "../../../main.tsx";
+import { tellFailure } from "../../../tell-failure.ts";
 import { DecalPainter, decalsConfiguration } from "./painter.ts";
 
 /** The "Decal" tab: as long as it shows, the pointer paints in the viewport instead of selecting. */
@@ -30,9 +30,7 @@ export function EditorDecalsInspector({ editor }: { editor: Editor }) {
 				mine.refresh();
 			}
 		} catch (error) {
-			const message = error instanceof Error ? error.message : String(error);
-			editor.layout.console.error(message);
-			toast.error(message);
+			tellFailure(editor, error);
 		}
 	};
 

@@ -13,6 +13,7 @@ import { getAssetName, getAssetPath } from "../../../../../tools/project-configu
 import { toast } from "../../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import { runEdit } from "../../../../edits/edit.ts";
+import { tellFailure } from "../../../../tell-failure.ts";
 
 // Grounds are level, or have the hills of an image of the project: their height map.
 
@@ -48,11 +49,7 @@ async function readHeightMap(name: string): Promise<HeightMap> {
 	return { name, stamp, width, height, pixels: data };
 }
 
-function tellFailure(editor: EditorWindow, name: string, error: unknown) {
-	const message = `The height map "${name}" can't be read: ${error instanceof Error ? error.message : error}`;
-	editor.layout.console.error(message);
-	toast.error(message);
-}
+const describeFailure = (name: string) => `The height map "${name}" can't be read: `;
 
 /** Builds the ground from its metadata, at once or as soon as its image is there. */
 export function rebuildGround(editor: EditorWindow, ground: Mesh): void {
@@ -72,7 +69,7 @@ async function readAndRebuild(editor: EditorWindow, ground: Mesh, name: string) 
 		known.set(ground, await readHeightMap(name));
 	} catch (error) {
 		hasFailed = true;
-		tellFailure(editor, name, error);
+		tellFailure(editor, error, describeFailure(name));
 	} finally {
 		waiting.delete(ground);
 	}
@@ -170,6 +167,6 @@ export async function applyHeightMap(editor: EditorWindow, ground: Mesh, path: s
 			setHeightMap(editor, ground, name);
 		}
 	} catch (error) {
-		tellFailure(editor, name, error);
+		tellFailure(editor, error, describeFailure(name));
 	}
 }
