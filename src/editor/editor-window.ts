@@ -39,7 +39,7 @@ export interface ViewportPanel {
 	readonly previewCamera: Camera | null;
 	loadedScenePath: string | null;
 	readonly state: { readonly gizmoSnap: GizmoSnapPreferences };
-	setState(change: { playEnabled: boolean }): void;
+	setState(change: { playEnabled: boolean; playHindrance: string }): void;
 	setRenderScene(render: boolean): void;
 	forceUpdate(): void;
 	updateGizmoSnapPreferences(preferences: GizmoSnapPreferences): void;

@@ -9,6 +9,7 @@ export {
 	_applyScriptsForObject,
 	_preloadScriptsAssets,
 	_removeRegisteredScriptInstance,
+	getScriptedObjects,
 	type RunningScript,
 	type ScriptAttachment,
 	type ScriptInstance,

@@ -1,4 +1,5 @@
 import { paths } from "desktop-shell/page";
+import { exportProject } from "../../project/export/export.ts";
 import { saveProject } from "../../project/save/save.ts";
 import { openSingleFileDialog } from "../../tools/dialog.ts";
 import { showAlert, showConfirm } from "../../ui/dialog.tsx";
@@ -10,6 +11,7 @@ import { openProjectFile } from "../open-project.ts";
 export const commands: Record<string, Command> = {
 	"open-project": { run: openProject },
 	"save-project": { palette: "Commands", run: saveProject },
+	"generate-scene": { run: (editor) => exportProject(editor) },
 	"open-in-code-editor": { isEnabled: ({ state }) => state.visualStudioCodeAvailable, run: openFolderInCodeEditor },
 };
 

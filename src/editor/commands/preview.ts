@@ -14,4 +14,5 @@ export const commands: Record<string, Command> = {
 	"focus-selection": { run: ({ layout }) => layout.preview.focusObject() },
 	"edit-camera": { run: ({ layout }) => layout.inspector.setEditedObject(layout.preview.scene?.activeCamera ?? null) },
 	...Object.fromEntries(screenshots),
+	"play-scene": { run: ({ layout }) => layout.preview.play?.triggerPlayScene() },
 };

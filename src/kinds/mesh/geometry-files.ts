@@ -24,7 +24,7 @@ const vertexKinds: [key: string, kind: string][] = [
 ];
 
 /** How a mesh's record speaks of a geometry in a file of its own. */
-interface GeometryLayout {
+export interface GeometryLayout {
 	/** Of the geometry and of the parts that stand in the same file. */
 	version: string;
 	subMeshes: string;
@@ -53,7 +53,7 @@ export class GeometryFiles {
 		}
 		const subMeshes = JSON.stringify(record.subMeshes ?? []);
 		const written = this._written.get(geometry);
-		const layout = written?.layout ?? getLayout(geometry, subMeshes);
+		const layout = written?.layout ?? layOutGeometry(geometry, subMeshes);
 		if (!layout.values) {
 			file.geometries.vertexData.push(geometry.serializeVertexData());
 			return;
@@ -86,7 +86,8 @@ export class GeometryFiles {
 	}
 }
 
-function getLayout(geometry: Geometry, subMeshes: string): GeometryLayout {
+/** `subMeshes`: the parts of the mesh that stand with it, as JSON. */
+export function layOutGeometry(geometry: Geometry, subMeshes: string): GeometryLayout {
 	const version = getGeometryVersion(geometry, subMeshes);
 	const known = layouts.get(geometry);
 	if (known?.version === version) {

@@ -22,14 +22,20 @@ export async function checkDependencies(
 	editor: EditorWindow,
 	{ directory, path, packageManager }: CheckDependenciesOptions,
 ): Promise<void> {
+	const tellHindrance = () =>
+		editor.state.projectPath === path &&
+		editor.layout.preview.setState({ playEnabled: false, playHindrance: "Can't play the scene: its packages could not be installed." });
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		const isReady = await install(directory, packageManager);
 		if (isReady && editor.state.projectPath === path) {
-			editor.layout.preview.setState({ playEnabled: true });
+			editor.layout.preview.setState({ playEnabled: true, playHindrance: "" });
 			toast.success("Dependencies successfully updated");
+		} else {
+			tellHindrance();
 		}
 	} catch (error) {
+		tellHindrance();
 		editor.layout.console.error(`Failed to install dependencies: ${error instanceof Error ? error.message : error}`);
 		toast.error("Dependencies could not be installed. See the console.");
 	} finally {

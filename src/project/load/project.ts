@@ -42,7 +42,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	);
 	editor.layout.forceUpdate();
 	// The project before this one may have been allowed to run; this one is not yet.
-	editor.layout.preview?.setState({ playEnabled: false });
+	editor.layout.preview?.setState({ playEnabled: false, playHindrance: "Can't play the scene now. Dependencies are still installing..." });
 	editor.layout.preview?.updateGizmoSnapPreferences(roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap }));
 	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
 
@@ -58,7 +58,14 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 
 /** Whatever runs programs of the project waits for the user's trust. */
 async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOptions) {
-	if ((await askForTrust(options.directory)) && editor.state.projectPath === options.path) {
+	const isTrusted = await askForTrust(options.directory);
+	if (editor.state.projectPath !== options.path) {
+		return;
+	}
+	if (!isTrusted) {
+		const playHindrance = "Can't play the scene: you have not trusted the project. Open it again to be asked anew.";
+		editor.layout.preview.setState({ playEnabled: false, playHindrance });
+	} else {
 		await checkDependencies(editor, options);
 		await loadProjectPlugins(editor, options.path, options.project);
 	}

@@ -1,5 +1,6 @@
 import type { Material, MultiMaterial } from "../materials/index.ts";
 import type { Geometry, Mesh } from "../meshes/index.ts";
+import { Pauses } from "../misc/pauses.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { listNames, listRows } from "../scene/objectLists.ts";
 import type { Scene } from "../scene/scene.ts";
@@ -8,6 +9,10 @@ import { serializeSceneValues } from "./sceneValues.ts";
 export interface SceneSerializeOptions {
 	/** False leaves an object out, in place of setting its `doNotSerialize` for the while. */
 	filter?: (object: object) => boolean;
+	/** Completes the record of an object, as soon as it is made. */
+	complete?: (object: object, record: PlainRecord) => void;
+	/** False leaves the geometries to those who write them elsewhere. */
+	withGeometries?: boolean;
 }
 
 export interface MeshSerializeOptions {
@@ -37,25 +42,17 @@ function serializeGeometry(geometry: Geometry): PlainRecord {
 	return { ...record };
 }
 
-/** Objects without a `serialize` of their own can't be saved. */
-function serializeAll(objects: readonly object[], isWanted: (object: object) => boolean): PlainRecord[] {
-	return objects.filter(isWanted).flatMap((object) => (object as Saved).serialize?.() ?? []);
-}
-
 /** An instance travels in its source's record, which has all of them. */
-function serializeMeshes(meshes: readonly object[], isWanted: (object: object) => boolean): PlainRecord[] {
-	const sources = (meshes as Mesh[]).filter((mesh) => !mesh.isAnInstance && isWanted(mesh));
-	return sources.map((mesh) => {
-		const record = mesh.serialize();
-		if (mesh.skeleton?.needInitialSkinMatrix) {
-			record.basePoseMatrix = mesh.getPoseMatrix().asArray();
-		}
-		const left = new Set((mesh.instances ?? []).filter((instance) => !isWanted(instance)).map(({ id }) => id));
-		if (left.size > 0 && record.instances) {
-			record.instances = record.instances.filter(({ id }: PlainRecord) => !left.has(id));
-		}
-		return record;
-	});
+function serializeMesh(mesh: Mesh, isWanted: (object: object) => boolean): PlainRecord {
+	const record = mesh.serialize();
+	if (mesh.skeleton?.needInitialSkinMatrix) {
+		record.basePoseMatrix = mesh.getPoseMatrix().asArray();
+	}
+	const left = new Set((mesh.instances ?? []).filter((instance) => !isWanted(instance)).map(({ id }) => id));
+	if (left.size > 0 && record.instances) {
+		record.instances = record.instances.filter(({ id }: PlainRecord) => !left.has(id));
+	}
+	return record;
 }
 
 function serializeShadows(scene: Scene, isWanted: (object: object) => boolean): PlainRecord[] {
@@ -64,14 +61,33 @@ function serializeShadows(scene: Scene, isWanted: (object: object) => boolean): 
 }
 
 export const SceneSerializer = {
-	/** The whole scene as one record, which the ".korvale" loader reads back. */
+	/** The whole scene as one record, which the ".korvale" loader reads back. A large one lets the page draw meanwhile. */
 	async SerializeAsync(scene: Scene, options: SceneSerializeOptions = {}): Promise<PlainRecord> {
-		const isWanted = (object: object) => !(object as Saved).doNotSerialize && (options.filter?.(object) ?? true);
+		const { filter, complete, withGeometries = true } = options;
+		const isWanted = (object: object) => !(object as Saved).doNotSerialize && (filter?.(object) ?? true);
+		const isInstance = (object: object) => (object as { isAnInstance?: boolean }).isAnInstance === true;
+		const pauses = new Pauses();
 		const record = serializeSceneValues(scene);
 		for (const name of listNames.filter((name) => name !== "geometries" && !listRows[name].isPartOfOthers)) {
-			record[name] = name === "meshes" ? serializeMeshes(scene.meshes, isWanted) : serializeAll(scene[name], isWanted);
+			const records: PlainRecord[] = [];
+			record[name] = records;
+			for (const object of (scene[name] as object[]).filter((object) => !isInstance(object) && isWanted(object))) {
+				// Objects without a `serialize` of their own can't be saved.
+				const own = name === "meshes" ? serializeMesh(object as Mesh, isWanted) : (object as Saved).serialize?.();
+				if (own) {
+					complete?.(object, own);
+					records.push(own);
+				}
+				if (pauses.isDue) {
+					await pauses.take();
+				}
+			}
 		}
 		record.shadowGenerators = serializeShadows(scene, isWanted);
+		if (!withGeometries) {
+			record.geometries = { vertexData: [] };
+			return record;
+		}
 		const used = new Set(record.meshes.map((mesh: PlainRecord) => mesh.geometryId));
 		record.geometries = { vertexData: scene.geometries.filter(({ id }) => used.has(id)).map(serializeGeometry) };
 		return record;

@@ -31,6 +31,8 @@ import type { EditorPreviewGizmo, GizmoType } from "./gizmo/gizmo.ts";
 import { EditorPreviewAxisHelper } from "./overlays/axis.tsx";
 import { EditorPreviewCamera } from "./overlays/camera-preview.tsx";
 import { EditorPreviewIcons } from "./overlays/icons.tsx";
+import { PlayCover } from "./play/cover.tsx";
+import { EditorPreviewPlayComponent } from "./play/play.tsx";
 import { ViewportPointer } from "./pointer.ts";
 import { startEngine } from "./start-engine.ts";
 import { Stats, type StatsValues } from "./stats.ts";
@@ -46,6 +48,8 @@ export interface EditorPreviewState {
 	statsValues?: StatsValues;
 	/** The project's packages are installed, so its game could be played. */
 	playEnabled: boolean;
+	/** Why it can't be played yet. */
+	playHindrance: string;
 	gizmoSnap: GizmoSnapPreferences;
 	/** The object for which the viewport's context menu is open. */
 	rightClickedObject?: GraphObject | undefined;
@@ -66,6 +70,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	clusteredLightContainer?: ClusteredLightContainer;
 	statistics?: Stats;
 
+	/** Runs the scene as a game, in place of the edited scene. */
+	play?: EditorPreviewPlayComponent;
 	icons?: EditorPreviewIcons;
 	axis?: EditorPreviewAxisHelper;
 	/** The engine's own: it draws straight into what the user sees. */
@@ -85,6 +91,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		fixedDimensions: "fit",
 		showStatsValues: false,
 		playEnabled: false,
+		playHindrance: "No project is open.",
 		gizmoSnap: { ...defaultGizmoSnapPreferences },
 	};
 
@@ -141,6 +148,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 			return;
 		}
 		const { inspector, graph } = this.props.editor.layout;
+		this.play?.stop();
 		const scalingLevel = this.engine?.hardwareScalingLevel;
 		this.loadedScenePath = null;
 		this.axis?.stop();
@@ -253,7 +261,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	override render() {
 		const { editor } = this.props;
-		const { fixedDimensions, rightClickedObject, informationMessage } = this.state;
+		const { fixedDimensions, rightClickedObject, informationMessage, playEnabled, playHindrance } = this.state;
+		const isPlaying = this.play !== undefined && !this.play.isStopped;
 		const isFixed = fixedDimensions !== "fit";
 		const contextMenu = {
 			editor,
@@ -266,7 +275,12 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		};
 		return (
 			<div className="flex h-full w-full flex-col">
-				<div className="flex min-h-12 shrink-0 items-center px-2">{editor.layout?.preview && <EditorPreviewToolbar editor={editor} />}</div>
+				<div className="flex min-h-12 shrink-0 items-center justify-between gap-2 px-2">
+					{editor.layout?.preview && !isPlaying && <EditorPreviewToolbar editor={editor} />}
+					{editor.layout?.preview && (
+						<EditorPreviewPlayComponent editor={editor} enabled={playEnabled} hindrance={playHindrance} ref={this._mountPlay} />
+					)}
+				</div>
 				<div
 					className="relative min-h-0 flex-1 overflow-hidden"
 					data-testid="preview"
@@ -286,20 +300,22 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					</EditorGraphContextMenu>
 
 					<EditorGraphContextMenu {...contextMenu}>
-						<EditorPreviewIcons editor={editor} hidden={false} ref={this._mountIcons} />
+						<EditorPreviewIcons editor={editor} hidden={isPlaying} ref={this._mountIcons} />
 					</EditorGraphContextMenu>
 
-					{this.previewCamera && this.scene?.cameras.includes(this.previewCamera) && (
+					{!isPlaying && this.previewCamera && this.scene?.cameras.includes(this.previewCamera) && (
 						<EditorPreviewCamera key={this.previewCamera.id} editor={editor} camera={this.previewCamera} hidden={false} />
 					)}
 
 					<EditorPreviewAxisHelper
 						editor={editor}
-						hidden={isFixed}
+						hidden={isFixed || isPlaying}
 						ref={(axis) => {
 							this.axis = axis ?? undefined;
 						}}
 					/>
+
+					{this.play && <PlayCover {...this.play.state} />}
 
 					<div
 						role="status"
@@ -319,6 +335,10 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		if (host) {
 			void this._start();
 		}
+	};
+
+	private readonly _mountPlay = (play: EditorPreviewPlayComponent | null) => {
+		this.play = play ?? undefined;
 	};
 
 	private readonly _mountIcons = (icons: EditorPreviewIcons | null) => {
@@ -380,12 +400,28 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 	/** Runs once for each view of a frame: the viewport, and the camera preview while it is shown. */
 	private _renderFrame() {
+		if (this.play && !this.play.isStopped) {
+			this._renderGame(this.play);
+			return;
+		}
 		if (!this._renderScene || !this.scene?.activeCamera) {
 			return;
 		}
 		this.scene.render();
 		if (!this.engine?.activeView?.camera) {
 			this.axis?.scene?.render();
+		}
+	}
+
+	/** In the main view only. While the game is being prepared, nothing is drawn. */
+	private _renderGame(play: EditorPreviewPlayComponent) {
+		if (!play.canPlayScene || this.engine?.activeView?.camera) {
+			return;
+		}
+		try {
+			play.scene?.render();
+		} catch (error) {
+			play.failToDraw(error);
 		}
 	}
 

@@ -1,0 +1,71 @@
+import type { ExportFiles } from "./host.ts";
+
+/** The endings that games read. Of a navigation mesh's folder they get everything. */
+const exportedEndings = new Set([
+	...[".jpg", ".jpeg", ".webp", ".png", ".bmp"],
+	...[".env", ".dds", ".hdr", ".3dl", ".exr"],
+	...[".mp3", ".wav", ".wave", ".ogg"],
+	...[".material", ".gui", ".cinematic", ".npss", ".ragdoll", ".json"],
+]);
+
+/** `name` is the path below "assets". What a scene's folder holds reaches the game with the exported scene. */
+export function isExportedAsset(name: string): boolean {
+	const file = name.slice(name.lastIndexOf("/") + 1);
+	const ending = /\.[^.]*$/.exec(file)?.[0].toLowerCase() ?? "";
+	const isInScene = /\.scene\//i.test(name);
+	return !isInScene && !file.startsWith("editor_preview") && (exportedEndings.has(ending) || name.includes(".navmesh"));
+}
+
+/** When the copied files were changed last, by their paths in the project. */
+export type ExportCache = Record<string, string>;
+
+export interface AssetExport {
+	projectFolder: string;
+	files: ExportFiles;
+	/** Brought up to date with each copy that was made. */
+	cache: ExportCache;
+	/** Called with the share that is done, from 0 to 1. */
+	onProgress?(done: number): void;
+	/** What else a copy needs: `isNew` when it has changed. */
+	process?(path: string, isNew: boolean): Promise<void>;
+	onFailure(name: string, error: unknown): void;
+}
+
+/** Copied side by side. */
+const batchSize = 5;
+
+/** Copies the project's assets to where its game looks for them, those that have changed. Answers the paths of all copies. */
+export async function exportAssets({ projectFolder, files, cache, onProgress, process, onFailure }: AssetExport): Promise<string[]> {
+	const target = `${projectFolder}/public/scene/assets`;
+	const [assets, copies] = await Promise.all([files.listTree(`${projectFolder}/assets`), files.listTree(target)]);
+	const wanted = [...assets].filter(([name]) => isExportedAsset(name));
+	const folders = new Set<string>();
+	let done = 0;
+
+	const exportAsset = async (name: string, modified: number) => {
+		const key = `assets/${name}`;
+		const path = `${target}/${name}`;
+		const isNew = !Object.hasOwn(cache, key) || cache[key] !== String(modified);
+		if (isNew || !copies.has(name)) {
+			const folder = path.slice(0, path.lastIndexOf("/"));
+			if (!folders.has(folder)) {
+				await files.createFolder(folder);
+				folders.add(folder);
+			}
+			await files.copy(`${projectFolder}/${key}`, path);
+		}
+		await process?.(path, isNew);
+		// Only now: what has failed is tried again by the next export.
+		cache[key] = String(modified);
+	};
+
+	const next = wanted.values();
+	const work = async () => {
+		for (const [name, { modified }] of next) {
+			await exportAsset(name, modified).catch((error) => onFailure(`assets/${name}`, error));
+			onProgress?.(++done / wanted.length);
+		}
+	};
+	await Promise.all(Array.from({ length: batchSize }, work));
+	return wanted.map(([name]) => `${target}/${name}`);
+}

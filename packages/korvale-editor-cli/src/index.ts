@@ -1,0 +1,6 @@
+// What games need beside their code: the exported scenes, their assets and the index of their scripts. Whatever works on
+// records, texts and files alone lives here, for the editor and for packers that run without it.
+
+export { type AssetExport, type ExportCache, exportAssets, isExportedAsset } from "./export/assets.ts";
+export type { ExportFiles } from "./export/host.ts";
+export { createScriptIndex, findScripts, type ScriptAttachment, selectScripts } from "./export/script-index.ts";

@@ -1,0 +1,31 @@
+const longestText = 2000;
+
+/** Nodes, materials, scenes: as JSON they would be endless. */
+const isEngineObject = (value: object) => "getClassName" in value && ("getScene" in value || "getEngine" in value);
+
+/** What the console panel shows of one argument of a console call. */
+export function formatConsoleArgument(argument: unknown): string {
+	if (argument instanceof Error) {
+		return argument.stack || `${argument.name}: ${argument.message}`;
+	}
+	if (typeof argument !== "object" || argument === null) {
+		return String(argument);
+	}
+	const json = isEngineObject(argument) ? undefined : tryToJson(argument);
+	if (json === undefined) {
+		const { getClassName, name } = argument as { getClassName?(): string; name?: string };
+		return typeof getClassName === "function"
+			? `[${getClassName.call(argument)} "${name ?? ""}"]`
+			: Object.prototype.toString.call(argument);
+	}
+	return json.length > longestText ? `${json.slice(0, longestText)}…` : json;
+}
+
+/** Nothing for cycles, and for objects that have no JSON. */
+function tryToJson(value: object): string | undefined {
+	try {
+		return JSON.stringify(value, (_, inner) => (typeof inner === "bigint" ? String(inner) : inner));
+	} catch {
+		return undefined;
+	}
+}

@@ -1,0 +1,411 @@
+import { files, modules, paths } from "desktop-shell/page";
+import { Scene } from "korvale";
+import * as runtime from "korvale-editor-tools";
+import { Play, RotateCw, Square } from "lucide-react";
+import { Component } from "react";
+import { toast } from "sonner";
+import { exportProject, getExportedName } from "../../../../project/export/export.ts";
+import { compileScript } from "../../../../tools/compile-script.ts";
+import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
+import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
+import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
+import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
+import { wait } from "../../../../tools/tools.ts";
+import { setUndoRedoEnabled } from "../../../../tools/undoredo.ts";
+import { Badge } from "../../../../ui/badge.tsx";
+import { Button } from "../../../../ui/button.tsx";
+import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.tsx";
+import type { Editor } from "../../../main.tsx";
+import { Run } from "./run.ts";
+import { applyOverrides, restorePlayOverrides } from "./sandbox.tsx";
+import { SourceWatch } from "./source-watch.ts";
+
+/** What the compiled game exports: its scripts, and its own copy of the runtime package. */
+type PlayBundle = typeof runtime & { scriptsMap: runtime.ScriptsMap };
+
+type Phase = "stopped" | "preparing" | "loading" | "running";
+
+interface PlayProps {
+	editor: Editor;
+	/** The project's packages are installed. */
+	enabled: boolean;
+	/** Why they aren't. */
+	hindrance: string;
+}
+
+interface PlayState {
+	playing: boolean;
+	preparingPlay: boolean;
+	loading: boolean;
+	/** From 0 to 1. */
+	progress: number;
+	currentFPS: number;
+	activeMeshes: number;
+	totalMeshes: number;
+}
+
+/**
+ * Plays the scene as its players get it: exported, compiled, and loaded by the runtime package into a scene of its own, on the
+ * viewport's engine. Stop and restart may come at any moment; a start that no longer counts ends by itself (run.ts).
+ */
+export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> {
+	/** Of the game; null when none runs. */
+	scene: Scene | null = null;
+
+	override state: PlayState = {
+		playing: false,
+		preparingPlay: false,
+		loading: false,
+		progress: 0,
+		currentFPS: 0,
+		activeMeshes: 0,
+		totalMeshes: 0,
+	};
+
+	private _phase: Phase = "stopped";
+	private _run: Run | null = null;
+	private _watch: SourceWatch | null = null;
+	private _badgeTimer: ReturnType<typeof setInterval> | undefined;
+	private _compilation: Promise<unknown> = Promise.resolve();
+	/** Gives the viewport back to the user's edits. */
+	private _leaveViewport: (() => void) | null = null;
+
+	/** The game is ready to be drawn. */
+	get canPlayScene(): boolean {
+		return this._phase === "running";
+	}
+
+	get isStopped(): boolean {
+		return this._phase === "stopped";
+	}
+
+	override componentDidUpdate(_: PlayProps, before: PlayState) {
+		// Toolbar, cover and overlays of the viewport show what the game does.
+		if (before !== this.state) {
+			this.props.editor.layout.preview.forceUpdate();
+		}
+	}
+
+	override componentWillUnmount() {
+		this.stop();
+	}
+
+	/** Exports, compiles and loads the game. Settles in any case: when it runs, when it has failed, and when it was stopped. */
+	async play(): Promise<void> {
+		const { editor, enabled } = this.props;
+		if (this._phase !== "stopped" || !enabled) {
+			return;
+		}
+		if (!editor.state.projectPath || !editor.state.lastOpenedScenePath) {
+			toast.warning("There is no scene to play. Open one in the assets browser.");
+			return;
+		}
+		const run = this._beginRun();
+		this._setPhase("preparing");
+		this._leaveViewport = this._takeViewport();
+		try {
+			// The index of the scripts comes with the export.
+			await run.wait(exportProject(editor, { debugMode: true, noProgress: true }));
+			await run.wait(initializePhysics(editor));
+			if (run.isOver) {
+				return;
+			}
+			if (!(await this._compileScripts())) {
+				if (!run.isOver) {
+					this.stop();
+				}
+				return;
+			}
+		} catch (error) {
+			this._fail(run, "Failed to load scene", error);
+			return;
+		}
+		await this._load(run);
+		if (!run.isOver) {
+			this._watch ??= new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
+		}
+	}
+
+	/** Ends the game and shows the edited scene again, with the work that was at hand. */
+	stop(): void {
+		if (this._phase === "stopped") {
+			return;
+		}
+		const { graph } = this.props.editor.layout;
+		this._watch?.close();
+		this._watch = null;
+		this._endGame();
+		setUndoRedoEnabled(true);
+		graph.setState({ isLoading: false });
+		graph.setPlayScene(null);
+		this._leaveViewport?.();
+		this._leaveViewport = null;
+		this._setPhase("stopped");
+	}
+
+	/** Loads the game again as it was exported and compiled last. */
+	async restart(): Promise<void> {
+		if (this._phase !== "loading" && this._phase !== "running") {
+			return;
+		}
+		this._endGame();
+		// Its objects are gone.
+		this.props.editor.layout.inspector.setEditedObject(null);
+		const run = this._beginRun();
+		this._setPhase("loading");
+		await wait(0);
+		await this._load(run);
+	}
+
+	async playOrStopApplication(): Promise<void> {
+		if (this._phase === "stopped") {
+			await this.play();
+		} else {
+			this.stop();
+		}
+	}
+
+	/** The command "Play Scene": starts a game, or the running one anew. */
+	triggerPlayScene(): void {
+		void (this._phase === "stopped" ? this.play() : this.restart());
+	}
+
+	/** The game can't be drawn. */
+	failToDraw(error: unknown): void {
+		this._fail(this._run, "Error while playing the scene", error);
+	}
+
+	private get _projectFolder(): string {
+		return paths.dirname(this.props.editor.state.projectPath!);
+	}
+
+	private get _bundlePath(): string {
+		return paths.join(this._projectFolder, ".kvleditor/play/script.cjs");
+	}
+
+	private _setPhase(phase: Phase) {
+		this._phase = phase;
+		const state = { playing: phase !== "stopped", preparingPlay: phase === "preparing", loading: phase === "loading" };
+		this.setState({ ...state, progress: 0 });
+	}
+
+	private _beginRun(): Run {
+		this._run?.end();
+		this._run = new Run();
+		return this._run;
+	}
+
+	/** Clicks and keys are the game's. */
+	private _takeViewport(): () => void {
+		const { preview } = this.props.editor.layout;
+		const { gizmo, scene } = preview;
+		const camera = scene?.activeCamera;
+		const wasAttached = camera?.isAttached;
+		const release = preview.claimPointer();
+		camera?.detachControl();
+		gizmo._gizmosLayer.pickingEnabled = false;
+		return () => {
+			release();
+			gizmo._gizmosLayer.pickingEnabled = true;
+			// A locked camera stays where it is.
+			if (wasAttached && scene && !scene.isDisposed) {
+				camera?.attachControl(true);
+			}
+		};
+	}
+
+	private async _load(run: Run) {
+		if (run.isOver) {
+			return;
+		}
+		this._setPhase("loading");
+		try {
+			applyOverrides(this.props.editor);
+			await this._loadScene(run);
+		} catch (error) {
+			this._fail(run, "Failed to load scene", error);
+		}
+	}
+
+	private async _loadScene(run: Run) {
+		const { editor } = this.props;
+		const { preview, graph, inspector } = editor.layout;
+		const bundle = this._loadBundle();
+		const scene = new Scene(preview.engine!);
+		this.scene = scene;
+		enablePhysics(scene);
+		graph.setState({ isLoading: true });
+
+		const fileName = `${getExportedName(editor.state.lastOpenedScenePath!)}.korvale`;
+		const onProgress = (progress: number) => {
+			if (!run.isOver) {
+				this.setState({ progress });
+			}
+		};
+		await run.wait(
+			bundle.loadScene(`${this._projectFolder}/public/scene/`, fileName, scene, bundle.scriptsMap, { quality: "high", onProgress }),
+		);
+		if (run.isOver) {
+			return;
+		}
+		shareEffects(bundle);
+		scene.activeCamera?.attachControl(true);
+		await run.wait(forceCompileAllSceneMaterials(scene));
+		if (run.isOver) {
+			return;
+		}
+		setUndoRedoEnabled(false);
+		graph.setState({ isLoading: false });
+		graph.setPlayScene(scene);
+		inspector.setEditedObject(scene);
+		this._setPhase("running");
+		preview.takeKeyboard();
+		this._badgeTimer = setInterval(() => this._measure(), 1000);
+		if (!scene.activeCamera) {
+			editor.layout.console.warn("The scene has no camera, so the game shows nothing. Add one to the scene.");
+		}
+	}
+
+	/** Read anew each time: its modules begin as they do in a game that starts. */
+	private _loadBundle(): PlayBundle {
+		const path = this._bundlePath;
+		modules.forget(path);
+		try {
+			return modules.require(path) as PlayBundle; // the index of the scripts passes them on
+		} finally {
+			modules.forget(path);
+		}
+	}
+
+	private _measure() {
+		const { scene } = this;
+		if (scene) {
+			this.setState({
+				currentFPS: Math.floor(scene.getEngine().getFps()),
+				activeMeshes: scene.getActiveMeshes().length,
+				totalMeshes: scene.meshes.length,
+			});
+		}
+	}
+
+	/** Nothing of the game is left after this, and nothing that it still waits for counts. */
+	private _endGame() {
+		this._run?.end();
+		this._run = null;
+		clearInterval(this._badgeTimer);
+		const { scene } = this;
+		this.scene = null;
+		try {
+			scene?.dispose();
+		} catch (error) {
+			// What the game listens for may fail, too.
+			console.error(error);
+		} finally {
+			restorePlayOverrides();
+			this.props.editor.layout.preview.engine?.wipeCaches();
+		}
+	}
+
+	private _fail(run: Run | null, title: string, error: unknown) {
+		if (!run || run.isOver) {
+			return;
+		}
+		this.stop();
+		const { layout } = this.props.editor;
+		console.error(error);
+		layout.selectTab("console");
+		layout.console.error(`${title}: ${error instanceof Error ? error.message : error}`);
+		toast.error(`${title}. Check the console for more information.`);
+	}
+
+	/** One after the other, since all write the same file. */
+	private _compileScripts(): Promise<boolean> {
+		const compilation = this._compilation.then(() => this._compile());
+		this._compilation = compilation;
+		return compilation;
+	}
+
+	private async _compile(): Promise<boolean> {
+		const { console: panel } = this.props.editor.layout;
+		const line = await panel.progress("Compiling scripts...");
+		try {
+			const folder = await ensureTemporaryDirectoryExists(this.props.editor.state.projectPath!);
+			await files.createFolder(paths.join(folder, "play"));
+			await compileScript({
+				entryPoints: [paths.join(this._projectFolder, "src/scripts.ts")],
+				outfile: this._bundlePath,
+				onTransformSource: (source) => line.setState({ message: `Compiling source: ${paths.basename(source)}` }),
+			});
+			line.setState({ done: true, message: "Scripts compiled" });
+			return true;
+		} catch (error) {
+			panel.error(`Failed to compile play scripts:\n${error instanceof Error ? error.message : error}`);
+			line.setState({ error: true, message: "Failed to compile scripts" });
+			return false;
+		}
+	}
+
+	/** After a mistake in the sources the game goes on as it is. */
+	private async _restartWithChanges(path: string) {
+		const run = this._run;
+		if (!run) {
+			return;
+		}
+		this.props.editor.layout.console.log(`Detected change in ${path}, restarting play...`);
+		if ((await this._compileScripts()) && this._watch) {
+			await this.restart();
+		}
+	}
+
+	override render() {
+		const { enabled, hindrance } = this.props;
+		const { playing, preparingPlay, currentFPS, activeMeshes, totalMeshes } = this.state;
+		return (
+			<div className={`flex items-center justify-between gap-2 ${playing ? "w-full" : ""}`}>
+				{playing && (
+					<div className="flex items-center gap-2">
+						<Badge>FPS {currentFPS}</Badge>
+						<Badge variant="secondary">Active Meshes {activeMeshes}</Badge>
+						<Badge variant="secondary">Total Meshes {totalMeshes}</Badge>
+					</div>
+				)}
+				<div className="ml-auto flex items-center gap-1">
+					{playing && !preparingPlay && (
+						<Tooltip>
+							<TooltipTrigger asChild>
+								<Button variant="ghost" size="icon" aria-label="Restart" onClick={() => void this.restart()}>
+									<RotateCw />
+								</Button>
+							</TooltipTrigger>
+							<TooltipContent>Restart the game / application</TooltipContent>
+						</Tooltip>
+					)}
+					<Tooltip>
+						{/* A button that is switched off tells nothing. */}
+						<TooltipTrigger asChild>
+							<span className="inline-flex">
+								<Button variant="ghost" disabled={preparingPlay || !enabled} onClick={() => void this.playOrStopApplication()}>
+									{preparingPlay ? <SpinnerUIComponent width={16} /> : playing ? <Square /> : <Play />}
+									{playing ? "Stop" : "Play"}
+								</Button>
+							</span>
+						</TooltipTrigger>
+						<TooltipContent>{enabled ? "Play the scene" : hindrance}</TooltipContent>
+					</Tooltip>
+				</div>
+			</div>
+		);
+	}
+}
+
+/** The scene's inspector asks the editor's copy of the runtime package. */
+function shareEffects(bundle: PlayBundle) {
+	runtime.setVLSPostProcessRef(bundle.getVLSPostProcess());
+	runtime.setSSRRenderingPipelineRef(bundle.getSSRRenderingPipeline());
+	runtime.setTAARenderingPipelineRef(bundle.getTAARenderingPipeline());
+	runtime.setMotionBlurPostProcessRef(bundle.getMotionBlurPostProcess());
+	runtime.setSSAO2RenderingPipelineRef(bundle.getSSAO2RenderingPipeline());
+	runtime.setDefaultRenderingPipelineRef(bundle.getDefaultRenderingPipeline());
+	runtime.setVolumetricLightingRenderingPipelineRef(bundle.getVolumetricLightingRenderingPipeline());
+}

@@ -1,0 +1,22 @@
+/** One attempt to play. Whoever waits for something asks afterwards whether it still counts. */
+export class Run {
+	private _end!: () => void;
+	private _isOver = false;
+	private readonly _over = new Promise<void>((resolve) => {
+		this._end = resolve;
+	});
+
+	get isOver(): boolean {
+		return this._isOver;
+	}
+
+	/** Loads never end once their scene is gone; the wait for them does. */
+	wait(work: Promise<unknown>): Promise<unknown> {
+		return Promise.race([work, this._over]);
+	}
+
+	end(): void {
+		this._isOver = true;
+		this._end();
+	}
+}

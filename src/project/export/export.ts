@@ -1,0 +1,157 @@
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import { type ExportCache, exportAssets } from "korvale-editor-cli";
+import { toast } from "sonner";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { Breath } from "../../tools/breath.ts";
+import { exportFiles, listFiles } from "./files.ts";
+import { ExportedGeometries } from "./geometries.ts";
+import { type ExportProgress, showExportProgress } from "./progress.tsx";
+import { createSceneRecord } from "./scene-record.ts";
+import { handleExportScripts } from "./scripts.ts";
+
+/*
+ * Turns the open scene into what its game loads: public/scene/<name>.korvale with a folder of geometry, the project's assets
+ * beside it, and the index of its scripts. What works on records and files alone is in the package korvale-editor-cli.
+ */
+
+export interface ExportOptions {
+	/** Scripts that are meant for trying out belong to the game, too. */
+	debugMode?: boolean;
+	/** Neither assets nor scripts. */
+	sceneOnly?: boolean;
+	/** The user goes on working. */
+	noDialog?: boolean;
+	noProgress?: boolean;
+}
+
+/** What an export is about, taken once: another scene may be opened meanwhile. */
+interface ExportedScene {
+	projectFolder: string;
+	scenePath: string;
+	/** "my.level.scene" → "my" */
+	name: string;
+}
+
+let last: Promise<boolean> = Promise.resolve(true);
+/** An export of the scene alone that has not begun yet shows the scene as it is then. */
+let waiting: Promise<boolean> | null = null;
+
+/** One export after the other. Answers whether everything was exported; what was not stands on the console. */
+export function exportProject(editor: EditorWindow, options: ExportOptions = {}): Promise<boolean> {
+	if (options.sceneOnly && waiting) {
+		return waiting;
+	}
+	const next = last.then(() => {
+		waiting = null;
+		return runExport(editor, options);
+	});
+	waiting = options.sceneOnly ? next : waiting;
+	last = next;
+	return next;
+}
+
+/** The name under which games load a scene. */
+export const getExportedName = (scenePath: string): string => paths.basename(scenePath).split(".")[0]!;
+
+async function runExport(editor: EditorWindow, options: ExportOptions): Promise<boolean> {
+	const { projectPath, lastOpenedScenePath: scenePath } = editor.state;
+	if (!projectPath || !scenePath) {
+		return false;
+	}
+	let progress: ExportProgress | undefined;
+	try {
+		progress = await showExportProgress(editor, options);
+		const exported = { projectFolder: paths.dirname(projectPath), scenePath, name: getExportedName(scenePath) };
+		const isSceneComplete = await exportScene(editor, exported);
+		if (options.sceneOnly) {
+			return tellOutcome(isSceneComplete);
+		}
+		const areScriptsComplete = await handleExportScripts(editor, options.debugMode);
+		const areAssetsComplete = await copyAssets(editor, exported, progress);
+		return tellOutcome(isSceneComplete && areScriptsComplete && areAssetsComplete);
+	} catch (error) {
+		console.error(error);
+		editor.layout.console.error(`Error exporting project:\n ${error instanceof Error ? error.message : error}`);
+		return tellOutcome(false);
+	} finally {
+		progress?.end();
+	}
+}
+
+function tellOutcome(isComplete: boolean): boolean {
+	if (!isComplete) {
+		toast.error("Error exporting project", { description: "The console says what is missing." });
+	}
+	return isComplete;
+}
+
+async function exportScene(editor: EditorWindow, { projectFolder, scenePath, name }: ExportedScene): Promise<boolean> {
+	const { console, preview } = editor.layout;
+	const { scene } = preview;
+	if (!scene || preview.loadedScenePath !== scenePath) {
+		console.error(`"${paths.basename(scenePath)}" was not exported: it is not completely loaded. Its last export stays as it was.`);
+		return false;
+	}
+	if (name === "" || name.toLowerCase() === "assets") {
+		console.error(`"${paths.basename(scenePath)}" can't be exported under the name "${name}". Give its folder another one.`);
+		return false;
+	}
+	const target = paths.join(projectFolder, "public/scene");
+	const folder = paths.join(target, name);
+	await files.createFolder(folder);
+
+	let isComplete = true;
+	const geometries = new ExportedGeometries(folder, name);
+	const record = await createSceneRecord(editor, scene, geometries);
+	const present = await listFiles(folder);
+	await geometries.write(present, (meshName, error) => {
+		isComplete = false;
+		console.error(`Export: Failed to write geometry for mesh ${meshName}: ${error instanceof Error ? error.message : error}`);
+	});
+	record.geometries = { vertexData: geometries.inline };
+	await files.write(paths.join(target, `${name}.korvale`), await toText(record));
+	// What no longer belongs to the scene, now that its file doesn't name it any more.
+	await Promise.all([...present.keys()].filter((old) => !geometries.names.has(old)).map((old) => files.remove(paths.join(folder, old))));
+	return isComplete;
+}
+
+/** As one text without indentation. A large scene lets the page draw meanwhile. */
+async function toText(record: PlainRecord): Promise<string> {
+	const breath = new Breath();
+	const parts: string[] = [];
+	for (const [key, value] of Object.entries(record).filter(([, value]) => value !== undefined)) {
+		if (!Array.isArray(value)) {
+			parts.push(`${JSON.stringify(key)}:${JSON.stringify(value)}`);
+			continue;
+		}
+		const elements: string[] = [];
+		for (const element of value) {
+			elements.push(JSON.stringify(element) ?? "null");
+			await breath.take();
+		}
+		parts.push(`${JSON.stringify(key)}:[${elements.join(",")}]`);
+	}
+	return `{${parts.join(",")}}`;
+}
+
+async function copyAssets(editor: EditorWindow, { projectFolder }: ExportedScene, progress: ExportProgress): Promise<boolean> {
+	let isComplete = true;
+	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
+	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));
+	const before = JSON.stringify(cache);
+	await exportAssets({
+		projectFolder,
+		files: exportFiles,
+		cache,
+		onProgress: (done) => progress.show(done),
+		onFailure(name, error) {
+			isComplete = false;
+			editor.layout.console.error(`"${name}" was not exported: ${error instanceof Error ? error.message : error}`);
+		},
+	});
+	if (JSON.stringify(cache) !== before) {
+		await files.write(cachePath, JSON.stringify(cache, null, "\t"));
+	}
+	return isComplete;
+}

@@ -1,0 +1,109 @@
+import { type FileFacts, files, paths } from "desktop-shell/page";
+import type { Geometry, Mesh, PlainRecord } from "korvale";
+import { layOutGeometry } from "../../kinds/mesh/geometry-files.ts";
+import { forEachPooled } from "../../tools/pool.ts";
+
+interface WrittenFile {
+	path: string;
+	version: string;
+	size: number;
+}
+
+/** What the last exports of this window have written: most geometries are the same the next time. */
+const written = new WeakMap<Geometry, WrittenFile>();
+
+const writesAtOnce = 8;
+
+interface GeometryFile {
+	name: string;
+	version: string;
+	getBytes(): Uint8Array;
+	users: { mesh: Mesh; record: PlainRecord; subMeshes: PlainRecord[] }[];
+}
+
+/** Takes the geometry out of an exported scene's records, into files of its own. One for each export. */
+export class ExportedGeometries {
+	/** Entries for the scene's file: geometries for which the files have no place. */
+	readonly inline: PlainRecord[] = [];
+	private readonly _files = new Map<Geometry, GeometryFile>();
+	private readonly _names = new Set<string>();
+
+	constructor(
+		/** The exported scene's folder, and its name. */
+		private readonly _folder: string,
+		private readonly _sceneName: string,
+	) {}
+
+	/** Names of all files that the scene needs. */
+	get names(): ReadonlySet<string> {
+		return this._names;
+	}
+
+	extract(mesh: Mesh, record: PlainRecord): void {
+		const { geometry } = mesh;
+		if (!geometry || !record.geometryId) {
+			return;
+		}
+		const subMeshes = JSON.stringify(record.subMeshes ?? []);
+		const layout = layOutGeometry(geometry, subMeshes);
+		if (!layout.values) {
+			if (!this.inline.some(({ id }) => id === geometry.id)) {
+				this.inline.push(geometry.serializeVertexData());
+			}
+			return;
+		}
+		let file = this._files.get(geometry);
+		if (!file) {
+			file = { name: this._getName(geometry), version: layout.version, getBytes: layout.getBytes, users: [] };
+			this._files.set(geometry, file);
+		}
+		file.users.push({ mesh, record, subMeshes: record.subMeshes });
+		Object.assign(record, layout.values, { delayLoadingFile: `${this._sceneName}/${file.name}` });
+		if (layout.subMeshes !== subMeshes) {
+			// The file holds the parts of the mesh that came first; these have no place but here.
+			record.subMeshes = JSON.parse(subMeshes);
+		}
+	}
+
+	/** Writes what has changed. A geometry whose file can't be written goes back into the records. */
+	async write(present: ReadonlyMap<string, FileFacts>, onFailure: (meshName: string, error: unknown) => void): Promise<void> {
+		await forEachPooled(this._files, writesAtOnce, async ([geometry, { name, version, getBytes, users }]) => {
+			const path = paths.join(this._folder, name);
+			const last = written.get(geometry);
+			if (last?.path === path && last.version === version && present.get(name)?.size === last.size) {
+				return;
+			}
+			try {
+				const bytes = getBytes();
+				await files.write(path, bytes);
+				written.set(geometry, { path, version, size: bytes.length });
+			} catch (error) {
+				this._names.delete(name);
+				this.inline.push(geometry.serializeVertexData());
+				for (const { mesh, record, subMeshes } of users) {
+					const { delayLoadingFile: _, _binaryInfo, boundingBoxMinimum, boundingBoxMaximum, ...rest } = record;
+					replaceRecord(record, { ...rest, subMeshes });
+					onFailure(mesh.name, error);
+				}
+			}
+		});
+	}
+
+	/** Ids come from files, too, and must not lead elsewhere. */
+	private _getName({ id }: Geometry): string {
+		const plain = id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_");
+		let name = `${plain}.korvalebinarymeshdata`;
+		for (let number = 2; this._names.has(name); number++) {
+			name = `${plain}_${number}.korvalebinarymeshdata`;
+		}
+		this._names.add(name);
+		return name;
+	}
+}
+
+function replaceRecord(record: PlainRecord, content: PlainRecord) {
+	for (const key of Object.keys(record)) {
+		delete record[key];
+	}
+	Object.assign(record, content);
+}

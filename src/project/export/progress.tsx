@@ -1,0 +1,97 @@
+import { currentWindow } from "desktop-shell/page";
+import { FileOutput } from "lucide-react";
+import { Component, createRef } from "react";
+import { toast } from "sonner";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { Progress } from "../../ui/progress.tsx";
+import { GridSpinner } from "../../ui/spinner.tsx";
+import { SceneProgressComponent, showProgress } from "../progress.tsx";
+
+/** While it is shown the viewport rests. */
+export class ExportSceneProgressComponent extends SceneProgressComponent {
+	resumeRendering: () => void = () => {};
+
+	override dispose(): void {
+		this.resumeRendering();
+		super.dispose();
+	}
+}
+
+export async function showExportSceneProgressDialog(editor: EditorWindow, name: string): Promise<ExportSceneProgressComponent> {
+	const { preview } = editor.layout;
+	preview.setRenderScene(false);
+	try {
+		const progress = await showProgress(ExportSceneProgressComponent, name);
+		progress.resumeRendering = () => preview.setRenderScene(true);
+		return progress;
+	} catch (error) {
+		preview.setRenderScene(true);
+		throw error;
+	}
+}
+
+/** The body of the notice that stands while a project is exported. The task bar follows it. */
+export class EditorExportProjectProgressComponent extends Component<object, { progress: number }> {
+	override state = { progress: 0 };
+
+	/** Adds to the bar, which is full at 100. */
+	step(amount: number): void {
+		const progress = this.state.progress + amount;
+		this.setState({ progress });
+		currentWindow.setProgress(Math.min(0.99, progress / 100));
+	}
+
+	override componentWillUnmount() {
+		currentWindow.setProgress(1);
+	}
+
+	override render() {
+		return (
+			<div className="flex w-full items-center gap-4">
+				<GridSpinner />
+				<div className="flex flex-1 flex-col gap-2">
+					<span className="flex items-center gap-2">
+						<FileOutput className="size-4" /> Exporting...
+					</span>
+					<Progress value={this.state.progress} />
+				</div>
+			</div>
+		);
+	}
+}
+
+export interface ExportProgress {
+	/** The share that is done, from 0 to 1. */
+	show(done: number): void;
+	end(): void;
+}
+
+/** What the user sees of an export: a notice and a dialog, unless he goes on working meanwhile. */
+export async function showExportProgress(
+	editor: EditorWindow,
+	{ noDialog = false, noProgress = false }: { noDialog?: boolean | undefined; noProgress?: boolean | undefined },
+): Promise<ExportProgress> {
+	const body = createRef<EditorExportProjectProgressComponent>();
+	const notice = noProgress
+		? undefined
+		: toast(<EditorExportProjectProgressComponent ref={body} />, { duration: Number.POSITIVE_INFINITY, dismissible: false });
+	const dialog = noDialog ? undefined : await showExportSceneProgressDialog(editor, "Exporting scene");
+	let shown = 0;
+	return {
+		show(done) {
+			const amount = done * 100 - shown;
+			// Thousands of files are drawn as a few steps.
+			if (amount >= 1) {
+				shown += amount;
+				body.current?.step(amount);
+				dialog?.step(amount);
+			}
+		},
+		end() {
+			dialog?.dispose();
+			if (notice !== undefined) {
+				toast.dismiss(notice);
+			}
+		},
+	};
+}

@@ -1,0 +1,85 @@
+import { type FileFacts, files, paths } from "desktop-shell/page";
+import type { Scene } from "korvale";
+import { createScriptIndex, findScripts, type ScriptAttachment, selectScripts } from "korvale-editor-cli";
+import { getScriptedObjects } from "korvale-editor-tools";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { listFiles } from "./files.ts";
+
+/** Writes the project's "src/scripts.ts", through which games reach the scripts of all scenes. Answers whether none is missing. */
+export async function handleExportScripts(editor: EditorWindow, debugMode = false): Promise<boolean> {
+	const { projectPath, lastOpenedScenePath } = editor.state;
+	const { scene } = editor.layout.preview;
+	if (!projectPath) {
+		return true;
+	}
+	const { console } = editor.layout;
+	const projectFolder = paths.dirname(projectPath);
+	const sources = paths.join(projectFolder, "src");
+	let isComplete = true;
+
+	// The open scene counts as it is now, saved or not.
+	const stored = await readStoredScripts(editor, projectFolder, lastOpenedScenePath);
+	const keys = await selectScripts([...(scene ? readLiveScripts(scene) : []), ...stored], {
+		debugMode,
+		exists: (key) => files.exists(paths.join(sources, key)),
+		onMissing({ key, owner }) {
+			isComplete = false;
+			console.error(
+				`Processing "${owner}". Script '${key}' doesn't exist or was moved in the project. Please fix the issue before generating scene.`,
+			);
+		},
+	});
+	const path = paths.join(sources, "scripts.ts");
+	const text = createScriptIndex(keys);
+	// Whoever watches the sources, a running game for one, starts anew with each change.
+	if ((await files.readText(path).catch(() => null)) !== text) {
+		await files.createFolder(sources);
+		await files.write(path, text);
+	}
+	return isComplete;
+}
+
+function readLiveScripts(scene: Scene): ScriptAttachment[] {
+	return getScriptedObjects(scene).flatMap((object) => {
+		const { name, metadata } = object as { name?: string; metadata?: unknown };
+		return findScripts(metadata, object === scene ? "currentScene" : (name ?? ""));
+	});
+}
+
+interface ReadFile extends FileFacts {
+	scripts: ScriptAttachment[];
+}
+
+/** What the files of scenes said when they were read last. */
+const readFiles = new Map<string, ReadFile>();
+
+/** Of all scenes but the open one. A file that can't be read costs only its own scripts. */
+async function readStoredScripts(editor: EditorWindow, projectFolder: string, openScene: string | null): Promise<ScriptAttachment[]> {
+	const assets = paths.join(projectFolder, "assets");
+	const open = openScene && `${paths.relative(assets, openScene)}/`;
+	const found = [...(await listFiles(assets))].filter(
+		([name]) => /\.scene\/.*\.json$/i.test(name) && !(open && name.startsWith(open)) && !/(^|\/)(decals|attributes)\.json$/.test(name),
+	);
+	const changed = found.filter(([name, { size, modified }]) => {
+		const known = readFiles.get(paths.join(assets, name));
+		return known?.size !== size || known.modified !== modified;
+	});
+	const contents = await files.readMany(changed.map(([name]) => paths.join(assets, name)));
+	const decoder = new TextDecoder();
+	for (const [index, [name, facts]] of changed.entries()) {
+		const content = contents[index]!;
+		try {
+			if (content instanceof Error) {
+				throw content;
+			}
+			const text = decoder.decode(content);
+			const sceneName = paths.basename(name.slice(0, name.lastIndexOf(".scene/") + ".scene".length));
+			const scripts = text.includes('"scripts"') ? findScripts(JSON.parse(text), sceneName) : [];
+			readFiles.set(paths.join(assets, name), { ...facts, scripts });
+		} catch (error) {
+			readFiles.delete(paths.join(assets, name));
+			editor.layout.console.error(`The scripts in "assets/${name}" can't be read: ${error instanceof Error ? error.message : error}`);
+		}
+	}
+	return found.flatMap(([name]) => readFiles.get(paths.join(assets, name))?.scripts ?? []);
+}
