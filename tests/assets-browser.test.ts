@@ -4,6 +4,7 @@ import sharp from "sharp";
 import { expect, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
+import { letterAsStl } from "./support/letter-f.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
@@ -333,6 +334,17 @@ test("assets are made from the menu, and editors of others join it", async () =>
 		await expect.poll(() => window.page.getByRole("dialog").getByRole("img").count()).toBe(count);
 		await window.keys("Escape");
 	}
+
+	writeFileSync(join(folder, "assets/letter.stl"), letterAsStl(100));
+	writeFileSync(join(folder, "assets/bad.glb"), "glTF?");
+	await browser.panel.getByLabel("Refresh").click();
+	await browser.cell("letter.stl").click();
+	await browser.cell("bad.glb").click({ modifiers: ["Control"] });
+	await window.choose(browser.cell("bad.glb"), "Convert to .korvale");
+	await browser.cell("letter.stl.korvale").waitFor();
+	expect(window.readJson<{ meshes: unknown[] }>("assets/letter.stl.korvale").meshes).toHaveLength(1);
+	await window.sees("Failed to load the scene file.");
+	expect(existsSync(join(folder, "assets/bad.glb.korvale"))).toBe(false);
 
 	await window.choose(browser.cell("run.js"), "Run script...");
 	await window.sees(/Failed to compile script: .*run\.js:1/s);

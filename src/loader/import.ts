@@ -34,7 +34,12 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 		return null;
 	}
 	try {
-		return await untilSceneEnds(scene, load(scene, absolutePath));
+		const loaded = await untilSceneEnds(scene, load(scene, absolutePath));
+		// Other scenes are nobody's business.
+		if (loaded && scene === editor.layout.preview.scene) {
+			onNodesAddedObservable.notify();
+		}
+		return loaded;
 	} catch (error) {
 		const reason = error instanceof Error ? error.message : String(error);
 		editor.layout.console.error(reason.includes(absolutePath) ? reason : `Can't import "${absolutePath}": ${reason}`);
@@ -80,7 +85,6 @@ async function load(scene: Scene, path: string): Promise<AssetContainer> {
 			console.error(`A picture of "${path}" stays in the scene's files.`, error);
 		});
 	}
-	onNodesAddedObservable.notify();
 	return loaded;
 }
 

@@ -1,10 +1,25 @@
-import { writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { PBRMaterial, PlainRecord } from "korvale";
+import {
+	FileReading,
+	type InstancedMesh,
+	type Mesh,
+	MeshBuilder,
+	NullEngine,
+	type PBRMaterial,
+	type PlainRecord,
+	PointLight,
+	Scene,
+	SceneSerializer,
+	TransformNode,
+	Vector3,
+} from "korvale";
 import { AdvancedDynamicTexture, Text } from "korvale-gui";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createScene, project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { loadImportedSceneFile } from "../../loader/import.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { linkToSourceAsset } from "./meshes.ts";
 import { getReloadableAssetType, reloadAsset } from "./reload-asset.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -51,6 +66,50 @@ test("a material that has changed takes the place of the former one wherever tha
 	expect([now.metallic, now.uniqueId, inspector.state.editedObject]).toEqual([0.25, wood.uniqueId, now]);
 	expect(worn()).toEqual(before);
 	expect(scene.textures).not.toContain(texture);
+});
+
+test("a model that has changed takes the place of the former one, and keeps what the user made of that", async () => {
+	FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
+	const writeCrane = async (size: number, ...parts: string[]) => {
+		const scene = new Scene(new NullEngine());
+		const crane = new TransformNode("crane", scene);
+		for (const name of parts) {
+			MeshBuilder.CreateBox(name, { size }, scene).parent = crane;
+		}
+		return write("assets/crane.korvale", await SceneSerializer.SerializeAsync(scene));
+	};
+	const path = await writeCrane(1, "arm", "hook");
+	const { editor, scene } = await open();
+	const before = scene.meshes.length;
+	const loaded = await loadImportedSceneFile(scene, path, editor);
+	const [crane] = loaded!.transformNodes;
+	linkToSourceAsset(crane!, "assets/crane.korvale");
+	crane!.position.x = 7;
+	crane!.metadata!["scripts"] = [{ key: "crane.ts" }];
+	const { id, uniqueId } = crane!;
+	const lamp = new PointLight("lamp", Vector3.Zero(), scene);
+	const arm = scene.getMeshByName("arm") as Mesh;
+	lamp.parent = arm;
+	const again = arm.createInstance("again");
+	again.position.y = 3;
+	const instanceId = again.id;
+
+	await writeCrane(4, "arm", "rope");
+	expect((await reloadAsset(editor, path)).reloaded).toBe(1);
+	const now = scene.getTransformNodeById(id)!;
+	expect([now === crane, now.uniqueId, now.position.x, now.metadata!["scripts"]]).toEqual([false, uniqueId, 7, [{ key: "crane.ts" }]]);
+	const parts = now.getChildMeshes().map(({ name }) => name);
+	expect(parts).toEqual(["arm", "rope"]);
+	expect(lamp.parent).toBe(scene.getMeshByName("arm"));
+	expect(lamp.isDisposed()).toBe(false);
+	const instance = scene.getMeshById(instanceId) as InstancedMesh;
+	expect([instance.sourceMesh, instance.position.y]).toEqual([lamp.parent, 3]);
+	expect(scene.meshes.length).toBe(before + 3);
+
+	// Without a single root it is another thing, and the old one stays.
+	await write("assets/crane.korvale", "{}");
+	expect((await reloadAsset(editor, path)).reloaded).toBe(0);
+	expect(scene.getTransformNodeById(id)).toBe(now);
 });
 
 test("a GUI that has changed shows its new controls", async () => {

@@ -6,6 +6,7 @@ import { onEditedObservable } from "../../tools/undoredo.ts";
 import { onWindowMessage } from "../../tools/window-messages.ts";
 import { reloadGuiTexture } from "./gui.ts";
 import { reloadMaterial } from "./material.ts";
+import { reloadMeshes } from "./meshes.ts";
 import { reloadTextures } from "./textures.ts";
 
 /** Brings the objects up to date that were made from the file, and answers how many they were. */
@@ -20,6 +21,10 @@ const withContent =
 const reloadable = {
 	texture: { extensions: [".png", ".jpg", ".jpeg", ".bmp", ".webp", ".tga"], reload: reloadTextures },
 	material: { extensions: [".material"], reload: withContent(reloadMaterial) },
+	mesh: {
+		extensions: [".glb", ".gltf", ".korvale", ".obj", ".stl", ".fbx"],
+		reload: (editor: EditorWindow, path: string) => reloadMeshes(editor, getProjectRelativePath(path), path),
+	},
 	gui: { extensions: [".gui"], reload: withContent(reloadGuiTexture) },
 } satisfies Record<string, { extensions: string[]; reload: Reload }>;
 

@@ -1,24 +1,12 @@
 import { paths } from "desktop-shell/page";
-import {
-	Blend,
-	Box,
-	FileCode,
-	FileMusic,
-	FileText,
-	FileType,
-	Globe,
-	Image,
-	LampCeiling,
-	LayoutTemplate,
-	Sparkles,
-	Sun,
-} from "lucide-react";
+import { Blend, FileCode, FileMusic, FileText, FileType, Globe, Image, LampCeiling, LayoutTemplate, Sparkles, Sun } from "lucide-react";
 import logo from "../../../../assets/icon.svg";
 import { EXRIcon } from "../../../ui/icons.tsx";
 import { openInCodeEditor } from "../../code-editor.ts";
 import type { AssetKind } from "./asset-kind.ts";
 import { jsonFile } from "./kinds/json.tsx";
 import { materialFile } from "./kinds/material.tsx";
+import { modelFile } from "./kinds/model.tsx";
 import { FilePicture, icon } from "./kinds/pictures.tsx";
 import { sceneFolder } from "./kinds/scene.tsx";
 import { getScriptMenu } from "./kinds/script.ts";
@@ -39,11 +27,7 @@ export const assetKinds: AssetKind[] = [
 	{ extensions: [".hdr"], Picture: icon(Sun) },
 	{ extensions: [".env"], Picture: icon(Globe) },
 	{ extensions: [".exr"], Picture: icon(EXRIcon) },
-	{
-		extensions: [".glb", ".gltf", ".korvale", ".fbx", ".ply", ".sog", ".spz", ".splat"],
-		Picture: icon(Box),
-	},
-	{ extensions: [".x", ".dae", ".dxf", ".b3d", ".stl", ".3ds", ".obj", ".lwo", ".ms3d"], Picture: icon(Box) },
+	modelFile,
 	{ extensions: [".blend"], Picture: icon(Blend) },
 	{ extensions: [".gui"], Picture: icon(LayoutTemplate), open: openGuiEditor },
 	cinematicFile,
