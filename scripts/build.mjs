@@ -29,7 +29,7 @@ function digestSources(folders) {
 }
 
 /** These load files of their own at run time and stay where npm put them. */
-const outside = ["node-pty", "sharp", "esbuild", "fsevents", "vite", "playwright-core"];
+const outside = ["assimpjs", "node-pty", "sharp", "esbuild", "fsevents", "vite", "playwright-core"];
 
 async function buildMainProcess(folder) {
 	const { build } = await import("esbuild");

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
+import { convertedLetters } from "./support/converted-letters.ts";
 import { letterAsGlb, letterAsObj } from "./support/letter-f.ts";
 import { type Point, Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
@@ -26,6 +27,9 @@ beforeAll(async () => {
 	viewport = await Viewport.of(editor);
 	writeFileSync(asset("letter.glb"), letterAsGlb(await twoColors()));
 	writeFileSync(asset("letter.obj"), letterAsObj(100, "letter.mtl"));
+	for (const [extension, content] of Object.entries(convertedLetters)) {
+		writeFileSync(asset(`letter${extension}`), content);
+	}
 	writeFileSync(asset("letter.mtl"), "newmtl ink\nKd 0 0 0\nKs 0 0 0\nKe 1 0 0\n");
 });
 
@@ -72,4 +76,29 @@ test("models stand where they are dropped, read as an F, and do so after save an
 	viewport = await Viewport.of(editor);
 	await expect.poll(() => read(here, letter)).toBe("grrg--");
 	await expect.poll(() => read(there, letter)).toBe("rrrr--");
+});
+
+test("formats that go through the converter stand there too, several at once; a damaged file is named and costs only itself", async () => {
+	await viewport.reset();
+	await editor.click("Add", "Ground Mesh");
+	await editor.click("Add", "Hemispheric Light");
+	writeFileSync(asset("broken.fbx"), "no model at all");
+	/** Left edges of all letters. A pixel of the pointer is some units there. */
+	const places = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) =>
+			preview
+				.scene!.meshes.filter((mesh) => mesh.getTotalVertices() > 0 && mesh.name !== "New Ground")
+				.map((mesh) => Math.round(mesh.getBoundingInfo().boundingBox.minimumWorld.x / 20) * 20),
+		);
+	await viewport.dropAssets([-80, 0, 0], asset("broken.fbx"), ...[".3ds", ".dae", ".x"].map((extension) => asset(`letter${extension}`)));
+	await editor.sees("Failed to load the scene file.");
+	await editor.sees(/broken\.fbx/);
+	await expect.poll(places).toEqual([-80, -80, -80]);
+	await viewport.dropAssets([60, 0, 0], asset("letter.fbx"));
+	await expect.poll(places).toEqual([-80, -80, -80, 60]);
+	await editor.screenshot("converted");
+	await editor.keys("Control+Z");
+	await expect.poll(places).toEqual([-80, -80, -80]);
+	await editor.keys("Control+Y");
+	await expect.poll(places).toEqual([-80, -80, -80, 60]);
 });

@@ -1,4 +1,5 @@
 import { Animation, Engine, type EngineOptions, SceneLoader } from "korvale";
+import "../../../loader/readers.ts";
 import type { Editor } from "../../main.tsx";
 import { configureDecoders } from "./decoders.ts";
 

@@ -1,5 +1,6 @@
 import { paths, system } from "desktop-shell/page";
 import { type AssetContainer, type Node, Vector3 } from "korvale";
+import { convertedExtensions } from "../../../../tools/model-converter/convert.ts";
 import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import { applyMaterialAssetToObject } from "../../../edits/apply-material.ts";
 import { createObjects } from "../../../edits/create-objects.ts";
@@ -10,7 +11,7 @@ type DropAsset = (editor: Editor, path: string, place: DropPlace) => unknown;
 
 /** What a file does where it is dropped. One more kind of file is one more row here; all others do nothing. */
 const drops: { extensions: string[]; drop: DropAsset }[] = [
-	{ extensions: [".glb", ".gltf", ".obj", ".stl", ".korvale"], drop: dropModel },
+	{ extensions: [".glb", ".gltf", ".obj", ".korvale", ...convertedExtensions], drop: dropModel },
 	{ extensions: [".material"], drop: (editor, path, { mesh }) => applyMaterialAssetToObject(editor, mesh, path) },
 ];
 

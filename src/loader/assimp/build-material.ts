@@ -1,0 +1,108 @@
+import { Color3, PBRMaterial, type Scene, Texture } from "korvale";
+import { number } from "../../tools/model-converter/left-handed.ts";
+import type { ConvertedMaterial } from "../../tools/model-converter/model.ts";
+
+/** Where a picture is that materials name, or its bytes. */
+export type PictureSource = { path: string } | { bytes: Uint8Array; mimeType: string; url: string };
+/** By the names that materials have for them; missing ones are not in it. */
+export type PictureSources = ReadonlyMap<string, PictureSource>;
+
+type TextureSlot = "albedoTexture" | "reflectivityTexture" | "ambientTexture" | "bumpTexture" | "emissiveTexture";
+type ColorSlot = "albedoColor" | "reflectivityColor" | "ambientColor" | "emissiveColor";
+
+const materialPropertyMap: Record<string, TextureSlot> = {
+	"$raw.DiffuseColor|file": "albedoTexture",
+	"$raw.SpecularColor|file": "reflectivityTexture",
+	"$raw.AmbientColor|file": "ambientTexture",
+	"$raw.Bump|file": "bumpTexture",
+	"$raw.NormalMap|file": "bumpTexture",
+};
+
+/** How all formats but .fbx say what a picture is for. */
+const slotsBySemantic: Record<number, TextureSlot> = {
+	1: "albedoTexture",
+	2: "reflectivityTexture",
+	3: "ambientTexture",
+	4: "emissiveTexture",
+	5: "bumpTexture",
+	6: "bumpTexture",
+	12: "albedoTexture",
+};
+
+const colors: Record<string, ColorSlot> = {
+	"$raw.Diffuse": "albedoColor",
+	"$clr.diffuse": "albedoColor",
+	"$raw.Specular": "reflectivityColor",
+	"$clr.specular": "reflectivityColor",
+	"$raw.Ambient": "ambientColor",
+	"$clr.ambient": "ambientColor",
+	"$raw.Emissive": "emissiveColor",
+};
+
+const numbers: Record<string, (material: PBRMaterial, value: number) => void> = {
+	"$mat.shininess": (material, value) => {
+		material.microSurface = value;
+	},
+	"$mat.bumpscaling": ({ bumpTexture }, value) => {
+		if (bumpTexture) {
+			bumpTexture.level = value;
+		}
+	},
+	"$mat.opacity": (material, value) => {
+		material.alpha = value;
+	},
+};
+
+const own = <T>(table: Record<string, T>, key: string | number): T | undefined => (Object.hasOwn(table, key) ? table[key] : undefined);
+
+/** The pictures that materials name, each with the slot that it is for. */
+const getTextureSlot = ({ key, semantic = 0 }: ConvertedMaterial["properties"][number]): TextureSlot | undefined =>
+	own(materialPropertyMap, key) ?? (key === "$tex.file" ? own(slotsBySemantic, semantic) : undefined);
+
+export const listPictureNames = (materials: readonly ConvertedMaterial[]): string[] => [
+	...new Set(
+		materials
+			.flatMap(({ properties }) => properties)
+			.flatMap((property) => (getTextureSlot(property) && typeof property.value === "string" && property.value ? property.value : [])),
+	),
+];
+
+export function parseMaterial({ properties }: ConvertedMaterial, pictures: PictureSources, scene: Scene): PBRMaterial {
+	const material = new PBRMaterial("material", scene);
+	material.metallic = 0;
+	material.roughness = 1;
+	const wear = (slot: TextureSlot, name: unknown) => {
+		const source = pictures.get(name as string); // other values are no keys of it
+		if (source) {
+			material[slot] = makeTexture(source, scene);
+		}
+	};
+	for (const { key, value } of properties) {
+		const [slot, color, setNumber] = [own(materialPropertyMap, key), own(colors, key), own(numbers, key)];
+		if (key === "?mat.name" && typeof value === "string") {
+			material.name = value;
+		} else if (slot) {
+			wear(slot, value);
+		} else if (color && Array.isArray(value)) {
+			const [red, green, blue] = value;
+			material[color] = new Color3(number(red), number(green), number(blue));
+		} else if (typeof value === "number" && Number.isFinite(value)) {
+			setNumber?.(material, value);
+		}
+	}
+	for (const property of properties.filter(({ key }) => key === "$tex.file")) {
+		const slot = getTextureSlot(property);
+		if (slot && !material[slot]) {
+			wear(slot, property.value);
+		}
+	}
+	return material;
+}
+
+function makeTexture(source: PictureSource, scene: Scene): Texture {
+	if ("path" in source) {
+		return new Texture(source.path, scene);
+	}
+	const { bytes, mimeType, url } = source;
+	return new Texture(url, scene, { buffer: bytes, mimeType });
+}

@@ -1,0 +1,108 @@
+import {
+	Animation,
+	AnimationGroup,
+	Matrix,
+	Mesh,
+	MultiMaterial,
+	type PBRMaterial,
+	Quaternion,
+	type Scene,
+	SubMesh,
+	TransformNode,
+	Vector3,
+	VertexData,
+} from "korvale";
+import type { ConvertedAnimation, ConvertedGeometry, ConvertedModel } from "../../tools/model-converter/model.ts";
+import { type PictureSources, parseMaterial } from "./build-material.ts";
+import { findSkinSpace, SkinBuilder } from "./build-skin.ts";
+
+/** Makes the objects of a model, in one go. */
+export function buildModel(model: ConvertedModel, pictures: PictureSources, scene: Scene): void {
+	const { nodes, animations } = model;
+	const materials = model.materials.map((material) => parseMaterial(material, pictures, scene));
+	const joints = nodes.flatMap(({ geometry }) => geometry?.skin?.joints.map(({ node }) => node) ?? []);
+	const used = new Set([...nodes.map(({ parent }) => parent), ...joints]);
+	const spaces = nodes.map(({ geometry }, index) => (geometry?.skin ? findSkinSpace(nodes, index, geometry.skin) : index));
+	// A skin says itself where its mesh is. The mesh's own place then has a meaning only for others.
+	const isPlaced = (index: number) => spaces[index] === index || used.has(index);
+	const made = nodes.map(({ name, geometry }, index) =>
+		geometry && !(spaces[index] !== index && used.has(index)) ? new Mesh(name, scene) : new TransformNode(name, scene),
+	);
+	for (const [index, { matrix, parent }] of nodes.entries()) {
+		const node = made[index]!;
+		node.rotationQuaternion = new Quaternion();
+		node.parent = made[isPlaced(index) ? parent : spaces[index]!] ?? null;
+		if (isPlaced(index)) {
+			Matrix.FromArray(matrix).decompose(node.scaling, node.rotationQuaternion, node.position);
+		}
+	}
+	const skins = new SkinBuilder(nodes, made, scene);
+	for (const [index, { name, geometry }] of nodes.entries()) {
+		if (!geometry) {
+			continue;
+		}
+		const node = made[index]!;
+		const mesh = node instanceof Mesh ? node : new Mesh(name, scene);
+		if (mesh !== node) {
+			mesh.parent = made[spaces[index]!] ?? null;
+		}
+		fillMesh(mesh, geometry, materials, scene);
+		if (geometry.skin) {
+			skins.apply(mesh, index, spaces[index]!, geometry.skin);
+		}
+	}
+	for (const animation of animations) {
+		const tracks = animation.tracks.filter(({ node }) => isPlaced(node));
+		if (tracks.length > 0) {
+			buildAnimation({ ...animation, tracks }, made, scene);
+		}
+	}
+}
+
+function fillMesh(
+	mesh: Mesh,
+	{ positions, normals, uvs, indices, parts }: ConvertedGeometry,
+	materials: readonly PBRMaterial[],
+	scene: Scene,
+): void {
+	const data = Object.assign(new VertexData(), { positions, normals, indices });
+	for (const [set, coordinates] of uvs.entries()) {
+		Object.assign(data, { [set === 0 ? "uvs" : `uvs${set + 1}`]: coordinates });
+	}
+	data.applyToMesh(mesh);
+	mesh.useFlatShading = normals === null;
+	const worn = parts.map(({ material }) => materials[material ?? -1] ?? null);
+	if (parts.length === 1) {
+		mesh.material = worn[0]!;
+		return;
+	}
+	const multiMaterial = new MultiMaterial(`${mesh.name} materials`, scene);
+	multiMaterial.subMaterials = worn;
+	mesh.material = multiMaterial;
+	mesh.subMeshes = [];
+	for (const [part, { verticesStart, verticesCount, indexStart, indexCount }] of parts.entries()) {
+		new SubMesh(part, verticesStart, verticesCount, indexStart, indexCount, mesh);
+	}
+}
+
+const kinds = {
+	position: { type: Animation.ANIMATIONTYPE_VECTOR3, size: 3, read: Vector3.FromArray },
+	scaling: { type: Animation.ANIMATIONTYPE_VECTOR3, size: 3, read: Vector3.FromArray },
+	rotationQuaternion: { type: Animation.ANIMATIONTYPE_QUATERNION, size: 4, read: Quaternion.FromArray },
+};
+
+function buildAnimation(
+	{ name, framesPerSecond, from, to, tracks }: ConvertedAnimation,
+	made: readonly TransformNode[],
+	scene: Scene,
+): void {
+	const group = new AnimationGroup(name, scene);
+	for (const { node, property, frames, values } of tracks) {
+		const target = made[node]!;
+		const { type, size, read } = kinds[property];
+		const animation = new Animation(`${target.name}.${property}`, property, framesPerSecond, type);
+		animation.setKeys(Array.from(frames, (frame, index) => ({ frame, value: read(values, index * size) })));
+		group.addTargetedAnimation(animation, target);
+	}
+	group.normalize(from, to);
+}

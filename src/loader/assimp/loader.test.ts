@@ -1,0 +1,305 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import assimpjs from "assimpjs";
+import {
+	type AbstractMesh,
+	type AssetContainer,
+	BuildInContainer,
+	FileReading,
+	LoadAssetContainerAsync,
+	Matrix,
+	type Mesh,
+	NullEngine,
+	type PBRMaterial,
+	Scene,
+	SceneLoader,
+	Vector3,
+} from "korvale";
+import { beforeAll, expect, test, vi } from "vitest";
+import { convertedLetters } from "../../../tests/support/converted-letters.ts";
+import { letterAsStl, makeLetterF } from "../../../tests/support/letter-f.ts";
+import { convertModel, readDocument } from "../../tools/model-converter/convert.ts";
+import type { AssimpDocument, AssimpKeys, AssimpNode } from "../../tools/model-converter/document.ts";
+import { buildModel } from "./build-model.ts";
+import { createAssimpJSLoader } from "./loader.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+const folder = mkdtempSync(join(tmpdir(), "converted-"));
+const scene = new Scene(new NullEngine());
+
+beforeAll(async () => {
+	const assimp = await assimpjs();
+	FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
+	SceneLoader.RegisterPlugin(
+		createAssimpJSLoader(async (name, data) => {
+			const pieces: Uint8Array[] = [];
+			for await (const piece of data instanceof ArrayBuffer ? [new Uint8Array(data)] : data) {
+				pieces.push(piece);
+			}
+			return convertModel(assimp, name, Buffer.concat(pieces));
+		}),
+	);
+});
+
+const load = (name: string) => LoadAssetContainerAsync(name, scene, { rootUrl: `${folder}/` });
+
+/** The corners of all triangles in the world, and where each looks by the order of its corners. */
+function listTriangles({ meshes }: AssetContainer) {
+	return meshes.flatMap((mesh: AbstractMesh) => {
+		const places = mesh.getVerticesData("position") ?? [];
+		const world = mesh.getWorldMatrix();
+		const isTurned = mesh.hasReversedFaces !== world.determinant() < 0;
+		return Array.from({ length: mesh.getTotalIndices() / 3 }, (_, at) => {
+			const [a, b, c] = [0, 1, 2].map((corner) =>
+				Vector3.TransformPoint(Vector3.FromArray(places, mesh.getIndices()![at * 3 + corner]! * 3), world),
+			) as [Vector3, Vector3, Vector3];
+			const normal = b.subtract(a).cross(c.subtract(a)).normalize();
+			return { corners: [a, b, c], normal: isTurned ? normal : normal.negate() };
+		});
+	});
+}
+
+const round = ({ x, y, z }: Vector3) => [x, y, z].map((value) => Math.round(value * 100) / 100 || 0).join(" ");
+
+test.each(Object.entries({ ...convertedLetters, ".stl": letterAsStl(100) }))(
+	"the letter of a %s file stands upright, is read from the front and shows its outside",
+	async (extension, content) => {
+		writeFileSync(join(folder, `letter${extension}`), content);
+		const loaded = await load(`letter${extension}`);
+		const triangles = listTriangles(loaded);
+		const { positions, indices } = makeLetterF(100);
+		const wanted = indices.map((index) => round(new Vector3(positions[index * 3], positions[index * 3 + 1], -positions[index * 3 + 2]!)));
+		expect(new Set(triangles.flatMap(({ corners }) => corners.map(round)))).toEqual(new Set(wanted));
+		const center = ({ corners: [a, b, c] }: (typeof triangles)[number]) =>
+			a!
+				.add(b!)
+				.add(c!)
+				.scale(1 / 3);
+		const front = triangles.filter((triangle) => Math.abs(center(triangle).z + 10) < 0.01);
+		expect(front.length).toBe(6);
+		expect(front.every(({ normal }) => normal.z < -0.99)).toBe(true);
+		const colors = loaded.materials.map((material) => (material as PBRMaterial).albedoColor.asArray());
+		if (![".dxf", ".stl"].includes(extension)) {
+			expect(colors).toContainEqual([1, 0, 0]);
+		}
+	},
+);
+
+// ── Skins ──
+
+type Rows = number[];
+
+const identity: Rows = [1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1];
+/** Of matrices with the translation in their last column. */
+const times = (a: Rows, b: Rows): Rows =>
+	a.map((_, at) => [0, 1, 2, 3].reduce((sum, step) => sum + a[(at & 12) + step]! * b[step * 4 + (at & 3)]!, 0));
+
+function compose([x, y, z]: number[], [w, i, j, k]: number[], [sx, sy, sz]: number[]): Rows {
+	const turned = [
+		[1 - 2 * (j! * j! + k! * k!), 2 * (i! * j! - w! * k!), 2 * (i! * k! + w! * j!), x!],
+		[2 * (i! * j! + w! * k!), 1 - 2 * (i! * i! + k! * k!), 2 * (j! * k! - w! * i!), y!],
+		[2 * (i! * k! - w! * j!), 2 * (j! * k! + w! * i!), 1 - 2 * (i! * i! + j! * j!), z!],
+	];
+	return [...turned.flatMap(([a, b, c, d]) => [a! * sx!, b! * sy!, c! * sz!, d!]), 0, 0, 0, 1];
+}
+
+/** Where the converter's own rules put the vertices at the time of a key: helpers are nodes like all others. */
+function placeVertices({ rootnode, meshes, animations }: AssimpDocument, time: number | null): string[] {
+	const worlds = new Map<string, Rows>();
+	const users: { mesh: number; world: Rows }[] = [];
+	const visit = (node: AssimpNode, above: Rows) => {
+		const channel = time === null ? undefined : animations?.[0]?.channels?.find(({ name }) => name === node.name);
+		const at = (keys: AssimpKeys | undefined) => keys!.find(([key]) => key === time)![1];
+		const own = channel
+			? compose(at(channel.positionkeys), at(channel.rotationkeys), at(channel.scalingkeys))
+			: (node.transformation ?? identity);
+		const world = times(above, own);
+		worlds.set(node.name, world);
+		users.push(...(node.meshes ?? []).map((mesh) => ({ mesh, world })));
+		for (const child of node.children ?? []) {
+			visit(child, world);
+		}
+	};
+	visit(rootnode, identity);
+	return users.flatMap(({ mesh, world }) => {
+		const { vertices, bones = [] } = meshes![mesh]!;
+		return Array.from({ length: vertices.length / 3 }, (_, vertex) => {
+			const all = bones.flatMap(({ name, offsetmatrix, weights }) =>
+				weights!.filter(([index]) => index === vertex).map(([, weight]) => ({ weight, matrix: times(worlds.get(name)!, offsetmatrix!) })),
+			);
+			const heaviest = all.sort((a, b) => b.weight - a.weight).slice(0, 4);
+			const sum = heaviest.reduce((total, { weight }) => total + weight, 0);
+			const parts = sum > 0 ? heaviest.map(({ weight, matrix }) => ({ weight: weight / sum, matrix })) : [{ weight: 1, matrix: world }];
+			const place = [0, 1, 2].map((row) =>
+				parts.reduce((total, { weight, matrix }) => {
+					const moved = [0, 1, 2].reduce(
+						(value, column) => value + matrix[row * 4 + column]! * vertices[vertex * 3 + column]!,
+						matrix[row * 4 + 3]!,
+					);
+					return total + weight * moved;
+				}, 0),
+			);
+			return round(new Vector3(place[0], place[1], -place[2]!));
+		});
+	});
+}
+
+function listSkinned({ meshes }: AssetContainer): string[] {
+	return (meshes as Mesh[]).flatMap((mesh) => {
+		const [positions, joints, weights] = ["position", "matricesIndices", "matricesWeights"].map((kind) => mesh.getVerticesData(kind));
+		mesh.skeleton?.prepare(true);
+		const skin = mesh.skeleton?.getTransformMatrices(mesh);
+		return Array.from({ length: (positions?.length ?? 0) / 3 }, (_, vertex) => {
+			const place = Vector3.FromArray(positions!, vertex * 3);
+			const moved = skin
+				? [0, 1, 2, 3].map((at) =>
+						Vector3.TransformPoint(place, Matrix.FromArray(skin, joints![vertex * 4 + at]! * 16)).scale(weights![vertex * 4 + at]!),
+					)
+				: [place];
+			return round(
+				Vector3.TransformPoint(
+					moved.reduce((sum, part) => sum.add(part)),
+					mesh.getWorldMatrix(),
+				),
+			);
+		});
+	});
+}
+
+/** As the converter describes a rig with pre-rotated joints below a scaled and turned node, its skin fitted in another pose. */
+function makeRig(): AssimpDocument {
+	const half = Math.SQRT1_2;
+	const [still, whole] = [
+		[1, 0, 0, 0],
+		[1, 1, 1],
+	];
+	const turnX = [half, half, 0, 0];
+	const key = (time: number, value: number[]): [number, number[]] => [time, value];
+	const channel = (name: string, places: number[][], turns: number[][]) => ({
+		name,
+		positionkeys: places.map((value, at) => key(at * 10, value)),
+		rotationkeys: turns.map((value, at) => key(at * 10, value)),
+		scalingkeys: places.map((_, at) => key(at * 10, whole)),
+	});
+	const lower: AssimpNode = {
+		name: "lower",
+		transformation: compose([0, 5, 0], still, whole),
+		children: [{ name: "tip", transformation: compose([0, 4, 0], still, whole) }],
+	};
+	const helpers = ["Translation", "PreRotation", "Rotation"].reduceRight<AssimpNode>(
+		(child, kind) => ({
+			name: `upper_$AssimpFbx$_${kind}`,
+			transformation: kind === "PreRotation" ? compose([0, 0, 0], turnX, whole) : identity,
+			children: [child],
+		}),
+		{ name: "upper", transformation: identity, children: [lower] },
+	);
+	const vertices = Array.from({ length: 6 }, (_, at) => [at % 2, at, (at % 3) - 1]).flat();
+	const mesh = (materialindex: number) => ({
+		vertices,
+		faces: [
+			[0, 1, 2],
+			[3, 4, 5],
+		],
+		materialindex,
+		bones: [
+			{
+				name: "upper",
+				offsetmatrix: compose([1, -1, 0], turnX, [2, 2, 2]),
+				weights: [
+					[0, 1],
+					[1, 0.3],
+					[2, 0.2],
+					[3, 0.1],
+				] as [number, number][],
+			},
+			{
+				name: "lower",
+				offsetmatrix: compose([0, -6, 1], still, [2, 2, 2]),
+				weights: [
+					[1, 0.7],
+					[2, 0.25],
+					[3, 0.9],
+				] as [number, number][],
+			},
+			{
+				name: "tip",
+				offsetmatrix: compose([0, -9, 1], still, [2, 2, 2]),
+				weights: [
+					[2, 0.55],
+					[4, 1],
+				] as [number, number][],
+			},
+		],
+	});
+	return {
+		rootnode: {
+			name: "scene",
+			children: [
+				{ name: "body", transformation: compose([3, 0, 1], turnX, [1, 2, 1]), meshes: [0, 1] },
+				{ name: "armature", transformation: compose([1, 2, 3], [half, 0, half, 0], [100, 100, 100]), children: [helpers] },
+			],
+		},
+		meshes: [mesh(0), mesh(1)],
+		materials: [{}, {}],
+		animations: [
+			{
+				tickspersecond: 20,
+				duration: 20,
+				channels: [
+					channel(
+						"upper_$AssimpFbx$_Translation",
+						[
+							[0, 0, 0],
+							[0, 3, 0],
+							[2, 0, 0],
+						],
+						[still, still, still],
+					),
+					channel(
+						"upper_$AssimpFbx$_Rotation",
+						[
+							[0, 0, 0],
+							[0, 0, 0],
+							[0, 0, 0],
+						],
+						[still, turnX, [half, 0, 0, half]],
+					),
+					channel(
+						"lower",
+						[
+							[0, 5, 0],
+							[0, 5, 1],
+							[0, 5, 0],
+						],
+						[still, [half, 0, 0, half], still],
+					),
+				],
+			},
+		],
+	};
+}
+
+test("a rig with helper nodes stands and moves as the program that made it shows it", () => {
+	const document = makeRig();
+	const loaded = BuildInContainer(scene, () => buildModel(readDocument(document), new Map(), scene));
+	expect(listSkinned(loaded)).toEqual(placeVertices(document, null));
+	const [group] = loaded.animationGroups;
+	expect([group!.from, group!.to, group!.targetedAnimations[0]!.animation.framePerSecond]).toEqual([0, 20, 20]);
+	for (const time of [0, 10, 20]) {
+		group!.goToFrame(time);
+		expect(listSkinned(loaded)).toEqual(placeVertices(document, time));
+	}
+	expect([...loaded.meshes, ...loaded.transformNodes].map(({ name }) => name).sort()).toEqual([
+		"armature",
+		"body",
+		"lower",
+		"scene",
+		"tip",
+		"upper",
+	]);
+	expect(loaded.meshes[0]!.subMeshes.map(({ materialIndex }) => materialIndex)).toEqual([0, 1]);
+});

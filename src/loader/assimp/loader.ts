@@ -1,0 +1,57 @@
+import { files, paths } from "desktop-shell/page";
+import { BuildInContainer, CreateContainerPlugin, type FileChunks, type SceneLoaderPlugin } from "korvale";
+import { convertedExtensions } from "../../tools/model-converter/convert.ts";
+import type { ConvertedModel, ConvertedPicture } from "../../tools/model-converter/model.ts";
+import { listPictureNames, type PictureSource, type PictureSources } from "./build-material.ts";
+import { buildModel } from "./build-model.ts";
+
+const mimeTypes: Record<string, string> = { jpg: "image/jpeg" };
+
+type Convert = (fileName: string, data: ArrayBuffer | FileChunks) => Promise<ConvertedModel[]>;
+
+/** Reads the formats that go through the converter. `convert` says where that runs. */
+export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
+	return CreateContainerPlugin({
+		name: "Korvale Editor AssimpJS Loader",
+		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, { isBinary: true, takesChunks: true }])),
+		async load({ scene, data, rootUrl, fileName }) {
+			const models = await convert(fileName, data as ArrayBuffer | FileChunks); // as asked for
+			const folder = paths.normalize(rootUrl);
+			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName)));
+			return BuildInContainer(scene, () => {
+				for (const [index, model] of models.entries()) {
+					buildModel(model, pictures[index]!, scene);
+				}
+			});
+		},
+	});
+}
+
+/** Before anything is built: while the scene collects nothing, there must be no waiting. */
+async function findPictures({ materials, pictures }: ConvertedModel, folder: string, fileName: string): Promise<PictureSources> {
+	const found = new Map<string, PictureSource>();
+	await Promise.all(
+		listPictureNames(materials).map(async (name) => {
+			const inside = /^\*\d+$/.test(name) ? pictures[Number(name.slice(1))] : undefined;
+			const source = inside ? readInside(inside, `data:${folder}/${fileName}${name}`) : await findFile(folder, name.replaceAll("\\", "/"));
+			if (source) {
+				found.set(name, source);
+			}
+		}),
+	);
+	return found;
+}
+
+function readInside({ extension, bytes }: ConvertedPicture, url: string): PictureSource | null {
+	return bytes.length > 0 ? { bytes, mimeType: mimeTypes[extension] ?? `image/${extension}`, url } : null;
+}
+
+/** Many files name their pictures by places on the computer where they were made; they lie beside the model now. */
+async function findFile(folder: string, name: string): Promise<PictureSource | null> {
+	for (const path of [paths.join(folder, name), paths.join(folder, paths.basename(name))]) {
+		if ((await files.stat(path).catch(() => null))?.isFile) {
+			return { path };
+		}
+	}
+	return null;
+}

@@ -1,0 +1,44 @@
+import type { Assimp } from "assimpjs";
+import { type AssimpDocument, parseDocument } from "./document.ts";
+import type { ConvertedModel, ConvertedPicture } from "./model.ts";
+import { readAnimations } from "./read-animations.ts";
+import { readNodes } from "./read-nodes.ts";
+
+/*
+ * Formats that the engine has no reader for go through a converter, which describes them as JSON. It takes its time, so it
+ * runs in a thread, which also turns the long lists of that text into arrays: whoever draws only builds what it is handed.
+ */
+
+export const convertedExtensions = [".x", ".fbx", ".3ds", ".stl", ".dae", ".b3d", ".ms3d", ".lwo", ".dxf"] as const;
+
+/** Fails when the converter can make nothing of the file. */
+export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array): ConvertedModel[] {
+	const list = new assimp.FileList();
+	list.AddFile(fileName, bytes);
+	const converted = assimp.ConvertFileList(list, "assjson");
+	if (!converted.IsSuccess() || converted.FileCount() === 0) {
+		throw new Error(`it is damaged, or not of the kind that its name says (${converted.GetErrorCode()})`);
+	}
+	const decoder = new TextDecoder();
+	return Array.from({ length: converted.FileCount() }, (_, index) =>
+		readDocument(parseDocument(decoder.decode(converted.GetFile(index).GetContent()))),
+	);
+}
+
+export function readDocument(document: AssimpDocument): ConvertedModel {
+	const nodes = readNodes(document);
+	return {
+		nodes: nodes.nodes,
+		materials: (document.materials ?? []).map(({ properties = [] }) => ({ properties })),
+		pictures: (document.textures ?? []).map(readPicture),
+		animations: readAnimations(document, nodes),
+	};
+}
+
+/** One that can't be used stays as an empty one: materials count them. */
+function readPicture({ formathint, data }: NonNullable<AssimpDocument["textures"]>[number]): ConvertedPicture {
+	const isUsable = typeof formathint === "string" && /^[a-z0-9]+$/i.test(formathint) && typeof data === "string";
+	return isUsable
+		? { extension: formathint.toLowerCase(), bytes: Uint8Array.from(atob(data), (character) => character.charCodeAt(0)) }
+		: { extension: "", bytes: new Uint8Array() };
+}

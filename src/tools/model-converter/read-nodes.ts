@@ -1,0 +1,54 @@
+import { Matrix } from "korvale/maths";
+import type { AssimpDocument, AssimpNode } from "./document.ts";
+import { assimpMatrixToKorvale } from "./left-handed.ts";
+import type { ConvertedNode } from "./model.ts";
+import { readGeometry } from "./read-geometry.ts";
+
+/** A link of the chain that makes up a node's place: the node itself, then the helpers above it, from the inside out. */
+export interface ChainLink {
+	name: string;
+	matrix: Matrix;
+}
+
+export interface ReadNodes {
+	nodes: ConvertedNode[];
+	chains: ChainLink[][];
+	/** Of two nodes with one name, the last is meant. */
+	byName: Map<string, number>;
+}
+
+/** The converter splits places of .fbx files into several nodes; only the innermost is one of the file. */
+const isHelper = ({ name }: AssimpNode): boolean => name.includes("$AssimpFbx$");
+
+export function readNodes({ rootnode, meshes = [] }: AssimpDocument): ReadNodes {
+	const read: ReadNodes = { nodes: [], chains: [], byName: new Map() };
+	const sources: AssimpNode[] = [];
+	const joints = new Set(meshes.flatMap(({ bones }) => (bones ?? []).map(({ name }) => name)));
+	// A skin hangs above its joints, so there must be something above them.
+	const top = joints.has(rootnode.name) ? { name: `${rootnode.name} Root`, children: [rootnode] } : rootnode;
+	// A stack of its own: a chain of ten thousand nodes is valid.
+	const open: { source: AssimpNode; parent: number; pending: ChainLink[] }[] = [{ source: top, parent: -1, pending: [] }];
+	for (let next = open.pop(); next; next = open.pop()) {
+		const { source, parent, pending } = next;
+		const chain = [{ name: source.name, matrix: assimpMatrixToKorvale(source.transformation) }, ...pending];
+		const isReal = !isHelper(source);
+		if (isReal) {
+			read.byName.set(source.name, read.nodes.length);
+			read.nodes.push({ name: source.name, parent, matrix: joinChain(chain.map(({ matrix }) => matrix)).asArray(), geometry: null });
+			read.chains.push(chain);
+			sources.push(source);
+		}
+		const below = { parent: isReal ? read.nodes.length - 1 : parent, pending: isReal ? [] : chain };
+		open.push(...(source.children ?? []).map((child) => ({ source: child, ...below })).reverse());
+	}
+	for (const [index, source] of sources.entries()) {
+		const used = (source.meshes ?? []).flatMap((mesh) => meshes[mesh] ?? []);
+		if (used.length > 0) {
+			read.nodes[index]!.geometry = readGeometry(used, (name) => read.byName.get(name));
+		}
+	}
+	return read;
+}
+
+export const joinChain = (matrices: readonly Matrix[]): Matrix =>
+	matrices.reduce((product, matrix) => product.multiply(matrix), new Matrix());
