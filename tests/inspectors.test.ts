@@ -74,6 +74,20 @@ test("looking at every object changes no file but those of the cameras", async (
 	expect(others).toEqual([]);
 });
 
+test("a click on one part of a mesh opens that part's material, which a dropped file replaces", async () => {
+	const part = (name: string) => inspector().getByRole("row", { name });
+	await editor.select("Ground");
+	await expect.poll(() => part("0 Wood").getAttribute("aria-selected")).toBe("true");
+	await editor.click(await viewport.place([-300, 0, 400]));
+	await expect.poll(() => part("1 Paint").getAttribute("aria-selected")).toBe("true");
+	await drop(part("1 Paint"), "hills.png");
+	await drop(part("1 Paint"), "sticker.material");
+	await part("1 Sticker").waitFor();
+	await part("0 Wood").waitFor();
+	await editor.keys("Control+Z");
+	await part("1 Paint").waitFor();
+});
+
 test("ranges of a skeleton are added, posed and deleted, each under a name of its own", async () => {
 	await viewport.editor.evaluate(({ layout: { preview } }) => {
 		const { skeletons, animationGroups } = preview.scene!;

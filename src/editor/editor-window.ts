@@ -1,4 +1,4 @@
-import type { Camera, ClusteredLightContainer, Engine, Node, Scene, SelectionOutlineLayer } from "korvale";
+import type { Camera, ClusteredLightContainer, Engine, Node, PickingInfo, Scene, SelectionOutlineLayer } from "korvale";
 import type { ReactNode } from "react";
 import type { GizmoSnapPreferences } from "../tools/scene/gizmo.ts";
 import type { EditorConsoleProgressLogComponent } from "./layout/console/progress.tsx";
@@ -37,6 +37,8 @@ export interface ViewportPanel {
 	readonly gizmo: { readonly attachedNode: Node | null; setAttachedObject(object: unknown): void };
 	readonly icons?: { forceUpdate(): void };
 	readonly previewCamera: Camera | null;
+	/** What the last click hit, until the pointer moves on. */
+	readonly lastPickingInfo?: PickingInfo | null;
 	loadedScenePath: string | null;
 	readonly state: { readonly gizmoSnap: GizmoSnapPreferences };
 	setState(change: { playEnabled: boolean; playHindrance: string }): void;

@@ -1,6 +1,7 @@
-import type { AbstractMesh, Material, Mesh } from "korvale";
+import type { AbstractMesh, Material, Mesh, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
+import { isMaterialUsed } from "../../tools/material/in-use.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { runEdit } from "./edit.ts";
@@ -24,21 +25,41 @@ export function applyMaterialToObject(_editor: EditorWindow, object: unknown, ma
 		objects: [mesh],
 		redo: wear(() => material),
 		undo: wear((index) => before[index]!),
-		onLost: () => material.getBoundMeshes().length === 0 && material.dispose(),
+		onLost: () => isMaterialUsed(material) || material.dispose(),
 	});
 }
 
-/** Gives the material of a ".material" file to a mesh. */
-export async function applyMaterialAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
-	if (!isAbstractMesh(object)) {
-		return;
-	}
+/** Does something with the material of a ".material" file. One that can't be read changes nothing, and is told. */
+async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: string, apply: (material: Material) => void): Promise<void> {
 	try {
-		const material = await loadImportedMaterial(object.getScene(), path);
+		const material = await loadImportedMaterial(scene, path);
 		if (material) {
-			applyMaterialToObject(editor, object, material);
+			apply(material);
 		}
 	} catch (error) {
 		tellFailure(editor, error);
 	}
+}
+
+/** Gives the material of a ".material" file to a mesh. */
+export async function applyMaterialAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
+	if (isAbstractMesh(object)) {
+		await withMaterialAsset(editor, object.getScene(), path, (material) => applyMaterialToObject(editor, object, material));
+	}
+}
+
+/** Gives the material of a ".material" file to one part of the meshes that wear a multi-material. */
+export async function applyMaterialAssetToPart(editor: EditorWindow, whole: MultiMaterial, part: number, path: string): Promise<void> {
+	await withMaterialAsset(editor, whole.getScene(), path, (material) => {
+		const before = whole.subMaterials[part] ?? null;
+		const wear = (worn: Material | null) => () => {
+			whole.subMaterials[part] = worn;
+		};
+		runEdit({
+			objects: [whole],
+			redo: wear(material),
+			undo: wear(before),
+			onLost: () => isMaterialUsed(material) || material.dispose(),
+		});
+	});
 }

@@ -1,4 +1,5 @@
 import type { AbstractMesh, Material, Scene } from "korvale";
+import { isMaterialUsed } from "../../tools/material/in-use.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import { runEdit } from "./edit.ts";
 
@@ -18,6 +19,6 @@ export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Mater
 		objects: [mesh],
 		redo: wear(material),
 		undo: wear(null),
-		onLost: () => material.getBoundMeshes().length === 0 && material.dispose(),
+		onLost: () => isMaterialUsed(material) || material.dispose(),
 	});
 }

@@ -3,6 +3,7 @@ import { isMesh } from "../../tools/guards/nodes.ts";
 import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
+import { selectObject } from "./select-object.ts";
 
 // The coarser meshes that are drawn in a mesh's place from certain distances on, the farthest first.
 
@@ -75,6 +76,8 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 				}
 			}
 		},
+		// The dragged ones were selected, and lose their rows.
+		action: () => selectObject(editor, mesh),
 	});
 }
 

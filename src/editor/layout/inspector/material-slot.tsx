@@ -1,5 +1,5 @@
 import { paths } from "desktop-shell/page";
-import type { AbstractMesh } from "korvale";
+import type { AbstractMesh, Material } from "korvale";
 import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../../ui/dropdown-menu.tsx";
@@ -20,15 +20,19 @@ export function MaterialSlot({ editor, object: mesh }: { editor: EditorWindow; o
 	if (!material) {
 		return <EmptySlot editor={editor} mesh={mesh} />;
 	}
-	const rows = findInspectors(material).map((inspector): Row<object> => on(() => material as never, inspector.rows)); // tested for it
-	if (rows.length > 0) {
-		return <Rows rows={rows} object={material} editor={editor} />;
-	}
-	return (
+	return findInspectors(material).length > 0 ? (
+		<MaterialRows editor={editor} material={material} />
+	) : (
 		<EditorInspectorSectionField title="Material">
 			<p className="text-center text-muted-foreground">Unsupported material type: {material.getClassName()}</p>
 		</EditorInspectorSectionField>
 	);
+}
+
+/** All that the tables have for a material; nothing for kinds without one. */
+export function MaterialRows({ editor, material }: { editor: EditorWindow; material: Material }) {
+	const rows = findInspectors(material).map((inspector): Row<object> => on(() => material as never, inspector.rows)); // tested for it
+	return <Rows rows={rows} object={material} editor={editor} />;
 }
 
 function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh }) {

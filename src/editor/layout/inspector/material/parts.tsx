@@ -1,0 +1,89 @@
+import { paths } from "desktop-shell/page";
+import type { Material, Mesh, MultiMaterial, PickingInfo } from "korvale";
+import { useReducer } from "react";
+import { Table, TableBody, TableCaption, TableCell, TableRow } from "../../../../ui/table.tsx";
+import { assetsDragType, useDropZone } from "../../../dragged.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+import { applyMaterialAssetToPart } from "../../../edits/apply-material.ts";
+import { EditorInspectorSectionField } from "../../../fields/section.tsx";
+import { MaterialRows } from "../material-slot.tsx";
+
+/** The part that is edited of each multi-material, and the click that has chosen it. */
+const chosen = new WeakMap<MultiMaterial, { part: number; click: PickingInfo | null }>();
+
+/** A click on a mesh chooses the part that it hits. Otherwise the choice stays, also while the panel is built anew. */
+function getChosenPart(material: MultiMaterial, click: PickingInfo | null | undefined): number {
+	const known = chosen.get(material);
+	if (click && click !== known?.click && click.pickedMesh?.material === material) {
+		const part = (click.pickedMesh as Mesh).subMeshes[click.subMeshId]?.materialIndex ?? 0;
+		chosen.set(material, { part, click });
+		return part;
+	}
+	return known?.part ?? 0;
+}
+
+/** The materials of a mesh's parts: one of them is edited below the list, and files can be dropped on each. */
+export function MaterialParts({ editor, object: whole }: { editor: EditorWindow; object: MultiMaterial }) {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const chosenPart = getChosenPart(whole, editor.layout.preview.lastPickingInfo);
+	const material = whole.subMaterials[chosenPart];
+	const choose = (part: number) => {
+		chosen.set(whole, { part, click: editor.layout.preview.lastPickingInfo ?? null });
+		redraw();
+	};
+	return (
+		<>
+			<EditorInspectorSectionField title="Multi Material">
+				<Table>
+					<TableCaption>Select the material to edit.</TableCaption>
+					<TableBody>
+						{whole.subMaterials.map((material, part) => (
+							<Part
+								// biome-ignore lint/suspicious/noArrayIndexKey: only the place tells them apart, one material may stand in several
+								key={part}
+								part={part}
+								material={material}
+								isChosen={part === chosenPart}
+								onChoose={() => choose(part)}
+								onDrop={(path) => void applyMaterialAssetToPart(editor, whole, part, path)}
+							/>
+						))}
+					</TableBody>
+				</Table>
+			</EditorInspectorSectionField>
+			{material ? (
+				<MaterialRows key={material.uniqueId} editor={editor} material={material} />
+			) : (
+				<p className="text-center text-muted-foreground">No material</p>
+			)}
+		</>
+	);
+}
+
+interface PartProps {
+	part: number;
+	material: Material | null;
+	isChosen: boolean;
+	onChoose: () => void;
+	onDrop: (path: string) => void;
+}
+
+function Part({ part, material, isChosen, onChoose, onDrop }: PartProps) {
+	const zone = useDropZone(assetsDragType, (path) => paths.extname(path).toLowerCase() === ".material" && onDrop(path));
+	return (
+		<TableRow
+			aria-selected={isChosen}
+			data-state={isChosen ? "selected" : undefined}
+			className={zone.isOver ? "outline-1 outline-ring" : ""}
+			onClick={onChoose}
+			{...zone.handlers}
+		>
+			<TableCell className="w-8 text-muted-foreground">{part}</TableCell>
+			<TableCell>
+				<button type="button" className="w-full text-left">
+					{material ? material.name || material.getClassName() : "None"}
+				</button>
+			</TableCell>
+		</TableRow>
+	);
+}

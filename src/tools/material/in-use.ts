@@ -1,0 +1,5 @@
+import type { Material } from "korvale";
+
+/** Whether a mesh wears the material, or a part of a mesh does, so that it must not end. */
+export const isMaterialUsed = (material: Material): boolean =>
+	material.getBoundMeshes().length > 0 || material.getScene().multiMaterials.some(({ subMaterials }) => subMaterials.includes(material));
