@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { StandardMaterial } from "korvale";
 import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
@@ -101,4 +102,37 @@ test("formats that go through the converter stand there too, several at once; a 
 	await expect.poll(places).toEqual([-80, -80, -80]);
 	await editor.keys("Control+Y");
 	await expect.poll(places).toEqual([-80, -80, -80, 60]);
+});
+
+test("a dropped picture asks what it is for, and the mesh shows it", async () => {
+	await viewport.reset();
+	await editor.click("Add", "Box Mesh");
+	await editor.click("Create Material", "Standard Material");
+	const green = sharp({ create: { width: 8, height: 8, channels: 3, background: "#00ff00" } });
+	writeFileSync(asset("green.png"), await green.png().toBuffer());
+	const box = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => {
+			const { diffuseTexture, emissiveColor } = preview.scene!.meshes[0]!.material as StandardMaterial;
+			emissiveColor.set(1, 1, 1);
+			return diffuseTexture?.name ?? null;
+		});
+	await viewport.dropAssets([0, 0, 0], asset("green.png"));
+	const dialog = editor.page.getByRole("alertdialog", { name: "Apply texture" });
+	const slots = ["diffuseTexture", "bumpTexture", "specularTexture", "ambientTexture", "reflectionTexture"];
+	expect(await dialog.getByRole("button").allTextContents()).toEqual(slots);
+	await editor.click("diffuseTexture");
+	await expect.poll(box).toBe("assets/green.png");
+	await editor.keys("Control+Z");
+	await expect.poll(box).toBeNull();
+	await editor.keys("Control+Y");
+	await expect.poll(box).toBe("assets/green.png");
+	// Upon the row of the tree it asks as well.
+	await editor.drop(editor.page.getByRole("treeitem", { name: "New Box" }).getByText("New Box"), "assets", asset("green.png"));
+	await dialog.waitFor();
+	await editor.keys("Escape");
+	expect(
+		await viewport.editor.evaluate(
+			({ layout: { preview } }) => preview.scene!.textures.filter(({ name }) => name.includes("green")).length,
+		),
+	).toBe(1);
 });

@@ -1,4 +1,5 @@
 import { type DragEvent, useState } from "react";
+import type { Editor } from "./main.tsx";
 
 // What is dragged inside the window, and where it can be dropped.
 
@@ -15,6 +16,13 @@ export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, t
 	} catch {
 		return [];
 	}
+}
+
+/** Of several selected files all are meant, whatever kind the dragged one is of. */
+export function readDroppedAssets({ layout }: Editor, event: Pick<DragEvent, "dataTransfer">): readonly string[] {
+	const dragged = readDragged(event, assetsDragType);
+	const { selectedKeys } = layout.assets.state;
+	return dragged.length > 0 && dragged.every((path) => selectedKeys.includes(path)) ? selectedKeys : dragged;
 }
 
 /** For an element that takes drops: its handlers, and whether something is held over it. `onDrop` hears of the first thing dropped, and of all. */

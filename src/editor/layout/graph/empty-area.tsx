@@ -1,17 +1,20 @@
 import type { DragEvent } from "react";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
-import { graphNodeDragType } from "../../dragged.ts";
-import type { EditorWindow } from "../../editor-window.ts";
+import { graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
+import { applyAssets } from "../../edits/apply-assets.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
+import type { Editor } from "../../main.tsx";
 import { AddMenu } from "./add-items.tsx";
 
 /** The space below the rows stands for the root of the scene: what is dropped or added here hangs under nothing. */
-export function GraphEmptyArea({ editor }: { editor: EditorWindow }) {
+export function GraphEmptyArea({ editor }: { editor: Editor }) {
 	const drop = (event: DragEvent) => {
 		event.preventDefault();
 		const { scene } = editor.layout.preview;
 		if (scene && event.dataTransfer.types.includes(graphNodeDragType)) {
 			setNewParentForGraphSelectedNodes(editor, scene, event.shiftKey);
+		} else if (scene) {
+			applyAssets(editor, scene, readDroppedAssets(editor, event), { onEmptyArea: true });
 		}
 	};
 	return (

@@ -5,7 +5,8 @@ import { isScene } from "../../../tools/guards/scene.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
 import { cn } from "../../../ui/class-names.ts";
-import { graphNodeDragType } from "../../dragged.ts";
+import { graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
+import { applyAssets } from "../../edits/apply-assets.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
 import type { Editor } from "../../main.tsx";
 import type { GraphTreeNode } from "./tree-node.ts";
@@ -22,6 +23,8 @@ export function EditorGraphLabel({ editor, row }: { editor: Editor; row: GraphTr
 		const canHold = isNode(object) || isScene(object) || isClusteredLightContainer(object);
 		if (canHold && event.dataTransfer.types.includes(graphNodeDragType)) {
 			setNewParentForGraphSelectedNodes(editor, object, event.shiftKey);
+		} else if (canHold) {
+			applyAssets(editor, object, readDroppedAssets(editor, event));
 		}
 	};
 	return (

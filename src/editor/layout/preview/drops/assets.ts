@@ -2,26 +2,24 @@ import { paths, system } from "desktop-shell/page";
 import { type AssetContainer, type Node, Vector3 } from "korvale";
 import { convertedExtensions } from "../../../../tools/model-converter/convert.ts";
 import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
-import { applyMaterialAssetToObject } from "../../../edits/apply-material.ts";
+import { applyAssets } from "../../../edits/apply-assets.ts";
 import { createObjects } from "../../../edits/create-objects.ts";
 import type { Editor } from "../../../main.tsx";
 import type { DropPlace } from "./drops.ts";
 
-type DropAsset = (editor: Editor, path: string, place: DropPlace) => unknown;
+const modelExtensions: readonly string[] = [".glb", ".gltf", ".obj", ".korvale", ...convertedExtensions];
 
-/** What a file does where it is dropped. One more kind of file is one more row here; all others do nothing. */
-const drops: { extensions: string[]; drop: DropAsset }[] = [
-	{ extensions: [".glb", ".gltf", ".obj", ".korvale", ...convertedExtensions], drop: dropModel },
-	{ extensions: [".material"], drop: (editor, path, { mesh }) => applyMaterialAssetToObject(editor, mesh, path) },
-];
-
-/** Of several selected files all are meant, whatever kind the dragged one is of. */
-export function dropAssets(editor: Editor, dragged: readonly string[], place: DropPlace): void {
-	const { selectedKeys } = editor.layout.assets.state;
-	for (const path of dragged.every((file) => selectedKeys.includes(file)) ? selectedKeys : dragged) {
-		const extension = paths.extname(path).toLowerCase();
-		void drops.find(({ extensions }) => extensions.includes(extension))?.drop(editor, path, place);
+/** Models come into the scene at that place. Other files do something to the mesh there, or to the scene. */
+export function dropAssets(editor: Editor, files: readonly string[], place: DropPlace): void {
+	const isModel = (path: string) => modelExtensions.includes(paths.extname(path).toLowerCase());
+	for (const path of files.filter(isModel)) {
+		void dropModel(editor, path, place);
 	}
+	applyAssets(
+		editor,
+		place.mesh ?? editor.layout.preview.scene,
+		files.filter((path) => !isModel(path)),
+	);
 }
 
 /** Its topmost objects: what is below them goes along. */

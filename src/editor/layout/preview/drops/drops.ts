@@ -1,10 +1,11 @@
 import { type AbstractMesh, type Mesh, readPointerPosition, type Vector3 } from "korvale";
 import type { DragEvent } from "react";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
-import { assetsDragType, readDragged } from "../../../dragged.ts";
+import { assetsDragType, graphNodeDragType, readDroppedAssets } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
 import { getPickedObject, refreshDeformedBounds } from "../picking.ts";
 import { dropAssets } from "./assets.ts";
+import { dropRows } from "./rows.ts";
 
 /** Where in the scene something was dropped. */
 export interface DropPlace {
@@ -33,6 +34,8 @@ export function handleDrop(editor: Editor, event: DragEvent): void {
 	event.preventDefault();
 	const { types } = event.dataTransfer;
 	if (types.includes(assetsDragType)) {
-		dropAssets(editor, readDragged(event, assetsDragType), findPlace(editor, event));
+		dropAssets(editor, readDroppedAssets(editor, event), findPlace(editor, event));
+	} else if (types.includes(graphNodeDragType)) {
+		dropRows(editor, findPlace(editor, event));
 	}
 }

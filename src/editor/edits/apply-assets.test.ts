@@ -1,0 +1,78 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { MeshBuilder, PBRMaterial, TransformNode, Vector3 } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
+import { dropRows } from "../layout/preview/drops/rows.ts";
+import { applyAssets } from "./apply-assets.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+const folder = mkdtempSync(join(tmpdir(), "dropped-"));
+projectConfiguration.path = join(folder, "project.kvleditor");
+for (const name of ["sky.env", "sky.hdr", "wood.png", "notes.txt"]) {
+	writeFileSync(join(folder, name), "");
+}
+writeFileSync(join(folder, "wood.material"), JSON.stringify({ customType: "KORVALE.PBRMaterial", name: "wood", uniqueId: 123_456 }));
+
+beforeEach(clearUndoRedo);
+
+test.each([
+	["sky.env", { onEmptyArea: false }, "sky.env"],
+	["sky.hdr", { onEmptyArea: false }, "sky.hdr"],
+	["sky.env", { onEmptyArea: true }, null],
+	["wood.png", { onEmptyArea: false }, null],
+	["notes.txt", { onEmptyArea: false }, null],
+])("%s dropped on the scene (%o) makes %s its surroundings", (name, options, expected) => {
+	const { editor, scene } = createSelectingEditor();
+	applyAssets(editor, scene, [join(folder, name)], options);
+	expect(scene.environmentTexture?.name ?? null).toBe(expected);
+	expect(stack.length).toBe(expected ? 1 : 0);
+	if (expected) {
+		undo();
+		expect(scene.environmentTexture ?? null).toBeNull();
+		redo();
+		expect(scene.environmentTexture?.name).toBe(expected);
+	}
+});
+
+test("a material file dresses a mesh and its levels of detail, not an instance", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const [near, far] = ["near", "far"].map((name) => MeshBuilder.CreateBox(name, {}, scene));
+	near!.addLODLevel(100, far!);
+	const before = new PBRMaterial("before", scene);
+	near!.material = far!.material = before;
+	const file = [join(folder, "wood.material")];
+	applyAssets(editor, near!.createInstance("copy"), file);
+	await expect.poll(() => scene.materials.length).toBe(2);
+	expect(near!.material).toBe(before);
+	applyAssets(editor, near, file);
+	await expect.poll(() => [near!.material!.name, far!.material!.name]).toEqual(["wood", "wood"]);
+	undo();
+	expect([near!.material, far!.material]).toEqual([before, before]);
+});
+
+test("rows dropped on the viewport go to that point, below turned parents too, and each finds its way back", () => {
+	const { editor, scene, select } = createSelectingEditor();
+	const parent = new TransformNode("parent", scene);
+	parent.rotation.set(0.3, 1, 0.2);
+	parent.scaling.set(2, 1, 3);
+	const child = MeshBuilder.CreateBox("child", {}, scene);
+	child.parent = parent;
+	child.position.set(4, 5, 6);
+	const before = child.getAbsolutePosition().asArray();
+	const point = new Vector3(10, 20, 30);
+	select(parent, child, scene.cameras[0]);
+	dropRows(editor, { mesh: null, point });
+	for (const node of [parent, child]) {
+		expect(Vector3.Distance(node.getAbsolutePosition(), point)).toBeLessThan(1e-6);
+	}
+	undo();
+	expect(parent.position.asArray()).toEqual([0, 0, 0]);
+	expect(child.getAbsolutePosition().asArray()).toEqual(before);
+	dropRows(editor, { mesh: null, point: null });
+	expect(stack).toHaveLength(1);
+});

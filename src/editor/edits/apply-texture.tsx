@@ -1,0 +1,93 @@
+import { paths } from "desktop-shell/page";
+import type { BaseTexture, Material, Scene } from "korvale";
+import { isPBRMaterial, isStandardMaterial } from "../../tools/guards/material.ts";
+import { isAbstractMesh } from "../../tools/guards/nodes.ts";
+import { isScene } from "../../tools/guards/scene.ts";
+import { onTextureAddedObservable } from "../../tools/observables.ts";
+import { isTextureUsed } from "../../tools/texture/in-use.ts";
+import { Button } from "../../ui/button.tsx";
+import { showDialog } from "../../ui/show-dialog.tsx";
+import type { EditorWindow } from "../editor-window.ts";
+import { loadDroppedTexture } from "../fields/texture/drop.ts";
+import { runEdit } from "./edit.ts";
+
+const surroundings = [".env", ".hdr"];
+export const textureExtensions = [".jpg", ".png", ".webp", ".bmp", ".jpeg", ...surroundings];
+
+function getSlots(material: Material): string[] {
+	if (isPBRMaterial(material)) {
+		return ["albedoTexture", "bumpTexture", "reflectivityTexture", "ambientTexture", "metallicTexture", "reflectionTexture"];
+	}
+	return isStandardMaterial(material) ? ["diffuseTexture", "bumpTexture", "specularTexture", "ambientTexture", "reflectionTexture"] : [];
+}
+
+function assign<T extends object>(owner: T, property: string, texture: BaseTexture): void {
+	const values = owner as Record<string, BaseTexture | null>; // the tables name properties that hold textures
+	const former = values[property] ?? null;
+	const write = (value: BaseTexture | null) => () => {
+		values[property] = value;
+	};
+	runEdit({ objects: [owner], redo: write(texture), undo: write(former), onLost: () => disposeUnused(texture) });
+}
+
+function disposeUnused(texture: BaseTexture): void {
+	if (!isTextureUsed(texture)) {
+		texture.dispose();
+	}
+}
+
+/** Surroundings light the scene. On a mesh the user chooses what the texture is for. */
+export function applyTextureToObject(_editor: EditorWindow, object: unknown, texture: BaseTexture): void {
+	if (isScene(object)) {
+		if (texture.isCube) {
+			assign(object, "environmentTexture", texture);
+		}
+		return;
+	}
+	const material = isAbstractMesh(object) ? object.material : null;
+	if (!material) {
+		return;
+	}
+	const slots = getSlots(material);
+	const dialog = showDialog(
+		"Apply texture",
+		<div className="flex flex-col gap-2">
+			<div>{material.name}</div>
+			{slots.map((slot) => (
+				<Button
+					key={slot}
+					variant="outline"
+					onClick={() => {
+						assign(material, slot, texture);
+						dialog.close();
+					}}
+				>
+					{slot}
+				</Button>
+			))}
+			{slots.length === 0 && <div>This material takes no textures here.</div>}
+		</div>,
+		true,
+	);
+	void dialog.wait().then(() => disposeUnused(texture));
+}
+
+/** Gives the picture of a file to a mesh that has a material, or to the scene. */
+export function applyTextureAssetToObject(editor: EditorWindow, object: unknown, path: string): void {
+	const isSurroundings = surroundings.includes(paths.extname(path).toLowerCase());
+	const scene: Scene | null = isScene(object)
+		? isSurroundings
+			? object
+			: null
+		: isAbstractMesh(object) && object.material
+			? object.getScene()
+			: null;
+	const texture = scene && loadDroppedTexture(path, scene, { acceptCubeTexture: true });
+	if (!texture) {
+		return;
+	}
+	applyTextureToObject(editor, object, texture);
+	if (!texture.isCube) {
+		onTextureAddedObservable.notify(texture);
+	}
+}
