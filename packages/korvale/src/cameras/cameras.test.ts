@@ -183,3 +183,11 @@ test("orthographic bounds may be left open", () => {
 	expect(project().x).toBeCloseTo(200);
 	expect(project().y).toBeCloseTo(0);
 });
+
+test("the keys of a free camera travel with it, when somebody has chosen them", () => {
+	const camera = new FreeCamera("camera", Vector3.Zero(), scene);
+	expect(camera.serialize()).not.toHaveProperty("keysUp");
+	camera.keysUp = [87];
+	const copy = Camera.Parse(JSON.parse(JSON.stringify(camera.serialize())), scene) as FreeCamera;
+	expect([copy.keysUp, copy.keysDown]).toEqual([[87], [40]]);
+});

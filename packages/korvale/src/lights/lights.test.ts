@@ -105,3 +105,16 @@ test("a light moves with its parent, and a changed direction is the one that cou
 	expect(light.getAbsolutePosition().asArray()).toEqual([1, 5, 2]);
 	expect("position" in new HemisphericLight("sky", Vector3.Up(), scene)).toBe(false);
 });
+
+test("a shadow generator that was detached comes back as it was, and the light has one at a time", () => {
+	const light = new SpotLight("torch", Vector3.Zero(), Vector3.Up(), 1, 2, scene);
+	const former = new ShadowGenerator(256, light);
+	former.getShadowMap()!.renderList = [MeshBuilder.CreateBox("box", {}, scene)];
+	former.detach();
+	const next = new ShadowGenerator(512, light);
+	former.attach();
+	expect([light.getShadowGenerator(), light.getShadowGenerators()!.size]).toEqual([former, 1]);
+	expect(former.getShadowMap()!.renderList).toHaveLength(1);
+	next.dispose();
+	expect(light.getShadowGenerator()).toBe(former);
+});
