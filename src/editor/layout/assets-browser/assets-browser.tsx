@@ -1,26 +1,20 @@
 import { type FolderEntry, files, paths } from "desktop-shell/page";
-import { FolderX } from "lucide-react";
-import { Component, createRef, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
+import { Component, createRef, type DragEvent, type MouseEvent } from "react";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
 import { followOtherWindows } from "../../../project/reload/reload-asset.ts";
-import { Breath } from "../../../tools/breath.ts";
-import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
-import { isDarwin } from "../../../tools/os.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
-import { EmptyState } from "../../../ui/empty-state.tsx";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
-import { getAssetKind, getPackageExtensions } from "./asset-kinds.tsx";
+import { getAssetKind } from "./asset-kinds.tsx";
 import { FolderBreadcrumb } from "./breadcrumb.tsx";
-import { AssetsContextMenu } from "./context-menu.tsx";
 import { FolderPane } from "./folder-pane.tsx";
-import { type AssetsTreeNode, buildFolderTree } from "./folder-tree.ts";
-import { AssetGrid, type AssetGridHandle } from "./grid.tsx";
+import type { AssetGridHandle } from "./grid.tsx";
+import { GridArea } from "./grid-area.tsx";
 import { selectByClick } from "./selection.ts";
 import { AssetsToolbar } from "./toolbar.tsx";
-import { dropSystemFiles, importFiles } from "./work/bring-in.tsx";
+import { importFiles } from "./work/bring-in.tsx";
 import { moveSelectedTo, renameAsset } from "./work/move.ts";
 import { copySelected } from "./work/paste.ts";
 
@@ -36,8 +30,6 @@ export interface AssetsBrowserState {
 	/** The cell whose name is being typed. */
 	renamedPath: string | null;
 	gridSearch: string;
-	treeSearch: string;
-	filesTreeNodes: AssetsTreeNode[];
 	showGeneratedFiles: boolean;
 }
 
@@ -53,8 +45,6 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		selectedKeys: [],
 		renamedPath: null,
 		gridSearch: "",
-		treeSearch: "",
-		filesTreeNodes: [],
 		showGeneratedFiles: false,
 	};
 
@@ -62,14 +52,10 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	copiedFiles: string[] = [];
 
 	private readonly _grid = createRef<AssetGridHandle>();
-	private readonly _expanded = new Set<string>();
-	private _folders: string[] = [];
-	private _markedNode: AssetsTreeNode | undefined;
+	private readonly _tree = createRef<FolderPane>();
 	/** Pictures of one refresh stay; the next makes them anew. */
 	refreshes = 0;
 	private _listings = 0;
-	private _treeBuilds = 0;
-	private _isPointerOverGrid = false;
 	private readonly _stops: (() => void)[] = [];
 
 	override componentDidMount() {
@@ -77,13 +63,11 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		const asset = onSelectedAssetChanged.add((path) => void this._showFile(path));
 		// The first save of a project makes a scene.
 		const saved = onProjectSavedObservable.add(() => void this.refreshItems());
-		document.addEventListener("keydown", this._handleKey);
 		this._stops.push(
 			followOtherWindows(this.props.editor),
 			() => onProjectConfigurationChangedObservable.remove(project),
 			() => onSelectedAssetChanged.remove(asset),
 			() => onProjectSavedObservable.remove(saved),
-			() => document.removeEventListener("keydown", this._handleKey),
 		);
 		this._openProject();
 	}
@@ -102,7 +86,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	refresh(): Promise<void> {
 		const { browsedPath } = this.state;
 		this.refreshes++;
-		return Promise.all([browsedPath && this.setBrowsePath(browsedPath), this._refreshTree()]).then(() => {});
+		return Promise.all([browsedPath && this.setBrowsePath(browsedPath), this._tree.current?.refresh()]).then(() => {});
 	}
 
 	/** Resolves once the folder is listed. */
@@ -112,7 +96,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			// What is selected elsewhere must not be removed unseen.
 			this.setState({ files: [], selectedKeys: [], renamedPath: null, failure: null });
 		}
-		this.setState({ browsedPath, gridSearch: "" }, () => this._markBrowsed());
+		this.setState({ browsedPath, gridSearch: "" });
 		onAssetsBrowsedPathChanged.notify(browsedPath);
 		await this.refreshItems(browsedPath);
 	}
@@ -172,14 +156,23 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		return this.state.browsedPath?.startsWith(`${this.projectFolder}/${name}`) ?? false;
 	}
 
-	/** Absolute paths of the cells that the user sees, in their order. */
-	getListed(): string[] {
-		return this._search().map(({ name }) => paths.join(this.state.browsedPath!, name));
+	/** What the search leaves of the folder. */
+	getShownFiles(): FolderEntry[] {
+		const search = this.state.gridSearch.toLowerCase();
+		return search === "" ? this.state.files : this.state.files.filter(({ name }) => name.toLowerCase().includes(search));
+	}
+
+	getPath({ name }: FolderEntry): string {
+		return paths.join(this.state.browsedPath!, name); // without a folder there are no files
+	}
+
+	selectAll(): void {
+		this.setState(({ files }) => ({ selectedKeys: files.map((file) => this.getPath(file)) }));
 	}
 
 	handleClick(path: string, event: MouseEvent): void {
 		event.stopPropagation();
-		const getListed = () => this.state.files.map(({ name }) => paths.join(this.state.browsedPath!, name));
+		const getListed = () => this.state.files.map((file) => this.getPath(file));
 		const { ctrlKey, metaKey, shiftKey } = event;
 		this.setState(({ selectedKeys }) => ({ selectedKeys: selectByClick(selectedKeys, path, { ctrlKey, metaKey, shiftKey }, getListed) }));
 	}
@@ -236,7 +229,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	isFolder(path: string): boolean {
-		return this.state.files.some(({ name, isFolder }) => isFolder && paths.join(this.state.browsedPath!, name) === path);
+		return this.state.files.some((file) => file.isFolder && this.getPath(file) === path);
 	}
 
 	report(message: string, error: unknown): void {
@@ -250,64 +243,29 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		);
 	}
 
-	searchTree(treeSearch: string): void {
-		this.setState({ treeSearch }, () => void this._buildTree());
-	}
-
-	getFolder(node: AssetsTreeNode): string {
-		return paths.join(this.projectFolder!, node.id);
-	}
-
-	browseTreeNode(node: AssetsTreeNode): void {
-		void this.setBrowsePath(this.getFolder(node));
-	}
-
-	toggleFolder(node: AssetsTreeNode): void {
-		if (node.id !== "/") {
-			node.isExpanded = !node.isExpanded;
-			this._expanded[node.isExpanded ? "add" : "delete"](node.id);
-			this.forceUpdate();
-		}
-	}
-
 	override render() {
-		const { browsedPath, failure } = this.state;
+		const { browsedPath } = this.state;
+		const { projectFolder } = this;
 		return (
 			<ResizablePanelGroup orientation="horizontal" className="h-full w-full" data-testid="assets-browser">
 				<ResizablePanel defaultSize="25%" minSize="20%">
-					<FolderPane browser={this} />
+					{browsedPath && projectFolder && (
+						<FolderPane key={projectFolder} ref={this._tree} browser={this} projectFolder={projectFolder} browsedPath={browsedPath} />
+					)}
 				</ResizablePanel>
 				<ResizableHandle />
 				<ResizablePanel defaultSize="75%">
 					<div className="flex h-full flex-col">
 						<AssetsToolbar browser={this} />
-						{browsedPath && this.projectFolder && (
-							<FolderBreadcrumb
-								projectFolder={this.projectFolder}
-								folder={browsedPath}
-								onBrowse={(folder) => void this.setBrowsePath(folder)}
-							/>
-						)}
-						{browsedPath && (
-							<AssetsContextMenu browser={this}>
-								<div
-									className="min-h-0 flex-1 transition-colors data-[drag-over]:bg-foreground/10"
-									onKeyDown={(event) => this._renameByKey(event)}
-									onPointerMove={() => this._setPointerOverGrid(true)}
-									onPointerLeave={() => this._setPointerOverGrid(false)}
-									onDragOver={(event) => this._acceptDrag(event)}
-									onDragLeave={({ currentTarget }) => currentTarget.removeAttribute("data-drag-over")}
-									onDrop={(event) => this._drop(event)}
-								>
-									{failure ? (
-										<EmptyState icon={FolderX} title="This folder can't be shown">
-											<p>{failure}</p>
-										</EmptyState>
-									) : (
-										<AssetGrid ref={this._grid} browser={this} folder={browsedPath} entries={this._search()} />
-									)}
-								</div>
-							</AssetsContextMenu>
+						{browsedPath && projectFolder && (
+							<>
+								<FolderBreadcrumb
+									projectFolder={projectFolder}
+									folder={browsedPath}
+									onBrowse={(folder) => void this.setBrowsePath(folder)}
+								/>
+								<GridArea ref={this._grid} browser={this} folder={browsedPath} />
+							</>
 						)}
 					</div>
 				</ResizablePanel>
@@ -315,89 +273,10 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		);
 	}
 
-	private _setPointerOverGrid(isOver: boolean) {
-		this._isPointerOverGrid = isOver;
-	}
-
-	private _renameByKey(event: KeyboardEvent) {
-		const path = this.state.selectedKeys.at(-1);
-		if (path && event.key === (isDarwin() ? "Enter" : "F2") && !event.repeat && this.state.renamedPath === null) {
-			event.preventDefault();
-			event.stopPropagation();
-			this.startRenaming(path);
-		}
-	}
-
-	private _acceptDrag(event: DragEvent) {
-		event.preventDefault();
-		const { types } = event.dataTransfer;
-		event.currentTarget.toggleAttribute("data-drag-over", types.length === 1 && types[0] === "Files");
-	}
-
-	private _drop(event: DragEvent) {
-		event.preventDefault();
-		event.currentTarget.removeAttribute("data-drag-over");
-		if (event.dataTransfer.files.length > 0) {
-			void dropSystemFiles(this, event.dataTransfer.files);
-		}
-	}
-
-	private _search(): FolderEntry[] {
-		const search = this.state.gridSearch.toLowerCase();
-		return search === "" ? this.state.files : this.state.files.filter(({ name }) => name.toLowerCase().includes(search));
-	}
-
 	private _openProject() {
-		const folder = this.projectFolder;
-		if (folder) {
-			this.copiedFiles = [];
-			this._expanded.clear();
-			void this._refreshTree();
-			void this.setBrowsePath(folder);
-		}
-	}
-
-	private async _refreshTree(): Promise<void> {
 		if (this.projectFolder) {
-			this._folders = await files.listFolders(this.projectFolder, getPackageExtensions()).catch(() => []);
-			await this._buildTree();
-		}
-	}
-
-	private async _buildTree(): Promise<void> {
-		const build = ++this._treeBuilds;
-		const breath = new Breath();
-		// To read a long list took its time already.
-		await breath.pause();
-		const childNodes = await buildFolderTree(this._folders, {
-			search: this.state.treeSearch,
-			expanded: this._expanded,
-			hidden: agentDataDirectoryName,
-			breath,
-		});
-		if (build === this._treeBuilds) {
-			this.setState({ filesTreeNodes: [{ id: "/", name: "Project", isExpanded: true, childNodes }] }, () => this._markBrowsed());
-		}
-	}
-
-	/** The tree shows where the grid is. */
-	private _markBrowsed() {
-		const { browsedPath, filesTreeNodes } = this.state;
-		let node: AssetsTreeNode | undefined = filesTreeNodes[0];
-		for (const name of browsedPath && this.projectFolder
-			? paths.relative(this.projectFolder, browsedPath).split("/").filter(Boolean)
-			: []) {
-			node = node?.childNodes?.find((child) => child.name === name);
-		}
-		if (node !== this._markedNode || !node?.isSelected) {
-			if (this._markedNode) {
-				this._markedNode.isSelected = false;
-			}
-			if (node) {
-				node.isSelected = true;
-			}
-			this._markedNode = node;
-			this.forceUpdate();
+			this.copiedFiles = [];
+			void this.setBrowsePath(this.projectFolder);
 		}
 	}
 
@@ -407,12 +286,4 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		this.setSelectedFile(path);
 		this.props.editor.layout.selectTab("assets-browser");
 	}
-
-	private readonly _handleKey = (event: globalThis.KeyboardEvent) => {
-		const isAll = event.key.toLowerCase() === "a" && (event.ctrlKey || event.metaKey);
-		if (isAll && this._isPointerOverGrid && this.state.browsedPath && !isDomTextInputFocused()) {
-			event.preventDefault();
-			this.setState(({ files, browsedPath }) => ({ selectedKeys: files.map(({ name }) => paths.join(browsedPath!, name)) }));
-		}
-	};
 }

@@ -1,38 +1,114 @@
+import { files, paths } from "desktop-shell/page";
 import { Folder, FolderOpen } from "lucide-react";
-import { useState } from "react";
+import { Component, useState } from "react";
+import { agentDataDirectoryName } from "../../../project/agent-data.ts";
+import { Breath } from "../../../tools/breath.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { Tree } from "../../../ui/tree.tsx";
 import { assetsDragType } from "../../dragged.ts";
+import { getPackageExtensions } from "./asset-kinds.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
-import { type AssetsTreeNode, isFaint } from "./folder-tree.ts";
+import { type AssetsTreeNode, buildFolderTree, isFaint } from "./folder-tree.ts";
 import { SearchField } from "./search-field.tsx";
 
-/** The project's folders, with a search above them. */
-export function FolderPane({ browser }: { browser: EditorAssetsBrowser }) {
-	const { filesTreeNodes, treeSearch } = browser.state;
-	return (
-		<div className="flex h-full flex-col gap-1 p-1" data-testid="assets-tree">
-			<SearchField label="Search folders" value={treeSearch} onChange={(search) => browser.searchTree(search)} />
-			<div className="min-h-0 flex-1">
-				<Tree
-					rows={filesTreeNodes}
-					getId={(node) => node.id}
-					renderIcon={(node) => {
-						const Icon = node.id === "/" ? FolderOpen : Folder;
-						return <Icon className="size-4 shrink-0 text-muted-foreground" aria-hidden />;
-					}}
-					renderLabel={(node) => <EditorAssetsTreeLabel browser={browser} node={node} />}
-					onToggle={(node) => browser.toggleFolder(node)}
-					onClick={(node) => browser.browseTreeNode(node)}
-					onDoubleClick={(node) => browser.toggleFolder(node)}
-				/>
+interface FolderPaneProps {
+	browser: EditorAssetsBrowser;
+	projectFolder: string;
+	browsedPath: string;
+}
+
+/** The project's folders, with a search above them. What is open stays so when the tree is built anew. */
+export class FolderPane extends Component<FolderPaneProps, { search: string; nodes: AssetsTreeNode[] }> {
+	override state = { search: "", nodes: [] as AssetsTreeNode[] };
+
+	private readonly _expanded = new Set<string>();
+	private _folders: string[] = [];
+	private _builds = 0;
+	private _browsed: AssetsTreeNode | undefined;
+
+	override componentDidMount() {
+		void this.refresh();
+	}
+
+	/** Looks for folders again. Resolves once the tree shows them. */
+	async refresh(): Promise<void> {
+		// Without its folder a project has none.
+		this._folders = await files.listFolders(this.props.projectFolder, getPackageExtensions()).catch(() => []);
+		await this._build();
+	}
+
+	private async _build(): Promise<void> {
+		const build = ++this._builds;
+		const breath = new Breath();
+		// To read a long list took its time already.
+		await breath.pause();
+		const childNodes = await buildFolderTree(this._folders, {
+			search: this.state.search,
+			expanded: this._expanded,
+			hidden: agentDataDirectoryName,
+			breath,
+		});
+		if (build === this._builds) {
+			await new Promise<void>((resolve) => this.setState({ nodes: [{ id: "/", name: "Project", isExpanded: true, childNodes }] }, resolve));
+		}
+	}
+
+	private readonly _toggle = (node: AssetsTreeNode) => {
+		if (node.id !== "/") {
+			node.isExpanded = !node.isExpanded;
+			this._expanded[node.isExpanded ? "add" : "delete"](node.id);
+			this.forceUpdate();
+		}
+	};
+
+	private _getPath({ id }: AssetsTreeNode): string {
+		return paths.join(this.props.projectFolder, id);
+	}
+
+	/** The tree shows where the grid is. */
+	private _markBrowsed() {
+		const { projectFolder, browsedPath } = this.props;
+		let node: AssetsTreeNode | undefined = this.state.nodes[0];
+		for (const name of paths.relative(projectFolder, browsedPath).split("/").filter(Boolean)) {
+			node = node?.childNodes?.find((child) => child.name === name);
+		}
+		if (this._browsed) {
+			this._browsed.isSelected = false;
+		}
+		if (node) {
+			node.isSelected = true;
+		}
+		this._browsed = node;
+	}
+
+	override render() {
+		const { browser } = this.props;
+		const { search, nodes } = this.state;
+		this._markBrowsed();
+		return (
+			<div className="flex h-full flex-col gap-1 p-1" data-testid="assets-tree">
+				<SearchField label="Search folders" value={search} onChange={(search) => this.setState({ search }, () => void this._build())} />
+				<div className="min-h-0 flex-1">
+					<Tree
+						rows={nodes}
+						getId={(node) => node.id}
+						renderIcon={(node) => {
+							const Icon = node.id === "/" ? FolderOpen : Folder;
+							return <Icon className="size-4 shrink-0 text-muted-foreground" aria-hidden />;
+						}}
+						renderLabel={(node) => <EditorAssetsTreeLabel browser={browser} node={node} path={this._getPath(node)} />}
+						onToggle={this._toggle}
+						onClick={(node) => void browser.setBrowsePath(this._getPath(node))}
+						onDoubleClick={this._toggle}
+					/>
+				</div>
 			</div>
-		</div>
-	);
+		);
+	}
 }
 
 /** Assets that are dropped here move into the folder, if it is one for assets. */
-function EditorAssetsTreeLabel({ browser, node }: { browser: EditorAssetsBrowser; node: AssetsTreeNode }) {
+function EditorAssetsTreeLabel({ browser, node, path }: { browser: EditorAssetsBrowser; node: AssetsTreeNode; path: string }) {
 	const [isOver, setOver] = useState(false);
 	if (node.id === "/") {
 		return <span>{node.name}</span>;
@@ -51,7 +127,7 @@ function EditorAssetsTreeLabel({ browser, node }: { browser: EditorAssetsBrowser
 				event.stopPropagation();
 				setOver(false);
 				if (node.id.startsWith("assets") && event.dataTransfer.types.includes(assetsDragType)) {
-					void browser.dropAssets(event, browser.getFolder(node));
+					void browser.dropAssets(event, path);
 				}
 			}}
 		>

@@ -1,0 +1,68 @@
+import { FolderX } from "lucide-react";
+import { type DragEvent, type KeyboardEvent, type Ref, useEffect, useRef } from "react";
+import { isDomTextInputFocused } from "../../../tools/dom.ts";
+import { isDarwin } from "../../../tools/os.ts";
+import { EmptyState } from "../../../ui/empty-state.tsx";
+import type { EditorAssetsBrowser } from "./assets-browser.tsx";
+import { AssetsContextMenu } from "./context-menu.tsx";
+import { AssetGrid, type AssetGridHandle } from "./grid.tsx";
+import { dropSystemFiles } from "./work/bring-in.tsx";
+
+/** Where the cells are: takes what is dropped from the system, the keys and the right click. */
+export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowser; folder: string; ref: Ref<AssetGridHandle> }) {
+	const isPointerHere = useRef(false);
+	useEffect(() => {
+		const selectAll = (event: globalThis.KeyboardEvent) => {
+			const isAsked = event.key.toLowerCase() === "a" && (event.ctrlKey || event.metaKey);
+			if (isAsked && isPointerHere.current && !isDomTextInputFocused()) {
+				event.preventDefault();
+				browser.selectAll();
+			}
+		};
+		document.addEventListener("keydown", selectAll);
+		return () => document.removeEventListener("keydown", selectAll);
+	}, [browser]);
+
+	const acceptDrag = (event: DragEvent) => {
+		event.preventDefault();
+		const { types } = event.dataTransfer;
+		event.currentTarget.toggleAttribute("data-drag-over", types.length === 1 && types[0] === "Files");
+	};
+	const drop = (event: DragEvent) => {
+		event.preventDefault();
+		event.currentTarget.removeAttribute("data-drag-over");
+		if (event.dataTransfer.files.length > 0) {
+			void dropSystemFiles(browser, event.dataTransfer.files);
+		}
+	};
+	const renameByKey = (event: KeyboardEvent) => {
+		const path = browser.state.selectedKeys.at(-1);
+		if (path && event.key === (isDarwin() ? "Enter" : "F2") && !event.repeat && browser.state.renamedPath === null) {
+			event.preventDefault();
+			event.stopPropagation();
+			browser.startRenaming(path);
+		}
+	};
+	const { failure } = browser.state;
+	return (
+		<AssetsContextMenu browser={browser}>
+			<div
+				className="min-h-0 flex-1 transition-colors data-[drag-over]:bg-foreground/10"
+				onKeyDown={renameByKey}
+				onPointerMove={() => void (isPointerHere.current = true)}
+				onPointerLeave={() => void (isPointerHere.current = false)}
+				onDragOver={acceptDrag}
+				onDragLeave={({ currentTarget }) => currentTarget.removeAttribute("data-drag-over")}
+				onDrop={drop}
+			>
+				{failure ? (
+					<EmptyState icon={FolderX} title="This folder can't be shown">
+						<p>{failure}</p>
+					</EmptyState>
+				) : (
+					<AssetGrid ref={ref} browser={browser} folder={folder} entries={browser.getShownFiles()} />
+				)}
+			</div>
+		</AssetsContextMenu>
+	);
+}
