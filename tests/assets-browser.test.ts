@@ -17,10 +17,12 @@ async function open(fixture: string, files: Record<string, string> = {}, { trust
 		mkdirSync(dirname(join(folder, path)), { recursive: true });
 		writeFileSync(join(folder, path), text);
 	}
-	// The user's code editor writes down what it was asked to open.
-	const code = join(application.dialogs.programs, "code");
-	writeFileSync(code, `#!/bin/sh\nprintf '%s\\n' "$#" "$@" > "${application.folder}/opened"\n`);
-	chmodSync(code, 0o755);
+	// The user's code editor and his browser write down what they were asked to open.
+	for (const program of ["code", "xdg-open"]) {
+		const path = join(application.dialogs.programs, program);
+		writeFileSync(path, `#!/bin/sh\nprintf '%s\\n' "$#" "$@" > "${application.folder}/opened-by-${program}"\n`);
+		chmodSync(path, 0o755);
+	}
 	await application.start({ args: [projectFile] });
 	const window = await application.editor(projectFile, { trust });
 	window.page.setDefaultTimeout(20_000);
@@ -49,6 +51,7 @@ test("folders are browsed by tree, breadcrumb and double click; searches find, h
 	await browser.folder("assets").click();
 	await browser.cell("b.md").waitFor();
 	expect(await browser.names()).toEqual(["b.md", "level.scene", "textures", "walk.navmesh"]);
+	await browser.cell("textures").locator("img").waitFor({ state: "attached" });
 	await browser.panel.getByLabel("Search assets").fill("LE");
 	await expect.poll(() => browser.names()).toEqual(["level.scene"]);
 	await window.click(browser.panel.getByLabel("Options"), "Show Generated Files");
@@ -128,6 +131,10 @@ test("a double click opens each kind where it belongs", async () => {
 		"assets/New GUI.gui": "{}",
 	});
 	await sharp({ create: { width: 30, height: 20, channels: 3, background: "red" } }).toFile(join(folder, "assets/RED.PNG"));
+	const opened = (program: string) => {
+		const path = join(application.folder, `opened-by-${program}`);
+		return existsSync(path) && readFileSync(path, "utf8");
+	};
 	await browser.browse("assets");
 	const inspector = window.page.getByTestId("inspector");
 
@@ -138,13 +145,14 @@ test("a double click opens each kind where it belongs", async () => {
 	await inspector.getByRole("heading", { name: "Title" }).waitFor();
 	await inspector.getByText("<b>bold</b>").waitFor();
 	expect(await inspector.locator("pre").textContent()).toBe("code\n  here");
-	expect(await inspector.getByRole("link", { name: "bad" }).getAttribute("title")).toBe("");
+	await inspector.getByRole("link", { name: "bad" }).click();
+	await inspector.getByRole("link", { name: "site" }).click();
+	await expect.poll(() => opened("xdg-open")).toBe("1\nhttps://x.org/\n");
 	await browser.cell("tone.wav").dblclick();
 	await inspector.locator("audio").waitFor();
 
 	await browser.cell(strange).dblclick();
-	const opened = join(application.folder, "opened");
-	await expect.poll(() => existsSync(opened) && readFileSync(opened, "utf8")).toBe(`1\n${join(folder, "assets", strange)}\n`);
+	await expect.poll(() => opened("code")).toBe(`1\n${join(folder, "assets", strange)}\n`);
 
 	await browser.cell("New GUI.gui").dblclick();
 	const gui = await application.window("secondary");
@@ -295,6 +303,14 @@ test("scenes are added, opened, duplicated, and keep their work", async () => {
 	await window.save();
 	expect(window.readJson("assets/main 1.scene/attributes.json")).toEqual({ doNotExport: true });
 	expect(existsSync(join(folder, "assets/main.scene"))).toBe(false);
+
+	// What can't be saved stays open.
+	rmSync(join(folder, "assets/main 1.scene"), { recursive: true });
+	await browser.cell("Level.scene").dblclick();
+	await window.click("Continue");
+	await window.click("Save");
+	await window.sees("The scene stays open");
+	await isOpen("main 1.scene");
 });
 
 test("assets are made from the menu, and editors of others join it", async () => {
@@ -393,6 +409,11 @@ test("assets are made from the menu, and editors of others join it", async () =>
 	const [gold, source] = ["Gold", "New PBR Material"].map((name) => window.readJson(`assets/${name}.material`));
 	expect(gold!["uniqueId"]).not.toBe(source!["uniqueId"]);
 	expect({ ...gold, id: 0, uniqueId: 0 }).toEqual({ ...source, id: 0, uniqueId: 0 });
+
+	await window.choose(browser.cell("Gold.material"), "Clone...");
+	await window.click("Continue");
+	await window.sees('A material with name ("Gold.material") already exists in the current folder.');
+	await window.click("Continue");
 
 	await browser.browse("src");
 	await browser.choose("Add", "Class-based Script");
