@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import type { PlainRecord } from "korvale";
 import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { Viewport } from "./support/viewport.ts";
@@ -63,28 +64,236 @@ export default class {
 	}
 }`;
 
-test("a first game is played, changed and stopped", async () => {
+const lines = (text: string | RegExp) => editor.page.getByTestId("console").getByText(text);
+
+async function startGame() {
+	await expect.poll(() => play().isEnabled(), { timeout: 60_000 }).toBe(true);
+	await play().click();
+	await seesGame();
+}
+
+async function endGame() {
+	await stop().click();
+	await play().waitFor();
+}
+
+test("a first game is played and stopped, and leaves the scene as it was", async () => {
 	await giveBody("Ground");
 	await editor.click(inspector().getByLabel("Motion Type"));
 	await editor.click(editor.page.getByRole("option", { name: "Static", exact: true }));
 	await giveBody("Sphere");
-	await editor.type(inspector().getByLabel("Position y"), "300");
 	await editor.drop("Drag'n'drop a script here", "assets", write("src/first.ts", game("hello")));
 	await editor.save();
 	const saved = digestScene();
+	await editor.type(inspector().getByLabel("Position y"), "300"); // not saved, but in the game
 
-	await expect.poll(() => play().isEnabled(), { timeout: 60_000 }).toBe(true);
-	await play().click();
-	await seesGame();
+	await startGame();
 	await editor.sees("[LOG] hello");
-	await editor.screenshot("play-running");
 	await editor.sees(/\[LOG\] height/);
-	expect(await editor.page.getByTestId("console").getByText("[LOG] height").textContent()).toBe("[LOG] height 50");
-	await editor.screenshot("play-later");
-	await stop().click();
-	await play().waitFor();
-	await editor.screenshot("play-stopped");
+	expect(await lines("[LOG] height").textContent()).toBe("[LOG] height 50");
+	await endGame();
+	expect(digestScene()).toEqual(saved);
+	await expect.poll(() => inspector().getByLabel("Position y").inputValue()).toBe("300");
+	await editor.keys("Control+Z");
+	await expect.poll(() => inspector().getByLabel("Position y").inputValue()).toBe("0");
 	await editor.save();
 	expect(digestScene()).toEqual(saved);
-	void viewport;
-}, 240_000);
+});
+
+test("the game begins anew with each change of its code, and goes on after a mistake", async () => {
+	await startGame();
+	write("src/first.ts", game("second version"));
+	await editor.sees("[LOG] second version");
+	expect(await lines(/^Detected change in .*first\.ts, restarting play/).count()).toBe(1);
+
+	write("src/first.ts", "export default class {");
+	await editor.sees(/first\.ts:1:\d+: ERROR/);
+	expect(await stop().isVisible()).toBe(true);
+
+	// Neither a save nor an export disturbs it.
+	await editor.save();
+	await editor.keys("Control+G");
+	for (const name of ["a", "b", "c", "d"]) {
+		write(`src/${name}.ts`, "");
+	}
+	write("src/first.ts", game("third version"));
+	await editor.sees("[LOG] third version");
+	expect(await lines("[LOG] third version").count()).toBe(1);
+	expect(await lines("[LOG] second version").count()).toBe(1);
+	await endGame();
+});
+
+const rude = `
+import { type Mesh, TextureParsing } from "@korvale/core";
+const beats = ((window as never as { beats: Record<string, number> }).beats = {} as Record<string, number>);
+const beat = (name: string) => { beats[name] = (beats[name] ?? 0) + 1; };
+export default class {
+	constructor(private readonly mesh: Mesh) {}
+	begin(when: string) {
+		const engine = this.mesh.getScene().getEngine();
+		setInterval(beat, 10, "interval " + when);
+		const tick = () => { beat("frame " + when); requestAnimationFrame(tick); };
+		tick();
+		const wait = () => { beat("timeout " + when); setTimeout(wait, 10); };
+		wait();
+		for (const target of [window, document, document.body, engine.inputElement!]) {
+			target.addEventListener("pointermove", () => beat("pointer " + when));
+		}
+		engine.onBeginFrameObservable.add(() => beat("engine " + when));
+	}
+	async onStart() {
+		const engine = this.mesh.getScene().getEngine();
+		this.begin("now");
+		await new Promise((resolve) => setTimeout(resolve, 30));
+		this.begin("later");
+		window.onpointermove = () => beat("handler");
+		engine.onEndFrameObservable.clear();
+		engine.stopRenderLoop();
+		engine.runRenderLoop(() => beat("loop"));
+		TextureParsing.parser = () => null;
+		document.body.append(Object.assign(document.createElement("b"), { textContent: "Press any key" }));
+		console.log("rude", this.mesh, 12n, "<i>text</i>", "x".repeat(3), { long: "y".repeat(5000) });
+	}
+}`;
+
+/** What the last game still does. */
+const readBeats = () => editor.page.evaluate(() => Object.keys((window as never as { beats: object }).beats).sort());
+
+const wander = () => editor.page.mouse.move(500 + Math.random() * 100, 300);
+
+test("nothing of a game without manners outlives it, and all of the editor does", async () => {
+	write("src/first.ts", rude);
+	await viewport.editor.evaluate(({ layout: { preview } }) => {
+		const counts = Object.assign(window, { editorFrames: 0 });
+		preview.engine!.onEndFrameObservable.add(() => counts.editorFrames++);
+	});
+	await startGame();
+	await editor.sees("Press any key");
+	await wander();
+	const all = ["interval", "frame", "timeout", "pointer", "engine"].flatMap((name) => [`${name} later`, `${name} now`]);
+	await expect.poll(readBeats).toEqual([...all, "handler", "loop"].sort());
+	expect(await lines("[LOG] rude").textContent()).toMatch(/^\[LOG\] rude \[Mesh "Sphere"\] 12 <i>text<\/i> xxx \{"long":"y{1900,}…$/);
+
+	for (let round = 0; round < 5; round++) {
+		await viewport.editor.evaluate(({ layout }) => layout.preview.play!.restart());
+	}
+	await endGame();
+	const left = await editor.page.evaluate(async () => {
+		const page = window as never as { beats: Record<string, number>; editorFrames: number };
+		for (const name of Object.keys(page.beats)) {
+			delete page.beats[name];
+		}
+		page.editorFrames = 0;
+		return setTimeout.toString();
+	});
+	expect(left).toContain("native code");
+	await wander();
+	await viewport.drawn(5);
+	expect(await readBeats()).toEqual([]);
+	expect(await editor.page.getByText("Press any key").count()).toBe(0);
+	expect(await editor.page.evaluate(() => (window as never as { editorFrames: number }).editorFrames)).toBeGreaterThan(3);
+});
+
+const failures: Record<string, [code: string, message: RegExp]> = {
+	"a constructor": [
+		`export default class { constructor() { throw new Error("no wheels"); } }`,
+		/"first\.ts" of "Sphere" has failed: no wheels/,
+	],
+	"a start": [`export function onStart() { throw new Error("no fuel"); }`, /"first\.ts" of "Sphere" has failed: no fuel/],
+	"a frame": [`export function onUpdate() { throw new Error("no road"); }`, /"first\.ts" of "Sphere" has failed: no road/],
+	"a module": [`throw new Error("no garage");`, /Failed to load scene: no garage/],
+	"the compiler": ["const = 3;", /first\.ts:1:\d+: ERROR/],
+};
+
+test("a game that fails says why, and ends in the edited scene", async () => {
+	for (const [code, message] of Object.values(failures)) {
+		write("src/first.ts", code);
+		await play().click();
+		await editor.sees(message);
+		await play().waitFor();
+		expect(await editor.page.getByTestId("play-cover").count()).toBe(0);
+	}
+	await editor.select("Sphere");
+	await editor.type(inspector().getByLabel("Position y"), "20");
+	await editor.keys("Control+Z");
+	await expect.poll(() => inspector().getByLabel("Position y").inputValue()).toBe("0");
+});
+
+test("a game can be stopped and begun anew at any moment", async () => {
+	write("src/first.ts", game("at last"));
+	const countScenes = () => viewport.editor.evaluate(({ layout }) => layout.preview.engine!.scenes.length);
+	const scenes = await countScenes();
+	for (const delay of [0, 20, 100, 300, 600, 1000]) {
+		// Comes back only when the start has come to its end.
+		await viewport.editor.evaluate(async ({ layout: { preview } }, delay) => {
+			const start = preview.play!.play();
+			await new Promise((resolve) => setTimeout(resolve, delay));
+			preview.play!.stop();
+			await start;
+		}, delay);
+	}
+	expect(await countScenes()).toBe(scenes);
+	expect(await editor.page.evaluate(() => console.log.toString())).toContain("native code");
+
+	await viewport.editor.evaluate(async ({ layout: { preview } }) => {
+		const game = preview.play!;
+		const starts = [game.play()];
+		while (!game.state.loading) {
+			await new Promise((resolve) => setTimeout(resolve, 5));
+		}
+		starts.push(game.restart(), game.restart());
+		game.triggerPlayScene();
+		await Promise.all(starts);
+	});
+	await seesGame();
+	expect(await countScenes()).toBe(scenes + 1);
+	await endGame();
+	expect(await countScenes()).toBe(scenes);
+});
+
+test("the scene is exported with all that its game needs, and nothing else", async () => {
+	write("public/scene/main/old.korvalebinarymeshdata", "of a mesh that is gone");
+	write("assets/maze.navmesh/tiles.bin", "tiles");
+	write("assets/notes.txt", "not for players");
+	await editor.keys("Control+G");
+	await expect.poll(() => existsSync(pathOf("public/scene/main/old.korvalebinarymeshdata"))).toBe(false);
+	await expect.poll(() => existsSync(pathOf("public/scene/assets/maze.navmesh/tiles.bin"))).toBe(true);
+	const scene = editor.readJson<PlainRecord>("public/scene/main.korvale");
+	const named = new Set(scene.meshes.map(({ delayLoadingFile }: PlainRecord) => delayLoadingFile).filter(Boolean));
+	expect(
+		readdirSync(pathOf("public/scene/main"))
+			.map((name) => `main/${name}`)
+			.sort(),
+	).toEqual([...named].sort());
+	expect(readdirSync(pathOf("public/scene/assets")).sort()).toEqual(["maze.navmesh", "wood.png"]);
+	expect(scene.cameras.map(({ name }: PlainRecord) => name)).not.toContain("camera");
+});
+
+test("the project's own server is started once, and its page opened", async () => {
+	const opened = pathOf("opened.txt");
+	writeFileSync(join(editor.application.dialogs.programs, "xdg-open"), `#!/bin/sh\necho "$1" >> "${opened}"\n`, { mode: 0o755 });
+	const server = `
+		const say = (text) => process.stdout.write(text);
+		say("\\x1b[32mready\\x1b[39m in 300 ms\\nLocal: http://local");
+		setTimeout(() => say("host:51"), 50);
+		setTimeout(() => say("73/\\n"), 100);
+		require("node:fs").writeFileSync("server.pid", String(process.pid));
+		setInterval(() => {}, 1000);`;
+	write("server.cjs", "process.exit(3)");
+	const manifest = editor.readJson("package.json");
+	write("package.json", JSON.stringify({ ...manifest, scripts: { dev: "node server.cjs" } }));
+	await editor.click("File", "Run Project...");
+	await editor.sees(/has ended with status \d+ before it was ready/);
+
+	write("server.cjs", server);
+	await editor.click("File", "Run Project...");
+	await editor.sees("Game / application is ready at");
+	const addresses = () => (existsSync(opened) ? readFileSync(opened, "utf8").trim().split("\n") : []);
+	await expect.poll(addresses).toEqual(["http://localhost:5173/"]);
+	await editor.click("File", "Run Project...");
+	await expect.poll(addresses).toEqual(["http://localhost:5173/", "http://localhost:5173/"]);
+
+	const pid = Number(readFileSync(pathOf("server.pid"), "utf8"));
+	await editor.close();
+	await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+});

@@ -2,7 +2,9 @@ import { application, currentWindow, paths } from "desktop-shell/page";
 import { Component } from "react";
 import { createRoot } from "react-dom/client";
 import { removeAgentData } from "../project/agent-data.ts";
+import { exportProject } from "../project/export/export.ts";
 import { loadProject } from "../project/load/project.ts";
+import { onProjectSavedObservable } from "../tools/observables.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
 import { wait, waitUntil } from "../tools/tools.ts";
@@ -12,6 +14,7 @@ import { Toaster } from "../ui/toaster.tsx";
 import { handleCommandKeys, runCommand } from "./commands.ts";
 import { DialogBoundary } from "./dialog-boundary.tsx";
 import { CommandPalette } from "./dialogs/command-palette/command-palette.tsx";
+import { EditorEditProjectComponent } from "./dialogs/edit-project/edit-project.tsx";
 import type { EditorWindow } from "./editor-window.ts";
 import { followEdits } from "./edits/followers.ts";
 import { getNativeMenuOptions } from "./layout/toolbar/menus.ts";
@@ -57,6 +60,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 							this.commandPalette = palette ?? this.commandPalette;
 						}}
 					/>
+					<EditorEditProjectComponent editor={this} open={this.state.editProject} onClose={() => this.setState({ editProject: false })} />
 				</DialogBoundary>
 				<Toaster />
 			</div>
@@ -67,6 +71,8 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		this._answerCommands();
 		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
 		followEdits(this);
+		// Whoever runs the project's own server sees what was saved.
+		onProjectSavedObservable.add(() => void exportProject(this, { sceneOnly: true, noDialog: true, noProgress: true }));
 
 		// The user's shell may take its time to start. The window does not wait for it longer than a moment.
 		const probe = checkNodeJSAvailable().then(() => this.setState({ nodeJSAvailable }));

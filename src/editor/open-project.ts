@@ -1,4 +1,5 @@
 import { currentWindow, files, paths } from "desktop-shell/page";
+import { stopProjectDevProcess } from "../project/run-project.tsx";
 import { waitForRunningSave } from "../project/save/save.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
@@ -22,6 +23,7 @@ export async function openProjectFile(editor: EditorWindow, path: string): Promi
 	}
 	// What belongs to the old project must not reach into the new one.
 	clearUndoRedo();
+	stopProjectDevProcess();
 	await closeAllPlugins(editor);
 	await editor.layout.preview.reset();
 	currentWindow.setTitle(paths.basename(paths.dirname(path)));

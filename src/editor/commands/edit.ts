@@ -9,6 +9,7 @@ export const commands: Record<string, Command> = {
 	"select-all": { run: () => editText("selectAll", () => document.execCommand("selectAll")) },
 	copy: { run: ({ layout }) => editText("copy", () => layout.graph.copySelectedNodes()) },
 	paste: { run: ({ layout }) => editText("paste", () => layout.graph.pasteSelectedNodes()) },
+	"edit-project": { run: (editor) => editor.setState({ editProject: true }) },
 	"remove-selection": {
 		text: "Remove",
 		keys: "Delete",

@@ -1,5 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { exportProject } from "../../project/export/export.ts";
+import { startProjectDevProcess } from "../../project/run-project.tsx";
 import { saveProject } from "../../project/save/save.ts";
 import { openSingleFileDialog } from "../../tools/dialog.ts";
 import { showAlert, showConfirm } from "../../ui/dialog.tsx";
@@ -12,6 +13,8 @@ export const commands: Record<string, Command> = {
 	"open-project": { run: openProject },
 	"save-project": { palette: "Commands", run: saveProject },
 	"generate-scene": { run: (editor) => exportProject(editor) },
+	// What is missing stands on the console.
+	"run-project": { run: (editor) => startProjectDevProcess(editor).catch((error) => console.error(error)) },
 	"open-in-code-editor": { isEnabled: ({ state }) => state.visualStudioCodeAvailable, run: openFolderInCodeEditor },
 };
 

@@ -59,6 +59,10 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 	if (!projectPath || !scenePath) {
 		return false;
 	}
+	if (options.sceneOnly && editor.layout.preview.loadedScenePath !== scenePath) {
+		// The save before it has said why.
+		return false;
+	}
 	let progress: ExportProgress | undefined;
 	try {
 		progress = await showExportProgress(editor, options);

@@ -12,5 +12,6 @@ export const editMenu: Menu = {
 			{ id: "copy", text: "Copy", keys: "CommandOrControl+C", role: "copy" },
 			{ id: "paste", text: "Paste", keys: "CommandOrControl+V", role: "paste" },
 		],
+		[{ id: "edit-project", text: "Project..." }],
 	],
 };

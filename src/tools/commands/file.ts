@@ -7,5 +7,6 @@ export const fileMenu: Menu = {
 		[{ id: "save-project", text: "Save", keys: "CommandOrControl+S" }],
 		[{ id: "generate-scene", text: "Generate Current Scene", keys: "CommandOrControl+G" }],
 		[{ id: "open-in-code-editor", text: "Open in Visual Studio Code" }],
+		[{ id: "run-project", text: "Run Project..." }],
 	],
 };

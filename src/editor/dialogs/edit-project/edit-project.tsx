@@ -1,0 +1,58 @@
+import { toast } from "sonner";
+import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
+import { saveProjectConfiguration } from "../../../project/save/project-file.ts";
+import { projectConfiguration } from "../../../tools/project-configuration.ts";
+import { Button } from "../../../ui/button.tsx";
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/dialog.tsx";
+import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
+import type { Editor } from "../../main.tsx";
+import { EditorEditProjectTextureComponent } from "./textures.tsx";
+
+/** What the project file holds beside the scene. The tabs write into the editor's state, which every save of the project stores. */
+export function EditorEditProjectComponent({ editor, open, onClose }: { editor: Editor; open: boolean; onClose: () => void }) {
+	return (
+		<Dialog open={open} onOpenChange={(isOpen: boolean) => !isOpen && onClose()}>
+			<DialogContent className="max-w-[min(40rem,95vw)]">
+				<DialogHeader>
+					<DialogTitle>Edit Project</DialogTitle>
+				</DialogHeader>
+				<Tabs defaultValue="editor">
+					<TabsList>
+						<TabsTrigger value="editor">Editor</TabsTrigger>
+					</TabsList>
+					<TabsContent value="editor">
+						<EditorEditProjectTextureComponent editor={editor} />
+					</TabsContent>
+				</Tabs>
+				<DialogFooter>
+					<Button variant="secondary" onClick={onClose}>
+						Cancel
+					</Button>
+					<Button
+						onClick={() => {
+							void save(editor);
+							onClose();
+						}}
+					>
+						Save
+					</Button>
+				</DialogFooter>
+			</DialogContent>
+		</Dialog>
+	);
+}
+
+async function save(editor: Editor) {
+	projectConfiguration.compressedTexturesEnabled = editor.state.compressedTexturesEnabled;
+	try {
+		if (editor.state.projectPath) {
+			await saveProjectConfiguration(editor);
+		}
+		toast.success("Project preferences saved");
+		await checkProjectCachedCompressedTextures(editor);
+	} catch (error) {
+		const reason = error instanceof Error ? error.message : String(error);
+		editor.layout.console.error(`Failed to save the project's preferences: ${reason}`);
+		toast.error("The project's preferences could not be saved", { description: reason });
+	}
+}
