@@ -20,6 +20,7 @@ export * from "./loader/embedded-textures.ts";
 export * from "./loader/import.ts";
 
 export * from "./project/compressed-textures.ts";
+export { extractNodeMaterialTextures } from "./project/export/extract-textures.ts";
 export * from "./project/load/material-asset.ts";
 
 export * from "./tools/animation/tween.ts";

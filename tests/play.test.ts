@@ -265,7 +265,7 @@ test("the scene is exported with all that its game needs, and nothing else", asy
 			.map((name) => `main/${name}`)
 			.sort(),
 	).toEqual([...named].sort());
-	expect(readdirSync(pathOf("public/scene/assets")).sort()).toEqual(["maze.navmesh", "wood.png"]);
+	expect(readdirSync(pathOf("public/scene/assets")).sort()).toEqual(["editor-generated_extracted-textures", "maze.navmesh", "wood.png"]);
 	expect(scene.cameras.map(({ name }: PlainRecord) => name)).not.toContain("camera");
 });
 

@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import sharp from "sharp";
 import { files as services, toStat } from "../../packages/desktop-shell/src/main/services/files.ts";
+import { images as pictures } from "../../packages/desktop-shell/src/main/services/images.ts";
 import { Territory } from "../../packages/desktop-shell/src/main/territory.ts";
 import type { FileTree } from "../../packages/desktop-shell/src/messages.ts";
 import { readFileTree } from "../../packages/desktop-shell/src/page/file-tree.ts";
@@ -128,7 +129,11 @@ export const currentWindow = { setTitle() {} };
 export const dialogs = { saveFile: () => "" };
 const digest = (algorithm: string) => async (input: Uint8Array | string) => createHash(algorithm).update(input).digest("hex");
 export const digests = { sha256: digest("sha256"), md5: digest("md5") };
+const work = <K extends keyof typeof pictures>(name: K, ...args: unknown[]) =>
+	Promise.resolve((pictures[name] as (...args: unknown[]) => unknown)(sender, ...args));
 export const images = {
+	metadata: (input: string | Uint8Array) => work("images.metadata", input),
+	resize: (...args: unknown[]) => work("images.resize", ...args),
 	png: (data: Uint8Array, width: number, height: number, channels: 3 | 4): Promise<Uint8Array> =>
 		sharp(data, { raw: { width, height, channels } }).png().toBuffer(),
 };

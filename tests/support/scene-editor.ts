@@ -43,7 +43,7 @@ export function createSceneEditor(state: Partial<EditorWindow["state"]> = {}): S
 		layout: {
 			forceUpdate() {},
 			preview,
-			console: { log: write("log"), warn: write("warn"), error: write("error") },
+			console: { log: write("log"), warn: write("warn"), error: write("error"), progress: async () => ({ setState() {} }) },
 			graph: { refresh: async () => {}, setSelectedNode() {} },
 			inspector: { setEditedObject() {} },
 		},

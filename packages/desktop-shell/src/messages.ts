@@ -69,6 +69,9 @@ export interface ImageFacts {
 	hasAlpha: boolean;
 }
 
+/** Stretched, or cropped around its middle. */
+export type ImageFit = "fill" | "cover";
+
 export interface RawImage {
 	data: Uint8Array;
 	width: number;
@@ -178,7 +181,7 @@ export interface ShellRequests {
 	"servers.close"(id: number): void;
 
 	"images.metadata"(input: string | Uint8Array): ImageFacts;
-	"images.resize"(input: string | Uint8Array, width: number, height: number, format?: string): Uint8Array;
+	"images.resize"(input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Uint8Array;
 	"images.raw"(input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 }): RawImage;
 	"images.png"(data: Uint8Array, width: number, height: number, channels: number): Uint8Array;
 

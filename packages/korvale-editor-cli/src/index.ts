@@ -2,5 +2,7 @@
 // records, texts and files alone lives here, for the editor and for packers that run without it.
 
 export { type AssetExport, type ExportCache, exportAssets, isExportedAsset } from "./export/assets.ts";
+export * from "./export/extract-textures.ts";
 export type { ExportFiles } from "./export/host.ts";
+export * from "./export/scaled-sizes.ts";
 export { createScriptIndex, findScripts, type ScriptAttachment, selectScripts } from "./export/script-index.ts";

@@ -1,11 +1,13 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { type ExportCache, exportAssets } from "korvale-editor-cli";
+import { type ExportCache, exportAssets, extractedTexturesFolder } from "korvale-editor-cli";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Breath } from "../../tools/breath.ts";
+import { extractSceneTextures } from "./extract-textures.ts";
 import { exportFiles, listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
+import { optimizeAsset, removeStaleAssets } from "./optimize.ts";
 import { type ExportProgress, showExportProgress } from "./progress.tsx";
 import { createSceneRecord } from "./scene-record.ts";
 import { handleExportScripts } from "./scripts.ts";
@@ -16,6 +18,8 @@ import { handleExportScripts } from "./scripts.ts";
  */
 
 export interface ExportOptions {
+	/** Pictures also get smaller and compressed copies, from which the game chooses. */
+	optimize?: boolean;
 	/** Scripts that are meant for trying out belong to the game, too. */
 	debugMode?: boolean;
 	/** Neither assets nor scripts. */
@@ -72,8 +76,12 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 			return tellOutcome(isSceneComplete);
 		}
 		const areScriptsComplete = await handleExportScripts(editor, options.debugMode);
-		const areAssetsComplete = await copyAssets(editor, exported, progress);
-		return tellOutcome(isSceneComplete && areScriptsComplete && areAssetsComplete);
+		const areAssetsComplete = await copyAssets(editor, exported, options, progress);
+		const isComplete = tellOutcome(isSceneComplete && areScriptsComplete && areAssetsComplete);
+		if (isComplete && options.optimize) {
+			toast.success("Project exported");
+		}
+		return isComplete;
 	} catch (error) {
 		console.error(error);
 		editor.layout.console.error(`Error exporting project:\n ${error instanceof Error ? error.message : error}`);
@@ -108,6 +116,9 @@ async function exportScene(editor: EditorWindow, { projectFolder, scenePath, nam
 	let isComplete = true;
 	const geometries = new ExportedGeometries(folder, name);
 	const record = await createSceneRecord(editor, scene, geometries);
+	const extractedTextures = paths.join(target, extractedTexturesFolder);
+	await files.createFolder(extractedTextures);
+	await extractSceneTextures(editor, record, extractedTextures);
 	const present = await listFiles(folder);
 	await geometries.write(present, (meshName, error) => {
 		isComplete = false;
@@ -139,12 +150,19 @@ async function toText(record: PlainRecord): Promise<string> {
 	return `{${parts.join(",")}}`;
 }
 
-async function copyAssets(editor: EditorWindow, { projectFolder }: ExportedScene, progress: ExportProgress): Promise<boolean> {
+async function copyAssets(
+	editor: EditorWindow,
+	{ projectFolder }: ExportedScene,
+	{ optimize }: ExportOptions,
+	progress: ExportProgress,
+): Promise<boolean> {
 	let isComplete = true;
 	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
 	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));
 	const before = JSON.stringify(cache);
-	await exportAssets({
+	const scenePath = paths.join(projectFolder, "public/scene");
+	const exportedAssets: string[] = [];
+	const copies = await exportAssets({
 		projectFolder,
 		files: exportFiles,
 		cache,
@@ -153,7 +171,11 @@ async function copyAssets(editor: EditorWindow, { projectFolder }: ExportedScene
 			isComplete = false;
 			editor.layout.console.error(`"${name}" was not exported: ${error instanceof Error ? error.message : error}`);
 		},
+		...(optimize && { process: (path, isNew) => optimizeAsset(editor, path, { force: isNew, scenePath, exportedAssets }) }),
 	});
+	if (optimize) {
+		await removeStaleAssets(scenePath, [...copies, ...exportedAssets]);
+	}
 	if (JSON.stringify(cache) !== before) {
 		await files.write(cachePath, JSON.stringify(cache, null, "\t"));
 	}

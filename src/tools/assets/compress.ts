@@ -88,7 +88,7 @@ async function compress(
 		exportedAssets?.push(output);
 		return null;
 	}
-	if (!force && (await files.exists(output))) {
+	if (!force && (await isNewerThan(output, source))) {
 		exportedAssets?.push(output);
 		return output;
 	}
@@ -112,6 +112,11 @@ async function compress(
 	line.setState({ done: true, message: `Compressed image "${name}"` });
 	exportedAssets?.push(output);
 	return output;
+}
+
+async function isNewerThan(path: string, source: string): Promise<boolean> {
+	const [own, original] = await Promise.all([files.stat(path), files.stat(source)]);
+	return own !== null && (original === null || own.modified >= original.modified);
 }
 
 /** Only PNG files tell, in their header. */

@@ -1,11 +1,12 @@
-import type { ImageFacts, RawImage } from "../messages.ts";
+import type { ImageFacts, ImageFit, RawImage } from "../messages.ts";
 import { request } from "./link.ts";
 
 /** Pictures, worked on outside the page. An input is a path or the file's bytes. */
 export const images = {
 	metadata: (input: string | Uint8Array): Promise<ImageFacts> => request("images.metadata", input),
-	resize: (input: string | Uint8Array, width: number, height: number, format?: string): Promise<Uint8Array> =>
-		request("images.resize", input, width, height, format),
+	/** To exactly this size; in the input's own format unless another one is named. */
+	resize: (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit): Promise<Uint8Array> =>
+		request("images.resize", input, width, height, format, fit),
 	raw: (input: string | Uint8Array, options: { width?: number; height?: number; channels?: 1 | 4 } = {}): Promise<RawImage> =>
 		request("images.raw", input, options),
 	png: (data: Uint8Array, width: number, height: number, channels: number): Promise<Uint8Array> =>

@@ -18,8 +18,8 @@ export const images: HandlersOf<"images"> = {
 		const { format = "", width = 0, height = 0, hasAlpha = false } = await (await open(territory, input)).metadata();
 		return { format, width, height, hasAlpha };
 	},
-	"images.resize": async ({ window: { territory } }, input, width, height, format) => {
-		const image = (await open(territory, input)).resize(width, height, { fit: "fill" });
+	"images.resize": async ({ window: { territory } }, input, width, height, format, fit = "fill") => {
+		const image = (await open(territory, input)).resize(width, height, { fit });
 		return (format ? image.toFormat(format as "png") : image).toBuffer();
 	},
 	"images.raw": async ({ window: { territory } }, input, { width, height, channels }) => {

@@ -1,0 +1,23 @@
+export interface PictureSize {
+	width: number;
+	height: number;
+}
+
+const isPowerOfTwo = (value: number) => value > 0 && (value & (value - 1)) === 0;
+const lowerToPowerOfTwo = (value: number) => (value > 0 ? 2 ** Math.floor(Math.log2(value)) : 0);
+
+/** Of the copies that games with medium and low quality load. Where one side is a power of two, all are. */
+export function getScaledSizes({ width, height }: PictureSize): PictureSize[] {
+	const isFitted = isPowerOfTwo(width) || isPowerOfTwo(height);
+	return [0.66, 0.33].map((factor) => {
+		const [scaledWidth, scaledHeight] = [width, height].map((side) => {
+			const scaled = Math.trunc(side * factor);
+			return isFitted ? lowerToPowerOfTwo(scaled) : scaled;
+		}) as [number, number];
+		return { width: scaledWidth, height: scaledHeight };
+	});
+}
+
+/** "wood.png" → "wood_512_256.png" */
+export const getScaledName = (path: string, { width, height }: PictureSize): string =>
+	path.replace(/\.[^./]*$/, (ending) => `_${width}_${height}${ending.toLowerCase()}`);

@@ -1,0 +1,190 @@
+import { existsSync } from "node:fs";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { FileReading, type Mesh, type Node, NullEngine, type ParticleSystem, type PlainRecord, Scene, Texture } from "korvale";
+import { loadScene } from "korvale-editor-tools";
+import sharp from "sharp";
+import { afterEach, expect, test, vi } from "vitest";
+import { shell } from "../../../tests/support/file-shell.ts";
+import {
+	createScene,
+	openScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+} from "../../../tests/support/scene-folder.ts";
+import { type ExportOptions, exportProject } from "./export.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
+
+/** Programs that the export has started. */
+const runs: string[][] = [];
+vi.mock("../../tools/process.ts", () => ({
+	async executeAsync(program: string, args: string[]) {
+		runs.push([program, ...args]);
+		await writeFile(args.at(-1)!, "compressed");
+	},
+}));
+
+startWithSceneFolder();
+afterEach(() => {
+	FileReading.read = null;
+	runs.length = 0;
+});
+
+/** The scene of every kind in a project that can be exported. */
+async function openEveryKind() {
+	await createScene();
+	const window = await openScene();
+	Object.assign(window.editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
+	const run = (options: ExportOptions = {}) => exportProject(window.editor, { noDialog: true, noProgress: true, ...options });
+	return { ...window, run };
+}
+
+const readExported = async (): Promise<PlainRecord> => JSON.parse(await readFile(join(project(), "public/scene/main.korvale"), "utf8"));
+
+async function playExported(): Promise<Scene> {
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const scene = new Scene(new NullEngine());
+	await loadScene(`${project()}/public/scene/`, "main.korvale", scene);
+	return scene;
+}
+
+/** Where each node is and what it is made of. */
+function describe(scene: Scene) {
+	const nodes: Node[] = [...scene.transformNodes, ...scene.meshes, ...scene.cameras, ...scene.lights];
+	const wanted = nodes.filter((node) => !["EditorCamera", "ClusteredLightContainer"].includes(node.getClassName()));
+	const entries = wanted.map((node): [string, object] => {
+		const { material, skeleton, morphTargetManager } = node as Partial<Mesh>;
+		node.computeWorldMatrix(true);
+		const place = [...node.getWorldMatrix().m].map((value) => Math.round(value * 100) / 100 + 0);
+		return [
+			node.id,
+			{
+				parent: node.parent?.id,
+				isEnabled: node.isEnabled(false),
+				place,
+				vertices: (node as Partial<Mesh>).getTotalVertices?.(),
+				levels: (node as Partial<Mesh>).getLODLevels?.().map(({ distanceOrScreenCoverage, mesh }) => [distanceOrScreenCoverage, mesh?.id]),
+				material: node.metadata?.isCollisionMesh ? undefined : material?.id,
+				bones: skeleton?.bones.length,
+				targets: morphTargetManager?.numTargets,
+				body: (node as Partial<Mesh>).physicsAggregate?.shape.type,
+			},
+		];
+	});
+	return Object.fromEntries(entries.sort(([a], [b]) => a.localeCompare(b)));
+}
+
+test("a game finds every kind of object as it is in the editor, and nothing that is kept out", async () => {
+	const { scene, lines, run } = await openEveryKind();
+	const before = JSON.stringify(describe(scene));
+	const hidden = scene.getTransformNodeByName("Empty parent")!;
+	hidden.metadata = { doNotSerialize: true };
+	scene.getMeshByName("Morphed")!.parent = hidden;
+	expect(await run({ sceneOnly: true })).toBe(true);
+	expect(trouble(lines)).toEqual([]);
+	const game = describe(await playExported());
+	expect(game).not.toHaveProperty("empty-parent");
+	expect(game).not.toHaveProperty("morphed");
+
+	scene.getMeshByName("Morphed")!.parent = null;
+	hidden.metadata = {};
+	expect(await run({ sceneOnly: true })).toBe(true);
+	expect(describe(await playExported())).toEqual(describe(scene));
+	expect(JSON.stringify(describe(scene))).toBe(before);
+});
+
+test("a second export writes only what has changed", async () => {
+	const { scene, run } = await openEveryKind();
+	await writeFile(join(project(), "assets/notes.json"), "{}");
+	await run();
+	const first = await readFolder(join(project(), "public"));
+	const written: string[] = [];
+	shell.beforeChange = (operation, path) => {
+		if (operation !== "files.createFolder") {
+			written.push(path.slice(project().length));
+		}
+	};
+	scene.getMeshByName("Twin")!.position.x = 5;
+	await run();
+	expect(written).toEqual(["/public/scene/main.korvale"]);
+	expect(Object.keys(await readFolder(join(project(), "public")))).toEqual(Object.keys(first));
+});
+
+test("a geometry that can't be written stays in the scene's file, and no success is told", async () => {
+	const { scene, lines, run } = await openEveryKind();
+	shell.beforeChange = (_, path) => {
+		if (path.endsWith("sphere-geometry.korvalebinarymeshdata")) {
+			throw new Error("the disk is full");
+		}
+	};
+	expect(await run()).toBe(false);
+	expect(lines).toContain("error: Export: Failed to write geometry for mesh Sphere: the disk is full");
+	expect((await playExported()).getMeshByName("Sphere")!.getTotalVertices()).toBe(scene.getMeshByName("Sphere")!.getTotalVertices());
+});
+
+test("a scene that is not completely loaded, or has the name of the assets, leaves the last export as it was", async () => {
+	const { editor, lines, run } = await openEveryKind();
+	await run();
+	const before = await readFolder(join(project(), "public"));
+	editor.layout.preview.loadedScenePath = null;
+	expect(await run()).toBe(false);
+	const path = join(project(), "assets/assets.scene");
+	editor.layout.preview.loadedScenePath = path;
+	Object.assign(editor.state, { lastOpenedScenePath: path });
+	expect(await run()).toBe(false);
+	expect(await readFolder(join(project(), "public"))).toEqual(before);
+	expect(trouble(lines).filter((line) => line.includes("export"))).toEqual([
+		expect.stringContaining("is not completely loaded"),
+		expect.stringContaining('can\'t be exported under the name "assets"'),
+	]);
+});
+
+test("an optimized export adds smaller and compressed pictures, and takes pictures out of records", async () => {
+	const { editor, scene, run } = await openEveryKind();
+	vi.stubGlobal("localStorage", { getItem: (key: string) => (key === "editor-compressed-textures-cli-path" ? "/tools/pvr" : null) });
+	Object.assign(editor.state, { compressedTexturesEnabled: true });
+	const picture = (width: number, height: number) =>
+		sharp({ create: { width, height, channels: 3, background: "red" } })
+			.png()
+			.toBuffer();
+	await writeFile(join(project(), "assets/Wood.PNG"), await picture(64, 40));
+	const embedded = `data:image/png;base64,${(await picture(4, 4)).toString("base64")}`;
+	const blocks = [
+		{ customType: "KORVALE.TextureBlock", texture: { name: embedded, url: embedded } },
+		{ customType: "KORVALE.TextureBlock", texture: { name: "data:image/png;base64,AAAA" } },
+	];
+	await writeFile(join(project(), "assets/glass.material"), JSON.stringify({ customType: "KORVALE.NodeMaterial", blocks }));
+	const smoke = scene.particleSystems[0] as ParticleSystem;
+	smoke.particleTexture = new Texture(embedded, scene);
+	const stale = join(project(), "public/scene/assets/old.png");
+	await mkdir(join(stale, ".."), { recursive: true });
+	await writeFile(stale, "");
+
+	await run({ optimize: true });
+	const folder = join(project(), "public/scene/assets");
+	const names = Object.keys(await readFolder(folder));
+	const variants = (name: string) => ["-astc", "-dxt", "-etc1", "-etc2", "-pvrtc"].map((variant) => `${name}${variant}.ktx`);
+	expect(names.filter((name) => name.startsWith("Wood"))).toEqual(
+		["Wood.PNG", "Wood_16_8.png", "Wood_32_16.png", ...["Wood", "Wood_16_8", "Wood_32_16"].flatMap(variants)].sort(),
+	);
+	const material = JSON.parse(await readFile(join(folder, "glass.material"), "utf8"));
+	const extracted: string = material.blocks[0].texture.name;
+	expect(extracted).toMatch(/^assets\/editor-generated_extracted-textures\/[0-9a-f]{32}\.png$/);
+	expect(material.blocks[0].texture.metadata).toEqual({ baseSize: { width: 4, height: 4 } });
+	expect(material.blocks[1]).toEqual(blocks[1]);
+	expect((await readExported()).particleSystems[0].texture.name).toBe(extracted);
+	expect(names.filter((name) => name.startsWith("editor-generated") && name.endsWith(".png"))).toHaveLength(1);
+	expect(existsSync(stale)).toBe(false);
+
+	// What an exported file still names stays, though nothing is copied or made again.
+	runs.length = 0;
+	await run({ optimize: true });
+	expect(Object.keys(await readFolder(folder))).toEqual(names);
+	expect(runs).toEqual([]);
+});

@@ -1,0 +1,45 @@
+import { digests, files, images, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import * as extraction from "korvale-editor-cli";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { download } from "../../tools/download.ts";
+import { isProjectTrusted } from "../../tools/project-trust.ts";
+
+/** What the extraction of textures asks of this window. */
+function getPictureTools({ state, layout }: EditorWindow): extraction.PictureTools {
+	return {
+		files,
+		measure: images.metadata,
+		md5: digests.md5,
+		async download(url) {
+			if (!state.projectPath || !(await isProjectTrusted(paths.dirname(state.projectPath)))) {
+				throw new Error("You have not trusted the project, so nothing is loaded from the web for it.");
+			}
+			return download(url);
+		},
+		fail: (message) => layout.console.error(message),
+	};
+}
+
+/** Gives the pictures within a node material files of their own, and changes its record so. Answers the files' paths. */
+export const extractNodeMaterialTextures = (editor: EditorWindow, options: { materialData: PlainRecord; assetsDirectory: string }) =>
+	extraction.extractNodeMaterialTextures(getPictureTools(editor), options);
+
+export const extractParticleSystemTextures = (editor: EditorWindow, particleSystem: PlainRecord, options: { assetsDirectory: string }) =>
+	extraction.extractParticleSystemTextures(getPictureTools(editor), particleSystem, options);
+
+export const extractNodeParticleSystemSetTextures = (
+	editor: EditorWindow,
+	options: { particlesData: PlainRecord; assetsDirectory: string },
+) => extraction.extractNodeParticleSystemSetTextures(getPictureTools(editor), options);
+
+/** All that an exported scene's records hold. */
+export async function extractSceneTextures(editor: EditorWindow, record: PlainRecord, assetsDirectory: string): Promise<void> {
+	const isNodeMaterial = ({ customType }: PlainRecord) => customType === "KORVALE.NodeMaterial";
+	const particles: PlainRecord[] = record.particleSystems ?? [];
+	const materials: PlainRecord[] = (record.materials ?? []).filter(isNodeMaterial);
+	const sets: PlainRecord[] = (record.meshes ?? []).flatMap((mesh: PlainRecord) => mesh.nodeParticleSystemSet ?? []);
+	await Promise.all(particles.map((system) => extractParticleSystemTextures(editor, system, { assetsDirectory })));
+	await Promise.all(materials.map((materialData) => extractNodeMaterialTextures(editor, { materialData, assetsDirectory })));
+	await Promise.all(sets.map((particlesData) => extractNodeParticleSystemSetTextures(editor, { particlesData, assetsDirectory })));
+}

@@ -1,0 +1,101 @@
+import { files, images, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import { extractedTexturesFolder, getScaledName, getScaledSizes } from "korvale-editor-cli";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { compressFileToKtx } from "../../tools/assets/compress.ts";
+import { assetsImageExtensions } from "../../tools/assets/extensions.ts";
+import { extractNodeMaterialTextures, extractNodeParticleSystemSetTextures } from "./extract-textures.ts";
+import { listFiles } from "./files.ts";
+
+// What optimized exports add: smaller and compressed copies of pictures, from which games choose.
+
+interface OptimizeOptions {
+	/** The copy has changed: what was derived from it is made anew. */
+	force: boolean;
+	/** The folder of the exported scenes. */
+	scenePath: string;
+	/** Takes all files that the export needs. */
+	exportedAssets: string[];
+}
+
+/** Derives all that a copied asset can have. */
+export async function optimizeAsset(editor: EditorWindow, path: string, options: OptimizeOptions): Promise<void> {
+	await compressFileToKtx(editor, path, options);
+	const ending = paths.extname(path).toLowerCase();
+	if (assetsImageExtensions.includes(ending)) {
+		await processExportedTexture(editor, path, options);
+	} else if (ending === ".material" || ending === ".npss") {
+		await extractAssetTextures(editor, path, options);
+	}
+}
+
+/** Makes the copies for medium and low quality. */
+export async function processExportedTexture(
+	editor: EditorWindow,
+	path: string,
+	{ force, exportedAssets }: Pick<OptimizeOptions, "force" | "exportedAssets">,
+): Promise<void> {
+	const { console } = editor.layout;
+	const { width, height } = await images.metadata(path);
+	if (!width || !height) {
+		console.error(`Failed to compute exported image "${path}". Image metadata is invalid.`);
+		return;
+	}
+	for (const size of getScaledSizes({ width, height })) {
+		const copy = getScaledName(path, size);
+		const name = paths.basename(copy);
+		exportedAssets.push(copy);
+		if (force || !(await files.exists(copy))) {
+			const line = await console.progress(`Exporting scaled image "${name}"`);
+			try {
+				await files.write(copy, await images.resize(path, size.width, size.height, undefined, "cover"));
+				line.setState({ done: true, message: `Exported image scaled image "${name}"` });
+			} catch {
+				line.setState({ error: true, message: `Failed to export image scaled image "${name}"` });
+				continue;
+			}
+		}
+		await compressFileToKtx(editor, copy, { force, exportedAssets });
+	}
+}
+
+/** Of a node material or a set of particles. The copy then names the new files. */
+async function extractAssetTextures(editor: EditorWindow, path: string, { force, scenePath, exportedAssets }: OptimizeOptions) {
+	const record = await files.readJson<PlainRecord>(path);
+	const assetsDirectory = paths.join(scenePath, extractedTexturesFolder);
+	const extractions: Record<string, () => Promise<string[]>> = {
+		"KORVALE.NodeMaterial": () => extractNodeMaterialTextures(editor, { materialData: record, assetsDirectory }),
+		"KORVALE.NodeParticleSystemSet": () => extractNodeParticleSystemSetTextures(editor, { particlesData: record, assetsDirectory }),
+	};
+	const extracted = Object.hasOwn(extractions, record?.customType) ? await extractions[record.customType]!() : [];
+	if (extracted.length > 0) {
+		await files.write(path, JSON.stringify(record));
+	}
+	const textures = extracted.map((name) => paths.join(scenePath, name));
+	exportedAssets.push(...textures);
+	await Promise.all(textures.map((texture) => compressFileToKtx(editor, texture, { force, exportedAssets })));
+}
+
+/** Removes what earlier exports have left, but nothing that an exported file still names. */
+export async function removeStaleAssets(scenePath: string, exportedAssets: readonly string[]): Promise<void> {
+	const found = [...(await listFiles(scenePath)).keys()];
+	const named = await findNamedTextures(scenePath, found);
+	const kept = new Set([...exportedAssets, ...named]);
+	const stale = found.filter((name) => name.startsWith("assets/")).map((name) => paths.join(scenePath, name));
+	await Promise.all(stale.filter((path) => !kept.has(path)).map((path) => files.remove(path)));
+}
+
+async function findNamedTextures(scenePath: string, names: string[]): Promise<string[]> {
+	const readers = names.filter((name) => /\.(korvale|material|npss|json)$/i.test(name)).map((name) => paths.join(scenePath, name));
+	const pattern = new RegExp(`${extractedTexturesFolder}/([0-9a-f]{32})\\.\\w+`, "g");
+	const decoder = new TextDecoder();
+	const contents = await files.readMany(readers);
+	const textures = new Set(
+		contents.flatMap((content) =>
+			content instanceof Error ? [] : [...decoder.decode(content).matchAll(pattern)].map(([, digest]) => digest!),
+		),
+	);
+	// With their compressed copies.
+	const isNamed = (name: string) => name.startsWith(`${extractedTexturesFolder}/`) && textures.has(paths.basename(name).slice(0, 32));
+	return names.filter(isNamed).map((name) => paths.join(scenePath, name));
+}
