@@ -3,7 +3,7 @@ import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { CubeTexture, type PBRMaterial, Texture, type TransformNode } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { shell } from "../../../tests/support/file-shell.ts";
+import { messages, shell } from "../../../tests/support/file-shell.ts";
 import {
 	createScene,
 	openScene,
@@ -19,6 +19,7 @@ import { clearUndoRedo, registerUndoRedo } from "../../tools/undoredo.ts";
 import { assetsCache, forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
 import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
+import { followInWindow, type MovedAssets } from "./follow-in-window.ts";
 import { moveAsset, moveAssets } from "./move-assets.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -150,6 +151,16 @@ test("all that a scene uses is found where it was moved: at once, after reopenin
 	const texts = Object.entries(await readFolder(project())).filter(([, text]) => /textures\/wood|crane\.ts/.test(text));
 	expect(texts.map(([path]) => path)).toEqual(["assets/pictures/oak.png", "src/machines/lift.ts"]);
 	expect(describeUses(await open())).toEqual(moved);
+});
+
+test("another window on the same project follows", async () => {
+	await createProject();
+	const [window, other] = [await open(), await open()];
+	const heard = vi.spyOn(messages, "send");
+	await window.move(["assets/textures", "assets/pictures"]);
+	const [, , news] = heard.mock.calls.find(([name]) => name === "main:asset-updated")! as unknown[];
+	await followInWindow(other.editor, news as MovedAssets);
+	expect(describeUses(other).texture).toBe("assets/pictures/wood.png");
 });
 
 test("what an undo brings back names the new path, too", async () => {

@@ -1,11 +1,11 @@
 import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
+import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { applyAssetsCache, assetsCache, loadSavedAssetsCache, recordAssetMoves, saveAssetsCache } from "../assets-cache.ts";
 import { rewriteAsOwn } from "../rewrite-as-own.ts";
 import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
-import { followMoves, followMovesInScene } from "./follow.ts";
+import { followInWindow, type MovedAssets } from "./follow-in-window.ts";
 import { removeExportedScene, rewriteSceneFolder } from "./scene-paths.ts";
 
 /** A file or folder, by absolute paths. */
@@ -87,6 +87,10 @@ async function listMoves(projectFolder: string, { from, to }: AssetMove): Promis
 		return new Map([[oldPath, newPath]]);
 	}
 	const moves = new Map<string, string>();
+	if (oldPath.startsWith("node_modules")) {
+		// A hundred thousand files, none of which a scene knows by its path.
+		return moves;
+	}
 	for (const name of (await files.listTree(from)).keys()) {
 		const parts = name.split("/");
 		const scene = parts.findIndex((part, index) => index < parts.length - 1 && isScene(part));
@@ -109,32 +113,22 @@ export async function freeNames(editor: EditorWindow, newPaths: readonly string[
 }
 
 async function followEverywhere(editor: EditorWindow, projectFolder: string, { from, to }: AssetMove, moved: Map<string, string>) {
-	const { preview, graph, inspector, console } = editor.layout;
-	const inProject = (path: string) => paths.join(projectFolder, path);
-	const absolute = [...moved].map(([oldPath, newPath]) => [inProject(oldPath), inProject(newPath)] as const);
-	if (preview.scene) {
-		followMovesInScene(preview.scene, new Map([...moved, ...absolute]));
-	}
-	if (inspector.state.editedObject instanceof FileInspectorObject) {
-		followMoves([inspector.state.editedObject], new Map(absolute));
-	}
-	const follow = (path: string | null) => (path === from || (path && paths.isInside(from, path)) ? to + path.slice(from.length) : path);
-	preview.loadedScenePath = follow(preview.loadedScenePath);
-	const lastOpenedScenePath = follow(editor.state.lastOpenedScenePath);
+	const { lastOpenedScenePath } = editor.state;
+	const news: MovedAssets = { projectFolder, from, to, moved: [...moved] };
+	await followInWindow(editor, news);
+	sendToMainProcess("main:asset-updated", "moved", news);
 	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
-		await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));
 		await saveProjectConfiguration(editor);
 	}
 	for (const [oldPath, newPath] of [...moved].filter(([path]) => isScene(path))) {
-		const oldScene = paths.join(projectFolder, oldPath);
 		try {
 			await rewriteAsOwn(editor, () => rewriteSceneFolder(paths.join(projectFolder, newPath), oldPath, newPath));
-			await removeExportedScene(projectFolder, oldScene);
+			await removeExportedScene(projectFolder, paths.join(projectFolder, oldPath));
 		} catch (error) {
 			// Loaders know where everything went, and the next save tries again.
 			console.warn(`"${newPath}" was moved, but not all of its files know yet: ${error instanceof Error ? error.message : error}`);
 		}
 	}
-	void graph.refresh();
-	inspector.refresh();
+	void editor.layout.graph.refresh();
+	editor.layout.inspector.refresh();
 }

@@ -2,6 +2,7 @@ import type { AbstractMesh, AssetContainer, Material, MultiMaterial, Node, Plain
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { isMaterialUsed } from "../../tools/material/in-use.ts";
 import { isTextureUsed } from "../../tools/texture/in-use.ts";
 
 /** On the root of a model that follows its file: the file's path in the project. */
@@ -85,12 +86,9 @@ class Belongings {
 				skeleton.dispose();
 			}
 		}
-		const isWorn = (material: Material) =>
-			scene.meshes.some((mesh) => mesh.material === material) ||
-			scene.multiMaterials.some(({ subMaterials }) => subMaterials.includes(material));
 		// Those that hold others come first.
 		for (const material of this._materials.toSorted((a, b) => Number("subMaterials" in b) - Number("subMaterials" in a))) {
-			if (!isWorn(material)) {
+			if (!isMaterialUsed(material)) {
 				material.dispose();
 			}
 		}

@@ -4,6 +4,8 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
 import { onWindowMessage } from "../../tools/window-messages.ts";
+import { forgetAssetsCache } from "../assets-cache.ts";
+import { followInWindow, type MovedAssets } from "../moves/follow-in-window.ts";
 import { reloadGuiTexture } from "./gui.ts";
 import { reloadMaterial } from "./material.ts";
 import { reloadMeshes } from "./meshes.ts";
@@ -67,6 +69,14 @@ export function followOtherWindows(editor: EditorWindow): () => void {
 	return onWindowMessage("asset-updated", (kind, data) => {
 		if (kind === "gui") {
 			reloadGuiTexture(editor, data as PlainRecord); // what the window for GUIs sends
+		}
+		if (kind === "moved") {
+			const news = data as MovedAssets; // from the same function in another window
+			if (projectConfiguration.path && news.projectFolder === paths.dirname(projectConfiguration.path)) {
+				// That window looks after the list of moves; here it is read again when it is needed.
+				forgetAssetsCache();
+				void followInWindow(editor, news);
+			}
 		}
 	});
 }
