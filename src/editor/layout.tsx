@@ -8,6 +8,7 @@ import { EditorGraph } from "./layout/graph/graph.tsx";
 import { EditorInspector } from "./layout/inspector/inspector.tsx";
 import { PanelBoundary } from "./layout/panel-boundary.tsx";
 import { EditorPreview } from "./layout/preview/preview.tsx";
+import { EditorTerminal } from "./layout/terminal/terminal.tsx";
 import { EditorToolbar } from "./layout/toolbar/toolbar.tsx";
 import type { Editor } from "./main.tsx";
 
@@ -35,6 +36,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	inspector!: EditorInspector;
 	graph!: EditorGraph;
 	assets!: EditorAssetsBrowser;
+	terminal!: EditorTerminal;
 
 	/** Notified after every change of the arrangement, once it is stored. */
 	readonly onLayoutChanged = new Observable<void>();
@@ -47,6 +49,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 			"assets-browser",
 			<EditorAssetsBrowser key="assets-browser" editor={this.props.editor} ref={(panel) => this._setPanel("assets", panel)} />,
 		],
+		["terminal", <EditorTerminal key="terminal" editor={this.props.editor} ref={(panel) => this._setPanel("terminal", panel)} />],
 		["graph", <EditorGraph key="graph" editor={this.props.editor} ref={(panel) => this._setPanel("graph", panel)} />],
 	]);
 
@@ -110,7 +113,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		return parent instanceof TabSetNode && parent.isMaximized();
 	}
 
-	private _setPanel(name: "preview" | "console" | "inspector" | "graph" | "assets", panel: Component | null) {
+	private _setPanel(name: "preview" | "console" | "inspector" | "graph" | "assets" | "terminal", panel: Component | null) {
 		// A panel that is built anew after an error first clears its place, then takes it again.
 		if (panel) {
 			Object.assign(this, { [name]: panel });

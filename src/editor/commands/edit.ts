@@ -10,6 +10,7 @@ export const commands: Record<string, Command> = {
 	copy: { run: ({ layout }) => editText("copy", () => layout.graph.copySelectedNodes()) },
 	paste: { run: ({ layout }) => editText("paste", () => layout.graph.pasteSelectedNodes()) },
 	"edit-project": { run: (editor) => editor.setState({ editProject: true }) },
+	"edit-preferences": { run: (editor) => editor.setState({ editPreferences: true }) },
 	"remove-selection": {
 		text: "Remove",
 		keys: "Delete",

@@ -15,7 +15,7 @@ const keyLists = {
 	keysDownward: { code: 81, key: "KeyQ" },
 } as const;
 
-type KeyList = keyof typeof keyLists;
+export type KeyList = keyof typeof keyLists;
 const keyListNames = Object.keys(keyLists) as KeyList[];
 
 type Preferences = Partial<Record<KeyList, number[]> & { panSensitivityMultiplier: number }>;
@@ -91,6 +91,12 @@ export class EditorCamera extends FreeCamera {
 			this._setLayoutKeys();
 		}
 		this.panSensitivityMultiplier = preferences.panSensitivityMultiplier ?? this.panSensitivityMultiplier;
+	}
+
+	/** Keeps the keys and the pan speed for all scenes. Throws when the store refuses. */
+	saveToPreferences(): void {
+		const keys = Object.fromEntries(keyListNames.map((name) => [name, this[name]]));
+		localStorage.setItem(preferencesKey, JSON.stringify({ ...keys, panSensitivityMultiplier: this.panSensitivityMultiplier }));
 	}
 
 	/** The keys are the user's own, whatever the scene. A save while Shift is held must not keep the slow speed. */

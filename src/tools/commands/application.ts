@@ -5,6 +5,7 @@ export const applicationMenu: Menu = {
 	only: "native",
 	groups: [
 		[{ id: "about", text: "About Korvale Editor", role: "about" }],
+		[{ id: "edit-preferences", text: "Preferences...", keys: "Command+," }],
 		[{ id: "quit", text: "Exit Korvale Editor", keys: "CommandOrControl+Q" }],
 	],
 };

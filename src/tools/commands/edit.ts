@@ -13,5 +13,7 @@ export const editMenu: Menu = {
 			{ id: "paste", text: "Paste", keys: "CommandOrControl+V", role: "paste" },
 		],
 		[{ id: "edit-project", text: "Project..." }],
+		// On the native menu it stands in the application's own.
+		[{ id: "edit-preferences", text: "Preferences...", only: "window" }],
 	],
 };

@@ -27,5 +27,15 @@ export const inspector: ObjectInspector<EditorCamera> = {
 				},
 			],
 		},
+		{
+			kind: "section",
+			title: "Keys",
+			rows: [
+				{
+					kind: "buttons",
+					buttons: [{ text: "Configure in preferences...", run: (_camera, editor) => editor.setState({ editPreferences: true }) }],
+				},
+			],
+		},
 	],
 };

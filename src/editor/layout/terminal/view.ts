@@ -1,0 +1,116 @@
+import "@xterm/xterm/css/xterm.css";
+import { FitAddon } from "@xterm/addon-fit";
+import { WebglAddon } from "@xterm/addon-webgl";
+import { type ITerminalOptions, Terminal } from "@xterm/xterm";
+
+const settings: ITerminalOptions = {
+	fontSize: 14,
+	lineHeight: 1.2,
+	letterSpacing: 0,
+	fontWeight: "400",
+	fontWeightBold: "700",
+	fontFamily: "'Monaco', 'Menlo', 'Consolas', 'Courier New', monospace",
+	allowTransparency: true,
+	cursorBlink: true,
+	convertEol: true,
+	theme: {
+		background: "#0000",
+		foreground: "#d4d4d4",
+		selectionBackground: "rgba(255, 255, 255, 0.3)",
+		selectionForeground: "#ffffff",
+	},
+	// What programs may ask of the window. Nothing that changes it.
+	windowOptions: { getWinSizePixels: true, getCellSizePixels: true, getWinSizeChars: true },
+};
+
+/** The emulator in an area of the page, always as large as the area. `changes` adjust the settings. */
+export class TerminalView {
+	private readonly terminal: Terminal;
+	private readonly fitting = new FitAddon();
+	private readonly watching: ResizeObserver;
+	private renderer: WebglAddon | undefined;
+	private nextFit = 0;
+
+	constructor(
+		private readonly area: HTMLElement,
+		changes: ITerminalOptions = {},
+	) {
+		this.terminal = new Terminal({ ...settings, ...changes });
+		this.terminal.loadAddon(this.fitting);
+		this.terminal.open(area);
+		this.terminal.attachCustomKeyEventHandler((event) => this.copyByKey(event));
+		try {
+			const renderer = new WebglAddon();
+			renderer.onContextLoss(() => renderer.dispose());
+			this.terminal.loadAddon(renderer);
+			this.renderer = renderer;
+		} catch {
+			// The emulator draws by itself then.
+		}
+		this.watching = new ResizeObserver(() => this.scheduleFit());
+		this.watching.observe(area);
+		this.scheduleFit();
+	}
+
+	get columns(): number {
+		return this.terminal.cols;
+	}
+
+	get rows(): number {
+		return this.terminal.rows;
+	}
+
+	/** Keys, pasted text, and answers to what programs ask of the terminal. */
+	onInput(listener: (text: string) => void): void {
+		this.terminal.onData(listener);
+	}
+
+	onResize(listener: (columns: number, rows: number) => void): void {
+		this.terminal.onResize(({ cols, rows }) => listener(cols, rows));
+	}
+
+	write(text: string): void {
+		this.terminal.write(text);
+	}
+
+	/** Behind all that was written so far. Also ends the modes that a killed program left behind. */
+	clear(): void {
+		this.terminal.write("", () => this.terminal.reset());
+	}
+
+	fit(): void {
+		// A tab in the back measures nothing. Lines that were broken for two columns would stay so.
+		const size = this.area.clientWidth > 0 && this.area.clientHeight > 0 ? this.fitting.proposeDimensions() : undefined;
+		if (size && Number.isFinite(size.cols) && Number.isFinite(size.rows) && size.cols > 0 && size.rows > 0) {
+			this.terminal.resize(size.cols, size.rows);
+		}
+	}
+
+	dispose(): void {
+		cancelAnimationFrame(this.nextFit);
+		this.watching.disconnect();
+		try {
+			this.renderer?.dispose();
+		} catch {
+			// Its context may be lost already.
+		}
+		this.terminal.dispose();
+	}
+
+	private scheduleFit() {
+		cancelAnimationFrame(this.nextFit);
+		this.nextFit = requestAnimationFrame(() => this.fit());
+	}
+
+	/** Ctrl+C belongs to the shell. With Shift it copies, as in other terminals; the browser would open its own tools. */
+	private copyByKey(event: KeyboardEvent): boolean {
+		const isCopy = event.ctrlKey && event.shiftKey && !event.altKey && event.code === "KeyC";
+		if (isCopy) {
+			event.preventDefault();
+			if (event.type === "keydown" && this.terminal.hasSelection()) {
+				void navigator.clipboard.writeText(this.terminal.getSelection());
+			}
+		}
+		return !isCopy;
+	}
+}

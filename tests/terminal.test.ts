@@ -1,0 +1,72 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { Viewport } from "./support/viewport.ts";
+
+const isRunning = (id: number) => {
+	try {
+		return process.kill(id, 0);
+	} catch {
+		return false;
+	}
+};
+
+test("the terminal is the user's shell in the project's folder: it takes every key, fills its panel and ends with its project", async () => {
+	const editor = await openFixture("empty");
+	const viewport = await Viewport.of(editor);
+	const { application, page } = editor;
+	await editor.click("Add", "Box Mesh");
+
+	/** Types a line and waits for what it writes into a file of the shell's folder. */
+	const answer = async (line: string, folder = editor.projectFolder) => {
+		const file = join(folder, `${crypto.randomUUID()}.txt`);
+		await page.keyboard.type(`(${line}) > ${file}.part; mv ${file}.part ${file}\n`);
+		await expect.poll(() => existsSync(file)).toBe(true);
+		return readFileSync(file, "utf8").trim();
+	};
+	const size = async () => (await answer("stty size")).split(" ").map(Number) as [number, number];
+
+	await editor.click("Terminal");
+	const area = page.getByTestId("terminal");
+	await area.locator("textarea").waitFor({ state: "attached" });
+	await area.click();
+	expect(await answer("pwd")).toBe(editor.projectFolder);
+
+	// Keys that mean something to the scene elsewhere.
+	await page.keyboard.type("sleep 500\n");
+	await editor.keys("Control+C");
+	await page.keyboard.type("cat > typed\nfrom the user\n");
+	await editor.keys("Control+D", "Delete", "Control+R", "Control+C");
+	await page.keyboard.type("sleep 500\n");
+	await editor.keys("Control+Z");
+	expect(await answer("cat typed; jobs")).toContain("from the user");
+	await page.keyboard.type("kill %1\n");
+	expect(await page.getByRole("treeitem", { name: "New Box" }).count()).toBe(1);
+	expect(await viewport.editor.evaluate(({ layout }) => layout.preview.scene!.meshes.length)).toBeGreaterThan(0);
+
+	// The panel grows while another tab is in front of it.
+	const [rows, columns] = await size();
+	await editor.click("Console");
+	await page.setViewportSize({ width: 1500, height: 900 });
+	await editor.click("Terminal");
+	await area.click();
+	await expect.poll(async () => (await size())[1]).toBeGreaterThan(columns);
+	expect((await size())[0]).toBeGreaterThan(rows);
+	await page.keyboard.type("clear; printf '\\e[31mred \\e[42mgreen\\e[0m \\u65e5\\u672c|\\n'\n");
+	await editor.screenshot("terminal");
+
+	const shell = Number(await answer("echo $PPID"));
+	const other = application.copyFixture("every-kind");
+	const asked = application.dialogs.answerNext(other);
+	await editor.click("File", "Open Project");
+	await asked;
+	await editor.click("Continue");
+	await editor.click("Not now");
+	await expect.poll(() => isRunning(shell)).toBe(false);
+	await area.click();
+	expect(await answer("pwd", join(other, ".."))).toBe(join(other, ".."));
+	const second = Number(await answer("sh -c 'echo $PPID'"));
+	await page.reload();
+	await expect.poll(() => isRunning(second)).toBe(false);
+});
