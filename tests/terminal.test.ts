@@ -56,7 +56,7 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await page.keyboard.type("clear; printf '\\e[31mred \\e[42mgreen\\e[0m \\u65e5\\u672c|\\n'\n");
 	await editor.screenshot("terminal");
 
-	const shell = Number(await answer("echo $PPID"));
+	const shell = Number(await answer("echo $$"));
 	const other = application.copyFixture("every-kind");
 	const asked = application.dialogs.answerNext(other);
 	await editor.click("File", "Open Project");
@@ -66,7 +66,7 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await expect.poll(() => isRunning(shell)).toBe(false);
 	await area.click();
 	expect(await answer("pwd", join(other, ".."))).toBe(join(other, ".."));
-	const second = Number(await answer("sh -c 'echo $PPID'"));
+	const second = Number(await answer("echo $$"));
 	await page.reload();
 	await expect.poll(() => isRunning(second)).toBe(false);
 });

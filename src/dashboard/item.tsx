@@ -1,11 +1,16 @@
 import { application, paths, system } from "desktop-shell/page";
-import { CircleHelp, Ellipsis, X } from "lucide-react";
+import { CircleHelp, Ellipsis, Play, Square, X } from "lucide-react";
 import type { ComponentType, ReactNode } from "react";
 import type { DashboardProjectEntry } from "../tools/local-storage.ts";
+import { execNodePty } from "../tools/node-pty.ts";
 import { sendToMainProcess } from "../tools/window-messages.ts";
 import { Button } from "../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator, ContextMenuTrigger } from "../ui/context-menu.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from "../ui/dropdown-menu.tsx";
+
+import { SpinnerUIComponent } from "../ui/spinner.tsx";
+import type { ProjectRun } from "./run/project-run.ts";
+import { useProjectRun } from "./run/use-project-run.tsx";
 
 export interface DashboardProjectItemProps {
 	project: DashboardProjectEntry;
@@ -18,11 +23,17 @@ export interface DashboardProjectItemProps {
 const dateFormat = new Intl.DateTimeFormat("en-US", { year: "numeric", month: "long", day: "2-digit" });
 
 export function DashboardProjectItem({ project, isOpened, closeDashboardOnProjectOpen, onRemove }: DashboardProjectItemProps) {
-	const name = paths.basename(paths.dirname(project.absolutePath));
+	const folder = paths.dirname(project.absolutePath);
+	const name = paths.basename(folder);
+	const run = useProjectRun(project.absolutePath, name);
 
 	function handleLoadProject() {
 		sendToMainProcess("main:usage-hook", "Project opened");
 		sendToMainProcess("main:open-project", project.absolutePath, closeDashboardOnProjectOpen);
+	}
+
+	function handleOpenInVisualStudioCode() {
+		execNodePty("", { file: "code", args: [folder] }).catch(console.error);
 	}
 
 	const menuItems = (Item: ComponentType<MenuItemProps>, Separator: ComponentType) => (
@@ -31,6 +42,8 @@ export function DashboardProjectItem({ project, isOpened, closeDashboardOnProjec
 			<Item onSelect={() => system.showItem(project.absolutePath)}>
 				{application.platform === "darwin" ? "Show in Finder" : "Show in Explorer"}
 			</Item>
+			<Separator />
+			<Item onSelect={handleOpenInVisualStudioCode}>Open in Visual Studio Code</Item>
 			<Separator />
 			<Item onSelect={onRemove} className="text-danger">
 				<X className="text-danger" /> Remove
@@ -73,6 +86,7 @@ export function DashboardProjectItem({ project, isOpened, closeDashboardOnProjec
 								</DropdownMenuTrigger>
 								<DropdownMenuContent align="end">{menuItems(DropdownMenuItem, DropdownMenuSeparator)}</DropdownMenuContent>
 							</DropdownMenu>
+							<RunButton run={run} />
 						</div>
 						<div className="text-sm text-muted-foreground">
 							<div>Created {dateFormat.format(project.createdAt)}</div>
@@ -83,6 +97,30 @@ export function DashboardProjectItem({ project, isOpened, closeDashboardOnProjec
 			</ContextMenuTrigger>
 			<ContextMenuContent>{menuItems(ContextMenuItem, ContextMenuSeparator)}</ContextMenuContent>
 		</ContextMenu>
+	);
+}
+
+function RunButton({ run }: { run: ProjectRun }) {
+	const { state } = run;
+	const isLaunching = state === "preparing" || state === "starting";
+	return (
+		<Button
+			variant="ghost"
+			size="icon"
+			aria-label={state === "resting" ? "Run" : "Stop"}
+			disabled={state === "preparing"}
+			className={state === "resting" ? "opacity-0 focus-visible:opacity-100 group-hover:opacity-100" : ""}
+			onClick={() => (state === "resting" ? run.start() : run.stop())}
+			onDoubleClick={(event) => event.stopPropagation()}
+		>
+			{isLaunching ? (
+				<SpinnerUIComponent width={16} color="var(--ring)" secondaryColor="var(--input)" />
+			) : state === "running" ? (
+				<Square className="text-danger" />
+			) : (
+				<Play className="text-success" />
+			)}
+		</Button>
 	);
 }
 

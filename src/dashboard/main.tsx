@@ -23,6 +23,7 @@ import { DashboardWindowControls } from "./window-controls.tsx";
 // Loaded beside the first picture, which needs none of it.
 const ProjectList = lazy(() => import("./list.tsx"));
 const DashboardPreferences = lazy(() => import("./preferences.tsx"));
+const DashboardCreateProjectDialog = lazy(() => import("./create-project/dialog.tsx"));
 const Toaster = lazy(async () => ({ default: (await import("../ui/toaster.tsx")).Toaster }));
 const dialogs = () => import("../ui/show-dialog.tsx");
 
@@ -38,6 +39,7 @@ interface DashboardState {
 	openedProjects: string[];
 	projects: DashboardProjectEntry[];
 	preferencesOpen: boolean;
+	createProjectOpen: boolean;
 	closeDashboardOnProjectOpen: boolean;
 }
 
@@ -46,6 +48,7 @@ export class Dashboard extends Component<object, DashboardState> {
 		openedProjects: [],
 		projects: tryGetProjectsFromLocalStorage(),
 		preferencesOpen: false,
+		createProjectOpen: false,
 		closeDashboardOnProjectOpen: tryGetCloseDashboardOnProjectOpenFromLocalStorage(),
 	};
 
@@ -54,6 +57,7 @@ export class Dashboard extends Component<object, DashboardState> {
 	override async componentDidMount(): Promise<void> {
 		this.stopListening = [
 			onWindowMessage("dashboard:import-project", () => this._handleImportProject()),
+			onWindowMessage("dashboard:new-project", () => this.setState({ createProjectOpen: true })),
 			onWindowMessage("window:alert", async (title, message) => void (await dialogs()).showAlert(title, message)),
 			onWindowMessage("projects:opened", (openedProjects) => this.setState({ openedProjects })),
 			onWindowMessage("dashboard:projects-changed", () => this._readProjects()),
@@ -80,7 +84,7 @@ export class Dashboard extends Component<object, DashboardState> {
 	}
 
 	override render(): ReactNode {
-		const { projects, openedProjects, closeDashboardOnProjectOpen, preferencesOpen } = this.state;
+		const { projects, openedProjects, closeDashboardOnProjectOpen, preferencesOpen, createProjectOpen } = this.state;
 		return (
 			<main className="flex h-screen select-none flex-col bg-background text-foreground">
 				<DashboardWindowControls />
@@ -96,9 +100,12 @@ export class Dashboard extends Component<object, DashboardState> {
 				</div>
 				<div className="flex items-center justify-between px-10 pt-6 pb-5 animate-in fade-in fill-mode-both delay-500 duration-500">
 					<h2 className="text-2xl font-medium">Projects</h2>
-					<Button variant="secondary" onClick={() => this._handleImportProject()}>
-						Import project
-					</Button>
+					<div className="flex gap-2">
+						<Button variant="secondary" onClick={() => this._handleImportProject()}>
+							Import project
+						</Button>
+						<Button onClick={() => this.setState({ createProjectOpen: true })}>Create project</Button>
+					</div>
 				</div>
 				<div className="min-h-0 flex-1 overflow-y-auto py-1 pr-[30px] pl-10 pb-10 [scrollbar-gutter:stable] animate-in fade-in fill-mode-both delay-750 duration-500">
 					<Suspense>
@@ -121,6 +128,14 @@ export class Dashboard extends Component<object, DashboardState> {
 						closeDashboardOnProjectOpen={closeDashboardOnProjectOpen}
 						onClose={() => this.setState({ preferencesOpen: false })}
 						onCloseDashboardOnProjectOpenChanged={(enabled) => this._handleKeepDashboardChanged(enabled)}
+					/>
+					<DashboardCreateProjectDialog
+						open={createProjectOpen}
+						closeDashboardOnProjectOpen={closeDashboardOnProjectOpen}
+						onClose={() => {
+							this.setState({ createProjectOpen: false });
+							this._readProjects();
+						}}
 					/>
 					<Toaster />
 				</Suspense>

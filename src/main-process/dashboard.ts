@@ -59,6 +59,12 @@ function setupDashboardMenu(application: Application): void {
 					accelerator: "CommandOrControl+I",
 					click: (window) => window?.send("dashboard:import-project"),
 				},
+				{ separator: true },
+				{
+					label: "New Project...",
+					accelerator: "CommandOrControl+N",
+					click: (window) => window?.send("dashboard:new-project"),
+				},
 			],
 		},
 		{

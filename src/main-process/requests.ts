@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import type { ShellWindow } from "desktop-shell/main";
 import type { MainProcessMessages, MainProcessRequests } from "../tools/messages.ts";
 import type { Application } from "./application.ts";
@@ -53,6 +54,11 @@ export function answerRequests(application: Application): void {
 	};
 	const replies: Replies = {
 		"main:replace-project": (sender, projectFile) => replaceProject(application, sender, projectFile),
+		"main:prepare-project": async (sender, projectFile) => {
+			if (sender.kind === "dashboard") {
+				await sender.allowFolder(dirname(projectFile));
+			}
+		},
 		"main:trust-project": (sender) => sender.trustProject(),
 	};
 	for (const [name, answer] of Object.entries({ ...answers, ...replies })) {

@@ -46,6 +46,8 @@ export interface MainProcessMessages {
 export interface MainProcessRequests {
 	/** The window opens another project in place of its own. False: a window shows that one already. */
 	"main:replace-project": (projectFile: string) => boolean;
+	/** From the dashboard, before it writes into a project of its list that the user runs. */
+	"main:prepare-project": (projectFile: string) => void;
 	/** The user lets the window's project run programs. Until then no link that leads out of it is read. */
 	"main:trust-project": () => void;
 }
@@ -59,6 +61,7 @@ export interface WindowMessages {
 	/** A window changed an asset file; to all others. */
 	"asset-updated": [kind: string, data: unknown];
 	"dashboard:import-project": [];
+	"dashboard:new-project": [];
 	"dashboard:projects-changed": [];
 	/** To a secondary window after every load: its module and the options that it was opened with. */
 	"window:launch": [modulePath: string, options: Record<string, unknown>];

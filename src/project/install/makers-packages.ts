@@ -1,4 +1,5 @@
 import { digests, files, paths } from "desktop-shell/page";
+import { getApplicationFolder } from "../../tools/application-folder.ts";
 import { getPackageManager } from "./package-managers.ts";
 
 // The engine and its siblings are on no registry. Whoever registered one of their names there could put code into every
@@ -23,12 +24,6 @@ type Manifest = Record<string, unknown> & {
 	devDependencies?: Record<string, string>;
 };
 
-/** The archives are built beside the pages of the application. */
-function getApplicationArchives(): string {
-	const page = decodeURIComponent(location.pathname).replace(/^\/(?=[a-z]:)/i, "");
-	return paths.join(paths.dirname(page), "../makers");
-}
-
 const getSpecifier = ({ file }: Archive) => `file:${archiveFolder}/${file}`;
 
 /** Links to sources beside the project, as those who develop the packages have them. */
@@ -41,7 +36,7 @@ const isLocal = (specifier: string | undefined) => specifier !== undefined && /^
 export async function provideMakersPackages(
 	projectFolder: string,
 	packageManager: string,
-	source = getApplicationArchives(),
+	source = getApplicationFolder("makers"),
 ): Promise<(name: string) => string | undefined> {
 	const archives = await files.readJson<Archives>(paths.join(source, "digests.json"));
 	await copyArchives(archives, source, paths.join(projectFolder, archiveFolder));

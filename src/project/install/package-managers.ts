@@ -1,9 +1,11 @@
-import { execNodePty } from "../../tools/node-pty.ts";
+import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
 
 /** How a package manager is called. Names and paths are arguments of their own: no shell reads them. */
 interface PackageManager {
 	program: string;
 	install: string[];
+	/** Starts the project's development server. */
+	serve: string[];
 	add(specifier: string, isDevelopment: boolean): string[];
 	/** Where the manifest says which version of a package everybody gets. */
 	overridesPath: string[];
@@ -13,24 +15,28 @@ const packageManagers: Record<string, PackageManager> = {
 	npm: {
 		program: "npm",
 		install: ["i"],
+		serve: ["run", "dev"],
 		add: (specifier, isDevelopment) => ["install", isDevelopment ? "--save-dev" : "--save", specifier],
 		overridesPath: ["overrides"],
 	},
 	pnpm: {
 		program: "pnpm",
 		install: ["i"],
+		serve: ["dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["-D"] : []), specifier],
 		overridesPath: ["pnpm", "overrides"],
 	},
 	bun: {
 		program: "bun",
 		install: ["i"],
+		serve: ["run", "dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["--dev"] : []), specifier],
 		overridesPath: ["overrides"],
 	},
 	yarn: {
 		program: "yarn",
 		install: [],
+		serve: ["dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["-D"] : []), specifier],
 		overridesPath: ["resolutions"],
 	},
@@ -39,6 +45,12 @@ const packageManagers: Record<string, PackageManager> = {
 /** A name that nobody knows means yarn. */
 export const getPackageManager = (name: string): PackageManager =>
 	Object.hasOwn(packageManagers, name) ? packageManagers[name]! : packageManagers.yarn!;
+
+/** For callers that show what it prints. Rejects when the program can't be started. */
+export function startPackageManager(name: string, work: "install" | "serve", cwd: string): Promise<NodePtyInstance> {
+	const { program, [work]: args } = getPackageManager(name);
+	return execNodePty("", { file: program, args, cwd });
+}
 
 /** The exit code; a program that can't be started counts as failed. */
 async function run(name: string, args: string[], workingFolder: string): Promise<number> {

@@ -110,6 +110,8 @@ export interface ShellWindow {
 	setProject(folder: string): Promise<void>;
 	/** The user lets the project run programs: links that lead out of it are read from now on, and addresses elsewhere. */
 	trustProject(): Promise<void>;
+	/** The page may also write into this folder, as if its user had picked it in a dialog. */
+	allowFolder(folder: string): Promise<void>;
 	/** Ends the terminals, watchers, processes and listeners that the page started. */
 	endPageResources(): void;
 	on<K extends keyof WindowEvents>(event: K, listener: (...args: WindowEvents[K]) => void): () => void;

@@ -28,6 +28,7 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 
 	const camera = new EditorCamera("camera", firstPlace, scene);
 	camera.setTarget(Vector3.Zero());
+	camera.configureFromPreferences();
 	scene.activeCamera = camera;
 	camera.attachControl(true);
 

@@ -2,8 +2,8 @@ import { paths } from "desktop-shell/page";
 import { Component } from "react";
 import { execNodePty, type NodePtyInstance } from "../../../tools/node-pty.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
+import type { TerminalView } from "../../../ui/terminal-view.ts";
 import type { Editor } from "../../main.tsx";
-import type { TerminalView } from "./view.ts";
 
 /** The user's shell, in the folder of the open project. */
 export class EditorTerminal extends Component<{ editor: Editor }, { hasProject: boolean }> {
@@ -64,7 +64,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, { hasProject: 
 		const own = {};
 		this._current = own;
 		try {
-			const { TerminalView } = await import("./view.ts");
+			const { TerminalView } = await import("../../../ui/terminal-view.ts");
 			if (this._current !== own) {
 				return;
 			}

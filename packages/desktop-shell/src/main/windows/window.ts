@@ -175,6 +175,10 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		return this.territory.setProject(folder);
 	}
 
+	allowFolder(folder: string): Promise<void> {
+		return this.territory.choose([folder]);
+	}
+
 	trustProject(): Promise<void> {
 		return this.territory.trust();
 	}

@@ -1,4 +1,5 @@
 import "@xterm/xterm/css/xterm.css";
+import "./terminal-view.css";
 import { FitAddon } from "@xterm/addon-fit";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
@@ -38,6 +39,7 @@ export class TerminalView {
 		this.terminal = new Terminal({ ...settings, ...changes });
 		this.terminal.loadAddon(this.fitting);
 		this.terminal.open(area);
+		area.classList.add("terminal-area");
 		this.terminal.attachCustomKeyEventHandler((event) => this.copyByKey(event));
 		try {
 			const renderer = new WebglAddon();

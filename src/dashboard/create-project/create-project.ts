@@ -1,0 +1,67 @@
+import { archives, files, paths } from "desktop-shell/page";
+import { provideMakersPackages } from "../../project/install/makers-packages.ts";
+import { getApplicationFolder } from "../../tools/application-folder.ts";
+import { trustProject } from "../../tools/project-trust.ts";
+import { sendToMainProcess } from "../../tools/window-messages.ts";
+
+export const packageManagers = ["npm", "yarn", "pnpm", "bun"] as const;
+export type PackageManager = (typeof packageManagers)[number];
+
+/** Each is an archive beside the application, built from the folder of the same name in templates/. */
+export const templates = ["nextjs", "nuxtjs", "solidjs", "vanillajs", "electron"] as const;
+export type Template = (typeof templates)[number];
+
+export const projectFileName = "project.kvleditor";
+
+/** Makes a project in a folder that holds nothing yet but dot files. When that fails, the folder is as it was. */
+export async function setupTemplate(destination: string, template: Template, packageManager: PackageManager): Promise<void> {
+	const present = await files.list(destination);
+	if (present.some(({ name }) => !name.startsWith("."))) {
+		throw new Error(`The folder ${destination} holds files already. Choose an empty one.`);
+	}
+	const draft = paths.join(destination, `.new-${crypto.randomUUID()}`);
+	await files.createFolder(draft);
+	try {
+		await archives.extractTarGz(paths.join(getApplicationFolder("templates"), `${template}.tgz`), draft, { strip: 1 });
+		await choosePackageManager(paths.join(draft, projectFileName), packageManager);
+		await provideMakersPackages(draft, packageManager);
+		await moveIn(draft, destination);
+	} finally {
+		await files.remove(draft);
+	}
+	await trustProject(destination);
+	sendToMainProcess("main:usage-hook", `${template} project created - ${packageManager} package manager`);
+}
+
+async function choosePackageManager(projectFile: string, packageManager: PackageManager) {
+	const project = await files.readJson<object>(projectFile);
+	await files.write(projectFile, JSON.stringify({ ...project, packageManager }, null, "\t"));
+}
+
+async function moveIn(draft: string, destination: string) {
+	await joinIgnored(draft, destination);
+	const moved: string[] = [];
+	try {
+		for (const { name } of await files.list(draft)) {
+			const target = paths.join(destination, name);
+			if (!(await files.exists(target))) {
+				await files.rename(paths.join(draft, name), target);
+				moved.push(target);
+			}
+		}
+	} catch (error) {
+		await Promise.all(moved.map((path) => files.remove(path)));
+		throw error;
+	}
+}
+
+/** The folder may be a repository already. What it ignores stays ignored, and the project's secrets and packages as well. */
+async function joinIgnored(draft: string, destination: string) {
+	const path = paths.join(destination, ".gitignore");
+	if (await files.exists(path)) {
+		const own = await files.readText(path);
+		const more = await files.readText(paths.join(draft, ".gitignore"));
+		const missing = more.split("\n").filter((line) => line && !own.split(/\r?\n/).includes(line));
+		await files.write(path, `${own.trimEnd()}\n${missing.join("\n")}\n`);
+	}
+}

@@ -1,0 +1,144 @@
+import { paths } from "desktop-shell/page";
+import { X } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { openSingleFolderDialog } from "../../tools/dialog.ts";
+import { tryAddProjectToLocalStorage } from "../../tools/local-storage.ts";
+import { isPackageManagerAvailable } from "../../tools/process.ts";
+import { sendToMainProcess } from "../../tools/window-messages.ts";
+import { Button } from "../../ui/button.tsx";
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle, showAlert, showConfirm } from "../../ui/dialog.tsx";
+import { Input } from "../../ui/input.tsx";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../ui/select.tsx";
+import { SpinnerUIComponent } from "../../ui/spinner.tsx";
+import { type PackageManager, packageManagers, projectFileName, setupTemplate, type Template, templates } from "./create-project.ts";
+
+export interface DashboardCreateProjectDialogProps {
+	open: boolean;
+	closeDashboardOnProjectOpen: boolean;
+	/** Closes the dialog and reads the list of projects anew. */
+	onClose: () => void;
+}
+
+type Availability = "processing" | "available" | "not-available";
+
+/** A creation goes on when the dialog is closed, and asks at its end whether to open the project. */
+export default function DashboardCreateProjectDialog({ open, closeDashboardOnProjectOpen, onClose }: DashboardCreateProjectDialogProps) {
+	const [destination, setDestination] = useState("");
+	const [packageManager, setPackageManager] = useState<PackageManager>("npm");
+	const [template, setTemplate] = useState<Template>("nextjs");
+	const [creating, setCreating] = useState(false);
+	const availabilities = useAvailabilities(open);
+
+	async function handleCreateProject() {
+		setCreating(true);
+		try {
+			await setupTemplate(destination, template, packageManager);
+			const projectFile = paths.join(destination, projectFileName);
+			tryAddProjectToLocalStorage(projectFile);
+			onClose();
+			const text = "Do you want to open the newly created project?";
+			if (await showConfirm("Open project?", text, { confirmText: "Yes", cancelText: "No" })) {
+				sendToMainProcess("main:open-project", projectFile, closeDashboardOnProjectOpen);
+			}
+		} catch (error) {
+			showAlert("An unexpected error occured", error instanceof Error ? error.message : String(error));
+		} finally {
+			setCreating(false);
+			setDestination("");
+		}
+	}
+
+	return (
+		<Dialog open={open} onOpenChange={(isOpen) => !isOpen && onClose()}>
+			<DialogContent className="max-w-lg" showCloseButton={false}>
+				<DialogHeader>
+					<DialogTitle>Create project</DialogTitle>
+				</DialogHeader>
+				{creating ? (
+					<div className="flex h-48 flex-col items-center justify-center gap-4">
+						<SpinnerUIComponent width={40} color="var(--ring)" secondaryColor="var(--input)" />
+						Creating project...
+					</div>
+				) : (
+					<div className="flex h-48 flex-col gap-4">
+						<Choice text="Select the folder where to create the project.">
+							<div className="flex gap-2">
+								<Input readOnly value={destination} placeholder="Folder path..." aria-label="Folder" />
+								<Button
+									variant="secondary"
+									onClick={() => setDestination(openSingleFolderDialog("Select folder to create the project in") || destination)}
+								>
+									Browse...
+								</Button>
+							</div>
+						</Choice>
+						<Choice text="Package manager">
+							<Select value={packageManager} onValueChange={(value) => setPackageManager(value as PackageManager)}>
+								<SelectTrigger aria-label="Package manager">
+									<SelectValue placeholder="Package manager" />
+								</SelectTrigger>
+								<SelectContent>{packageManagers.map((name) => getPackageManagerSelectItem(name, availabilities[name]))}</SelectContent>
+							</Select>
+						</Choice>
+						<Choice text="Template">
+							<Select value={template} onValueChange={(value) => setTemplate(value as Template)}>
+								<SelectTrigger aria-label="Template">
+									<SelectValue placeholder="Template" />
+								</SelectTrigger>
+								<SelectContent>
+									{templates.map((name) => (
+										<SelectItem key={name} value={name}>
+											{name}
+										</SelectItem>
+									))}
+								</SelectContent>
+							</Select>
+						</Choice>
+					</div>
+				)}
+				<DialogFooter>
+					<Button disabled={!destination || creating} onClick={handleCreateProject}>
+						Create
+					</Button>
+				</DialogFooter>
+			</DialogContent>
+		</Dialog>
+	);
+}
+
+function Choice({ text, children }: { text: string; children: ReactNode }) {
+	return (
+		<div className="flex flex-col gap-1.5">
+			<div className="text-muted-foreground">{text}</div>
+			{children}
+		</div>
+	);
+}
+
+function getPackageManagerSelectItem(packageManager: PackageManager, availability: Availability) {
+	return (
+		<SelectItem key={packageManager} value={packageManager} disabled={availability !== "available"}>
+			{availability === "processing" && <SpinnerUIComponent width={14} color="var(--ring)" secondaryColor="var(--input)" />}
+			{availability === "not-available" && <X aria-label="Not available" className="size-4 text-danger" />}
+			<span>{packageManager}</span>
+		</SelectItem>
+	);
+}
+
+/** Asks anew at each opening; until the answer comes, the one before holds. */
+function useAvailabilities(open: boolean): Record<PackageManager, Availability> {
+	const [availabilities, setAvailabilities] = useState<Record<PackageManager, Availability>>({
+		npm: "processing",
+		yarn: "processing",
+		pnpm: "processing",
+		bun: "processing",
+	});
+	useEffect(() => {
+		for (const name of open ? packageManagers : []) {
+			void isPackageManagerAvailable(name).then((isAvailable) =>
+				setAvailabilities((known) => ({ ...known, [name]: isAvailable ? "available" : "not-available" })),
+			);
+		}
+	}, [open]);
+	return availabilities;
+}

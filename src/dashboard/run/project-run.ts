@@ -1,0 +1,123 @@
+import { files, paths, system } from "desktop-shell/page";
+import { provideMakersPackages } from "../../project/install/makers-packages.ts";
+import { startPackageManager } from "../../project/install/package-managers.ts";
+import { askForTrust } from "../../project/load/trust.ts";
+import type { NodePtyInstance } from "../../tools/node-pty.ts";
+import { ServerOutput } from "../../tools/server-output.ts";
+import { askMainProcess } from "../../tools/window-messages.ts";
+
+/** What a run shows while it goes on. */
+export interface RunProgress {
+	setMessage(message: string): void;
+	setProcess(process: NodePtyInstance): void;
+	/** `failure`: why it came to nothing. */
+	end(failure?: string): void;
+}
+
+/** "preparing" can't be stopped: package managers that are cut off leave half a package behind. */
+export type RunState = "resting" | "preparing" | "starting" | "running";
+
+/** Installs a project's packages, starts its development server and opens its address in the browser. */
+export class ProjectRun {
+	state: RunState = "resting";
+	private _server: NodePtyInstance | null = null;
+	private _progress: RunProgress | null = null;
+	private _isGone = false;
+
+	constructor(
+		private readonly projectFile: string,
+		private readonly onChanged: () => void,
+		private readonly showProgress: () => RunProgress,
+	) {}
+
+	async start(): Promise<void> {
+		const folder = paths.dirname(this.projectFile);
+		this._setState("preparing");
+		try {
+			if (!(await askForTrust(folder))) {
+				this._setState("resting");
+				return;
+			}
+			this._progress = this.showProgress();
+			const packageManager = await readPackageManager(this.projectFile);
+			await askMainProcess("main:prepare-project", this.projectFile);
+			await provideMakersPackages(folder, packageManager);
+			await this._install(packageManager, folder);
+			if (!this._isGone) {
+				await this._serve(packageManager, folder);
+			}
+		} catch (error) {
+			this._finish(error instanceof Error ? error.message : String(error));
+		}
+	}
+
+	/** Ends the server. */
+	stop(): void {
+		const server = this._server;
+		this._finish();
+		server?.kill();
+	}
+
+	/** Its card goes away. An installation ends by itself. */
+	dispose(): void {
+		this._isGone = true;
+		this.stop();
+	}
+
+	private async _install(packageManager: string, folder: string) {
+		const installation = await startPackageManager(packageManager, "install", folder);
+		this._progress?.setProcess(installation);
+		this._progress?.setMessage("Installing dependencies...");
+		const output = new ServerOutput();
+		installation.onGetDataObservable.add((text) => output.read(text));
+		const code = await installation.wait();
+		if (code !== 0) {
+			throw new Error(`The packages could not be installed.\n${output.lastLines}`);
+		}
+	}
+
+	private async _serve(packageManager: string, folder: string) {
+		const server = await startPackageManager(packageManager, "serve", folder);
+		const output = new ServerOutput();
+		server.onGetDataObservable.add((text) => {
+			output.read(text);
+			if (output.address && this._server === server && this.state === "starting") {
+				this._progress?.end();
+				this._progress = null;
+				this._setState("running");
+				system.openUrl(output.address);
+			}
+		});
+		server.onExitObservable.addOnce(() => {
+			if (this._server === server) {
+				this._finish(`The development server ended.\n${output.lastLines}`);
+			}
+		});
+		if (this._isGone) {
+			server.kill();
+			return;
+		}
+		this._server = server;
+		this._progress?.setProcess(server);
+		this._progress?.setMessage("Running project...");
+		this._setState("starting");
+	}
+
+	private _finish(failure?: string) {
+		this._server = null;
+		const progress = this._progress ?? (failure ? this.showProgress() : null);
+		this._progress = null;
+		progress?.end(failure);
+		this._setState("resting");
+	}
+
+	private _setState(state: RunState) {
+		this.state = state;
+		this.onChanged();
+	}
+}
+
+async function readPackageManager(projectFile: string): Promise<string> {
+	const project = await files.readJson<{ packageManager?: unknown } | null>(projectFile);
+	return typeof project?.packageManager === "string" ? project.packageManager : "yarn";
+}

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { ServerOutput } from "./server-output.ts";
+
+const read = (...pieces: string[]) => {
+	const output = new ServerOutput();
+	for (const piece of pieces) {
+		output.read(piece);
+	}
+	return output;
+};
+
+test.each([
+	["plain", ["Local: http://localhost:5173/\n"]],
+	["coloured", ["\u001b[36mhttp://localhost:\u001b[1m5173\u001b[22m/\u001b[39m"]],
+	["in pieces", ["  http://loc", "alhost:51", "73", "/game\r\n"]],
+	["a colour in pieces", ["http://localhost:\u001b[", "1m5173\u001b[2", "2m/"]],
+])("an address is found: %s", (_name, pieces) => {
+	expect(read(...pieces).address).toBe("http://localhost:5173");
+});
+
+test("other addresses are left alone, and a server is ready in any case of letters", () => {
+	expect(read("https://localhost:1234/ http://127.0.0.1:5173/ http://localhost:51").address).toBeUndefined();
+	expect(read("already").isReady).toBe(false);
+	expect(read("VITE \u001b[32mrea", "dy\u001b[39m in 300 ms").isReady).toBe(true);
+	expect(read("one\n\ntwo\r\n").lastLines).toBe("one\ntwo");
+});

@@ -1,0 +1,31 @@
+/** Colours, links and whatever else a program tells its terminal beside the text. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what is looked for
+const controlSequences = /\u001b(?:\][^\u0007\u001b]*(?:\u0007|\u001b\\)|[@-Z\\^_]|\[[0-?]*[ -/]*[@-~])/g;
+
+/** Longer than any line in which an address stands. */
+const keptLength = 4096;
+
+/** Reads what a development server prints. It comes in pieces that can end anywhere, within an address or a colour. */
+export class ServerOutput {
+	private end = "";
+
+	/** The address is complete only when something follows it: its last digit may come with the next piece. */
+	address: string | undefined;
+	isReady = false;
+
+	read(piece: string): void {
+		this.end = (this.end + piece).slice(-keptLength);
+		const text = this.end.replace(controlSequences, "");
+		this.address ??= /\bhttp:\/\/localhost:\d+(?=\D)/.exec(text)?.[0];
+		this.isReady ||= /\bready\b/i.test(text);
+	}
+
+	/** The last lines, for whoever must learn why a program ended. */
+	get lastLines(): string {
+		const lines = this.end.replace(controlSequences, "").split(/[\r\n]+/);
+		return lines
+			.filter((line) => line.trim())
+			.slice(-5)
+			.join("\n");
+	}
+}
