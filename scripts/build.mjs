@@ -1,7 +1,19 @@
 // Builds the application into build/: the main process, and one page for each window kind.
 // What has not changed since the last build stays as it is.
 import { createHash } from "node:crypto";
-import { copyFileSync, cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+	copyFileSync,
+	cpSync,
+	existsSync,
+	mkdirSync,
+	mkdtempSync,
+	readdirSync,
+	readFileSync,
+	rmSync,
+	statSync,
+	writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
 import { basename, dirname, join, relative } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -101,11 +113,34 @@ async function buildMakers(folder) {
 	await packMakers(folder);
 }
 
+/** One archive a template: what all have in common, and the files of its framework. */
+async function buildTemplates(folder) {
+	const { create } = await import("tar");
+	const templates = join(top, "templates");
+	mkdirSync(folder, { recursive: true });
+	for (const name of readdirSync(templates).filter((name) => existsSync(join(templates, name, "package.json")))) {
+		const laidOut = mkdtempSync(join(tmpdir(), "korvale-template-"));
+		try {
+			for (const part of ["shared", name]) {
+				const filter = (path) => !["node_modules", "dist"].includes(basename(path));
+				cpSync(join(templates, part), laidOut, { recursive: true, filter });
+			}
+			await create(
+				{ cwd: laidOut, file: join(folder, `${name}.tgz`), prefix: "package", gzip: true, portable: true },
+				readdirSync(laidOut),
+			);
+		} finally {
+			rmSync(laidOut, { recursive: true, force: true });
+		}
+	}
+}
+
 const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 	// The engine and its siblings, as projects install them.
 	{ name: "makers", build: buildMakers, sources: ["packages", "scripts/pack-makers.mjs", "src/tools/engine-packages.json"] },
+	{ name: "templates", build: buildTemplates, sources: ["templates"] },
 ];
 
 const usualFolder = join(top, "build");

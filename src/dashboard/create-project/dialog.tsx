@@ -25,7 +25,7 @@ type Availability = "processing" | "available" | "not-available";
 export default function DashboardCreateProjectDialog({ open, closeDashboardOnProjectOpen, onClose }: DashboardCreateProjectDialogProps) {
 	const [destination, setDestination] = useState("");
 	const [packageManager, setPackageManager] = useState<PackageManager>("npm");
-	const [template, setTemplate] = useState<Template>("nextjs");
+	const [template, setTemplate] = useState<Template>(templates[0]);
 	const [creating, setCreating] = useState(false);
 	const availabilities = useAvailabilities(open);
 

@@ -1,0 +1,3 @@
+import { startGame } from "./start-game";
+
+startGame(document.getElementById("game") as HTMLCanvasElement);

@@ -1,0 +1,20 @@
+import { defineConfig, type Plugin } from "vite";
+
+/** The editor opens the game in a browser as soon as it reads this. */
+const sayReady: Plugin = {
+	name: "say-ready",
+	configureServer(server) {
+		const printUrls = server.printUrls.bind(server);
+		server.printUrls = () => {
+			printUrls();
+			console.log("  Ready");
+		};
+	},
+};
+
+export default defineConfig({
+	plugins: [sayReady],
+	// They find their workers beside themselves.
+	optimizeDeps: { exclude: ["korvale", "korvale-gui", "korvale-loaders", "korvale-editor-tools"] },
+	build: { target: "es2022", chunkSizeWarningLimit: 4000 },
+});

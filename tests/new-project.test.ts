@@ -1,0 +1,83 @@
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { chromium, type Page } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { openDashboard } from "./support/application.ts";
+import { findChromium, testBrowserFlags } from "./support/chromium.ts";
+import type { TestWindow } from "./support/window.ts";
+
+async function choose(dashboard: TestWindow, list: string, item: string) {
+	await dashboard.page.getByRole("combobox", { name: list }).click();
+	await dashboard.page.getByRole("option", { name: item }).click();
+}
+
+async function browse(dashboard: TestWindow, folder: string) {
+	const question = dashboard.application.dialogs.answerNext(folder);
+	await dashboard.click("Browse...");
+	expect(await question).toContain("Select folder to create the project in");
+}
+
+async function openGame(address: string): Promise<{ page: Page; errors: string[] }> {
+	const browser = await chromium.launch({ executablePath: findChromium(), args: ["--no-sandbox", ...testBrowserFlags] });
+	onTestFinished(() => browser.close());
+	const page = await browser.newPage({ viewport: { width: 320, height: 240 } });
+	const errors: string[] = [];
+	page.on("console", (message) => message.type() === "error" && errors.push(message.text()));
+	page.on("pageerror", (error) => errors.push(String(error)));
+	await page.goto(address);
+	return { page, errors };
+}
+
+test("a new project is made in an empty folder, runs from its card and opens without a question", async () => {
+	const dashboard = await openDashboard();
+	const { application, page } = dashboard;
+	// In place of the user's browser.
+	const opened = join(application.folder, "opened");
+	const browser = join(application.dialogs.programs, "xdg-open");
+	writeFileSync(browser, `#!/bin/sh\necho "$1" > "${opened}"\n`);
+	chmodSync(browser, 0o755);
+
+	const used = join(application.folder, "used");
+	const folder = join(application.folder, "my game");
+	mkdirSync(used);
+	writeFileSync(join(used, "letter.txt"), "dear");
+	mkdirSync(join(folder, ".git"), { recursive: true });
+	writeFileSync(join(folder, ".gitignore"), "notes\n");
+
+	await dashboard.click("Create project");
+	expect(await page.getByRole("button", { name: "Create", exact: true }).isDisabled()).toBe(true);
+	await browse(dashboard, used);
+	await dashboard.click("Create");
+	await dashboard.sees(/holds files already/);
+	await dashboard.click("Continue");
+	expect(readdirSync(used)).toEqual(["letter.txt"]);
+
+	await choose(dashboard, "Template", "vanillajs");
+	await browse(dashboard, folder);
+	await dashboard.click("Create");
+	await dashboard.sees("Open project?");
+	await dashboard.click("No");
+	expect(JSON.parse(readFileSync(join(folder, "project.kvleditor"), "utf8")).packageManager).toBe("npm");
+	expect(readFileSync(join(folder, ".gitignore"), "utf8")).toMatch(/^notes\n(.*\n)*\.env\n/);
+	expect(readdirSync(join(folder, "public/scene"))).toContain("example.korvale");
+	expect(readdirSync(folder).filter((name) => name.startsWith(".new"))).toEqual([]);
+
+	await page.getByRole("article", { name: "my game" }).hover();
+	await dashboard.click("Run");
+	await expect.poll(() => existsSync(opened), { timeout: 120_000 }).toBe(true);
+	const address = readFileSync(opened, "utf8").trim();
+	expect(address).toMatch(/^http:\/\/localhost:\d+\/?$/);
+	const game = await openGame(address);
+	const look = async () => (await game.page.screenshot()).toString("base64");
+	await expect.poll(async () => (await look()) !== (await look()), { timeout: 30_000 }).toBe(true);
+	await game.page.screenshot({ path: join("tests/results", "new-project-game.png") });
+	expect(game.errors).toEqual([]);
+	await dashboard.click("Stop");
+	await expect.poll(() => fetch(address).then(String, () => "gone")).toBe("gone");
+
+	await dashboard.doubleClick("my game");
+	const editor = await application.window("editor");
+	await editor.page.getByRole("treeitem", { name: "box" }).waitFor();
+	expect(await editor.page.getByText("Trust project").count()).toBe(0);
+	await editor.screenshot("new-project");
+});
