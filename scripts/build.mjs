@@ -113,6 +113,9 @@ async function buildMakers(folder) {
 	await packMakers(folder);
 }
 
+/** Folders of which a template is made beside "shared" and its own. */
+const templateBases = { electron: ["vanillajs"] };
+
 /** One archive a template: what all have in common, and the files of its framework. */
 async function buildTemplates(folder) {
 	const { create } = await import("tar");
@@ -121,7 +124,7 @@ async function buildTemplates(folder) {
 	for (const name of readdirSync(templates).filter((name) => existsSync(join(templates, name, "package.json")))) {
 		const laidOut = mkdtempSync(join(tmpdir(), "korvale-template-"));
 		try {
-			for (const part of ["shared", name]) {
+			for (const part of ["shared", ...(templateBases[name] ?? []), name]) {
 				const filter = (path) => !["node_modules", "dist"].includes(basename(path));
 				cpSync(join(templates, part), laidOut, { recursive: true, filter });
 			}

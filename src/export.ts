@@ -12,6 +12,7 @@ export { EditorConsole } from "./editor/layout/console/console.tsx";
 export { EditorGraph } from "./editor/layout/graph/graph.tsx";
 export { EditorInspector } from "./editor/layout/inspector/inspector.tsx";
 export { EditorPreview } from "./editor/layout/preview/preview.tsx";
+export { EditorTerminal } from "./editor/layout/terminal/terminal.tsx";
 export { EditorToolbar } from "./editor/layout/toolbar/toolbar.tsx";
 export { EditorLayout } from "./editor/layout.tsx";
 export { createEditor, Editor } from "./editor/main.tsx";

@@ -18,7 +18,7 @@ vi.mock("desktop-shell/page", () => ({ application: { platform: "linux", env: {}
 vi.mock("../tools/dom.ts", () => ({ isDomTextInputFocused: () => state.isTyping }));
 
 const flights: string[] = [];
-const editor = { state: {}, layout: { graph: { getSelectedNodes: () => [] } } } as unknown as Editor; // the members that these commands use
+const editor = { state: {}, props: {}, layout: { graph: { getSelectedNodes: () => [] } } } as unknown as Editor; // the members that these commands use
 
 // All that a command needs: a line in the menu that shows it, and what it does.
 menus

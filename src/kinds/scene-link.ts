@@ -1,12 +1,29 @@
-import type { TransformNode } from "korvale";
+import { TransformNode } from "korvale";
 import { Link } from "lucide-react";
-import { keepFiles } from "./files/keep-files.ts";
+import { listLinks, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
+import { fileForEach } from "./files/file-for-each.ts";
+import { restoreMissingReferences } from "./files/missing-references.ts";
 import type { ObjectKind } from "./kind.ts";
 
-export const sceneLink: ObjectKind<TransformNode> = {
+/** Its file names a scene folder; what that holds is read when all kinds of objects are there. */
+export const sceneLink: ObjectKind<SceneLinkNode> = {
 	classNames: ["SceneLinkNode"],
 	family: "transformNode",
-	file: keepFiles("sceneLinks"),
+	list: listLinks,
+	file: fileForEach<SceneLinkNode>({
+		folder: "sceneLinks",
+		words: "scene link",
+		read({ parentId: _, ...record }, { scene, rootUrl }) {
+			return TransformNode.Parse({ ...record, type: "SceneLinkNode" }, scene, rootUrl) as SceneLinkNode; // the type was just named
+		},
+		write(link) {
+			const record = link.serialize();
+			restoreMissingReferences(link, record);
+			return record;
+		},
+	}),
+	getCompanions: ({ content }) =>
+		content ? [...content.animationGroups, ...content.particleSystems, ...content.spriteManagers, ...content.layers] : [],
 	icon: Link,
 	isClosed: true,
 };

@@ -1,5 +1,6 @@
 import { type Scene, Tools } from "korvale";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
+import { isLinked } from "../tools/scene/scene-link-node.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
 interface Identified {
@@ -26,7 +27,9 @@ export function separateIdentities(scene: Scene): void {
 
 function separate(key: keyof Identified, ...lists: readonly Identified[][]): void {
 	const taken = new Set<string | number>();
-	for (const object of lists.flat()) {
+	// The scene's own objects keep theirs, wherever linked ones stand among them.
+	const all = lists.flat();
+	for (const object of [...all.filter((object) => !isLinked(object)), ...all.filter(isLinked)]) {
 		if (taken.has(object[key])) {
 			Object.assign(object, key === "id" ? { id: Tools.RandomId() } : { uniqueId: UniqueNumber.Get() });
 		}

@@ -5,6 +5,7 @@ import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
 import { isRecord, writeEndless } from "../kinds/files/unread-values.ts";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { digestText } from "../tools/digest.ts";
+import { isLinked } from "../tools/scene/scene-link-node.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { getSceneFiles } from "./scene-files.ts";
 
@@ -54,7 +55,7 @@ function toMaterialText(material: Material): string {
 }
 
 const listMaterials = (scene: Scene): Material[] =>
-	[...scene.materials, ...scene.multiMaterials].filter((material) => !(material instanceof UnreadMaterial));
+	[...scene.materials, ...scene.multiMaterials].filter((material) => !(material instanceof UnreadMaterial) && !isLinked(material));
 
 /** From now on a save can tell whether somebody has edited them. */
 export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, PlainRecord>): void {

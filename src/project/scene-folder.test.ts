@@ -235,7 +235,6 @@ test("files of kinds that are not known yet stay as they are", async () => {
 	const unknown: Folder = {
 		"splats/fire.json": '{ "name": "Fire" }',
 		"soundNodes/wind.json": '{"name":"Wind","uniqueId":77}',
-		"sceneLinks/other.json": "{}",
 		"gui/12.json": "{}",
 		"sprite-managers/birds.json": "{}",
 		"nodeParticleSystemSets/smoke.json": "{}",

@@ -26,7 +26,8 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 	// What the sun doesn't reach is not black.
 	const sky = addHemisphericLight(editor);
 	sky.name = "sky";
-	sky.intensity = 0.5;
+	sky.intensity = 0.3;
+	scene.getLightByName("sun")!.intensity = 0.7;
 	const box = scene.getMeshByName("box")!;
 	box.metadata = { ...box.metadata, scripts: [{ key: "scripts/turn.ts", enabled: true }] };
 	if (!(await saveScene(editor, project, scenePath))) {

@@ -8,7 +8,7 @@ export const packageManagers = ["npm", "yarn", "pnpm", "bun"] as const;
 export type PackageManager = (typeof packageManagers)[number];
 
 /** Each is an archive beside the application, built from the folder of the same name in templates/. */
-export const templates = ["vanillajs"] as const;
+export const templates = ["nextjs", "solidjs", "vanillajs", "electron"] as const;
 export type Template = (typeof templates)[number];
 
 export const projectFileName = "project.kvleditor";
@@ -27,7 +27,7 @@ export async function setupTemplate(destination: string, template: Template, pac
 		await provideMakersPackages(draft, packageManager);
 		await moveIn(draft, destination);
 	} finally {
-		await files.remove(draft);
+		await files.removeTree(draft, destination);
 	}
 	await trustProject(destination);
 	sendToMainProcess("main:usage-hook", `${template} project created - ${packageManager} package manager`);
@@ -50,7 +50,7 @@ async function moveIn(draft: string, destination: string) {
 			}
 		}
 	} catch (error) {
-		await Promise.all(moved.map((path) => files.remove(path)));
+		await Promise.all(moved.map((path) => files.removeTree(path, destination)));
 		throw error;
 	}
 }

@@ -9,8 +9,15 @@ import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { openProjectFile } from "../open-project.ts";
 
+const isForOneScene = ({ props }: EditorWindow) => props.editedScenePath !== undefined;
+
 export const commands: Record<string, Command> = {
-	"open-project": { run: openProject },
+	"open-project": {
+		// A window for one scene never writes a project file, so it would lose the other project's settings.
+		isHidden: isForOneScene,
+		isEnabled: (editor) => !isForOneScene(editor),
+		run: openProject,
+	},
 	"save-project": { palette: "Commands", run: saveProject },
 	"generate-scene": { run: (editor) => exportProject(editor) },
 	// What is missing stands on the console.

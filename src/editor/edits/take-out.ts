@@ -108,7 +108,8 @@ function collectOthers(scene: Scene, removed: ReadonlySet<unknown>, chosen: read
 		((owner && list?.(scene)) || []).filter((object) => removed.has((object as PlainRecord)[owner!.property])),
 	);
 	const others = [...owned, ...chosen.filter((object) => !isNode(object) && !isSkeleton(object))];
-	return [...new Set(others.flatMap((object) => [object, ...(getKind(object)?.getCompanions?.(object, scene) ?? [])]))];
+	const companions = [...removed, ...others].flatMap((object) => getKind(object)?.getCompanions?.(object as object, scene) ?? []);
+	return [...new Set([...others, ...companions])];
 }
 
 function findHolder(scene: Scene, object: object): object[] {

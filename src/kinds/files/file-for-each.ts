@@ -46,14 +46,16 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 			let index = 0;
 			for await (const content of loading.read(names)) {
 				const name = names[index++]!;
-				const mark = new SceneMark(loading.scene);
+				const mark = new SceneMark(loading.lists);
 				try {
 					const record = loading.parse(name, content);
-					const object = watch.read(
-						record,
-						(sound) => read(sound, loading),
-						(error) => loading.fail(words, name, error),
-					);
+					const object = loading.isLeftOut(record)
+						? null
+						: watch.read(
+								record,
+								(sound) => loading.make(() => read(sound, loading)),
+								(error) => loading.fail(words, name, error),
+							);
 					if (object) {
 						readIdentity(object, record, loading);
 						loading.claim(name);
@@ -91,7 +93,7 @@ export function createScratch(): SceneLoading {
 function readIdentity(object: object, record: PlainRecord, loading: SceneLoading) {
 	if (object instanceof Node) {
 		object.uniqueId = record.uniqueId ?? object.uniqueId;
-		loading.awaitParent(object, record.metadata?.parentId);
+		loading.awaitParent(object, record.metadata?.parentId ?? record.parentId);
 	}
 }
 

@@ -1,4 +1,4 @@
-import type { Node, PlainRecord, Scene } from "korvale";
+import type { Node, ObjectLists, PlainRecord, Scene } from "korvale";
 
 // How kinds meet scene folders. Nothing here needs a page: the editor reads and writes folders through its window, a
 // packer in Node.js, and both give the kinds what stands in these interfaces.
@@ -37,6 +37,15 @@ export interface SceneMemory {
 /** What a kind gets to read its files. */
 export interface SceneLoading {
 	readonly scene: Scene;
+	/** What this load has made. Of a linked scene it joins the scene only at the end. */
+	readonly lists: ObjectLists;
+	/**
+	 * Everything that makes objects of the scene runs in here, without a pause: they find each other, and no namesakes of a scene
+	 * that is there already.
+	 */
+	make<T>(create: () => T): T;
+	/** Links don't show what is marked as not to be exported. */
+	isLeftOut(record: PlainRecord): boolean;
 	/** Where textures and the like are looked up from. */
 	readonly rootUrl: string;
 	readonly files: SceneMemory;

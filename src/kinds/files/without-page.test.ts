@@ -41,6 +41,9 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 	const failures: unknown[] = [];
 	const loading: SceneLoading = {
 		scene,
+		lists: scene,
+		make: (create) => create(),
+		isLeftOut: () => false,
 		rootUrl: "/project/",
 		files: { data: new WeakMap(), unreadLevels: new WeakMap() },
 		async *read(names) {

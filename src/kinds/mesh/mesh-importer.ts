@@ -111,7 +111,7 @@ class MeshImporter {
 	}
 
 	importFile(file: MeshFile): void {
-		if (file.record.type === "GaussianSplattingMesh") {
+		if (file.record.type === "GaussianSplattingMesh" || this._loading.isLeftOut(file.record)) {
 			return;
 		}
 		const master = this._tryImport(file);
@@ -133,9 +133,9 @@ class MeshImporter {
 	}
 
 	private _tryImport(file: MeshFile): Mesh | undefined {
-		const mark = new SceneMark(this._scene);
+		const mark = new SceneMark(this._loading.lists);
 		try {
-			const mesh = this._importMeshes(file.record);
+			const mesh = this._loading.make(() => this._importMeshes(file.record));
 			this._claim(file);
 			this._loading.step();
 			return mesh;

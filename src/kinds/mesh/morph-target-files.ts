@@ -20,11 +20,11 @@ export const morphTargetFiles: SceneFileKind<AbstractMesh> = {
 	find: findMorphedMeshes,
 	async load(names, loading) {
 		const entries = names.filter(isVisibleName);
-		const meshes = new Map(loading.scene.meshes.map((mesh) => [mesh.id, mesh]));
+		const meshes = new Map(loading.lists.meshes.map((mesh) => [mesh.id, mesh]));
 		let index = 0;
 		for await (const content of loading.read(entries.map((entry) => `morphTargetManagers/${entry}`))) {
 			const name = `morphTargetManagers/${entries[index++]}`;
-			const mark = new SceneMark(loading.scene);
+			const mark = new SceneMark(loading.lists);
 			try {
 				const record = loading.parse(name, content);
 				const mesh = meshes.get(record.meshId);
@@ -69,7 +69,7 @@ async function loadManager(mesh: AbstractMesh, record: PlainRecord, loading: Sce
 		ReadBinaryMorphTarget(content, targets[contents.length]![1]);
 		contents.push(content);
 	}
-	const manager = attachManager(mesh, record);
+	const manager = loading.make(() => attachManager(mesh, record));
 	for (const [index, name] of names.entries()) {
 		const target = manager.getTarget(targets[index]![0]);
 		loading.rememberData(target, { name, version: String(target.version) }, contents[index]!);

@@ -1,6 +1,7 @@
 import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "../application.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
+import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
 /** The modules that a secondary window may show, named relative to the application's folder. */
 const knownWindowModules = ["ge", "nme", "npe", "scene"].map((name) => `build/src/editor/windows/${name}`);
@@ -16,6 +17,8 @@ export async function createCustomWindow(
 		return undefined;
 	}
 	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800, projectOf });
+	forgetSavesOfLostPages(window);
+	window.onCloseRequest(() => waitForSave(window).then(() => true));
 	openDevToolsWhenDebugging(window);
 	window.on("loaded", () => window.send("window:launch", `${shell.options.applicationFolder}/${indexPath}`, options));
 	return window;

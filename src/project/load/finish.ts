@@ -1,4 +1,4 @@
-import type { Node, PlainRecord, Scene } from "korvale";
+import type { Node, ObjectLists, PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { rememberMissingElements, rememberMissingReference } from "../../kinds/files/missing-references.ts";
 import { isAbstractMesh, isCollisionMesh } from "../../tools/guards/nodes.ts";
@@ -15,17 +15,13 @@ const byAge = (a: Node, b: Node) => a.uniqueId - b.uniqueId;
  * Puts every node under its parent, in the order that the user knows. Parents that are missing are remembered, so that their
  * children find back once they return.
  */
-export function resolveParents(editor: EditorWindow, scene: Scene, { waitingParents }: SceneReader): void {
+export function resolveParents(editor: EditorWindow, { lists, waitingParents }: SceneReader): void {
 	const nodes = new Map<number, Node>();
-	for (const node of [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras]) {
+	for (const node of [...lists.transformNodes, ...lists.meshes, ...lists.lights, ...lists.cameras]) {
 		if (!nodes.has(node.uniqueId)) {
 			nodes.set(node.uniqueId, node);
 		}
 	}
-	// Made anew for each window, so that its number says nothing; it stands before what the user made.
-	const { clusteredLightContainer } = editor.layout.preview;
-	const isUsers = (node: Node) => Number(node !== clusteredLightContainer);
-	scene.rootNodes.sort((a, b) => isUsers(a) - isUsers(b) || byAge(a, b));
 	for (const [node, parentId] of [...waitingParents].sort(([a], [b]) => byAge(a, b))) {
 		const parent = nodes.get(parentId);
 		if (parent) {
@@ -42,6 +38,13 @@ export function resolveParents(editor: EditorWindow, scene: Scene, { waitingPare
 			});
 		}
 	}
+}
+
+/** The order that the user knows. The container is made anew for each window, and stands before what the user made. */
+export function sortRoots(editor: EditorWindow, scene: Scene): void {
+	const { clusteredLightContainer } = editor.layout.preview;
+	const isUsers = (node: Node) => Number(node !== clusteredLightContainer);
+	scene.rootNodes.sort((a, b) => isUsers(a) - isUsers(b) || byAge(a, b));
 }
 
 /** Gives the lights that the viewport draws all at once to their container, and the container its settings. */
@@ -69,8 +72,8 @@ export function fillClusteredLights(editor: EditorWindow, scene: Scene, settings
 }
 
 /** Textures are known by their paths in the project, whichever file their picture came from. */
-export function nameTextures(scene: Scene): void {
-	for (const texture of scene.textures) {
+export function nameTextures({ textures }: ObjectLists): void {
+	for (const texture of textures) {
 		if (isTexture(texture) || isCubeTexture(texture) || isHDRCubeTexture(texture)) {
 			texture.url = texture.name;
 		}
@@ -78,8 +81,8 @@ export function nameTextures(scene: Scene): void {
 }
 
 /** Deformed meshes are larger than their geometry says. */
-export async function refreshBounds(scene: Scene, { breath }: SceneReader): Promise<void> {
-	for (const mesh of [...scene.meshes]) {
+export async function refreshBounds({ lists, breath }: SceneReader): Promise<void> {
+	for (const mesh of [...lists.meshes]) {
 		await breath.take();
 		if (isAbstractMesh(mesh) || isCollisionMesh(mesh)) {
 			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });

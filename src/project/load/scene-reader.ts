@@ -1,5 +1,5 @@
 import { paths } from "desktop-shell/page";
-import { type Node, type PlainRecord, type Scene, Tools } from "korvale";
+import { type AssetContainer, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
@@ -7,7 +7,7 @@ import { Breath } from "../../tools/breath.ts";
 import { digestBytes } from "../../tools/digest.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { loadSavedAssetsCache } from "../assets-cache.ts";
-import { getSceneFiles, type SceneFiles } from "../scene-files.ts";
+import { getSceneFiles, SceneFiles } from "../scene-files.ts";
 import type { LoadSceneProgressComponent } from "./progress.ts";
 import { decodeText, readFiles } from "./read-files.ts";
 
@@ -48,6 +48,8 @@ export class SceneReader implements SceneLoading {
 	/** Of the project's material files, by the number of their material. */
 	materials: ReadonlyMap<number, PlainRecord> = new Map();
 
+	readonly lists: ObjectLists;
+
 	private readonly _movedPaths = Object.entries(loadSavedAssetsCache());
 
 	constructor(
@@ -55,11 +57,32 @@ export class SceneReader implements SceneLoading {
 		readonly scene: Scene,
 		readonly projectPath: string,
 		readonly scenePath: string,
-		readonly progress: LoadSceneProgressComponent,
+		readonly progress: Pick<LoadSceneProgressComponent, "step" | "setName">,
+		/** Takes what a link shows, until all of it is there. */
+		private readonly _linked: AssetContainer | null = null,
 	) {
 		this.rootUrl = `${projectPath}/`;
-		this.files = getSceneFiles(scene);
+		this.lists = _linked ?? scene;
+		// The folder of a linked scene is never written from here.
+		this.files = _linked ? new SceneFiles() : getSceneFiles(scene);
 		this.breath = new LoadBreath(scene);
+	}
+
+	make<T>(create: () => T): T {
+		const { scene, _linked } = this;
+		if (!_linked) {
+			return create();
+		}
+		scene.stopCollecting(_linked);
+		try {
+			return scene.lookOnlyIn([_linked], create);
+		} finally {
+			scene.resumeCollecting();
+		}
+	}
+
+	isLeftOut({ doNotSerialize, metadata }: PlainRecord): boolean {
+		return this._linked !== null && (doNotSerialize === true || metadata?.doNotSerialize === true);
 	}
 
 	async *read(names: readonly string[]): AsyncGenerator<Uint8Array | Error> {

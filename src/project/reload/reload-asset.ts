@@ -1,10 +1,12 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
+import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
 import { onWindowMessage } from "../../tools/window-messages.ts";
 import { forgetAssetsCache } from "../assets-cache.ts";
+import { reloadSceneLinks } from "../load/scene-link.ts";
 import { followInWindow, type MovedAssets } from "../moves/follow-in-window.ts";
 import { reloadGuiTexture } from "./gui.ts";
 import { reloadMaterial } from "./material.ts";
@@ -64,9 +66,22 @@ export async function reloadAsset(editor: EditorWindow, absolutePath: string): P
 	return { path: getProjectRelativePath(absolutePath), type, reloaded };
 }
 
+async function followSavedScene(editor: EditorWindow, scenePath: string) {
+	if (editor.layout.preview.loadedScenePath === scenePath) {
+		const name = paths.basename(scenePath);
+		toast.warning(`Another window has saved "${name}". A save here will replace what was changed there in the same objects.`);
+	}
+	if ((await reloadSceneLinks(editor, scenePath)) > 0) {
+		onEditedObservable.notify({ objects: undefined, isShown: false });
+	}
+}
+
 /** What other windows save, this one shows. Returns how to stop. */
 export function followOtherWindows(editor: EditorWindow): () => void {
 	return onWindowMessage("asset-updated", (kind, data) => {
+		if (kind === "scene") {
+			void followSavedScene(editor, data as string); // its folder
+		}
 		if (kind === "gui") {
 			reloadGuiTexture(editor, data as PlainRecord); // what the window for GUIs sends
 		}

@@ -3,6 +3,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { GeometryFiles } from "../../kinds/mesh/geometry-files.ts";
 import { isMesh } from "../../tools/guards/nodes.ts";
 import { isNodeFromStaticGroup } from "../../tools/node/parenting.ts";
+import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import type { SceneWriter } from "./scene-writer.ts";
 
@@ -51,7 +52,7 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 function groupDecals(scene: Scene): Map<Material, Mesh[]> {
 	const groups = new Map<Material, Mesh[]>();
 	for (const mesh of scene.meshes) {
-		const isDecal = mesh.metadata?.decal && !mesh.metadata.scripts && isMesh(mesh) && isNodeFromStaticGroup(mesh);
+		const isDecal = mesh.metadata?.decal && !mesh.metadata.scripts && isMesh(mesh) && isNodeFromStaticGroup(mesh) && !isLinked(mesh);
 		if (isDecal && mesh.material && mesh.material !== scene.defaultMaterial) {
 			groups.set(mesh.material, [...(groups.get(mesh.material) ?? []), mesh as Mesh]);
 		}

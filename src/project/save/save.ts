@@ -94,6 +94,11 @@ async function followUp(editor: EditorWindow): Promise<void> {
 	if (editor.props.editedScenePath === undefined) {
 		await updateDashboardRecord(editor).catch((error) => console.warn("The dashboard keeps the project's old picture.", error));
 	}
+	// Other windows may show this scene, or link to it.
+	const { loadedScenePath } = editor.layout.preview;
+	if (loadedScenePath) {
+		sendToMainProcess("main:asset-updated", "scene", loadedScenePath);
+	}
 	try {
 		onProjectSavedObservable.notify();
 	} catch (error) {

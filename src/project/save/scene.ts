@@ -6,6 +6,7 @@ import { isRecord } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
 import { onScenePictureSavedObservable } from "../../tools/observables.ts";
+import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
@@ -88,7 +89,7 @@ async function isSceneFolder(editor: EditorWindow, projectPath: string, scenePat
 
 async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWriter, progress: SaveSceneProgressComponent) {
 	separateIdentities(scene);
-	const find = ({ file, list }: ObjectKind) => (file && (file.find ?? list)?.(scene)) || [];
+	const find = ({ file, list }: ObjectKind) => ((file && (file.find ?? list)?.(scene)) || []).filter((object) => !isLinked(object));
 	const step = 100 / kinds.reduce((count, kind) => count + find(kind).length, 0);
 	for (const kind of kinds) {
 		const saver = kind.file?.startSaving(writer, scene);

@@ -2,6 +2,7 @@ import type { PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
 import { keepUnread } from "../../kinds/files/unread-values.ts";
+import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
 import type { SceneFiles } from "../scene-files.ts";
 
@@ -29,7 +30,7 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 		physics: physicsEngine ? { gravity: physicsEngine.gravity.asArray() } : {},
 		// The effects of cameras have no classes yet: what was read is written back.
 		volumetricLightingRenderingPipelineConfiguration: null,
-		rendering: scene.cameras.map((camera) => ({ cameraId: camera.id })),
+		rendering: scene.cameras.filter((camera) => !isLinked(camera)).map((camera) => ({ cameraId: camera.id })),
 		// Compared later with what it will be then.
 		metadata: metadata ? cloneJSObject(metadata) : null,
 	};
@@ -40,8 +41,9 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 	settings.animations = scene.animations.map((animation) => animation.serialize());
 	const container = preview.clusteredLightContainer;
 	if (container) {
+		const lights = container.lights.filter((light) => !isLinked(light));
 		const { maxRange, depthSlices, verticalTiles, horizontalTiles } = container;
-		settings.clusteredLight = { maxRange, depthSlices, verticalTiles, horizontalTiles, lights: container.lights.map((light) => light.id) };
+		settings.clusteredLight = { maxRange, depthSlices, verticalTiles, horizontalTiles, lights: lights.map(({ id }) => id) };
 		restoreMissingReferences(container, settings.clusteredLight);
 	}
 	return settings;

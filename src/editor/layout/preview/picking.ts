@@ -1,6 +1,7 @@
 import { type AbstractMesh, type Mesh, type Node, type PickingInfo, type Scene, Vector3 } from "korvale";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { isTriangleFacingCamera } from "../../../tools/maths/triangle.ts";
+import { getRootSceneLink } from "../../../tools/scene/scene-link-node.ts";
 
 /** Farther apart than this, in units, a decal and the surface behind it are not the same spot. */
 const decalTolerance = 1;
@@ -32,9 +33,10 @@ export class ViewportPicker {
 	}
 }
 
-/** The object that a hit stands for: a level of detail stands for its main mesh. */
+/** The object that a hit stands for: a level of detail stands for its main mesh, what a link shows for the link. */
 export function getPickedObject(info: PickingInfo): Node | null {
-	return (info.pickedMesh as Mesh | null)?._masterMesh ?? info.pickedMesh;
+	const mesh = (info.pickedMesh as Mesh | null)?._masterMesh ?? info.pickedMesh;
+	return getRootSceneLink(mesh) ?? mesh;
 }
 
 /** Skinned and morphed meshes are hit where they are drawn only after their bounds were brought up to date. */

@@ -1,6 +1,57 @@
-import { AssetWindow } from "../asset-window.tsx";
+import "../../layout.css";
+import "../../overrides.ts";
+import { currentWindow, paths } from "desktop-shell/page";
+import { Component } from "react";
+import { toast } from "sonner";
+import { loadScene } from "../../../project/load/scene.ts";
+import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
+import { announceTrust } from "../../../tools/project-trust.ts";
+import { waitUntil } from "../../../tools/tools.ts";
+import { Editor } from "../../main.tsx";
 
-/** One scene of a project in a window of its own. */
-export default function SceneEditorWindow({ scenePath }: { appPath: string; scenePath: string; projectPath: string }) {
-	return <AssetWindow title="Scene" filePath={scenePath} />;
+export interface SceneEditorWindowProps {
+	appPath: string;
+	/** The scene folder. */
+	scenePath: string;
+	/** The project file. It is never written from here. */
+	projectPath: string;
+}
+
+/** One scene of a project in a window of its own: a whole editor, which saves this scene alone. */
+export default class SceneEditorWindow extends Component<SceneEditorWindowProps> {
+	private _editor: Editor | null = null;
+
+	override render() {
+		const { projectPath, scenePath } = this.props;
+		return (
+			<Editor
+				projectPath={projectPath}
+				editedScenePath={scenePath}
+				ref={(editor) => {
+					this._editor = editor;
+				}}
+			/>
+		);
+	}
+
+	override async componentDidMount() {
+		const editor = this._editor!;
+		const { appPath, scenePath, projectPath } = this.props;
+		const projectFolder = paths.dirname(projectPath);
+		currentWindow.setTitle(paths.basename(scenePath));
+		editor.path = appPath;
+		await waitUntil(() => editor.layout?.preview?.scene);
+		await announceTrust(projectFolder);
+		projectConfiguration.path = projectPath;
+		onProjectConfigurationChangedObservable.notify(projectConfiguration);
+		editor.setState({ lastOpenedScenePath: scenePath });
+		try {
+			await loadScene(editor, projectFolder, scenePath);
+		} catch (error) {
+			// The loader has told the console.
+			toast.error(`"${paths.basename(scenePath)}" can't be edited.`, { description: error instanceof Error ? error.message : undefined });
+		}
+		void editor.layout.graph.refresh();
+		editor.layout.inspector.setEditedObject(editor.layout.preview.scene);
+	}
 }

@@ -1,5 +1,7 @@
 import { paths, system } from "desktop-shell/page";
 import { type AssetContainer, type Node, Vector3 } from "korvale";
+import { toast } from "sonner";
+import { createSceneLink } from "../../../../project/load/scene-link.ts";
 import { convertedExtensions } from "../../../../tools/model-converter/convert.ts";
 import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import { applyAssets } from "../../../edits/apply-assets.ts";
@@ -9,22 +11,51 @@ import type { DropPlace } from "./drops.ts";
 
 const modelExtensions: readonly string[] = [".glb", ".gltf", ".obj", ".korvale", ...convertedExtensions];
 
-/** Models come into the scene at that place. Other files do something to the mesh there, or to the scene. */
+type DropAsset = (editor: Editor, path: string, place: DropPlace) => unknown;
+
+/** Files that come into the scene where they are dropped. */
+const drops: { extensions: readonly string[]; drop: DropAsset }[] = [
+	{ extensions: modelExtensions, drop: dropModel },
+	{ extensions: [".scene"], drop: dropScene },
+];
+
+/** Other files do something to the mesh there, or to the scene. */
 export function dropAssets(editor: Editor, files: readonly string[], place: DropPlace): void {
-	const isModel = (path: string) => modelExtensions.includes(paths.extname(path).toLowerCase());
-	for (const path of files.filter(isModel)) {
-		void dropModel(editor, path, place);
+	const find = (path: string) => drops.find(({ extensions }) => extensions.includes(paths.extname(path).toLowerCase()));
+	for (const path of files) {
+		void find(path)?.drop(editor, path, place);
 	}
 	applyAssets(
 		editor,
 		place.mesh ?? editor.layout.preview.scene,
-		files.filter((path) => !isModel(path)),
+		files.filter((path) => !find(path)),
 	);
 }
 
 /** Its topmost objects: what is below them goes along. */
 function listRoots({ meshes, transformNodes, lights, cameras }: AssetContainer): Node[] {
 	return [...meshes, ...transformNodes, ...lights, ...cameras].filter(({ parent }) => parent === null);
+}
+
+async function dropScene(editor: Editor, path: string, { point }: DropPlace): Promise<void> {
+	if (!isUndoRedoEnabled()) {
+		system.beep(); // a game runs
+		return;
+	}
+	const stopShowing = editor.layout.preview.showInformation(`Linking ${paths.basename(path)}...`);
+	try {
+		const link = await createSceneLink(editor, path);
+		if (link) {
+			link.position.addInPlace(point ?? Vector3.Zero());
+			createObjects(editor, () => [link]);
+		}
+	} catch (error) {
+		const reason = error instanceof Error ? error.message : error;
+		editor.layout.console.error(`"${path}" can't be linked: ${reason}`);
+		toast.error(`"${paths.basename(path)}" can't be linked. See the console.`);
+	} finally {
+		stopShowing();
+	}
 }
 
 async function dropModel(editor: Editor, path: string, { point }: DropPlace): Promise<void> {

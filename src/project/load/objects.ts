@@ -1,0 +1,108 @@
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { readAnimationGroup } from "../../kinds/animation-group.ts";
+import { kinds } from "../../kinds/index.ts";
+import { findStoredMaterials } from "../material-files.ts";
+import { mendInterruptedTransaction } from "../mend-transaction.ts";
+import { getSceneSubfolders, listSceneFiles } from "../scene-folder.ts";
+import { createNewSceneDefaultNodes } from "./default-nodes.ts";
+import { nameTextures, resolveParents } from "./finish.ts";
+import { decodeText } from "./read-files.ts";
+import type { SceneReader } from "./scene-reader.ts";
+import { chooseFirstVersion } from "./settings.ts";
+
+/** The files of each subfolder, in their order. */
+function sortByFolder(names: Iterable<string>): ReadonlyMap<string, string[]> {
+	const listings = new Map(getSceneSubfolders().map((folder) => [folder, [] as string[]]));
+	for (const name of names) {
+		const [folder, entry, ...deeper] = name.split("/");
+		if (entry === undefined && listings.has(folder!)) {
+			// What can't be listed must never count as empty.
+			throw new Error(`ENOTDIR: "${folder}" is a file where a folder should be.`);
+		}
+		if (entry !== undefined && deeper.length === 0) {
+			listings.get(folder!)?.push(entry);
+		}
+	}
+	return listings;
+}
+
+/** Makes the objects of a scene folder, and answers its settings. */
+export async function readObjects(
+	editor: EditorWindow,
+	reader: SceneReader,
+	applySettings?: (settings: PlainRecord, report: (error: unknown) => void) => void,
+): Promise<PlainRecord> {
+	const news = await mendInterruptedTransaction(reader.scenePath, () => reader.progress.setName("Finishing an interrupted save"));
+	if (news) {
+		editor.layout.console.warn(news);
+	}
+	const [present, materials] = await Promise.all([listSceneFiles(reader.scenePath), findStoredMaterials(reader.projectPath)]);
+	reader.files.seen = present;
+	reader.materials = materials;
+	const listings = sortByFolder(reader.files.seen.keys());
+	const objectFiles = [...listings.values()].flat().filter((entry) => entry.endsWith(".json"));
+	reader.progressStep = 100 / Math.max(1, objectFiles.length);
+
+	const settings = await readSettings(reader);
+	// The viewport may show another scene by now, whose camera must not be replaced.
+	await reader.breath.take();
+	const reportSettings = (error: unknown) => reader.fail("configuration", "config.json", error);
+	applySettings?.(settings, reportSettings);
+	if (settings.newScene) {
+		reader.created.push(...reader.make(() => createNewSceneDefaultNodes(editor)));
+	}
+	for (const { file } of kinds) {
+		await file?.load(listings.get(file.folders[0]) ?? [], reader);
+	}
+
+	nameTextures(reader.lists);
+	const { animationGroups, ...others } = settings;
+	const unreadGroups = loadFormerAnimationGroups(animationGroups, reader, reportSettings);
+	resolveParents(editor, reader);
+	return unreadGroups.length > 0 ? { ...others, animationGroups: unreadGroups } : others;
+}
+
+/** Without its settings a folder is no scene; with damaged ones the objects still load. */
+async function readSettings(reader: SceneReader): Promise<PlainRecord> {
+	const [content] = await files.readMany([paths.join(reader.scenePath, "config.json")]);
+	if (content instanceof Error) {
+		throw content;
+	}
+	try {
+		return reader.parse("config.json", content!);
+	} catch (error) {
+		const reason = error instanceof Error ? error.message : error;
+		reader.fail("configuration", "config.json", `${reason}. The next save writes it anew and moves this version to the trash.`);
+		return readFirstVersion(content!, reader);
+	}
+}
+
+/** Of settings in conflict the ones above are as good as those below: the scene looks as it did on one of the sides. */
+function readFirstVersion(content: Uint8Array, reader: SceneReader): PlainRecord {
+	const text = chooseFirstVersion(decodeText(content));
+	try {
+		const record = reader.parse("config.json", new TextEncoder().encode(text));
+		reader.files.digests.delete("config.json");
+		return record;
+	} catch {
+		return {};
+	}
+}
+
+/** Older scenes have them among the settings. The next save gives them files of their own. Answers those that stay there. */
+function loadFormerAnimationGroups(records: unknown, reader: SceneReader, fail: (error: unknown) => void): unknown[] {
+	return (Array.isArray(records) ? records : []).filter((record) => {
+		try {
+			const group = reader.make(() => readAnimationGroup(record, reader.scene));
+			if (group) {
+				reader.add(group);
+			}
+			return !group;
+		} catch (error) {
+			fail(error);
+			return true;
+		}
+	});
+}

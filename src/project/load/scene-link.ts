@@ -1,0 +1,146 @@
+import { paths } from "desktop-shell/page";
+import { AssetContainer, listNames, type Material } from "korvale";
+import { toast } from "sonner";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { updateAllLights } from "../../tools/light/shadows.ts";
+import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { getRootSceneLink, listLinks, markAsLinked, SceneLinkNode } from "../../tools/scene/scene-link-node.ts";
+import { checkScenePath } from "../scene-folder.ts";
+import { takeTurn } from "../scene-turn.ts";
+import { refreshBounds } from "./finish.ts";
+import { readObjects } from "./objects.ts";
+import { SceneClosedError, SceneReader } from "./scene-reader.ts";
+
+// A link shows the scene folder that it names, as that was saved last. Each copy is read on its own, so that a scene can be
+// linked many times, also into itself.
+
+/** Names of the scene folders that are being read, one in the other. */
+type Chain = readonly string[];
+
+const noProgress = { step() {}, setName() {} };
+
+/** What each link is getting. Of several reads of one link only the last counts. */
+const coming = new WeakMap<SceneLinkNode, object>();
+
+/** Links a scene folder of the open project into the scene. Nothing stays of a link whose scene can't be read. */
+export async function createSceneLink(editor: EditorWindow, absolutePath: string): Promise<SceneLinkNode | undefined> {
+	const projectFile = projectConfiguration.path;
+	const { preview, graph, inspector } = editor.layout;
+	if (!projectFile || !preview.scene) {
+		return undefined;
+	}
+	const link = giveNewIds(new SceneLinkNode(paths.basename(absolutePath), preview.scene));
+	link._relativePath = paths.relative(paths.dirname(projectFile), absolutePath);
+	try {
+		await showScene(editor, link, []);
+	} catch (error) {
+		link.dispose();
+		throw error;
+	}
+	void graph.refresh();
+	inspector.setEditedObject(link);
+	return link;
+}
+
+/** Shows the linked scenes of a scene that was just read. One that can't be read costs only itself, and its link stays. */
+export async function showLinkedScenes(editor: EditorWindow, reader: SceneReader, chain: Chain): Promise<void> {
+	const { console } = editor.layout;
+	for (const link of reader.created.filter((object) => object instanceof SceneLinkNode)) {
+		const name = link.relativePath ?? "";
+		if (chain.includes(name)) {
+			console.error(`Can't load scene "${name}": cycle references detected.`);
+			continue;
+		}
+		reader.progress.setName(`Loading ${paths.basename(name)}`);
+		try {
+			await showScene(editor, link, chain);
+		} catch (error) {
+			if (error instanceof SceneClosedError) {
+				throw error;
+			}
+			reader.hasFailures = true;
+			console.error(`Failed to load scene link "${link.name}": ${error instanceof Error ? error.message : error}`);
+		}
+	}
+}
+
+/** A scene was saved elsewhere: its links show the new version. */
+export async function reloadSceneLinks(editor: EditorWindow, scenePath: string): Promise<number> {
+	const { scene } = editor.layout.preview;
+	const projectFile = projectConfiguration.path;
+	if (!scene || !projectFile) {
+		return 0;
+	}
+	const name = paths.relative(paths.dirname(projectFile), scenePath);
+	const links = listLinks(scene).filter(({ relativePath }) => relativePath === name);
+	for (const link of links.filter((link) => !link.isDisposed())) {
+		try {
+			await showScene(editor, link, getChain(link));
+		} catch (error) {
+			if (!(error instanceof SceneClosedError)) {
+				const reason = error instanceof Error ? error.message : error;
+				editor.layout.console.error(`"${link.name}" was saved, but can't be read. Its links show the version before: ${reason}`);
+			}
+		}
+	}
+	return links.length;
+}
+
+/** The scenes within which the link stands, besides the one that is open. */
+function getChain(link: SceneLinkNode): Chain {
+	const chain: string[] = [];
+	for (let above = getRootSceneLink(link.parent); above; above = getRootSceneLink(above.parent)) {
+		chain.unshift(above.relativePath ?? "");
+	}
+	return chain;
+}
+
+/** One for all collision meshes of the window, whichever scene brought the first of them. */
+function shareDebugMaterial({ materials, scene }: AssetContainer): void {
+	// Null is in no list.
+	const index = materials.indexOf(CollisionMesh._debugMaterial as Material);
+	if (index >= 0) {
+		scene.addMaterial(materials.splice(index, 1)[0]!);
+	}
+}
+
+async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain): Promise<void> {
+	const own = {};
+	coming.set(link, own);
+	const scene = link.getScene();
+	const projectFolder = paths.dirname(projectConfiguration.path!); // links are only read for an open project
+	const name = link.relativePath;
+	if (!name) {
+		return; // it was never given a scene
+	}
+	const scenePath = paths.join(projectFolder, name);
+	await checkScenePath(projectFolder, scenePath);
+
+	const content = new AssetContainer(scene);
+	const reader = new SceneReader(editor, scene, projectFolder, scenePath, noProgress, content);
+	try {
+		const { clusteredLight } = await takeTurn(scenePath, () => readObjects(editor, reader));
+		await refreshBounds(reader);
+		if (coming.get(link) !== own || link.isDisposed()) {
+			content.dispose();
+			return;
+		}
+		shareDebugMaterial(content);
+		const shadows = content.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
+		markAsLinked([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows]);
+		link.show(content);
+		for (const light of content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id))) {
+			editor.layout.preview.clusteredLightContainer?.addLight(light);
+		}
+		updateAllLights(scene);
+	} catch (error) {
+		content.dispose();
+		throw error;
+	}
+	if (reader.hasFailures) {
+		toast.warning(`Not everything in ${paths.basename(name)} could be loaded. See the console.`);
+	}
+	await showLinkedScenes(editor, reader, [...chain, name]);
+}

@@ -1,0 +1,138 @@
+import { cp, mkdir, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { type AbstractMesh, Mesh } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import {
+	compare,
+	createScene,
+	openScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+} from "../../tests/support/scene-folder.ts";
+import { CollisionMesh } from "../tools/mesh/collision-mesh.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
+import { listLinks, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
+import { createSceneLink, reloadSceneLinks } from "./load/scene-link.ts";
+import { saveScene } from "./save/scene.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
+
+startWithSceneFolder();
+beforeEach(() => {
+	projectConfiguration.path = join(project(), "project.kvleditor");
+	return () => {
+		projectConfiguration.path = null;
+	};
+});
+
+const linkedPath = () => join(project(), "assets/linked.scene");
+
+/** "linked.scene" holds every kind of object; "main.scene" is open, with one mesh of its own. */
+async function openBesideLinked() {
+	await createScene();
+	await cp(scenePath(), linkedPath(), { recursive: true });
+	await rm(scenePath(), { recursive: true });
+	await mkdir(scenePath());
+	const window = createSceneEditor();
+	const own = new Mesh("own", window.scene);
+	return { ...window, own, save: () => saveScene(window.editor, project(), scenePath()) };
+}
+
+const meshesOf = (link: SceneLinkNode) => link.content!.meshes.filter((mesh) => !(mesh as Mesh)._masterMesh);
+
+test("a scene that is linked several times is complete at each place, and only its links are saved", async () => {
+	const { editor, scene, own, save, lines } = await openBesideLinked();
+	const { id, uniqueId } = own;
+	const links = [await createSceneLink(editor, linkedPath()), await createSceneLink(editor, linkedPath())] as SceneLinkNode[];
+	links[1]!.position.x = 500;
+	expect(trouble(lines)).toEqual([]);
+
+	const [first, second] = links.map((link) => new Set<unknown>(link.content!.meshes));
+	expect(first!.size).toBeGreaterThan(5);
+	expect(second!.size).toBe(first!.size);
+	for (const [index, link] of links.entries()) {
+		const content = link.content!;
+		const bones = content.skeletons.flatMap((skeleton) => skeleton.bones);
+		const present = new Set<unknown>([...content.meshes, ...content.transformNodes, ...content.lights, ...content.cameras, ...bones]);
+		const isOwn = (object: unknown) => present.has(object);
+		expect(meshesOf(link).every((mesh) => mesh.isDescendantOf(link))).toBe(true);
+		expect(content.skeletons.length).toBe(links[1 - index]!.content!.skeletons.length);
+		expect(content.meshes.every((mesh: AbstractMesh) => !mesh.skeleton || content.skeletons.includes(mesh.skeleton))).toBe(true);
+		const materials = new Set<unknown>([null, CollisionMesh._debugMaterial, ...content.materials, ...content.multiMaterials]);
+		expect(content.meshes.filter(({ material }) => !materials.has(material))).toEqual([]);
+		expect(content.particleSystems.every(({ emitter }) => isOwn(emitter))).toBe(true);
+		const targets = content.animationGroups.flatMap((group) => group.targetedAnimations.map(({ target }) => target));
+		expect(targets.filter((target) => !isOwn(target))).toEqual([]);
+	}
+
+	expect(await save()).toBe(true);
+	expect([own.id, own.uniqueId]).toEqual([id, uniqueId]);
+	const saved = await readFolder();
+	const names = Object.keys(saved).filter((name) => !name.startsWith("sceneLinks/"));
+	expect(names).toEqual(["config.json", `meshes/${own.id}.json`]);
+	expect(Object.keys(saved).length).toBe(names.length + 2);
+
+	const again = await openScene();
+	expect(trouble(again.lines)).toEqual([]);
+	expect(
+		listLinks(again.scene)
+			.map(({ position }) => position.x)
+			.sort(),
+	).toEqual([0, 500]);
+	expect(again.scene.meshes.length).toBe(scene.meshes.length);
+	expect(await again.save()).toBe(true);
+	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("links in a circle, and to what is no scene, cost only themselves", async () => {
+	const { editor, save, lines } = await openBesideLinked();
+	await expect(createSceneLink(editor, join(project(), "assets/gone.scene"))).rejects.toThrow();
+	expect(listLinks(editor.layout.preview.scene!)).toEqual([]);
+	await createSceneLink(editor, linkedPath());
+	expect(await save()).toBe(true);
+	// The linked scene now links back, and to one that is not there.
+	const [name] = Object.keys(await readFolder()).filter((name) => name.startsWith("sceneLinks/"));
+	const link = JSON.parse((await readFolder())[name!]!);
+	await mkdir(join(linkedPath(), "sceneLinks"), { recursive: true });
+	for (const [id, _relativePath] of [
+		["back", "assets/main.scene"],
+		["gone", "assets/gone.scene"],
+	]) {
+		await writeFile(join(linkedPath(), `sceneLinks/${id}.json`), JSON.stringify({ ...link, id, uniqueId: 1, name: id, _relativePath }));
+	}
+	expect(trouble(lines)).toEqual([]);
+
+	const saved = await readFolder();
+	const again = await openScene();
+	const messages = trouble(again.lines).join("\n");
+	expect(messages).toContain(`Can't load scene "assets/main.scene": cycle references detected.`);
+	expect(messages).toContain('"gone"');
+	expect(again.scene.getMeshByName("own")).not.toBeNull();
+	expect(await again.save()).toBe(true);
+	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("all links to a scene follow when it is saved elsewhere, and leave nothing behind", async () => {
+	const { editor, scene, own } = await openBesideLinked();
+	const isOfScene = (material: unknown) => material !== CollisionMesh._debugMaterial;
+	const count = () =>
+		[scene.meshes, scene.materials.filter(isOfScene), scene.textures, scene.lights, scene.animationGroups, scene.geometries].map(
+			({ length }) => length,
+		);
+	const before = count();
+	const links = [await createSceneLink(editor, linkedPath()), await createSceneLink(editor, linkedPath())] as SceneLinkNode[];
+	const withLinks = count();
+
+	expect(await reloadSceneLinks(editor, linkedPath())).toBe(2);
+	expect(count()).toEqual(withLinks);
+	for (const link of links) {
+		link.dispose();
+	}
+	expect(count()).toEqual(before);
+	expect(scene.meshes).toContain(own);
+});

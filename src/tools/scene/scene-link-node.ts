@@ -1,0 +1,91 @@
+import { type AssetContainer, type Node, RegisterNodeType, type Scene, Tools, TransformNode } from "korvale";
+import { isSceneLinkNode } from "../guards/scene.ts";
+
+const shown = Symbol("shown");
+const linked = new WeakSet<object>();
+const animationGroupTag = "from-scene-link";
+
+/**
+ * Shows another scene of the project below itself, as one thing. What it shows belongs to that scene: it is moved with the
+ * link, ends with it, and is never saved where the link stands. project/load/scene-link.ts fills it.
+ */
+export class SceneLinkNode extends TransformNode {
+	static serializedFields = { _relativePath: "value" } as const;
+
+	/** The scene folder, as seen from the project. */
+	_relativePath: string | null = null;
+
+	// A symbol: what is shown is no field to animate or save.
+	private [shown]: AssetContainer | null = null;
+
+	get relativePath(): string | null {
+		return this._relativePath;
+	}
+
+	/** Everything that is shown, with the materials and textures that only this copy uses. */
+	get content(): AssetContainer | null {
+		return this[shown];
+	}
+
+	override getClassName(): string {
+		return "SceneLinkNode";
+	}
+
+	/** Shows something else. What was shown before ends. */
+	show(content: AssetContainer | null): void {
+		const before = this[shown];
+		this[shown] = content;
+		if (content) {
+			for (const node of [...content.transformNodes, ...content.meshes, ...content.lights, ...content.cameras]) {
+				node.parent ??= this;
+			}
+			for (const group of content.animationGroups) {
+				Tools.AddTags(group, animationGroupTag);
+			}
+			content.addAllToScene();
+		}
+		before?.dispose();
+	}
+
+	override dispose(doNotRecurse?: boolean, disposeMaterialAndTextures?: boolean): void {
+		this[shown]?.dispose();
+		this[shown] = null;
+		super.dispose(doNotRecurse, disposeMaterialAndTextures);
+	}
+}
+
+RegisterNodeType("SceneLinkNode", (name, scene) => new SceneLinkNode(name, scene));
+
+/** Says of what was read for a link that it belongs to another scene. */
+export function markAsLinked(objects: Iterable<object>): void {
+	for (const object of objects) {
+		linked.add(object);
+	}
+}
+
+/** Whether an object of any kind belongs to a linked scene. The links of the edited scene itself don't. */
+export const isLinked = (object: object): boolean => linked.has(object);
+
+/** The nearest link among the node and what it hangs on. */
+export function getRootSceneLink(node: Node | null): SceneLinkNode | null {
+	for (let above = node; above; above = above.parent) {
+		if (isSceneLinkNode(above)) {
+			return above;
+		}
+	}
+	return null;
+}
+
+/** Links themselves count, too. */
+export const isFromSceneLink = (node: Node): boolean => getRootSceneLink(node) !== null;
+
+export const isAnimationGroupFromSceneLink = (group: object): boolean =>
+	(Tools.GetTags(group) ?? "").split(" ").includes(animationGroupTag);
+
+export const listLinks = (scene: Scene): SceneLinkNode[] => scene.transformNodes.filter(isSceneLinkNode);
+
+declare module "../guards/own-kinds.ts" {
+	interface OwnKinds {
+		SceneLinkNode: SceneLinkNode;
+	}
+}

@@ -1,0 +1,16 @@
+// The window of the game. While it is being developed it shows the server of `npm run dev`, later the files of `npm run build`.
+import { join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { app, BrowserWindow, net, protocol } from "electron";
+
+const built = fileURLToPath(new URL("dist", import.meta.url));
+
+protocol.registerSchemesAsPrivileged([{ scheme: "game", privileges: { standard: true, secure: true, supportFetchAPI: true, stream: true } }]);
+
+app.whenReady().then(() => {
+	protocol.handle("game", ({ url }) => net.fetch(pathToFileURL(join(built, decodeURIComponent(new URL(url).pathname))).href));
+	const window = new BrowserWindow({ width: 1280, height: 720, autoHideMenuBar: true });
+	window.loadURL(process.env.GAME_ADDRESS ?? "game://files/index.html");
+});
+
+app.on("window-all-closed", () => app.quit());

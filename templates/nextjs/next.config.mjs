@@ -1,0 +1,13 @@
+import { dirname } from "node:path";
+import { fileURLToPath } from "node:url";
+
+/** @type {import("next").NextConfig} */
+export default {
+	// `npm run build` writes plain files into the folder "out".
+	output: "export",
+	agentRules: false,
+	// React would start the game twice.
+	reactStrictMode: false,
+	// Lock files in folders above this one are none of the game's business.
+	turbopack: { root: dirname(fileURLToPath(import.meta.url)) },
+};

@@ -1,0 +1,24 @@
+"use client";
+
+import { useEffect, useRef } from "react";
+
+export default function Home() {
+	const canvas = useRef<HTMLCanvasElement>(null);
+
+	useEffect(() => {
+		let isShown = true;
+		let stop = () => {};
+		// Only in the browser: pages are also drawn on the server.
+		void import("../start-game").then(({ startGame }) => {
+			if (isShown && canvas.current) {
+				stop = startGame(canvas.current);
+			}
+		});
+		return () => {
+			isShown = false;
+			stop();
+		};
+	}, []);
+
+	return <canvas ref={canvas} />;
+}

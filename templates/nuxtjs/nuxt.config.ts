@@ -1,0 +1,14 @@
+export default defineNuxtConfig({
+	compatibilityDate: "2026-01-01",
+	srcDir: "src",
+	telemetry: false,
+	app: { head: { title: "My game", link: [{ rel: "icon", href: "data:," }] } },
+	vite: {
+		// They find their workers beside themselves.
+		optimizeDeps: { exclude: ["korvale", "korvale-gui", "korvale-loaders", "korvale-editor-tools"] },
+	},
+	hooks: {
+		// The editor opens the game in a browser as soon as it reads this.
+		"build:done": () => console.log("Ready"),
+	},
+});

@@ -1,0 +1,21 @@
+import { defineConfig, type Plugin } from "vite";
+import solid from "vite-plugin-solid";
+
+/** The editor opens the game in a browser as soon as it reads this. */
+const sayReady: Plugin = {
+	name: "say-ready",
+	configureServer(server) {
+		const printUrls = server.printUrls.bind(server);
+		server.printUrls = () => {
+			printUrls();
+			console.log("  Ready");
+		};
+	},
+};
+
+export default defineConfig({
+	plugins: [solid(), sayReady],
+	// They find their workers beside themselves.
+	optimizeDeps: { exclude: ["korvale", "korvale-gui", "korvale-loaders", "korvale-editor-tools"] },
+	build: { target: "es2022", chunkSizeWarningLimit: 4000 },
+});

@@ -1,0 +1,53 @@
+import { cpSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
+import { Viewport } from "./support/viewport.ts";
+import { TestWindow } from "./support/window.ts";
+
+test("a scene is dropped into another as one thing, edited in a window of its own, and followed", async () => {
+	const editor = await openFixture("every-kind");
+	const { application, projectFolder } = editor;
+	const scene = join(projectFolder, "assets/main.scene");
+	const part = join(projectFolder, "assets/part.scene");
+	cpSync(scene, part, { recursive: true });
+	const viewport = await Viewport.of(editor);
+	await editor.page.getByRole("treeitem").nth(3).waitFor();
+	const countMeshes = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.meshes.length);
+	const before = await countMeshes();
+
+	await viewport.dropAssets([0, 0, 0], part);
+	const row = editor.page.getByRole("treeitem", { name: "part.scene", exact: true });
+	await row.waitFor();
+	expect(await countMeshes()).toBeGreaterThan(before);
+	await editor.screenshot("scene-link");
+	await row.click();
+	await editor.keys("Delete");
+	await expect.poll(countMeshes).toBe(before);
+	await editor.keys("Control+Z");
+	await row.waitFor();
+	await editor.save();
+	expect(readdirSync(join(scene, "sceneLinks"))).toHaveLength(1);
+
+	const projectFile = readFileSync(editor.projectFile);
+	const browser = new AssetsBrowser(editor);
+	await browser.browse("assets");
+	await editor.choose(browser.cell("part.scene"), "Edit...");
+	const { page } = await application.window("secondary");
+	const other = new TestWindow(application, page);
+	await Viewport.of(other);
+	await page.getByRole("treeitem").nth(3).waitFor();
+	await other.click("File");
+	expect(await page.getByRole("menuitem", { name: "Open Project" }).count()).toBe(0);
+	await other.keys("Escape");
+	await other.click("Add", "Box Mesh");
+	await other.screenshot("scene-window");
+	await other.save();
+	const hasNewBox = () =>
+		viewport.editor.evaluate(({ layout }) =>
+			layout.preview.scene!.meshes.some(({ name, parent }) => name === "New Box" && parent?.name === "part.scene"),
+		);
+	await expect.poll(hasNewBox).toBe(true);
+	expect(readFileSync(editor.projectFile)).toEqual(projectFile);
+});
