@@ -1,5 +1,5 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { chmodSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
 
@@ -33,4 +33,72 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 	expect(await editor.page.getByRole("alertdialog").textContent()).toContain(
 		'{"editor":true,"engine":true,"tools":"functionnumber","paths":true,"others":[]}',
 	);
+});
+
+test("plug-ins are added, brought up to date and removed while the project is open", async () => {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("empty");
+	const project = dirname(projectFile);
+	// In place of the package manager: each installation brings the next version.
+	const calls = join(application.folder, "calls");
+	const npm = join(application.dialogs.programs, "npm");
+	const code = `exports.title = "Counter"; exports.main = (editor) => editor.layout.console.log("Counting $version"); exports.close = (editor) => editor.layout.console.log("Stopped $version");`;
+	writeFileSync(
+		npm,
+		`#!/bin/sh
+echo "$@" >> "${calls}"
+for name; do :; done
+[ "$name" = counter ] || exit 0
+version=$(grep -c counter "${calls}")
+mkdir -p node_modules/counter
+echo "{ \\"name\\": \\"counter\\", \\"version\\": \\"$version.0.0\\" }" > node_modules/counter/package.json
+cat > node_modules/counter/index.js <<end
+${code}
+end
+`,
+	);
+	chmodSync(npm, 0o755);
+	writeFileSync(projectFile, JSON.stringify({ plugins: [], packageManager: "npm" }));
+	const local = join(application.folder, "local plugin");
+	mkdirSync(local);
+	writeFileSync(join(local, "package.json"), JSON.stringify({ version: "3.1.4" }));
+	writeFileSync(join(local, "index.js"), `exports.main = (editor) => editor.layout.console.log("Here from the disk");`);
+
+	await application.start({ args: [projectFile] });
+	const editor = await application.editor(projectFile, { trust: true });
+	await editor.sees("Dependencies successfully updated");
+	const { page } = editor;
+	const add = async (name: string) => {
+		await editor.click("Add Plugin", "From npm");
+		await page.getByPlaceholder("Value...").fill(name);
+		await editor.click("Continue");
+	};
+	const before = readFileSync(calls, "utf8");
+	await editor.click("Edit", "Project...", "Plugins");
+	for (const name of ["-g", "../x", "a; touch b"]) {
+		await add(name);
+		await editor.sees(`"${name}" is not the name of a package.`);
+	}
+	expect(readFileSync(calls, "utf8")).toBe(before);
+
+	await add("counter");
+	await editor.sees("Counting 1");
+	await editor.sees("counter v1.0.0");
+	await page.getByRole("article", { name: "counter" }).getByRole("button", { name: "Update" }).click();
+	await editor.sees("Counting 2");
+	await editor.sees("counter v2.0.0");
+
+	const asked = application.dialogs.answerNext(local);
+	await editor.click("Add Plugin", "From local disk");
+	await asked;
+	await editor.sees("Here from the disk");
+	await editor.sees(`${local} v3.1.4`);
+	await editor.screenshot("plugins");
+
+	await page.getByRole("article", { name: "counter" }).getByRole("button", { name: "Remove" }).click();
+	await editor.click("Continue");
+	await editor.sees("Stopped 2");
+	await editor.click("Save");
+	await editor.sees("Project preferences saved");
+	expect(JSON.parse(readFileSync(join(project, "project.kvleditor"), "utf8")).plugins).toEqual([{ nameOrPath: local }]);
 });

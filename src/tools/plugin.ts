@@ -87,6 +87,20 @@ export async function requirePlugin(editor: EditorWindow, options: RequirePlugin
 	}
 }
 
+/** Runs the version that the plug-in's files hold now. */
+export async function reloadPlugin(editor: EditorWindow, options: RequirePluginOptions, isWanted = () => true): Promise<void> {
+	const place = locatePlugin(options.pluginNameOrPath, options.projectPath);
+	if (!place) {
+		return;
+	}
+	await closeOrReport(editor, place.path);
+	// Modules are known by where they really lie, and a plug-in's folder is often a link to where it is written.
+	modules.forget(await files.realPath(place.path));
+	if (isWanted()) {
+		await requirePlugin(editor, { ...options, noWatch: true });
+	}
+}
+
 /** Loads a local plug-in again, once, after its files have changed. `requireId` is its absolute path. */
 export function watchPlugin(editor: EditorWindow, requireId: string, options: RequirePluginOptions): void {
 	const { console } = editor.layout;
@@ -96,12 +110,7 @@ export function watchPlugin(editor: EditorWindow, requireId: string, options: Re
 	const reload = async () => {
 		console.log(`Reloading plugin ${name}...`);
 		try {
-			await closeOrReport(editor, requireId);
-			// Modules are known by where they really lie, and a plug-in's folder is often a link to where it is written.
-			modules.forget(await files.realPath(requireId));
-			if (pluginWatchers.get(requireId) === watcher) {
-				await requirePlugin(editor, { ...options, noWatch: true });
-			}
+			await reloadPlugin(editor, options, () => pluginWatchers.get(requireId) === watcher);
 		} catch (error) {
 			console.error(`Failed to reload plugin ${name}: ${error instanceof Error ? error.message : error}`);
 		}

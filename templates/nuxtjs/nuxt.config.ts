@@ -2,6 +2,9 @@ export default defineNuxtConfig({
 	compatibilityDate: "2026-01-01",
 	srcDir: "src",
 	telemetry: false,
+	devtools: { enabled: false },
+	// One page has no data to share with others.
+	experimental: { payloadExtraction: false },
 	app: { head: { title: "My game", link: [{ rel: "icon", href: "data:," }] } },
 	vite: {
 		// They find their workers beside themselves.

@@ -8,7 +8,7 @@ export const packageManagers = ["npm", "yarn", "pnpm", "bun"] as const;
 export type PackageManager = (typeof packageManagers)[number];
 
 /** Each is an archive beside the application, built from the folder of the same name in templates/. */
-export const templates = ["nextjs", "solidjs", "vanillajs", "electron"] as const;
+export const templates = ["nextjs", "nuxtjs", "solidjs", "vanillajs", "electron"] as const;
 export type Template = (typeof templates)[number];
 
 export const projectFileName = "project.kvleditor";

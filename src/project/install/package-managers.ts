@@ -7,6 +7,8 @@ interface PackageManager {
 	/** Starts the project's development server. */
 	serve: string[];
 	add(specifier: string, isDevelopment: boolean): string[];
+	/** Brings one package to the newest version that the manifest allows. */
+	update: string;
 	/** Where the manifest says which version of a package everybody gets. */
 	overridesPath: string[];
 }
@@ -17,6 +19,7 @@ const packageManagers: Record<string, PackageManager> = {
 		install: ["i"],
 		serve: ["run", "dev"],
 		add: (specifier, isDevelopment) => ["install", isDevelopment ? "--save-dev" : "--save", specifier],
+		update: "update",
 		overridesPath: ["overrides"],
 	},
 	pnpm: {
@@ -24,6 +27,7 @@ const packageManagers: Record<string, PackageManager> = {
 		install: ["i"],
 		serve: ["dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["-D"] : []), specifier],
+		update: "up",
 		overridesPath: ["pnpm", "overrides"],
 	},
 	bun: {
@@ -31,6 +35,7 @@ const packageManagers: Record<string, PackageManager> = {
 		install: ["i"],
 		serve: ["run", "dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["--dev"] : []), specifier],
+		update: "update",
 		overridesPath: ["overrides"],
 	},
 	yarn: {
@@ -38,6 +43,7 @@ const packageManagers: Record<string, PackageManager> = {
 		install: [],
 		serve: ["dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["-D"] : []), specifier],
+		update: "upgrade",
 		overridesPath: ["resolutions"],
 	},
 };
@@ -72,3 +78,10 @@ export const installKorvaleEditorTools = (packageManager: string, workingFolder:
 
 export const installKorvaleEditorCLI = (packageManager: string, workingFolder: string, specifier: string): Promise<number> =>
 	run(packageManager, getPackageManager(packageManager).add(specifier, true), workingFolder);
+
+/** Installs a package for the development of the project, from the registry. */
+export const addPackage = (packageManager: string, workingFolder: string, name: string): Promise<number> =>
+	run(packageManager, getPackageManager(packageManager).add(name, true), workingFolder);
+
+export const updatePackage = (packageManager: string, workingFolder: string, name: string): Promise<number> =>
+	run(packageManager, [getPackageManager(packageManager).update, name], workingFolder);

@@ -6,6 +6,7 @@ import { Button } from "../../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/dialog.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
 import type { Editor } from "../../main.tsx";
+import { EditorEditProjectPluginComponent } from "./plugins.tsx";
 import { EditorEditProjectTextureComponent } from "./textures.tsx";
 
 /** What the project file holds beside the scene. The tabs write into the editor's state, which every save of the project stores. */
@@ -19,9 +20,13 @@ export function EditorEditProjectComponent({ editor, open, onClose }: { editor: 
 				<Tabs defaultValue="editor">
 					<TabsList>
 						<TabsTrigger value="editor">Editor</TabsTrigger>
+						<TabsTrigger value="plugins">Plugins</TabsTrigger>
 					</TabsList>
 					<TabsContent value="editor">
 						<EditorEditProjectTextureComponent editor={editor} />
+					</TabsContent>
+					<TabsContent value="plugins">
+						<EditorEditProjectPluginComponent editor={editor} />
 					</TabsContent>
 				</Tabs>
 				<DialogFooter>
@@ -48,7 +53,11 @@ async function save(editor: Editor) {
 		if (editor.state.projectPath) {
 			await saveProjectConfiguration(editor);
 		}
-		toast.success("Project preferences saved");
+		if (editor.props.editedScenePath === undefined) {
+			toast.success("Project preferences saved");
+		} else {
+			toast.info("These settings hold for this window only. Only the project's own window saves them.");
+		}
 		await checkProjectCachedCompressedTextures(editor);
 	} catch (error) {
 		const reason = error instanceof Error ? error.message : String(error);
