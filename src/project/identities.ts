@@ -1,5 +1,6 @@
-import { type Scene, Tools } from "korvale";
+import { type ListName, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
+import { getAllLights } from "../tools/light/cluster.ts";
 import { isLinked } from "../tools/scene/scene-link-node.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
@@ -27,12 +28,56 @@ export function separateIdentities(scene: Scene): void {
 
 function separate(key: keyof Identified, ...lists: readonly Identified[][]): void {
 	const taken = new Set<string | number>();
-	// The scene's own objects keep theirs, wherever linked ones stand among them.
-	const all = lists.flat();
-	for (const object of [...all.filter((object) => !isLinked(object)), ...all.filter(isLinked)]) {
+	for (const object of lists.flat().filter((object) => !isLinked(object))) {
 		if (taken.has(object[key])) {
 			Object.assign(object, key === "id" ? { id: Tools.RandomId() } : { uniqueId: UniqueNumber.Get() });
 		}
 		taken.add(object[key]);
+	}
+}
+
+/** Objects that are found by their ids, in the scene and in its game. */
+const identifiedLists = [
+	"transformNodes",
+	"meshes",
+	"lights",
+	"cameras",
+	"geometries",
+	"materials",
+	"multiMaterials",
+	"skeletons",
+	"morphTargetManagers",
+	"particleSystems",
+] as const satisfies ListName[];
+
+/**
+ * One scene can be linked many times, and into itself. Each copy gets identities of its own, so that no object is taken for
+ * its twin; scripts go on naming the objects of their own copy.
+ */
+export function separateLinkedIdentities(scene: Scene, content: ObjectLists): void {
+	const own = new Set<object>(identifiedLists.flatMap((name): object[] => content[name]));
+	const list = (name: (typeof identifiedLists)[number], lists: ObjectLists) => lists[name] as unknown as Identified[]; // all of these have both
+	const others = [...identifiedLists.flatMap((name) => list(name, scene)), ...getAllLights(scene)].filter((object) => !own.has(object));
+	const ids = new Set(others.map(({ id }) => id));
+	const numbers = new Set(others.map(({ uniqueId }) => uniqueId));
+	const renamed = new Map<unknown, string>();
+	for (const object of identifiedLists.flatMap((name) => list(name, content))) {
+		if (ids.has(object.id)) {
+			const id = renamed.get(object.id) ?? Tools.RandomId();
+			renamed.set(object.id, id);
+			object.id = id;
+		}
+		if (numbers.has(object.uniqueId)) {
+			object.uniqueId = UniqueNumber.Get();
+		}
+	}
+	for (const { metadata } of own as Set<{ metadata?: PlainRecord | null }>) {
+		for (const script of Array.isArray(metadata?.scripts) ? metadata.scripts : []) {
+			for (const value of Object.values<PlainRecord>(script?.values ?? {})) {
+				if (value?.type === "entity") {
+					value.value = renamed.get(value.value) ?? value.value;
+				}
+			}
+		}
 	}
 }

@@ -1,6 +1,7 @@
-import { cp, mkdir, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type AbstractMesh, Mesh } from "korvale";
+import { type AbstractMesh, FileReading, Mesh, NullEngine, Scene } from "korvale";
+import { loadScene } from "korvale-editor-tools";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import {
@@ -13,14 +14,18 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../tests/support/scene-folder.ts";
+import { isCollisionMesh } from "../tools/guards/nodes.ts";
 import { CollisionMesh } from "../tools/mesh/collision-mesh.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { listLinks, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
+import { exportProject } from "./export/export.ts";
 import { createSceneLink, reloadSceneLinks } from "./load/scene-link.ts";
 import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
+
+vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
 
 startWithSceneFolder();
 beforeEach(() => {
@@ -87,6 +92,31 @@ test("a scene that is linked several times is complete at each place, and only i
 	expect(again.scene.meshes.length).toBe(scene.meshes.length);
 	expect(await again.save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("the game has every copy as well, each with its own parts", async () => {
+	const { editor, scene } = await openBesideLinked();
+	for (const x of [0, 500]) {
+		const link = await createSceneLink(editor, linkedPath());
+		link!.position.x = x;
+	}
+	editor.layout.preview.loadedScenePath = scenePath();
+	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
+	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
+
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const game = new Scene(new NullEngine());
+	await loadScene(`${project()}/public/scene/`, "main.korvale", game);
+	FileReading.read = null;
+	const describe = ({ meshes }: Scene) =>
+		meshes
+			.filter((mesh) => !isCollisionMesh(mesh) && !mesh.name.includes("Collider"))
+			.map((mesh) => {
+				const { x, y, z } = mesh.getAbsolutePosition();
+				return `${mesh.name} ${[x, y, z].map((value) => value.toFixed(2))} ${mesh.skeleton?.name} ${mesh.getTotalVertices()}`;
+			})
+			.sort();
+	expect(describe(game)).toEqual(describe(scene));
 });
 
 test("links in a circle, and to what is no scene, cost only themselves", async () => {

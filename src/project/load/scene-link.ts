@@ -7,6 +7,7 @@ import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { getRootSceneLink, listLinks, markAsLinked, SceneLinkNode } from "../../tools/scene/scene-link-node.ts";
+import { separateLinkedIdentities } from "../identities.ts";
 import { checkScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
 import { refreshBounds } from "./finish.ts";
@@ -130,6 +131,8 @@ async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain
 		shareDebugMaterial(content);
 		const shadows = content.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 		markAsLinked([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows]);
+		link.show(null);
+		separateLinkedIdentities(scene, content);
 		link.show(content);
 		for (const light of content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id))) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
