@@ -136,3 +136,38 @@ test("a dropped picture asks what it is for, and the mesh shows it", async () =>
 		),
 	).toBe(1);
 });
+
+test("a node goes out into a file and comes back; a placed model takes the shape of another file", async () => {
+	await viewport.reset();
+	await viewport.editor.evaluate((editor) => editor.setState({ enableExperimentalFeatures: true }));
+	await editor.click("Add", "Ground Mesh");
+	await viewport.dropAssets([-80, 0, 0], asset("letter.obj"));
+	const row = editor.page.getByRole("treeitem", { name: "letter", exact: true });
+	await row.waitFor();
+	const { dialogs } = editor.application;
+	const asked = dialogs.answerNext(asset("out.korvale"));
+	await editor.choose(row, "Export Node (.korvale)");
+	expect(await asked).toContain("letter.korvale");
+	await editor.sees(/Node exported successfully to/);
+	await viewport.dropAssets([60, 0, 60], asset("out.korvale"));
+	await expect.poll(() => row.count()).toBe(2);
+	await expect.poll(() => read([60, 0, 60], letter)).toBe("rrrr--");
+
+	writeFileSync(asset("wide.glb"), letterAsGlb(await twoColors()));
+	const opened = dialogs.answerNext(asset("wide.glb"));
+	await editor.choose(row.first(), "Update Resources...");
+	await opened;
+	const dialog = editor.page.getByRole("alertdialog", { name: "Update Resources From Asset" });
+	await dialog.getByRole("checkbox", { name: "letter" }).click();
+	await editor.screenshot("update-resources");
+	await dialog.getByRole("button", { name: "Update" }).click();
+	const heights = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) =>
+			preview
+				.scene!.meshes.filter(({ name }) => name === "letter")
+				.map((mesh) => Math.round(mesh.getBoundingInfo().boundingBox.maximumWorld.y)),
+		);
+	await expect.poll(heights).toEqual([1, 100]);
+	await editor.keys("Control+Z");
+	await expect.poll(heights).toEqual([100, 100]);
+});

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { type AbstractMesh, type AssetContainer, LoadAssetContainerAsync, type Scene, type Texture } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
+import { readBody } from "../kinds/mesh/body-records.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { convertGltfToLeftHanded } from "../tools/left-handed/convert.ts";
 import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
@@ -79,6 +80,9 @@ async function load(scene: Scene, path: string): Promise<AssetContainer> {
 	}
 	joinShadows(scene, loaded);
 	loaded.addAllToScene();
+	for (const mesh of loaded.meshes) {
+		readBody(mesh, ({ message }) => console.error(`"${mesh.name}" of "${path}": ${message}.`));
+	}
 	for (const texture of textures) {
 		configureImportedTexture(texture);
 		configureEmbeddedTexture(texture, path).catch((error) => {

@@ -1,11 +1,13 @@
 import type { Node } from "korvale";
 import { getKind } from "../../../kinds/index.ts";
+import { exportNode, exportScene } from "../../../project/export/korvale-files.ts";
 import { isClusteredLightContainer, isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
+import { showUpdateResourcesFromAsset } from "../../dialogs/update-resources/update-resources.tsx";
 import { cloneWithOptions, createInstance } from "../../edits/clone.tsx";
 import { mergeMeshes } from "../../edits/merge-meshes.ts";
 import { removeNodes } from "../../edits/remove.ts";
@@ -41,6 +43,7 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
 	const meshes = selected.filter(isMesh).filter(({ geometry }) => geometry);
 	const isContainer = isClusteredLightContainer(object);
+	const isExperimental = editor.state.enableExperimentalFeatures;
 	const isThing = !isScene(object) && !isContainer;
 	const canBeCopied = isThing && !isSprite(object);
 	const hasFlags = canBeCopied && !isAnyParticleSystem(object);
@@ -67,6 +70,11 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 		[
 			node && { text: "Copy Transform", run: () => graph.copySelectedNodeTransform(node) },
 			node && { text: "Paste Transform", isDisabled: !clipboard.hasTransform, run: () => graph.pasteSelectedNodeTransform(node) },
+		],
+		[
+			isExperimental && node && { text: "Export Node (.korvale)", run: () => void exportNode(editor, node) },
+			isExperimental && node && { text: "Update Resources...", run: () => void showUpdateResourcesFromAsset(editor, node) },
+			isExperimental && isScene(object) && { text: "Export Scene (.korvale)", run: () => void exportScene(editor) },
 		],
 		[canHold && { parent: isScene(object) ? undefined : (object as Node) }], // only nodes and the container are left
 		[

@@ -1,12 +1,13 @@
 import { application, files, paths } from "desktop-shell/page";
 import type { Material, Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
+import { toFileName } from "../../../../tools/assets/file-name.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
 import { materialCommands } from "../../../commands/add.ts";
 import { assetEditors } from "../asset-editors.ts";
 import type { MenuEntry } from "../asset-kind.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
-import { createAsset, createJsonAsset, toFileName, toJson } from "./new-asset.ts";
+import { createAsset, createJsonAsset, toJson } from "./new-asset.ts";
 import { addScene } from "./scene.ts";
 
 type Entry = [text: string, create: (browser: EditorAssetsBrowser) => Promise<unknown>];

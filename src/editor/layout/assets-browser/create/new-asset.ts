@@ -25,6 +25,3 @@ export const toJson = (content: unknown): string => JSON.stringify(content, null
 
 export const createJsonAsset = (browser: EditorAssetsBrowser, name: string, extension: string, content: unknown): Promise<string> =>
 	createAsset(browser, name, extension, (path) => files.write(path, toJson(content)));
-
-/** What file systems refuse becomes "_". */
-export const toFileName = (name: string): string => name.replace(/[\\/:*?"<>|\p{Cc}]/gu, "_").replace(/^\.+|[. ]+$/g, "_") || "_";

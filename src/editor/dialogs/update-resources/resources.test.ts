@@ -1,0 +1,78 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { FileReading, listNames, type Scene } from "korvale";
+import "korvale-loaders";
+import sharp from "sharp";
+import { beforeEach, expect, test, vi } from "vitest";
+import { letterAsGlb } from "../../../../tests/support/letter-f.ts";
+import { createSelectingEditor } from "../../../../tests/support/selecting-editor.ts";
+import { loadImportedSceneFile } from "../../../loader/import.ts";
+import { projectConfiguration } from "../../../tools/project-configuration.ts";
+import { clearUndoRedo, undo } from "../../../tools/undoredo.ts";
+import { loadResources, updateResources } from "./resources.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+
+const folder = mkdtempSync(join(tmpdir(), "resources-"));
+projectConfiguration.path = join(folder, "project.kvleditor");
+FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
+const skin = fileURLToPath(new URL("../../../../packages/korvale-loaders/src/fixtures/simple-skin.gltf", import.meta.url));
+
+beforeEach(clearUndoRedo);
+
+const count = (scene: Scene) => listNames.map((name) => `${name} ${scene[name].length}`);
+
+test("a marked mesh takes the file's shape where it stands, and gives it back", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const picture = await sharp({ create: { width: 2, height: 2, channels: 3, background: "red" } })
+		.png()
+		.toBuffer();
+	const path = join(folder, "letter.glb");
+	writeFileSync(path, letterAsGlb(picture));
+	const placed = (await loadImportedSceneFile(scene, path, editor))!;
+	const [root, mesh] = placed.meshes;
+	root!.position.x = 500;
+	const former = mesh!.geometry!;
+	const extent = () => mesh!.getBoundingInfo().boundingBox.maximumWorld.asArray().map(Math.round);
+	expect(extent()).toEqual([570, 100, 10]);
+	former.setVerticesData(
+		"position",
+		former.getVerticesData("position")!.map((value) => value / 2),
+	);
+	const resources = await loadResources(scene, root!, path);
+	expect(resources.assetMeshes.map(({ object }) => object.name)).toEqual(["letter"]);
+	expect(resources.assetMeshes[0]!.matchedResource).toBe(mesh);
+	resources.assetMeshes[0]!.update = true;
+	const [id, material] = [mesh!.id, mesh!.material];
+	updateResources(scene, resources);
+	resources.container.dispose();
+	expect([extent(), mesh!.id, mesh!.material]).toEqual([[570, 100, 10], id, material]);
+	expect(mesh!.hasReversedFaces).toBe(false);
+	undo();
+	expect([extent(), mesh!.geometry]).toEqual([[535, 50, 5], former]);
+});
+
+test("a marked animation moves the hierarchy; a cancelled dialog leaves nothing", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const placed = (await loadImportedSceneFile(scene, skin, editor))!;
+	const root = placed.meshes.find(({ parent }) => !parent)!;
+	const before = count(scene);
+	(await loadResources(scene, root, skin)).container.dispose();
+	expect(count(scene)).toEqual(before);
+
+	const resources = await loadResources(scene, root, skin);
+	const [row] = resources.assetAnimationGroups;
+	Object.assign(row!, { update: true, rootNode: root, matchedRootNode: resources.container.meshes.find(({ parent }) => !parent) });
+	updateResources(scene, resources);
+	resources.container.dispose();
+	const group = scene.animationGroups.at(-1)!;
+	expect([scene.animationGroups.length, group.name]).toEqual([2, row!.object.name]);
+	expect(group.targetedAnimations.length).toBeGreaterThan(0);
+	const moved = [...placed.transformNodes, ...placed.meshes] as unknown[];
+	expect(group.targetedAnimations.every(({ target }) => moved.includes(target))).toBe(true);
+	undo();
+	expect(count(scene)).toEqual(before);
+});

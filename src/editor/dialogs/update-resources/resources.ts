@@ -1,0 +1,173 @@
+import { paths } from "desktop-shell/page";
+import {
+	type AbstractMesh,
+	type AnimationGroup,
+	AnimatorAvatar,
+	type AssetContainer,
+	type Geometry,
+	LoadAssetContainerAsync,
+	type Mesh,
+	type MorphTargetManager,
+	type Node,
+	type Scene,
+	SubMesh,
+	type TransformNode,
+} from "korvale";
+import { giveOwnIdentity } from "../../../loader/new-identity.ts";
+import { getLoaderPluginOptions } from "../../../loader/options.ts";
+import { isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
+import { convertGltfToLeftHanded } from "../../../tools/left-handed/convert.ts";
+import { giveNewIds } from "../../../tools/new-ids.ts";
+import { runEdit } from "../../edits/edit.ts";
+
+export interface AssetMesh {
+	object: Mesh;
+	/** Takes the file's shape. */
+	matchedResource: Mesh | null;
+	update: boolean;
+}
+
+export interface AssetAnimationGroup {
+	object: AnimationGroup;
+	update: boolean;
+	/** Of the hierarchy in the scene. */
+	rootNode: TransformNode | null;
+	/** Its counterpart in the file. */
+	matchedRootNode: TransformNode | null;
+}
+
+export interface Resources {
+	container: AssetContainer;
+	objectMeshes: Mesh[];
+	objectTransformNodes: TransformNode[];
+	assetMeshes: AssetMesh[];
+	assetAnimationGroups: AssetAnimationGroup[];
+}
+
+/** Reads a model aside and finds for each of its meshes the one of the same name below the object. */
+export async function loadResources(scene: Scene, object: Node, path: string): Promise<Resources> {
+	const extension = paths.extname(path).toLowerCase();
+	const container = await LoadAssetContainerAsync(paths.basename(path), scene, {
+		rootUrl: `${paths.dirname(path)}/`,
+		pluginExtension: extension,
+		pluginOptions: getLoaderPluginOptions(),
+	});
+	if (extension !== ".korvale") {
+		// As the hierarchy was when it came into the scene.
+		convertGltfToLeftHanded(container);
+	}
+	giveOwnIdentity(container);
+	const nodes: unknown[] = [object, ...object.getDescendants()];
+	const objectMeshes = nodes.filter(isMesh);
+	// The root of a model often has the name of a mesh below it, but no shape.
+	const findTarget = (name: string) => {
+		const named = objectMeshes.filter((mesh) => mesh.name === name);
+		return named.find(({ geometry }) => geometry) ?? named[0] ?? null;
+	};
+	return {
+		container,
+		objectMeshes,
+		objectTransformNodes: nodes.filter(isTransformNode),
+		assetMeshes: container.meshes
+			.filter((mesh): mesh is Mesh => isMesh(mesh) && mesh.geometry !== null)
+			.map((mesh) => ({ object: mesh, matchedResource: findTarget(mesh.name), update: false })),
+		assetAnimationGroups: container.animationGroups.map((group) => ({
+			object: group,
+			update: false,
+			rootNode: null,
+			matchedRootNode: null,
+		})),
+	};
+}
+
+interface Shape {
+	geometry: Geometry | null;
+	/** Fits the vertices of one geometry only. */
+	morphTargetManager: MorphTargetManager | null;
+	parts: { materialIndex: number; verticesStart: number; verticesCount: number; indexStart: number; indexCount: number }[];
+}
+
+const readParts = (mesh: AbstractMesh): Shape["parts"] =>
+	mesh.subMeshes.map(({ materialIndex, verticesStart, verticesCount, indexStart, indexCount }) => ({
+		materialIndex,
+		verticesStart,
+		verticesCount,
+		indexStart,
+		indexCount,
+	}));
+
+function wear(mesh: Mesh, { geometry, morphTargetManager, parts }: Shape): void {
+	if (mesh.isDisposed()) {
+		return;
+	}
+	if (geometry) {
+		geometry.applyToMesh(mesh);
+	} else {
+		mesh.geometry?.releaseForMesh(mesh);
+	}
+	mesh.morphTargetManager = morphTargetManager;
+	mesh.subMeshes = [];
+	for (const { materialIndex, verticesStart, verticesCount, indexStart, indexCount } of parts) {
+		new SubMesh(materialIndex, verticesStart, verticesCount, indexStart, indexCount, mesh);
+	}
+}
+
+function takeOut<T>(list: T[], object: T): boolean {
+	const place = list.indexOf(object);
+	return place >= 0 && list.splice(place, 1).length > 0;
+}
+
+/** Gives the marked shapes and animations to the hierarchy, as one step of the history. All else of it stays. */
+export function updateResources(scene: Scene, { container, assetMeshes, assetAnimationGroups }: Resources): void {
+	const shapes = assetMeshes.flatMap(({ object, matchedResource: mesh, update }) => {
+		const geometry = update && mesh ? object.geometry : null;
+		if (!geometry || !mesh) {
+			return [];
+		}
+		const isSameSize = geometry.getTotalVertices() === mesh.getTotalVertices();
+		const morphTargetManager = isSameSize ? mesh.morphTargetManager : object.morphTargetManager;
+		// What is no longer listed lives on when the rest of the file goes.
+		if (takeOut(container.geometries, geometry)) {
+			scene.addGeometry(geometry);
+		}
+		if (morphTargetManager && takeOut(container.morphTargetManagers, morphTargetManager)) {
+			scene.addMorphTargetManager(morphTargetManager);
+		}
+		const before: Shape = { geometry: mesh.geometry, morphTargetManager: mesh.morphTargetManager, parts: readParts(mesh) };
+		const parts = readParts(object).map((part, materialIndex) => ({ ...part, materialIndex }));
+		return [{ mesh, before, after: { geometry, morphTargetManager, parts } }];
+	});
+	const moved = assetAnimationGroups.filter(({ update, rootNode, matchedRootNode }) => update && rootNode && matchedRootNode);
+	const groups = moved.map(({ object, rootNode, matchedRootNode }) => {
+		const avatar = new AnimatorAvatar(object.name, rootNode!, false); // only those with both are left
+		return giveNewIds(avatar.retargetAnimationGroup(object, { animationGroupName: object.name, rootNodeName: matchedRootNode!.name }));
+	});
+	if (shapes.length + groups.length === 0) {
+		return;
+	}
+	runEdit({
+		objects: [...shapes.map(({ mesh }) => mesh), ...groups],
+		redo: () => {
+			for (const { mesh, after } of shapes) {
+				wear(mesh, after);
+			}
+			for (const group of groups) {
+				if (!scene.animationGroups.includes(group)) {
+					scene.addAnimationGroup(group);
+				}
+			}
+		},
+		undo: () => {
+			for (const { mesh, before } of shapes) {
+				wear(mesh, before);
+			}
+			for (const group of groups) {
+				group.stop();
+				scene.removeAnimationGroup(group);
+			}
+		},
+	});
+	for (const group of groups) {
+		group.play(false);
+	}
+}

@@ -1,0 +1,117 @@
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import {
+	Animation,
+	AnimationGroup,
+	Bone,
+	DirectionalLight,
+	FileReading,
+	type Mesh,
+	MeshBuilder,
+	ParticleSystem,
+	PBRMaterial,
+	PointLight,
+	ShadowGenerator,
+	Skeleton,
+	TransformNode,
+	Vector3,
+} from "korvale";
+import { expect, test, vi } from "vitest";
+import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import { loadImportedSceneFile } from "../../loader/import.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { exportNodeToPath } from "./korvale-files.ts";
+import { createWholeRecord } from "./node-record.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+const folder = mkdtempSync(join(tmpdir(), "exports-"));
+projectConfiguration.path = join(folder, "project.kvleditor");
+FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
+
+const names = (objects: readonly { name: string }[]) => objects.map(({ name }) => name).sort();
+
+function move(group: AnimationGroup, target: object) {
+	const animation = new Animation("up", "position.y", 30, Animation.ANIMATIONTYPE_FLOAT);
+	animation.setKeys([
+		{ frame: 0, value: 0 },
+		{ frame: 30, value: 3 },
+	]);
+	group.addTargetedAnimation(animation, target);
+}
+
+test("an exported node comes back with all that it uses, once more and nothing else", async () => {
+	const { editor, scene, lines } = createSceneEditor();
+	const parent = new TransformNode("parent", scene);
+	parent.scaling.set(100, 100, 100);
+	const robot = new TransformNode("robot", scene);
+	robot.parent = parent;
+	const body = MeshBuilder.CreateBox("body", {}, scene);
+	body.parent = robot;
+	body.material = new PBRMaterial("steel", scene);
+	const skeleton = new Skeleton("bones", "bones", scene);
+	const bone = new Bone("joint", skeleton);
+	body.skeleton = skeleton;
+	const coarse = MeshBuilder.CreateBox("coarse body", {}, scene);
+	body.addLODLevel(100, coarse);
+	const stranger = MeshBuilder.CreateSphere("stranger", { segments: 3 }, scene);
+	stranger.material = new PBRMaterial("stone", scene);
+	const copy = stranger.createInstance("copy");
+	copy.parent = robot;
+	copy.position.x = 5;
+	new Skeleton("other bones", "other bones", scene);
+	const steam = new ParticleSystem("steam", 10, scene);
+	steam.emitter = body;
+	new ParticleSystem("smoke", 10, scene).emitter = stranger;
+	const [walk, fall] = ["walk", "fall"].map((name) => new AnimationGroup(name, scene)) as [AnimationGroup, AnimationGroup];
+	move(walk, bone);
+	move(walk, stranger);
+	move(fall, stranger);
+	const sun = new DirectionalLight("sun", Vector3.Forward(), scene);
+	new ShadowGenerator(64, sun).getShadowMap()!.renderList = [body, stranger];
+
+	const before = [...scene.meshes, ...scene.particleSystems, ...scene.animationGroups];
+	await exportNodeToPath(editor, robot, join(folder, "robot.korvale"));
+	expect(lines).toEqual([`log: Node exported successfully to ${join(folder, "robot.korvale")}`]);
+	expect([...scene.meshes, ...scene.particleSystems, ...scene.animationGroups]).toEqual(before);
+
+	const loaded = (await loadImportedSceneFile(scene, join(folder, "robot.korvale"), editor))!;
+	expect([names(loaded.meshes), names(loaded.transformNodes)]).toEqual([["body", "coarse body", "copy"], ["robot"]]);
+	expect([names(loaded.materials), names(loaded.skeletons), names(loaded.particleSystems), names(loaded.animationGroups)]).toEqual([
+		["steel", "stone"],
+		["bones"],
+		["steam"],
+		["walk"],
+	]);
+	expect([loaded.lights, loaded.cameras]).toEqual([[], []]);
+	const [root] = loaded.transformNodes;
+	const [newBody, newCopy] = ["body", "copy"].map((name) => loaded.meshes.find((mesh) => mesh.name === name) as Mesh) as [Mesh, Mesh];
+	expect(root!.scaling.asArray()).toEqual([100, 100, 100]);
+	expect(newCopy.getAbsolutePosition().x).toBeCloseTo(500);
+	expect([newCopy.getClassName(), newCopy.getTotalVertices()]).toEqual(["Mesh", stranger.getTotalVertices()]);
+	expect(newBody.getLODLevels()[0]?.mesh).toBe(loaded.meshes.find(({ name }) => name === "coarse body"));
+	expect(loaded.animationGroups[0]!.targetedAnimations.map(({ target }) => target)).toEqual([newBody.skeleton!.bones[0]]);
+	expect(loaded.particleSystems[0]!.emitter).toBe(newBody);
+	expect(newBody.material).not.toBe(body.material);
+});
+
+test("the whole scene goes out with clustered lights and without the editor's camera; a failure is told", async () => {
+	const { editor, scene, lines } = createSceneEditor();
+	editor.layout.preview.clusteredLightContainer!.addLight(new PointLight("candle", Vector3.Zero(), scene));
+	new DirectionalLight("sun", Vector3.Forward(), scene);
+	const record = await createWholeRecord(scene);
+	expect([names(record.lights), record.cameras]).toEqual([["candle", "sun"], []]);
+
+	const path = join(folder, "kept.korvale");
+	writeFileSync(path, "former");
+	const { shell } = (await import("desktop-shell/page")) as unknown as typeof import("../../../tests/support/file-shell.ts");
+	shell.beforeChange = () => {
+		throw new Error("no space left");
+	};
+	await exportNodeToPath(editor, new TransformNode("node", scene), path);
+	shell.reset();
+	expect(lines).toEqual(["error: Error exporting node: no space left"]);
+	expect(readFileSync(path, "utf8")).toBe("former");
+});

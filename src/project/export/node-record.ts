@@ -1,0 +1,155 @@
+import {
+	type AbstractMesh,
+	type AnimationGroup,
+	type InstancedMesh,
+	type Material,
+	type MultiMaterial,
+	type Node,
+	type PlainRecord,
+	Quaternion,
+	type Scene,
+	SceneSerializer,
+	type TransformNode,
+	Vector3,
+} from "korvale";
+import { writeBody } from "../../kinds/mesh/body-records.ts";
+import { isMultiMaterial } from "../../tools/guards/material.ts";
+import {
+	isAbstractMesh,
+	isAnyTransformNode,
+	isClusteredLightContainer,
+	isEditorCamera,
+	isInstancedMesh,
+	isLight,
+	isMesh,
+} from "../../tools/guards/nodes.ts";
+import { getAllLights } from "../../tools/light/cluster.ts";
+
+// Parts of the open scene in the engine's own format. What says who goes along reads the live objects, and changes none.
+
+/** The whole scene, without what belongs to the editor. */
+export async function createWholeRecord(scene: Scene): Promise<PlainRecord> {
+	const record = await SceneSerializer.SerializeAsync(scene, {
+		filter: (object) => !isEditorCamera(object) && !isClusteredLightContainer(object),
+		complete: completeMesh,
+	});
+	addClusteredLights(record, scene, () => true);
+	return record;
+}
+
+/** A node with all below it, and whatever these use. */
+export async function createNodeRecord(node: Node): Promise<PlainRecord> {
+	const scene = node.getScene();
+	const nodes = collectNodes(node);
+	const meshes = [...nodes].filter(isAbstractMesh);
+	// An instance is written within its source. Where that stays behind, it becomes a mesh of its own.
+	const copies = meshes.filter((mesh): mesh is InstancedMesh => isInstancedMesh(mesh) && !nodes.has(mesh.sourceMesh));
+	const { wanted, animated } = collectUsed(scene, nodes, [...meshes, ...copies.map(({ sourceMesh }) => sourceMesh)]);
+
+	const record = await SceneSerializer.SerializeAsync(scene, {
+		filter: (object) => wanted.has(object),
+		complete(object, own) {
+			completeMesh(object, own);
+			if (object === node) {
+				standAlone(node, own);
+			} else if ("targetedAnimations" in object) {
+				const { targetedAnimations } = object as AnimationGroup;
+				own.targetedAnimations = own.targetedAnimations.filter((_: unknown, at: number) => animated.has(targetedAnimations[at]!.target));
+			}
+		},
+	});
+	for (const copy of copies) {
+		const { sourceMesh } = copy;
+		const source = sourceMesh.serialize();
+		const own: PlainRecord = { ...source, ...copy.serialize(), type: source.type, instances: [] };
+		completeMesh(copy, own);
+		if (copy === node) {
+			standAlone(node, own);
+		}
+		record.meshes.push(own);
+		const { vertexData } = record.geometries;
+		if (sourceMesh.geometry && !vertexData.some(({ id }: PlainRecord) => id === source.geometryId)) {
+			vertexData.push(sourceMesh.geometry.serializeVertexData());
+		}
+	}
+	addClusteredLights(record, scene, (light) => nodes.has(light));
+	const ids = new Set(meshes.map(({ id }) => id));
+	for (const generator of record.shadowGenerators) {
+		generator.renderList &&= generator.renderList.filter((id: string) => ids.has(id));
+	}
+	return record;
+}
+
+/** Levels of detail go along with their mesh, wherever they hang. */
+function collectNodes(root: Node): Set<Node> {
+	const nodes = new Set<Node>();
+	const open = [root];
+	for (let next = open.pop(); next; next = open.pop()) {
+		if (!nodes.has(next)) {
+			nodes.add(next);
+			open.push(...next.getChildren(), ...(isMesh(next) ? next.getLODLevels().flatMap(({ mesh }) => mesh ?? []) : []));
+		}
+	}
+	return nodes;
+}
+
+function collectUsed(scene: Scene, nodes: ReadonlySet<Node>, meshes: readonly AbstractMesh[]) {
+	const worn = new Set<Material>(meshes.flatMap(({ material }) => material ?? []));
+	for (const material of [...worn].filter(isMultiMaterial) as MultiMaterial[]) {
+		for (const part of material.subMaterials) {
+			if (part) {
+				worn.add(part);
+			}
+		}
+	}
+	const skeletons = new Set(meshes.flatMap(({ skeleton }) => skeleton ?? []));
+	const managers = new Set(meshes.flatMap(({ morphTargetManager }) => morphTargetManager ?? []));
+	const systems = scene.particleSystems.filter(({ emitter }) => nodes.has(emitter as Node)); // others stand at a place
+	const targets = [...managers].flatMap((manager) => Array.from({ length: manager.numTargets }, (_, index) => manager.getTarget(index)));
+	const animated = new Set<object>([...nodes, ...worn, ...systems, ...targets, ...[...skeletons].flatMap(({ bones }) => bones)]);
+	const groups = scene.animationGroups.filter(({ targetedAnimations }) => targetedAnimations.some(({ target }) => animated.has(target)));
+	return { wanted: new Set<object>([...nodes, ...worn, ...skeletons, ...managers, ...systems, ...groups]), animated };
+}
+
+/** It keeps the turn and size that its parents gave it, and stands at the file's origin: dropped, it lies under the pointer. */
+function standAlone(node: Node, record: PlainRecord): void {
+	delete record.parentId;
+	if (!isAbstractMesh(node) && !isAnyTransformNode(node)) {
+		return;
+	}
+	record.position = [0, 0, 0];
+	if (node.parent && !(node as TransformNode).hasPreTransform) {
+		const [scaling, turn] = [new Vector3(), new Quaternion()];
+		node.getWorldMatrix().decompose(scaling, turn);
+		Object.assign(record, { scaling: scaling.asArray(), rotationQuaternion: turn.asArray() });
+		delete record.localMatrix;
+	}
+}
+
+function completeMesh(object: object, record: PlainRecord): void {
+	if (!isAbstractMesh(object)) {
+		return;
+	}
+	addBody(object, record);
+	const instances = new Map((isMesh(object) ? object.instances : []).map((instance) => [instance.id, instance]));
+	for (const own of record.instances ?? []) {
+		addBody(instances.get(own.id), own);
+	}
+}
+
+function addBody(mesh: AbstractMesh | undefined, record: PlainRecord): void {
+	if (mesh?.physicsAggregate) {
+		record.metadata ??= {};
+		writeBody(mesh, record);
+	}
+}
+
+/** They stand in no list of the scene. */
+function addClusteredLights(record: PlainRecord, scene: Scene, isWanted: (light: Node) => boolean): void {
+	const listed = new Set<Node>(scene.lights);
+	record.lights.push(
+		...getAllLights(scene)
+			.filter((light) => isLight(light) && !listed.has(light) && isWanted(light))
+			.map((light) => light.serialize()),
+	);
+}
