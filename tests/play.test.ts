@@ -1,9 +1,15 @@
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { dirname, extname, join, resolve } from "node:path";
+import { build } from "esbuild";
 import type { PlainRecord } from "korvale";
+import { chromium } from "playwright-core";
+import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
+import { findChromium, testBrowserFlags } from "./support/chromium.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
@@ -60,7 +66,7 @@ export default class {
 	onStart() { console.log("${message}"); }
 	onUpdate() {
 		this.frames++;
-		if (this.frames === 240) console.log("height", Math.round(this.mesh.getAbsolutePosition().y));
+		if (this.frames === 90) console.log("height", Math.round(this.mesh.getAbsolutePosition().y));
 	}
 }`;
 
@@ -267,6 +273,119 @@ test("the scene is exported with all that its game needs, and nothing else", asy
 	).toEqual([...named].sort());
 	expect(readdirSync(pathOf("public/scene/assets")).sort()).toEqual(["editor-generated_extracted-textures", "maze.navmesh", "wood.png"]);
 	expect(scene.cameras.map(({ name }: PlainRecord) => name)).not.toContain("camera");
+});
+
+/** A picture in a few colours, for a comparison that no single pixel decides. */
+const blur = async (picture: Buffer) => [...(await sharp(picture).removeAlpha().resize(16, 8, { fit: "fill" }).raw().toBuffer())];
+
+test("a game reaches the project's files, and loads no picture that the editor has loaded", async () => {
+	write("public/levels.json", JSON.stringify({ level: 7 }));
+	write(
+		"src/first.ts",
+		`import { type Mesh, Texture } from "@korvale/core";
+		export async function onStart(mesh: Mesh) {
+			const read = async (address: string) => (await (await fetch(address)).json()).level;
+			console.log("levels", await read("levels.json"), await read("scene/levels.json"));
+			const texture = new Texture("assets/wood.png", mesh.getScene());
+			while (!texture.isReady()) await new Promise((resolve) => setTimeout(resolve, 10));
+			console.log("width", texture.getBaseSize().width);
+		}`,
+	);
+	const pictures: string[] = [];
+	editor.page.on("request", (request) => request.url().includes("wood.png") && pictures.push(request.url()));
+	await startGame();
+	await editor.sees("[LOG] levels 7 7");
+	await editor.sees(/\[LOG\] width [1-9]/);
+	expect(pictures).toEqual([]);
+	await endGame();
+});
+
+test("the project's dialog keeps what each tool for compressed textures needs", async () => {
+	const { dialogs } = editor.application;
+	const dialog = editor.page.getByRole("dialog");
+	const path = dialog.getByRole("button", { name: "PVRTexTool CLI path" });
+	const choose = async (program: string) => {
+		await dialog.getByRole("combobox", { name: "Compressed textures" }).click();
+		await editor.page.getByRole("option", { name: program }).click();
+	};
+	await editor.click("Edit", "Project...");
+	for (const answer of ["/tools/PVRTexToolCLI", null]) {
+		const asked = dialogs.answerNext(answer);
+		await path.click();
+		expect(await asked).toContain("Select PVRTexTool CLI executable");
+		await expect.poll(() => path.textContent()).toBe("/tools/PVRTexToolCLI");
+	}
+	expect(await dialog.getByRole("switch").count()).toBe(1);
+	await dialog.getByRole("switch", { name: "Enabled", exact: true }).click();
+	await dialog.getByRole("switch", { name: "ETC2 Enabled" }).click();
+	await choose("Khronos KTX-Software");
+	await expect.poll(() => dialog.getByRole("switch").count()).toBe(2);
+	await editor.screenshot("project-dialog");
+	await choose("PVRTexTool");
+	expect(await dialog.getByRole("switch", { name: "ETC2 Enabled" }).getAttribute("aria-checked")).toBe("true");
+	await dialog.getByRole("button", { name: "Save" }).click();
+	await editor.sees("Project preferences saved");
+	expect(editor.readJson("project.kvleditor")).toMatchObject({ compressedTexturesEnabled: true, compressedEtc2Enabled: true });
+});
+
+test("the game is the same in a page of its own, with the project's packages and an ordinary bundler", async () => {
+	write("src/first.ts", game("at home"));
+	await editor.select("Sphere");
+	await editor.type(inspector().getByLabel("Position y"), "300");
+	await startGame();
+	await editor.sees("[LOG] at home");
+	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
+	const size = (await canvas.boundingBox())!;
+	await expect.poll(() => lines("[LOG] height 50").count()).toBeGreaterThan(0);
+	const expected = await blur(await canvas.screenshot());
+	await endGame();
+
+	// The stand-in for the registry hands out packages without content.
+	for (const name of ["three", "three-mesh-bvh", "meshoptimizer"].filter((name) => existsSync(`node_modules/${name}`))) {
+		rmSync(pathOf(`node_modules/${name}`), { recursive: true, force: true });
+		symlinkSync(resolve("node_modules", name), pathOf(`node_modules/${name}`));
+	}
+	const main = `
+		import { Engine, Scene } from "@korvale/core";
+		import { loadScene, scriptsMap } from "./scripts";
+		const engine = new Engine(document.querySelector("canvas"));
+		await engine.initialize();
+		const scene = new Scene(engine);
+		await loadScene("/scene/", "main.korvale", scene, scriptsMap);
+		engine.runRenderLoop(() => scene.render());`;
+	await build({
+		entryPoints: [write("src/main.ts", main)],
+		bundle: true,
+		splitting: true,
+		format: "esm",
+		outdir: pathOf("public/game"),
+		logLevel: "error",
+	});
+	write(
+		"public/index.html",
+		`<body style="margin:0"><canvas style="width:100vw;height:100vh"></canvas><script type="module" src="game/main.js"></script>`,
+	);
+	const types: Record<string, string> = { ".html": "text/html", ".js": "text/javascript" };
+	const server = createServer(({ url = "/" }, response) => {
+		const path = pathOf(`public${decodeURIComponent(url === "/" ? "/index.html" : url)}`);
+		response.writeHead(existsSync(path) ? 200 : 404, { "content-type": types[extname(path)] ?? "application/octet-stream" });
+		response.end(existsSync(path) ? readFileSync(path) : undefined);
+	}).listen(0, "127.0.0.1");
+	const browser = await chromium.launch({ executablePath: findChromium(), args: [...testBrowserFlags, "--no-sandbox"] });
+	try {
+		const page = await browser.newPage({ viewport: { width: Math.round(size.width), height: Math.round(size.height) } });
+		const said: string[] = [];
+		page.on("console", (message) => said.push(message.text()));
+		page.on("pageerror", (error) => said.push(String(error)));
+		await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
+		await expect.poll(() => said.join("\n"), { timeout: 25_000 }).toMatch(/height 50$/m);
+		expect(said).toContain("at home");
+		const difference = (await blur(await page.screenshot())).map((value, index) => Math.abs(value - expected[index]!));
+		expect(difference.reduce((sum, value) => sum + value) / difference.length).toBeLessThan(3);
+	} finally {
+		await browser.close();
+		server.close();
+	}
 });
 
 test("the project's own server is started once, and its page opened", async () => {

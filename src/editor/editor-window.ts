@@ -25,6 +25,8 @@ export interface EditorPanels {
 	readonly graph: SceneTreePanel;
 	readonly inspector: InspectorPanel;
 	forceUpdate(): void;
+	/** Brings a panel to the front. */
+	selectTab(id: string): void;
 }
 
 export interface ViewportPanel {

@@ -38,6 +38,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 			forget(own);
 			return;
 		}
+		editor.layout.selectTab("console");
 		const line = await editor.layout.console.progress("Starting the game / application...");
 		const fail = (message: string) => {
 			forget(own);

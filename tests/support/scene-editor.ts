@@ -42,6 +42,7 @@ export function createSceneEditor(state: Partial<EditorWindow["state"]> = {}): S
 		},
 		layout: {
 			forceUpdate() {},
+			selectTab() {},
 			preview,
 			console: { log: write("log"), warn: write("warn"), error: write("error"), progress: async () => ({ setState() {} }) },
 			graph: { refresh: async () => {}, setSelectedNode() {} },

@@ -1,34 +1,9 @@
 import { parentPort } from "node:worker_threads";
 import type { DownloadReply, DownloadRequest } from "../../tools/download.ts";
-
-// One file from the web. Pages may only ask servers that expect them.
-
-/** Whatever takes longer, or is larger, is no picture. */
-const longestWait = 30_000;
-const largestFile = 64 * 1024 * 1024;
-
-async function download(url: string): Promise<Uint8Array<ArrayBuffer>> {
-	if (!/^https?:$/.test(new URL(url).protocol)) {
-		throw new Error("Only http and https addresses are loaded.");
-	}
-	const response = await fetch(url, { signal: AbortSignal.timeout(longestWait) });
-	if (!response.ok || !response.body) {
-		throw new Error(`The server answered ${response.status} ${response.statusText}`.trim());
-	}
-	const pieces: Uint8Array<ArrayBuffer>[] = [];
-	let size = 0;
-	for await (const piece of response.body as unknown as AsyncIterable<Uint8Array<ArrayBuffer>>) {
-		size += piece.length;
-		if (size > largestFile) {
-			throw new Error(`The file has more than ${largestFile / 1024 / 1024} MB.`);
-		}
-		pieces.push(piece);
-	}
-	return new Uint8Array(await new Blob(pieces).arrayBuffer());
-}
+import { downloadFile } from "../../tools/workers/download-file.ts";
 
 parentPort?.on("message", async ({ url }: DownloadRequest) => {
-	const reply: DownloadReply = await download(url).then(
+	const reply: DownloadReply = await downloadFile(url).then(
 		(content) => ({ content }),
 		(error) => ({ error: error instanceof Error ? error.message : String(error) }),
 	);

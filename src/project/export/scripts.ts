@@ -24,6 +24,7 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 		exists: (key) => files.exists(paths.join(sources, key)),
 		onMissing({ key, owner }) {
 			isComplete = false;
+			editor.layout.selectTab("console");
 			console.error(
 				`Processing "${owner}". Script '${key}' doesn't exist or was moved in the project. Please fix the issue before generating scene.`,
 			);

@@ -8,6 +8,12 @@ import { getPackageManager } from "./package-managers.ts";
 export const toolsPackage = "korvale-editor-tools";
 export const commandLinePackage = "korvale-editor-cli";
 
+/**
+ * What the loader of exported scenes and new scripts import. The archives ask for each other only as companions, which nobody
+ * installs by himself.
+ */
+const usedByGames: ReadonlySet<string> = new Set(["korvale", "korvale-gui", "korvale-loaders", "@korvale/core", toolsPackage]);
+
 /** In the project, meant for version control: others build it without the editor. */
 const archiveFolder = "korvale-packages";
 
@@ -86,8 +92,7 @@ function pointDependencies(manifest: Manifest, archives: Archives) {
 	const developmentDependencies = (manifest.devDependencies ??= {});
 	for (const [name, archive] of Object.entries(archives)) {
 		const list = name in developmentDependencies ? developmentDependencies : dependencies;
-		// The archives ask for each other only as companions, which nobody installs by himself.
-		const isWanted = name in list || name === "korvale" || name === toolsPackage;
+		const isWanted = name in list || usedByGames.has(name);
 		if (isWanted && !isLocal(list[name])) {
 			list[name] = getSpecifier(archive);
 		}

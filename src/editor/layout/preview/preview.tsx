@@ -180,8 +180,9 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	/** Brings an object into view; without one, the first selected object of the scene tree. */
 	focusObject(object?: unknown): void {
 		const focused = object ?? this.props.editor.layout.graph.getSelectedNodes()[0]?.nodeData;
-		if (this.scene && focused) {
-			focusObject(this.scene, focused);
+		const scene = this.play?.scene ?? this.scene;
+		if (scene && focused) {
+			focusObject(scene, focused);
 		}
 	}
 
@@ -285,7 +286,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 					className="relative min-h-0 flex-1 overflow-hidden"
 					data-testid="preview"
 					onDragOver={(event) => event.preventDefault()}
-					onDrop={(event) => handleDrop(editor, event)}
+					onDrop={(event) => (isPlaying ? event.preventDefault() : handleDrop(editor, event))}
 				>
 					<EditorGraphContextMenu {...contextMenu}>
 						<div
