@@ -43,6 +43,7 @@ export * from "./tools/material/lights.ts";
 export * from "./tools/maths/power-of-two.ts";
 export * from "./tools/maths/projection.ts";
 export * from "./tools/mesh/collision.ts";
+export { tryConvertSceneFile } from "./tools/model-converter/remote.ts";
 export * from "./tools/node/imported.ts";
 export * from "./tools/node/metadata.ts";
 export * from "./tools/node-pty.ts";

@@ -95,7 +95,9 @@ test("formats that go through the converter stand there too, several at once; a 
 	await editor.sees("Failed to load the scene file.");
 	await editor.sees(/broken\.fbx/);
 	await expect.poll(places).toEqual([-80, -80, -80]);
-	await viewport.dropAssets([60, 0, 0], asset("letter.fbx"));
+	// No service is set up that could convert it.
+	await viewport.dropAssetsWith({ shiftKey: true }, [60, 0, 0], asset("letter.fbx"));
+	await editor.sees("Failed to convert the file. Fallback on local Assimp loader.");
 	await expect.poll(places).toEqual([-80, -80, -80, 60]);
 	await editor.screenshot("converted");
 	await editor.keys("Control+Z");
@@ -170,4 +172,20 @@ test("a node goes out into a file and comes back; a placed model takes the shape
 	await expect.poll(heights).toEqual([1, 100]);
 	await editor.keys("Control+Z");
 	await expect.poll(heights).toEqual([100, 100]);
+});
+
+test("with Shift a dragged mesh meets its neighbour, as one step", async () => {
+	await viewport.reset();
+	await editor.click("Add", "Box Mesh", "Add", "Box Mesh");
+	await editor.type("Position x", "130");
+	await editor.click(editor.page.getByRole("radio", { name: "Toggle position gizmo" }));
+	await viewport.drawn();
+	const { center } = await viewport.handle("xGizmo");
+	await editor.page.keyboard.down("Shift");
+	await viewport.drag(center, [center[0] - 24, center[1], center[2]]);
+	await editor.page.keyboard.up("Shift");
+	const place = () => viewport.editor.evaluate(({ layout: { preview } }) => Math.round(preview.scene!.meshes[1]!.position.x * 1000) / 1000);
+	expect(await place()).toBe(100);
+	await editor.keys("Control+Z");
+	expect(await place()).toBe(130);
 });

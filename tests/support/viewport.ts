@@ -64,14 +64,20 @@ export class Viewport {
 
 	/** Lets files of the project fall onto a point of the scene. */
 	async dropAssets(point: Point, ...files: string[]): Promise<void> {
+		await this.dropAssetsWith({}, point, ...files);
+	}
+
+	async dropAssetsWith(keys: { shiftKey?: boolean }, point: Point, ...files: string[]): Promise<void> {
 		const place = await this.place(point);
 		await this.editor.evaluate(
-			({ layout: { preview } }, { x, y, files }) => {
+			({ layout: { preview } }, { x, y, files, keys }) => {
 				const dataTransfer = new DataTransfer();
 				dataTransfer.setData("assets", JSON.stringify(files));
-				preview.canvas!.dispatchEvent(new DragEvent("drop", { dataTransfer, clientX: x, clientY: y, bubbles: true, cancelable: true }));
+				preview.canvas!.dispatchEvent(
+					new DragEvent("drop", { dataTransfer, clientX: x, clientY: y, ...keys, bubbles: true, cancelable: true }),
+				);
 			},
-			{ ...place, files },
+			{ ...place, files, keys },
 		);
 	}
 

@@ -1,6 +1,6 @@
 // Files for the scripts that pages start as worker threads, within the borders of the window that started them.
 import { workerData } from "node:worker_threads";
-import { readRegularText } from "./services/regular-file.ts";
+import { readRegularFile, readRegularText } from "./services/regular-file.ts";
 import { writeFile } from "./services/write-file.ts";
 import { Territory } from "./territory.ts";
 
@@ -15,6 +15,15 @@ export const placeToWrite = (path: string): Promise<string> => territory.placeTo
 export async function readText(path: string): Promise<string> {
 	await territory.mayRead(path);
 	return readRegularText(path);
+}
+
+export async function readBytes(path: string): Promise<Uint8Array> {
+	await territory.mayRead(path);
+	return (await readRegularFile(path)) as Buffer; // without a limit it is read whole
+}
+
+export async function writeBytes(path: string, bytes: Uint8Array): Promise<void> {
+	await writeFile(await placeToWrite(path), bytes);
 }
 
 /** Whole or not at all. */

@@ -10,20 +10,23 @@ import {
 	type Scene,
 	type SelectionOutlineLayer,
 } from "korvale";
-import { Component, type ReactNode } from "react";
+import { Component, createRef, type ReactNode } from "react";
 import { loadImportedSceneFile } from "../../../loader/import.ts";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
+import { remoteExtensions, tryConvertSceneFile } from "../../../tools/model-converter/remote.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
 import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { waitUntil } from "../../../tools/tools.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
+import { toast } from "../../../ui/toaster.tsx";
 import type { Editor } from "../../main.tsx";
 import type { EditorCamera } from "../../nodes/camera.ts";
 import { EditorGraphContextMenu } from "../graph/context-menu.tsx";
 import type { GraphObject } from "../graph/tree-node.ts";
 import { focusObject, switchToCamera } from "./cameras.ts";
+import { EditorPreviewConvertProgress } from "./convert-progress.tsx";
 import { handleDrop } from "./drops/drops.ts";
 import { createEditScene, type EditScene } from "./edit-scene.ts";
 import { applyFixedDimensions, type FixedDimensions } from "./fixed-dimensions.ts";
@@ -228,14 +231,33 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		};
 	}
 
-	/** Brings a model or scene file into the edited scene. Null when that fails, which the user is then told. */
-	async importSceneFile(absolutePath: string): Promise<AssetContainer | null> {
-		const hide = this.showInformation(`Importing scene "${paths.basename(absolutePath)}"...`);
+	/**
+	 * Brings a model or scene file into the edited scene. `isRemote`: the converter service reads it, if it can. Null when the
+	 * import fails, which the user is then told.
+	 */
+	async importSceneFile(absolutePath: string, isRemote = false): Promise<AssetContainer | null> {
+		const { scene } = this;
+		const path = isRemote ? await this._convertRemotely(absolutePath) : absolutePath;
+		const hide = this.showInformation(`Importing scene "${paths.basename(path)}"...`);
 		try {
-			return this.scene ? await loadImportedSceneFile(this.scene, absolutePath, this.props.editor) : null;
+			return scene && !scene.isDisposed ? await loadImportedSceneFile(scene, path, this.props.editor) : null;
 		} finally {
 			hide();
 		}
+	}
+
+	private async _convertRemotely(path: string): Promise<string> {
+		if (!remoteExtensions.includes(paths.extname(path).toLowerCase())) {
+			return path;
+		}
+		const notice = createRef<EditorPreviewConvertProgress>();
+		const hide = this.showInformation(<EditorPreviewConvertProgress ref={notice} absolutePath={path} />);
+		const converted = await tryConvertSceneFile(path, (value) => notice.current?.setState({ value }));
+		hide();
+		if (!converted) {
+			toast.error("Failed to convert the file. Fallback on local Assimp loader.");
+		}
+		return converted || path;
 	}
 
 	/** Clicks in the viewport belong to somebody else, until the result is called. */

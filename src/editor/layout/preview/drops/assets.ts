@@ -11,7 +11,7 @@ import type { DropPlace } from "./drops.ts";
 
 const modelExtensions: readonly string[] = [".glb", ".gltf", ".obj", ".korvale", ...convertedExtensions];
 
-type DropAsset = (editor: Editor, path: string, place: DropPlace) => unknown;
+type DropAsset = (editor: Editor, path: string, place: DropPlace, isRemote: boolean) => unknown;
 
 /** Files that come into the scene where they are dropped. */
 const drops: { extensions: readonly string[]; drop: DropAsset }[] = [
@@ -19,11 +19,11 @@ const drops: { extensions: readonly string[]; drop: DropAsset }[] = [
 	{ extensions: [".scene"], drop: dropScene },
 ];
 
-/** Other files do something to the mesh there, or to the scene. */
-export function dropAssets(editor: Editor, files: readonly string[], place: DropPlace): void {
+/** Other files do something to the mesh there, or to the scene. `isRemote`: the converter service reads the models. */
+export function dropAssets(editor: Editor, files: readonly string[], place: DropPlace, isRemote: boolean): void {
 	const find = (path: string) => drops.find(({ extensions }) => extensions.includes(paths.extname(path).toLowerCase()));
 	for (const path of files) {
-		void find(path)?.drop(editor, path, place);
+		void find(path)?.drop(editor, path, place, isRemote);
 	}
 	applyAssets(
 		editor,
@@ -58,12 +58,12 @@ async function dropScene(editor: Editor, path: string, { point }: DropPlace): Pr
 	}
 }
 
-async function dropModel(editor: Editor, path: string, { point }: DropPlace): Promise<void> {
+async function dropModel(editor: Editor, path: string, { point }: DropPlace, isRemote: boolean): Promise<void> {
 	if (!isUndoRedoEnabled()) {
 		system.beep(); // a game runs
 		return;
 	}
-	const loaded = await editor.layout.preview.importSceneFile(path);
+	const loaded = await editor.layout.preview.importSceneFile(path, isRemote);
 	const roots = loaded ? listRoots(loaded) : [];
 	for (const root of roots) {
 		if (point && "position" in root && root.position instanceof Vector3) {

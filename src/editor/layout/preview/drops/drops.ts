@@ -34,7 +34,7 @@ export function handleDrop(editor: Editor, event: DragEvent): void {
 	event.preventDefault();
 	const { types } = event.dataTransfer;
 	if (types.includes(assetsDragType)) {
-		dropAssets(editor, readDroppedAssets(editor, event), findPlace(editor, event));
+		dropAssets(editor, readDroppedAssets(editor, event), findPlace(editor, event), event.shiftKey);
 	} else if (types.includes(graphNodeDragType)) {
 		dropRows(editor, findPlace(editor, event));
 	}

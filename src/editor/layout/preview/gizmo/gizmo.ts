@@ -10,7 +10,7 @@ import {
 	Tools,
 	UtilityLayer,
 } from "korvale";
-import { isCamera, isNode } from "../../../../tools/guards/nodes.ts";
+import { isAbstractMesh, isCamera, isNode } from "../../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { onGizmoNodeChangedObservable } from "../../../../tools/observables.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences } from "../../../../tools/scene/gizmo.ts";
@@ -18,6 +18,7 @@ import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { selectObject } from "../../../edits/select-object.ts";
 import { type DraggedProperty, TransformDrag, writeValue } from "./drag.ts";
+import { Magnetism } from "./magnetism/magnetism.ts";
 
 export type GizmoType = "position" | "rotation" | "scaling" | "none";
 
@@ -26,6 +27,7 @@ export class EditorPreviewGizmo {
 	/** Drawn over the scene; play mode switches its picking off. */
 	readonly _gizmosLayer: UtilityLayer;
 
+	private readonly _magnetism: Magnetism;
 	private _gizmo: Gizmo | null = null;
 	private _type: GizmoType = "none";
 	private _cameraGizmo: CameraGizmo | null = null;
@@ -39,6 +41,7 @@ export class EditorPreviewGizmo {
 	) {
 		this._gizmosLayer = new UtilityLayer(scene);
 		this._gizmosLayer.utilityLayerScene.postProcessesEnabled = false;
+		this._magnetism = new Magnetism(this._gizmosLayer);
 	}
 
 	get currentGizmo(): Gizmo | null {
@@ -133,13 +136,33 @@ export class EditorPreviewGizmo {
 
 	private _recordDrags(gizmo: Gizmo, property: DraggedProperty) {
 		let drag: TransformDrag | null = null;
+		let isShiftHeld = false;
+		let stopListening = new AbortController();
 		gizmo.onDragStartObservable.add(() => {
 			drag = this._attachedNode && new TransformDrag(this._attachedNode, property);
+			this._magnetism.reset();
+			stopListening = new AbortController();
+			const readShift = ({ shiftKey }: PointerEvent) => {
+				isShiftHeld = shiftKey;
+			};
+			// The window hears of it before the handle does.
+			window.addEventListener("pointermove", readShift, { capture: true, signal: stopListening.signal });
+		});
+		gizmo.onDragObservable.add(() => {
+			const node = drag?.node;
+			if (isShiftHeld && !gizmo.wasCancelled && property === "position" && isAbstractMesh(node)) {
+				this._magnetism.apply(node);
+			} else {
+				this._magnetism.reset();
+			}
 		});
 		gizmo.onDragEndObservable.add(() => {
 			const change = gizmo.wasCancelled ? null : drag?.finish();
 			const node = drag?.node;
 			drag = null;
+			isShiftHeld = false;
+			stopListening.abort();
+			this._magnetism.reset();
 			if (!change || !node) {
 				return;
 			}

@@ -1,0 +1,74 @@
+import { type AbstractMesh, type UtilityLayer, Vector3 } from "korvale";
+import { computeMagnetismAnchors, findMeeting, type Meeting } from "./anchors.ts";
+import { MagnetismMarker } from "./marker.ts";
+import { Neighbours } from "./neighbours.ts";
+
+// How near meshes must come to attract each other: the larger of these shares.
+const magnetismSizeRatio = 0.15;
+const magnetismDistanceRatio = 0.02;
+/** Only meshes that are not larger than this many times the dragged one take it up, middle to middle. */
+const magnetismCenterSizeRatio = 4;
+
+interface Pull {
+	neighbours: Neighbours;
+	/** Where the drag alone would have put the mesh. */
+	free: Vector3;
+	/** Where it was put last. */
+	applied: Vector3;
+}
+
+/** Lets a dragged mesh snap to its neighbours, for as long as Shift is held. */
+export class Magnetism {
+	private readonly _marker: MagnetismMarker;
+	private _pull: Pull | null = null;
+
+	constructor(private readonly layer: UtilityLayer) {
+		this._marker = new MagnetismMarker(layer);
+	}
+
+	/** The mesh stays where it is. */
+	reset(): void {
+		this._pull = null;
+		this._marker.hide();
+	}
+
+	/** After each step of a drag, which has moved the mesh. */
+	apply(mesh: AbstractMesh): void {
+		const { position } = mesh;
+		this._pull ??= {
+			neighbours: new Neighbours(this.layer.originalScene, mesh),
+			free: position.clone(),
+			applied: position.clone(),
+		};
+		const { neighbours, free, applied } = this._pull;
+		free.addInPlace(position.subtract(applied));
+		position.copyFrom(free);
+		const meeting = this._findMeeting(mesh, neighbours);
+		if (meeting) {
+			const way = meeting.target.subtract(meeting.source);
+			position.addInPlace(mesh.parent ? Vector3.TransformDirection(way, mesh.parent.getWorldMatrix().inverse()) : way);
+			this._marker.show(meeting.target);
+		} else {
+			this._marker.hide();
+		}
+		applied.copyFrom(position);
+	}
+
+	private _findMeeting(mesh: AbstractMesh, neighbours: Neighbours): Meeting | null {
+		const { minimumWorld, maximumWorld, centerWorld } = mesh.getBoundingInfo().boundingBox;
+		const diagonal = maximumWorld.subtract(minimumWorld).length();
+		const { camera } = this.layer;
+		const distance = camera ? Vector3.Distance(camera.globalPosition, centerWorld) : 0;
+		const radius = Math.max(diagonal * magnetismSizeRatio, distance * magnetismDistanceRatio);
+		const anchors = computeMagnetismAnchors(mesh);
+		let corner: Meeting | null = null;
+		let center: Meeting | null = null;
+		for (const neighbour of neighbours.findNear(minimumWorld, maximumWorld, radius)) {
+			if (neighbour.diagonal <= diagonal * magnetismCenterSizeRatio) {
+				center = findMeeting([centerWorld], [neighbour.center], center, radius);
+			}
+			corner = findMeeting(anchors, neighbour.getAnchors(), corner, radius);
+		}
+		return center ?? corner;
+	}
+}
