@@ -155,6 +155,13 @@ test("a node goes out into a file and comes back; a placed model takes the shape
 	await expect.poll(() => row.count()).toBe(2);
 	await expect.poll(() => read([60, 0, 60], letter)).toBe("rrrr--");
 
+	await editor.drop(
+		editor.page.getByTestId("assets-browser").getByRole("listbox"),
+		"graph/node",
+		await viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("letter")!.id),
+	);
+	await editor.page.getByRole("option", { name: "letter.korvale" }).waitFor();
+
 	writeFileSync(asset("wide.glb"), letterAsGlb(await twoColors()));
 	const opened = dialogs.answerNext(asset("wide.glb"));
 	await editor.choose(row.first(), "Update Resources...");

@@ -3,10 +3,13 @@ import { type DragEvent, type KeyboardEvent, type Ref, useEffect, useRef } from 
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isDarwin } from "../../../tools/os.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
+import { graphNodeDragType, readDragged } from "../../dragged.ts";
+import { tellFailure } from "../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { AssetsContextMenu } from "./context-menu.tsx";
 import { AssetGrid, type AssetGridHandle } from "./grid.tsx";
 import { dropSystemFiles } from "./work/bring-in.tsx";
+import { exportRows } from "./work/export-rows.ts";
 
 /** Where the cells are: takes what is dropped from the system, the keys and the right click. */
 export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowser; folder: string; ref: Ref<AssetGridHandle> }) {
@@ -33,6 +36,8 @@ export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowse
 		event.currentTarget.removeAttribute("data-drag-over");
 		if (event.dataTransfer.files.length > 0) {
 			void dropSystemFiles(browser, event.dataTransfer.files);
+		} else if (browser.props.editor.state.enableExperimentalFeatures) {
+			exportRows(browser, readDragged(event, graphNodeDragType)).catch((error) => tellFailure(browser.props.editor, error));
 		}
 	};
 	const renameByKey = (event: KeyboardEvent) => {
