@@ -15,6 +15,7 @@ import { handleCommandKeys, runCommand } from "./commands.ts";
 import { DialogBoundary } from "./dialog-boundary.tsx";
 import { CommandPalette } from "./dialogs/command-palette/command-palette.tsx";
 import { EditorEditProjectComponent } from "./dialogs/edit-project/edit-project.tsx";
+import { EditorGenerateProjectComponent } from "./dialogs/generate/generate.tsx";
 import { EditorEditPreferencesComponent } from "./dialogs/preferences/preferences.tsx";
 import type { EditorWindow } from "./editor-window.ts";
 import { followEdits } from "./edits/followers.ts";
@@ -62,6 +63,11 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 						}}
 					/>
 					<EditorEditProjectComponent editor={this} open={this.state.editProject} onClose={() => this.setState({ editProject: false })} />
+					<EditorGenerateProjectComponent
+						editor={this}
+						open={this.state.generateProject}
+						onClose={() => this.setState({ generateProject: false })}
+					/>
 					<EditorEditPreferencesComponent
 						editor={this}
 						open={this.state.editPreferences}

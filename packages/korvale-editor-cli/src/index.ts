@@ -1,6 +1,7 @@
 // What games need beside their code: the exported scenes, their assets and the index of their scripts. Whatever works on
 // records, texts and files alone lives here, for the editor and for packers that run without it.
 
+export { CanceledError, CancellationToken } from "./cancellation.ts";
 export { type AssetExport, type ExportCache, exportAssets, isExportedAsset } from "./export/assets.ts";
 export * from "./export/extract-textures.ts";
 export type { ExportFiles } from "./export/host.ts";

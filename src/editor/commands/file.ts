@@ -19,6 +19,7 @@ export const commands: Record<string, Command> = {
 		run: openProject,
 	},
 	"save-project": { palette: "Commands", run: saveProject },
+	"generate-project": { run: (editor) => editor.setState({ generateProject: true }) },
 	"generate-scene": { run: (editor) => exportProject(editor) },
 	// What is missing stands on the console.
 	"run-project": { run: (editor) => startProjectDevProcess(editor).catch((error) => console.error(error)) },

@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { type ExportCache, exportAssets, extractedTexturesFolder } from "korvale-editor-cli";
+import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder } from "korvale-editor-cli";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Breath } from "../../tools/breath.ts";
@@ -30,7 +30,7 @@ export interface ExportOptions {
 }
 
 /** What an export is about, taken once: another scene may be opened meanwhile. */
-interface ExportedScene {
+export interface ExportedScene {
 	projectFolder: string;
 	scenePath: string;
 	/** "my.level.scene" → "my" */
@@ -98,7 +98,11 @@ function tellOutcome(isComplete: boolean): boolean {
 	return isComplete;
 }
 
-async function exportScene(editor: EditorWindow, { projectFolder, scenePath, name }: ExportedScene): Promise<boolean> {
+export async function exportScene(
+	editor: EditorWindow,
+	{ projectFolder, scenePath, name }: ExportedScene,
+	{ mergeGeometries = false } = {},
+): Promise<boolean> {
 	const { console, preview } = editor.layout;
 	const { scene } = preview;
 	if (!scene || preview.loadedScenePath !== scenePath) {
@@ -114,7 +118,7 @@ async function exportScene(editor: EditorWindow, { projectFolder, scenePath, nam
 	await files.createFolder(folder);
 
 	let isComplete = true;
-	const geometries = new ExportedGeometries(folder, name);
+	const geometries = new ExportedGeometries(folder, name, mergeGeometries);
 	const record = await createSceneRecord(editor, scene, geometries);
 	const extractedTextures = paths.join(target, extractedTexturesFolder);
 	await files.createFolder(extractedTextures);
@@ -150,11 +154,13 @@ async function toText(record: PlainRecord): Promise<string> {
 	return `{${parts.join(",")}}`;
 }
 
-async function copyAssets(
+export async function copyAssets(
 	editor: EditorWindow,
-	{ projectFolder }: ExportedScene,
-	{ optimize }: ExportOptions,
-	progress: ExportProgress,
+	{ projectFolder }: Pick<ExportedScene, "projectFolder">,
+	{ optimize }: Pick<ExportOptions, "optimize">,
+	progress: Pick<ExportProgress, "show">,
+	/** Throws when the user has had enough. */
+	goOn = () => {},
 ): Promise<boolean> {
 	let isComplete = true;
 	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
@@ -164,16 +170,30 @@ async function copyAssets(
 	const exportedAssets: string[] = [];
 	const copies = await exportAssets({
 		projectFolder,
-		files: exportFiles,
+		files: {
+			...exportFiles,
+			async copy(from, to) {
+				goOn();
+				await exportFiles.copy(from, to);
+			},
+		},
 		cache,
 		onProgress: (done) => progress.show(done),
 		onFailure(name, error) {
 			isComplete = false;
+			if (error instanceof CanceledError) {
+				return;
+			}
 			editor.layout.console.error(`"${name}" was not exported: ${error instanceof Error ? error.message : error}`);
 		},
-		...(optimize && { process: (path, isNew) => optimizeAsset(editor, path, { force: isNew, scenePath, exportedAssets }) }),
+		...(optimize && {
+			async process(path, isNew) {
+				goOn();
+				await optimizeAsset(editor, path, { force: isNew, scenePath, exportedAssets });
+			},
+		}),
 	});
-	if (optimize) {
+	if (optimize && isComplete) {
 		await removeStaleAssets(scenePath, [...copies, ...exportedAssets]);
 	}
 	if (JSON.stringify(cache) !== before) {

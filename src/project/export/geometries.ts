@@ -32,6 +32,8 @@ export class ExportedGeometries {
 		/** The exported scene's folder, and its name. */
 		private readonly _folder: string,
 		private readonly _sceneName: string,
+		/** All geometries lie in one file. */
+		private readonly _isMerged = false,
 	) {}
 
 	/** Names of all files that the scene needs. */
@@ -67,6 +69,10 @@ export class ExportedGeometries {
 
 	/** Writes what has changed. A geometry whose file can't be written goes back into the records. */
 	async write(present: ReadonlyMap<string, FileFacts>, onFailure: (meshName: string, error: unknown) => void): Promise<void> {
+		if (this._isMerged && this._files.size > 0) {
+			await this._writeMerged();
+			return;
+		}
 		await forEachPooled(this._files, writesAtOnce, async ([geometry, { name, version, getBytes, users }]) => {
 			const path = paths.join(this._folder, name);
 			const last = written.get(geometry);
@@ -87,6 +93,30 @@ export class ExportedGeometries {
 				}
 			}
 		});
+	}
+
+	private async _writeMerged(): Promise<void> {
+		const name = "geometries.korvalebinarymeshdata";
+		const contents: Uint8Array[] = [];
+		let start = 0;
+		for (const { getBytes, users } of this._files.values()) {
+			const bytes = getBytes();
+			for (const { record } of users) {
+				const parts = Object.entries<PlainRecord>(record._binaryInfo).map(([key, part]) => [key, { ...part, offset: part.offset + start }]);
+				Object.assign(record, { _binaryInfo: Object.fromEntries(parts), delayLoadingFile: `${this._sceneName}/${name}` });
+			}
+			contents.push(bytes);
+			start += bytes.length;
+		}
+		const all = new Uint8Array(start);
+		let offset = 0;
+		for (const bytes of contents) {
+			all.set(bytes, offset);
+			offset += bytes.length;
+		}
+		await files.write(paths.join(this._folder, name), all);
+		this._names.clear();
+		this._names.add(name);
 	}
 
 	/** Ids come from files, too, and must not lead elsewhere. */

@@ -36,10 +36,8 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		registerTextureParser(editor);
 		// Geometry in files of its own comes at once, wherever the engine itself loads a scene.
 		SceneLoader.ForceFullSceneLoadingForIncremental = true;
-		await checkScenePath(projectPath, scenePath);
 		const reader = new SceneReader(editor, scene, projectPath, scenePath, progress);
-		await takeTurn(scenePath, () => readSceneFolder(editor, scene, reader));
-		await showLinkedScenes(editor, reader, [relativeScenePath]);
+		await fillScene(editor, reader);
 
 		progress.setName("Compiling materials");
 		await reader.breath.pause();
@@ -65,6 +63,14 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 			preview.setRenderScene(true);
 		}
 	}
+}
+
+/** Reads the folder and all scenes that it links to. */
+export async function fillScene(editor: EditorWindow, reader: SceneReader): Promise<void> {
+	const { projectPath, scenePath, scene } = reader;
+	await checkScenePath(projectPath, scenePath);
+	await takeTurn(scenePath, () => readSceneFolder(editor, scene, reader));
+	await showLinkedScenes(editor, reader, [getRelativeScenePath(projectPath, scenePath)]);
 }
 
 async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: SceneReader): Promise<void> {

@@ -48,11 +48,24 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 	});
 }
 
+/** For a scene that is only exported: merged decals take the place of the single ones. */
+export function replaceDecals(scene: Scene): void {
+	for (const [material, decals] of groupDecals(scene, true)) {
+		const merged = decals.length > 1 ? mergeDecals(material, decals, []) : null;
+		if (merged) {
+			for (const decal of decals) {
+				decal.dispose(false, false);
+			}
+		}
+	}
+}
+
 /** By material, in the order of the scene. */
-function groupDecals(scene: Scene): Map<Material, Mesh[]> {
+function groupDecals(scene: Scene, withLinked = false): Map<Material, Mesh[]> {
 	const groups = new Map<Material, Mesh[]>();
 	for (const mesh of scene.meshes) {
-		const isDecal = mesh.metadata?.decal && !mesh.metadata.scripts && isMesh(mesh) && isNodeFromStaticGroup(mesh) && !isLinked(mesh);
+		const isDecal =
+			mesh.metadata?.decal && !mesh.metadata.scripts && isMesh(mesh) && isNodeFromStaticGroup(mesh) && (withLinked || !isLinked(mesh));
 		if (isDecal && mesh.material && mesh.material !== scene.defaultMaterial) {
 			groups.set(mesh.material, [...(groups.get(mesh.material) ?? []), mesh as Mesh]);
 		}

@@ -39,13 +39,27 @@ const keptKeys = [
 	"hasMatricesWeights",
 ];
 
+/** Files that are on their way: all geometries of a scene may lie in one. */
+const coming = new Map<string, ReturnType<typeof LoadFile>>();
+
+function loadOnce(url: string): ReturnType<typeof LoadFile> {
+	let bytes = coming.get(url);
+	if (!bytes) {
+		bytes = LoadFile(url);
+		coming.set(url, bytes);
+		const forget = () => coming.delete(url);
+		bytes.then(forget, forget);
+	}
+	return bytes;
+}
+
 /** Begins to read the file at once. Meshes that name one geometry and one file share both. */
 export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: string): void {
 	const url = rootUrl + record.delayLoadingFile;
 	const scene = mesh.getScene();
 	const shared = findParsed<Geometry>(scene, ["geometries"], (other) => other.id === record.geometryId && fileOf.get(other)?.url === url);
 	const geometry = shared ?? new Geometry(record.geometryId ?? Tools.RandomId(), scene);
-	const file = fileOf.get(geometry) ?? { url, bytes: LoadFile(url) };
+	const file = fileOf.get(geometry) ?? { url, bytes: loadOnce(url) };
 	fileOf.set(geometry, file);
 	geometry.uniqueId = record.geometryUniqueId ?? geometry.uniqueId;
 	geometry.applyToMesh(mesh);

@@ -1,0 +1,106 @@
+import { AwsClient } from "aws4fetch";
+import type { CancellationToken } from "../cancellation.ts";
+
+// Puts a generated game into S3-compatible storage. The credentials pass through memory only.
+
+export interface UploadOptions {
+	region?: string | undefined;
+	/** With the bucket: "https://bucket.region.example.com", or the bucket begins the root key. */
+	endpoint?: string | undefined;
+	accessKeyId?: string | undefined;
+	secretAccessKey?: string | undefined;
+	/** Stands before the names of all files. */
+	rootKey?: string | undefined;
+	cancellationToken?: CancellationToken;
+	/** Percent. */
+	onProgress?(progress: number): void;
+	onStepChanged?(step: "upload", details: { message: string; success?: boolean }): void;
+}
+
+/** The generated files, by their names below "public/scene". */
+export interface UploadedFiles {
+	names: readonly string[];
+	read(name: string): Promise<Uint8Array>;
+}
+
+const contentTypes: Record<string, string> = {
+	json: "application/json",
+	korvale: "application/json",
+	material: "application/json",
+	gui: "application/json",
+	cinematic: "application/json",
+	npss: "application/json",
+	ragdoll: "application/json",
+	png: "image/png",
+	jpg: "image/jpeg",
+	jpeg: "image/jpeg",
+	webp: "image/webp",
+	bmp: "image/bmp",
+	ktx: "image/ktx",
+	ktx2: "image/ktx2",
+	mp3: "audio/mpeg",
+	ogg: "audio/ogg",
+	wav: "audio/wav",
+	wave: "audio/wav",
+};
+
+export const getContentType = (name: string): string =>
+	contentTypes[name.slice(name.lastIndexOf(".") + 1).toLowerCase()] ?? "application/octet-stream";
+
+const uploadsAtOnce = 6;
+
+const keys = {
+	region: "SPACE_REGION",
+	endpoint: "SPACE_END_POINT",
+	accessKeyId: "SPACE_KEY",
+	secretAccessKey: "SPACE_SECRET",
+	rootKey: "SPACE_ROOT_KEY",
+} as const;
+
+/** The options that the values of a project's .env file give. */
+export const readUploadOptions = (values: Record<string, string | undefined>): UploadOptions =>
+	Object.fromEntries(Object.entries(keys).map(([option, key]) => [option, values[key]]));
+
+/** Rejects with a reason that names no credentials. */
+export async function uploadFiles({ names, read }: UploadedFiles, options: UploadOptions): Promise<void> {
+	const missing = Object.entries(keys).filter(([option]) => !options[option as keyof typeof keys]);
+	if (missing.length > 0) {
+		throw new Error(`The project's .env file has no ${missing.map(([, key]) => key).join(", ")}.`);
+	}
+	const { region, endpoint, accessKeyId, secretAccessKey, rootKey, cancellationToken, onProgress, onStepChanged } = options;
+	const client = new AwsClient({
+		accessKeyId: accessKeyId!,
+		secretAccessKey: secretAccessKey!,
+		region: region!,
+		service: "s3",
+		retries: 2,
+	});
+	const base = `${endpoint!.replace(/\/+$/, "")}/${toPath(rootKey!.replace(/^\/+|\/+$/g, ""))}`;
+	let done = 0;
+	const next = names.values();
+	const work = async () => {
+		for (const name of next) {
+			cancellationToken?.check();
+			onStepChanged?.("upload", { message: name });
+			await put(client, `${base}/${toPath(name)}`, name, await read(name));
+			onProgress?.((++done / names.length) * 100);
+		}
+	};
+	await Promise.all(Array.from({ length: uploadsAtOnce }, work));
+	onStepChanged?.("upload", { message: `${names.length} files uploaded`, success: true });
+}
+
+const toPath = (name: string) => name.split("/").map(encodeURIComponent).join("/");
+
+async function put(client: AwsClient, url: string, name: string, body: Uint8Array): Promise<void> {
+	let response: Response;
+	try {
+		response = await client.fetch(url, { method: "PUT", body: body as BodyInit, headers: { "content-type": getContentType(name) } });
+	} catch {
+		throw new Error(`"${name}" was not uploaded: ${new URL(url).host} can't be reached.`);
+	}
+	if (!response.ok) {
+		const reason = /<Code>(\w+)<\/Code>/.exec(await response.text())?.[1];
+		throw new Error(`"${name}" was not uploaded: the storage answered ${response.status}${reason ? ` (${reason})` : ""}.`);
+	}
+}

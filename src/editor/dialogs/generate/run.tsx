@@ -1,0 +1,148 @@
+import { paths } from "desktop-shell/page";
+import { CanceledError, type CancellationToken } from "korvale-editor-cli";
+import { Check } from "lucide-react";
+import { Component } from "react";
+import { type PackStep, packProject, type StepDetails } from "../../../project/pack/pack.ts";
+import { wait } from "../../../tools/tools.ts";
+import { loadWorker } from "../../../tools/worker.ts";
+import type { UploadNews } from "../../../tools/workers/upload.ts";
+import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
+import type { Editor } from "../../main.tsx";
+import type { GenerateOutcome } from "./complete.tsx";
+import type { GenerateOptions } from "./options.tsx";
+
+interface GenerateProps {
+	editor: Editor;
+	options: GenerateOptions;
+	cancellationToken: CancellationToken;
+	onDone: (outcome: GenerateOutcome) => void;
+}
+
+interface GenerateState {
+	packing: number;
+	uploading: number;
+	steps: Partial<Record<PackStep, StepDetails>>;
+}
+
+const titles: Record<PackStep, string> = { assets: "Assets", scenes: "Scenes", scripts: "Scripts", upload: "Upload to S3" };
+
+/** One run of the generation. It begins when this is shown. */
+export class EditorGenerateComponent extends Component<GenerateProps, GenerateState> {
+	override state: GenerateState = { packing: 0, uploading: 0, steps: {} };
+
+	override async componentDidMount() {
+		const { editor, onDone } = this.props;
+		const { preview, console } = editor.layout;
+		// The viewport leaves the page to the work.
+		preview.setRenderScene(false);
+		let outcome: GenerateOutcome = { failures: [] };
+		try {
+			outcome = { failures: await this._run() };
+		} catch (error) {
+			if (!(error instanceof CanceledError)) {
+				const reason = error instanceof Error ? error.message : String(error);
+				console.error(`The project could not be generated: ${reason}`);
+				outcome = { failures: [reason] };
+			}
+		} finally {
+			preview.setRenderScene(true);
+		}
+		// The last step is seen before it makes way.
+		await wait(300);
+		onDone(outcome);
+	}
+
+	override render() {
+		const { packing, uploading, steps } = this.state;
+		return (
+			<div className="flex flex-col gap-2">
+				<Step title={titles.assets} progress={packing} details={steps.assets} />
+				<Step title={titles.scenes} details={steps.scenes} />
+				<Step title={titles.scripts} details={steps.scripts} />
+				{this.props.options.uploadToS3 && <Step title={titles.upload} progress={uploading} details={steps.upload} />}
+			</div>
+		);
+	}
+
+	private async _run(): Promise<string[]> {
+		const { editor, options, cancellationToken } = this.props;
+		if (!editor.state.projectPath) {
+			throw new Error("No project is open.");
+		}
+		const projectFolder = paths.dirname(editor.state.projectPath);
+		const failures = await packProject(editor, projectFolder, {
+			...options,
+			cancellationToken,
+			onProgress: (packing) => this.setState({ packing }),
+			onStepChanged: (step, details) => this._showStep(step, details),
+		});
+		if (options.uploadToS3) {
+			await this._upload(projectFolder);
+		}
+		return failures;
+	}
+
+	private _showStep(step: PackStep, details: StepDetails) {
+		this.setState(({ steps }) => ({ steps: { ...steps, [step]: details } }));
+	}
+
+	private async _upload(projectFolder: string) {
+		const { cancellationToken } = this.props;
+		const worker = loadWorker("workers/upload");
+		const ended = new Promise<void>((resolve, reject) => {
+			worker.onerror = reject;
+			worker.onmessage = ({ data }) => {
+				const news = data as UploadNews; // that is all this worker sends
+				if ("progress" in news) {
+					this.setState({ uploading: news.progress });
+				} else if ("message" in news) {
+					this._showStep("upload", news);
+				} else if (news.error) {
+					reject(new Error(news.error));
+				} else {
+					resolve();
+				}
+			};
+		});
+		worker.postMessage({ projectFolder });
+		let isOver = false;
+		const stopped = async () => {
+			while (!isOver && !cancellationToken.isCanceled) {
+				await wait(200);
+			}
+			cancellationToken.check();
+		};
+		try {
+			await Promise.race([ended, stopped()]);
+		} finally {
+			isOver = true;
+			worker.terminate();
+		}
+	}
+}
+
+/** Filled from the left as far as the work is done. */
+function Step({ title, progress, details }: { title: string; progress?: number; details: StepDetails | undefined }) {
+	return (
+		<section
+			aria-label={title}
+			className={`relative flex items-center gap-3 overflow-hidden rounded-lg border px-3 py-2 ${details ? "" : "opacity-50"}`}
+		>
+			{progress !== undefined && <div className="absolute inset-y-0 left-0 bg-selection/40" style={{ width: `${progress}%` }} />}
+			<div className="relative grid size-5 place-content-center">
+				{details?.success ? (
+					<Check className="size-5 text-success" />
+				) : (
+					details && <SpinnerUIComponent width={18} color="var(--ring)" secondaryColor="var(--input)" />
+				)}
+			</div>
+			<div className="relative min-w-0">
+				<div className="font-medium">
+					{title}
+					{progress !== undefined && ` (${progress.toFixed(2)}%)`}
+				</div>
+				<div className="truncate text-muted-foreground">{details?.message ?? "..."}</div>
+			</div>
+		</section>
+	);
+}

@@ -1,0 +1,37 @@
+import { ClusteredLightContainer, NullEngine, Scene } from "korvale";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
+import { enablePhysics } from "../../tools/scene/physics.ts";
+
+/**
+ * Stands in for an editor window where a scene is only read and exported: it has a scene that nobody draws, and the console and
+ * settings of the real window. End it with its engine.
+ */
+export function createBackgroundWindow({ state, layout }: EditorWindow, onFailure: (message: unknown) => void): EditorWindow {
+	const engine = new NullEngine();
+	const scene = new Scene(engine);
+	enablePhysics(scene);
+	const preview = {
+		engine,
+		scene,
+		clusteredLightContainer: giveNewIds(new ClusteredLightContainer("Clustered Light Container", [], scene)),
+		previewCamera: null,
+		loadedScenePath: null,
+		state: {},
+		setRenderScene() {},
+		gizmo: { attachedNode: null, setAttachedObject() {} },
+	};
+	const console = {
+		log() {},
+		warn: (message: unknown) => layout.console.warn(message as string),
+		error(message: unknown) {
+			layout.console.error(message as string);
+			onFailure(message);
+		},
+		progress: layout.console.progress.bind(layout.console),
+	};
+	const graph = { refresh: async () => {}, setSelectedNode() {} };
+	const inspector = { setEditedObject() {} };
+	const window = { state, props: {}, layout: { preview, console, graph, inspector, forceUpdate() {} } };
+	return window as unknown as EditorWindow; // what reading and exporting use
+}

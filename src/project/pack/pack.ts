@@ -1,0 +1,120 @@
+import { files, paths } from "desktop-shell/page";
+import type { CancellationToken } from "korvale-editor-cli";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { copyAssets, exportScene, getExportedName } from "../export/export.ts";
+import { listFiles } from "../export/files.ts";
+import { handleExportScripts } from "../export/scripts.ts";
+import { fillScene } from "../load/scene.ts";
+import { SceneReader } from "../load/scene-reader.ts";
+import { replaceDecals } from "../save/merged-decals.ts";
+import { createBackgroundWindow } from "./background-window.ts";
+
+/*
+ * Makes the files of the whole game: all scenes of the project as they were saved last, their assets and the index of their
+ * scripts. Each scene is read on its own, beside the one that is open, and exported like that.
+ */
+
+export type PackStep = "assets" | "scenes" | "scripts" | "upload";
+
+export interface StepDetails {
+	message: string;
+	/** The step is done. */
+	success?: boolean;
+}
+
+export interface PackOptions {
+	optimize: boolean;
+	mergeDecals: boolean;
+	mergeGeometries: boolean;
+	cancellationToken: CancellationToken;
+	/** Percent. */
+	onProgress(progress: number): void;
+	onStepChanged(step: PackStep, details: StepDetails): void;
+}
+
+/** How much of the way the scenes are, in percent. */
+const scenesShare = 50;
+
+const noProgress = { step() {}, setName() {} };
+
+/** Answers what could not be done; each failure costs only itself. Rejects when it was canceled. */
+export async function packProject(editor: EditorWindow, projectFolder: string, options: PackOptions): Promise<string[]> {
+	const { cancellationToken: token, onProgress, onStepChanged } = options;
+	const failures: string[] = [];
+	const scenes = await findScenes(projectFolder);
+	const names = new Map<string, string>();
+	for (const [index, scenePath] of scenes.entries()) {
+		token.check();
+		const title = paths.relative(projectFolder, scenePath);
+		onStepChanged("scenes", { message: `${title} (${index + 1} of ${scenes.length})` });
+		const name = getExportedName(scenePath);
+		const twin = names.get(name);
+		names.set(name, title);
+		try {
+			if (twin) {
+				throw new Error(`its game file would replace that of "${twin}". Give one of them another name.`);
+			}
+			failures.push(...(await packScene(editor, { projectFolder, scenePath, name }, options)));
+		} catch (error) {
+			const reason = `"${title}" was not generated: ${error instanceof Error ? error.message : error}`;
+			editor.layout.console.error(reason);
+			failures.push(reason);
+		}
+		onProgress(((index + 1) / scenes.length) * scenesShare);
+	}
+	token.check();
+	onStepChanged("scenes", { message: `${scenes.length} scenes generated`, success: true });
+
+	onStepChanged("scripts", { message: "Collecting scripts" });
+	if (!(await handleExportScripts(editor))) {
+		failures.push("Some scripts are missing. The console names them.");
+	}
+	onStepChanged("scripts", { message: "Scripts collected", success: true });
+
+	onStepChanged("assets", { message: options.optimize ? "Copying and optimizing assets" : "Copying assets" });
+	const show = (done: number) => onProgress(scenesShare + done * (100 - scenesShare));
+	const areAssetsComplete = await copyAssets(editor, { projectFolder }, options, { show }, () => token.check());
+	token.check();
+	if (!areAssetsComplete) {
+		failures.push("Some assets could not be copied. The console names them.");
+	}
+	onProgress(100);
+	onStepChanged("assets", { message: "Assets copied", success: true });
+	return failures;
+}
+
+/** Without those that the user keeps out of the game. */
+async function findScenes(projectFolder: string): Promise<string[]> {
+	const assets = paths.join(projectFolder, "assets");
+	const found = [...(await listFiles(assets)).keys()].flatMap((name) => /^(.*\.scene)\/config\.json$/i.exec(name)?.[1] ?? []);
+	const scenes = found.sort().map((name) => paths.join(assets, name));
+	const areWanted = await Promise.all(
+		scenes.map(async (scenePath) => {
+			const attributes = await files.readJson<{ doNotExport?: boolean } | null>(paths.join(scenePath, "attributes.json")).catch(() => null);
+			return attributes?.doNotExport !== true;
+		}),
+	);
+	return scenes.filter((_, index) => areWanted[index]);
+}
+
+async function packScene(
+	editor: EditorWindow,
+	exported: { projectFolder: string; scenePath: string; name: string },
+	{ mergeDecals, mergeGeometries }: PackOptions,
+): Promise<string[]> {
+	const failures: string[] = [];
+	const window = createBackgroundWindow(editor, (message) => failures.push(String(message)));
+	const { preview } = window.layout;
+	const scene = preview.scene!;
+	try {
+		await fillScene(window, new SceneReader(window, scene, exported.projectFolder, exported.scenePath, noProgress));
+		preview.loadedScenePath = exported.scenePath;
+		if (mergeDecals) {
+			replaceDecals(scene);
+		}
+		await exportScene(window, exported, { mergeGeometries });
+		return failures;
+	} finally {
+		preview.engine?.dispose();
+	}
+}
