@@ -142,7 +142,12 @@ const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 	// The engine and its siblings, as projects install them.
-	{ name: "makers", build: buildMakers, sources: ["packages", "scripts/pack-makers.mjs", "src/tools/engine-packages.json"] },
+	{
+		name: "makers",
+		build: buildMakers,
+		// The command for projects is made of the editor's own code.
+		sources: ["packages", "scripts/pack-makers.mjs", "src/kinds", "src/project", "src/tools"],
+	},
 	{ name: "templates", build: buildTemplates, sources: ["templates"] },
 ];
 

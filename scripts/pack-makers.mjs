@@ -7,7 +7,7 @@ import { createHash } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { buildSync } from "esbuild";
+import { build, buildSync } from "esbuild";
 import { create } from "tar";
 
 const readJson = (path) => JSON.parse(readFileSync(path, "utf8"));
@@ -91,6 +91,33 @@ function packIn(name, target) {
 	writeFileSync(outfile, readFileSync(outfile, "utf8").replace(/import\("node:(\w+)"\)/g, 'import(["node", "$1"].join(":"))'));
 }
 
+/** Packages that bring a command of their own name, with the file that it starts from. It is made of the editor's own code. */
+const commands = { "korvale-editor-cli": "src/project/pack/command/index.ts" };
+
+async function bundleCommand(name, target) {
+	await build({
+		entryPoints: [commands[name]],
+		bundle: true,
+		platform: "node",
+		format: "esm",
+		target: "node20",
+		outfile: join(target, "dist/command.js"),
+		// Packages of the project that the command serves.
+		external: ["three", "three/*", "sharp", "node-pty"],
+		alias: { "desktop-shell/page": resolve("src/project/pack/command/page.ts") },
+		define: { "process.env.NODE_ENV": '"production"' },
+		loader: { ".svg": "text", ".css": "empty" },
+		jsx: "automatic",
+		minify: true,
+		keepNames: true,
+		// Bundled CommonJS packages ask for Node's modules with `require`.
+		banner: {
+			js: '#!/usr/bin/env node\nimport { createRequire as korvaleRequire } from "node:module"; const require = korvaleRequire(import.meta.url);',
+		},
+		logLevel: "error",
+	});
+}
+
 function describe(source) {
 	const isOurs = (name) => name.startsWith("korvale");
 	const all = Object.entries(source.dependencies ?? {});
@@ -104,7 +131,7 @@ function describe(source) {
 		type: "module",
 		main: exports["."]?.default,
 		types: exports["."]?.types,
-		bin: source.bin,
+		bin: commands[source.name] && { [source.name]: "./dist/command.js" },
 		exports,
 		imports: source.imports && Object.fromEntries(Object.entries(source.imports).map(([key, name]) => [key, packedPath(name)])),
 		dependencies: Object.fromEntries(all.filter(([name]) => !isOurs(name) && !packedIn.includes(name))),
@@ -158,6 +185,9 @@ export async function packMakers(outFolder) {
 			cpSync(join(folder, "compiled", name, "src"), join(target, "dist"), { recursive: true });
 			for (const dependency of packedIn.filter((dependency) => source.dependencies?.[dependency])) {
 				packIn(dependency, target);
+			}
+			if (commands[name]) {
+				await bundleCommand(name, target);
 			}
 			if (existsSync("LICENSE")) {
 				cpSync("LICENSE", join(target, "LICENSE"));

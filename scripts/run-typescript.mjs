@@ -1,13 +1,13 @@
 // Runs TypeScript of this repository in Node, outside the test runner: for benches and for makers of fixtures.
 import { mkdirSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { build } from "esbuild";
 
 const top = join(fileURLToPath(import.meta.url), "../..");
 const standIns = {
 	"desktop-shell/page": join(top, "tests/support/file-shell.ts"),
-	"progress.tsx": join(top, "tests/support/progress.ts"),
+	"src/project/progress.tsx": join(top, "tests/support/progress.ts"),
 };
 
 /** Imports a module, given from the top of the repository. Files and progress dialogs are those that the tests use. */
@@ -30,9 +30,8 @@ export async function importTypescript(path) {
 			{
 				name: "stand-ins",
 				setup(builder) {
-					for (const [name, standIn] of Object.entries(standIns)) {
-						builder.onResolve({ filter: new RegExp(`(^|/)${name}$`) }, () => ({ path: standIn }));
-					}
+					const find = ({ path, resolveDir }) => standIns[path.startsWith(".") ? relative(top, join(resolveDir, path)) : path];
+					builder.onResolve({ filter: /page$|progress\.tsx$/ }, (request) => (find(request) ? { path: find(request) } : undefined));
 				},
 			},
 		],

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
@@ -10,6 +10,8 @@ test("one dialog generates the whole project, says what is missing, and only its
 	await Viewport.of(editor);
 	await editor.page.getByRole("treeitem").nth(3).waitFor();
 	const exported = join(projectFolder, "public/scene");
+	mkdirSync(join(projectFolder, "src"), { recursive: true });
+	writeFileSync(join(projectFolder, "src/turn.ts"), "export function onUpdate() {}");
 
 	await editor.click("File", "Generate All Scenes and Assets...");
 	await editor.click("Merge geometries");

@@ -1,17 +1,19 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { SceneSerializer, Vector3 } from "korvale";
+import { Vector3 } from "korvale";
+import { CancellationToken } from "korvale-editor-cli";
 import { addHemisphericLight } from "../../src/kinds/light.ts";
 import { createNewSceneDefaultNodes } from "../../src/project/load/default-nodes.ts";
+import { packProject } from "../../src/project/pack/pack.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
+import { projectConfiguration } from "../../src/tools/project-configuration.ts";
 import { createSceneEditor } from "./scene-editor.ts";
 
 /** The scene with which every new project begins: what a new scene has, and a script that turns the box. */
 export async function makeTemplateScene(folder: string): Promise<void> {
 	const project = resolve(folder);
 	const scenePath = join(project, "assets/example.scene");
-	const exported = join(project, "public/scene");
-	for (const path of [scenePath, exported]) {
+	for (const path of [scenePath, join(project, "public/scene")]) {
 		await rm(path, { recursive: true, force: true });
 		await mkdir(path, { recursive: true });
 	}
@@ -33,7 +35,18 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 	if (!(await saveScene(editor, project, scenePath))) {
 		throw new Error(lines.join("\n"));
 	}
-	const tools = new Set<object>([camera, editor.layout.preview.clusteredLightContainer!]);
-	const record = await SceneSerializer.SerializeAsync(scene, { filter: (object) => !tools.has(object) });
-	await writeFile(join(exported, "example.korvale"), JSON.stringify(record));
+	// As a save in the editor exports it.
+	projectConfiguration.path = join(project, "project.kvleditor");
+	const failures = await packProject(editor, project, {
+		optimize: false,
+		mergeDecals: false,
+		mergeGeometries: false,
+		cancellationToken: new CancellationToken(),
+		onProgress() {},
+		onStepChanged() {},
+	});
+	if (failures.length > 0) {
+		throw new Error(failures.join("\n"));
+	}
+	await rm(join(project, "assets/.export-cache.json"), { force: true });
 }

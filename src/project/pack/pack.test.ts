@@ -22,7 +22,16 @@ afterEach(() => {
 });
 
 const exported = () => join(project(), "public/scene");
-const readExported = async (name: string): Promise<PlainRecord> => JSON.parse(await readFile(join(exported(), `${name}.korvale`), "utf8"));
+async function readExported(name: string): Promise<PlainRecord> {
+	const record = JSON.parse(await readFile(join(exported(), `${name}.korvale`), "utf8"));
+	const known = new Set([...record.materials, ...record.multiMaterials].map(({ id }: PlainRecord) => id));
+	for (const mesh of record.meshes.filter(({ materialId }: PlainRecord) => !known.has(materialId))) {
+		// Colliders name the material of the editor that shows them, which games don't have.
+		delete mesh.materialId;
+		delete mesh.materialUniqueId;
+	}
+	return record;
+}
 
 /** Two scenes that are the same, one that stays out, and one that is damaged. */
 async function openProject() {

@@ -1,0 +1,93 @@
+// What pages of the application do with files and pictures, for programs that run in Node.js without a window. The operations
+// are the very same.
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { files as fileServices, toStat } from "./main/services/files.ts";
+import { images as imageServices } from "./main/services/images.ts";
+import { readRegularFile } from "./main/services/regular-file.ts";
+import { Territory } from "./main/territory.ts";
+import type { FileTree, GlobOptions, ImageFit } from "./messages.ts";
+import { readFileTree } from "./page/file-tree.ts";
+
+export * as paths from "./page/paths.ts";
+
+const services = { ...fileServices, ...imageServices };
+type ServiceName = keyof typeof services;
+
+/** Whoever started the program decides what it may touch. Only open files would need to know their page. */
+const sender = { window: { territory: Territory.from({ project: "", isTrusted: true, chosen: ["/"] }) } };
+
+async function call<T>(name: ServiceName, ...args: unknown[]): Promise<T> {
+	return (services[name] as (...args: unknown[]) => T)(sender, ...args);
+}
+
+/** Comes before each operation that changes the disk, and may refuse it. */
+type BeforeChange = (operation: string, path: string) => void | Promise<void>;
+
+const decoder = new TextDecoder();
+const read = async (path: string) => (await readRegularFile(path)) as Buffer; // without a limit it is always the content
+
+export function createFiles(beforeChange: BeforeChange = () => {}) {
+	const change = async <T = void>(name: ServiceName, ...args: unknown[]): Promise<T> => {
+		await beforeChange(name, String(args[0]));
+		return call<T>(name, ...args);
+	};
+	const readText = async (path: string) => decoder.decode(await read(path));
+	return {
+		read: read as (path: string) => Promise<Uint8Array>,
+		readText,
+		readMany: (list: string[]) => Promise.all(list.map((path) => read(path).catch((error: Error) => error))),
+		readJson: async (path: string) => JSON.parse(await readText(path)),
+		write: (path: string, content: string | Uint8Array, options?: { mode?: number }) => change("files.write", path, content, options?.mode),
+		exists: (path: string) => call<boolean>("files.exists", path),
+		stat: (path: string) => call("files.stat", path),
+		list: (folder: string) => call("files.list", folder),
+		listTree: async (folder: string, linkedFolders: string[] = []) =>
+			readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders)),
+		listFolders: async (folder: string, closedEndings: string[] = []) =>
+			(await call<string>("files.listFolders", folder, closedEndings)).split("//").filter(Boolean),
+		claim: (path: string, content: string) => change<boolean>("files.claim", path, content),
+		createFolder: (path: string) => change("files.createFolder", path),
+		copy: (from: string, to: string) => change("files.copy", from, to),
+		move: (from: string, to: string) => change("files.move", from, to),
+		rename: (from: string, to: string) => change("files.rename", from, to),
+		link: (from: string, to: string) => change("files.link", from, to),
+		remove: (path: string) => change("files.remove", path),
+		removeTree: (path: string, root: string) => change("files.removeTree", path, root),
+		glob: (patterns: string | string[], options: GlobOptions = {}) => call("files.glob", [patterns].flat(), options),
+		realPath: (path: string) => call<string>("files.realPath", path),
+		existsSync,
+		statSync: (path: string) => toStat(statSync(path)),
+		listSync: (folder: string) =>
+			readdirSync(folder, { withFileTypes: true }).map((entry) => ({ name: entry.name, isFolder: entry.isDirectory() })),
+		readTextSync: (path: string) => readFileSync(path, "utf8"),
+	};
+}
+
+export const images = {
+	metadata: (input: string | Uint8Array) => call("images.metadata", input),
+	resize: (input: string | Uint8Array, width: number, height: number, format?: string, fit?: ImageFit) =>
+		call<Uint8Array>("images.resize", input, width, height, format, fit),
+	raw: (input: string | Uint8Array, options = {}) => call("images.raw", input, options),
+	png: (data: Uint8Array, width: number, height: number, channels: number) => call<Uint8Array>("images.png", data, width, height, channels),
+};
+
+const digest = (algorithm: string) => async (input: Uint8Array | string) => createHash(algorithm).update(input).digest("hex");
+export const digests = { sha256: digest("sha256"), md5: digest("md5") };
+
+/** As a browser has them: who asks for a lock waits for all that asked before. Answers how to forget all turns. */
+export function provideLocks(): () => void {
+	const turns = new Map<string, Promise<unknown>>();
+	const locks = {
+		request<T>(name: string, work: () => Promise<T>): Promise<T> {
+			const turn = Promise.resolve(turns.get(name)).then(work);
+			turns.set(
+				name,
+				turn.catch(() => {}),
+			);
+			return turn;
+		},
+	};
+	Object.defineProperty(globalThis, "navigator", { value: { userAgent: "", locks }, configurable: true });
+	return () => turns.clear();
+}

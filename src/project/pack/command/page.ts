@@ -1,0 +1,50 @@
+// Takes the place of "desktop-shell/page" in the command: there is no window, and nobody to ask.
+import { spawn } from "node:child_process";
+import { availableParallelism, homedir } from "node:os";
+import { createFiles, provideLocks } from "desktop-shell/node";
+
+export { digests, images, paths } from "desktop-shell/node";
+
+provideLocks();
+// Progress is shown with the next frame.
+globalThis.requestAnimationFrame ??= (callback) => Number(setTimeout(callback, 0, 0));
+
+export const files = createFiles();
+export const application = {
+	version: "",
+	platform: process.platform,
+	env: process.env,
+	processors: availableParallelism(),
+	folder: "",
+	home: homedir(),
+};
+export const system = { beep() {}, trash: () => false, openUrl() {}, showItem() {} };
+export const messages = { send() {}, request: async () => undefined, on: () => () => {} };
+export const currentWindow = { setProgress() {}, setTitle() {} };
+
+export const processes = {
+	run(program: string, args: string[], options: { env?: NodeJS.ProcessEnv; cwd?: string } = {}) {
+		const child = spawn(program, args, { ...options, stdio: ["ignore", "pipe", "pipe"] });
+		const result = new Promise((resolve, reject) => {
+			let [stdout, stderr] = ["", ""];
+			child.stdout.on("data", (text) => (stdout += text));
+			child.stderr.on("data", (text) => (stderr += text));
+			child.once("error", reject);
+			child.once("close", (code) => resolve({ code, stdout, stderr }));
+		});
+		return { result, kill: () => child.kill() };
+	},
+};
+
+const missing = (name: string) => () => {
+	throw new Error(`There is no ${name} outside the editor.`);
+};
+export const workers = { start: missing("worker") };
+export const terminals = { start: missing("terminal") };
+export const modules = { require: missing("plug-in"), forget() {} };
+export const watchers = { watch: missing("watcher") };
+export const archives = {};
+export const dialogs = {};
+export const secrets = {};
+export const servers = {};
+export const installFileAddresses = () => {};
