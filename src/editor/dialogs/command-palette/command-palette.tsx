@@ -5,6 +5,7 @@ import { Component } from "react";
 import { isMesh } from "../../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../../tools/node/metadata.ts";
 import { onSelectedAssetChanged } from "../../../tools/observables.ts";
+import { isLinked } from "../../../tools/scene/scene-link-node.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
 import { addObject, getAddGroups } from "../../commands/add.ts";
 import { getCommands } from "../../commands.ts";
@@ -99,12 +100,12 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 		if (!scene) {
 			return;
 		}
-		const isListed = (node: Node) => isNodeVisibleInGraph(node) && !(isMesh(node) && node._masterMesh);
+		const isListed = (node: Node) => isNodeVisibleInGraph(node) && !isLinked(node) && !(isMesh(node) && node._masterMesh);
 		const objects: (Node | PlainRecord)[] = [
 			...scene.meshes.filter(isListed),
 			...scene.lights.filter(isListed),
 			...scene.cameras.filter(isListed),
-			...scene.particleSystems,
+			...scene.particleSystems.filter((system) => !isLinked(system)),
 			...scene.transformNodes.filter(isListed),
 		];
 		this.setState({

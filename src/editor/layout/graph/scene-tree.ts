@@ -1,6 +1,7 @@
 import { type ClusteredLightContainer, type Node, type PlainRecord, type Scene, Tools } from "korvale";
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
+import { isLinked } from "../../../tools/scene/scene-link-node.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
 import { forEachRow, type GraphObject, GraphTreeNode, type NamedObject, type RowId, sceneRowId } from "./tree-node.ts";
 
@@ -57,7 +58,7 @@ export class SceneTree {
 		} else if (filters.search) {
 			forEachRow(this.rows, ({ isSelected, nodeData }) => isSelected && this._kept.add(nodeData));
 		}
-		const clusteredLights = [...(container?.lights ?? [])];
+		const clusteredLights = (container?.lights ?? []).filter((light) => !isLinked(light));
 		const owned = groupByOwner(scene);
 		const moved = owned.size + this._owned.size > 0 ? null : this._findMoved(scene, filters, clusteredLights);
 		this._scene = scene;
@@ -222,6 +223,7 @@ export class SceneTree {
 			(kind.isNode && !node._isInScene && !this._clusteredLights.includes(node)) ||
 			(kind.isMesh && (isLevelOfDetail(node) || Boolean(node.metadata?.notVisibleInGraph))) ||
 			!kind.hasRow ||
+			isLinked(node) ||
 			(kind.isInstance && (hideInstancedMeshes || isCollisionMesh((node as Node & { sourceMesh: Node }).sourceMesh))) ||
 			(kind.isContainer && (showOnlyLights || showOnlyDecals)) ||
 			Boolean(node.reservedDataStore?.hidden)
@@ -237,8 +239,9 @@ export class SceneTree {
 		const groups = [new GraphTreeNode(scene, sceneRowId, "Scene")];
 		for (const { group, list } of kinds) {
 			const objects = ((group && list?.(scene)) || []) as readonly NamedObject[]; // all that has a row has a name
-			const found = objects.filter((object) => this._matches(object));
-			if (group && (found.length > 0 || (group.isSteady && objects.length > 0))) {
+			const own = objects.filter((object) => !isLinked(object));
+			const found = own.filter((object) => this._matches(object));
+			if (group && (found.length > 0 || (group.isSteady && own.length > 0))) {
 				const row = new GraphTreeNode(scene, group.id, group.caption);
 				row.childNodes = found.length > 0 ? found.map(createRow) : undefined;
 				groups.push(row);

@@ -5,6 +5,7 @@ import { isCamera } from "../../../../tools/guards/nodes.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { isTriangleFacingCamera } from "../../../../tools/maths/triangle.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
+import { getRootSceneLink } from "../../../../tools/scene/scene-link-node.ts";
 import { selectObject } from "../../../edits/select-object.ts";
 import type { Editor } from "../../../main.tsx";
 import { placeInCanvas } from "../fixed-dimensions.ts";
@@ -119,7 +120,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 						onClick={(event) => this._select(node, event.shiftKey)}
 						onContextMenu={(event) => {
 							this._select(node, event.shiftKey);
-							this.props.editor.layout.preview.setState({ rightClickedObject: node });
+							this.props.editor.layout.preview.setState({ rightClickedObject: getRootSceneLink(node) ?? node });
 						}}
 					>
 						<KindPicture node={node} />
@@ -169,8 +170,9 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		}
 	};
 
-	private _select(node: Node, add: boolean) {
+	private _select(pressed: Node, add: boolean) {
 		const { editor } = this.props;
+		const node = getRootSceneLink(pressed) ?? pressed;
 		selectObject(editor, node, { add });
 		if (!add && isCamera(node)) {
 			editor.layout.preview.setCameraPreviewActive(node);

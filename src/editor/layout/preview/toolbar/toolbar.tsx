@@ -1,5 +1,6 @@
 import { GizmoCoordinatesMode } from "korvale";
 import { MousePointer2, Move, RotateCw, Scaling } from "lucide-react";
+import { isLinked } from "../../../../tools/scene/scene-link-node.ts";
 import { WireframeIcon } from "../../../../ui/icons.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../../ui/select.tsx";
 import { Separator } from "../../../../ui/separator.tsx";
@@ -71,11 +72,13 @@ function CameraList({ editor }: { editor: Editor }) {
 				<SelectValue placeholder="Select Value..." />
 			</SelectTrigger>
 			<SelectContent onCloseAutoFocus={preview.takeKeyboard}>
-				{scene?.cameras.map((camera) => (
-					<SelectItem key={camera.id} value={camera.id}>
-						{camera.name}
-					</SelectItem>
-				))}
+				{scene?.cameras
+					.filter((camera) => !isLinked(camera))
+					.map((camera) => (
+						<SelectItem key={camera.id} value={camera.id}>
+							{camera.name}
+						</SelectItem>
+					))}
 			</SelectContent>
 		</Select>
 	);
