@@ -1,9 +1,10 @@
-import { writeFileSync } from "node:fs";
+import { readdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { StandardMaterial } from "korvale";
 import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
+import { captureAsSplat } from "./support/captures.ts";
 import { convertedLetters } from "./support/converted-letters.ts";
 import { letterAsGlb, letterAsObj } from "./support/letter-f.ts";
 import { type Point, Viewport } from "./support/viewport.ts";
@@ -195,4 +196,49 @@ test("with Shift a dragged mesh meets its neighbour, as one step", async () => {
 	expect(await place()).toBe(100);
 	await editor.keys("Control+Z");
 	expect(await place()).toBe(130);
+});
+
+test("a capture shows its colours, can be selected, copied and taken back, and is the same after save and reopen", async () => {
+	await viewport.reset();
+	writeFileSync(asset("room.splat"), captureAsSplat());
+	const row = editor.page.getByRole("treeitem", { name: "room", exact: true });
+	const colors = async () =>
+		Promise.all(
+			(
+				[
+					[0, 0, 0],
+					[50, 0, 25],
+					[0, 75, 0],
+					[12, 87, 0],
+					[-12, 87, 0],
+				] as Point[]
+			).map(async (point) => {
+				const color = await viewport.color(point);
+				return Math.max(...color) < 150 ? "-" : "rgb"[color.indexOf(Math.max(...color))];
+			}),
+		);
+	await viewport.dropAssets([0, 0, 0], asset("room.splat"));
+	await expect.poll(colors).toEqual(["r", "g", "b", "b", "-"]);
+	await editor.keys("Control+Z");
+	await expect.poll(colors).toEqual(["-", "-", "-", "-", "-"]);
+	await editor.keys("Control+Y");
+	await expect.poll(colors).toEqual(["r", "g", "b", "b", "-"]);
+	await editor.select("Scene");
+	await editor.click(await viewport.place([0, 0, 0]));
+	await expect.poll(() => row.getAttribute("aria-selected")).toBe("true");
+	await editor.choose(row, "Clone");
+	await editor.page.getByRole("treeitem", { name: "room (Clone)" }).waitFor();
+	await editor.type("Position x", "-150");
+	await editor.screenshot("capture");
+	await editor.save();
+	const list = () => readdirSync(editor.projectFolder, { recursive: true, encoding: "utf8" }).filter((name) => /splatdata$/.test(name));
+	expect(list()).toHaveLength(1);
+	editor = await editor.reopen();
+	viewport = await Viewport.of(editor);
+	await expect.poll(colors).toEqual(["r", "g", "b", "b", "-"]);
+	expect((await viewport.color([-100, 0, 25]))[1]).toBeGreaterThan(150);
+	const stamp = () => statSync(join(editor.projectFolder, list()[0]!)).mtimeMs;
+	const before = stamp();
+	await editor.save();
+	expect(stamp()).toBe(before);
 });

@@ -1,11 +1,21 @@
 import { files, paths } from "desktop-shell/page";
-import { type AbstractMesh, type AssetContainer, LoadAssetContainerAsync, type Scene, type Texture } from "korvale";
+import {
+	type AbstractMesh,
+	type AssetContainer,
+	type GaussianSplattingMesh,
+	LoadAssetContainerAsync,
+	type Scene,
+	type Texture,
+} from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { readBody } from "../kinds/mesh/body-records.ts";
+import { isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { convertGltfToLeftHanded } from "../tools/left-handed/convert.ts";
 import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
-import { configureImportedTexture } from "../tools/node/imported.ts";
+import { addGaussianSplattingMeshPartProxyMesh } from "../tools/mesh/splat.ts";
+import { giveNewIds } from "../tools/new-ids.ts";
+import { configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { onNodesAddedObservable } from "../tools/observables.ts";
 import { getAssetName, getAssetPath, projectConfiguration } from "../tools/project-configuration.ts";
 import { toast } from "../ui/toaster.tsx";
@@ -74,12 +84,17 @@ async function load(scene: Scene, path: string): Promise<AssetContainer> {
 	if (extension === ".glb" || extension === ".gltf") {
 		convertGltfToLeftHanded(loaded);
 	}
+	const captures = loaded.meshes.filter(isCapture);
+	loaded.meshes = loaded.meshes.filter((mesh) => !isCapture(mesh));
 	giveOwnIdentity(loaded);
 	for (const material of loaded.materials) {
 		configureSimultaneousLightsForMaterial(material);
 	}
 	joinShadows(scene, loaded);
 	loaded.addAllToScene();
+	for (const capture of captures) {
+		loaded.meshes.push(showCapture(scene, capture, extension));
+	}
 	for (const mesh of loaded.meshes) {
 		readBody(mesh, ({ message }) => console.error(`"${mesh.name}" of "${path}": ${message}.`));
 	}
@@ -90,6 +105,21 @@ async function load(scene: Scene, path: string): Promise<AssetContainer> {
 		});
 	}
 	return loaded;
+}
+
+const isCapture = (mesh: AbstractMesh): mesh is GaussianSplattingMesh => isGaussianSplattingMesh(mesh);
+
+/** The capture itself stays outside the scene: its parts show it. */
+function showCapture(scene: Scene, capture: GaussianSplattingMesh, extension: string): AbstractMesh {
+	const part = addGaussianSplattingMeshPartProxyMesh(giveNewIds(capture), scene);
+	if (!part) {
+		throw new Error("the scene holds as many captures as can be shown");
+	}
+	configureImportedNodeIds(part);
+	part.scaling.scaleInPlace(unitsPerMeter);
+	// These formats have another idea of what is up.
+	part.rotation.x = [".sog", ".spz"].includes(extension) ? Math.PI : 0;
+	return part;
 }
 
 /** Files of the engine's own format name pictures relative to themselves; those made of a part of the project, by their paths in it. */

@@ -19,5 +19,6 @@ export * from "./particles/index.ts";
 export * from "./physics/index.ts";
 export * from "./picking/index.ts";
 export * from "./scene/index.ts";
+export * from "./splats/index.ts";
 export * from "./sprites/index.ts";
 export * from "./textures/index.ts";

@@ -85,6 +85,11 @@ export abstract class AbstractMesh extends TransformNode {
 		return false;
 	}
 
+	/** False for kinds whose geometry only stands for what another part of the drawing side shows. */
+	get _isDrawnAsMesh(): boolean {
+		return true;
+	}
+
 	/** Drawn only in place of another mesh, as one of its levels of detail. */
 	get isBlocked(): boolean {
 		return false;

@@ -1,5 +1,6 @@
 import { ParticleCopies } from "../quads/particleCopies.ts";
 import { SpriteCopies } from "../quads/spriteCopies.ts";
+import { SplatCopies } from "../splats/splatCopies.ts";
 import type { DrawnKind, Stage } from "./picture.ts";
 
 /** Everything that can be drawn. */
@@ -7,4 +8,5 @@ export const drawnKinds: ((stage: Stage) => DrawnKind)[] = [
 	(stage) => stage.meshes,
 	(stage) => new SpriteCopies(stage),
 	(stage) => new ParticleCopies(stage),
+	(stage) => new SplatCopies(stage),
 ];

@@ -172,7 +172,7 @@ export class MeshCopies implements DrawnKind {
 	}
 
 	private updateMesh(mesh: AbstractMesh, copy: MeshCopy): void {
-		if (!mesh.isVisible || mesh.isBlocked || mesh.visibility <= 0 || !mesh.isEnabled()) {
+		if (!mesh.isVisible || mesh.isBlocked || !mesh._isDrawnAsMesh || mesh.visibility <= 0 || !mesh.isEnabled()) {
 			this.hide(copy);
 			return;
 		}

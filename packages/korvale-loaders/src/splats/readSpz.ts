@@ -1,0 +1,75 @@
+import { bytesPerSplat } from "korvale";
+import { type SplatFile, toColor, writeSplat } from "./writeSplat.ts";
+
+const magic = 0x5053474e;
+
+async function unzip(bytes: Uint8Array<ArrayBuffer>): Promise<Uint8Array> {
+	const stream = new Blob([bytes]).stream().pipeThrough(new DecompressionStream("gzip"));
+	return new Uint8Array(await new Response(stream).arrayBuffer());
+}
+
+/** The largest part of the quaternion is left out; ten bits stand for each of the others. */
+function unpackTurn(packed: number): [number, number, number, number] {
+	const turn: [number, number, number, number] = [0, 0, 0, 0];
+	const largest = packed >>> 30;
+	let [rest, sum] = [packed, 0];
+	for (let part = 3; part >= 0; part--) {
+		if (part !== largest) {
+			const size = ((rest & 511) / 511) * Math.SQRT1_2;
+			turn[part] = rest & 512 ? -size : size;
+			sum += size * size;
+			rest >>>= 10;
+		}
+	}
+	turn[largest] = Math.sqrt(Math.max(0, 1 - sum));
+	return turn;
+}
+
+/** Captures packed into few bits. */
+export async function readSpz(packed: Uint8Array<ArrayBuffer>): Promise<SplatFile> {
+	const bytes = await unzip(packed).catch(() => {
+		throw new Error("it is damaged");
+	});
+	const data = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
+	const version = bytes.length >= 16 && data.getUint32(0, true) === magic ? data.getUint32(4, true) : 0;
+	if (version !== 2 && version !== 3) {
+		throw new Error("it is no capture that can be read here");
+	}
+	const count = data.getUint32(8, true);
+	const unit = 1 / 2 ** data.getUint8(13);
+	const turnSize = version === 3 ? 4 : 3;
+	const [places, opacities, colors, sizes, turns] = [0, 9, 10, 13, 16].map((offset) => 16 + offset * count) as [
+		number,
+		number,
+		number,
+		number,
+		number,
+	];
+	if (turns + turnSize * count > bytes.length) {
+		throw new Error("it is cut off");
+	}
+	const three = (read: (axis: number) => number) => [read(0), read(1), read(2)] as const;
+	const splats = new Uint8Array(count * bytesPerSplat);
+	const target = new DataView(splats.buffer);
+	for (let index = 0; index < count; index++) {
+		const turnAt = turns + index * turnSize;
+		let turn: readonly [number, number, number, number];
+		if (version === 3) {
+			turn = unpackTurn(data.getUint32(turnAt, true));
+		} else {
+			const [x, y, z] = three((axis) => bytes[turnAt + axis]! / 127.5 - 1);
+			turn = [x, y, z, Math.sqrt(Math.max(0, 1 - x * x - y * y - z * z))];
+		}
+		writeSplat(target, index, {
+			place: three((axis) => {
+				const at = places + index * 9 + axis * 3;
+				return (((bytes[at]! | (bytes[at + 1]! << 8) | (bytes[at + 2]! << 16)) << 8) >> 8) * unit;
+			}),
+			sizes: three((axis) => Math.exp(bytes[sizes + index * 3 + axis]! / 16 - 10)),
+			color: three((channel) => toColor((bytes[colors + index * 3 + channel]! / 255 - 0.5) / 0.15)),
+			opacity: bytes[opacities + index]! / 255,
+			turn: [turn[3], turn[0], turn[1], turn[2]],
+		});
+	}
+	return { splats, harmonics: null };
+}

@@ -1,0 +1,38 @@
+import { bytesPerSplat } from "korvale";
+
+export interface RawSplat {
+	place: readonly [number, number, number];
+	sizes: readonly [number, number, number];
+	/** From 0 to 1. */
+	color: readonly [number, number, number];
+	opacity: number;
+	/** A quaternion, w first. */
+	turn: readonly [number, number, number, number];
+}
+
+export interface SplatFile {
+	splats: Uint8Array;
+	/** How colours change with the direction of view. */
+	harmonics: Uint8Array[] | null;
+}
+
+const byte = (value: number) => Math.min(255, Math.max(0, Math.round(value)));
+
+/** Captures are right-handed, with y down or z back. Turned over along y, they stand upright in the engine's world. */
+export function writeSplat(target: DataView, index: number, { place, sizes, color, opacity, turn }: RawSplat): void {
+	const at = index * bytesPerSplat;
+	const numbers = [place[0], -place[1], place[2], ...sizes];
+	for (const [offset, value] of numbers.entries()) {
+		target.setFloat32(at + offset * 4, Number.isFinite(value) ? value : 0, true);
+	}
+	for (const [offset, value] of [...color, opacity].entries()) {
+		target.setUint8(at + 24 + offset, byte(value * 255));
+	}
+	const length = Math.hypot(...turn) || 1;
+	for (const [offset, value] of [turn[0], -turn[1], turn[2], -turn[3]].entries()) {
+		target.setUint8(at + 28 + offset, byte((value / length) * 128 + 128));
+	}
+}
+
+/** The even part of the colour, as captures store it. */
+export const toColor = (value: number): number => 0.5 + 0.282_094_79 * value;

@@ -1,0 +1,175 @@
+import { BufferAttribute, DynamicDrawUsage, InstancedBufferAttribute, InstancedBufferGeometry, Mesh } from "three/webgpu";
+import type { Scene } from "../../scene/index.ts";
+import { GaussianSplattingPartProxyMesh } from "../../splats/gaussianSplattingCompoundMesh.ts";
+import { readSplats, writeSpread } from "../../splats/splatData.ts";
+import { noteChange } from "../changes.ts";
+import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import { makeTable, SplatMaterial, splatsInLine, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";
+import { SplatOrder } from "./splatOrder.ts";
+
+const numbersPerSplat = texelsPerSplat * 4;
+const numbersPerPart = texelsPerPart * 4;
+
+/** All captures of a scene as one cloud of splats, drawn from back to front whatever part they belong to. */
+export class SplatCopies implements DrawnKind {
+	readonly drawn = new Mesh(new InstancedBufferGeometry());
+	private readonly scene: Scene;
+	private readonly look: Stage["look"];
+	private readonly order = new SplatOrder();
+	private material: SplatMaterial | null = null;
+	private shown: GaussianSplattingPartProxyMesh[] = [];
+	private contents: (Uint8Array | null)[] = [];
+	private numbers = new Float32Array(0);
+	private places = new Float32Array(0);
+	/** The part's place among the splats, and how many it has. */
+	private ranges: [first: number, count: number][] = [];
+	private attribute: InstancedBufferAttribute | null = null;
+	/** Factors of the depths that the present order was made of. */
+	private sortedBy: number[] = [];
+
+	constructor({ scene, look }: Stage) {
+		this.scene = scene;
+		this.look = look;
+		this.drawn.frustumCulled = false;
+		this.drawn.matrixAutoUpdate = false;
+		this.drawn.visible = false;
+	}
+
+	update({ camera, width, height }: Picture): void {
+		const parts = this.scene.meshes.filter(
+			(mesh): mesh is GaussianSplattingPartProxyMesh =>
+				mesh instanceof GaussianSplattingPartProxyMesh &&
+				mesh.isVisible &&
+				mesh.visibility > 0 &&
+				(mesh.layerMask & camera.layerMask) !== 0 &&
+				mesh.isEnabled(),
+		);
+		const contents = parts.map(({ baseGaussianSplattingMesh }) => baseGaussianSplattingMesh?.splatsData ?? null);
+		if (parts.length !== this.shown.length || contents.some((content, index) => content !== this.contents[index])) {
+			this.load(contents);
+		}
+		this.shown = parts;
+		this.drawn.visible = this.numbers.length > 0;
+		if (!this.drawn.visible) {
+			return;
+		}
+		this.updateMaterial();
+		this.material!.size.set(width * camera.viewport.width, height * camera.viewport.height);
+		this.updatePlaces(parts);
+		this.sort(parts, camera.getWorldMatrix().m);
+	}
+
+	/** The captures themselves, which change seldom. */
+	private load(contents: (Uint8Array | null)[]): void {
+		this.contents = contents;
+		const readers = contents.map((content) => readSplats(content ?? new Uint8Array()));
+		const count = readers.reduce((sum, reader) => sum + reader.count, 0);
+		const lines = Math.ceil(count / splatsInLine);
+		this.numbers = new Float32Array(lines * splatsInLine * numbersPerSplat);
+		this.ranges = [];
+		let index = 0;
+		for (const [part, reader] of readers.entries()) {
+			this.ranges.push([index, reader.count]);
+			for (let own = 0; own < reader.count; own++, index++) {
+				const at = index * numbersPerSplat;
+				for (let axis = 0; axis < 3; axis++) {
+					this.numbers[at + axis] = reader.floats[own * 8 + axis]!;
+				}
+				this.numbers[at + 3] = part;
+				writeSpread(reader, own, this.numbers, at + 4);
+				for (let channel = 0; channel < 4; channel++) {
+					this.numbers[at + 12 + channel] = reader.bytes[own * 32 + 24 + channel]! / 255;
+				}
+			}
+		}
+		this.order.reserve(count);
+		this.places = new Float32Array(0);
+		this.sortedBy = [];
+		this.drawn.geometry.dispose();
+		if (count > 0) {
+			this.drawn.geometry = this.makeGeometry(count);
+			this.material ??= new SplatMaterial(this.readLook());
+			(this.material.splats.value as { dispose(): void }).dispose(); // the table of before
+			this.material.splats.value = makeTable(this.numbers, splatsInLine * texelsPerSplat);
+		}
+		noteChange();
+	}
+
+	private makeGeometry(count: number): InstancedBufferGeometry {
+		const geometry = new InstancedBufferGeometry();
+		geometry.setAttribute("position", new BufferAttribute(new Float32Array([-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0]), 3));
+		geometry.setIndex([0, 1, 2, 0, 2, 3]);
+		this.attribute = new InstancedBufferAttribute(this.order.order, 1);
+		this.attribute.setUsage(DynamicDrawUsage);
+		geometry.setAttribute("splat", this.attribute);
+		geometry.instanceCount = count;
+		return geometry;
+	}
+
+	private readLook = () => ({ hasFog: this.look.hasFog, hasEvenDepth: this.look.hasEvenDepth });
+
+	private updateMaterial(): void {
+		const look = this.readLook();
+		const present = this.material!.look; // there are splats
+		if (look.hasFog !== present.hasFog || look.hasEvenDepth !== present.hasEvenDepth) {
+			const next = new SplatMaterial(look);
+			next.splats.value = this.material!.splats.value;
+			next.parts.value = this.material!.parts.value;
+			this.material!.material.dispose();
+			this.material = next;
+		}
+		this.drawn.material = this.material!.material;
+	}
+
+	/** Where the parts are, and how much of them is seen. */
+	private updatePlaces(parts: readonly GaussianSplattingPartProxyMesh[]): void {
+		const isNew = this.places.length !== parts.length * numbersPerPart;
+		const next = isNew ? new Float32Array(parts.length * numbersPerPart) : this.places;
+		let hasChanged = isNew;
+		for (const [index, part] of parts.entries()) {
+			const { m } = part.getWorldMatrix();
+			for (let row = 0; row < 3; row++) {
+				for (let column = 0; column < 4; column++) {
+					const at = index * numbersPerPart + row * 4 + column;
+					const value = Math.fround(m[column * 4 + row]!);
+					hasChanged ||= next[at] !== value;
+					next[at] = value;
+				}
+			}
+			const at = index * numbersPerPart + 12;
+			const visibility = Math.fround(part.visibility);
+			hasChanged ||= next[at] !== visibility;
+			next[at] = visibility;
+		}
+		if (hasChanged) {
+			this.places = next;
+			(this.material!.parts.value as { dispose(): void }).dispose(); // the table of before
+			this.material!.parts.value = makeTable(next, texelsPerPart);
+			noteChange();
+		}
+	}
+
+	private sort(parts: readonly GaussianSplattingPartProxyMesh[], camera: ArrayLike<number>): void {
+		const [x, y, z] = [camera[8]!, camera[9]!, camera[10]!];
+		const planes = parts.map((part): [number, number, number, number] => {
+			const { m } = part.getWorldMatrix();
+			const along = (row: number) => m[row * 4]! * x + m[row * 4 + 1]! * y + m[row * 4 + 2]! * z;
+			return [along(0), along(1), along(2), along(3)];
+		});
+		const sortedBy = planes.flat();
+		if (sortedBy.length === this.sortedBy.length && sortedBy.every((value, index) => value === this.sortedBy[index])) {
+			return;
+		}
+		this.sortedBy = sortedBy;
+		for (const [index, [first, count]] of this.ranges.entries()) {
+			this.order.measure(this.numbers, numbersPerSplat, first, count, planes[index]!);
+		}
+		this.order.sort((this.drawn.geometry as InstancedBufferGeometry).instanceCount);
+		this.attribute!.needsUpdate = true;
+	}
+
+	dispose(): void {
+		this.drawn.geometry.dispose();
+		this.material?.material.dispose();
+	}
+}

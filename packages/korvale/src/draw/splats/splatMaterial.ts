@@ -1,0 +1,118 @@
+import { DataTexture, DoubleSide, FloatType, NodeMaterial, RGBAFormat, Vector2 } from "three/webgpu";
+import { Constants } from "../../misc/constants.ts";
+import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { setBlending } from "../surface/blending.ts";
+import { evenDepth, fogged } from "../surface/finishColor.ts";
+import { pictureNode } from "../textures/pictureNode.ts";
+
+/** Groups of four numbers for each splat: place and part; spread; the rest of it; colour. */
+export const texelsPerSplat = 4;
+export const splatsInLine = 512;
+/** The rows of a part's matrix, with its opacity behind them. */
+export const texelsPerPart = 4;
+
+export const makeTable = (numbers: Float32Array, width: number): DataTexture => {
+	const texture = new DataTexture(numbers, width, numbers.length / width / 4, RGBAFormat, FloatType);
+	texture.needsUpdate = true;
+	return texture;
+};
+
+export interface SplatLook {
+	hasFog: boolean;
+	hasEvenDepth: boolean;
+}
+
+/** Lays each splat as an ellipse over the picture, as large as its spread looks from the camera. */
+export class SplatMaterial {
+	readonly material = new NodeMaterial();
+	readonly splats = pictureNode(makeTable(new Float32Array(splatsInLine * texelsPerSplat * 4), splatsInLine * texelsPerSplat));
+	readonly parts = pictureNode(makeTable(new Float32Array(texelsPerPart * 4), texelsPerPart));
+	/** Of the picture, in pixels. */
+	readonly size = new Vector2(1, 1);
+
+	constructor(readonly look: SplatLook) {
+		const { vec2, vec3, vec4, ivec2, int, max, min, dot, exp } = tsl;
+		const number = tsl.attribute("splat", "float").add(0.5).toVar();
+		const line = number.div(splatsInLine).floor().toVar();
+		const first = number.floor().sub(line.mul(splatsInLine)).mul(texelsPerSplat).toVar();
+		const [place, spread, rest, color] = [0, 1, 2, 3].map((row) =>
+			this.splats.load(ivec2(int(first.add(row + 0.25)), int(line))).toVar(),
+		) as [Value, Value, Value, Value];
+		const part = int(place.w.add(0.5));
+		const [rowX, rowY, rowZ, own] = [0, 1, 2, 3].map((row) => this.parts.load(ivec2(int(row), part)).toVar()) as [
+			Value,
+			Value,
+			Value,
+			Value,
+		];
+		const at = vec4(place.xyz, 1);
+		const center = tsl.cameraViewMatrix.mul(vec4(dot(rowX, at), dot(rowY, at), dot(rowZ, at).negate(), 1)).toVar();
+
+		// What a step along each axis of the view is in the splat's own space.
+		const view = [0, 1, 2].map((column) => tsl.cameraViewMatrix.element(tsl.int(column)));
+		const axis = (name: "x" | "y" | "z") =>
+			rowX.xyz.mul(view[0]![name]).add(rowY.xyz.mul(view[1]![name]), rowZ.xyz.negate().mul(view[2]![name])).toVar();
+		const [stepX, stepY, stepZ] = [axis("x"), axis("y"), axis("z")];
+		const projection = tsl.cameraProjectionMatrix;
+		const clip = projection.mul(vec4(center.xyz, 1)).toVar();
+		const isNearer = projection.element(int(2)).w.negate();
+		const pixels = tsl.uniform(this.size, "vec2");
+		const scale = vec2(projection.element(int(0)).x, projection.element(int(1)).y)
+			.mul(pixels)
+			.mul(0.5)
+			.div(clip.w)
+			.toVar();
+		const slant = center.xy.div(clip.w).mul(isNearer).toVar();
+		const right = stepX.add(stepZ.mul(slant.x)).mul(scale.x).toVar();
+		const up = stepY.add(stepZ.mul(slant.y)).mul(scale.y).toVar();
+		const widen = (way: Value) =>
+			vec3(
+				dot(vec3(spread.x, spread.y, spread.z), way),
+				dot(vec3(spread.y, spread.w, rest.x), way),
+				dot(vec3(spread.z, rest.x, rest.y), way),
+			);
+		const across = widen(up).toVar();
+		// No splat is smaller than a pixel, or it would flicker.
+		const a = dot(widen(right), right).add(0.3).toVar();
+		const b = dot(across, right).toVar();
+		const d = dot(across, up).add(0.3).toVar();
+
+		const middle = a.add(d).mul(0.5).toVar();
+		const reach = max(a.sub(d).mul(0.5).pow2().add(b.mul(b)), 0)
+			.sqrt()
+			.toVar();
+		const isUpright = b.abs().lessThan(1e-4);
+		const straight = a.greaterThanEqual(d).select(vec2(1, 0), vec2(0, 1));
+		const long = isUpright.select(straight, vec2(b, middle.add(reach).sub(a)).add(vec2(1e-9, 0)).normalize()).toVar();
+		const lengthOf = (variance: Value) => min(max(variance, 0.1).mul(2).sqrt(), 2048);
+		const corner = tsl.positionGeometry.xy.mul(4);
+		const offset = long
+			.mul(corner.x)
+			.mul(lengthOf(middle.add(reach)))
+			.add(
+				vec2(long.y, long.x.negate())
+					.mul(corner.y)
+					.mul(lengthOf(middle.sub(reach))),
+			);
+		this.material.vertexNode = asNode(vec4(clip.xy.add(offset.mul(2).div(pixels).mul(clip.w)), clip.z, clip.w));
+
+		const from = vec2(corner).toVarying("splatCorner");
+		const tint = vec4(color.rgb, color.a.mul(own.x)).toVarying("splatTint");
+		const depth = center.z.toVarying("splatDepth");
+		const shown = look.hasFog ? fogged(tint.rgb, depth.abs()) : tint.rgb;
+		this.material.fragmentNode = asNode(
+			tsl.Fn(() => {
+				const distance = dot(from, from).toVar();
+				const alpha = exp(distance.negate()).mul(tint.a).toVar();
+				distance.greaterThan(4).or(alpha.lessThan(0.004)).discard();
+				return vec4(shown, alpha);
+			})(),
+		);
+		if (look.hasEvenDepth) {
+			this.material.depthNode = asNode(evenDepth(depth));
+		}
+		setBlending(this.material, true, Constants.ALPHA_COMBINE);
+		this.material.depthWrite = false;
+		this.material.side = DoubleSide;
+	}
+}

@@ -1,0 +1,116 @@
+// For `splats.page.test.ts`: small captures, and the colours at places of their picture.
+
+import {
+	Color4,
+	FreeCamera,
+	GaussianSplattingCompoundMesh,
+	GaussianSplattingMesh,
+	type GaussianSplattingPartProxyMesh,
+	MeshBuilder,
+	Scene,
+	StandardMaterial,
+	Vector3,
+} from "../../index.ts";
+import { openTestStage, type TestStage } from "../testStage.page.ts";
+
+const size = 64;
+let stage: TestStage;
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	const opened = await openTestStage(webgpu, size, size);
+	stage = opened ?? stage;
+	return opened !== null;
+}
+
+type Splat = {
+	place?: [number, number, number];
+	sizes?: [number, number, number];
+	color: [number, number, number, number];
+	turn?: [number, number, number, number];
+};
+
+export function makeCapture(scene: Scene, splats: Splat[]): GaussianSplattingMesh {
+	const bytes = new Uint8Array(splats.length * 32);
+	for (const [index, { place = [0, 0, 0], sizes = [4, 4, 4], color, turn = [1, 0, 0, 0] }] of splats.entries()) {
+		new Float32Array(bytes.buffer, index * 32, 6).set([...place, ...sizes]);
+		bytes.set([...color, ...turn.map((value) => Math.min(255, Math.round(value * 128 + 128)))], index * 32 + 24);
+	}
+	const mesh = new GaussianSplattingMesh("capture", scene);
+	mesh.updateData(bytes);
+	scene.removeMesh(mesh);
+	return mesh;
+}
+
+const [red, green] = [
+	[255, 0, 0, 255],
+	[0, 255, 0, 255],
+] as [number, number, number, number][];
+
+/** What each case shows in the middle, right, above, and above to the right. */
+const cases: Record<string, (scene: Scene, camera: FreeCamera, add: (...splats: Splat[]) => GaussianSplattingPartProxyMesh) => unknown> = {
+	"a spot": (_scene, _camera, add) => add({ color: red! }),
+	"one in front of another": (_scene, _camera, add) => {
+		add({ color: red! });
+		add({ color: green! }).position.z = -8;
+	},
+	"the same from behind": (_scene, camera, add) => {
+		add({ color: red! });
+		add({ color: green! }).position.z = -8;
+		camera.position.z = 60;
+		camera.setTarget(Vector3.Zero());
+	},
+	"within one capture": (_scene, _camera, add) => add({ color: green!, place: [0, 0, -8] }, { color: red! }),
+	"long, leaning to the right": (_scene, _camera, add) =>
+		add({ color: red!, sizes: [12, 0.5, 0.5], turn: [Math.cos(Math.PI / 8), 0, 0, Math.sin(Math.PI / 8)] }),
+	"long, turned by its part": (_scene, _camera, add) => {
+		add({ color: red!, sizes: [12, 0.5, 0.5] }).rotation.z = Math.PI / 4;
+	},
+	"behind a mesh": (scene, _camera, add) => {
+		add({ color: red! });
+		placeWall(scene, -10);
+	},
+	"in front of a mesh": (scene, _camera, add) => {
+		add({ color: red! });
+		placeWall(scene, 10);
+	},
+	"switched off": (_scene, _camera, add) => add({ color: red! }).setEnabled(false),
+	"taken out": (scene, _camera, add) => scene.removeMesh(add({ color: red! })),
+};
+
+function placeWall(scene: Scene, z: number) {
+	const wall = MeshBuilder.CreateBox("wall", { size: 1 }, scene);
+	wall.scaling.set(100, 100, 0.1);
+	wall.position.z = z;
+	const material = new StandardMaterial("blue", scene);
+	material.disableLighting = true;
+	material.diffuseColor.set(0, 0, 0);
+	material.emissiveColor.set(0, 0, 1);
+	wall.material = material;
+}
+
+export const caseNames = () => Object.keys(cases);
+
+/** "r", "g", "b", or "-" for the dark background. */
+export async function look(name: string): Promise<string> {
+	const scene = new Scene(stage.engine);
+	scene.clearColor = new Color4(0, 0, 0, 1);
+	const camera = new FreeCamera("camera", new Vector3(0, 0, -60), scene);
+	const compound = new GaussianSplattingCompoundMesh("all", scene);
+	cases[name]!(scene, camera, (...splats) => compound.addPart(makeCapture(scene, splats))!);
+	await stage.read(scene);
+	const pixels = await stage.read(scene);
+	scene.dispose();
+	const places = [
+		[32, 32],
+		[46, 32],
+		[32, 18],
+		[42, 22],
+	] as const;
+	return places
+		.map(([x, y]) => {
+			const color = pixels.slice((y * size + x) * 4, (y * size + x) * 4 + 3);
+			const strongest = Math.max(...color);
+			return strongest < 60 ? "-" : "rgb"[color.indexOf(strongest)];
+		})
+		.join("");
+}

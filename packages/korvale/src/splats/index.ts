@@ -1,0 +1,3 @@
+export { GaussianSplattingCompoundMesh, GaussianSplattingPartProxyMesh } from "./gaussianSplattingCompoundMesh.ts";
+export { GaussianSplattingMesh, GaussianSplattingMeshBase } from "./gaussianSplattingMesh.ts";
+export { bytesPerSplat } from "./splatData.ts";

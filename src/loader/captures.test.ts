@@ -1,0 +1,80 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { FileReading, type GaussianSplattingPartProxyMesh, type Matrix, Vector3 } from "korvale";
+import "korvale-loaders";
+import { expect, test, vi } from "vitest";
+import { capture, captureAsPly, captureAsSplat, captureAsSpz } from "../../tests/support/captures.ts";
+import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
+import { loadImportedSceneFile } from "./import.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+
+const folder = mkdtempSync(join(tmpdir(), "captures-"));
+projectConfiguration.path = join(folder, "project.kvleditor");
+FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
+
+/** Places and long axes of the splats in the world. */
+function describe(part: GaussianSplattingPartProxyMesh) {
+	const bytes = part.baseGaussianSplattingMesh!.splatsData!;
+	const data = new DataView(bytes.buffer, bytes.byteOffset);
+	return capture.map((_, index) => {
+		const at = index * 32;
+		const [x, y, z, size] = [0, 4, 8, 12].map((offset) => data.getFloat32(at + offset, true)) as [number, number, number, number];
+		const [w, i, j, k] = [28, 29, 30, 31].map((offset) => (bytes[at + offset]! - 128) / 128) as [number, number, number, number];
+		const way = new Vector3(1 - 2 * (j * j + k * k), 2 * (i * j + w * k), 2 * (i * k - w * j));
+		const world: Matrix = part.getWorldMatrix();
+		const place = Vector3.TransformPoint(new Vector3(x, y, z), world);
+		const color = [...bytes.subarray(at + 24, at + 28)].map((value) => Math.round(value / 51) * 51);
+		const round = (value: number) => Math.round(value / 2) * 2 || 0;
+		return {
+			place: place.asArray().map(round),
+			way: Vector3.TransformDirection(way, world)
+				.asArray()
+				.map((value) => Math.round(value / 10)),
+			color,
+			size: round(size * 100),
+		};
+	});
+}
+
+test.each([
+	["room.ply", captureAsPly()],
+	["room.splat", captureAsSplat()],
+	["room.spz", captureAsSpz()],
+])("%s stands upright, a hundred times as large", async (name, content) => {
+	writeFileSync(join(folder, name), content);
+	const { editor, scene } = createSceneEditor();
+	const loaded = (await loadImportedSceneFile(scene, join(folder, name), editor))!;
+	expect(loaded.meshes).toEqual(scene.meshes);
+	const [part] = loaded.meshes as GaussianSplattingPartProxyMesh[];
+	const [red, green, blue] = describe(part!);
+	expect([red!.place, green!.place, blue!.place]).toEqual([
+		[0, 0, 0],
+		[50, 0, 26],
+		[0, 76, 0],
+	]);
+	expect([red!.color, green!.color, blue!.color]).toEqual([
+		[255, 0, 0, 255],
+		[0, 255, 0, 255],
+		[0, 0, 255, 255],
+	]);
+	expect([red!.size, blue!.size]).toEqual([10, 20]);
+	expect(blue!.way.slice(0, 2)).toEqual([7, 7]);
+	expect(Math.abs(part!.getBoundingInfo().boundingBox.maximumWorld.y - 85)).toBeLessThan(15);
+});
+
+test.each([
+	["points.ply", "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty float x\nend_header\n0000", "points or triangles"],
+	["cut.ply", captureAsPly().subarray(0, 600), "cut off"],
+	["cut.splat", captureAsSplat().subarray(0, 40), "cut off"],
+	["cut.spz", captureAsSpz().subarray(0, 40), "damaged"],
+])("%s is refused, and says why", async (name, content, reason) => {
+	writeFileSync(join(folder, name), content);
+	const { editor, scene, lines } = createSceneEditor();
+	expect(await loadImportedSceneFile(scene, join(folder, name), editor)).toBeNull();
+	expect(lines).toEqual([expect.stringContaining(reason)]);
+	expect(scene.meshes).toEqual([]);
+});

@@ -1,0 +1,90 @@
+// A small capture in several formats: a red spot, a green one to its right, a long blue one above that leans to the right.
+// Sizes and places are in metres; as in most captures, y runs down and z ahead.
+
+import { gzipSync } from "node:zlib";
+
+interface Spot {
+	place: [x: number, y: number, z: number];
+	sizes: [number, number, number];
+	color: [red: number, green: number, blue: number];
+	/** w first. */
+	turn: [number, number, number, number];
+}
+
+const lean = Math.PI / 8;
+export const capture: Spot[] = [
+	{ place: [0, 0, 0], sizes: [0.1, 0.1, 0.1], color: [1, 0, 0], turn: [1, 0, 0, 0] },
+	{ place: [0.5, 0, 0.25], sizes: [0.1, 0.1, 0.1], color: [0, 1, 0], turn: [1, 0, 0, 0] },
+	{ place: [0, -0.75, 0], sizes: [0.2, 0.02, 0.02], color: [0, 0, 1], turn: [Math.cos(lean), 0, 0, -Math.sin(lean)] },
+];
+
+const opacity = 0.98;
+const toHarmonic = (value: number) => (value - 0.5) / 0.282_094_79;
+const float = (...values: number[]) => Buffer.from(Float32Array.from(values).buffer);
+
+export function captureAsPly(): Buffer {
+	const names = [
+		"x",
+		"y",
+		"z",
+		"nx",
+		"ny",
+		"nz",
+		"f_dc_0",
+		"f_dc_1",
+		"f_dc_2",
+		"opacity",
+		"scale_0",
+		"scale_1",
+		"scale_2",
+		"rot_0",
+		"rot_1",
+		"rot_2",
+		"rot_3",
+	];
+	const header = `ply\nformat binary_little_endian 1.0\nelement vertex ${capture.length}\n${names.map((name) => `property float ${name}\n`).join("")}end_header\n`;
+	const rows = capture.map(({ place, sizes, color, turn }) =>
+		float(...place, 0, 0, 0, ...color.map(toHarmonic), Math.log(opacity / (1 - opacity)), ...sizes.map(Math.log), ...turn),
+	);
+	return Buffer.concat([Buffer.from(header), ...rows]);
+}
+
+export function captureAsSplat(): Buffer {
+	return Buffer.concat(
+		capture.flatMap(({ place, sizes, color, turn }) => [
+			float(...place, ...sizes),
+			Buffer.from([...color, opacity].map((value) => Math.round(value * 255))),
+			Buffer.from(turn.map((value) => Math.min(255, Math.round(value * 128 + 128)))),
+		]),
+	);
+}
+
+/** Here y runs up and z back. */
+export function captureAsSpz(): Buffer {
+	const header = Buffer.alloc(16);
+	header.writeUInt32LE(0x5053474e, 0);
+	header.writeUInt32LE(2, 4);
+	header.writeUInt32LE(capture.length, 8);
+	header[13] = 12;
+	const bytes = (read: (spot: Spot) => number[]) =>
+		Buffer.from(capture.flatMap(read).map((value) => Math.min(255, Math.max(0, Math.round(value)))));
+	const places = Buffer.concat(
+		capture.flatMap(({ place: [x, y, z] }) =>
+			[x, -y, -z].map((value) => {
+				const packed = Buffer.alloc(4);
+				packed.writeInt32LE(Math.round(value * 4096));
+				return packed.subarray(0, 3);
+			}),
+		),
+	);
+	return gzipSync(
+		Buffer.concat([
+			header,
+			places,
+			bytes(() => [opacity * 255]),
+			bytes(({ color }) => color.map((value) => (toHarmonic(value) * 0.15 + 0.5) * 255)),
+			bytes(({ sizes }) => sizes.map((value) => (Math.log(value) + 10) * 16)),
+			bytes(({ turn: [, x, y, z] }) => [x, -y, -z].map((value) => (value + 1) * 127.5)),
+		]),
+	);
+}
