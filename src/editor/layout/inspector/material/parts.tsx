@@ -7,6 +7,7 @@ import type { EditorWindow } from "../../../editor-window.ts";
 import { applyMaterialAssetToPart } from "../../../edits/apply-material.ts";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 import { MaterialRows } from "../material-slot.tsx";
+import { Wearer } from "./wearer.ts";
 
 /** The part that is edited of each multi-material, and the click that has chosen it. */
 const chosen = new WeakMap<MultiMaterial, { part: number; click: PickingInfo | null }>();
@@ -52,7 +53,9 @@ export function MaterialParts({ editor, object: whole }: { editor: EditorWindow;
 				</Table>
 			</EditorInspectorSectionField>
 			{material ? (
-				<MaterialRows key={material.uniqueId} editor={editor} material={material} />
+				<Wearer value={null}>
+					<MaterialRows key={material.uniqueId} editor={editor} material={material} />
+				</Wearer>
 			) : (
 				<p className="text-center text-muted-foreground">No material</p>
 			)}

@@ -1,0 +1,159 @@
+import { files, images, paths } from "desktop-shell/page";
+import { type PBRMaterial, type Scene, Texture } from "korvale";
+import { checkProjectCachedCompressedTextures } from "../../../../../project/compressed-textures.ts";
+import { saveSingleFileDialog } from "../../../../../tools/dialog.ts";
+import { isTexture } from "../../../../../tools/guards/texture.ts";
+import { configureImportedTexture } from "../../../../../tools/node/imported.ts";
+import { getAssetPath } from "../../../../../tools/project-configuration.ts";
+import { showAlert } from "../../../../../ui/dialog.tsx";
+import type { EditorWindow } from "../../../../editor-window.ts";
+import { tellFollowers } from "../../../../edits/edit.ts";
+import { type Channel, type Packing, packPixels } from "./pack.ts";
+
+/** What a channel of the new picture is made of. */
+type Source = { texture: Texture; channel: "red" | "green" | "blue" | "alpha" | "grey" } | null;
+
+interface Merge {
+	title: string;
+	/** As the message about different sizes names the result. */
+	result: string;
+	/** The first one says how large the new picture is and how it lies. */
+	textures: readonly Texture[];
+	/** Red, green, blue and alpha. */
+	sources: readonly [Source, Source, Source, Source];
+}
+
+const from = (texture: Texture | null, channel: NonNullable<Source>["channel"]): Source => texture && { texture, channel };
+
+/** Only pictures in files can be packed together. */
+export const getMergeable = (texture: unknown): Texture | null => (isTexture(texture) ? texture : null);
+
+const isPresent = (texture: Texture | null): texture is Texture => texture !== null;
+
+/** Occlusion, roughness and metal in one picture. Tells whether it was made. */
+export async function mergeIntoOrm(editor: EditorWindow, material: PBRMaterial): Promise<boolean> {
+	const [metallic, reflectance, ambient] = [material.metallicTexture, material.metallicReflectanceTexture, material.ambientTexture].map(
+		getMergeable,
+	) as [Texture | null, Texture | null, Texture | null]; // as many as are listed
+	const merged = await merge(editor, material.getScene(), {
+		title: "Save ORM Texture",
+		result: "an ORM texture",
+		textures: [metallic, reflectance, ambient].filter(isPresent),
+		sources: [
+			// Where only red counts, the other channels may hold something else, such as roughness.
+			from(ambient, material.useAmbientInGrayScale ? "red" : "grey") ?? from(metallic, "red"),
+			from(metallic, "green"),
+			from(reflectance, "grey") ?? from(metallic, "blue"),
+			from(metallic, "alpha"),
+		],
+	});
+	if (!merged) {
+		return false;
+	}
+	material.ambientTexture = null;
+	material.metallicReflectanceTexture = null;
+	material.metallicTexture = merged;
+	material.useRoughnessFromMetallicTextureGreen = metallic !== null;
+	material.useMetallnessFromMetallicTextureBlue ||= reflectance !== null;
+	// Without a picture of its own, red still holds what the metallic texture had there.
+	material.useAmbientOcclusionFromMetallicTextureRed ||= ambient !== null;
+	tellFollowers(material);
+	return true;
+}
+
+/** The colour and the sharpness of highlights in one picture. Tells whether it was made. */
+export async function mergeIntoSpecularGlossiness(editor: EditorWindow, material: PBRMaterial): Promise<boolean> {
+	const reflectivity = getMergeable(material.reflectivityTexture);
+	const microSurface = getMergeable(material.microSurfaceTexture);
+	const merged = await merge(editor, material.getScene(), {
+		title: "Save Specular-glossiness Texture",
+		result: "a specular-glossiness texture",
+		textures: [reflectivity, microSurface].filter(isPresent),
+		sources: [from(reflectivity, "red"), from(reflectivity, "green"), from(reflectivity, "blue"), from(microSurface, "grey")],
+	});
+	if (!merged) {
+		return false;
+	}
+	material.microSurfaceTexture = null;
+	material.reflectivityTexture = merged;
+	material.useMicroSurfaceFromReflectivityMapAlpha = true;
+	tellFollowers(material);
+	return true;
+}
+
+function getFile({ name }: Texture): string {
+	const path = getAssetPath(name);
+	if (!path) {
+		throw new Error(`"${name}" is no file of this project.`);
+	}
+	return path;
+}
+
+/** Null when the pictures don't fit together, or the user chose no file. */
+async function merge(editor: EditorWindow, scene: Scene, { title, result, textures, sources }: Merge): Promise<Texture | null> {
+	const first = textures[0]!; // a merge is offered for two at least
+	const sizes = await Promise.all(textures.map((texture) => images.metadata(getFile(texture))));
+	const { width, height } = sizes[0]!;
+	if (sizes.some((size) => size.width !== width || size.height !== height)) {
+		showAlert("Can't merge textures", `Textures must have the same dimensions to be combined into ${result}.`);
+		return null;
+	}
+	const pixels = packPixels(
+		width,
+		height,
+		(await Promise.all(sources.map((source) => source && readChannel(source, first)))) as unknown as Packing,
+	);
+	const path = saveSingleFileDialog({
+		title,
+		filters: [{ name: "PNG Image", extensions: ["png"] }],
+		defaultPath: paths.dirname(getFile(first)),
+	});
+	if (!path) {
+		return null;
+	}
+	await files.write(path, await images.png(pixels, width, height, 4));
+	const merged = loadLike(first, path, scene);
+	void checkProjectCachedCompressedTextures(editor);
+	return merged;
+}
+
+const channelPlaces = { red: 0, green: 1, blue: 2, alpha: 3 };
+
+async function readChannel({ texture, channel }: NonNullable<Source>, first: Texture): Promise<Channel> {
+	const channels = channel === "grey" ? 1 : 4;
+	const { data } = await images.raw(getFile(texture), { channels });
+	return {
+		data,
+		step: channels,
+		at: channel === "grey" ? 0 : channelPlaces[channel],
+		isUpsideDown: standsOnItsHead(texture) !== standsOnItsHead(first),
+	};
+}
+
+const standsOnItsHead = ({ invertY, vScale }: Texture): boolean => invertY !== vScale > 0;
+
+/** How a texture lies on its surface. */
+const placement = [
+	"uScale",
+	"vScale",
+	"uOffset",
+	"vOffset",
+	"uAng",
+	"vAng",
+	"wAng",
+	"uRotationCenter",
+	"vRotationCenter",
+	"wrapU",
+	"wrapV",
+	"coordinatesIndex",
+] as const;
+
+function loadLike(texture: Texture, path: string, scene: Scene): Texture {
+	// The file may have replaced one that is shown somewhere.
+	scene.getEngine().removeTextureFromCache(path);
+	const copy = new Texture(path, scene, { invertY: texture.invertY });
+	for (const property of placement) {
+		copy[property] = texture[property];
+	}
+	return configureImportedTexture(copy);
+}

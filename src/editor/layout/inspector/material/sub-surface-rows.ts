@@ -1,0 +1,82 @@
+import type { PBRMaterial, SubSurfaceConfiguration } from "korvale";
+import { on, type Row } from "../../../fields/row-kinds.ts";
+import { sceneOf } from "./common-rows.ts";
+
+/** Those whose rows were asked for before anything was switched on. */
+const opened = new WeakSet<SubSurfaceConfiguration>();
+
+/** Shows the rows of what light does inside a surface. Turned off, it ends what light did there. */
+class SubSurfaceSwitch {
+	constructor(private readonly subSurface: SubSurfaceConfiguration) {}
+
+	get isEnabled(): boolean {
+		const { subSurface } = this;
+		return opened.has(subSurface) || subSurface.isRefractionEnabled || subSurface.isTranslucencyEnabled;
+	}
+
+	set isEnabled(isEnabled: boolean) {
+		const { subSurface } = this;
+		if (isEnabled) {
+			opened.add(subSurface);
+		} else {
+			opened.delete(subSurface);
+			subSurface.isRefractionEnabled = false;
+			subSurface.isTranslucencyEnabled = false;
+		}
+	}
+}
+
+const rows: Row<SubSurfaceConfiguration>[] = [
+	{ kind: "color", label: "Tint", property: "tintColor" },
+	{
+		kind: "texture",
+		label: "Thickness Texture",
+		property: "thicknessTexture",
+		scene: sceneOf,
+		rows: [
+			{ kind: "switch", label: "Use Mask From Thickness Texture", property: "useMaskFromThicknessTexture" },
+			{ kind: "number", label: "Minimum Thickness", property: "minimumThickness", min: 0 },
+			{ kind: "number", label: "Maximum Thickness", property: "maximumThickness", min: 0 },
+		],
+	},
+	{
+		kind: "block",
+		title: "Refraction",
+		rows: [
+			{ kind: "switch", label: "Enabled", property: "isRefractionEnabled" },
+			{
+				kind: "number",
+				label: "Intensity",
+				property: "refractionIntensity",
+				min: 0,
+				when: ({ isRefractionEnabled }) => isRefractionEnabled,
+			},
+			{
+				kind: "number",
+				label: "Index of Refraction",
+				property: "indexOfRefraction",
+				min: 0,
+				when: ({ isRefractionEnabled }) => isRefractionEnabled,
+			},
+		],
+	},
+	{
+		kind: "block",
+		title: "Translucency",
+		rows: [
+			{ kind: "switch", label: "Enabled", property: "isTranslucencyEnabled" },
+			{
+				kind: "number",
+				label: "Intensity",
+				property: "translucencyIntensity",
+				min: 0,
+				when: ({ isTranslucencyEnabled }) => isTranslucencyEnabled,
+			},
+		],
+	},
+];
+
+export const subSurfaceRows: Row<PBRMaterial>[] = [
+	on(({ subSurface }) => new SubSurfaceSwitch(subSurface), [{ kind: "switch", label: "Enabled", property: "isEnabled", noUndoRedo: true }]),
+	on(({ subSurface }) => (new SubSurfaceSwitch(subSurface).isEnabled ? subSurface : null), rows),
+];

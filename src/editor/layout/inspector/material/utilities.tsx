@@ -1,0 +1,64 @@
+import { files, paths } from "desktop-shell/page";
+import type { AbstractMesh, Material } from "korvale";
+import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
+import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
+import { Button } from "../../../../ui/button.tsx";
+import { showConfirm } from "../../../../ui/dialog.tsx";
+import { toast } from "../../../../ui/toaster.tsx";
+import type { EditorWindow } from "../../../editor-window.ts";
+import { runEdit } from "../../../edits/edit.ts";
+import { Searched } from "../../../fields/search.ts";
+import { tellFailure } from "../../../tell-failure.ts";
+import { useWearer } from "./wearer.ts";
+
+/** Writes a material into a file of its own, and takes it off its mesh. */
+export function MaterialUtilities({ editor, object: material }: { editor: EditorWindow; object: Material }) {
+	const mesh = useWearer();
+	return (
+		<Searched label="Export... Remove">
+			<div className="flex gap-2">
+				<Button variant="secondary" className="min-w-0 flex-1" onClick={() => void exportMaterial(editor, material)}>
+					Export...
+				</Button>
+				{mesh && (
+					<Button variant="secondary" className="min-w-0 flex-1" onClick={() => void takeOff(mesh)}>
+						Remove
+					</Button>
+				)}
+			</div>
+		</Searched>
+	);
+}
+
+async function exportMaterial(editor: EditorWindow, material: Material): Promise<void> {
+	const record = material.serialize();
+	const root = getProjectAssetsRootUrl();
+	const path = saveSingleFileDialog({
+		title: "Export Material",
+		filters: [{ name: "Material File", extensions: ["material"] }],
+		defaultPath: root ? paths.join(root, "assets") : undefined,
+	});
+	if (!path) {
+		return;
+	}
+	try {
+		await files.write(path, `${JSON.stringify(record, null, 4)}\n`);
+		toast.success("Material exported successfully!");
+	} catch (error) {
+		tellFailure(editor, error, `"${paths.basename(path)}" could not be written: `);
+	}
+}
+
+/** Its levels of detail keep theirs, and the scene keeps the material. */
+async function takeOff(mesh: AbstractMesh): Promise<void> {
+	if (!(await showConfirm("Remove Material", "Are you sure you want to remove this material?"))) {
+		return;
+	}
+	const { material } = mesh;
+	const wear = (worn: Material | null) => () => {
+		if (!mesh.isDisposed()) {
+			mesh.material = worn;
+		}
+	};
+	runEdit({ objects: [mesh], redo: wear(null), undo: wear(material) });
+}
