@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
+import { trace } from "./application/tasks.mjs";
 
 const rounds = 7;
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
@@ -25,6 +26,16 @@ async function walkFolders(folder) {
 		}
 	}
 	return count;
+}
+
+/**
+ * Milliseconds of the processor. Whole tasks would count what the browser does for whoever watches it from outside: it hands
+ * every message of the page to them.
+ */
+function findLongestScript(events) {
+	const { pid, tid, ts } = events.findLast(({ cat, name }) => cat === "blink.user_timing" && name === "refresh");
+	const scripts = events.filter((event) => event.name === "FunctionCall" && event.pid === pid && event.tid === tid && event.ts >= ts);
+	return scripts.reduce((longest, { dur, tdur = dur }) => Math.max(longest, tdur), 0) / 1000;
 }
 
 /** Runs in the page. React keeps its components in a tree; the editor's root is the first with a layout. */
@@ -60,17 +71,9 @@ function preparePage() {
 			return [shown - start, found - shown, performance.now() - found];
 		},
 		async refresh() {
-			let longest = 0;
-			const observer = new PerformanceObserver((list) => {
-				longest = Math.max(longest, ...list.getEntries().map(({ duration }) => duration));
-			});
-			observer.observe({ type: "longtask" });
-			const start = performance.now();
+			const { startTime } = performance.mark("refresh");
 			await layout.assets.refresh();
-			const time = performance.now() - start;
-			await new Promise((resolve) => setTimeout(resolve, 200));
-			observer.disconnect();
-			return { time, longest };
+			return performance.now() - startTime;
 		},
 		/** Every object of the scene names a file of the folder. */
 		use(folder, count) {
@@ -136,11 +139,13 @@ export default async function benchAssets(report) {
 				const start = performance.now();
 				await walkFolders(project);
 				const reference = performance.now() - start;
-				refreshes.push({ reference, ...(await page.evaluate(() => globalThis.measure.refresh())) });
+				const run = () => page.evaluate(() => globalThis.measure.refresh());
+				const { outcome, events } = await trace(page, run, "devtools.timeline");
+				refreshes.push({ reference, time: outcome, worked: findLongestScript(events) });
 			}
 			details.refreshes = refreshes;
 			report("refreshing 50,000 folders, of a bare walk", median(refreshes.map(({ time, reference }) => time / reference)), 2);
-			report("longest task of a refresh, of 50 ms", median(refreshes.map(({ longest }) => longest)) / 50, 1);
+			report("longest script of a refresh, of 50 ms", median(refreshes.map(({ worked }) => worked)) / 50, 1);
 			if (process.env.KORVALE_BENCH_DETAILS) console.log(JSON.stringify(details));
 		} finally {
 			await end();

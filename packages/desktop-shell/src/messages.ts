@@ -109,7 +109,8 @@ export interface ShellRequests {
 	"files.claim"(path: string, content: string): boolean;
 	"files.exists"(path: string): boolean;
 	"files.stat"(path: string): FileStat | null;
-	"files.list"(folder: string): FolderEntry[];
+	/** One text for thousands of entries: "+" before a folder's name, "-" before others, "/" between them. */
+	"files.list"(folder: string): string;
 	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;
 	/** As names relative to the folder, with "//" between them. */
 	"files.listFolders"(folder: string, closedEndings: readonly string[]): string;

@@ -7,7 +7,7 @@ import { images as imageServices } from "./main/services/images.ts";
 import { readRegularFile } from "./main/services/regular-file.ts";
 import { Territory } from "./main/territory.ts";
 import type { FileTree, GlobOptions, ImageFit } from "./messages.ts";
-import { readFileTree } from "./page/file-tree.ts";
+import { readEntries, readFileTree } from "./page/file-tree.ts";
 
 export * as paths from "./page/paths.ts";
 
@@ -41,7 +41,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 		write: (path: string, content: string | Uint8Array, options?: { mode?: number }) => change("files.write", path, content, options?.mode),
 		exists: (path: string) => call<boolean>("files.exists", path),
 		stat: (path: string) => call("files.stat", path),
-		list: (folder: string) => call("files.list", folder),
+		list: async (folder: string) => readEntries(await call<string>("files.list", folder)),
 		listTree: async (folder: string, linkedFolders: string[] = []) =>
 			readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders)),
 		listFolders: async (folder: string, closedEndings: string[] = []) =>

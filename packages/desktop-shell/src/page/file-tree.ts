@@ -1,4 +1,4 @@
-import type { FileTree } from "../messages.ts";
+import type { FileTree, FolderEntry } from "../messages.ts";
 
 /** What changes with a file's content: enough to see that somebody has written it. */
 export interface FileFacts {
@@ -6,6 +6,9 @@ export interface FileFacts {
 	/** Milliseconds since 1970, with fraction. */
 	modified: number;
 }
+
+export const readEntries = (text: string): FolderEntry[] =>
+	text === "" ? [] : text.split("/").map((entry) => ({ name: entry.slice(1), isFolder: entry[0] === "+" }));
 
 export function readFileTree({ names, facts }: FileTree): Map<string, FileFacts> {
 	const found = new Map<string, FileFacts>();

@@ -1,7 +1,7 @@
 import { fileAddress, largeFile, windowHeader, writePath } from "../addresses.ts";
 import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
 import { credentials } from "./birth.ts";
-import { type FileFacts, readFileTree } from "./file-tree.ts";
+import { type FileFacts, readEntries, readFileTree } from "./file-tree.ts";
 import { request, requestSync } from "./link.ts";
 import { fetch } from "./originals.ts";
 
@@ -90,7 +90,7 @@ export const files = {
 	claim: (path: string, content: string): Promise<boolean> => request("files.claim", path, content),
 	exists: (path: string): Promise<boolean> => request("files.exists", path),
 	stat: (path: string): Promise<FileStat | null> => request("files.stat", path),
-	list: (folder: string): Promise<FolderEntry[]> => request("files.list", folder),
+	list: (folder: string): Promise<FolderEntry[]> => request("files.list", folder).then(readEntries),
 	/**
 	 * All files below a folder by their names in it, with size and time; hidden ones are left out with all that they hold.
 	 * Links to folders are followed only directly in the folder, and only those named in `linkedFolders`.
@@ -123,6 +123,6 @@ export const files = {
 	realPath: (path: string): Promise<string> => request("files.realPath", path),
 	existsSync: (path: string): boolean => requestSync("files.exists", path),
 	statSync: (path: string): FileStat | null => requestSync("files.stat", path),
-	listSync: (folder: string): FolderEntry[] => requestSync("files.list", folder),
+	listSync: (folder: string): FolderEntry[] => readEntries(requestSync("files.list", folder)),
 	readTextSync: (path: string): string => requestSync("files.readText", path),
 };

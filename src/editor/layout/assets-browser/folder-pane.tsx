@@ -8,7 +8,7 @@ import { Tree } from "../../../ui/tree.tsx";
 import { assetsDragType } from "../../dragged.ts";
 import { getPackageExtensions } from "./asset-kinds.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
-import { type AssetsTreeNode, buildFolderTree, isFaint } from "./folder-tree.ts";
+import { type AssetsTreeNode, createFolderTree, isFaint, leaveOut, searchFolders } from "./folder-tree.ts";
 import { SearchField } from "./search-field.tsx";
 
 interface FolderPaneProps {
@@ -22,7 +22,7 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 	override state = { search: "", nodes: [] as AssetsTreeNode[] };
 
 	private readonly _expanded = new Set<string>();
-	private _folders: string[] = [];
+	private _folders: readonly string[] = [];
 	private _builds = 0;
 	private _browsed: AssetsTreeNode | undefined;
 
@@ -33,23 +33,24 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 	/** Looks for folders again. Resolves once the tree shows them. */
 	async refresh(): Promise<void> {
 		// Without its folder a project has none.
-		this._folders = await files.listFolders(this.props.projectFolder, getPackageExtensions()).catch(() => []);
+		const folders = await files.listFolders(this.props.projectFolder, getPackageExtensions()).catch(() => []);
+		this._folders = leaveOut(folders, agentDataDirectoryName);
 		await this._build();
 	}
 
 	private async _build(): Promise<void> {
 		const build = ++this._builds;
-		const breath = new Breath();
-		// To read a long list took its time already.
-		await breath.pause();
-		const childNodes = await buildFolderTree(this._folders, {
-			search: this.state.search,
-			expanded: this._expanded,
-			hidden: agentDataDirectoryName,
-			breath,
-		});
+		const { search } = this.state;
+		let folders = this._folders;
+		if (search !== "") {
+			const found = await searchFolders(folders, search, new Breath());
+			folders = found.folders;
+			for (const id of build === this._builds ? found.opened : []) {
+				this._expanded.add(id);
+			}
+		}
 		if (build === this._builds) {
-			await new Promise<void>((resolve) => this.setState({ nodes: [{ id: "/", name: "Project", isExpanded: true, childNodes }] }, resolve));
+			await new Promise<void>((resolve) => this.setState({ nodes: [createFolderTree(folders, this._expanded)] }, resolve));
 		}
 	}
 
@@ -70,7 +71,7 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 		const { projectFolder, browsedPath } = this.props;
 		let node: AssetsTreeNode | undefined = this.state.nodes[0];
 		for (const name of paths.relative(projectFolder, browsedPath).split("/").filter(Boolean)) {
-			node = node?.childNodes?.find((child) => child.name === name);
+			node = node?.childNodes.find((child) => child.name === name);
 		}
 		if (this._browsed) {
 			this._browsed.isSelected = false;

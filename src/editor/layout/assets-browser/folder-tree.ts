@@ -1,21 +1,72 @@
 import type { Breath } from "../../../tools/breath.ts";
 
-/** A folder of the project. */
-export interface AssetsTreeNode {
-	/** Its path in the project; "/" for the project itself. */
-	id: string;
-	name: string;
-	childNodes?: AssetsTreeNode[];
-	isSelected?: boolean;
-	isExpanded?: boolean;
+// The tree of a project's folders, made from their paths in the project. These come in the order of the tree: whatever a
+// folder holds stands right behind it. Of fifty thousand folders a user opens twenty, so only those become nodes.
+
+export class AssetsTreeNode {
+	isSelected = false;
+	isExpanded: boolean;
+	private _childNodes: AssetsTreeNode[] | undefined;
+
+	constructor(
+		/** Its path in the project; "/" for the project itself. */
+		readonly id: string,
+		private readonly _folders: readonly string[],
+		/** Where in the list those stand that lie in it. */
+		private readonly _start: number,
+		private readonly _end: number,
+		private readonly _expanded: ReadonlySet<string>,
+	) {
+		this.isExpanded = id === "/" || _expanded.has(id);
+	}
+
+	get name(): string {
+		return this.id === "/" ? "Project" : this.id.slice(this.id.lastIndexOf("/") + 1);
+	}
+
+	get hasCaret(): boolean {
+		return this._start < this._end;
+	}
+
+	get childNodes(): readonly AssetsTreeNode[] {
+		if (!this._childNodes) {
+			this._childNodes = [];
+			for (let index = this._start; index < this._end; ) {
+				const end = findEnd(this._folders, index);
+				this._childNodes.push(new AssetsTreeNode(this._folders[index]!, this._folders, index + 1, end, this._expanded));
+				index = end;
+			}
+		}
+		return this._childNodes;
+	}
 }
 
-interface Place {
-	node: AssetsTreeNode;
-	parent?: Place;
-	/** The search found it or a folder above it. */
-	isFound: boolean;
-	isListed: boolean;
+export const createFolderTree = (folders: readonly string[], expanded: ReadonlySet<string>): AssetsTreeNode =>
+	new AssetsTreeNode("/", folders, 0, folders.length, expanded);
+
+/** The place behind the last folder that lies in this one. */
+function findEnd(folders: readonly string[], index: number): number {
+	const prefix = `${folders[index]}/`;
+	let inside = index;
+	let step = 1;
+	for (; folders[index + step]?.startsWith(prefix); step *= 2) {
+		inside = index + step;
+	}
+	let outside = Math.min(index + step, folders.length);
+	while (outside - inside > 1) {
+		const middle = (inside + outside) >> 1;
+		if (folders[middle]!.startsWith(prefix)) {
+			inside = middle;
+		} else {
+			outside = middle;
+		}
+	}
+	return outside;
+}
+
+export function leaveOut(folders: readonly string[], hidden: string): readonly string[] {
+	const index = folders.indexOf(hidden);
+	return index < 0 ? folders : [...folders.slice(0, index), ...folders.slice(findEnd(folders, index))];
 }
 
 /** Found there, a folder doesn't open the way to it: nobody looks for his own files in these. */
@@ -24,59 +75,41 @@ const isAside = (path: string) => /^(public|node_modules|editor-generated_)/.tes
 /** Drawn faintly: made by programs, not by the user. */
 export const isFaint = (path: string): boolean => /^(public|node_modules|assets\/editor-generated_)/.test(path);
 
-interface FolderTreeOptions {
-	search: string;
-	/** Folders that are open; what the search opens joins them. */
-	expanded: Set<string>;
-	/** Left out with all that it holds. */
-	hidden: string;
-	breath: Breath;
+interface Found {
+	/** Those whose names hold the text, with all that lies below and above them. */
+	folders: string[];
+	/** What must be open so that they show. */
+	opened: Set<string>;
 }
 
-/**
- * Builds the tree of all folders that the search finds, with what lies below and above them. `folders` are paths in the
- * project, each behind the one that holds it.
- */
-export async function buildFolderTree(
-	folders: readonly string[],
-	{ search, expanded, hidden, breath }: FolderTreeOptions,
-): Promise<AssetsTreeNode[]> {
-	const wanted = search.toLowerCase();
-	const roots: AssetsTreeNode[] = [];
-	const places = new Map<string, Place>();
-	const list = (place: Place | undefined) => {
-		if (place && !place.isListed) {
-			place.isListed = true;
-			list(place.parent);
-			const siblings = place.parent ? (place.parent.node.childNodes ??= []) : roots;
-			siblings.push(place.node);
-		}
-	};
+export async function searchFolders(folders: readonly string[], text: string, breath: Breath): Promise<Found> {
+	const wanted = text.toLowerCase();
+	const found: Found = { folders: [], opened: new Set() };
+	/** The folders on the way to the present one. */
+	const way: { id: string; isFound: boolean; isListed: boolean }[] = [];
 	for (const [index, id] of folders.entries()) {
 		if (index % 100 === 0) {
 			await breath.take();
 		}
-		const end = id.lastIndexOf("/");
-		const name = id.slice(end + 1);
-		const parent = places.get(id.slice(0, Math.max(0, end)));
-		if (id === hidden || (end > 0 && !parent)) {
-			continue;
+		while (way.length > 0 && !id.startsWith(`${way.at(-1)!.id}/`)) {
+			way.pop();
 		}
-		const isHit = wanted !== "" && name.toLowerCase().includes(wanted);
-		const place: Place = { node: { id, name }, parent, isFound: wanted === "" || isHit || (parent?.isFound ?? false), isListed: false };
-		places.set(id, place);
-		if (place.isFound) {
-			list(place);
+		const isHit = id
+			.slice(id.lastIndexOf("/") + 1)
+			.toLowerCase()
+			.includes(wanted);
+		if (isHit && !isAside(id)) {
+			for (const above of way) {
+				found.opened.add(above.id);
+			}
 		}
-		for (let above = isHit && !isAside(id) ? parent : undefined; above; above = above.parent) {
-			expanded.add(above.node.id);
-		}
-	}
-	for (const id of expanded) {
-		const place = places.get(id);
-		if (place) {
-			place.node.isExpanded = true;
+		way.push({ id, isFound: isHit || (way.at(-1)?.isFound ?? false), isListed: false });
+		for (const place of way.at(-1)!.isFound ? way : []) {
+			if (!place.isListed) {
+				place.isListed = true;
+				found.folders.push(place.id);
+			}
 		}
 	}
-	return roots;
+	return found;
 }

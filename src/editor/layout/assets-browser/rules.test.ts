@@ -1,7 +1,7 @@
 import { describe, expect, test, vi } from "vitest";
 import { Breath } from "../../../tools/breath.ts";
 import { getDraggedAssets } from "./drag.ts";
-import { type AssetsTreeNode, buildFolderTree } from "./folder-tree.ts";
+import { type AssetsTreeNode, createFolderTree, leaveOut, searchFolders } from "./folder-tree.ts";
 import { selectByClick } from "./selection.ts";
 import { getNewName } from "./work/move.ts";
 
@@ -53,17 +53,20 @@ describe("the tree of folders", () => {
 		"node_modules/texture-tools/lib",
 		"src",
 	];
-	const write = (nodes: readonly AssetsTreeNode[] = []): string =>
-		nodes
-			.map(({ name, isExpanded, childNodes }) => `${name}${isExpanded ? "*" : ""}${childNodes ? `(${write(childNodes)})` : ""}`)
-			.join(" ");
+	const write = ({ name, isExpanded, childNodes }: AssetsTreeNode): string =>
+		`${name}${isExpanded ? "*" : ""}${childNodes.length > 0 ? `(${childNodes.map(write).join(" ")})` : ""}`;
+
+	test("holds all that is there", () => {
+		const tree = createFolderTree(leaveOut(folders, "agentdata"), new Set(["assets"]));
+		expect(write(tree)).toBe("Project*(assets*(textures(wood)) node_modules(texture-tools(lib)) src)");
+	});
 
 	test.each([
-		["", "assets(textures(wood)) node_modules(texture-tools(lib)) src"],
 		["TEX", "assets*(textures(wood)) node_modules(texture-tools(lib))"],
-		["wood", "assets*(textures*(wood))"],
+		["wood", "agentdata*(wood) assets*(textures*(wood))"],
 		["nothing", ""],
 	])("searched for %j", async (search, result) => {
-		expect(write(await buildFolderTree(folders, { search, expanded: new Set(), hidden: "agentdata", breath: new Breath() }))).toBe(result);
+		const found = await searchFolders(folders, search, new Breath());
+		expect(createFolderTree(found.folders, found.opened).childNodes.map(write).join(" ")).toBe(result);
 	});
 });

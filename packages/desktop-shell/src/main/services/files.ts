@@ -1,4 +1,4 @@
-import { constants, promises as fs, type Stats } from "node:fs";
+import { constants, type Dirent, promises as fs, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
@@ -167,17 +167,15 @@ export const files: HandlersOf<"files"> = {
 	"files.list": async ({ window: { territory } }, folder) => {
 		await territory.mayRead(folder);
 		const entries = await fs.readdir(folder, { withFileTypes: true });
-		return Promise.all(
-			entries.map(async (entry) => ({
-				name: entry.name,
-				isFolder: entry.isSymbolicLink()
-					? await fs.stat(join(folder, entry.name)).then(
-							(stats) => stats.isDirectory(),
-							() => false,
-						)
-					: entry.isDirectory(),
-			})),
-		);
+		const leadsToFolder = ({ name }: Dirent) =>
+			fs.stat(join(folder, name)).then(
+				(stats) => stats.isDirectory(),
+				() => false,
+			);
+		const links = entries.filter((entry) => entry.isSymbolicLink());
+		const answers = await Promise.all(links.map(leadsToFolder));
+		const linkedFolders = new Set(links.filter((_, index) => answers[index]));
+		return entries.map((entry) => `${entry.isDirectory() || linkedFolders.has(entry) ? "+" : "-"}${entry.name}`).join("/");
 	},
 	"files.listTree": async ({ window: { territory } }, folder, linkedFolders) => {
 		await territory.mayRead(folder);
