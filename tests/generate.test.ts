@@ -8,7 +8,7 @@ test("one dialog generates the whole project, says what is missing, and only its
 	const editor = await openFixture("every-kind");
 	const { page, projectFolder } = editor;
 	await Viewport.of(editor);
-	await editor.page.getByRole("treeitem").nth(3).waitFor();
+	await editor.page.getByTestId("graph").getByRole("treeitem").nth(3).waitFor();
 	const exported = join(projectFolder, "public/scene");
 	mkdirSync(join(projectFolder, "src"), { recursive: true });
 	writeFileSync(join(projectFolder, "src/turn.ts"), "export function onUpdate() {}");

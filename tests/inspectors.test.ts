@@ -59,7 +59,7 @@ function readSceneFiles(): Record<string, string> {
 test("looking at every object changes no file but those of the cameras", async () => {
 	await editor.save();
 	const before = readSceneFiles();
-	const rows = editor.page.getByRole("treeitem");
+	const rows = editor.page.getByTestId("graph").getByRole("treeitem");
 	const names = new Set<string>();
 	for (const row of await rows.all()) {
 		names.add(await row.innerText());

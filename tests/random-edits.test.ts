@@ -46,7 +46,7 @@ test("fifty edits at random, fifty undos and fifty redos pass through the same s
 	const items = ["Box Mesh", "Transform Node", "Sphere Mesh", "Transform Node", "Plane Mesh", "Free Camera", "Box Mesh"];
 	for (const [index, item] of items.entries()) {
 		await editor.click("Add", item);
-		await expect.poll(() => page.getByRole("treeitem").count()).toBe(index + 3);
+		await expect.poll(() => page.getByTestId("graph").getByRole("treeitem").count()).toBe(index + 3);
 	}
 	const pick = createRandom(6);
 	const tree = page.getByRole("tree");
@@ -59,6 +59,7 @@ test("fifty edits at random, fifty undos and fifty redos pass through the same s
 	const nodes = async () => {
 		await tree.evaluate((element) => element.scrollTo(0, 0));
 		return page
+			.getByTestId("graph")
 			.getByRole("treeitem")
 			.filter({ hasNotText: /^(Scene|Clustered Light Container)$/ })
 			.all();

@@ -13,7 +13,7 @@ test("a scene is dropped into another as one thing, edited in a window of its ow
 	const part = join(projectFolder, "assets/part.scene");
 	cpSync(scene, part, { recursive: true });
 	const viewport = await Viewport.of(editor);
-	await editor.page.getByRole("treeitem").nth(3).waitFor();
+	await editor.page.getByTestId("graph").getByRole("treeitem").nth(3).waitFor();
 	const countMeshes = () => viewport.editor.evaluate(({ layout }) => layout.preview.scene!.meshes.length);
 	const before = await countMeshes();
 
@@ -37,7 +37,7 @@ test("a scene is dropped into another as one thing, edited in a window of its ow
 	const { page } = await application.window("secondary");
 	const other = new TestWindow(application, page);
 	await Viewport.of(other);
-	await page.getByRole("treeitem").nth(3).waitFor();
+	await page.getByTestId("graph").getByRole("treeitem").nth(3).waitFor();
 	await other.click("File");
 	expect(await page.getByRole("menuitem", { name: "Open Project" }).count()).toBe(0);
 	await other.keys("Escape");

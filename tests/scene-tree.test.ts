@@ -29,12 +29,15 @@ const row = (name: string): Locator => editor.page.getByRole("treeitem", { name,
 
 /** The rows as they stand there: children behind a dash for each level, selected ones behind a star. */
 function rows(): Promise<string[]> {
-	return editor.page.getByRole("treeitem").evaluateAll((items) =>
-		items.map((item) => {
-			const name = item.querySelector("input")?.value ?? item.textContent;
-			return "-".repeat(Number(item.ariaLevel) - 1) + (item.ariaSelected === "true" ? "*" : "") + name;
-		}),
-	);
+	return editor.page
+		.getByTestId("graph")
+		.getByRole("treeitem")
+		.evaluateAll((items) =>
+			items.map((item) => {
+				const name = item.querySelector("input")?.value ?? item.textContent;
+				return "-".repeat(Number(item.ariaLevel) - 1) + (item.ariaSelected === "true" ? "*" : "") + name;
+			}),
+		);
 }
 
 /** The rows below the two that every scene has. */

@@ -110,7 +110,10 @@ export class TestWindow {
 	/** Selects rows of the scene graph: the first alone, the others added to it. */
 	async select(...names: string[]): Promise<void> {
 		for (const [index, name] of names.entries()) {
-			await this.press(this.page.getByRole("treeitem", { name, exact: true }), index > 0 ? { modifiers: ["Control"] } : {});
+			await this.press(
+				this.page.getByTestId("graph").getByRole("treeitem", { name, exact: true }),
+				index > 0 ? { modifiers: ["Control"] } : {},
+			);
 		}
 	}
 

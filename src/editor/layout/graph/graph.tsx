@@ -222,6 +222,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		const { playScene, isLoading, autoRefreshPlayScene } = this.state;
 		return (
 			<div
+				data-testid="graph"
 				className="relative flex h-full w-full flex-col gap-1 p-1"
 				onClick={() => {
 					this.isFocused = true;
