@@ -49,7 +49,7 @@ test("fifty edits at random, fifty undos and fifty redos pass through the same s
 		await expect.poll(() => page.getByTestId("graph").getByRole("treeitem").count()).toBe(index + 3);
 	}
 	const pick = createRandom(6);
-	const tree = page.getByRole("tree");
+	const tree = page.getByTestId("graph").getByRole("tree");
 	const press = async (key: string, steps: () => Promise<void>) => {
 		await page.keyboard.down(key);
 		await steps();

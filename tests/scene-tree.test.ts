@@ -83,26 +83,26 @@ async function drag(from: string, to: Locator, key?: string) {
 test("a name is changed in its row: Enter and a click elsewhere keep the text once, Escape drops it", async () => {
 	await add("Box Mesh", "Sphere Mesh", "Transform Node");
 	await rename("New Box", "crane");
-	expect(await objects()).toEqual(["*crane", "New Sphere", "New Transform Node"]);
-	expect(await viewport.field("Name")).toBe("crane");
+	await expect.poll(objects).toEqual(["*crane", "New Sphere", "New Transform Node"]);
+	await expect.poll(() => viewport.field("Name")).toBe("crane");
 
 	await editor.keys("F2");
 	await editor.page.keyboard.type("nothing");
 	await editor.keys("Escape");
-	expect(await objects()).toEqual(["*crane", "New Sphere", "New Transform Node"]);
+	await expect.poll(objects).toEqual(["*crane", "New Sphere", "New Transform Node"]);
 
 	await row("New Sphere").click();
 	await editor.keys("F2");
 	await editor.page.keyboard.type("ball");
 	await row("New Transform Node").click();
-	expect(await objects()).toEqual(["crane", "ball", "*New Transform Node"]);
+	await expect.poll(objects).toEqual(["crane", "ball", "*New Transform Node"]);
 
 	await editor.keys("Control+z");
-	expect(await objects()).toEqual(["crane", "New Sphere", "*New Transform Node"]);
+	await expect.poll(objects).toEqual(["crane", "New Sphere", "*New Transform Node"]);
 	await editor.keys("Control+z");
-	expect(await objects()).toEqual(["New Box", "New Sphere", "*New Transform Node"]);
+	await expect.poll(objects).toEqual(["New Box", "New Sphere", "*New Transform Node"]);
 	await editor.keys("Control+y", "Control+y");
-	expect(await objects()).toEqual(["crane", "ball", "*New Transform Node"]);
+	await expect.poll(objects).toEqual(["crane", "ball", "*New Transform Node"]);
 });
 
 test("several selected rows are renamed one after the other", async () => {
@@ -113,30 +113,30 @@ test("several selected rows are renamed one after the other", async () => {
 	await editor.keys("Tab");
 	await editor.page.keyboard.type("two");
 	await editor.keys("Enter");
-	expect(await objects()).toEqual(["*one", "*two"]);
+	await expect.poll(objects).toEqual(["*one", "*two"]);
 	await editor.keys("ArrowUp");
-	expect(await objects()).toEqual(["*one", "two"]);
+	await expect.poll(objects).toEqual(["*one", "two"]);
 	await editor.select("one", "two");
 
 	// Ctrl+Z in a text field undoes text, elsewhere the edit.
 	await editor.page.getByLabel("Search the scene").click();
 	await editor.page.keyboard.type("o");
 	await editor.keys("Control+z");
-	expect(await objects()).toEqual(["*one", "*two"]);
+	await expect.poll(objects).toEqual(["*one", "*two"]);
 	await row("one").click();
 	await editor.keys("Control+z");
-	expect(await objects()).toEqual(["*one", "New Sphere"]);
+	await expect.poll(objects).toEqual(["*one", "New Sphere"]);
 });
 
 test("Ctrl adds and removes rows, Shift spans them, a right click keeps a selection that it hits", async () => {
 	await add("Box Mesh", "Sphere Mesh", "Plane Mesh", "Transform Node");
 	await editor.select("New Box", "New Plane");
-	expect(await objects()).toEqual(["*New Box", "New Sphere", "*New Plane", "New Transform Node"]);
+	await expect.poll(objects).toEqual(["*New Box", "New Sphere", "*New Plane", "New Transform Node"]);
 	await row("New Transform Node").click({ modifiers: ["Shift"] });
-	expect(await objects()).toEqual(["*New Box", "*New Sphere", "*New Plane", "*New Transform Node"]);
+	await expect.poll(objects).toEqual(["*New Box", "*New Sphere", "*New Plane", "*New Transform Node"]);
 	await row("New Sphere").click({ modifiers: ["Control"] });
-	expect(await objects()).toEqual(["*New Box", "New Sphere", "*New Plane", "*New Transform Node"]);
-	expect(await viewport.field("Name")).toBe("New Sphere");
+	await expect.poll(objects).toEqual(["*New Box", "New Sphere", "*New Plane", "*New Transform Node"]);
+	await expect.poll(() => viewport.field("Name")).toBe("New Sphere");
 
 	await row("New Plane").click({ button: "right" });
 	await editor.keys("Escape");
@@ -220,7 +220,7 @@ test("copies, cuts, clones and transforms go from row to row", async () => {
 	await editor.choose(row("New Box"), "Copy Transform");
 	await editor.choose(row("New Transform Node"), "Paste Transform");
 	expect(await viewport.worldPosition("New Transform Node")).toEqual([0, 50, 0]);
-	expect(await viewport.field("Position y")).toBe("50");
+	await expect.poll(() => viewport.field("Position y")).toBe("50");
 
 	await editor.choose(row("New Box"), "Clone");
 	await editor.sees("Options for meshes");
@@ -239,7 +239,7 @@ test("the next key already acts on what was pasted, and none acts behind a quest
 		document.dispatchEvent(new Event("paste"));
 		document.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete" }));
 	});
-	expect(await objects()).toEqual(["New Box"]);
+	await expect.poll(objects).toEqual(["New Box"]);
 
 	await row("New Box").click();
 	await editor.choose(row("New Box"), "Clone");
@@ -247,7 +247,7 @@ test("the next key already acts on what was pasted, and none acts behind a quest
 	await editor.keys("Control+v", "Delete");
 	await editor.click("Cancel");
 	await viewport.drawn(1);
-	expect(await objects()).toEqual(["*New Box"]);
+	await expect.poll(objects).toEqual(["*New Box"]);
 });
 
 test("an object chosen elsewhere gets its branch opened and its row in view", async () => {
@@ -269,8 +269,8 @@ test("an object chosen elsewhere gets its branch opened and its row in view", as
 	await editor.page.getByPlaceholder("Type a command or search...").fill("py 151");
 	await editor.keys("Enter");
 	await row("Copy 151").waitFor();
-	expect(await objects()).toContain("-*Copy 151");
-	expect(await viewport.field("Name")).toBe("Copy 151");
+	await expect.poll(objects).toContain("-*Copy 151");
+	await expect.poll(() => viewport.field("Name")).toBe("Copy 151");
 	expect(
 		await row("Copy 151").evaluate((item) => item.getBoundingClientRect().top > item.closest("[role=tree]")!.getBoundingClientRect().top),
 	).toBe(true);
@@ -297,7 +297,10 @@ test("an object chosen elsewhere gets its branch opened and its row in view", as
 	await row("Copy 151").click();
 	await editor.keys("F2");
 	await editor.page.keyboard.type("far");
-	await editor.page.getByRole("tree").evaluate((tree) => tree.scrollTo(0, 0));
+	await editor.page
+		.getByTestId("graph")
+		.getByRole("tree")
+		.evaluate((tree) => tree.scrollTo(0, 0));
 	const name = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.meshes[152]!.name);
 	await expect.poll(name).toBe("far");
 	await row("Scene").click();
@@ -393,7 +396,7 @@ test("what was copied in a scene that is gone isn't pasted into the next", async
 	await add("Transform Node");
 	await editor.choose(row("New Transform Node"), "Paste");
 	await viewport.drawn();
-	expect(await objects()).toEqual(["*New Transform Node"]);
+	await expect.poll(objects).toEqual(["*New Transform Node"]);
 });
 
 test("texts are attached to an object under words of the user's choice", async () => {
@@ -450,7 +453,7 @@ test("the inspector turns a node in degrees, whether it keeps angles or a quater
 	expect(await viewport.read("New Transform Node", "rotation")).toEqual([0, 0, 0]);
 	await editor.keys("Control+z");
 	expect(await turn()).toEqual([0, 0, 0, 1]);
-	expect(await viewport.field("Rotation y")).toBe("0");
+	await expect.poll(() => viewport.field("Rotation y")).toBe("0");
 
 	const toggle = editor.page.getByRole("switch", { name: "Is Static Group" });
 	await toggle.click();
@@ -485,7 +488,7 @@ test("a game's scene takes the place of the edited one, and gives it back with w
 	}
 	await show(false);
 	await expect.poll(objects).toEqual(["*New Box", "New Sphere"]);
-	expect(await viewport.field("Name")).toBe("New Box");
+	await expect.poll(() => viewport.field("Name")).toBe("New Box");
 	expect(await viewport.editor.evaluate(({ layout: { preview } }) => preview.gizmo.attachedNode?.name)).toBe("New Box");
 });
 
@@ -514,7 +517,10 @@ test("every kind of object is added from the menu, from the tree and from the pa
 	}
 	expect(await names()).toEqual(added);
 
-	await editor.page.getByRole("tree").evaluate((tree) => tree.scrollTo(0, tree.scrollHeight));
+	await editor.page
+		.getByTestId("graph")
+		.getByRole("tree")
+		.evaluate((tree) => tree.scrollTo(0, tree.scrollHeight));
 	await editor.choose(editor.page.getByTestId("graph-empty-area"));
 	await editor.click(editor.page.getByRole("menu").getByText("Add"), "Transform Node");
 	await expect.poll(objects).toContain("*New Transform Node");
