@@ -17,7 +17,6 @@ export const splat: ObjectKind<GaussianSplattingPartProxyMesh> = {
 			const { id: _id, uniqueId: _uniqueId, ...record } = part.serialize();
 			configureGaussianSplattingMeshFromData(clone, { ...record, name });
 			clone.parent = part.parent;
-			clone.visibility = part.visibility;
 		}
 		return clone;
 	},

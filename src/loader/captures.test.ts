@@ -2,11 +2,15 @@ import { mkdtempSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { FileReading, type GaussianSplattingPartProxyMesh, type Matrix, Vector3 } from "korvale";
+import { FileReading, GaussianSplattingPartProxyMesh, type Matrix, TransformNode, Vector3 } from "korvale";
 import "korvale-loaders";
 import { expect, test, vi } from "vitest";
 import { capture, captureAsPly, captureAsSplat, captureAsSpz } from "../../tests/support/captures.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { cloneNode } from "../kinds/clone.ts";
+import { writeCaptures } from "../project/export/captures.ts";
+import { exportNodeToPath } from "../project/export/korvale-files.ts";
+import { createWholeRecord } from "../project/export/node-record.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { loadImportedSceneFile } from "./import.ts";
 
@@ -77,4 +81,34 @@ test.each([
 	expect(await loadImportedSceneFile(scene, join(folder, name), editor)).toBeNull();
 	expect(lines).toEqual([expect.stringContaining(reason)]);
 	expect(scene.meshes).toEqual([]);
+});
+
+test("a capture goes out with a node, and into games, and comes back with its splats", async () => {
+	const { editor, scene } = createSceneEditor();
+	writeFileSync(join(folder, "room.splat"), captureAsSplat());
+	const [part] = (await loadImportedSceneFile(scene, join(folder, "room.splat"), editor))!.meshes as GaussianSplattingPartProxyMesh[];
+	const group = new TransformNode("group", scene);
+	part!.parent = group;
+	part!.position.x = 7;
+	const twin = cloneNode(editor, part!)!;
+	expect(twin.baseGaussianSplattingMesh).toBe(part!.baseGaussianSplattingMesh);
+	await exportNodeToPath(editor, group, join(folder, "group.korvale"));
+	const other = createSceneEditor();
+	const back = (await loadImportedSceneFile(other.scene, join(folder, "group.korvale"), other.editor))!;
+	const parts = back.meshes as GaussianSplattingPartProxyMesh[];
+	expect(parts.map(({ name, position, parent }) => [name, position.x, parent?.name])).toEqual([
+		["room", 7, "group"],
+		["room (Clone)", 7, "group"],
+	]);
+	expect(parts.map((one) => Buffer.compare(one._shownSplats!, part!._shownSplats!))).toEqual([0, 0]);
+
+	const record = await createWholeRecord(scene);
+	const names = await writeCaptures(scene, record, { folder, name: "level", present: new Map() });
+	expect(names.size).toBe(1);
+	const game = createSceneEditor().scene;
+	FileReading.read = async (path) => (await readFile(path.replace("/level/", "/"))).buffer.slice(0) as ArrayBuffer;
+	const { splatsData: _inline, ...own } = record.meshes[0];
+	const played = GaussianSplattingPartProxyMesh.Parse(own, game, `${folder}/`);
+	await expect.poll(() => played._shownSplats && Buffer.compare(played._shownSplats, part!._shownSplats!)).toBe(0);
+	expect(played.getTotalVertices()).toBeGreaterThan(0);
 });

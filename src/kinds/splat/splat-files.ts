@@ -92,6 +92,8 @@ export function configureGaussianSplattingMeshFromData(part: GaussianSplattingPa
 	part.uniqueId = uniqueId ?? part.uniqueId;
 	part.metadata = metadata ?? {};
 	part.setEnabled(isEnabled !== false);
+	part.isVisible = record.isVisible ?? true;
+	part.visibility = record.visibility ?? 1;
 	for (const [key, value] of Object.entries({ position, rotation, scaling }) as ["position" | "rotation" | "scaling", unknown][]) {
 		if (Array.isArray(value) && value.length === 3 && value.every(Number.isFinite)) {
 			part[key].set(value[0], value[1], value[2]);
@@ -163,7 +165,8 @@ class SplatSaver implements ObjectSaver<GaussianSplattingPartProxyMesh> {
 }
 
 function serializePart(part: GaussianSplattingPartProxyMesh): PlainRecord {
-	const record = part.serialize();
+	// These stand once, in the record of the capture.
+	const { type: _type, splatsId: _splatsId, isVisible, visibility, ...record } = part.serialize();
 	nameParent(part, record);
-	return record;
+	return { ...record, ...(!isVisible && { isVisible }), ...(visibility !== 1 && { visibility }) };
 }

@@ -4,6 +4,7 @@ import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder 
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Breath } from "../../tools/breath.ts";
+import { writeCaptures } from "./captures.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { exportFiles, listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
@@ -128,10 +129,15 @@ export async function exportScene(
 		isComplete = false;
 		console.error(`Export: Failed to write geometry for mesh ${meshName}: ${error instanceof Error ? error.message : error}`);
 	});
+	const captures = await writeCaptures(scene, record, { folder, name, present });
 	record.geometries = { vertexData: geometries.inline };
 	await files.write(paths.join(target, `${name}.korvale`), await toText(record));
 	// What no longer belongs to the scene, now that its file doesn't name it any more.
-	await Promise.all([...present.keys()].filter((old) => !geometries.names.has(old)).map((old) => files.remove(paths.join(folder, old))));
+	await Promise.all(
+		[...present.keys()]
+			.filter((old) => !geometries.names.has(old) && !captures.has(old))
+			.map((old) => files.remove(paths.join(folder, old))),
+	);
 	return isComplete;
 }
 

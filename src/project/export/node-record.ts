@@ -1,6 +1,7 @@
 import {
 	type AbstractMesh,
 	type AnimationGroup,
+	GaussianSplattingPartProxyMesh,
 	type InstancedMesh,
 	type Material,
 	type MultiMaterial,
@@ -10,6 +11,7 @@ import {
 	type Scene,
 	SceneSerializer,
 	type TransformNode,
+	toBase64,
 	Vector3,
 } from "korvale";
 import { writeBody } from "../../kinds/mesh/body-records.ts";
@@ -31,7 +33,7 @@ import { getAllLights } from "../../tools/light/cluster.ts";
 export async function createWholeRecord(scene: Scene): Promise<PlainRecord> {
 	const record = await SceneSerializer.SerializeAsync(scene, {
 		filter: (object) => !isEditorCamera(object) && !isClusteredLightContainer(object),
-		complete: completeMesh,
+		complete: createCompletion(),
 	});
 	addClusteredLights(record, scene, () => true);
 	return record;
@@ -46,10 +48,11 @@ export async function createNodeRecord(node: Node): Promise<PlainRecord> {
 	const copies = meshes.filter((mesh): mesh is InstancedMesh => isInstancedMesh(mesh) && !nodes.has(mesh.sourceMesh));
 	const { wanted, animated } = collectUsed(scene, nodes, [...meshes, ...copies.map(({ sourceMesh }) => sourceMesh)]);
 
+	const complete = createCompletion();
 	const record = await SceneSerializer.SerializeAsync(scene, {
 		filter: (object) => wanted.has(object),
 		complete(object, own) {
-			completeMesh(object, own);
+			complete(object, own);
 			if (object === node) {
 				standAlone(node, own);
 			} else if ("targetedAnimations" in object) {
@@ -123,6 +126,25 @@ function standAlone(node: Node, record: PlainRecord): void {
 		node.getWorldMatrix().decompose(scaling, turn);
 		Object.assign(record, { scaling: scaling.asArray(), rotationQuaternion: turn.asArray() });
 		delete record.localMatrix;
+	}
+}
+
+function createCompletion(): (object: object, record: PlainRecord) => void {
+	const written = new Set<unknown>();
+	return (object, record) => {
+		completeMesh(object, record);
+		if (object instanceof GaussianSplattingPartProxyMesh) {
+			addSplats(object, record, written);
+		}
+	};
+}
+
+/** A single file holds the splats of captures too, once for all that show them. */
+function addSplats(part: GaussianSplattingPartProxyMesh, record: PlainRecord, written: Set<unknown>): void {
+	const { baseGaussianSplattingMesh: capture } = part;
+	if (capture?.splatsData && !written.has(capture)) {
+		written.add(capture);
+		record.splatsData = toBase64(capture.splatsData);
 	}
 }
 

@@ -1,3 +1,4 @@
+export { toBase64 } from "./base64.ts";
 export * from "./constants.ts";
 export * from "./fieldSerializer.ts";
 export * from "./observable.ts";

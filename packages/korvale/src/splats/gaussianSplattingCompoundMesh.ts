@@ -1,6 +1,10 @@
-import type { PlainRecord } from "../misc/plainRecord.ts";
+import { fromBase64 } from "../misc/base64.ts";
+import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
+import { RegisterClass } from "../misc/registries.ts";
+import { LoadFile } from "../misc/webRequest.ts";
 import type { Scene } from "../scene/scene.ts";
-import { type GaussianSplattingMesh, GaussianSplattingMeshBase } from "./gaussianSplattingMesh.ts";
+import { readTransformRecord } from "../scene/transformNode.ts";
+import { GaussianSplattingMesh, GaussianSplattingMeshBase } from "./gaussianSplattingMesh.ts";
 
 const source = Symbol("source");
 
@@ -22,21 +26,76 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 		mesh?._getHull()?.applyToMesh(this);
 	}
 
+	override get _shownSplats(): Uint8Array | null {
+		return this[source]?.splatsData ?? null;
+	}
+
+	/** Without the splats: who writes files adds them to one of those that share them, as text (`splatsData`) or file (`splatDataPath`). */
 	override serialize(): PlainRecord {
 		const { name, id, uniqueId, metadata, parent, position, rotation, rotationQuaternion, scaling } = this;
 		return {
+			type: "GaussianSplattingPartProxyMesh",
 			name,
 			id,
 			uniqueId,
-			metadata,
+			metadata: CopyRecord(metadata),
 			isEnabled: this.isEnabled(false),
 			...(parent && { parentId: parent.uniqueId }),
 			position: position.asArray(),
 			rotation: rotation.asArray(),
 			...(rotationQuaternion && { rotationQuaternion: rotationQuaternion.asArray() }),
 			scaling: scaling.asArray(),
+			isVisible: this.isVisible,
+			visibility: this.visibility,
+			splatsId: this[source]?.id ?? null,
 		};
 	}
+
+	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): GaussianSplattingPartProxyMesh {
+		const part = new GaussianSplattingPartProxyMesh(record.name ?? "", scene);
+		readTransformRecord(part, record);
+		part.isVisible = record.isVisible ?? true;
+		part.visibility = record.visibility ?? 1;
+		const known = capturesOf(scene);
+		let capture = known.get(record.splatsId)?.deref();
+		if (!capture) {
+			capture = new GaussianSplattingMesh(part.name, scene);
+			scene.removeMesh(capture);
+			capture.id = record.splatsId ?? capture.id;
+			known.set(capture.id, new WeakRef(capture));
+		}
+		part.baseGaussianSplattingMesh = capture;
+		if (record.splatsData && !capture.splatsData) {
+			part._receive(fromBase64(record.splatsData));
+		} else if (record.splatDataPath && !capture.splatsData) {
+			LoadFile(rootUrl + record.splatDataPath).then(
+				(bytes) => !part.isDisposed() && part._receive(new Uint8Array(bytes)),
+				(error) => console.error(`The splats of "${part.name}" could not be loaded.`, error),
+			);
+		}
+		return part;
+	}
+
+	/** The splats have come, for all that show them. */
+	private _receive(bytes: Uint8Array): void {
+		const capture = this[source]!; // each parsed part has one
+		capture.updateData(bytes);
+		for (const mesh of new Set([this, ...this.getScene().meshes])) {
+			if (mesh instanceof GaussianSplattingPartProxyMesh && mesh[source] === capture) {
+				mesh.baseGaussianSplattingMesh = capture;
+			}
+		}
+	}
+}
+
+RegisterClass("KORVALE.GaussianSplattingPartProxyMesh", GaussianSplattingPartProxyMesh);
+
+const captures = new WeakMap<Scene, Map<string, WeakRef<GaussianSplattingMesh>>>();
+
+function capturesOf(scene: Scene): Map<string, WeakRef<GaussianSplattingMesh>> {
+	const known = captures.get(scene) ?? new Map();
+	captures.set(scene, known);
+	return known;
 }
 
 /** Makes the parts of a scene, which are all drawn in one order: so captures that reach into each other cover rightly. */

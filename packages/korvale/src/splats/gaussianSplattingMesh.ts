@@ -17,9 +17,17 @@ export class GaussianSplattingMeshBase extends Mesh {
 	override get _isDrawnAsMesh(): boolean {
 		return false;
 	}
+
+	/** The bytes of what it shows. */
+	get _shownSplats(): Uint8Array | null {
+		return null;
+	}
 }
 
-/** A capture: millions of small soft spots in place of surfaces. Its parts show it, see `GaussianSplattingCompoundMesh`. */
+/**
+ * A capture: millions of small soft spots in place of surfaces. Outside the scene's list it still serves those that show it
+ * elsewhere, see `GaussianSplattingCompoundMesh`.
+ */
 export class GaussianSplattingMesh extends GaussianSplattingMeshBase {
 	[data]: { splats: Uint8Array | null; harmonics: Uint8Array[] | null; hull: Geometry | null } = {
 		splats: null,
@@ -45,8 +53,13 @@ export class GaussianSplattingMesh extends GaussianSplattingMeshBase {
 		return Math.floor((this.splatsData?.length ?? 0) / bytesPerSplat);
 	}
 
+	override get _shownSplats(): Uint8Array | null {
+		return this.splatsData;
+	}
+
 	updateData(splats: Uint8Array, harmonics: Uint8Array[] | null = null): void {
 		this[data] = { splats, harmonics, hull: null };
+		this._getHull()?.applyToMesh(this);
 	}
 
 	/** For the pointer. All parts share it. */

@@ -1,6 +1,6 @@
 import { BufferAttribute, DynamicDrawUsage, InstancedBufferAttribute, InstancedBufferGeometry, Mesh } from "three/webgpu";
 import type { Scene } from "../../scene/index.ts";
-import { GaussianSplattingPartProxyMesh } from "../../splats/gaussianSplattingCompoundMesh.ts";
+import { GaussianSplattingMeshBase } from "../../splats/gaussianSplattingMesh.ts";
 import { readSplats, writeSpread } from "../../splats/splatData.ts";
 import { noteChange } from "../changes.ts";
 import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
@@ -17,7 +17,7 @@ export class SplatCopies implements DrawnKind {
 	private readonly look: Stage["look"];
 	private readonly order = new SplatOrder();
 	private material: SplatMaterial | null = null;
-	private shown: GaussianSplattingPartProxyMesh[] = [];
+	private shown: GaussianSplattingMeshBase[] = [];
 	private contents: (Uint8Array | null)[] = [];
 	private numbers = new Float32Array(0);
 	private places = new Float32Array(0);
@@ -37,14 +37,14 @@ export class SplatCopies implements DrawnKind {
 
 	update({ camera, width, height }: Picture): void {
 		const parts = this.scene.meshes.filter(
-			(mesh): mesh is GaussianSplattingPartProxyMesh =>
-				mesh instanceof GaussianSplattingPartProxyMesh &&
+			(mesh): mesh is GaussianSplattingMeshBase =>
+				mesh instanceof GaussianSplattingMeshBase &&
 				mesh.isVisible &&
 				mesh.visibility > 0 &&
 				(mesh.layerMask & camera.layerMask) !== 0 &&
 				mesh.isEnabled(),
 		);
-		const contents = parts.map(({ baseGaussianSplattingMesh }) => baseGaussianSplattingMesh?.splatsData ?? null);
+		const contents = parts.map(({ _shownSplats }) => _shownSplats);
 		if (parts.length !== this.shown.length || contents.some((content, index) => content !== this.contents[index])) {
 			this.load(contents);
 		}
@@ -122,7 +122,7 @@ export class SplatCopies implements DrawnKind {
 	}
 
 	/** Where the parts are, and how much of them is seen. */
-	private updatePlaces(parts: readonly GaussianSplattingPartProxyMesh[]): void {
+	private updatePlaces(parts: readonly GaussianSplattingMeshBase[]): void {
 		const isNew = this.places.length !== parts.length * numbersPerPart;
 		const next = isNew ? new Float32Array(parts.length * numbersPerPart) : this.places;
 		let hasChanged = isNew;
@@ -149,7 +149,7 @@ export class SplatCopies implements DrawnKind {
 		}
 	}
 
-	private sort(parts: readonly GaussianSplattingPartProxyMesh[], camera: ArrayLike<number>): void {
+	private sort(parts: readonly GaussianSplattingMeshBase[], camera: ArrayLike<number>): void {
 		const [x, y, z] = [camera[8]!, camera[9]!, camera[10]!];
 		const planes = parts.map((part): [number, number, number, number] => {
 			const { m } = part.getWorldMatrix();
