@@ -1,5 +1,5 @@
 import { bytesPerSplat } from "korvale";
-import { type SplatFile, toColor, writeSplat } from "./writeSplat.ts";
+import { harmonicCounts, type SplatFile, toColor, toHarmonicByte, writeSplat } from "./writeSplat.ts";
 
 const sizes: Record<string, number> = {
 	char: 1,
@@ -100,5 +100,21 @@ export function readPly(bytes: Uint8Array): SplatFile {
 			turn: [w!, i!, j!, k!],
 		});
 	}
-	return { splats, harmonics: null };
+	return { splats, harmonics: readHarmonics(data, count, stride, columns) };
+}
+
+/** The file has all of red first, then green, then blue. */
+function readHarmonics(data: DataView, count: number, stride: number, columns: ReadonlyMap<string, Column>): Uint8Array[] | null {
+	const found = harmonicCounts.findLast((number) => columns.has(`f_rest_${number * 3 - 1}`)) ?? 0;
+	if (found === 0) {
+		return null;
+	}
+	const used = Array.from({ length: found * 3 }, (_, at) => columns.get(`f_rest_${(at % 3) * found + Math.floor(at / 3)}`)!); // the last is there
+	const bytes = new Uint8Array(count * used.length);
+	for (let index = 0, at = 0; index < count; index++) {
+		for (const column of used) {
+			bytes[at++] = toHarmonicByte(readNumber(data, index * stride, column));
+		}
+	}
+	return [bytes];
 }

@@ -1,5 +1,5 @@
 import { bytesPerSplat } from "korvale";
-import { type SplatFile, toColor, writeSplat } from "./writeSplat.ts";
+import { harmonicCounts, type SplatFile, toColor, writeSplat } from "./writeSplat.ts";
 
 const magic = 0x5053474e;
 
@@ -71,5 +71,7 @@ export async function readSpz(packed: Uint8Array<ArrayBuffer>): Promise<SplatFil
 			turn: [turn[3], turn[0], turn[1], turn[2]],
 		});
 	}
-	return { splats, harmonics: null };
+	const harmonics = turns + turnSize * count;
+	const length = (harmonicCounts[data.getUint8(12)] ?? 0) * 3 * count;
+	return { splats, harmonics: length > 0 && harmonics + length <= bytes.length ? [bytes.slice(harmonics, harmonics + length)] : null };
 }

@@ -12,7 +12,7 @@ export interface RawSplat {
 
 export interface SplatFile {
 	splats: Uint8Array;
-	/** How colours change with the direction of view. */
+	/** How colours change with the direction of view: see `toHarmonicByte`. */
 	harmonics: Uint8Array[] | null;
 }
 
@@ -36,3 +36,9 @@ export function writeSplat(target: DataView, index: number, { place, sizes, colo
 
 /** The even part of the colour, as captures store it. */
 export const toColor = (value: number): number => 0.5 + 0.282_094_79 * value;
+
+/** How many there are for the degrees that files have, beside the even colour. */
+export const harmonicCounts = [0, 3, 8, 15];
+
+/** Three bytes for each, about 128: red, green and blue. */
+export const toHarmonicByte = (value: number): number => byte(value * 128 + 128);

@@ -30,6 +30,10 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 		return this[source]?.splatsData ?? null;
 	}
 
+	override get _shownHarmonics(): Uint8Array | null {
+		return this[source]?._shownHarmonics ?? null;
+	}
+
 	/** Without the splats: who writes files adds them to one of those that share them, as text (`splatsData`) or file (`splatDataPath`). */
 	override serialize(): PlainRecord {
 		const { name, id, uniqueId, metadata, parent, position, rotation, rotationQuaternion, scaling } = this;

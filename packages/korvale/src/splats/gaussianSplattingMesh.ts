@@ -22,6 +22,10 @@ export class GaussianSplattingMeshBase extends Mesh {
 	get _shownSplats(): Uint8Array | null {
 		return null;
 	}
+
+	get _shownHarmonics(): Uint8Array | null {
+		return null;
+	}
 }
 
 /**
@@ -44,7 +48,7 @@ export class GaussianSplattingMesh extends GaussianSplattingMeshBase {
 		return this[data].splats;
 	}
 
-	/** How colours change with the direction of view, as it came with the file. */
+	/** How colours change with the direction of view: in the first block 3, 8 or 15 harmonics a splat, three bytes each about 128. */
 	get shData(): Uint8Array[] | null {
 		return this[data].harmonics;
 	}
@@ -55,6 +59,10 @@ export class GaussianSplattingMesh extends GaussianSplattingMeshBase {
 
 	override get _shownSplats(): Uint8Array | null {
 		return this.splatsData;
+	}
+
+	override get _shownHarmonics(): Uint8Array | null {
+		return this.shData?.[0] ?? null;
 	}
 
 	updateData(splats: Uint8Array, harmonics: Uint8Array[] | null = null): void {

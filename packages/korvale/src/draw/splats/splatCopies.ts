@@ -1,9 +1,19 @@
-import { BufferAttribute, DynamicDrawUsage, InstancedBufferAttribute, InstancedBufferGeometry, Mesh } from "three/webgpu";
+import {
+	BufferAttribute,
+	DataTexture,
+	DynamicDrawUsage,
+	InstancedBufferAttribute,
+	InstancedBufferGeometry,
+	Mesh,
+	RGBAFormat,
+	UnsignedByteType,
+} from "three/webgpu";
 import type { Scene } from "../../scene/index.ts";
 import { GaussianSplattingMeshBase } from "../../splats/gaussianSplattingMesh.ts";
 import { readSplats, writeSpread } from "../../splats/splatData.ts";
 import { noteChange } from "../changes.ts";
 import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import { harmonicsInLine, texelsOfHarmonics } from "./splatHarmonics.ts";
 import { makeTable, SplatMaterial, splatsInLine, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";
 import { SplatOrder } from "./splatOrder.ts";
 
@@ -19,6 +29,7 @@ export class SplatCopies implements DrawnKind {
 	private material: SplatMaterial | null = null;
 	private shown: GaussianSplattingMeshBase[] = [];
 	private contents: (Uint8Array | null)[] = [];
+	private harmonics: DataTexture | null = null;
 	private numbers = new Float32Array(0);
 	private places = new Float32Array(0);
 	/** The part's place among the splats, and how many it has. */
@@ -46,7 +57,7 @@ export class SplatCopies implements DrawnKind {
 		);
 		const contents = parts.map(({ _shownSplats }) => _shownSplats);
 		if (parts.length !== this.shown.length || contents.some((content, index) => content !== this.contents[index])) {
-			this.load(contents);
+			this.load(contents, parts);
 		}
 		this.shown = parts;
 		this.drawn.visible = this.numbers.length > 0;
@@ -60,7 +71,7 @@ export class SplatCopies implements DrawnKind {
 	}
 
 	/** The captures themselves, which change seldom. */
-	private load(contents: (Uint8Array | null)[]): void {
+	private load(contents: (Uint8Array | null)[], parts: readonly GaussianSplattingMeshBase[]): void {
 		this.contents = contents;
 		const readers = contents.map((content) => readSplats(content ?? new Uint8Array()));
 		const count = readers.reduce((sum, reader) => sum + reader.count, 0);
@@ -82,6 +93,7 @@ export class SplatCopies implements DrawnKind {
 				}
 			}
 		}
+		this.harmonics = layHarmonics(parts, this.ranges, count);
 		this.order.reserve(count);
 		this.places = new Float32Array(0);
 		this.sortedBy = [];
@@ -106,17 +118,20 @@ export class SplatCopies implements DrawnKind {
 		return geometry;
 	}
 
-	private readLook = () => ({ hasFog: this.look.hasFog, hasEvenDepth: this.look.hasEvenDepth });
+	private readLook = () => ({ hasFog: this.look.hasFog, hasEvenDepth: this.look.hasEvenDepth, hasHarmonics: this.harmonics !== null });
 
 	private updateMaterial(): void {
 		const look = this.readLook();
 		const present = this.material!.look; // there are splats
-		if (look.hasFog !== present.hasFog || look.hasEvenDepth !== present.hasEvenDepth) {
+		if (look.hasFog !== present.hasFog || look.hasEvenDepth !== present.hasEvenDepth || look.hasHarmonics !== present.hasHarmonics) {
 			const next = new SplatMaterial(look);
 			next.splats.value = this.material!.splats.value;
 			next.parts.value = this.material!.parts.value;
 			this.material!.material.dispose();
 			this.material = next;
+		}
+		if (this.harmonics) {
+			this.material!.harmonics.value = this.harmonics;
 		}
 		this.drawn.material = this.material!.material;
 	}
@@ -172,4 +187,30 @@ export class SplatCopies implements DrawnKind {
 		this.drawn.geometry.dispose();
 		this.material?.material.dispose();
 	}
+}
+
+/** Those of all splats in one table, with zeros for captures that have fewer; null when none has any. */
+function layHarmonics(parts: readonly GaussianSplattingMeshBase[], ranges: readonly [number, number][], count: number): DataTexture | null {
+	if (parts.every(({ _shownHarmonics }) => !_shownHarmonics)) {
+		return null;
+	}
+	const size = texelsOfHarmonics * 4;
+	const bytes = new Uint8Array(Math.ceil(count / harmonicsInLine) * harmonicsInLine * size).fill(128);
+	for (const [index, part] of parts.entries()) {
+		const [first, own] = ranges[index]!;
+		const given = part._shownHarmonics;
+		const length = Math.min(45, Math.floor((given?.length ?? 0) / own));
+		for (let splat = 0; given && splat < own; splat++) {
+			bytes.set(given.subarray(splat * length, (splat + 1) * length), (first + splat) * size);
+		}
+	}
+	const texture = new DataTexture(
+		bytes,
+		harmonicsInLine * texelsOfHarmonics,
+		bytes.length / 4 / harmonicsInLine / texelsOfHarmonics,
+		RGBAFormat,
+		UnsignedByteType,
+	);
+	texture.needsUpdate = true;
+	return texture;
 }

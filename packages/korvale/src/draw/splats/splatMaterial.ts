@@ -4,6 +4,7 @@ import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
 import { evenDepth, fogged } from "../surface/finishColor.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
+import { readHarmonics } from "./splatHarmonics.ts";
 
 /** Groups of four numbers for each splat: place and part; spread; the rest of it; colour. */
 export const texelsPerSplat = 4;
@@ -20,6 +21,8 @@ export const makeTable = (numbers: Float32Array, width: number): DataTexture => 
 export interface SplatLook {
 	hasFog: boolean;
 	hasEvenDepth: boolean;
+	/** Colours change with the direction of view. */
+	hasHarmonics: boolean;
 }
 
 /** Lays each splat as an ellipse over the picture, as large as its spread looks from the camera. */
@@ -27,6 +30,7 @@ export class SplatMaterial {
 	readonly material = new NodeMaterial();
 	readonly splats = pictureNode(makeTable(new Float32Array(splatsInLine * texelsPerSplat * 4), splatsInLine * texelsPerSplat));
 	readonly parts = pictureNode(makeTable(new Float32Array(texelsPerPart * 4), texelsPerPart));
+	readonly harmonics = pictureNode(makeTable(new Float32Array(4), 1));
 	/** Of the picture, in pixels. */
 	readonly size = new Vector2(1, 1);
 
@@ -97,7 +101,9 @@ export class SplatMaterial {
 		this.material.vertexNode = asNode(vec4(clip.xy.add(offset.mul(2).div(pixels).mul(clip.w)), clip.z, clip.w));
 
 		const from = vec2(corner).toVarying("splatCorner");
-		const tint = vec4(color.rgb, color.a.mul(own.x)).toVarying("splatTint");
+		const toSplat = stepX.mul(center.x).add(stepY.mul(center.y), stepZ.mul(center.z));
+		const seen = look.hasHarmonics ? color.rgb.add(readHarmonics(this.harmonics, number, toSplat)).max(0) : color.rgb;
+		const tint = vec4(seen, color.a.mul(own.x)).toVarying("splatTint");
 		const depth = center.z.toVarying("splatDepth");
 		const shown = look.hasFog ? fogged(tint.rgb, depth.abs()) : tint.rgb;
 		this.material.fragmentNode = asNode(

@@ -12,6 +12,9 @@ const expected: Record<string, string> = {
 	"long, turned by its part": "r--r",
 	"behind a mesh": "bbbb",
 	"in front of a mesh": "rbbb",
+	"green from the front": "g---",
+	"red from behind": "r---",
+	"red from behind, turned by its part": "r---",
 	"switched off": "----",
 	"taken out": "----",
 };

@@ -29,14 +29,14 @@ type Splat = {
 	turn?: [number, number, number, number];
 };
 
-export function makeCapture(scene: Scene, splats: Splat[]): GaussianSplattingMesh {
+export function makeCapture(scene: Scene, splats: Splat[], harmonics: Uint8Array[] | null = null): GaussianSplattingMesh {
 	const bytes = new Uint8Array(splats.length * 32);
 	for (const [index, { place = [0, 0, 0], sizes = [4, 4, 4], color, turn = [1, 0, 0, 0] }] of splats.entries()) {
 		new Float32Array(bytes.buffer, index * 32, 6).set([...place, ...sizes]);
 		bytes.set([...color, ...turn.map((value) => Math.min(255, Math.round(value * 128 + 128)))], index * 32 + 24);
 	}
 	const mesh = new GaussianSplattingMesh("capture", scene);
-	mesh.updateData(bytes);
+	mesh.updateData(bytes, harmonics);
 	scene.removeMesh(mesh);
 	return mesh;
 }
@@ -73,9 +73,30 @@ const cases: Record<string, (scene: Scene, camera: FreeCamera, add: (...splats: 
 		add({ color: red! });
 		placeWall(scene, 10);
 	},
+	"green from the front": (_scene, _camera, add) => {
+		add({ color: [0, 128, 0, 255] }).baseGaussianSplattingMesh!.updateData(...shiny());
+	},
+	"red from behind": (_scene, camera, add) => {
+		add({ color: [0, 128, 0, 255] }).baseGaussianSplattingMesh!.updateData(...shiny());
+		camera.position.z = 60;
+		camera.setTarget(Vector3.Zero());
+	},
+	"red from behind, turned by its part": (_scene, _camera, add) => {
+		const part = add({ color: [0, 128, 0, 255] });
+		part.baseGaussianSplattingMesh!.updateData(...shiny());
+		part.rotation.y = Math.PI;
+	},
 	"switched off": (_scene, _camera, add) => add({ color: red! }).setEnabled(false),
 	"taken out": (scene, _camera, add) => scene.removeMesh(add({ color: red! })),
 };
+
+/** One spot, whose colour changes along z: against it red grows and green fades. */
+function shiny(): [Uint8Array, Uint8Array[]] {
+	const bytes = new Uint8Array(32);
+	new Float32Array(bytes.buffer, 0, 6).set([0, 0, 0, 4, 4, 4]);
+	bytes.set([64, 128, 0, 255, 255, 128, 128, 128], 24);
+	return [bytes, [Uint8Array.of(128, 128, 128, 0, 255, 128, 128, 128, 128)]];
+}
 
 function placeWall(scene: Scene, z: number) {
 	const wall = MeshBuilder.CreateBox("wall", { size: 1 }, scene);
