@@ -304,6 +304,17 @@ test("scenes are added, opened, duplicated, and keep their work", async () => {
 	expect(window.readJson("assets/main 1.scene/attributes.json")).toEqual({ doNotExport: true });
 	expect(existsSync(join(folder, "assets/main.scene"))).toBe(false);
 
+	// Rows of the scene tree become files of their own.
+	const ids = await viewport.editor.evaluate((editor) => {
+		editor.setState({ enableExperimentalFeatures: true });
+		return editor.layout.preview.scene!.meshes.filter(({ name }) => name === "Ground").map(({ id }) => id);
+	});
+	await window.drop(browser.grid, "graph/node", ...ids);
+	await browser.cell("Ground.korvale").waitFor();
+	await window.drop(browser.grid, "graph/node", ...ids);
+	await window.sees('A scene named "Ground" already exists at this location. Do you want to overwrite it?');
+	await window.click("Cancel");
+
 	// What can't be saved stays open.
 	rmSync(join(folder, "assets/main 1.scene"), { recursive: true });
 	await browser.cell("Level.scene").dblclick();

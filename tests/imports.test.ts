@@ -4,6 +4,7 @@ import type { StandardMaterial } from "korvale";
 import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
 import { captureAsSplat } from "./support/captures.ts";
 import { convertedLetters } from "./support/converted-letters.ts";
 import { letterAsGlb, letterAsObj } from "./support/letter-f.ts";
@@ -156,12 +157,14 @@ test("a node goes out into a file and comes back; a placed model takes the shape
 	await expect.poll(() => row.count()).toBe(2);
 	await expect.poll(() => read([60, 0, 60], letter)).toBe("rrrr--");
 
+	const browser = new AssetsBrowser(editor);
+	await browser.browse("assets");
 	await editor.drop(
-		editor.page.getByTestId("assets-browser").getByRole("listbox"),
+		browser.grid,
 		"graph/node",
 		await viewport.editor.evaluate(({ layout }) => layout.preview.scene!.getMeshByName("letter")!.id),
 	);
-	await editor.page.getByRole("option", { name: "letter.korvale" }).waitFor();
+	await browser.cell("letter.korvale").waitFor();
 
 	writeFileSync(asset("wide.glb"), letterAsGlb(await twoColors()));
 	const opened = dialogs.answerNext(asset("wide.glb"));

@@ -30,6 +30,7 @@ const reloadable = {
 		reload: (editor: EditorWindow, path: string) => reloadMeshes(editor, getProjectRelativePath(path), path),
 	},
 	gui: { extensions: [".gui"], reload: withContent(reloadGuiTexture) },
+	scene: { extensions: [".scene"], reload: reloadSceneLinks },
 } satisfies Record<string, { extensions: string[]; reload: Reload }>;
 
 export type ReloadableAssetType = keyof typeof reloadable;

@@ -29,7 +29,8 @@ export function GridArea({ browser, folder, ref }: { browser: EditorAssetsBrowse
 	const acceptDrag = (event: DragEvent) => {
 		event.preventDefault();
 		const { types } = event.dataTransfer;
-		event.currentTarget.toggleAttribute("data-drag-over", types.length === 1 && types[0] === "Files");
+		const areFiles = types.length === 1 && types[0] === "Files";
+		event.currentTarget.toggleAttribute("data-drag-over", areFiles || types.includes(graphNodeDragType));
 	};
 	const drop = (event: DragEvent) => {
 		event.preventDefault();

@@ -1,16 +1,33 @@
+import { files, paths } from "desktop-shell/page";
 import { exportNodeToPath } from "../../../../project/export/korvale-files.ts";
+import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { toFileName } from "../../../../tools/assets/file-name.ts";
+import { showAlert, showConfirm } from "../../../../ui/dialog.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
-import { createAsset } from "../create/new-asset.ts";
 
 /** Each dropped node of the scene tree becomes a file of the browsed folder, with all below it. Other rows are passed over. */
 export async function exportRows(browser: EditorAssetsBrowser, ids: readonly string[]): Promise<void> {
 	const { editor } = browser.props;
+	const { browsedPath } = browser.state;
 	const { scene } = editor.layout.preview;
 	const find = (id: string) =>
 		scene?.getMeshById(id) ?? scene?.getTransformNodeById(id) ?? scene?.getLightById(id) ?? scene?.getCameraById(id);
-	// One after the other: two of one name want two files.
-	for (const node of ids.flatMap((id) => find(id) ?? [])) {
-		await createAsset(browser, toFileName(node.name), ".korvale", (path) => exportNodeToPath(editor, node, path));
+	if (!browsedPath || ids.length === 0) {
+		return;
 	}
+	if (!browser.isAssetsFolder()) {
+		showAlert("Warning", 'You can only export nodes to at least in the root "assets" folder.');
+		return;
+	}
+	for (const node of ids.flatMap((id) => find(id) ?? [])) {
+		const path = paths.join(browsedPath, `${toFileName(node.name)}.korvale`);
+		if (!(await files.exists(path)) || (await askToOverwrite(node.name))) {
+			await freeNames(editor, [paths.relative(browser.projectFolder!, path)]);
+			await exportNodeToPath(editor, node, path);
+		}
+	}
+	await browser.refresh();
 }
+
+const askToOverwrite = (name: string) =>
+	showConfirm("Overwrite Scene?", `A scene named "${name}" already exists at this location. Do you want to overwrite it?`);
