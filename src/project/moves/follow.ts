@@ -13,8 +13,9 @@ interface ScriptAttachment {
 
 const sources = "src/";
 
-/** Numbers by the thousand name no file. */
-const holdsNumbers = (value: unknown) => ArrayBuffer.isView(value) || (Array.isArray(value) && typeof value[0] === "number");
+/** Numbers by the thousand name no file, and an element leads to the whole page. */
+const isPassed = (value: object) =>
+	ArrayBuffer.isView(value) || value instanceof EventTarget || (Array.isArray(value) && typeof value[0] === "number");
 
 /**
  * Lets everything that an object holds, to any depth, name moved files by their new paths. It looks at values alone: whatever
@@ -56,7 +57,7 @@ export function followMoves(roots: Iterable<object>, moves: Moves): void {
 				if (moved !== value) {
 					Reflect.set(object, key, moved);
 				}
-			} else if (isObject(value) && !holdsNumbers(value)) {
+			} else if (isObject(value) && !isPassed(value)) {
 				if (key === "scripts" && Array.isArray(value)) {
 					value.forEach(translateScript);
 				}
