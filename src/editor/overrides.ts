@@ -14,9 +14,7 @@ import * as surface from "../export.ts";
 // itself runs on, never a copy from the project's folder. Loaded for its effect, before the editor starts.
 
 /** The engine, its siblings and the runtime of games, whichever there are: nobody has to think of a new one here. */
-const sources = import.meta.glob<object>(["../../packages/korvale*/src/index.ts", "!../../packages/korvale-editor-cli/**"], {
-	eager: true,
-});
+const sources = import.meta.glob<object>("../../packages/korvale*/src/index.ts", { eager: true });
 
 /** Any path inside these packages stands for the whole package. */
 const packages = new Map<string, object>([

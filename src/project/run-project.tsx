@@ -1,9 +1,10 @@
 import { paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
 import type { EditorWindow } from "../editor/editor-window.ts";
-import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
-import { execNodePty, type NodePtyInstance } from "../tools/node-pty.ts";
+import type { NodePtyInstance } from "../tools/node-pty.ts";
 import { isPackageManagerAvailable } from "../tools/process.ts";
+import { ServerOutput } from "../tools/server-output.ts";
+import { startPackageManager } from "./install/package-managers.ts";
 import { askForTrust } from "./load/trust.ts";
 
 /** The project's development server, from its start to its end. */
@@ -14,8 +15,6 @@ interface DevelopmentServer {
 }
 
 let server: DevelopmentServer | null = null;
-
-const commands: Record<string, string> = { npm: "npm run dev", pnpm: "pnpm dev", bun: "bun run dev" };
 
 /**
  * Starts the project's own server and opens its page in the browser; while it runs, the page is opened again. Rejects when the
@@ -54,14 +53,20 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 			line.setState({ error: true, message: "The start was cancelled." });
 			return;
 		}
-		const command = Object.hasOwn(commands, packageManager) ? commands[packageManager]! : "yarn dev";
-		const terminal = await execNodePty(command, { cwd: folder });
+		const terminal = await startPackageManager(packageManager, "serve", folder);
 		if (server !== own) {
 			terminal.kill();
 			return;
 		}
 		own.terminal = terminal;
-		const stopReading = readAddress(terminal, (address) => {
+		const output = new ServerOutput();
+		const observer = terminal.onGetDataObservable.add((piece) => {
+			output.read(piece);
+			const { address, isReady } = output;
+			if (!address || !isReady) {
+				return;
+			}
+			terminal.onGetDataObservable.remove(observer);
 			own.address = address;
 			const open = () => system.openUrl(address);
 			const link = (
@@ -73,11 +78,11 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 			open();
 		});
 		terminal.onExitObservable.addOnce((code) => {
-			stopReading();
 			if (own.address) {
 				forget(own);
 			} else {
-				fail(`The game / application has ended with status ${code} before it was ready. "${command}" in a terminal says why.`);
+				fail(`The game / application has ended with status ${code} before it was ready.`);
+				editor.layout.console.error(output.lastLines);
 			}
 		});
 	} catch (error) {
@@ -97,39 +102,4 @@ function forget(own: DevelopmentServer) {
 	if (server === own) {
 		server = null;
 	}
-}
-
-/** Colours, and whatever else terminals draw by. */
-// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
-const escapeCodes = /\u001b(?:\[[0-9;?]*[ -/]*[@-~]|\][^\u0007\u001b]*(?:\u0007|\u001b\\))/g;
-
-/** An address that stands at the end of the text may go on. */
-const settleTime = 300;
-
-/** More than any server says before it is ready. */
-const longestOutput = 100_000;
-
-/** Tells the first address once the output also says "ready". Both come in pieces, in any order. */
-export function readAddress(terminal: Pick<NodePtyInstance, "onGetDataObservable">, onReady: (address: string) => void): () => void {
-	let output = "";
-	let timer: ReturnType<typeof setTimeout> | undefined;
-	const stop = () => {
-		clearTimeout(timer);
-		terminal.onGetDataObservable.remove(observer);
-	};
-	const look = (isSettled: boolean) => {
-		const text = output.replace(escapeCodes, "");
-		const [address] = /http:\/\/localhost:\d+/.exec(text) ?? [];
-		if (address && /\bready\b/i.test(text) && (isSettled || !text.endsWith(address))) {
-			stop();
-			onReady(address);
-		}
-	};
-	const observer = terminal.onGetDataObservable.add((piece) => {
-		output = (output + piece).slice(-longestOutput);
-		clearTimeout(timer);
-		timer = setTimeout(() => look(true), settleTime);
-		look(false);
-	});
-	return stop;
 }

@@ -82,7 +82,27 @@ export async function LoadChunks(url: string, onProgress?: LoadProgress): Promis
 	return response.body && !isSmall ? readChunks(response, onProgress) : response.arrayBuffer();
 }
 
+/** Browsers refuse requests when a thousand are under way, and scenes have more files than that. */
+const filesAtOnce = 500;
+let underWay = 0;
+const waiting: (() => void)[] = [];
+
 export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<ArrayBuffer> {
+	if (underWay >= filesAtOnce) {
+		// Whoever ends hands its place on.
+		await new Promise<void>((resolve) => waiting.push(resolve));
+	} else {
+		underWay++;
+	}
+	try {
+		return await loadWhole(url, onProgress);
+	} finally {
+		const next = waiting.shift();
+		next ? next() : underWay--;
+	}
+}
+
+async function loadWhole(url: string, onProgress?: LoadProgress): Promise<ArrayBuffer> {
 	const response = await request(url);
 	if (!onProgress || !response.body) {
 		return response.arrayBuffer();

@@ -1,9 +1,10 @@
 import { paths } from "desktop-shell/page";
-import { Engine, Observable, type Observer, TextureParsing, WebRequest } from "korvale";
+import { Engine, FileReading, Observable, type Observer, TextureParsing, WebRequest } from "korvale";
 import { temporaryDirectoryName } from "../../../../tools/project.ts";
 import { isValidUrl } from "../../../../tools/tools.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { formatConsoleArgument } from "./console-text.ts";
+import { createFileReader } from "./read-together.ts";
 
 /*
  * A game runs in the editor's page, on the editor's engine. While it does, the sandbox stands between them: it leads the game's
@@ -284,8 +285,11 @@ function keepEngine({ editor, restore }: Sandbox) {
 	const { engine } = editor.layout.preview;
 	const loops = [...(engine?.activeRenderLoops ?? [])];
 	const { parser } = TextureParsing;
+	const { read } = FileReading;
+	FileReading.read = createFileReader();
 	restore.push(() => {
 		TextureParsing.parser = parser;
+		FileReading.read = read;
 		if (!engine || engine.isDisposed) {
 			return;
 		}

@@ -2,7 +2,7 @@ import { paths, watchers } from "desktop-shell/page";
 import { wait } from "../../../../tools/tools.ts";
 
 /** Programs save several files in a row. */
-const burst = 100;
+const burst = 30;
 
 /** Watches the sources of a running game. However many change at once or meanwhile, it answers them one after the other. */
 export class SourceWatch {
