@@ -5,7 +5,7 @@ import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
-import { captureAsSplat } from "./support/captures.ts";
+import { captureAsSog, captureAsSplat } from "./support/captures.ts";
 import { convertedLetters } from "./support/converted-letters.ts";
 import { letterAsGlb, letterAsObj } from "./support/letter-f.ts";
 import { type Point, Viewport } from "./support/viewport.ts";
@@ -220,8 +220,14 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 				return Math.max(...color) < 150 ? "-" : "rgb"[color.indexOf(Math.max(...color))];
 			}),
 		);
-	await viewport.dropAssets([0, 0, 0], asset("room.splat"));
-	await expect.poll(colors).toEqual(["r", "g", "b", "b", "-"]);
+	writeFileSync(asset("room.sog"), await captureAsSog());
+	for (const name of ["room.sog", "room.splat"]) {
+		await expect.poll(colors).toEqual(["-", "-", "-", "-", "-"]);
+		await viewport.dropAssets([0, 0, 0], asset(name));
+		await expect.poll(colors).toEqual(["r", "g", "b", "b", "-"]);
+		await editor.keys("Control+Z");
+	}
+	await editor.keys("Control+Y");
 	await editor.keys("Control+Z");
 	await expect.poll(colors).toEqual(["-", "-", "-", "-", "-"]);
 	await editor.keys("Control+Y");
@@ -244,4 +250,27 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 	const before = stamp();
 	await editor.save();
 	expect(stamp()).toBe(before);
+});
+
+test("names of files may hold whatever the disk allows", async () => {
+	await viewport.reset();
+	const letters = letterAsGlb(await twoColors());
+	const names = [`it's "a#b" 50%25?.glb`, `${"x".repeat(240)}.glb`, "letter#1.fbx"];
+	for (const name of names) {
+		writeFileSync(asset(name), name.endsWith("fbx") ? convertedLetters[".fbx"]! : letters);
+	}
+	const count = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.meshes.filter((mesh) => mesh.getTotalVertices() > 0).length);
+	for (const [index, name] of names.entries()) {
+		await viewport.dropAssets([0, 0, 0], asset(name));
+		await expect.poll(count).toBe(index + 1);
+	}
+	const pictures = () =>
+		viewport.editor.evaluate(({ layout: { preview } }) =>
+			preview.scene!.textures.map((texture) => [texture.isReady(), texture.name.startsWith("assets/editor-generated_")]),
+		);
+	await expect.poll(pictures).toEqual([
+		[true, true],
+		[true, true],
+	]);
 });

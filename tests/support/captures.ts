@@ -1,7 +1,8 @@
 // A small capture in several formats: a red spot, a green one to its right, a long blue one above that leans to the right.
 // Sizes and places are in metres; as in most captures, y runs down and z ahead.
 
-import { gzipSync } from "node:zlib";
+import { crc32, gzipSync } from "node:zlib";
+import sharp from "sharp";
 
 interface Spot {
 	place: [x: number, y: number, z: number];
@@ -87,4 +88,57 @@ export function captureAsSpz(): Buffer {
 			bytes(({ turn: [, x, y, z] }) => [x, -y, -z].map((value) => (value + 1) * 127.5)),
 		]),
 	);
+}
+
+/** An archive without compression, as the format has it: its pictures are small already. */
+function zip(files: Record<string, Buffer>): Buffer {
+	const parts: Buffer[] = [];
+	const directory: Buffer[] = [];
+	let start = 0;
+	for (const [name, content] of Object.entries(files)) {
+		const sizes = Buffer.from(Uint32Array.of(crc32(content), content.length, content.length).buffer);
+		const names = Buffer.from(Uint16Array.of(name.length, 0).buffer);
+		const common = Buffer.concat([Buffer.alloc(8), sizes, names]);
+		const header = Buffer.concat([Buffer.from([0x50, 0x4b, 3, 4, 20, 0]), common, Buffer.from(name)]);
+		const place = Buffer.alloc(14);
+		place.writeUInt32LE(start, 10);
+		directory.push(Buffer.concat([Buffer.from([0x50, 0x4b, 1, 2, 20, 0, 20, 0]), common, place, Buffer.from(name)]));
+		parts.push(header, content);
+		start += header.length + content.length;
+	}
+	const end = Buffer.alloc(22);
+	end.writeUInt32LE(0x06054b50, 0);
+	end.writeUInt16LE(directory.length, 8);
+	end.writeUInt16LE(directory.length, 10);
+	end.writeUInt32LE(Buffer.concat(directory).length, 12);
+	end.writeUInt32LE(start, 16);
+	return Buffer.concat([...parts, ...directory, end]);
+}
+
+export async function captureAsSog(): Promise<Buffer> {
+	const picture = (read: (spot: Spot) => number[]) =>
+		sharp(Buffer.from(capture.flatMap(read).map(Math.round)), { raw: { width: capture.length, height: 1, channels: 4 } })
+			.webp({ lossless: true })
+			.toBuffer();
+	const shorten = (value: number) => Math.sign(value) * Math.log(Math.abs(value) + 1);
+	const place = (value: number) => Math.round(((shorten(value) + 1) / 2) * 65_535);
+	const sizes = [...new Set(capture.flatMap((spot) => spot.sizes))].map(Math.log);
+	const colors = [0, 1].map(toHarmonic);
+	const meta = {
+		version: 2,
+		count: capture.length,
+		means: { mins: [-1, -1, -1], maxs: [1, 1, 1], files: ["means_l.webp", "means_u.webp"] },
+		scales: { codebook: sizes, files: ["scales.webp"] },
+		quats: { files: ["quats.webp"] },
+		sh0: { codebook: colors, files: ["sh0.webp"] },
+	};
+	return zip({
+		"meta.json": Buffer.from(JSON.stringify(meta)),
+		"means_l.webp": await picture((spot) => [...spot.place.map((value) => place(value) & 255), 255]),
+		"means_u.webp": await picture((spot) => [...spot.place.map((value) => place(value) >> 8), 255]),
+		"scales.webp": await picture((spot) => [...spot.sizes.map((value) => sizes.indexOf(Math.log(value))), 255]),
+		// The first part is the largest in all of them.
+		"quats.webp": await picture(({ turn: [, ...others] }) => [...others.map((value) => (value / Math.SQRT2 + 0.5) * 255), 252]),
+		"sh0.webp": await picture(({ color }) => [...color, opacity * 255]),
+	});
 }

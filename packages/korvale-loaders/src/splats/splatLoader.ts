@@ -1,5 +1,6 @@
 import { BuildInContainer, CreateContainerPlugin, GaussianSplattingMesh, SceneLoader } from "korvale";
 import { readPly } from "./readPly.ts";
+import { readSog } from "./readSog.ts";
 import { readSplat } from "./readSplat.ts";
 import { readSpz } from "./readSpz.ts";
 import type { SplatFile } from "./writeSplat.ts";
@@ -8,6 +9,7 @@ const readers: Record<string, (bytes: Uint8Array<ArrayBuffer>) => SplatFile | Pr
 	".ply": readPly,
 	".splat": readSplat,
 	".spz": readSpz,
+	".sog": readSog,
 };
 
 /** Captures of the real world: soft spots in place of surfaces. */

@@ -9,7 +9,7 @@ import { createObjects } from "../../../edits/create-objects.ts";
 import type { Editor } from "../../../main.tsx";
 import type { DropPlace } from "./drops.ts";
 
-const modelExtensions: readonly string[] = [".glb", ".gltf", ".obj", ".korvale", ".ply", ".splat", ".spz", ...convertedExtensions];
+const modelExtensions: readonly string[] = [".glb", ".gltf", ".obj", ".korvale", ".ply", ".splat", ".spz", ".sog", ...convertedExtensions];
 
 type DropAsset = (editor: Editor, path: string, place: DropPlace, isRemote: boolean) => unknown;
 
