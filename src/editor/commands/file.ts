@@ -3,6 +3,7 @@ import { exportProject } from "../../project/export/export.ts";
 import { startProjectDevProcess } from "../../project/run-project.tsx";
 import { saveProject } from "../../project/save/save.ts";
 import { openSingleFileDialog } from "../../tools/dialog.ts";
+import { commitTypedText } from "../../tools/dom.ts";
 import { showAlert, showConfirm } from "../../ui/dialog.tsx";
 import { openInCodeEditor } from "../code-editor.ts";
 import type { Command } from "../commands.ts";
@@ -20,11 +21,16 @@ export const commands: Record<string, Command> = {
 	},
 	"save-project": { palette: "Commands", run: saveProject },
 	"generate-project": { run: (editor) => editor.setState({ generateProject: true }) },
-	"generate-scene": { run: (editor) => exportProject(editor) },
+	"generate-scene": { run: generateScene },
 	// What is missing stands on the console.
 	"run-project": { run: (editor) => startProjectDevProcess(editor).catch((error) => console.error(error)) },
 	"open-in-code-editor": { isEnabled: ({ state }) => state.visualStudioCodeAvailable, run: openFolderInCodeEditor },
 };
+
+function generateScene(editor: EditorWindow) {
+	commitTypedText();
+	return exportProject(editor);
+}
 
 async function openProject(editor: EditorWindow) {
 	const path = openSingleFileDialog({

@@ -145,6 +145,15 @@ test("a scene that is not completely loaded, or has the name of the assets, leav
 	]);
 });
 
+test("scenes that games can't tell apart are named", async () => {
+	const { lines, run } = await openEveryKind();
+	await mkdir(join(project(), "assets/old/main.old.scene"), { recursive: true });
+	await run();
+	expect(lines).toContain(
+		'warn: "assets/main.scene" and "assets/old/main.old.scene" have the same name in the game, "main": each export replaces the other.',
+	);
+});
+
 test("an optimized export adds smaller and compressed pictures, and takes pictures out of records", async () => {
 	const { editor, scene, run } = await openEveryKind();
 	vi.stubGlobal("localStorage", { getItem: (key: string) => (key === "editor-compressed-textures-cli-path" ? "/tools/pvr" : null) });

@@ -76,6 +76,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		if (options.sceneOnly) {
 			return tellOutcome(isSceneComplete);
 		}
+		await warnOfNamesakes(editor, exported);
 		const areScriptsComplete = await handleExportScripts(editor, options.debugMode);
 		const areAssetsComplete = await copyAssets(editor, exported, options, progress);
 		const isComplete = tellOutcome(isSceneComplete && areScriptsComplete && areAssetsComplete);
@@ -139,6 +140,17 @@ export async function exportScene(
 			.map((old) => files.remove(paths.join(folder, old))),
 	);
 	return isComplete;
+}
+
+/** "a.b.scene" and "a.c.scene" are both "a" to games. */
+async function warnOfNamesakes({ layout }: EditorWindow, { projectFolder, scenePath, name }: ExportedScene): Promise<void> {
+	const folders = await files.listFolders(paths.join(projectFolder, "assets")).catch(() => []);
+	const scenes = folders.filter((folder) => folder.endsWith(".scene")).map((folder) => paths.join(projectFolder, "assets", folder));
+	const others = scenes.filter((folder) => folder !== scenePath && getExportedName(folder) === name);
+	for (const other of others) {
+		const names = [scenePath, other].map((folder) => `"${paths.relative(projectFolder, folder)}"`).join(" and ");
+		layout.console.warn(`${names} have the same name in the game, "${name}": each export replaces the other.`);
+	}
 }
 
 /** As one text without indentation. A large scene lets the page draw meanwhile. */

@@ -8,7 +8,7 @@ import { listFiles } from "./files.ts";
 /** Writes the project's "src/scripts.ts", through which games reach the scripts of all scenes. Answers whether none is missing. */
 export async function handleExportScripts(editor: EditorWindow, debugMode = false): Promise<boolean> {
 	const { projectPath, lastOpenedScenePath } = editor.state;
-	const { scene } = editor.layout.preview;
+	const { scene, loadedScenePath } = editor.layout.preview;
 	if (!projectPath) {
 		return true;
 	}
@@ -17,9 +17,10 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	const sources = paths.join(projectFolder, "src");
 	let isComplete = true;
 
-	// The open scene counts as it is now, saved or not.
-	const stored = await readStoredScripts(editor, projectFolder, lastOpenedScenePath);
-	const keys = await selectScripts([...(scene ? readLiveScripts(scene) : []), ...stored], {
+	// The open scene counts as it is now, saved or not. One that could not be loaded has its scripts only in its folder.
+	const isLive = scene !== undefined && loadedScenePath === lastOpenedScenePath;
+	const stored = await readStoredScripts(editor, projectFolder, isLive ? lastOpenedScenePath : null);
+	const keys = await selectScripts([...(isLive ? readLiveScripts(scene) : []), ...stored], {
 		debugMode,
 		exists: (key) => files.exists(paths.join(sources, key)),
 		onMissing({ key, owner }) {

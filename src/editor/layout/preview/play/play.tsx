@@ -6,6 +6,7 @@ import { Component } from "react";
 import { toast } from "sonner";
 import { exportProject, getExportedName } from "../../../../project/export/export.ts";
 import { compileScript } from "../../../../tools/compile-script.ts";
+import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
 import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
@@ -101,6 +102,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			toast.warning("There is no scene to play. Open one in the assets browser.");
 			return;
 		}
+		commitTypedText();
 		const run = this._beginRun();
 		this._setPhase("preparing");
 		this._leaveViewport = this._takeViewport();
