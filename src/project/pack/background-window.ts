@@ -32,6 +32,6 @@ export function createBackgroundWindow({ state, layout }: EditorWindow, onFailur
 	};
 	const graph = { refresh: async () => {}, setSelectedNode() {} };
 	const inspector = { setEditedObject() {} };
-	const window = { state, props: {}, layout: { preview, console, graph, inspector, forceUpdate() {} } };
+	const window = { state, props: {}, layout: { preview, console, graph, inspector, forceUpdate() {}, selectTab() {} } };
 	return window as unknown as EditorWindow; // what reading and exporting use
 }

@@ -20,6 +20,7 @@ function createConsoleWindow(projectPath: string, settings: object): EditorWindo
 		return { setState: ({ message, error }: { message?: string; error?: boolean }) => (error ? console.error(message) : undefined) };
 	};
 	const layout = {
+		selectTab() {},
 		preview: {},
 		console: {
 			log() {},
