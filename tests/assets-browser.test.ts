@@ -74,6 +74,7 @@ test("folders are browsed by tree, breadcrumb and double click; searches find, h
 	await window.click("Console");
 	await window.keys("Control+P");
 	await window.page.getByPlaceholder("Type a command or search...").fill("oak.png");
+	await window.page.getByRole("dialog").getByRole("option", { name: "oak.png" }).waitFor();
 	await window.keys("Enter");
 	await browser.cell("oak.png").waitFor();
 	expect(await browser.selected()).toEqual(["oak.png"]);
