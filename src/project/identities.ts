@@ -14,12 +14,15 @@ interface Identified {
  * after the file of one was copied by hand, the later one gets a new one: otherwise it would take the other's place.
  */
 export function separateIdentities(scene: Scene): void {
-	const { meshes, transformNodes, lights, cameras, geometries, skeletons } = scene;
+	// Linked objects have got theirs when they came.
+	const own = <T extends object>(list: readonly T[]) => list.filter((object) => !isLinked(object));
+	const [meshes, transformNodes, lights, cameras] = [own(scene.meshes), own(scene.transformNodes), own(scene.lights), own(scene.cameras)];
+	const [geometries, skeletons] = [own(scene.geometries), own(scene.skeletons)];
 	for (const kind of [meshes, transformNodes, lights, cameras, geometries, skeletons]) {
 		separate("id", kind);
 	}
 	separate("uniqueId", meshes, transformNodes, lights, cameras);
-	const materials = [...scene.materials, ...scene.multiMaterials];
+	const materials = own([...scene.materials, ...scene.multiMaterials]);
 	separate(
 		"uniqueId",
 		materials.filter((material) => !(material instanceof UnreadMaterial)),
@@ -28,7 +31,7 @@ export function separateIdentities(scene: Scene): void {
 
 function separate(key: keyof Identified, ...lists: readonly Identified[][]): void {
 	const taken = new Set<string | number>();
-	for (const object of lists.flat().filter((object) => !isLinked(object))) {
+	for (const object of lists.flat()) {
 		if (taken.has(object[key])) {
 			Object.assign(object, key === "id" ? { id: Tools.RandomId() } : { uniqueId: UniqueNumber.Get() });
 		}

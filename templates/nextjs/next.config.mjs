@@ -6,6 +6,7 @@ export default {
 	// `npm run build` writes plain files into the folder "out".
 	output: "export",
 	agentRules: false,
+	experimental: { agentUpgrade: false },
 	// React would start the game twice.
 	reactStrictMode: false,
 	// Lock files in folders above this one are none of the game's business.

@@ -37,7 +37,7 @@ export class DashboardProgressComponent extends Component<{ name: string }, { me
 				</div>
 				<HoverCard openDelay={0}>
 					<HoverCardTrigger asChild>
-						<button type="button" aria-label="Output">
+						<button type="button" aria-label="Output" className="grid size-8 shrink-0 place-content-center rounded-md hover:bg-accent">
 							<Info className="size-4" />
 						</button>
 					</HoverCardTrigger>

@@ -1,0 +1,91 @@
+// Linked scenes against the same meshes in one scene, and the packing of a project against reading and writing its files.
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { importTypescript } from "../scripts/run-typescript.mjs";
+
+const rounds = 3;
+const meshes = 1000;
+const links = 5;
+const scenes = 10;
+
+/** The best of a few: whatever else the machine does only adds. */
+async function measure(work) {
+	let best = Number.POSITIVE_INFINITY;
+	for (let round = 0; round < rounds; round++) {
+		const start = performance.now();
+		const clean = await work(round);
+		best = Math.min(best, performance.now() - start);
+		await clean?.();
+	}
+	return best;
+}
+
+/** What packing can't do without: every file is read and parsed, and as much is written. */
+async function readAndWrite(assets, target) {
+	const entries = await readdir(assets, { recursive: true, withFileTypes: true });
+	const files = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+	const next = files.values();
+	const work = async () => {
+		for (const file of next) {
+			const bytes = await readFile(file);
+			const content = file.endsWith(".json") ? JSON.stringify(JSON.parse(bytes.toString()), null, 4) : bytes;
+			const copy = join(target, file.slice(assets.length));
+			await mkdir(dirname(copy), { recursive: true });
+			await writeFile(copy, content);
+		}
+	};
+	await Promise.all(Array.from({ length: 64 }, work));
+}
+
+export default async function bench(report) {
+	const folder = mkdtempSync(join(tmpdir(), "bench-projects-"));
+	const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
+	const editor = await importTypescript("tests/support/linked-and-packed.ts");
+	try {
+		const [whole, linked, many] = ["whole", "linked", "many"].map((name) => join(folder, name));
+		await makeLargeScene(whole, meshes * (links + 1));
+		await makeLargeScene(linked, meshes);
+		const holder = join(linked, "assets/holder.scene");
+		cpSync(join(linked, "assets/large.scene"), holder, { recursive: true });
+		const first = await editor.openScene(linked, holder);
+		await editor.linkScene(first, join(linked, "assets/large.scene"), links);
+		await editor.save(first, linked, holder);
+		editor.end(first);
+
+		const open = async (project, scenePath) => {
+			let opened;
+			const time = await measure(async () => {
+				opened = await editor.openScene(project, scenePath);
+				return () => {};
+			});
+			return { opened, time };
+		};
+		const one = await open(whole, join(whole, "assets/large.scene"));
+		const five = await open(linked, holder);
+		report(`open ${links} links to ${meshes} meshes, against a scene that holds them`, five.time / one.time, 1.5);
+
+		const save = (window, project, scenePath) =>
+			measure(async (round) => {
+				window.layout.preview.scene.fogDensity = round / 100;
+				await editor.save(window, project, scenePath);
+			});
+		const alone = join(linked, "assets/alone.scene");
+		cpSync(holder, alone, { recursive: true });
+		rmSync(join(alone, "sceneLinks"), { recursive: true });
+		const without = await editor.openScene(linked, alone);
+		const withLinks = await save(five.opened, linked, holder);
+		report("save an edit beside these links, against none", withLinks / (await save(without, linked, alone)), 1.5);
+
+		await makeLargeScene(many, meshes);
+		for (let number = 1; number < scenes; number++) {
+			cpSync(join(many, "assets/large.scene"), join(many, `assets/large${number}.scene`), { recursive: true });
+		}
+		const reference = await measure((round) => readAndWrite(join(many, "assets"), join(folder, `copy${round}`)));
+		const packing = await measure(() => editor.pack(many));
+		report(`pack ${scenes} scenes of ${meshes} meshes, against reading and writing their files`, packing / reference, 3);
+	} finally {
+		rmSync(folder, { recursive: true, force: true });
+	}
+}

@@ -1,0 +1,141 @@
+import { execFileSync, spawn } from "node:child_process";
+import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { chromium } from "playwright-core";
+import { expect, onTestFinished, test } from "vitest";
+import { ServerOutput } from "../src/tools/server-output.ts";
+import { openDashboard } from "./support/application.ts";
+import { findChromium, testBrowserFlags } from "./support/chromium.ts";
+
+interface Case {
+	template: string;
+	manager: "npm" | "yarn" | "pnpm" | "bun";
+	serve: string[];
+}
+
+const cases: Case[] = [
+	{ template: "nextjs", manager: "npm", serve: ["run", "dev"] },
+	{ template: "nuxtjs", manager: "npm", serve: ["run", "dev"] },
+	{ template: "solidjs", manager: "yarn", serve: ["dev"] },
+	{ template: "vanillajs", manager: "pnpm", serve: ["dev"] },
+	{ template: "electron", manager: "bun", serve: ["run", "dev"] },
+];
+
+const run = (program: string, args: string[], cwd: string, env: NodeJS.ProcessEnv) =>
+	new Promise<void>((resolve, reject) => {
+		const child = spawn(program, args, { cwd, env, stdio: ["ignore", "pipe", "pipe"] });
+		let output = "";
+		for (const stream of [child.stdout, child.stderr]) {
+			stream.on("data", (text) => (output += text));
+		}
+		child.once("error", reject);
+		child.once("close", (code) =>
+			code === 0 ? resolve() : reject(new Error(`${program} ${args.join(" ")} ended with ${code}:\n${output}`)),
+		);
+	});
+
+interface Server {
+	address: string;
+	stop(): void;
+}
+
+/** Resolves with the address that the development server prints, once it is ready. */
+function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): Promise<Server> {
+	const server = spawn(manager, serve, { cwd, env, detached: true, stdio: ["ignore", "pipe", "pipe"] });
+	const stop = () => void (server.exitCode === null && server.signalCode === null && process.kill(-server.pid!));
+	onTestFinished(stop);
+	const output = new ServerOutput();
+	return new Promise((resolve, reject) => {
+		for (const stream of [server.stdout, server.stderr]) {
+			stream.on("data", (text) => {
+				output.read(String(text));
+				if (output.address && output.isReady) {
+					resolve({ address: output.address, stop });
+				}
+			});
+		}
+		server.once("exit", () => reject(new Error(output.lastLines)));
+	});
+}
+
+/** In place of the program that its package would fetch from elsewhere: notes what its window is to show. */
+function provideElectron(folder: string) {
+	const place = join(folder, "node_modules/electron");
+	mkdirSync(place, { recursive: true });
+	writeFileSync(join(place, "package.json"), '{ "name": "electron", "version": "39.5.0", "main": "index.js" }');
+	writeFileSync(join(place, "index.js"), 'module.exports = require("path").join(__dirname, "window.sh");');
+	writeFileSync(join(place, "window.sh"), `#!/bin/sh\necho "$GAME_ADDRESS" > "${join(folder, "shown")}"\n`);
+	chmodSync(join(place, "window.sh"), 0o755);
+}
+
+// Minutes of installing: where the whole table is tried, see .ci/run. tests/new-project.test.ts tries one always.
+test.skipIf(!process.env.CI)("every template runs and builds, with every package manager", { timeout: 900_000 }, async () => {
+	const dashboard = await openDashboard();
+	const { application, page } = dashboard;
+	const managers = join(application.folder, "managers");
+	mkdirSync(managers);
+	writeFileSync(join(managers, "package.json"), "{}");
+	execFileSync("npm", ["i", "--no-audit", "--no-fund", "yarn@1", "pnpm", "bun"], { cwd: managers, stdio: "ignore" });
+	for (const name of ["yarn", "pnpm", "bun"]) {
+		symlinkSync(join(managers, "node_modules/.bin", name), join(application.dialogs.programs, name));
+	}
+	// As a user has it: some programs say less when they know of tests.
+	const { CI, NODE_ENV, VITEST, ...inherited } = process.env;
+	const env = { ...inherited, ...application.dialogs.environment };
+
+	for (const { template, manager } of cases) {
+		const folder = join(application.folder, template);
+		mkdirSync(folder);
+		await dashboard.click("Create project");
+		for (const [list, item] of [
+			["Package manager", manager],
+			["Template", template],
+		]) {
+			await page.getByRole("combobox", { name: list! }).click();
+			await page.getByRole("option", { name: item!, exact: true }).click();
+		}
+		const asked = application.dialogs.answerNext(folder);
+		await dashboard.click("Browse...");
+		await asked;
+		await dashboard.click("Create");
+		await dashboard.sees("Open project?");
+		await dashboard.click("No");
+	}
+
+	const browser = await chromium.launch({ executablePath: findChromium(), args: ["--no-sandbox", ...testBrowserFlags] });
+	onTestFinished(() => browser.close());
+	const results = await Promise.allSettled(
+		cases.map(async (one) => {
+			const folder = join(application.folder, one.template);
+			await run(one.manager, one.manager === "yarn" ? [] : ["i"], folder, env);
+			if (one.template === "electron") {
+				provideElectron(folder);
+			}
+			const { address, stop } = await serve(one, folder, env);
+			const game = await browser.newPage({ viewport: { width: 320, height: 240 } });
+			const errors: string[] = [];
+			game.on("console", (message) => message.type() === "error" && errors.push(message.text()));
+			game.on("pageerror", (error) => errors.push(String(error)));
+			await game.goto(address);
+			const canvas = game.locator("canvas");
+			const look = async () => (await canvas.screenshot()).toString("base64");
+			// A script turns the box.
+			const first = await look();
+			await expect.poll(look, { timeout: 60_000 }).not.toBe(first);
+			const next = await look();
+			await expect.poll(look, { timeout: 60_000 }).not.toBe(next);
+			await game.close();
+			stop();
+			expect(errors).toEqual([]);
+			if (one.template === "electron") {
+				expect(readFileSync(join(folder, "shown"), "utf8")).toContain(address);
+			}
+			await run(one.manager, ["run", "build"], folder, env);
+			expect(["dist", "out", ".output/public"].some((built) => existsSync(join(folder, built, "index.html")))).toBe(true);
+		}),
+	);
+	const failures = results.flatMap((result, index) =>
+		result.status === "rejected" ? [`${cases[index]!.template}: ${result.reason}`] : [],
+	);
+	expect(failures).toEqual([]);
+});
