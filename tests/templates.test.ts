@@ -80,7 +80,7 @@ test.skipIf(!process.env.CI)("every template runs and builds, with every package
 		symlinkSync(join(managers, "node_modules/.bin", name), join(application.dialogs.programs, name));
 	}
 	// As a user has it: some programs say less when they know of tests.
-	const { CI, NODE_ENV, VITEST, ...inherited } = process.env;
+	const { CI, NODE_ENV, TEST, VITEST, ...inherited } = process.env;
 	const env = { ...inherited, ...application.dialogs.environment };
 
 	for (const { template, manager } of cases) {

@@ -13,6 +13,7 @@ test.each([
 	["plain", ["Local: http://localhost:5173/\n"]],
 	["coloured", ["\u001b[36mhttp://localhost:\u001b[1m5173\u001b[22m/\u001b[39m"]],
 	["in pieces", ["  http://loc", "alhost:51", "73", "/game\r\n"]],
+	["before much else", [`http://localhost:5173/${"\n".repeat(9000)}`]],
 	["a colour in pieces", ["http://localhost:\u001b[", "1m5173\u001b[2", "2m/"]],
 ])("an address is found: %s", (_name, pieces) => {
 	expect(read(...pieces).address).toBe("http://localhost:5173");

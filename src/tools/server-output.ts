@@ -14,8 +14,9 @@ export class ServerOutput {
 	isReady = false;
 
 	read(piece: string): void {
-		this.end = (this.end + piece).slice(-keptLength);
-		const text = this.end.replace(controlSequences, "");
+		const all = this.end + piece;
+		this.end = all.slice(-keptLength);
+		const text = all.replace(controlSequences, "");
 		this.address ??= /\bhttp:\/\/localhost:\d+(?=\D)/.exec(text)?.[0];
 		this.isReady ||= /\bready\b/i.test(text);
 	}
