@@ -9,7 +9,7 @@ import {
 } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { readBody } from "../kinds/mesh/body-records.ts";
-import { isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
+import { isAnyGaussianSplattingMesh, isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { convertGltfToLeftHanded } from "../tools/left-handed/convert.ts";
 import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
@@ -141,11 +141,12 @@ async function findPictures(textures: readonly Texture[], rootUrl: string): Prom
 
 /** The meshes receive shadows, and throw them wherever others do. */
 function joinShadows(scene: Scene, { lights, meshes }: AssetContainer): void {
-	for (const mesh of meshes) {
+	const casters = meshes.filter((mesh: object) => !isAnyGaussianSplattingMesh(mesh));
+	for (const mesh of casters) {
 		mesh.receiveShadows = true;
 	}
 	for (const generator of [...scene.lights, ...lights].flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])])) {
 		const list: AbstractMesh[] | null | undefined = generator.getShadowMap()?.renderList;
-		list?.push(...meshes.filter((mesh) => !list.includes(mesh)));
+		list?.push(...casters.filter((mesh) => !list.includes(mesh)));
 	}
 }

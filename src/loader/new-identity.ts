@@ -1,4 +1,5 @@
-import type { AssetContainer, BaseTexture, Material } from "korvale";
+import type { AssetContainer, BaseTexture, Material, PlainRecord } from "korvale";
+import { isRecord } from "../kinds/files/unread-values.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds } from "../tools/node/imported.ts";
 import { UniqueNumber } from "../tools/tools.ts";
@@ -9,6 +10,8 @@ import { UniqueNumber } from "../tools/tools.ts";
  */
 export function giveOwnIdentity(loaded: AssetContainer): void {
 	const { meshes, transformNodes, lights, cameras, skeletons, morphTargetManagers, particleSystems, spriteManagers } = loaded;
+	const scripted = [...meshes, ...transformNodes, ...lights, ...cameras, ...particleSystems];
+	const former = new Map(scripted.map((object) => [object.id, object]));
 	for (const node of [...meshes, ...transformNodes, ...lights, ...cameras, ...skeletons.flatMap(({ bones }) => bones)]) {
 		configureImportedNodeIds(node);
 	}
@@ -30,6 +33,19 @@ export function giveOwnIdentity(loaded: AssetContainer): void {
 				prefixed.add(giveNewIds(target));
 				target.name = `${name}_${target.name}`;
 			}
+		}
+	}
+	for (const { metadata } of scripted) {
+		followObjects(metadata, former);
+	}
+}
+
+/** Scripts name the objects that they work with by id: those that came along are meant, not the ones of a former import. */
+function followObjects(metadata: PlainRecord | null, former: ReadonlyMap<unknown, { id: string }>): void {
+	const scripts: unknown[] = Array.isArray(metadata?.scripts) ? metadata.scripts : [];
+	for (const value of scripts.filter(isRecord).flatMap(({ values }) => (isRecord(values) ? Object.values(values) : []))) {
+		if (isRecord(value) && value.type === "entity") {
+			value.value = former.get(value.value)?.id ?? value.value;
 		}
 	}
 }

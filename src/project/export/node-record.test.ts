@@ -12,6 +12,7 @@ import {
 	MeshBuilder,
 	ParticleSystem,
 	PBRMaterial,
+	type PlainRecord,
 	PointLight,
 	ShadowGenerator,
 	Skeleton,
@@ -72,6 +73,11 @@ test("an exported node comes back with all that it uses, once more and nothing e
 	const sun = new DirectionalLight("sun", Vector3.Forward(), scene);
 	new ShadowGenerator(64, sun).getShadowMap()!.renderList = [body, stranger];
 
+	const drive = (id: string) => [
+		{ key: "drive.ts", enabled: true, values: { wheel: { type: "entity", value: id }, name: { type: "string", value: id } } },
+	];
+	robot.metadata = { scripts: [...drive(body.id), ...drive(stranger.id)] };
+
 	const before = [...scene.meshes, ...scene.particleSystems, ...scene.animationGroups];
 	await exportNodeToPath(editor, robot, join(folder, "robot.korvale"));
 	expect(lines).toEqual([`log: Node exported successfully to ${join(folder, "robot.korvale")}`]);
@@ -91,6 +97,10 @@ test("an exported node comes back with all that it uses, once more and nothing e
 	expect(root!.scaling.asArray()).toEqual([100, 100, 100]);
 	expect(newCopy.getAbsolutePosition().x).toBeCloseTo(500);
 	expect([newCopy.getClassName(), newCopy.getTotalVertices()]).toEqual(["Mesh", stranger.getTotalVertices()]);
+	expect(root!.metadata!.scripts.map(({ values }: PlainRecord) => [values.wheel.value, values.name.value])).toEqual([
+		[newBody.id, body.id],
+		[stranger.id, stranger.id],
+	]);
 	expect(newBody.getLODLevels()[0]?.mesh).toBe(loaded.meshes.find(({ name }) => name === "coarse body"));
 	expect(loaded.animationGroups[0]!.targetedAnimations.map(({ target }) => target)).toEqual([newBody.skeleton!.bones[0]]);
 	expect(loaded.particleSystems[0]!.emitter).toBe(newBody);
