@@ -48,7 +48,7 @@ async function openBesideLinked() {
 	return { ...window, own, save: () => saveScene(window.editor, project(), scenePath()) };
 }
 
-const meshesOf = (link: SceneLinkNode) => link.content!.meshes.filter((mesh) => !(mesh as Mesh)._masterMesh);
+const meshesOf = (link: SceneLinkNode) => link.content!.meshes.filter((mesh) => !(mesh as Mesh)._masterMesh && !mesh.isDisposed());
 
 test("a scene that is linked several times is complete at each place, and only its links are saved", async () => {
 	const { editor, scene, own, save, lines } = await openBesideLinked();
@@ -143,6 +143,22 @@ test("links in a circle, and to what is no scene, cost only themselves", async (
 	expect(messages).toContain(`Can't load scene "assets/main.scene": cycle references detected.`);
 	expect(messages).toContain('"gone"');
 	expect(again.scene.getMeshByName("own")).not.toBeNull();
+	expect(await again.save()).toBe(true);
+	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("a scene can be dropped into itself, and refuses that copy when it is opened again", async () => {
+	await createScene();
+	const { editor, scene, save } = await openScene();
+	const count = scene.meshes.length;
+	const link = await createSceneLink(editor, scenePath());
+	expect(scene.meshes.length).toBe(2 * count);
+	expect(link!.getDescendants().filter((node) => node.isDisposed())).toEqual([]);
+	expect(await save()).toBe(true);
+	const saved = await readFolder();
+	const again = await openScene();
+	expect(trouble(again.lines).join()).toContain(`Can't load scene "assets/main.scene": cycle references detected.`);
+	expect(again.scene.meshes.length).toBe(count);
 	expect(await again.save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);
 });

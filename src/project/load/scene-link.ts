@@ -35,7 +35,7 @@ export async function createSceneLink(editor: EditorWindow, absolutePath: string
 	const link = giveNewIds(new SceneLinkNode(paths.basename(absolutePath), preview.scene));
 	link._relativePath = paths.relative(paths.dirname(projectFile), absolutePath);
 	try {
-		await showScene(editor, link, []);
+		await showScene(editor, link, getChain(editor, link));
 	} catch (error) {
 		link.dispose();
 		throw error;
@@ -78,7 +78,7 @@ export async function reloadSceneLinks(editor: EditorWindow, scenePath: string):
 	const links = listLinks(scene).filter(({ relativePath }) => relativePath === name);
 	for (const link of links.filter((link) => !link.isDisposed())) {
 		try {
-			await showScene(editor, link, getChain(link));
+			await showScene(editor, link, getChain(editor, link));
 		} catch (error) {
 			if (!(error instanceof SceneClosedError)) {
 				const reason = error instanceof Error ? error.message : error;
@@ -89,11 +89,15 @@ export async function reloadSceneLinks(editor: EditorWindow, scenePath: string):
 	return links.length;
 }
 
-/** The scenes within which the link stands, besides the one that is open. */
-function getChain(link: SceneLinkNode): Chain {
+/** The scenes within which the link stands, as the next opening will find them. */
+function getChain({ layout }: EditorWindow, link: SceneLinkNode): Chain {
 	const chain: string[] = [];
 	for (let above = getRootSceneLink(link.parent); above; above = getRootSceneLink(above.parent)) {
 		chain.unshift(above.relativePath ?? "");
+	}
+	const { loadedScenePath } = layout.preview;
+	if (loadedScenePath) {
+		chain.unshift(paths.relative(paths.dirname(projectConfiguration.path!), loadedScenePath)); // there are links only in a project
 	}
 	return chain;
 }

@@ -36,7 +36,9 @@ export class SceneLinkNode extends TransformNode {
 		const before = this[shown];
 		this[shown] = content;
 		if (content) {
-			for (const node of [...content.transformNodes, ...content.meshes, ...content.lights, ...content.cameras]) {
+			const nodes: Node[] = [...content.transformNodes, ...content.meshes, ...content.lights, ...content.cameras];
+			// Some were only needed to make others.
+			for (const node of nodes.filter((node) => !node.isDisposed())) {
 				node.parent ??= this;
 			}
 			for (const group of content.animationGroups) {
