@@ -13,7 +13,7 @@ const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.le
 async function openScene(build, folder) {
 	const editor = await openEditor(build, folder);
 	await editor.page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
-	await editor.page.getByText("Scene loaded and editor is ready.").waitFor({ timeout: 120_000 });
+	await editor.page.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
 	return editor;
 }
 

@@ -81,7 +81,7 @@ export default async function benchRest(report) {
 		editor = await openEditor(build, folder);
 		const { page, processId } = editor;
 		await page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
-		await page.getByText("Scene loaded and editor is ready.").waitFor({ timeout: 120_000 });
+		await page.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
 		await setTimeout(10_000);
 		const rest = await measureRest(processId);
 		const drawn = median(await page.evaluate(measureClicks, clicks));

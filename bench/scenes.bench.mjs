@@ -79,7 +79,7 @@ export default async function benchScenes(report) {
 		await makeLargeScene(join(folder, "project"), meshes);
 		const { page, end } = await openEditor(build, folder);
 		try {
-			await page.getByText("Scene loaded and editor is ready.").waitFor({ timeout: 120_000 });
+			await page.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
 			await page.addInitScript(watchPage);
 			const loads = [];
 			for (let round = 0; round < rounds; round++) {

@@ -89,6 +89,10 @@ function completeNode(object: object, record: PlainRecord) {
 	const { physicsAggregate } = object as Partial<TransformNode>;
 	if (physicsAggregate) {
 		addMetadata(record, { physicsAggregate: serializePhysicsAggregate(physicsAggregate) });
+	} else if (record.metadata?.physicsAggregate) {
+		// It could not be made, and games would fail with it.
+		const { physicsAggregate: _, ...metadata } = record.metadata;
+		record.metadata = metadata;
 	}
 	const generator = isLight(object) && object instanceof Light ? object.getShadowGenerator() : null;
 	if (generator) {
