@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { FileReading, GaussianSplattingPartProxyMesh, type Matrix, TransformNode, Vector3 } from "korvale";
 import "korvale-loaders";
 import { expect, test, vi } from "vitest";
-import { capture, captureAsPly, captureAsSplat, captureAsSpz } from "../../tests/support/captures.ts";
+import { capture, captureAsPly, captureAsSplat, captureAsSpz, harmonics } from "../../tests/support/captures.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { cloneNode } from "../kinds/clone.ts";
 import { writeCaptures } from "../project/export/captures.ts";
@@ -67,12 +67,16 @@ test.each([
 	]);
 	expect([red!.size, blue!.size]).toEqual([10, 20]);
 	expect(blue!.way.slice(0, 2)).toEqual([7, 7]);
+	// In a world that is turned about x, y and z count the other way.
+	const sign = name.endsWith(".spz") ? -1 : 1;
+	const expected = harmonics.flatMap((colors, axis) => colors.map((value) => 128 + value * 128 * (axis === 2 ? 1 : sign)));
+	expect(part!._shownHarmonics && [...part!._shownHarmonics.subarray(0, 9)]).toEqual(name.endsWith(".splat") ? null : expected);
 	expect(Math.abs(part!.getBoundingInfo().boundingBox.maximumWorld.y - 85)).toBeLessThan(15);
 });
 
 test.each([
 	["points.ply", "ply\nformat binary_little_endian 1.0\nelement vertex 1\nproperty float x\nend_header\n0000", "points or triangles"],
-	["cut.ply", captureAsPly().subarray(0, 600), "cut off"],
+	["cut.ply", captureAsPly().subarray(0, -40), "cut off"],
 	["cut.splat", captureAsSplat().subarray(0, 40), "cut off"],
 	["cut.spz", captureAsSpz().subarray(0, 40), "damaged"],
 ])("%s is refused, and says why", async (name, content, reason) => {

@@ -20,6 +20,12 @@ export const capture: Spot[] = [
 ];
 
 const opacity = 0.98;
+/** How the colours change along y, z and x: red, green and blue each. The same for all spots. */
+export const harmonics = [
+	[0.5, 0, -0.25],
+	[0, 0.25, 0],
+	[-0.5, 0, 0.75],
+];
 const toHarmonic = (value: number) => (value - 0.5) / 0.282_094_79;
 const float = (...values: number[]) => Buffer.from(Float32Array.from(values).buffer);
 
@@ -34,6 +40,7 @@ export function captureAsPly(): Buffer {
 		"f_dc_0",
 		"f_dc_1",
 		"f_dc_2",
+		...Array.from({ length: 9 }, (_, at) => `f_rest_${at}`),
 		"opacity",
 		"scale_0",
 		"scale_1",
@@ -45,7 +52,17 @@ export function captureAsPly(): Buffer {
 	];
 	const header = `ply\nformat binary_little_endian 1.0\nelement vertex ${capture.length}\n${names.map((name) => `property float ${name}\n`).join("")}end_header\n`;
 	const rows = capture.map(({ place, sizes, color, turn }) =>
-		float(...place, 0, 0, 0, ...color.map(toHarmonic), Math.log(opacity / (1 - opacity)), ...sizes.map(Math.log), ...turn),
+		float(
+			...place,
+			0,
+			0,
+			0,
+			...color.map(toHarmonic),
+			...[0, 1, 2].flatMap((channel) => harmonics.map((colors) => colors[channel]!)),
+			Math.log(opacity / (1 - opacity)),
+			...sizes.map(Math.log),
+			...turn,
+		),
 	);
 	return Buffer.concat([Buffer.from(header), ...rows]);
 }
@@ -66,6 +83,7 @@ export function captureAsSpz(): Buffer {
 	header.writeUInt32LE(0x5053474e, 0);
 	header.writeUInt32LE(2, 4);
 	header.writeUInt32LE(capture.length, 8);
+	header[12] = 1;
 	header[13] = 12;
 	const bytes = (read: (spot: Spot) => number[]) =>
 		Buffer.from(capture.flatMap(read).map((value) => Math.min(255, Math.max(0, Math.round(value)))));
@@ -86,6 +104,7 @@ export function captureAsSpz(): Buffer {
 			bytes(({ color }) => color.map((value) => (toHarmonic(value) * 0.15 + 0.5) * 255)),
 			bytes(({ sizes }) => sizes.map((value) => (Math.log(value) + 10) * 16)),
 			bytes(({ turn: [, x, y, z] }) => [x, -y, -z].map((value) => (value + 1) * 127.5)),
+			bytes(() => harmonics.flatMap((colors, axis) => colors.map((value) => (axis === 2 ? value : -value) * 128 + 128))),
 		]),
 	);
 }
