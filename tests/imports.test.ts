@@ -199,6 +199,8 @@ test("with Shift a dragged mesh meets its neighbour, as one step", async () => {
 	expect(await place()).toBe(100);
 	await editor.keys("Control+Z");
 	expect(await place()).toBe(130);
+	// Its arrows would lie over what comes next.
+	await editor.click(editor.page.getByLabel("Gizmo", { exact: true }).getByRole("radio").first());
 });
 
 test("a capture shows its colours, can be selected, copied and taken back, and is the same after save and reopen", async () => {
