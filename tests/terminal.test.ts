@@ -21,7 +21,9 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	/** Types a line and waits for what it writes into a file of the shell's folder. */
 	const answer = async (line: string, folder = editor.projectFolder) => {
 		const file = join(folder, `${crypto.randomUUID()}.txt`);
-		await page.keyboard.type(`(${line}) > ${file}.part; mv ${file}.part ${file}\n`);
+		// At once, as it is pasted.
+		await page.keyboard.insertText(`(${line}) > ${file}.part; mv ${file}.part ${file}`);
+		await editor.keys("Enter");
 		await expect.poll(() => existsSync(file)).toBe(true);
 		return readFileSync(file, "utf8").trim();
 	};
