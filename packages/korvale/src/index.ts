@@ -5,6 +5,8 @@ import "./collisions/moveWithCollisions.ts";
 export * from "./animations/index.ts";
 export * from "./audio/index.ts";
 export * from "./cameras/index.ts";
+export type { Value as PaintValue } from "./draw/shaderWords.ts";
+export type { Brush, Painting, PaintTextureKind, PaintValueKind } from "./draw/surface/painting.ts";
 export * from "./engine/index.ts";
 export * from "./gizmos/index.ts";
 export * from "./instrumentation/index.ts";

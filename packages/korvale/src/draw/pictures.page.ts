@@ -40,7 +40,7 @@ import {
 	Vector3,
 	Viewport,
 } from "../index.ts";
-import type { ShaderInputs } from "./surface/shaderProgram.ts";
+import type { Brush } from "./surface/painting.ts";
 
 const [width, height] = [96, 72];
 
@@ -408,8 +408,7 @@ const cases: Case[] = [
 		name: "shader material",
 		build: (scene) => {
 			const material = new ShaderMaterial("own", scene, {
-				paint: ({ words, uniform, texture, uv }: ShaderInputs) =>
-					words.vec4(uniform("tint", "vec3"), 1).mul(texture("sheets", 1).sample(uv)),
+				paint: ({ words, uniform, texture, uv }: Brush) => words.vec4(uniform("tint", "vec3"), 1).mul(texture("sheets", 1).sample(uv)),
 			});
 			ball(scene).material = material;
 			return material.setVector3("tint", new Vector3(1, 0, 0)).setTextureArray("sheets", [checker(scene), checker(scene)]);

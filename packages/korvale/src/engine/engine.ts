@@ -289,6 +289,11 @@ export class Engine {
 		return this._frameId;
 	}
 
+	/** When the present frame began, in milliseconds; 0 before the first one. */
+	get frameStart(): number {
+		return this._frameStart;
+	}
+
 	get isInFrame(): boolean {
 		return this._isInFrame;
 	}

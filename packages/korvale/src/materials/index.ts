@@ -4,6 +4,7 @@ export * from "./material.ts";
 export * from "./materialPart.ts";
 export * from "./meshDebugPlugin.ts";
 export * from "./multiMaterial.ts";
+export * from "./paintedMaterial.ts";
 export * from "./pbrMaterial.ts";
 export * from "./pbrParts.ts";
 export * from "./shaderMaterial.ts";

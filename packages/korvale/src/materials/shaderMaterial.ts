@@ -1,3 +1,4 @@
+import type { Painting, PaintTextureKind, PaintValueKind } from "../draw/surface/painting.ts";
 import type { Color3, Color4 } from "../maths/color.ts";
 import type { Matrix } from "../maths/matrix.ts";
 import type { Vector2 } from "../maths/vector2.ts";
@@ -7,13 +8,18 @@ import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterClass } from "../misc/registries.ts";
 import type { Scene } from "../scene/scene.ts";
 import type { BaseTexture } from "../textures/index.ts";
-import { Material } from "./material.ts";
+import { PaintedMaterial } from "./paintedMaterial.ts";
 
 export type ShaderValue = number | number[] | Vector2 | Vector3 | Vector4 | Color3 | Color4 | Matrix | BaseTexture | BaseTexture[];
 
+const isTexture = (value: unknown): value is BaseTexture => typeof value === "object" && value !== null && "internalTexture" in value;
+
+/** For each `paint` function and each list of values that it can read. */
+const paintings = new WeakMap<object, Map<string, Painting>>();
+
 /** Draws with a shader of its own. The live values are in `uniforms`, under the names that the shader knows them by. */
-export class ShaderMaterial extends Material {
-	/** `paint`: a function that gives the colour of a pixel; see `ShaderInputs` in draw/surface/shaderProgram.ts. */
+export class ShaderMaterial extends PaintedMaterial {
+	/** `paint`: a function that gives the colour of a pixel; see `Brush` in draw/surface/painting.ts. */
 	shader: PlainRecord;
 	/** `attributes`, `uniforms`, `defines`, `needAlphaBlending`, ... */
 	options: PlainRecord;
@@ -27,6 +33,37 @@ export class ShaderMaterial extends Material {
 
 	override getClassName(): string {
 		return "ShaderMaterial";
+	}
+
+	override get painting(): Painting {
+		const { paint } = this.shader as { paint?: Painting["paint"] }; // records hold anything
+		if (typeof paint !== "function") {
+			throw new Error(`The shader material "${this.name}" has no "paint" function.`);
+		}
+		const values: Record<string, PaintValueKind> = {};
+		const textures: Record<string, PaintTextureKind> = {};
+		for (const [name, value] of this.uniforms) {
+			if (isTexture(value)) {
+				textures[name] = "color";
+			} else if (Array.isArray(value) && isTexture(value[0])) {
+				for (const index of value.keys()) {
+					textures[`${name}[${index}]`] = "color";
+				}
+			} else {
+				values[name] = typeof value === "number" ? "number" : "vector4";
+			}
+		}
+		const key = JSON.stringify([values, textures]);
+		const known = paintings.get(paint) ?? new Map<string, Painting>();
+		paintings.set(paint, known);
+		const painting = known.get(key) ?? { values, textures, paint };
+		known.set(key, painting);
+		return painting;
+	}
+
+	override getPaintValue(name: string): unknown {
+		const [, list, index] = /^(.*)\[(\d+)\]$/.exec(name) ?? [];
+		return this.uniforms.get(name) ?? (list === undefined ? undefined : (this.uniforms.get(list) as BaseTexture[])[Number(index)]); // a list of textures
 	}
 
 	private _set(name: string, value: ShaderValue): this {
@@ -76,7 +113,7 @@ export class ShaderMaterial extends Material {
 
 	override getActiveTextures(): BaseTexture[] {
 		const values = [...this.uniforms.values()].flat();
-		return [...new Set(values.filter((value): value is BaseTexture => typeof value === "object" && "internalTexture" in value))];
+		return [...new Set(values.filter(isTexture))];
 	}
 
 	override needAlphaBlending(): boolean {

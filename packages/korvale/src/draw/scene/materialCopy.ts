@@ -1,7 +1,8 @@
 import { DoubleSide, FrontSide } from "three/webgpu";
-import type { Material, PBRMaterial, ShaderMaterial, StandardMaterial } from "../../materials/index.ts";
+import { type Material, PaintedMaterial, type PBRMaterial, type StandardMaterial } from "../../materials/index.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import { isPremultiplied } from "../surface/blending.ts";
+import { readPainted } from "../surface/painting.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
 import { SurfaceForm } from "../surface/surfaceForm.ts";
@@ -137,16 +138,13 @@ export class MaterialCopy {
 		const { material, reader } = this;
 		const { form, shape, look } = reader;
 		reader.begin(this.entry);
-		// Told by their class names.
-		switch (material.getClassName()) {
-			case "PBRMaterial":
-				readPbr(material as PBRMaterial, reader);
-				break;
-			case "ShaderMaterial":
-				reader.useProgram(material as ShaderMaterial);
-				break;
-			default:
-				readStandard(material as StandardMaterial, reader);
+		if (material instanceof PaintedMaterial) {
+			readPainted(material, reader);
+			reader.write("color", 1, 1, 1, material.alpha);
+		} else if (material.getClassName() === "PBRMaterial") {
+			readPbr(material as PBRMaterial, reader); // told by its class name
+		} else {
+			readStandard(material as StandardMaterial, reader);
 		}
 		shape.set("fog", look.hasFog && material.fogEnabled);
 		shape.set("clipped", look.isClipped);

@@ -21,13 +21,13 @@ function widened(roughness: Value, shape: SurfaceShape): Value {
 		.toVar();
 }
 
-/** Tells the lighting model what the surface is made of. */
-export function assignPhysicalSurface(shape: SurfaceShape, pictures: SurfacePictures): void {
+/** Tells the lighting model what the surface is made of. `own`: a painting says so. */
+export function assignPhysicalSurface(shape: SurfaceShape, pictures: SurfacePictures, own?: { metallic: Value; roughness: Value }): void {
 	const surface = pictures.row("surface");
 	const specular = pictures.row("specular");
 	const base = tsl.diffuseColor.rgb;
-	const metallic = surface.x.toVar();
-	const roughness = surface.y.toVar();
+	const metallic = (own?.metallic ?? surface.x).toVar();
+	const roughness = (own?.roughness ?? surface.y).toVar();
 
 	const metal = pictures.read("metallic");
 	if (metal) {

@@ -3,15 +3,15 @@ import type { Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import { type Slot, slots } from "./slots.ts";
 
-/** A white pixel. */
-export function makePlaceholder(): DataTexture {
-	const texture = new DataTexture(new Uint8Array([255, 255, 255, 255]), 1, 1);
+/** A picture of one colour. */
+export function makePixel(red: number, green: number, blue: number): DataTexture {
+	const texture = new DataTexture(new Uint8Array([red, green, blue, 255]), 1, 1);
 	texture.needsUpdate = true;
 	return texture;
 }
 
 /** One texture of the shader for each slot; what it shows changes from one drawn object to the next. */
-const nodes = Object.fromEntries(slots.map((slot) => [slot, pictureNode(makePlaceholder())])) as Record<Slot, Value>;
+const nodes = Object.fromEntries(slots.map((slot) => [slot, pictureNode(makePixel(255, 255, 255))])) as Record<Slot, Value>;
 const placeholders = Object.fromEntries(slots.map((slot) => [slot, nodes[slot].value])) as Record<Slot, Texture>;
 
 export function slotTexture(slot: Slot): Value {

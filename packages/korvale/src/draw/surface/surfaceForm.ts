@@ -1,6 +1,6 @@
 import { FrontSide, type Side, type Texture } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
-import type { ShaderProgram } from "./shaderProgram.ts";
+import { type Painting, paintingKey } from "./painting.ts";
 import { slots } from "./slots.ts";
 import { SurfaceShape } from "./surfaceShape.ts";
 
@@ -10,8 +10,8 @@ export class SurfaceForm {
 	/** In the order of `slots`. */
 	readonly pictures: (Texture | null)[] = slots.map(() => null);
 	surroundings: Texture | null = null;
-	/** A shader of the material's own. */
-	program: ShaderProgram | null = null;
+	/** A shader that the material brings along. */
+	painting: Painting | null = null;
 	side: Side = FrontSide;
 	isWireframe = false;
 	writesDepth = true;
@@ -23,14 +23,14 @@ export class SurfaceForm {
 		this.shape.clear();
 		this.pictures.fill(null);
 		this.surroundings = null;
-		this.program = null;
+		this.painting = null;
 	}
 
 	equals(other: SurfaceForm): boolean {
 		return (
 			this.shape.equals(other.shape) &&
 			this.surroundings === other.surroundings &&
-			this.program === other.program &&
+			this.painting === other.painting &&
 			this.side === other.side &&
 			this.isWireframe === other.isWireframe &&
 			this.writesDepth === other.writesDepth &&
@@ -55,13 +55,13 @@ export class SurfaceForm {
 		for (const [index, picture] of other.pictures.entries()) {
 			this.pictures[index] = picture;
 		}
-		const { surroundings, program, side, isWireframe, writesDepth, alphaMode, depthSlope, depthShift } = other;
-		Object.assign(this, { surroundings, program, side, isWireframe, writesDepth, alphaMode, depthSlope, depthShift });
+		const { surroundings, painting, side, isWireframe, writesDepth, alphaMode, depthSlope, depthShift } = other;
+		Object.assign(this, { surroundings, painting, side, isWireframe, writesDepth, alphaMode, depthSlope, depthShift });
 	}
 
 	/** Equal for forms that share a compiled shader. */
 	get shader(): string {
-		return this.program ? `${this.shape.key} ${this.program.id}` : this.shape.key;
+		return this.painting ? `${this.shape.key} ${paintingKey(this.painting)}` : this.shape.key;
 	}
 
 	/** Tells whether this one can still be drawn while `next` is prepared: pictures that `next` doesn't have may be gone. */
@@ -77,7 +77,7 @@ export class SurfaceForm {
 			this.shape.key,
 			this.pictures.map((picture) => picture?.id ?? ""),
 			this.surroundings?.id,
-			this.program?.id,
+			this.painting && paintingKey(this.painting),
 			this.side,
 			this.isWireframe,
 			this.writesDepth,

@@ -2,7 +2,7 @@
 
 import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLightingModel, type Texture } from "three/webgpu";
 import { SurfaceLights } from "../lights/surfaceLights.ts";
-import { showList } from "../parameters.ts";
+import { meshRows, showList } from "../parameters.ts";
 import type { DrawList } from "../scene/drawList.ts";
 import type { PlaceTable } from "../scene/meshCopy.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
@@ -10,10 +10,10 @@ import { setBlending } from "./blending.ts";
 import { bumpedNormal, coatNormal } from "./bump.ts";
 import { type DeformationData, deform, showDeformation } from "./deformation.ts";
 import { cutAway, cutSide, evenDepth, finishColor } from "./finishColor.ts";
+import { Brush, type Painting } from "./painting.ts";
 import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { placeInstance } from "./placement.ts";
-import type { ShaderProgram } from "./shaderProgram.ts";
 import { showPictures, slotTexture } from "./slotTextures.ts";
 import { StandardModel } from "./standardModel.ts";
 import { surfaceColor } from "./surfaceColor.ts";
@@ -42,14 +42,14 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	readonly shape = new SurfaceShape();
 	private readonly _pictures: readonly (Texture | null)[];
 	private readonly _surroundings: Texture | null;
-	private readonly _program: ShaderProgram | null;
+	private readonly _painting: Painting | null;
 	private readonly _shader: string;
 
 	constructor(form: SurfaceForm) {
 		super();
 		const { shape } = form;
 		this.shape.copyFrom(shape);
-		this._program = form.program;
+		this._painting = form.painting;
 		this._shader = form.shader;
 		this._pictures = form.pictures.slice();
 		this._surroundings = form.surroundings;
@@ -81,7 +81,6 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		showDeformation(deformation);
 		showPictures(this._pictures);
 		showSurroundings(this._surroundings);
-		this._program?.show();
 	}
 
 	override setupPosition(builder: NodeBuilder): Node {
@@ -91,6 +90,10 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		});
 		deform(this.shape, builder);
 		placeInstance(builder);
+		const moved = this._painting?.move?.(this.brush(builder));
+		if (moved) {
+			tsl.positionLocal.assign(moved);
+		}
 		return asNode(tsl.positionLocal);
 	}
 
@@ -114,11 +117,27 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		}
 		const pictures = new SurfacePictures(shape, builder, true);
 		readers.set(builder, pictures);
-		tsl.diffuseColor.assign(this._program ? this._program.paint() : surfaceColor(shape, pictures));
+		tsl.diffuseColor.assign(this._painting ? this.paint(this._painting, pictures, builder) : surfaceColor(shape, pictures));
+	}
+
+	private brush(builder: NodeBuilder): Brush {
+		return new Brush(this._painting!, builder, this.shape.has("flat")); // only asked for with a painting
+	}
+
+	private paint(painting: Painting, pictures: SurfacePictures, builder: NodeBuilder): Value {
+		const color = tsl.vec4(painting.paint(this.brush(builder))).toVar();
+		if (this.shape.has("alphaTest")) {
+			color.a.lessThan(pictures.row("emissive").w).discard();
+		}
+		return tsl.vec4(color.rgb, this.shape.has("blended") ? color.a.mul(pictures.row("color").w).mul(meshRows.row("look").x) : 1);
 	}
 
 	override setupNormal(builder?: NodeBuilder): Node<"vec3"> {
 		const { shape } = this;
+		const bent = this._painting?.bend?.(this.brush(builder!));
+		if (bent) {
+			return asNode(bent.transformDirection(tsl.cameraViewMatrix));
+		}
 		const isPlain = shape.useOf("bump") === 0 && shape.useOf("detail") === 0 && !shape.has("forwardNormal");
 		// The pictures are read again: this part of the shader may stand before all others.
 		return asNode(isPlain ? tsl.normalView : bumpedNormal(new SurfacePictures(shape, builder!), shape));
@@ -130,7 +149,8 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 
 	override setupVariants(builder: NodeBuilder): void {
 		if (this.shape.has("physical")) {
-			assignPhysicalSurface(this.shape, readers.get(builder)!);
+			const substance = this._painting?.substance?.(this.brush(builder));
+			assignPhysicalSurface(this.shape, readers.get(builder)!, substance);
 		}
 	}
 
@@ -171,6 +191,9 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			const picture = pictures.read("emissive");
 			const glow = pictures.row("emissive").rgb;
 			light.addAssign(picture ? glow.mul(picture.rgb).mul(pictures.level("emissive")) : glow);
+		}
+		if (this._painting?.finish) {
+			light.assign(this._painting.finish(light, this.brush(builder)));
 		}
 		if (shape.has("edges")) {
 			const edges = pictures.row("edges");

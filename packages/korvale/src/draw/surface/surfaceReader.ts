@@ -1,13 +1,13 @@
 import type { Texture } from "three/webgpu";
-import type { ShaderMaterial } from "../../materials/index.ts";
 import type { Color3 } from "../../maths/color.ts";
 import type { BaseTexture, Texture as FlatTexture } from "../../textures/index.ts";
 import { readUvMatrix } from "../../textures/uvMatrix.ts";
 import { ValueTable } from "../parameters.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
-import { ShaderProgram } from "./shaderProgram.ts";
+import type { PaintTextureKind } from "./painting.ts";
 import { type Slot, slots } from "./slots.ts";
+import { makePixel } from "./slotTextures.ts";
 import { SurfaceForm } from "./surfaceForm.ts";
 import { placedUse } from "./surfacePictures.ts";
 import { type SurfaceRow, surfaceRows } from "./surfaceRows.ts";
@@ -31,6 +31,7 @@ export interface SceneLook {
 }
 
 const uv: number[] = [];
+const flatBumps = makePixel(128, 128, 255);
 const unplaced = [1, 0, 0, 0, 1, 0, 0, 0, 1];
 
 /** From what a screen shows to an amount of light. */
@@ -44,7 +45,6 @@ export class SurfaceReader {
 	readonly form = new SurfaceForm();
 	readonly table = new ValueTable(surfaceRows);
 	private entry = 0;
-	private readonly programs = new WeakMap<ShaderMaterial, ShaderProgram>();
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
 
@@ -93,26 +93,27 @@ export class SurfaceReader {
 		return true;
 	}
 
-	/** Lets the material's own shader draw. */
-	useProgram(material: ShaderMaterial): void {
-		let program = this.programs.get(material);
-		if (!program) {
-			program = new ShaderProgram(material, this.textures);
-			this.programs.set(material, program);
+	/** A picture for the shader that a material brings along. */
+	ownPicture(slot: Slot, source: BaseTexture | null, kind: PaintTextureKind): void {
+		const picture = source && this.look.texturesEnabled && !source.loadingError ? this.textures.get(source, kind === "color") : null;
+		this.form.pictures[slots.indexOf(slot)] = picture ?? (kind === "bumps" ? flatBumps : null);
+		if (source && picture) {
+			this.placePicture(slot, source, 1);
+		} else {
+			this.write(`${slot}U`, 1, 0, 0, 1);
+			this.write(`${slot}V`, 0, 1, 0, 0);
 		}
-		program.compare();
-		this.form.program = program;
 	}
 
 	/** Tells whether the picture is anything but simply spread over the surface. */
-	private placePicture(slot: Slot, source: BaseTexture): boolean {
+	private placePicture(slot: Slot, source: BaseTexture, isPresent = 0): boolean {
 		if ("uScale" in source) {
 			readUvMatrix(source as FlatTexture, uv); // only flat textures have a scale
 		} else {
 			uv.splice(0, 9, ...unplaced);
 		}
 		this.write(`${slot}U`, uv[0]!, uv[1]!, uv[2]!, source.level);
-		this.write(`${slot}V`, uv[3]!, uv[4]!, uv[5]!, 0);
+		this.write(`${slot}V`, uv[3]!, uv[4]!, uv[5]!, isPresent);
 		return source.level !== 1 || uv.some((value, index) => Math.abs(value - unplaced[index]!) > 1e-6);
 	}
 

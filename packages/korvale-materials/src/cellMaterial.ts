@@ -1,0 +1,49 @@
+import { type BaseTexture, Color3, PaintedMaterial, type Painting, RegisterClass } from "korvale";
+
+const painting: Painting = {
+	values: { diffuseColor: "color", steps: "number" },
+	textures: { diffuseTexture: "color" },
+	// Light comes back from white, and gets its colour once it stands in steps.
+	paint: (brush) => brush.words.vec4(1, 1, 1, brush.picture("diffuseTexture").a),
+	finish(light, brush) {
+		const { max, dot, vec3 } = brush.words;
+		const brightness = max(dot(light, vec3(0.2126, 0.7152, 0.0722)), 0.0001).toVar();
+		const steps = brush.value("steps");
+		const level = brightness.min(1).mul(steps).add(0.5).floor().div(steps).max(0.08);
+		return light.div(brightness).mul(level).mul(brush.picture("diffuseTexture").rgb).mul(brush.value("diffuseColor"));
+	},
+};
+
+/** Light in a few even steps, as in drawn pictures. */
+export class CellMaterial extends PaintedMaterial {
+	static override serializedFields = {
+		diffuseColor: "color3",
+		diffuseTexture: "texture",
+		computeHighLevel: "value",
+		disableLighting: "value",
+	} as const;
+
+	diffuseColor = new Color3(1, 1, 1);
+	diffuseTexture: BaseTexture | null = null;
+	/** More steps. */
+	computeHighLevel = true;
+	disableLighting = false;
+
+	override getClassName(): string {
+		return "CellMaterial";
+	}
+
+	override get painting(): Painting {
+		return painting;
+	}
+
+	override get isLit(): boolean {
+		return !this.disableLighting;
+	}
+
+	get steps(): number {
+		return this.computeHighLevel ? 5 : 2;
+	}
+}
+
+RegisterClass("KORVALE.CellMaterial", CellMaterial);

@@ -1,0 +1,87 @@
+import { type Brush, Color3, PaintedMaterial, type Painting, type PaintValue, RegisterClass, Vector3 } from "korvale";
+
+/** How much of a pixel lies on a line, for lines at each whole number; one value for each of the three directions. */
+function lines({ words: { vec3, fwidth, max } }: Brush, at: PaintValue): PaintValue {
+	const pixel = max(fwidth(at), 0.00001).toVar();
+	const away = at.sub(0.5).fract().sub(0.5).abs().div(pixel);
+	// Lines that stand closer than pixels would flicker: they fade.
+	return vec3(1.5)
+		.sub(away)
+		.clamp(0, 1)
+		.mul(vec3(1).sub(pixel.mul(1.5)).clamp(0, 1));
+}
+
+const painting: Painting = {
+	values: {
+		gridOffset: "vector3",
+		gridRatio: "number",
+		majorUnitFrequency: "number",
+		minorUnitVisibility: "number",
+		gridVisibility: "number",
+		opacity: "number",
+		isPremultiplied: "number",
+		mainColor: "color",
+		lineColor: "color",
+	},
+	textures: {},
+	paint(brush) {
+		const { vec4, max, mix } = brush.words;
+		const at = brush.meshPosition
+			.sub(brush.value("gridOffset"))
+			.div(max(brush.value("gridRatio"), 0.001))
+			.toVar();
+		const major = at.div(max(brush.value("majorUnitFrequency"), 1).add(0.5).floor()).toVar();
+		const visible = max(lines(brush, major), lines(brush, at).mul(brush.value("minorUnitVisibility")));
+		// A face that looks along a direction has no lines across it: it would be one line as a whole.
+		const shown = visible.mul(brush.meshNormal.abs().lessThan(0.99).select(1, 0)).toVar();
+		const line = max(max(shown.x, shown.y), shown.z).mul(brush.value("gridVisibility")).toVar();
+		const alpha = mix(brush.value("opacity"), 1, line).toVar();
+		const color = mix(brush.value("mainColor"), brush.value("lineColor"), line);
+		return vec4(color.mul(mix(1, alpha, brush.value("isPremultiplied"))), alpha);
+	},
+};
+
+/** Lines at even distances, with a bold one at every so many. */
+export class GridMaterial extends PaintedMaterial {
+	static override serializedFields = {
+		gridOffset: "vector3",
+		gridRatio: "value",
+		majorUnitFrequency: "value",
+		minorUnitVisibility: "value",
+		gridVisibility: "value",
+		opacity: "value",
+		preMultiplyAlpha: "value",
+		mainColor: "color3",
+		lineColor: "color3",
+	} as const;
+
+	gridOffset = new Vector3(0, 0, 0);
+	/** Distance of the lines, in the units of the mesh. */
+	gridRatio = 1;
+	majorUnitFrequency = 10;
+	minorUnitVisibility = 0.33;
+	gridVisibility = 1;
+	/** Of what lies between the lines. */
+	opacity = 1;
+	preMultiplyAlpha = false;
+	mainColor = new Color3(0, 0, 0);
+	lineColor = new Color3(0, 0.5, 0.5);
+
+	override getClassName(): string {
+		return "GridMaterial";
+	}
+
+	override get painting(): Painting {
+		return painting;
+	}
+
+	get isPremultiplied(): number {
+		return this.preMultiplyAlpha ? 1 : 0;
+	}
+
+	override needAlphaBlending(): boolean {
+		return super.needAlphaBlending() || (this.transparencyMode === null && this.opacity < 1);
+	}
+}
+
+RegisterClass("KORVALE.GridMaterial", GridMaterial);

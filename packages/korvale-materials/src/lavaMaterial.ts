@@ -1,0 +1,86 @@
+import { type BaseTexture, Color3, PaintedMaterial, type Painting, RegisterClass } from "korvale";
+import { cloud, noise } from "./noise.ts";
+
+const painting: Painting = {
+	values: {
+		flow: "number",
+		drift: "number",
+		swell: "number",
+		fogColor: "color",
+		fogDensity: "number",
+	},
+	textures: { diffuseTexture: "color", noiseTexture: "numbers" },
+	paint(brush) {
+		const { vec2, vec3, vec4, mix, smoothstep, exp, cameraPosition } = brush.words;
+		const at = brush.uv.add(vec2(brush.value("drift"), 0)).toVar();
+		const place = vec3(at.mul(6), brush.value("flow"));
+		const ripples = mix(
+			cloud(brush, place),
+			brush.picture("noiseTexture", at.add(vec2(0, brush.value("flow").mul(0.1)))).r,
+			brush.hasPicture("noiseTexture"),
+		).toVar();
+		const picture = brush.picture("diffuseTexture", at.add(vec2(ripples, ripples.oneMinus()).mul(0.25)));
+		const glowing = mix(vec3(0.12, 0.01, 0), vec3(1.2, 0.35, 0.03), smoothstep(0.35, 0.75, ripples));
+		const heat = noise(brush, vec3(at.mul(2), brush.value("swell")))
+			.mul(0.6)
+			.add(0.7);
+		const color = mix(glowing, picture.rgb, brush.hasPicture("diffuseTexture")).mul(heat);
+		const far = brush.position.sub(cameraPosition).length().mul(brush.value("fogDensity"));
+		return vec4(mix(brush.value("fogColor"), color, exp(far.mul(far).negate())), 1);
+	},
+};
+
+/** A molten surface that flows. Without pictures it makes its own. */
+export class LavaMaterial extends PaintedMaterial {
+	static override serializedFields = {
+		diffuseTexture: "texture",
+		noiseTexture: "texture",
+		speed: "value",
+		movingSpeed: "value",
+		lowFrequencySpeed: "value",
+		fogColor: "color3",
+		fogDensity: "value",
+		unlit: "value",
+		disableLighting: "value",
+	} as const;
+
+	diffuseTexture: BaseTexture | null = null;
+	noiseTexture: BaseTexture | null = null;
+	/** How fast it seethes. */
+	speed = 1;
+	/** How fast all of it moves on. */
+	movingSpeed = 1;
+	/** How fast its heat comes and goes. */
+	lowFrequencySpeed = 1;
+	/** Haze that lies over it. */
+	fogColor = new Color3(0, 0, 0);
+	fogDensity = 0;
+	unlit = false;
+	disableLighting = false;
+
+	override getClassName(): string {
+		return "LavaMaterial";
+	}
+
+	override get painting(): Painting {
+		return painting;
+	}
+
+	override get isLit(): boolean {
+		return !this.unlit && !this.disableLighting;
+	}
+
+	get flow(): number {
+		return this.time * this.speed * 0.3;
+	}
+
+	get drift(): number {
+		return this.time * this.movingSpeed * 0.01;
+	}
+
+	get swell(): number {
+		return this.time * this.lowFrequencySpeed * 0.5;
+	}
+}
+
+RegisterClass("KORVALE.LavaMaterial", LavaMaterial);

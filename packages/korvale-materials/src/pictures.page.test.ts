@@ -1,0 +1,36 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../tests/support/test-page.ts";
+
+type Pictures = typeof import("./pictures.page.ts");
+
+describe.each([
+	{ name: "WebGL", webgpu: false },
+	{ name: "WebGPU", webgpu: true },
+])("$name", ({ webgpu }) => {
+	let page: TestPage<Pictures>;
+	let isOffered = false;
+	beforeAll(async () => {
+		page = await openTestPage<Pictures>("packages/korvale-materials/src/pictures.page.ts");
+		isOffered = await page.call("open", webgpu);
+	});
+	afterAll(() => page.close());
+
+	test("every value shows in the next picture, nothing else changes it, and files keep them all", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		const wrong: string[] = [];
+		for (const name of await page.call("caseNames")) {
+			const { changed, still, reread } = await page.call("tryCase", name);
+			if (changed < 0.2 || still > 0.01 || reread > 0.01) {
+				wrong.push(`${name}: ${changed.toFixed(2)} after the change, ${still.toFixed(2)} without one, ${reread.toFixed(2)} from its file`);
+			}
+		}
+		expect(wrong).toEqual([]);
+	}, 240_000);
+
+	test("what flows goes on by itself, and materials that share a shader keep their own colours", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		expect(await page.call("findStanding")).toEqual([]);
+		const [top, bottom] = await page.call("shareShader");
+		expect([top!.indexOf(Math.max(...top!)), bottom!.indexOf(Math.max(...bottom!))]).toEqual([0, 2]);
+	});
+});

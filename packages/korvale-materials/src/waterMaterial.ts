@@ -1,0 +1,153 @@
+import { type BaseTexture, type Brush, Color3, PaintedMaterial, type Painting, type PaintValue, RegisterClass, Vector2 } from "korvale";
+
+/** How the ripples lean at a place: they run with the wind. */
+function slopeAt(brush: Brush): PaintValue {
+	const { vec2, mix } = brush.words;
+	const at = brush.uv.div(brush.value("waveLength").max(0.0001)).toVar();
+	const wind = brush.value("wind").toVar();
+	const read = (coordinates: PaintValue) => brush.picture("bumpTexture", coordinates).xy.sub(0.502).mul(2);
+	const first = read(at.add(wind));
+	// A second picture across the first one hides that both repeat.
+	const second = read(at.mul(1.37).add(vec2(wind.y.negate(), wind.x).mul(0.7)));
+	return first
+		.add(second.mul(brush.value("isDoubled")))
+		.mul(mix(1, 0.7, brush.value("isDoubled")))
+		.mul(brush.value("bumpHeight"))
+		.toVar();
+}
+
+const painting: Painting = {
+	values: {
+		waterColor: "color",
+		waterColor2: "color",
+		diffuseColor: "color",
+		colorBlendFactor: "number",
+		colorBlendFactor2: "number",
+		bumpHeight: "number",
+		waveLength: "number",
+		wind: "vector2",
+		heading: "vector2",
+		waves: "vector3",
+		isDoubled: "number",
+		isSeparate: "number",
+		bendsMirror: "number",
+	},
+	textures: { bumpTexture: "bumps" },
+	paint: (brush) =>
+		brush.words.vec4(brush.words.mix(brush.value("diffuseColor"), brush.value("waterColor"), brush.value("colorBlendFactor")), 1),
+	bend(brush) {
+		const slope = slopeAt(brush);
+		return brush.normal.add(brush.words.vec3(slope.x, 0, slope.y)).normalize();
+	},
+	move(brush) {
+		const { vec3, positionLocal, dot } = brush.words;
+		const place = vec3(positionLocal).toVar();
+		const waves = brush.value("waves");
+		const height = dot(place.xz, brush.value("heading")).mul(waves.y).add(waves.z).sin().mul(waves.x);
+		return place.add(vec3(0, height, 0));
+	},
+	finish(light, brush) {
+		const { mix, vec3, dot } = brush.words;
+		const slope = slopeAt(brush).mul(brush.value("bendsMirror"));
+		const normal = brush.normal.add(vec3(slope.x, 0, slope.y)).normalize();
+		// The flatter one looks at water, the more it mirrors.
+		const mirrored = dot(normal, brush.toCamera).clamp(0, 1).oneMinus().pow(3).mul(0.9).add(0.05);
+		const own = mix(brush.value("waterColor"), brush.value("waterColor2"), brush.value("isSeparate"));
+		const tint = mix(brush.value("colorBlendFactor"), brush.value("colorBlendFactor2"), brush.value("isSeparate"));
+		const sky = vec3(0.35, 0.5, 0.65);
+		return mix(light, mix(sky, own, tint), mirrored);
+	},
+};
+
+/** Water with ripples and waves that run with the wind. */
+export class WaterMaterial extends PaintedMaterial {
+	static override serializedFields = {
+		bumpTexture: "texture",
+		bumpHeight: "value",
+		waterColor: "color3",
+		waterColor2: "color3",
+		colorBlendFactor: "value",
+		colorBlendFactor2: "value",
+		diffuseColor: "color3",
+		specularColor: "color3",
+		waveLength: "value",
+		waveHeight: "value",
+		waveCount: "value",
+		waveSpeed: "value",
+		windForce: "value",
+		windDirection: "vector2",
+		bumpSuperimpose: "value",
+		fresnelSeparate: "value",
+		bumpAffectsReflection: "value",
+		disableLighting: "value",
+	} as const;
+
+	/** Of the ripples. */
+	bumpTexture: BaseTexture | null = null;
+	bumpHeight = 0.4;
+	waterColor = new Color3(0.1, 0.1, 0.6);
+	/** Of what is mirrored, with `fresnelSeparate`. */
+	waterColor2 = new Color3(0.1, 0.1, 0.6);
+	colorBlendFactor = 0.2;
+	colorBlendFactor2 = 0.2;
+	diffuseColor = new Color3(1, 1, 1);
+	specularColor = new Color3(1, 1, 1);
+	/** Size of the ripples, as a share of the surface. */
+	waveLength = 0.1;
+	waveHeight = 0.4;
+	/** Waves on a hundred units. */
+	waveCount = 20;
+	waveSpeed = 1;
+	windForce = 6;
+	windDirection = new Vector2(0, 1);
+	bumpSuperimpose = false;
+	fresnelSeparate = false;
+	bumpAffectsReflection = false;
+	disableLighting = false;
+
+	override getClassName(): string {
+		return "WaterMaterial";
+	}
+
+	override get painting(): Painting {
+		return painting;
+	}
+
+	override get isLit(): boolean {
+		return !this.disableLighting;
+	}
+
+	override get highlights(): Color3 {
+		return this.specularColor;
+	}
+
+	/** How far the ripples have run. */
+	get wind(): Vector2 {
+		const { x, y } = this.windDirection;
+		const way = this.time * this.windForce * 0.02;
+		return new Vector2((x * way) % 1000, (y * way) % 1000);
+	}
+
+	get heading(): Vector2 {
+		return this.windDirection;
+	}
+
+	/** Height, how close they stand, and how far they have run. */
+	get waves(): [number, number, number] {
+		return [this.waveHeight, (this.waveCount * 2 * Math.PI) / 100, -this.time * this.waveSpeed];
+	}
+
+	get isDoubled(): number {
+		return this.bumpSuperimpose ? 1 : 0;
+	}
+
+	get isSeparate(): number {
+		return this.fresnelSeparate ? 1 : 0;
+	}
+
+	get bendsMirror(): number {
+		return this.bumpAffectsReflection ? 1 : 0;
+	}
+}
+
+RegisterClass("KORVALE.WaterMaterial", WaterMaterial);

@@ -1,0 +1,263 @@
+// Shaders that materials bring along. A painting lists the values that it reads; they travel in the same table as those of
+// all other surfaces, so that a change of one is a write into an array.
+
+import type { NodeBuilder } from "three/webgpu";
+import type { PaintedMaterial } from "../../materials/index.ts";
+import { Color3 } from "../../maths/color.ts";
+import type { BaseTexture } from "../../textures/index.ts";
+import { tsl, type Value } from "../shaderWords.ts";
+import { smoothNormal } from "./bumpFrame.ts";
+import { type Slot, slots } from "./slots.ts";
+import { slotTexture } from "./slotTextures.ts";
+import { type SurfaceReader, toLight } from "./surfaceReader.ts";
+import { type SurfaceRow, surfaceRows } from "./surfaceRows.ts";
+
+/** How many numbers a value has. A colour is one that screens show; the shader gets it as an amount of light. */
+const sizes = { number: 1, vector2: 2, vector3: 3, vector4: 4, color: 3, color4: 4 } as const;
+
+export type PaintValueKind = keyof typeof sizes;
+
+/** What a picture holds: colours, other numbers, or bumps, which are flat where there is no picture. */
+export type PaintTextureKind = "color" | "numbers" | "bumps";
+
+export interface Painting {
+	/** By the names of the material's properties; see `PaintedMaterial.getPaintValue`. */
+	readonly values: Readonly<Record<string, PaintValueKind>>;
+	readonly textures: Readonly<Record<string, PaintTextureKind>>;
+	/** Gives the colour and alpha of a pixel, before any lamp shines on it. */
+	paint(brush: Brush): Value;
+	/** Gives the direction into which the surface looks, in the world. */
+	bend?(brush: Brush): Value;
+	/** Gives the place of a corner in the world. */
+	move?(brush: Brush): Value;
+	/** Gets the light that comes from the surface, and gives what is seen of it. */
+	finish?(light: Value, brush: Brush): Value;
+	/** Makes it a surface after physics. */
+	substance?(brush: Brush): { metallic: Value; roughness: Value };
+}
+
+/** Where the values of a painting stand in the table of surfaces. */
+interface Plan {
+	readonly id: number;
+	readonly values: Map<string, { row: SurfaceRow; at: number; kind: PaintValueKind }>;
+	readonly rows: SurfaceRow[];
+	readonly slots: Map<string, Slot>;
+}
+
+const plans = new WeakMap<Painting, Plan>();
+let nextId = 1;
+
+/** Those that lamps, fog and surroundings read on every surface. */
+const taken = new Set<SurfaceRow>([
+	"color",
+	"emissive",
+	"ambient",
+	"surface",
+	"specular",
+	"reflection",
+	"turn",
+	"lighting",
+	"processing",
+	"edges",
+]);
+
+function planOf(painting: Painting): Plan {
+	let plan = plans.get(painting);
+	if (!plan) {
+		plan = makePlan(painting);
+		plans.set(painting, plan);
+	}
+	return plan;
+}
+
+function makePlan(painting: Painting): Plan {
+	const textures = Object.keys(painting.textures);
+	if (textures.length > slots.length) {
+		throw new Error(`A surface can't have more than ${slots.length} pictures; this one wants ${textures.length}.`);
+	}
+	const slotOf = new Map(textures.map((name, index) => [name, slots[index]!]));
+	const placed = new Set<SurfaceRow>([...slotOf.values()].flatMap((slot) => [`${slot}U`, `${slot}V`] as const));
+	const free = surfaceRows.names.filter((row) => !taken.has(row) && !placed.has(row));
+	const values: Plan["values"] = new Map();
+	const rows: { row: SurfaceRow; used: number }[] = [];
+	// The largest first, so that small ones fill the gaps.
+	for (const [name, kind] of Object.entries(painting.values).sort(([, a], [, b]) => sizes[b] - sizes[a])) {
+		let place = rows.find(({ used }) => used + sizes[kind] <= 4);
+		if (!place) {
+			const row = free[rows.length];
+			if (!row) {
+				throw new Error("A surface can't have so many values.");
+			}
+			place = { row, used: 0 };
+			rows.push(place);
+		}
+		values.set(name, { row: place.row, at: place.used, kind });
+		place.used += sizes[kind];
+	}
+	return { id: nextId++, values, rows: rows.map(({ row }) => row), slots: slotOf };
+}
+
+/** Equal for materials that can share a compiled shader. */
+export const paintingKey = (painting: Painting): string => `painted ${planOf(painting).id}`;
+
+const numbers: number[] = [];
+
+/** Writes a value as its numbers. */
+function spread(value: unknown, kind: PaintValueKind, at: number): void {
+	if (typeof value === "number" || typeof value === "boolean") {
+		numbers[at] = Number(value);
+		return;
+	}
+	const list = Array.isArray(value) ? value : null;
+	const { x, y, z, w, r, g, b, a } = (value ?? {}) as Record<string, number | undefined>; // vectors and colours, told by their parts
+	const parts = list ?? (r === undefined ? [x, y, z, w] : [r, g, b, a ?? 1]);
+	for (let index = 0; index < sizes[kind]; index++) {
+		const part = parts[index] ?? 0;
+		numbers[at + index] = (kind === "color" || kind === "color4") && index < 3 ? toLight(part) : part;
+	}
+}
+
+const black = new Color3(0, 0, 0);
+const white = new Color3(1, 1, 1);
+
+/** Takes over the present values of a material with a painting. */
+export function readPainted(material: PaintedMaterial, reader: SurfaceReader): void {
+	const { painting, isLit } = material;
+	const plan = planOf(painting);
+	const { shape, form } = reader;
+	form.painting = painting;
+	shape.set("lit", isLit);
+	shape.set("physical", isLit && painting.substance !== undefined);
+	shape.set("physicalFalloff", painting.substance !== undefined);
+	shape.set("alphaTest", material.transparencyMode === 1 || material.transparencyMode === 3);
+	reader.writeGlow(black, 0, 0.4, false);
+	if (isLit) {
+		reader.writeColor("specular", painting.substance ? white : material.highlights, 1, 1, true);
+		reader.write("surface", 0, 1, 1, 64);
+		reader.write("lighting", 1, 1, 1, 0);
+		reader.writeColor("ambient", black, 1, 1, false);
+		if (painting.substance) {
+			reader.reflection(reader.look.environment, white, reader.look.environmentStrength, false);
+		}
+	}
+	for (const row of plan.rows) {
+		numbers.length = 0;
+		numbers.push(0, 0, 0, 0);
+		for (const [name, value] of plan.values) {
+			if (value.row === row) {
+				spread(material.getPaintValue(name), value.kind, value.at);
+			}
+		}
+		reader.write(row, numbers[0]!, numbers[1]!, numbers[2]!, numbers[3]!);
+	}
+	for (const [name, slot] of plan.slots) {
+		reader.ownPicture(slot, (material.getPaintValue(name) ?? null) as BaseTexture | null, painting.textures[name]!); // listed as a picture
+	}
+}
+
+/** What a painting works with. */
+export class Brush {
+	/** The words of the shader language. */
+	readonly words = tsl;
+	private readonly plan: Plan;
+	private readonly builder: NodeBuilder;
+	private readonly isFlat: boolean;
+
+	constructor(painting: Painting, builder: NodeBuilder, isFlat: boolean) {
+		this.plan = planOf(painting);
+		this.builder = builder;
+		this.isFlat = isFlat;
+	}
+
+	private attribute(name: string, type: "vec2" | "vec3" | "vec4", missing: Value): Value {
+		return this.builder.geometry!.hasAttribute(name) ? tsl.attribute(name, type) : missing;
+	}
+
+	/** Texture coordinates of the mesh. */
+	get uv(): Value {
+		return this.attribute("uv", "vec2", tsl.vec2(0, 0));
+	}
+
+	/** The second ones. */
+	get uv2(): Value {
+		return this.attribute("uv1", "vec2", tsl.vec2(0, 0));
+	}
+
+	/** Colour of the mesh's corners. */
+	get vertexColor(): Value {
+		return this.attribute("color", "vec4", tsl.vec4(1, 1, 1, 1));
+	}
+
+	/** Place on the mesh, before bones and the mesh's own place move it. */
+	get meshPosition(): Value {
+		return tsl.attribute("position", "vec3");
+	}
+
+	get meshNormal(): Value {
+		return this.attribute("normal", "vec3", tsl.vec3(0, 1, 0));
+	}
+
+	/** Where it is in the world. */
+	get position(): Value {
+		return tsl.positionWorld;
+	}
+
+	/** The direction of the surface in the world, without what `bend` does. */
+	get normal(): Value {
+		return smoothNormal(this.isFlat).transformDirection(tsl.cameraWorldMatrix);
+	}
+
+	/** From the surface to the camera, in the world. */
+	get toCamera(): Value {
+		return tsl.cameraPosition.sub(tsl.positionWorld).normalize();
+	}
+
+	/** A value that the painting lists. */
+	value(name: string): Value {
+		const place = this.plan.values.get(name);
+		if (!place) {
+			throw new Error(`The painting reads "${name}", but doesn't list it.`);
+		}
+		const row = surfaceRows.row(place.row);
+		const part = ["x", "y", "z", "w"].slice(place.at, place.at + sizes[place.kind]).join("");
+		return (row as unknown as Record<string, Value>)[part]!; // each selection of parts is a value
+	}
+
+	/** A picture at these coordinates, which are scaled, turned and moved as the texture says. White where there is none. */
+	picture(name: string, at = this.uv): Value {
+		const slot = this.slot(name);
+		const place = tsl.vec3(at, 1);
+		const along = surfaceRows.row(`${slot}U`);
+		const across = surfaceRows.row(`${slot}V`);
+		const color = slotTexture(slot).sample(tsl.vec2(tsl.dot(along.xyz, place), tsl.dot(across.xyz, place)));
+		return tsl.vec4(color.rgb.mul(along.w), color.a);
+	}
+
+	/** 1 with a picture, 0 without one. */
+	hasPicture(name: string): Value {
+		return surfaceRows.row(`${this.slot(name)}V`).w;
+	}
+
+	/** A picture as it is. */
+	texture(name: string, index = 0): Value {
+		return slotTexture(this.slot(this.plan.slots.has(name) ? name : `${name}[${index}]`));
+	}
+
+	/** A value of a shader material, with the type that the shader wants. */
+	uniform(name: string, type: string): Value {
+		const size = type === "float" ? 1 : Number(type.at(-1));
+		if (!this.plan.values.has(name)) {
+			return [tsl.float(0), tsl.vec2(0, 0), tsl.vec3(0, 0, 0), tsl.vec4(0, 0, 0, 0)][size - 1]!;
+		}
+		const value = tsl.vec4(this.value(name));
+		return [value.x, value.xy, value.xyz, value][size - 1]!;
+	}
+
+	private slot(name: string): Slot {
+		const slot = this.plan.slots.get(name);
+		if (!slot) {
+			throw new Error(`The painting reads the picture "${name}", but doesn't list it.`);
+		}
+		return slot;
+	}
+}

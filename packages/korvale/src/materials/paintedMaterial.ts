@@ -1,0 +1,32 @@
+import type { Painting } from "../draw/surface/painting.ts";
+import { Color3 } from "../maths/color.ts";
+import { Material } from "./material.ts";
+
+/**
+ * Base of materials that bring a shader of their own. It says what colour the surface has; lights, shadows, fog, the clip
+ * plane, instances, bones and morph targets come from the engine. To write one, copy a small one of korvale-materials.
+ */
+export abstract class PaintedMaterial extends Material {
+	/** All materials with the same painting share one compiled shader, and those with the same textures one draw call. */
+	abstract get painting(): Painting;
+
+	/** Whether lamps shine on it; else its colours show as they are. */
+	get isLit(): boolean {
+		return false;
+	}
+
+	/** Colour of the highlights that lamps leave on it. */
+	get highlights(): Color3 {
+		return Color3.Black();
+	}
+
+	/** The present value under a name that the painting lists. */
+	getPaintValue(name: string): unknown {
+		return (this as unknown as Record<string, unknown>)[name];
+	}
+
+	/** Seconds, for what flows by itself. It stands still while no frames run. */
+	get time(): number {
+		return (this.getEngine().frameStart / 1000) % 10_000;
+	}
+}
