@@ -1,3 +1,5 @@
+// Files name these by their classes.
+import "korvale-materials";
 import { binaryAttributes, Geometry, Material, Matrix, Mesh, type PlainRecord, ReadBinaryGeometry, type Scene, Tools } from "korvale";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";

@@ -1,4 +1,15 @@
-import { PBRMaterial, type Scene, StandardMaterial } from "korvale";
+import { Color3, type Material, PBRMaterial, type Scene, StandardMaterial } from "korvale";
+import {
+	CellMaterial,
+	FireMaterial,
+	GradientMaterial,
+	GridMaterial,
+	LavaMaterial,
+	NormalMaterial,
+	SkyMaterial,
+	TriPlanarMaterial,
+	WaterMaterial,
+} from "korvale-materials";
 import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 
@@ -9,6 +20,22 @@ export function addPBRMaterial(scene: Scene): PBRMaterial {
 export function addStandardMaterial(scene: Scene): StandardMaterial {
 	return processImageLast(giveNewIds(new StandardMaterial("New Standard Material", scene)));
 }
+
+const adder =
+	<T extends Material>(type: new (name: string, scene: Scene) => T, name: string, settings?: Partial<T>) =>
+	(scene: Scene): T =>
+		Object.assign(giveNewIds(new type(name, scene)), settings);
+
+export const addSkyMaterial = adder(SkyMaterial, "New Sky Material");
+export const addGridMaterial = adder(GridMaterial, "New Grid Material");
+export const addNormalMaterial = adder(NormalMaterial, "New Normal Material");
+export const addWaterMaterial = adder(WaterMaterial, "New Water Material", { waveCount: 1, waveHeight: 0 });
+export const addLavaMaterial = (scene: Scene): LavaMaterial =>
+	adder(LavaMaterial, "New Lava Material", { fogColor: new Color3(0.2, 0.2, 0.2) })(scene);
+export const addTriPlanarMaterial = adder(TriPlanarMaterial, "New TriPlanar Material", { tileSize: 64 });
+export const addCellMaterial = adder(CellMaterial, "New Cell Material", { computeHighLevel: true });
+export const addFireMaterial = adder(FireMaterial, "New Fire Material");
+export const addGradientMaterial = adder(GradientMaterial, "New Gradient Material");
 
 /** Colours are finished once for the whole picture, not in each material. */
 function processImageLast<T extends PBRMaterial | StandardMaterial>(material: T): T {

@@ -12,7 +12,14 @@ export const commandLinePackage = "korvale-editor-cli";
  * What the loader of exported scenes and new scripts import. The archives ask for each other only as companions, which nobody
  * installs by himself.
  */
-const usedByGames: ReadonlySet<string> = new Set(["korvale", "korvale-gui", "korvale-loaders", "@korvale/core", toolsPackage]);
+const usedByGames: ReadonlySet<string> = new Set([
+	"korvale",
+	"korvale-gui",
+	"korvale-loaders",
+	"korvale-materials",
+	"@korvale/core",
+	toolsPackage,
+]);
 
 /** In the project, meant for version control: others build it without the editor. */
 const archiveFolder = "korvale-packages";

@@ -7,6 +7,7 @@ const provided: Record<string, () => Promise<unknown>> = {
 	"korvale-editor-tools": () => import("korvale-editor-tools"),
 	"korvale-gui": () => import("korvale-gui"),
 	"korvale-loaders": () => import("korvale-loaders"),
+	"korvale-materials": () => import("korvale-materials"),
 };
 
 /** What a compiled script gets for the names that it asks for. Those above are loaded beforehand. */

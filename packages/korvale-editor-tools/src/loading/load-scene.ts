@@ -1,3 +1,5 @@
+// Scenes name these by their classes.
+import "korvale-materials";
 import { LoadFile, type PlainRecord, type Scene, SceneLoader } from "korvale";
 import {
 	_applyScriptsForObject,

@@ -2,8 +2,16 @@ import { paths } from "desktop-shell/page";
 import type { AbstractMesh, Material } from "korvale";
 import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
-import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuTrigger } from "../../../ui/dropdown-menu.tsx";
-import { materialCommands } from "../../commands/add.ts";
+import {
+	DropdownMenu,
+	DropdownMenuContent,
+	DropdownMenuItem,
+	DropdownMenuSub,
+	DropdownMenuSubContent,
+	DropdownMenuSubTrigger,
+	DropdownMenuTrigger,
+} from "../../../ui/dropdown-menu.tsx";
+import { libraryMaterialCommands, materialCommands } from "../../commands/add.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { applyMaterialAssetToObject } from "../../edits/apply-material.ts";
@@ -44,6 +52,11 @@ function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh 
 			void applyMaterialAssetToObject(editor, mesh, path);
 		}
 	});
+	const offer = ({ id, text, make }: (typeof materialCommands)[number]) => (
+		<DropdownMenuItem key={id} onSelect={() => createMaterial(mesh, make)}>
+			{text}
+		</DropdownMenuItem>
+	);
 	return (
 		<EditorInspectorSectionField title="Material">
 			<Searched label="Create Material">
@@ -63,11 +76,11 @@ function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh 
 						</Button>
 					</DropdownMenuTrigger>
 					<DropdownMenuContent>
-						{materialCommands.map(({ id, text, make }) => (
-							<DropdownMenuItem key={id} onSelect={() => createMaterial(mesh, make)}>
-								{text}
-							</DropdownMenuItem>
-						))}
+						{materialCommands.map(offer)}
+						<DropdownMenuSub>
+							<DropdownMenuSubTrigger>Materials Library</DropdownMenuSubTrigger>
+							<DropdownMenuSubContent>{libraryMaterialCommands.map(offer)}</DropdownMenuSubContent>
+						</DropdownMenuSub>
 					</DropdownMenuContent>
 				</DropdownMenu>
 			</Searched>

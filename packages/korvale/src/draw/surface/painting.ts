@@ -155,7 +155,7 @@ export function readPainted(material: PaintedMaterial, reader: SurfaceReader): v
 	}
 }
 
-/** What a painting works with. */
+/** What a painting works with. Its operations can be taken out of it: `paint: ({ value, uv }) => ...`. */
 export class Brush {
 	/** The words of the shader language. */
 	readonly words = tsl;
@@ -213,7 +213,7 @@ export class Brush {
 	}
 
 	/** A value that the painting lists. */
-	value(name: string): Value {
+	readonly value = (name: string): Value => {
 		const place = this.plan.values.get(name);
 		if (!place) {
 			throw new Error(`The painting reads "${name}", but doesn't list it.`);
@@ -221,37 +221,33 @@ export class Brush {
 		const row = surfaceRows.row(place.row);
 		const part = ["x", "y", "z", "w"].slice(place.at, place.at + sizes[place.kind]).join("");
 		return (row as unknown as Record<string, Value>)[part]!; // each selection of parts is a value
-	}
+	};
 
 	/** A picture at these coordinates, which are scaled, turned and moved as the texture says. White where there is none. */
-	picture(name: string, at = this.uv): Value {
+	readonly picture = (name: string, at = this.uv): Value => {
 		const slot = this.slot(name);
 		const place = tsl.vec3(at, 1);
 		const along = surfaceRows.row(`${slot}U`);
 		const across = surfaceRows.row(`${slot}V`);
 		const color = slotTexture(slot).sample(tsl.vec2(tsl.dot(along.xyz, place), tsl.dot(across.xyz, place)));
 		return tsl.vec4(color.rgb.mul(along.w), color.a);
-	}
+	};
 
 	/** 1 with a picture, 0 without one. */
-	hasPicture(name: string): Value {
-		return surfaceRows.row(`${this.slot(name)}V`).w;
-	}
+	readonly hasPicture = (name: string): Value => surfaceRows.row(`${this.slot(name)}V`).w;
 
 	/** A picture as it is. */
-	texture(name: string, index = 0): Value {
-		return slotTexture(this.slot(this.plan.slots.has(name) ? name : `${name}[${index}]`));
-	}
+	readonly texture = (name: string, index = 0): Value => slotTexture(this.slot(this.plan.slots.has(name) ? name : `${name}[${index}]`));
 
 	/** A value of a shader material, with the type that the shader wants. */
-	uniform(name: string, type: string): Value {
+	readonly uniform = (name: string, type: string): Value => {
 		const size = type === "float" ? 1 : Number(type.at(-1));
 		if (!this.plan.values.has(name)) {
 			return [tsl.float(0), tsl.vec2(0, 0), tsl.vec3(0, 0, 0), tsl.vec4(0, 0, 0, 0)][size - 1]!;
 		}
-		const value = tsl.vec4(this.value(name));
-		return [value.x, value.xy, value.xyz, value][size - 1]!;
-	}
+		const value = this.value(name);
+		return size === 1 ? value.x : size === 2 ? value.xy : size === 3 ? value.xyz : value;
+	};
 
 	private slot(name: string): Slot {
 		const slot = this.plan.slots.get(name);

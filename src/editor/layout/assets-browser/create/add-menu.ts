@@ -3,21 +3,24 @@ import type { Material, Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { toFileName } from "../../../../tools/assets/file-name.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
-import { materialCommands } from "../../../commands/add.ts";
+import { libraryMaterialCommands, materialCommands } from "../../../commands/add.ts";
 import { assetEditors } from "../asset-editors.ts";
 import type { MenuEntry } from "../asset-kind.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { createAsset, createJsonAsset, toJson } from "./new-asset.ts";
 import { addScene } from "./scene.ts";
 
-type Entry = [text: string, create: (browser: EditorAssetsBrowser) => Promise<unknown>];
+/** With a list of others it is a submenu. */
+type Entry = [text: string, create: Entry[] | ((browser: EditorAssetsBrowser) => Promise<unknown>)];
+
+const toEntry = ({ text, make }: (typeof materialCommands)[number]): Entry => [text, (browser) => addMaterial(browser, make)];
 
 /** What can be made below "assets", in groups. */
 const getAssetEntries = (browser: EditorAssetsBrowser): Entry[][] => {
 	const isExperimental = browser.props.editor.state.enableExperimentalFeatures;
 	return [
 		[["Scene", addScene]],
-		materialCommands.map(({ text, make }): Entry => [text, (browser) => addMaterial(browser, make)]),
+		[...materialCommands.map(toEntry), ["Materials Library", libraryMaterialCommands.map(toEntry)]],
 		assetEditors.navmesh ? [["Navmesh", addNavmesh]] : [],
 		assetEditors.cinematic && isExperimental ? [["Cinematic", addCinematic]] : [],
 		assetEditors.ragdoll && isExperimental ? [["Ragdoll", addRagdoll]] : [],
@@ -35,12 +38,11 @@ const scriptEntries: Entry[][] = [
 /** What the "Add" menu offers in the browsed folder. */
 export function getAddGroups(browser: EditorAssetsBrowser): MenuEntry[][] {
 	const groups = browser.isAssetsFolder() ? getAssetEntries(browser) : browser.isSrcFolder() ? scriptEntries : [];
-	return groups.map((group) =>
-		group.map(([text, create]) => ({
-			text,
-			run: () => create(browser).catch((error) => browser.report(`"${text}" could not be added`, error)),
-		})),
-	);
+	const toMenu = ([text, create]: Entry): MenuEntry =>
+		Array.isArray(create)
+			? { text, groups: [create.map(toMenu)] }
+			: { text, run: () => create(browser).catch((error) => browser.report(`"${text}" could not be added`, error)) };
+	return groups.map((group) => group.map(toMenu));
 }
 
 /** Objects that are only made to be written down leave the scene at once. */
