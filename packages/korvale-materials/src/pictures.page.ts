@@ -207,7 +207,7 @@ export async function findStanding(): Promise<string[]> {
 		}
 		scene.dispose();
 		if (pictures.every((picture) => comparePictures(pictures[0]!, picture) < 0.2)) {
-			standing.push(`${kind} ${speed} ${pictures.map((p) => comparePictures(pictures[0]!, p).toFixed(3))} ${material.time} ${(material as never as { wind: unknown }).wind}`);
+			standing.push(`${kind} ${speed}`);
 		}
 	}
 	return standing;

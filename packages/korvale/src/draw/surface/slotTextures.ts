@@ -1,4 +1,4 @@
-import { DataTexture, type Texture } from "three/webgpu";
+import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RepeatWrapping, type Texture } from "three/webgpu";
 import type { Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import { type Slot, slots } from "./slots.ts";
@@ -6,6 +6,10 @@ import { type Slot, slots } from "./slots.ts";
 /** A picture of one colour. */
 export function makePixel(red: number, green: number, blue: number): DataTexture {
 	const texture = new DataTexture(new Uint8Array([red, green, blue, 255]), 1, 1);
+	// WebGPU goes on reading as it read the first picture of a slot, so this one is read as most pictures are.
+	texture.wrapS = texture.wrapT = RepeatWrapping;
+	texture.magFilter = LinearFilter;
+	texture.minFilter = LinearMipmapLinearFilter;
 	texture.needsUpdate = true;
 	return texture;
 }
