@@ -1,13 +1,13 @@
 import type { BaseTexture } from "korvale";
 import { Type } from "lucide-react";
 import { isAdvancedDynamicTexture } from "../tools/guards/texture.ts";
-import { keepFiles } from "./files/keep-files.ts";
+import { guiFiles } from "./gui-files.ts";
 import type { ObjectKind } from "./kind.ts";
 
 export const guiTexture: ObjectKind<BaseTexture> = {
 	classNames: ["AdvancedDynamicTexture"],
 	list: (scene) => scene.textures.filter(isAdvancedDynamicTexture),
-	file: keepFiles("gui"),
+	file: guiFiles,
 	icon: Type,
 	group: { id: "__editor__gui__", caption: "Gui" },
 	isNumbered: true,

@@ -114,5 +114,5 @@ function collectOthers(scene: Scene, removed: ReadonlySet<unknown>, chosen: read
 
 function findHolder(scene: Scene, object: object): object[] {
 	const lists: object[][] = listNames.map((name) => scene[name]);
-	return getKind(object)?.getHolder?.(object) ?? lists.find((list) => list.includes(object)) ?? [];
+	return lists.find((list) => list.includes(object)) ?? getKind(object)?.getHolder?.(object) ?? [];
 }

@@ -34,6 +34,9 @@ export interface SceneMemory {
 	readonly unreadLevels: WeakMap<object, string[]>;
 }
 
+/** Place below the project's assets → what the file holds, or why nobody can tell. */
+export type AssetRecords = ReadonlyMap<string, PlainRecord | Error>;
+
 /** What a kind gets to read its files. */
 export interface SceneLoading {
 	readonly scene: Scene;
@@ -51,6 +54,8 @@ export interface SceneLoading {
 	readonly files: SceneMemory;
 	/** Contents in the order of the names, a few ahead of the caller. */
 	read(names: readonly string[]): AsyncIterable<Uint8Array | Error>;
+	/** The records in all assets of the project with this extension. */
+	readAssets(extension: string): Promise<AssetRecords>;
 	/** The record in a file's content; throws what the content is instead. */
 	parse(name: string, content: Uint8Array | Error): PlainRecord;
 	/** By the `id` of an object: those of the copies that somebody made of its file. */
@@ -84,6 +89,8 @@ export interface SceneSaving {
 	/** The scene folder, as seen from the project. */
 	readonly relativeScenePath: string;
 	readonly files: SceneMemory;
+	/** The records in all assets of the project with this extension. */
+	readAssets(extension: string): Promise<AssetRecords>;
 	/** Takes the present state of an object and writes it, if its file differs, while the caller goes on. */
 	save(folder: string, entry: string, failure: string, getText: (need: Need) => FileText): Promise<void>;
 	/** Writes data that other files need. `onStored` runs when they are in the folder for good. */

@@ -15,6 +15,7 @@ async function save(scene: Scene): Promise<Files> {
 		relativeScenePath: "assets/main.scene",
 		files: { data: new WeakMap(), unreadLevels: new WeakMap() },
 		savedFiles: new Set(),
+		readAssets: async () => new Map(),
 		getName,
 		isStored: () => false,
 		async save(folder, entry, _, getText) {
@@ -45,6 +46,7 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		make: (create) => create(),
 		isLeftOut: () => false,
 		rootUrl: "/project/",
+		readAssets: async () => new Map(),
 		files: { data: new WeakMap(), unreadLevels: new WeakMap() },
 		async *read(names) {
 			for (const name of names) {

@@ -1,12 +1,13 @@
 import { paths } from "desktop-shell/page";
 import { type AssetContainer, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
+import type { AssetRecords, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes } from "../../tools/digest.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { loadSavedAssetsCache } from "../assets-cache.ts";
+import { readAssets } from "../read-assets.ts";
 import { getSceneFiles, SceneFiles } from "../scene-files.ts";
 import type { LoadSceneProgressComponent } from "./progress.ts";
 import { decodeText, readFiles } from "./read-files.ts";
@@ -89,6 +90,10 @@ export class SceneReader implements SceneLoading {
 		for await (const { content } of readFiles(names.map((name) => paths.join(this.scenePath, name)))) {
 			yield content;
 		}
+	}
+
+	readAssets(extension: string): Promise<AssetRecords> {
+		return readAssets(this.projectPath, extension);
 	}
 
 	/** Remembers the content, so that a save can tell whether the file must change. */

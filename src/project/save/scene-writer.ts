@@ -1,10 +1,11 @@
 import { type FileFacts, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { FileText, Need, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
+import type { AssetRecords, FileText, Need, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes, digestText } from "../../tools/digest.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
 import { noticeOutsideChanges, type OutsideChanges } from "../outside-changes.ts";
+import { readAssets } from "../read-assets.ts";
 import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
 import { OthersVersions } from "./others-versions.ts";
@@ -49,6 +50,7 @@ export class SceneWriter implements SceneSaving {
 		readonly scenePath: string,
 		readonly relativeScenePath: string,
 		readonly files: SceneFiles,
+		private readonly _projectPath: string,
 	) {
 		this._transaction = new FolderTransaction(scenePath);
 		this._others = new OthersVersions(scenePath, files.theirs);
@@ -61,6 +63,10 @@ export class SceneWriter implements SceneSaving {
 			this.files.forget();
 			this._changes = { ...this._changes, changed: [], gone: [], added: [] };
 		}
+	}
+
+	readAssets(extension: string): Promise<AssetRecords> {
+		return readAssets(this._projectPath, extension);
 	}
 
 	/** Whether the folder has the file as it was last read or written here. */

@@ -56,7 +56,7 @@ async function writeSceneFolder(
 	scenePath: string,
 	progress: SaveSceneProgressComponent,
 ): Promise<boolean> {
-	const writer = new SceneWriter(editor, scenePath, getRelativeScenePath(projectPath, scenePath), getSceneFiles(scene));
+	const writer = new SceneWriter(editor, scenePath, getRelativeScenePath(projectPath, scenePath), getSceneFiles(scene), projectPath);
 	try {
 		await ensureSceneFolders(scenePath);
 		await writer.open();

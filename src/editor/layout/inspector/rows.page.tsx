@@ -1,4 +1,5 @@
 import { Color3, Vector3 } from "korvale";
+import { AdvancedDynamicTexture } from "korvale-gui";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import "../../../ui/theme.css";
@@ -220,6 +221,7 @@ export async function editEveryField(): Promise<Record<string, string[]>> {
 	const objects: object[] = [
 		scene,
 		container,
+		AdvancedDynamicTexture.CreateFullscreenUI("Menu", true, scene),
 		...transformNodes,
 		...meshes,
 		...lights,

@@ -1,12 +1,14 @@
 import { paths, system } from "desktop-shell/page";
 import { type AssetContainer, type Node, Vector3 } from "korvale";
 import { toast } from "sonner";
+import { applyImportedGuiFile } from "../../../../project/load/gui.ts";
 import { createSceneLink } from "../../../../project/load/scene-link.ts";
 import { convertedExtensions } from "../../../../tools/model-converter/convert.ts";
 import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import { applyAssets } from "../../../edits/apply-assets.ts";
 import { createObjects } from "../../../edits/create-objects.ts";
 import type { Editor } from "../../../main.tsx";
+import { tellFailure } from "../../../tell-failure.ts";
 import type { DropPlace } from "./drops.ts";
 
 const modelExtensions: readonly string[] = [".glb", ".gltf", ".obj", ".korvale", ".ply", ".splat", ".spz", ".sog", ...convertedExtensions];
@@ -17,6 +19,7 @@ type DropAsset = (editor: Editor, path: string, place: DropPlace, isRemote: bool
 const drops: { extensions: readonly string[]; drop: DropAsset }[] = [
 	{ extensions: modelExtensions, drop: dropModel },
 	{ extensions: [".scene"], drop: dropScene },
+	{ extensions: [".gui"], drop: dropGui },
 ];
 
 /** Other files do something to the mesh there, or to the scene. `isRemote`: the converter service reads the models. */
@@ -35,6 +38,21 @@ export function dropAssets(editor: Editor, files: readonly string[], place: Drop
 /** Its topmost objects: what is below them goes along. */
 function listRoots({ meshes, transformNodes, lights, cameras }: AssetContainer): Node[] {
 	return [...meshes, ...transformNodes, ...lights, ...cameras].filter(({ parent }) => parent === null);
+}
+
+async function dropGui(editor: Editor, path: string): Promise<void> {
+	if (!isUndoRedoEnabled()) {
+		system.beep(); // a game runs
+		return;
+	}
+	try {
+		const gui = await applyImportedGuiFile(editor, path);
+		if (gui) {
+			createObjects(editor, () => [gui]);
+		}
+	} catch (error) {
+		tellFailure(editor, error, `"${paths.basename(path)}" can't be shown: `);
+	}
 }
 
 async function dropScene(editor: Editor, path: string, { point }: DropPlace): Promise<void> {

@@ -1,0 +1,85 @@
+import type { BaseTexture, PlainRecord, Scene } from "korvale";
+import { AdvancedDynamicTexture } from "korvale-gui";
+import { isVisibleName } from "./files/file-for-each.ts";
+import { toFileText } from "./files/records.ts";
+import type { AssetRecords, SceneFileKind } from "./files/scene-file-kind.ts";
+
+const folder = "gui";
+
+/** Where the layouts of GUIs were found last, below the project's assets. */
+const places = new WeakMap<BaseTexture, string>();
+
+/** Lays a GUI over the whole view. Null for layouts that belong elsewhere. */
+export function createGui({ guiType, name, content, uniqueId }: PlainRecord, scene: Scene): AdvancedDynamicTexture | null {
+	if (guiType !== "fullscreen") {
+		return null;
+	}
+	const gui = AdvancedDynamicTexture.CreateFullscreenUI(name, true, scene);
+	try {
+		gui.parseContent(content);
+	} catch (error) {
+		gui.dispose();
+		throw error;
+	}
+	// By this number the layout's file is found, wherever it is moved.
+	gui.uniqueId = uniqueId;
+	return gui;
+}
+
+/** The layout with this number: the one at the former place before its copies. */
+function findPlace(layouts: AssetRecords, uniqueId: number, formerPlace: string | undefined): string | undefined {
+	const hasNumber = (place: string) => {
+		const layout = layouts.get(place);
+		return layout !== undefined && !(layout instanceof Error) && layout.uniqueId === uniqueId;
+	};
+	return formerPlace !== undefined && hasNumber(formerPlace) ? formerPlace : ([...layouts.keys()].find(hasNumber) ?? formerPlace);
+}
+
+/** A scene folder only names the layouts of its GUIs, in files called by their numbers. */
+export const guiFiles: SceneFileKind<BaseTexture> = {
+	folders: [folder],
+	async load(entries, loading) {
+		const names = entries.filter(isVisibleName).map((entry) => `${folder}/${entry}`);
+		const layouts = names.length > 0 ? await loading.readAssets(".gui") : new Map<string, never>();
+		let index = 0;
+		for await (const content of loading.read(names)) {
+			const name = names[index++]!;
+			try {
+				const record = loading.parse(name, content);
+				const place = findPlace(layouts, Number.parseInt(name.slice(folder.length + 1), 10), record.relativePath);
+				const layout = layouts.get(place ?? "") ?? new Error(`"assets/${record.relativePath}" is missing`);
+				if (layout instanceof Error) {
+					throw layout;
+				}
+				if (loading.lists.textures.some(({ uniqueId }) => uniqueId === layout.uniqueId)) {
+					throw new Error("the scene has this GUI already");
+				}
+				const gui = loading.make(() => createGui(layout, loading.scene));
+				if (gui) {
+					gui.name = record.name ?? gui.name;
+					places.set(gui, place!);
+					loading.claim(name);
+				}
+			} catch (error) {
+				loading.fail("GUI", name, error);
+			}
+			loading.step();
+			await loading.breath.take();
+		}
+	},
+	startSaving(saving) {
+		let reading: Promise<AssetRecords> | undefined;
+		return {
+			async save(gui) {
+				// Without a list of the assets, the last known places count.
+				reading ??= saving.readAssets(".gui").catch(() => new Map());
+				const place = findPlace(await reading, gui.uniqueId, places.get(gui));
+				if (place !== undefined) {
+					places.set(gui, place);
+					const getText = () => toFileText({ relativePath: place, name: gui.name });
+					await saving.save(folder, `${gui.uniqueId}.json`, `Failed to write gui node ${gui.name}`, getText);
+				}
+			},
+		};
+	},
+};

@@ -1,0 +1,20 @@
+import { files } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import type { AdvancedDynamicTexture } from "korvale-gui";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { createGui } from "../../kinds/gui-files.ts";
+import { showAlert } from "../../ui/show-dialog.tsx";
+
+/** Lays the GUI of a file over the open scene, once. */
+export async function applyImportedGuiFile(editor: EditorWindow, absolutePath: string): Promise<AdvancedDynamicTexture | null> {
+	const layout = await files.readJson<PlainRecord>(absolutePath);
+	const { scene } = editor.layout.preview;
+	if (!scene) {
+		return null;
+	}
+	if (scene.textures.some(({ uniqueId }) => uniqueId === layout.uniqueId)) {
+		showAlert("Gui already exists", "A Gui already exists in the scene for this file.");
+		return null;
+	}
+	return createGui(layout, scene);
+}
