@@ -38,6 +38,7 @@ export * from "./tools/guards/shadows.ts";
 export * from "./tools/guards/sound.ts";
 export * from "./tools/guards/texture.ts";
 export * from "./tools/light/shadows.ts";
+export * from "./tools/material/block-ids.ts";
 export * from "./tools/material/compile.ts";
 export * from "./tools/material/lights.ts";
 export * from "./tools/maths/power-of-two.ts";

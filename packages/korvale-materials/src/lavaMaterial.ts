@@ -1,5 +1,5 @@
 import { type BaseTexture, Color3, PaintedMaterial, type Painting, RegisterClass } from "korvale";
-import { cloud, noise } from "./noise.ts";
+import { cloud } from "./noise.ts";
 
 const painting: Painting = {
 	values: {
@@ -21,7 +21,8 @@ const painting: Painting = {
 		).toVar();
 		const picture = brush.picture("diffuseTexture", at.add(vec2(ripples, ripples.oneMinus()).mul(0.25)));
 		const glowing = mix(vec3(0.12, 0.01, 0), vec3(1.2, 0.35, 0.03), smoothstep(0.35, 0.75, ripples));
-		const heat = noise(brush, vec3(at.mul(2), brush.value("swell")))
+		const heat = brush
+			.noise(vec3(at.mul(2), brush.value("swell")))
 			.mul(0.6)
 			.add(0.7);
 		const color = mix(glowing, picture.rgb, brush.hasPicture("diffuseTexture")).mul(heat);

@@ -47,6 +47,7 @@ interface MaterialCommand {
 export const materialCommands: readonly MaterialCommand[] = [
 	{ id: "add-pbr-material", text: "PBR Material", make: add.addPBRMaterial },
 	{ id: "add-standard-material", text: "Standard Material", make: add.addStandardMaterial },
+	{ id: "add-node-material", text: "Node Material", make: add.addNodeMaterial },
 ];
 
 /** Menus gather them under "Materials Library". */

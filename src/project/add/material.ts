@@ -1,4 +1,4 @@
-import { Color3, type Material, PBRMaterial, type Scene, StandardMaterial } from "korvale";
+import { Color3, type Material, NodeMaterial, PBRMaterial, type Scene, StandardMaterial } from "korvale";
 import {
 	CellMaterial,
 	FireMaterial,
@@ -37,8 +37,15 @@ export const addCellMaterial = adder(CellMaterial, "New Cell Material", { comput
 export const addFireMaterial = adder(FireMaterial, "New Fire Material");
 export const addGradientMaterial = adder(GradientMaterial, "New Gradient Material");
 
+export function addNodeMaterial(scene: Scene): NodeMaterial {
+	const material = giveNewIds(new NodeMaterial("New Node Material", scene));
+	material.setToDefault();
+	material.build();
+	return processImageLast(material);
+}
+
 /** Colours are finished once for the whole picture, not in each material. */
-function processImageLast<T extends PBRMaterial | StandardMaterial>(material: T): T {
+function processImageLast<T extends PBRMaterial | StandardMaterial | NodeMaterial>(material: T): T {
 	material.imageProcessingConfiguration.applyByPostProcess = true;
 	configureSimultaneousLightsForMaterial(material);
 	return material;

@@ -29,7 +29,8 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 	}
 	const material = Material.Parse(record, scene, root);
 	if (!material) {
-		throw fail(`nothing is known of "${record["customType"]}"`);
+		const isGraph = record["customType"] === "KORVALE.NodeMaterial";
+		throw fail(isGraph ? "its graph is broken; the log of the window says where" : `nothing is known of "${record["customType"]}"`);
 	}
 	material.uniqueId = uniqueId || material.uniqueId;
 	return material;

@@ -1,7 +1,7 @@
-import type { Material, MultiMaterial, PBRMaterial, StandardMaterial } from "korvale";
+import type { MultiMaterial, NodeMaterial, PBRMaterial, StandardMaterial } from "korvale";
 import { ofClass } from "./class-name.ts";
 
 export const isStandardMaterial = ofClass<StandardMaterial>("StandardMaterial");
 export const isPBRMaterial = ofClass<PBRMaterial>("PBRMaterial");
-export const isNodeMaterial = ofClass<Material>("NodeMaterial");
+export const isNodeMaterial = ofClass<NodeMaterial>("NodeMaterial");
 export const isMultiMaterial = ofClass<MultiMaterial>("MultiMaterial");

@@ -4,6 +4,7 @@ import { RenderTarget, type WebGPURenderer } from "three/webgpu";
 import {
 	AbstractMesh,
 	ArcRotateCamera,
+	type BlockValue,
 	Bone,
 	CascadedShadowGenerator,
 	ClusteredLightContainer,
@@ -23,6 +24,9 @@ import {
 	MorphTarget,
 	MorphTargetManager,
 	MultiMaterial,
+	NodeMaterial,
+	NodeMaterialBlock,
+	NodeMaterialBlockConnectionPointTypes,
 	PBRMaterial,
 	Plane,
 	PointLight,
@@ -145,6 +149,27 @@ function standard(prepare?: (material: StandardMaterial, scene: Scene) => void |
 		await prepare?.(material, scene);
 		return material;
 	};
+}
+
+/** A physical surface with a picture, made of blocks. */
+function graphOfBall(scene: Scene): NodeMaterial {
+	const { Float, Color3: Color } = NodeMaterialBlockConnectionPointTypes;
+	const input = (type: number, value: BlockValue) => Object.assign(new NodeMaterialBlock("InputBlock"), { type, value });
+	const picture = Object.assign(new NodeMaterialBlock("TextureBlock"), { texture: checker(scene) });
+	const tint = input(Color, new Color3(1, 1, 1));
+	const shade = input(Float, 0.4);
+	const shaded = new NodeMaterialBlock("MultiplyBlock").connect("left", tint).connect("right", shade);
+	const color = new NodeMaterialBlock("MultiplyBlock").connect("left", picture, "rgb").connect("right", shaded);
+	const light = new NodeMaterialBlock("PBRLightBlock")
+		.connect("color", color)
+		.connect("metallic", input(Float, 0.5))
+		.connect("roughness", shade);
+	const material = new NodeMaterial("graph", scene);
+	const output = new NodeMaterialBlock("FragmentOutputBlock").connect("rgb", light);
+	const inputs = [...light.connections.values()].map(({ block }) => block);
+	material.attachedBlocks = [...new Set([picture, tint, shade, shaded, ...inputs, light, output])];
+	material.build();
+	return material;
 }
 
 /** Squares in two colours, RGBA. */
@@ -414,6 +439,23 @@ const cases: Case[] = [
 			return material.setVector3("tint", new Vector3(1, 0, 0)).setTextureArray("sheets", [checker(scene), checker(scene)]);
 		},
 		change: (material: ShaderMaterial) => void material.setVector3("tint", new Vector3(0, 0, 1)),
+	},
+	{
+		name: "node material: an input",
+		build: (scene) => {
+			const material = new NodeMaterial("graph", scene);
+			material.setToDefault();
+			material.build();
+			ball(scene).material = material;
+			return material;
+		},
+		change: (material: NodeMaterial) => void (material.getInputBlocks()[0]!.value = new Color3(1, 0, 0)),
+	},
+	{
+		name: "node material: the same surface as a physical one",
+		build: pbr((m, scene) => void Object.assign(m, { albedoTexture: checker(scene), metallic: 0.5 })),
+		change: (_, scene) => void (scene.meshes[0]!.material = graphOfBall(scene)),
+		most: 0.2,
 	},
 	{
 		name: "another material beside a broken one",

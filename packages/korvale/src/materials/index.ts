@@ -4,6 +4,8 @@ export * from "./material.ts";
 export * from "./materialPart.ts";
 export * from "./meshDebugPlugin.ts";
 export * from "./multiMaterial.ts";
+export * from "./nodes/nodeMaterial.ts";
+export * from "./nodes/nodeMaterialBlock.ts";
 export * from "./paintedMaterial.ts";
 export * from "./pbrMaterial.ts";
 export * from "./pbrParts.ts";

@@ -1,5 +1,6 @@
 import type { Painting } from "../draw/surface/painting.ts";
 import { Color3 } from "../maths/color.ts";
+import type { ImageProcessingConfiguration } from "./imageProcessingConfiguration.ts";
 import { Material } from "./material.ts";
 
 /**
@@ -7,6 +8,9 @@ import { Material } from "./material.ts";
  * plane, instances, bones and morph targets come from the engine. To write one, copy a small one of korvale-materials.
  */
 export abstract class PaintedMaterial extends Material {
+	/** For those whose colours can be finished in the material itself. */
+	imageProcessingConfiguration?: ImageProcessingConfiguration;
+
 	/** All materials with the same painting share one compiled shader, and those with the same textures one draw call. */
 	abstract get painting(): Painting;
 

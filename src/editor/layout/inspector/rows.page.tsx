@@ -9,7 +9,7 @@ import { addGroundMesh, addMeshCommands } from "../../../kinds/mesh/primitives.t
 import { createDecalMesh, setDecalRecord } from "../../../tools/mesh/decal.ts";
 import { getInspectorPropertyValue } from "../../../tools/property.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
-import { libraryMaterialCommands } from "../../commands/add.ts";
+import { libraryMaterialCommands, materialCommands } from "../../commands/add.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { type FieldRow, on, type Row, type RowsOf } from "../../fields/row-kinds.ts";
 import { getFieldOptions, getShownRows, isFieldRow, Rows } from "../../fields/rows.tsx";
@@ -213,7 +213,7 @@ export async function editEveryField(): Promise<Record<string, string[]>> {
 	const wall = scene.meshes[0]!;
 	const sticker = createDecalMesh(wall, { size: new Vector3(9, 9, 9) });
 	setDecalRecord(sticker, { angle: 0, sizeX: 9, sizeY: 9, sizeZ: 9, meshId: wall.id, position: [0, 0, 0] }, wall);
-	for (const { make } of libraryMaterialCommands) {
+	for (const { make } of [...materialCommands, ...libraryMaterialCommands]) {
 		make(scene);
 	}
 	const { transformNodes, meshes, lights, cameras, skeletons, particleSystems, materials, multiMaterials } = scene;

@@ -6,7 +6,8 @@ import type { PaintedMaterial } from "../../materials/index.ts";
 import { Color3 } from "../../maths/color.ts";
 import type { BaseTexture } from "../../textures/index.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import { smoothNormal } from "./bumpFrame.ts";
+import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
+import { readProcessing } from "./readCommon.ts";
 import { type Slot, slots } from "./slots.ts";
 import { slotTexture } from "./slotTextures.ts";
 import { type SurfaceReader, toLight } from "./surfaceReader.ts";
@@ -126,6 +127,9 @@ export function readPainted(material: PaintedMaterial, reader: SurfaceReader): v
 	const plan = planOf(painting);
 	const { shape, form } = reader;
 	form.painting = painting;
+	if (material.imageProcessingConfiguration) {
+		readProcessing(material.imageProcessingConfiguration, reader);
+	}
 	shape.set("lit", isLit);
 	shape.set("physical", isLit && painting.substance !== undefined);
 	shape.set("physicalFalloff", painting.substance !== undefined);
@@ -248,6 +252,32 @@ export class Brush {
 		const value = this.value(name);
 		return size === 1 ? value.x : size === 2 ? value.xy : size === 3 ? value.xyz : value;
 	};
+
+	/** Soft irregular values from 0 to 1, one for each place in space. */
+	noise(at: Value): Value {
+		const { vec3, mix, dot } = tsl;
+		const cell = at.floor().toVar();
+		const inside = at.fract().toVar();
+		const share = inside
+			.mul(inside)
+			.mul(vec3(3).sub(inside.mul(2)))
+			.toVar();
+		const corner = (x: number, y: number, z: number) =>
+			dot(cell.add(vec3(x, y, z)), vec3(12.9, 78.2, 37.7))
+				.sin()
+				.mul(43758.55)
+				.fract();
+		const edge = (y: number, z: number) => mix(corner(0, y, z), corner(1, y, z), share.x);
+		const side = (z: number) => mix(edge(0, z), edge(1, z), share.y);
+		return mix(side(0), side(1), share.z).toVar();
+	}
+
+	/** The direction of the surface in the world with the bumps of a normal map. */
+	bump(color: Value, strength: Value): Value {
+		const { along, across, up } = bumpFrame(this.uv, smoothNormal(this.isFlat));
+		const slope = tsl.vec3(color).xy.mul(2).sub(1).mul(strength).toVar();
+		return along.mul(slope.x).add(across.mul(slope.y), up).normalize().transformDirection(tsl.cameraWorldMatrix);
+	}
 
 	private slot(name: string): Slot {
 		const slot = this.plan.slots.get(name);

@@ -1,0 +1,143 @@
+import type { Painting } from "../../draw/surface/painting.ts";
+import { Color3 } from "../../maths/color.ts";
+import { Observable } from "../../misc/observable.ts";
+import type { PlainRecord } from "../../misc/plainRecord.ts";
+import { RegisterClass } from "../../misc/registries.ts";
+import type { Scene } from "../../scene/index.ts";
+import type { BaseTexture } from "../../textures/index.ts";
+import { ImageProcessingConfiguration } from "../imageProcessingConfiguration.ts";
+import { PaintedMaterial } from "../paintedMaterial.ts";
+import { paintGraph } from "./graphPainting.ts";
+import { NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes } from "./nodeMaterialBlock.ts";
+
+const notBuilt: Painting = { values: {}, textures: {}, paint: ({ words }) => words.vec4(1, 1, 1, 1) };
+
+/** A surface that is described by a graph of blocks. After changes of the graph, `build` it; values of its inputs act at once. */
+export class NodeMaterial extends PaintedMaterial {
+	static override serializedFields = { maxSimultaneousLights: "value" } as const;
+
+	attachedBlocks: NodeMaterialBlock[] = [];
+	/** The layout of the graph in its editor. */
+	editorData: PlainRecord | null = null;
+	maxSimultaneousLights = 4;
+	override imageProcessingConfiguration = new ImageProcessingConfiguration();
+	readonly onBuildObservable = new Observable<NodeMaterial>();
+	private _painting = notBuilt;
+
+	override getClassName(): string {
+		return "NodeMaterial";
+	}
+
+	override get painting(): Painting {
+		return this._painting;
+	}
+
+	override get isLit(): boolean {
+		return this._painting.finish !== undefined;
+	}
+
+	override getPaintValue(name: string): unknown {
+		const block = this.attachedBlocks[Number(name)];
+		return name === "time" ? this.time : block?.isTexture ? block.texture : block?.value;
+	}
+
+	getInputBlocks(): NodeMaterialBlock[] {
+		return this.attachedBlocks.filter(({ isInput }) => isInput);
+	}
+
+	getAllTextureBlocks(): NodeMaterialBlock[] {
+		return this.attachedBlocks.filter(({ isTexture }) => isTexture);
+	}
+
+	override getActiveTextures(): BaseTexture[] {
+		return [...new Set(this.getAllTextureBlocks().flatMap(({ texture }) => texture ?? []))];
+	}
+
+	override needAlphaBlending(): boolean {
+		const output = this.attachedBlocks.find((block) => block.getClassName() === "FragmentOutputBlock");
+		return super.needAlphaBlending() || (this.transparencyMode === null && output?.connections.has("a") === true);
+	}
+
+	clear(): void {
+		this.attachedBlocks = [];
+		this.editorData = null;
+	}
+
+	/** A matt surface of one colour. */
+	setToDefault(): void {
+		this.clear();
+		const color = new NodeMaterialBlock("InputBlock", "Color");
+		color.type = NodeMaterialBlockConnectionPointTypes.Color3;
+		color.value = new Color3(0.8, 0.8, 0.8);
+		color.visibleInInspector = true;
+		const light = new NodeMaterialBlock("LightBlock", "Light").connect("color", color);
+		this.attachedBlocks.push(color, light, new NodeMaterialBlock("FragmentOutputBlock", "Pixel").connect("rgb", light));
+	}
+
+	/** Fails, and keeps its former look, when the graph can't be drawn. */
+	build(_verbose = false): void {
+		this._painting = paintGraph(this.attachedBlocks);
+		this.onBuildObservable.notify(this);
+	}
+
+	override clone(name: string): NodeMaterial {
+		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
+		const clone = new NodeMaterial(name, this.getScene());
+		clone.parseSerializedObject({ ...record, name });
+		for (const [index, { texture }] of this.attachedBlocks.entries()) {
+			clone.attachedBlocks[index]!.texture?.dispose();
+			clone.attachedBlocks[index]!.texture = texture;
+		}
+		clone.build();
+		return clone;
+	}
+
+	override serialize(): PlainRecord {
+		const record = super.serialize();
+		record.blocks = this.attachedBlocks.map((block) => block.serialize());
+		if (this.editorData) {
+			record.editorData = structuredClone(this.editorData);
+		}
+		return record;
+	}
+
+	/** Takes over the graph and the values of a record. Fails, and keeps its own graph, when that one is broken. */
+	parseSerializedObject(record: PlainRecord, rootUrl = ""): void {
+		const blocks = readBlocks(record, this.getScene(), rootUrl);
+		paintGraph(blocks);
+		this._readRecord(record, rootUrl);
+		this.attachedBlocks = blocks;
+		this.editorData = record.editorData ? structuredClone(record.editorData) : null;
+	}
+
+	static override _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): NodeMaterial | null {
+		const material = new NodeMaterial(record.name ?? "", scene);
+		try {
+			material.parseSerializedObject(record, rootUrl);
+			material.build();
+			return material;
+		} catch (error) {
+			material.dispose();
+			console.error(`The graph of the material "${record.name}" can't be drawn: ${(error as Error).message}.`);
+			return null;
+		}
+	}
+}
+
+function readBlocks(record: PlainRecord, scene: Scene, rootUrl: string): NodeMaterialBlock[] {
+	const records: PlainRecord[] = record.blocks ?? [];
+	const blocks = records.map((block) => NodeMaterialBlock.Parse(block, scene, rootUrl));
+	const byId = new Map(blocks.map((block) => [block.id, block]));
+	for (const [index, { inputs = [] }] of records.entries()) {
+		for (const { name, blockId, output } of inputs as PlainRecord[]) {
+			const from = byId.get(blockId);
+			if (!from) {
+				throw new Error(`the block "${blocks[index]!.name}" is connected to one that isn't there`);
+			}
+			blocks[index]!.connect(name, from, output);
+		}
+	}
+	return blocks;
+}
+
+RegisterClass("KORVALE.NodeMaterial", NodeMaterial);
