@@ -8,6 +8,7 @@ export * from "./editor/edits/apply-texture.tsx";
 export { assetEditors } from "./editor/layout/assets-browser/asset-editors.ts";
 export { EditorAssetsBrowser } from "./editor/layout/assets-browser/assets-browser.tsx";
 export { AssetsBrowserItem } from "./editor/layout/assets-browser/item.tsx";
+export { openEnvViewer, openMaterialViewer, openModelViewer } from "./editor/layout/assets-browser/viewers/open.ts";
 export { EditorConsole } from "./editor/layout/console/console.tsx";
 export { EditorGraph } from "./editor/layout/graph/graph.tsx";
 export { EditorInspector } from "./editor/layout/inspector/inspector.tsx";
@@ -19,11 +20,10 @@ export { createEditor, Editor } from "./editor/main.tsx";
 
 export * from "./loader/embedded-textures.ts";
 export * from "./loader/import.ts";
-
+export * from "./loader/thumbnails/thumbnails.ts";
 export * from "./project/compressed-textures.ts";
 export { extractNodeMaterialTextures } from "./project/export/extract-textures.ts";
 export * from "./project/load/material-asset.ts";
-
 export * from "./tools/animation/tween.ts";
 export * from "./tools/animation/tween-registry.ts";
 export * from "./tools/assets/extensions.ts";

@@ -1,9 +1,10 @@
 import { paths } from "desktop-shell/page";
-import { Blend, FileCode, FileMusic, FileText, FileType, Globe, Image, LampCeiling, LayoutTemplate, Sparkles, Sun } from "lucide-react";
+import { Blend, FileCode, FileMusic, FileText, FileType, Globe, Image, LampCeiling, LayoutTemplate, Sparkles } from "lucide-react";
 import logo from "../../../../assets/icon.svg";
 import { EXRIcon } from "../../../ui/icons.tsx";
 import { openInCodeEditor } from "../../code-editor.ts";
 import type { AssetKind } from "./asset-kind.ts";
+import { hdrFile, imageFile } from "./kinds/image.tsx";
 import { jsonFile } from "./kinds/json.tsx";
 import { materialFile } from "./kinds/material.tsx";
 import { modelFile } from "./kinds/model.tsx";
@@ -12,6 +13,7 @@ import { sceneFolder } from "./kinds/scene.tsx";
 import { getScriptMenu } from "./kinds/script.ts";
 import { cinematicFile, navmeshFolder, ragdollFile } from "./kinds/tab-editors.tsx";
 import { inspectFile, openGuiEditor, openInWindow } from "./open.ts";
+import { openEnvViewer } from "./viewers/open.ts";
 
 /**
  * The one table of asset kinds: how files with an ending show, what their menus offer, what a double click opens. A kind
@@ -21,11 +23,11 @@ export const assetKinds: AssetKind[] = [
 	sceneFolder,
 	navmeshFolder,
 	materialFile,
-	{ extensions: [".png", ".jpg", ".jpeg", ".webp"], Picture: FilePicture, open: inspectFile },
+	imageFile,
 	{ extensions: [".bmp"], Picture: icon(Image), open: inspectFile },
 	{ extensions: [".svg", ".ico"], Picture: FilePicture },
-	{ extensions: [".hdr"], Picture: icon(Sun) },
-	{ extensions: [".env"], Picture: icon(Globe) },
+	hdrFile,
+	{ extensions: [".env"], Picture: icon(Globe), open: (_, path) => openEnvViewer(path) },
 	{ extensions: [".exr"], Picture: icon(EXRIcon) },
 	modelFile,
 	{ extensions: [".blend"], Picture: icon(Blend) },

@@ -8,17 +8,21 @@ import type { Editor } from "../../../main.tsx";
 import type { AssetKind } from "../asset-kind.ts";
 import { toJson } from "../create/new-asset.ts";
 import { openInWindow } from "../open.ts";
+import { openMaterialViewer } from "../viewers/open.ts";
 import { isPlainName } from "../work/move.ts";
+import { drawnPicture } from "./drawn-picture.tsx";
 import { icon } from "./pictures.tsx";
 
 export const materialFile: AssetKind = {
 	extensions: [".material"],
-	Picture: icon(Palette),
+	Picture: drawnPicture("material", icon(Palette)),
 	getMenu: ({ editor, path }) => [[{ text: "Clone...", run: () => cloneMaterial(editor, path) }]],
 	async open(editor, path) {
 		const { customType } = await files.readJson<PlainRecord>(path);
 		if (customType === "KORVALE.NodeMaterial") {
 			openInWindow("nme")(editor, path);
+		} else {
+			openMaterialViewer(editor, path);
 		}
 	},
 };

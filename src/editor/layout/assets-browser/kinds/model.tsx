@@ -5,6 +5,8 @@ import { loadImportedSceneFile } from "../../../../loader/import.ts";
 import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
 import type { Editor } from "../../../main.tsx";
 import type { AssetKind, AssetProps } from "../asset-kind.ts";
+import { openModelViewer } from "../viewers/open.ts";
+import { drawnPicture } from "./drawn-picture.tsx";
 import { icon } from "./pictures.tsx";
 
 export const modelFile: AssetKind = {
@@ -14,6 +16,7 @@ export const modelFile: AssetKind = {
 	],
 	Picture: ModelPicture,
 	getMenu: ({ editor }) => [[{ text: "Convert to .korvale", run: () => convertSelected(editor) }]],
+	open: (editor, path) => openModelViewer(editor, path),
 };
 
 /** Files that are being converted, in this window. */
@@ -23,7 +26,7 @@ function ModelPicture(asset: AssetProps) {
 	return converted.has(asset.path) ? <SpinnerUIComponent width={50} wrapperClass="m-auto" /> : <ModelIcon {...asset} />;
 }
 
-const ModelIcon = icon(Box);
+const ModelIcon = drawnPicture("mesh", icon(Box));
 
 async function convertSelected(editor: Editor): Promise<void> {
 	const { assets } = editor.layout;

@@ -1,0 +1,111 @@
+import { files, images, paths } from "desktop-shell/page";
+import { EncodeEnvironment, HDRCubeTexture, type Scene } from "korvale";
+import { Sun } from "lucide-react";
+import { getPowerOfTwoUntil } from "../../../../tools/maths/power-of-two.ts";
+import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
+import { toast } from "../../../../ui/toaster.tsx";
+import type { Editor } from "../../../main.tsx";
+import type { AssetKind, AssetProps, MenuEntry } from "../asset-kind.ts";
+import { inspectFile } from "../open.ts";
+import { openEnvViewer } from "../viewers/open.ts";
+import { FilePicture, icon } from "./pictures.tsx";
+
+export const imageFile: AssetKind = {
+	extensions: [".png", ".jpg", ".jpeg", ".webp"],
+	Picture: FilePicture,
+	getMenu: getImageMenu,
+	open: inspectFile,
+};
+
+const toText = ({ width, height }: { width: number; height: number }) => `${width}x${height}`;
+
+/** Smaller sizes that graphics cards like, the largest first. */
+export function getOfferedSizes(width: number, height: number): { width: number; height: number }[] {
+	const sizes = [];
+	for (let [w, h] = [width / 2, height / 2]; w > 8 && h > 8; w /= 2, h /= 2) {
+		sizes.push({ width: getPowerOfTwoUntil(w), height: getPowerOfTwoUntil(h) });
+	}
+	return sizes;
+}
+
+async function getImageMenu({ editor, path }: AssetProps): Promise<MenuEntry[][]> {
+	const size = await images.metadata(path).catch(() => null);
+	const offered = size ? getOfferedSizes(size.width, size.height) : [];
+	if (!size || offered.length === 0) {
+		return [];
+	}
+	const entries = offered.map((size) => ({ text: toText(size), run: () => resizeSelected(editor, toText(size)) }));
+	return [[{ text: "Resize", groups: [[{ text: `Current: ${toText(size)}`, isDisabled: true }], entries] }]];
+}
+
+/** Each selected image that this size is offered for is cropped to it about its centre. */
+async function resizeSelected({ layout: { assets } }: Editor, chosen: string): Promise<void> {
+	const isImage = (path: string) => imageFile.extensions.includes(paths.extname(path).toLowerCase());
+	const resized = await Promise.all(
+		assets.state.selectedKeys.filter(isImage).map(async (path) => {
+			try {
+				const { width, height } = await images.metadata(path);
+				const size = getOfferedSizes(width, height).find((size) => toText(size) === chosen);
+				if (size) {
+					await files.write(path, await images.resize(path, size.width, size.height, undefined, "cover"));
+				}
+				return size !== undefined;
+			} catch (error) {
+				assets.report(`"${paths.basename(path)}" could not be resized`, error);
+				return false;
+			}
+		}),
+	);
+	if (resized.includes(true)) {
+		toast.success("Image(s) resized successfully.");
+		await assets.refresh();
+	}
+}
+
+export const hdrFile: AssetKind = {
+	extensions: [".hdr"],
+	Picture: HdrPicture,
+	getMenu: ({ editor }) => [[{ text: "Convert to .env", run: () => convertSelected(editor) }]],
+	open: (_, path) => openEnvViewer(path),
+};
+
+/** Files that are being converted, in this window. */
+const converted = new Set<string>();
+
+const HdrIcon = icon(Sun);
+
+function HdrPicture(asset: AssetProps) {
+	return converted.has(asset.path) ? <SpinnerUIComponent width={50} wrapperClass="m-auto" /> : <HdrIcon {...asset} />;
+}
+
+async function convertSelected({ layout: { assets, preview } }: Editor): Promise<void> {
+	const isHdr = (path: string) => paths.extname(path).toLowerCase() === ".hdr";
+	const started = assets.state.selectedKeys.filter((path) => isHdr(path) && !converted.has(path));
+	await Promise.all(
+		started.map(async (path) => {
+			converted.add(path);
+			void assets.refresh();
+			try {
+				await files.write(`${path}.env`, new Uint8Array(await encode(preview.scene!, path)));
+			} catch (error) {
+				assets.report(`"${paths.basename(path)}" could not be converted`, error);
+			} finally {
+				converted.delete(path);
+				void assets.refresh();
+			}
+		}),
+	);
+}
+
+/** The texture belongs to the engine alone: the scene that is being edited never has it. */
+async function encode(scene: Scene, path: string): Promise<ArrayBuffer> {
+	let texture: HDRCubeTexture | undefined;
+	try {
+		await new Promise<void>((onLoad, reject) => {
+			texture = new HDRCubeTexture(path, scene.getEngine(), 512, { onLoad, onError: (message) => reject(new Error(message)) });
+		});
+		return await EncodeEnvironment(texture!, { imageQuality: 1 });
+	} finally {
+		texture?.dispose();
+	}
+}

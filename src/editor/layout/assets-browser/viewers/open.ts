@@ -1,0 +1,71 @@
+import { files, paths } from "desktop-shell/page";
+import { ArcRotateCamera, CubeTexture, HDRCubeTexture, PBRMaterial, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
+import { createSphere, lightAssetScene, parseMaterial, showModel } from "../../../../loader/thumbnails/asset-scene.ts";
+import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+import { openViewer } from "./viewer.tsx";
+
+/** Turns round a sphere of 100. */
+function createCamera(scene: Scene): void {
+	const camera = new ArcRotateCamera("camera", Math.PI / 2, Math.PI / 2, 150, Vector3.Zero(), scene);
+	camera.lowerRadiusLimit = 75;
+	camera.upperRadiusLimit = 200;
+	scene.activeCamera = camera;
+	camera.attachControl(true);
+}
+
+/** How the surroundings of the edited scene are stored. */
+export const getEnvironmentRecord = ({ layout: { preview } }: EditorWindow): PlainRecord | null =>
+	preview.scene?.environmentTexture?.serialize() ?? null;
+
+/** Shows an environment in a metal sphere. */
+export function openEnvViewer(absolutePath: string): void {
+	openViewer(absolutePath, async (scene) => {
+		createCamera(scene);
+		const isHdr = paths.extname(absolutePath).toLowerCase() === ".hdr";
+		const texture = isHdr ? new HDRCubeTexture(absolutePath, scene, 512) : new CubeTexture(absolutePath, scene);
+		texture.coordinatesMode = Texture.CUBIC_MODE;
+		const material = new PBRMaterial("material", scene);
+		material.metallic = 1;
+		material.roughness = 0;
+		material.reflectionTexture = texture;
+		createSphere(scene, 100).material = material;
+		await scene.whenReadyAsync();
+		if (texture.errorMessage) {
+			throw new Error(texture.errorMessage);
+		}
+	});
+}
+
+export function openMaterialViewer(editor: EditorWindow, absolutePath: string): void {
+	openViewer(absolutePath, async (scene) => {
+		const rootUrl = getProjectAssetsRootUrl();
+		if (rootUrl) {
+			createCamera(scene);
+			lightAssetScene(scene, getEnvironmentRecord(editor), rootUrl);
+			const sphere = createSphere(scene, 100);
+			const record = await files.readJson<PlainRecord>(absolutePath);
+			if (!scene.isDisposed) {
+				sphere.material = parseMaterial(scene, record, rootUrl);
+			}
+		}
+	});
+}
+
+export interface ModelViewerOptions {
+	/** A material file: all of the model wears it. */
+	overrideMaterialAbsolutePath?: string;
+}
+
+export function openModelViewer(editor: EditorWindow, absolutePath: string, options: ModelViewerOptions = {}): void {
+	openViewer(absolutePath, async (scene, tell) => {
+		const rootUrl = getProjectAssetsRootUrl();
+		if (rootUrl) {
+			const worn = options.overrideMaterialAbsolutePath;
+			const material = worn ? await files.readJson<PlainRecord>(worn) : null;
+			lightAssetScene(scene, getEnvironmentRecord(editor), rootUrl);
+			await showModel(scene, absolutePath, material, rootUrl, ({ loaded, total }) => tell(total > 0 ? loaded / total : 0));
+			scene.animationGroups[0]?.start(true);
+		}
+	});
+}

@@ -1,0 +1,69 @@
+import * as paths from "desktop-shell/paths";
+import {
+	type ArcRotateCamera,
+	type AssetContainer,
+	HemisphericLight,
+	LoadAssetContainerAsync,
+	type LoadOptions,
+	Material,
+	type Mesh,
+	MeshBuilder,
+	type PlainRecord,
+	type Scene,
+	Texture,
+	Vector3,
+} from "korvale";
+import { isMesh } from "../../tools/guards/nodes.ts";
+import { getLoaderPluginOptions } from "../options.ts";
+
+// Scenes that show one asset: viewers draw them in the page, thumbnails in a worker.
+
+/** Lights the scene like the one that is being edited; without its surroundings, with a lamp. */
+export function lightAssetScene(scene: Scene, environment: PlainRecord | null, rootUrl: string): void {
+	scene.environmentTexture = environment && Texture.Parse(environment, scene, rootUrl);
+	if (!scene.environmentTexture) {
+		new HemisphericLight("light", Vector3.Up(), scene);
+	}
+}
+
+export function createSphere(scene: Scene, diameter: number): Mesh {
+	return MeshBuilder.CreateSphere("sphere", { diameter, segments: 32 }, scene);
+}
+
+export function parseMaterial(scene: Scene, record: PlainRecord, rootUrl: string): Material {
+	const material = Material.Parse(record, scene, rootUrl);
+	if (!material) {
+		throw new Error("it holds no material that is known here");
+	}
+	return material;
+}
+
+/** Puts the model into the scene, wearing `material` if there is one, and a camera and a room around it. */
+export async function showModel(
+	scene: Scene,
+	path: string,
+	material: PlainRecord | null,
+	rootUrl: string,
+	onProgress?: LoadOptions["onProgress"],
+): Promise<AssetContainer> {
+	const model = await LoadAssetContainerAsync(paths.basename(path), scene, {
+		rootUrl: `${paths.dirname(path)}/`,
+		pluginExtension: paths.extname(path).toLowerCase(),
+		pluginOptions: getLoaderPluginOptions(),
+		...(onProgress && { onProgress }),
+	});
+	model.addAllToScene();
+	if (material) {
+		const worn = parseMaterial(scene, material, rootUrl);
+		for (const mesh of scene.meshes.filter(isMesh)) {
+			mesh.material = worn;
+		}
+	}
+	scene.createDefaultCameraAndLight();
+	scene.createDefaultEnvironment();
+	const camera = scene.activeCamera as ArcRotateCamera; // just made
+	camera.alpha = -0.666 * Math.PI;
+	camera.beta = 0.35 * Math.PI;
+	camera.angularSensibilityX = camera.angularSensibilityY = 500;
+	return model;
+}

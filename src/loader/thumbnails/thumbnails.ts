@@ -1,0 +1,154 @@
+import { files, paths } from "desktop-shell/page";
+import { type PlainRecord, Tools } from "korvale";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../tools/project.ts";
+import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
+import type { ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
+
+export interface Thumbnail {
+	/** A PNG as data URL. */
+	thumbnail: string;
+	/** Of the file when the picture was made, in milliseconds. */
+	lastModified: string;
+}
+
+export interface ThumbnailOptions {
+	type: "material" | "mesh";
+	absolutePath: string;
+	/** A material file: all of the model wears it. */
+	overrideMaterialAbsolutePath?: string;
+}
+
+/** By the path in the project. */
+export const thumbnailCache = new Map<string, Thumbnail>();
+
+const drawnAtOnce = 4;
+const longestWait = 10_000;
+
+let drawing = 0;
+let pending = 0;
+const waiting: (() => void)[] = [];
+let loaded: { rootUrl: string; done: Promise<void> } | null = null;
+
+const getCachePath = (rootUrl: string) => paths.join(rootUrl, temporaryDirectoryName, ".assets-thumbnail-cache.json");
+
+export function createOrGetThumbnailWorker(): Worker {
+	return new Worker(new URL("./worker.ts", import.meta.url), { type: "module" });
+}
+
+export function terminateWorker(worker: Worker): void {
+	worker.terminate();
+}
+
+/** An empty text when the asset can't be drawn, or not in time. */
+export function getAssetThumbnailBase64(
+	absolutePath: string,
+	options: Omit<ThumbnailWorkerRequest, "absolutePath" | "id">,
+): Promise<string> {
+	const worker = createOrGetThumbnailWorker();
+	const id = Tools.RandomId();
+	return new Promise<string>((resolve) => {
+		const timer = setTimeout(() => resolve(""), longestWait);
+		const finish = (preview: string) => {
+			clearTimeout(timer);
+			resolve(preview);
+		};
+		worker.onmessage = ({ data }: MessageEvent<ThumbnailWorkerResponse>) => data.id === id && finish(data.preview);
+		worker.onerror = () => finish("");
+		worker.postMessage({ ...options, absolutePath, id } satisfies ThumbnailWorkerRequest);
+	}).finally(() => terminateWorker(worker));
+}
+
+/** The pictures that former windows made of this project. */
+export async function loadSavedThumbnailsCache(): Promise<void> {
+	const rootUrl = getProjectAssetsRootUrl();
+	const none: Record<string, Thumbnail> = {};
+	const saved = rootUrl ? await files.readJson<typeof none>(getCachePath(rootUrl)).catch(() => none) : none;
+	for (const [path, entry] of Object.entries(saved)) {
+		thumbnailCache.set(path, entry);
+	}
+}
+
+/** Forgets files that are gone. */
+export async function saveAssetsThumbnailCache(): Promise<void> {
+	const rootUrl = getProjectAssetsRootUrl();
+	if (!rootUrl || !projectConfiguration.path) {
+		return;
+	}
+	await Promise.all(
+		[...thumbnailCache.keys()].map(async (path) => {
+			if (!(await files.exists(paths.join(rootUrl, path)))) {
+				thumbnailCache.delete(path);
+			}
+		}),
+	);
+	await ensureTemporaryDirectoryExists(projectConfiguration.path);
+	await files.write(getCachePath(rootUrl), JSON.stringify(Object.fromEntries(thumbnailCache), null, "\t"));
+}
+
+/** Runs a few at a time, in the order in which they were asked for. */
+async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+	if (drawing >= drawnAtOnce) {
+		await new Promise<void>((resolve) => waiting.push(resolve));
+	} else {
+		drawing++;
+	}
+	try {
+		return await work();
+	} finally {
+		const next = waiting.shift();
+		if (next) {
+			next();
+		} else {
+			drawing--;
+		}
+	}
+}
+
+/** A picture of the asset, drawn when its file has changed. Null without a project, empty when it can't be drawn. */
+export async function computeOrGetThumbnail(editor: EditorWindow, options: ThumbnailOptions): Promise<string | null> {
+	const rootUrl = getProjectAssetsRootUrl();
+	if (!rootUrl) {
+		return null;
+	}
+	if (loaded?.rootUrl !== rootUrl) {
+		loaded = { rootUrl, done: loadSavedThumbnailsCache() };
+	}
+	const [status] = await Promise.all([files.stat(options.absolutePath), loaded.done]);
+	const key = options.absolutePath.replace(rootUrl, "");
+	const lastModified = String(status?.modified);
+	const known = thumbnailCache.get(key);
+	if (known?.lastModified === lastModified) {
+		return known.thumbnail;
+	}
+	pending++;
+	let isCounted = true;
+	const leave = () => {
+		pending -= isCounted ? 1 : 0;
+		isCounted = false;
+	};
+	try {
+		return await inTurn(async () => {
+			const worn = options.overrideMaterialAbsolutePath;
+			const thumbnail = await getAssetThumbnailBase64(options.absolutePath, {
+				type: options.type,
+				rootUrl,
+				serializedOverrideMaterial: worn ? await files.readJson<PlainRecord>(worn).catch(() => null) : null,
+				serializedEnvironmentTexture: editor.layout.preview.scene?.environmentTexture?.serialize() ?? null,
+			});
+			leave();
+			if (thumbnail) {
+				thumbnailCache.set(key, { thumbnail, lastModified });
+			}
+			if (pending === 0) {
+				await saveAssetsThumbnailCache().catch((error) => {
+					editor.layout.console.error("Failed to save assets thumbnail cache");
+					editor.layout.console.error(error instanceof Error ? error.message : String(error));
+				});
+			}
+			return thumbnail;
+		});
+	} finally {
+		leave();
+	}
+}

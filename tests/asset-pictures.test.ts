@@ -1,0 +1,85 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import sharp from "sharp";
+import { expect, test } from "vitest";
+import { TestApplication } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
+import { letterAsStl } from "./support/letter-f.ts";
+
+const material = (albedo: number[]) =>
+	JSON.stringify({
+		customType: "KORVALE.PBRMaterial",
+		id: `m${albedo}`,
+		name: "m",
+		uniqueId: 900 + albedo[0]!,
+		albedoColor: albedo,
+		metallic: 0,
+		roughness: 1,
+	});
+
+/** The mean colour of the middle of a picture. */
+async function readMiddle(picture: Buffer): Promise<number[]> {
+	const { width, height } = await sharp(picture).metadata();
+	const region = { left: Math.floor(width * 0.45), top: Math.floor(height * 0.45), width: 12, height: 12 };
+	const { channels } = await sharp(await sharp(picture).extract(region).toBuffer()).stats();
+	return channels.slice(0, 3).map(({ mean }) => mean);
+}
+
+test("materials and models are pictures of themselves, open in viewers, and images are cropped to smaller sizes", async () => {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("empty");
+	const assets = join(dirname(projectFile), "assets");
+	mkdirSync(assets, { recursive: true });
+	writeFileSync(join(assets, "red.material"), material([1, 0, 0]));
+	writeFileSync(join(assets, "green.material"), material([0, 1, 0]));
+	writeFileSync(join(assets, "letter.stl"), letterAsStl(1));
+	writeFileSync(join(assets, "broken.glb"), "no model");
+	writeFileSync(
+		join(assets, "wide.png"),
+		await sharp({ create: { width: 1000, height: 600, channels: 3, background: "blue" } })
+			.png()
+			.toBuffer(),
+	);
+	await application.start({ args: [projectFile] });
+	const window = await application.editor(projectFile);
+	window.page.setDefaultTimeout(20_000);
+	const browser = new AssetsBrowser(window);
+	await browser.cell("assets").waitFor();
+	await browser.browse("assets");
+
+	await browser.cell("green.material").locator("img").waitFor();
+	await browser.cell("letter.stl").locator("img").waitFor();
+	const readThumbnail = async (name: string) => {
+		const address = await browser.cell(name).locator("img").getAttribute("src");
+		return readMiddle(Buffer.from(address!.split(",")[1]!, "base64"));
+	};
+	const [red, green] = [await readThumbnail("red.material"), await readThumbnail("green.material")];
+	expect(red[0]).toBeGreaterThan(red[1]! + 50);
+	expect(green[1]).toBeGreaterThan(green[0]! + 50);
+	expect(await readThumbnail("letter.stl")).not.toEqual(red);
+	expect(await browser.cell("broken.glb").locator("img").count()).toBe(0);
+	const cache = join(dirname(projectFile), ".kvleditor/.assets-thumbnail-cache.json");
+	await expect.poll(() => existsSync(cache) && Object.keys(JSON.parse(readFileSync(cache, "utf8")))).toContain("assets/red.material");
+
+	const dialog = window.page.getByRole("alertdialog");
+	await browser.cell("red.material").dblclick();
+	await expect.poll(async () => (await readMiddle(await dialog.locator("canvas").screenshot()))[0]!).toBeGreaterThan(80);
+	await dialog.getByText("Continue").click();
+	await browser.cell("broken.glb").dblclick();
+	await dialog.getByRole("alert").waitFor();
+	await dialog.getByText("Continue").click();
+
+	await browser.cell("wide.png").click({ button: "right" });
+	await window.page.getByRole("menu").getByText("Resize", { exact: true }).click();
+	await window.page.getByText("128x128", { exact: true }).click();
+	await expect
+		.poll(
+			async () =>
+				(
+					await sharp(readFileSync(join(assets, "wide.png")))
+						.metadata()
+						.catch(() => null)
+				)?.height,
+		)
+		.toBe(128);
+});
