@@ -5,6 +5,7 @@ import { expect, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { letterAsStl } from "./support/letter-f.ts";
+import { Viewport } from "./support/viewport.ts";
 
 const material = (albedo: number[]) =>
 	JSON.stringify({
@@ -40,6 +41,7 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 			.png()
 			.toBuffer(),
 	);
+	writeFileSync(join(assets, "menu.gui"), JSON.stringify({ name: "Main menu", uniqueId: 4711, guiType: "fullscreen", content: {} }));
 	await application.start({ args: [projectFile] });
 	const window = await application.editor(projectFile);
 	window.page.setDefaultTimeout(20_000);
@@ -82,4 +84,10 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 				)?.height,
 		)
 		.toBe(128);
+
+	await (await Viewport.of(window)).dropAssets([0, 0, 0], join(assets, "menu.gui"));
+	const row = window.page.getByTestId("graph").getByText("Main menu", { exact: true });
+	await row.waitFor();
+	await window.keys("Control+Z");
+	await row.waitFor({ state: "detached" });
 });
