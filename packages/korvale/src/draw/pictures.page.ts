@@ -457,6 +457,33 @@ const cases: Case[] = [
 		change: (_, scene) => void (scene.meshes[0]!.material = graphOfBall(scene)),
 		most: 0.2,
 	},
+	...(["above", "below"] as const).map((side) => ({
+		name: `glass shows a box on the side where it is: ${side} the middle`,
+		build: pbr((m, scene) => {
+			Object.assign(m, { roughness: 0, albedoColor: new Color3(1, 1, 1) });
+			Object.assign(m.subSurface, { isRefractionEnabled: true, indexOfRefraction: 1.02 });
+			const box = MeshBuilder.CreateBox("box", { size: 0.7 }, scene);
+			box.position.set(0, 0.7, 1.5);
+			box.material = Object.assign(new StandardMaterial("red", scene), { emissiveColor: red });
+		}) as Case["build"],
+		change: (_: PBRMaterial, scene: Scene) => void (scene.getMeshByName("box")!.position.x = 50),
+		region: (side === "above" ? [42, 20, 54, 32] : [42, 40, 54, 52]) as Region,
+		...(side === "above" ? { least: 10 } : { most: 2 }),
+	})),
+	...[false, true].map((hasSky) => ({
+		name: `a box behind glass moves, ${hasSky ? "with" : "without"} surroundings`,
+		build: (hasSky ? withSky : pbr)((m: PBRMaterial) => {
+			const scene = m.getScene();
+			Object.assign(m, { albedoColor: new Color3(1, 1, 1), roughness: 0, metallic: 0 });
+			m.subSurface.isRefractionEnabled = true;
+			const box = MeshBuilder.CreateBox("box", { size: 0.8 }, scene);
+			box.position.z = 2;
+			box.material = Object.assign(new StandardMaterial("red", scene), { emissiveColor: red });
+		}),
+		change: (_: PBRMaterial, scene: Scene) => void (scene.getMeshByName("box")!.position.x = 50),
+		region: [36, 24, 60, 48] as Region,
+		least: 10,
+	})),
 	{
 		name: "another material beside a broken one",
 		build: pbr((_, scene) => {

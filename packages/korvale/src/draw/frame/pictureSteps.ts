@@ -1,3 +1,4 @@
+import { BehindGlass } from "../glass/behindGlass.ts";
 import { TextureLayers } from "../layers/textureLayers.ts";
 import { SelectionOutline } from "../outline/selectionOutline.ts";
 import { ShadowMaps } from "../shadows/shadowMaps.ts";
@@ -7,6 +8,7 @@ import { SceneStep } from "./sceneStep.ts";
 /** The steps of a picture, in their order. */
 export const pictureSteps: ((stage: Stage) => PictureStep)[] = [
 	(stage) => new ShadowMaps(stage),
+	(stage) => new BehindGlass(stage),
 	(stage) => new TextureLayers(stage, true),
 	() => new SceneStep(),
 	(stage) => new SelectionOutline(stage),

@@ -93,9 +93,7 @@ export class MaterialCopy {
 	update(): void {
 		try {
 			this.read();
-			// Without surroundings, what is behind glass can only be seen through it.
-			const { shape } = this.reader;
-			const isBlended = this.material.needAlphaBlending() || (shape.has("refraction") && !shape.has("surroundings"));
+			const isBlended = this.material.needAlphaBlending();
 			const hasEdges = (this.material as Partial<PBRMaterial>).debugPlugin?.mode === 1; // MeshDebugPlugin.MODE_TRIANGLES
 			if (isBlended !== this.isBlended || hasEdges !== this.hasEdges) {
 				this.isBlended = isBlended;

@@ -1,4 +1,5 @@
 import { type NodeBuilder, PhysicalLightingModel } from "three/webgpu";
+import { lookBehind } from "../glass/glassShader.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { type DirectLight, keepHighlights, type SurfaceContext } from "./standardModel.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
@@ -73,7 +74,11 @@ export class PhysicalModel extends PhysicalLightingModel {
 		if (this.shape.has("refraction")) {
 			const inside = this.pictures.row("inside");
 			const bent = tsl.refract(tsl.positionViewDirection.negate(), tsl.normalView, inside.y.reciprocal());
-			const behind = lookAround(this.pictures, bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness);
+			const things = lookBehind(bent, tsl.roughness, builder);
+			// Where nothing stands, the surroundings show, if there are any.
+			const behind = hasSurroundings
+				? mix(lookAround(this.pictures, bent.transformDirection(tsl.cameraWorldMatrix), tsl.roughness), things.rgb, things.a.clamp(0, 1))
+				: things.rgb;
 			const picture = this.pictures.read("refraction");
 			const strength = this.pictures
 				.row("tint")
@@ -81,12 +86,6 @@ export class PhysicalModel extends PhysicalLightingModel {
 				.mul(picture ? picture.r : 1)
 				.clamp(0, 1)
 				.toVar();
-			if (!this.shape.has("surroundings")) {
-				// Nothing is known that could shine through but what has been drawn behind it.
-				tsl.diffuseColor.a.mulAssign(strength.mul(0.9).oneMinus());
-				keepHighlights(directSpecular);
-				return;
-			}
 			const seen = behind.mul(this.tintInside()).mul(tsl.diffuseColor.rgb);
 			indirectDiffuse.assign(mix(indirectDiffuse, seen, strength));
 			directDiffuse.mulAssign(strength.oneMinus());

@@ -1,0 +1,78 @@
+import { HalfFloatType, LinearFilter, LinearMipmapLinearFilter, type Mesh, type Object3D, RenderTarget } from "three/webgpu";
+import type { PBRMaterial } from "../../materials/index.ts";
+import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
+import { setClearColor } from "../frame/sceneStep.ts";
+import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import { showBehindGlass } from "./glassShader.ts";
+
+/** Draws the scene without its glass first, so that the glass can show it bent and frosted. */
+export class BehindGlass implements PictureStep {
+	private readonly renderer: Stage["studio"]["renderer"];
+	private target: RenderTarget | null = null;
+
+	constructor({ studio }: Stage) {
+		this.renderer = studio.renderer;
+	}
+
+	/** All that decides about this picture decides about the scene's own, too. */
+	describe(): void {}
+
+	isNeeded({ scene }: Picture): boolean {
+		const isNeeded = scene.materials.some((material) => (material as Partial<PBRMaterial>).subSurface?.isRefractionEnabled);
+		if (!isNeeded) {
+			this.dispose();
+		}
+		return isNeeded;
+	}
+
+	draw({ scene, drawn, drawnCamera, width, height }: Picture): void {
+		const { renderer } = this;
+		this.target ??= makeTarget(width, height);
+		this.target.setSize(width, height);
+		const glass: Object3D[] = [];
+		drawn.traverseVisible((object) => {
+			const { material } = object as Partial<Mesh>;
+			if (material instanceof SurfaceMaterial && material.shape.has("refraction")) {
+				glass.push(object);
+			}
+		});
+		const before = renderer.getRenderTarget();
+		const { autoClearColor } = renderer;
+		setClearColor(renderer, scene);
+		// Its alpha tells where something stands.
+		renderer.setClearAlpha(0);
+		renderer.autoClearColor = true;
+		for (const object of glass) {
+			object.visible = false;
+		}
+		renderer.setRenderTarget(this.target);
+		try {
+			renderer.render(drawn, drawnCamera);
+		} finally {
+			for (const object of glass) {
+				object.visible = true;
+			}
+			renderer.setRenderTarget(before);
+			renderer.autoClearColor = autoClearColor;
+		}
+		showBehindGlass(this.target.texture);
+	}
+
+	dispose(): void {
+		if (this.target) {
+			showBehindGlass(null);
+			this.target.dispose();
+			this.target = null;
+		}
+	}
+}
+
+function makeTarget(width: number, height: number): RenderTarget {
+	// Frosted glass reads the smaller copies.
+	return new RenderTarget(width, height, {
+		type: HalfFloatType,
+		generateMipmaps: true,
+		magFilter: LinearFilter,
+		minFilter: LinearMipmapLinearFilter,
+	});
+}

@@ -1,0 +1,27 @@
+import type { NodeBuilder, Texture } from "three/webgpu";
+import { tsl, type Value } from "../shaderWords.ts";
+import { makePixel } from "../surface/slotTextures.ts";
+import { pictureNode } from "../textures/pictureNode.ts";
+
+const { vec2, vec3, vec4 } = tsl;
+
+const nothing = makePixel(0, 0, 0);
+const behind = pictureNode(nothing);
+
+export function showBehindGlass(texture: Texture | null): void {
+	behind.value = texture ?? nothing;
+}
+
+/** What is seen through the surface in a direction of the view's space: an amount of light, and whether anything stands there. */
+export function lookBehind(direction: Value, roughness: Value, builder: NodeBuilder): Value {
+	// How far the light goes on inside isn't known: a share of the distance looks the same at every size.
+	const exit = tsl.positionView.add(direction.mul(tsl.positionView.length().mul(0.25)));
+	const clip = tsl.cameraProjectionMatrix.mul(vec4(exit, 1)).toVar();
+	const place = clip.xy.div(clip.w).mul(0.5).add(0.5).clamp(0.001, 0.999).toVar();
+	const isFlipped = (builder as unknown as { isFlipY(): boolean }).isFlipY();
+	const seen = behind
+		.sample(vec2(place.x, isFlipped ? place.y : place.y.oneMinus()))
+		.level(roughness.mul(6))
+		.toVar();
+	return vec4(seen.rgb.max(0).pow(vec3(2.2)), seen.a);
+}
