@@ -132,7 +132,7 @@ export async function exportScene(
 	});
 	const captures = await writeCaptures(scene, record, { folder, name, present });
 	record.geometries = { vertexData: geometries.inline };
-	await files.write(paths.join(target, `${name}.korvale`), await toText(record));
+	await files.write(paths.join(target, `${name}.korvale`), await toBytes(record));
 	// What no longer belongs to the scene, now that its file doesn't name it any more.
 	await Promise.all(
 		[...present.keys()]
@@ -153,23 +153,34 @@ async function warnOfNamesakes({ layout }: EditorWindow, { projectFolder, sceneP
 	}
 }
 
-/** As one text without indentation. A large scene lets the page draw meanwhile. */
-async function toText(record: PlainRecord): Promise<string> {
+/** As JSON without indentation. A large scene lets the page draw meanwhile: nothing handles all of its text at once. */
+async function toBytes(record: PlainRecord): Promise<Uint8Array> {
 	const breath = new Breath();
-	const parts: string[] = [];
+	const encoder = new TextEncoder();
+	const pieces: Uint8Array[] = [];
+	const add = (text: string) => pieces.push(encoder.encode(text));
+	let separator = "{";
 	for (const [key, value] of Object.entries(record).filter(([, value]) => value !== undefined)) {
+		add(`${separator}${JSON.stringify(key)}:`);
+		separator = ",";
 		if (!Array.isArray(value)) {
-			parts.push(`${JSON.stringify(key)}:${JSON.stringify(value)}`);
+			add(JSON.stringify(value));
 			continue;
 		}
-		const elements: string[] = [];
-		for (const element of value) {
-			elements.push(JSON.stringify(element) ?? "null");
+		for (const [index, element] of value.entries()) {
+			add(`${index === 0 ? "[" : ","}${JSON.stringify(element) ?? "null"}`);
 			await breath.take();
 		}
-		parts.push(`${JSON.stringify(key)}:[${elements.join(",")}]`);
+		add(value.length === 0 ? "[]" : "]");
 	}
-	return `{${parts.join(",")}}`;
+	add("}");
+	const bytes = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0));
+	let offset = 0;
+	for (const piece of pieces) {
+		bytes.set(piece, offset);
+		offset += piece.length;
+	}
+	return bytes;
 }
 
 export async function copyAssets(

@@ -50,7 +50,8 @@ async function write(path: string, content: string | Uint8Array, { mode }: { mod
 	const response = await fetch(`${writePath}?${query}`, {
 		method: "POST",
 		headers: { [windowHeader]: credentials },
-		body: content as BodyInit,
+		// The browser takes it over piece by piece. A text as it is would hold the page up for a second.
+		body: new Blob([content as BlobPart]),
 	});
 	if (!response.ok) {
 		throw new Error(await response.text());
