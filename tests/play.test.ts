@@ -53,7 +53,7 @@ const inspector = () => editor.page.getByTestId("inspector");
 
 async function giveBody(name: string) {
 	await editor.select(name);
-	await expect.poll(() => inspector().getByLabel("Name", { exact: true }).inputValue()).toBe(name);
+	await expect.poll(() => inspector().getByLabel("Name", { exact: true }).first().inputValue()).toBe(name);
 	const section = editor.page.locator("section").filter({ has: editor.page.getByRole("button", { name: "Physics", exact: true }) });
 	await section.getByRole("switch", { name: "Enabled" }).setChecked(true);
 }
