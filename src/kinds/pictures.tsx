@@ -24,3 +24,10 @@ export const CameraPicture = () => (
 		<path d="m16 10.7 3.6-2.3a.6.6 0 0 1 .9.5v6.2a.6.6 0 0 1-.9.5L16 13.3Z" />
 	</Picture>
 );
+
+export const SpeakerPicture = () => (
+	<Picture outline={0.35}>
+		<path d="M4 9.5h3.4l4.4-3.6a.6.6 0 0 1 1 .5v11.2a.6.6 0 0 1-1 .5l-4.4-3.6H4a.6.6 0 0 1-.6-.6v-3.8c0-.3.3-.6.6-.6Z" />
+		<path d="M15.2 9.3a4 4 0 0 1 0 5.4M17.3 7a7 7 0 0 1 0 10" fill="none" stroke="white" strokeWidth="1.5" strokeLinecap="round" />
+	</Picture>
+);

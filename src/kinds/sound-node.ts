@@ -1,11 +1,36 @@
-import type { TransformNode } from "korvale";
+import { type Node, TransformNode } from "korvale";
 import { Volume2 } from "lucide-react";
-import { keepFiles } from "./files/keep-files.ts";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { isSoundNode } from "../tools/guards/sound.ts";
+import { SoundNode } from "../tools/sound/sound-node.ts";
+import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
+import { SpeakerPicture } from "./pictures.tsx";
 
-export const soundNode: ObjectKind<TransformNode> = {
+export function addSoundNode(editor: EditorWindow, parent?: Node): SoundNode {
+	const node = new SoundNode("New Sound Node", editor.layout.preview.scene!);
+	node.parent = parent ?? null;
+	return node;
+}
+
+export const soundNode: ObjectKind<SoundNode> = {
 	classNames: ["SoundNode"],
 	family: "transformNode",
-	file: keepFiles("soundNodes"),
+	list: (scene) => scene.transformNodes.filter(isSoundNode),
+	add: [
+		{
+			id: "add-sound-node",
+			text: "Sound Node",
+			offeredBelow: (parent) => parent === undefined || parent instanceof TransformNode,
+			make: addSoundNode,
+		},
+	],
+	file: fileForEach<SoundNode>({
+		folder: "soundNodes",
+		words: "sound node",
+		read: (record, { scene, rootUrl }) => SoundNode.Parse(record, scene, rootUrl),
+	}),
+	clone: (node, name) => node.clone(name),
 	icon: Volume2,
+	picture: SpeakerPicture,
 };

@@ -35,6 +35,7 @@ import {
 import type { SerializedPhysicsAggregate } from "korvale-editor-tools";
 import { createBody } from "../../src/tools/mesh/body.ts";
 import { CollisionMesh } from "../../src/tools/mesh/collision-mesh.ts";
+import { SoundNode } from "../../src/tools/sound/sound-node.ts";
 
 /** Fills a scene with at least one object of every kind that scene folders hold, tied together in every way. */
 export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLightContainer): Promise<void> {
@@ -178,6 +179,10 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 		animations.addTargetedAnimation(bend.clone(), tip);
 	}
 	group.animations = [turn.clone()];
+
+	const wind = name(new SoundNode("Wind", scene), "wind");
+	await wind.setSoundAbsolutePath("data:,", "/"); // heard in this scene only: its file names none
+	wind.soundRelativePath = null;
 
 	const smoke = name(new ParticleSystem("Smoke", 100, scene), "smoke");
 	smoke.emitter = box;

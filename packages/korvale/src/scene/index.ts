@@ -5,7 +5,7 @@ export { type ListedObject, type ListName, listNames, ObjectLists, type ObjectOf
 export { Scene } from "./scene.ts";
 export { readPointerPosition } from "./scenePointer.ts";
 export type { MeshPredicate, TrianglePredicate } from "./services.ts";
-export { TransformNode } from "./transformNode.ts";
+export { readTransformRecord, TransformNode } from "./transformNode.ts";
 export type { DefaultEnvironmentOptions, DefaultSkyboxOptions } from "./viewerHelpers.ts";
 
 import "./viewerHelpers.ts";

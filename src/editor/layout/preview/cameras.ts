@@ -1,4 +1,4 @@
-import type { Camera, Scene, TargetCamera } from "korvale";
+import { type Camera, listenFrom, type Scene, type TargetCamera } from "korvale";
 import { getKind } from "../../../kinds/index.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import type { Focus } from "../../../tools/camera/focus.ts";
@@ -15,6 +15,7 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	}
 	scene.activeCamera?.detachControl();
 	scene.activeCamera = camera;
+	listenFrom(scene.getEngine(), camera);
 	if (!isNodeLocked(camera)) {
 		camera.attachControl(true);
 	}

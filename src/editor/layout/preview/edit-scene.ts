@@ -1,4 +1,4 @@
-import { ClusteredLightContainer, type Engine, Scene, SelectionOutlineLayer, Vector3 } from "korvale";
+import { ClusteredLightContainer, type Engine, listenFrom, Scene, SelectionOutlineLayer, Vector3 } from "korvale";
 import { giveNewIds } from "../../../tools/new-ids.ts";
 import { enablePhysics } from "../../../tools/scene/physics.ts";
 import type { EditorWindow } from "../../editor-window.ts";
@@ -31,6 +31,7 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 	camera.configureFromPreferences();
 	scene.activeCamera = camera;
 	camera.attachControl(true);
+	listenFrom(engine, camera);
 
 	const selectionOutlineLayer = new SelectionOutlineLayer("selectionOutline", scene);
 	selectionOutlineLayer.outlineThickness = 4;

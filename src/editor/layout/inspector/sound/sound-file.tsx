@@ -1,0 +1,64 @@
+import { SoundState } from "korvale";
+import { Play, Square } from "lucide-react";
+import { useEffect, useReducer } from "react";
+import { onSelectedAssetChanged } from "../../../../tools/observables.ts";
+import { getAssetPath } from "../../../../tools/project-configuration.ts";
+import type { SoundNode } from "../../../../tools/sound/sound-node.ts";
+import { Button } from "../../../../ui/button.tsx";
+import { cn } from "../../../../ui/class-names.ts";
+import { toast } from "../../../../ui/toaster.tsx";
+import { assetsDragType, useDropZone } from "../../../dragged.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+
+const soundFile = /\.(mp3|ogg|wav)$/i;
+
+/** The file of a sound: dropped here, shown in the assets browser with a click, heard with a button. */
+export function SoundFile({ editor, object: node }: { editor: EditorWindow; object: SoundNode }) {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	useEffect(() => () => node.stop(), [node]);
+	const zone = useDropZone(assetsDragType, async (path) => {
+		if (!soundFile.test(path)) {
+			return;
+		}
+		try {
+			await node.setSoundAbsolutePath(path);
+		} catch (error) {
+			const reason = error instanceof Error ? error.message : String(error);
+			editor.layout.console.error(`The sound can't be loaded: ${reason}`);
+			toast.error("The sound can't be loaded", { description: reason });
+		}
+		// The settings come and go with the sound.
+		editor.layout.inspector.refresh();
+	});
+	const { soundRelativePath: path, sound } = node;
+	const isPlaying = sound?.state === SoundState.Started;
+	const toggle = () => {
+		isPlaying ? node.stop() : node.play({ loop: true });
+		redraw();
+	};
+	return (
+		<>
+			<div
+				{...zone.handlers}
+				className={cn(
+					"flex min-h-16 flex-col items-center justify-center gap-1 rounded-md border border-dashed p-2 text-center",
+					zone.isOver && "border-primary bg-accent",
+				)}
+			>
+				{path ? (
+					<button type="button" className="hover:underline" onClick={() => onSelectedAssetChanged.notify(getAssetPath(path)!)}>
+						{path}
+					</button>
+				) : (
+					"No Sound file assigned yet."
+				)}
+				{!sound && <span className="text-muted-foreground">Drag'n'drop a Sound file here from the Assets Browser.</span>}
+			</div>
+			{sound && (
+				<Button variant={isPlaying ? "default" : "secondary"} onClick={toggle}>
+					{isPlaying ? <Square className="fill-current" /> : <Play className="fill-current" />} {isPlaying ? "Stop" : "Play"}
+				</Button>
+			)}
+		</>
+	);
+}
