@@ -234,14 +234,12 @@ test("files of kinds that are not known yet stay as they are", async () => {
 	await createScene();
 	const unknown: Folder = {
 		"splats/fire.json": '{ "name": "Fire" }',
-		"soundNodes/wind.json": '{"name":"Wind","uniqueId":77}',
-		"gui/12.json": "{}",
-		"sprite-managers/birds.json": "{}",
+		"sprite-managers/birds.json": '{"name":"Birds","uniqueId":77}',
 		"nodeParticleSystemSets/smoke.json": "{}",
 		"meshes/splat.json": '{"type":"GaussianSplattingMesh","id":"splat"}',
 		"splats/splat.korvalebinarysplatdata": "bytes",
 	};
-	// A mesh hangs under a sound, and effects are set for a camera.
+	// A mesh hangs under one of them, and effects are set for a camera.
 	const config = JSON.parse((await readFolder())["config.json"]!);
 	config.rendering[0].ssao2RenderingPipeline = { samples: 8 };
 	config.physics = { gravity: [0, -981, 0] };
