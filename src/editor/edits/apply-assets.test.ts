@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { MeshBuilder, PBRMaterial, TransformNode, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
+import { isSoundNode } from "../../tools/guards/sound.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
 import { dropRows } from "../layout/preview/drops/rows.ts";
@@ -53,6 +54,23 @@ test("a material file dresses a mesh and its levels of detail, not an instance",
 	await expect.poll(() => [near!.material!.name, far!.material!.name]).toEqual(["wood", "wood"]);
 	undo();
 	expect([near!.material, far!.material]).toEqual([before, before]);
+});
+
+test("a sound dropped on an object stands below it, one below the tree at the top, and undo takes them away", async () => {
+	const { editor, scene } = createSelectingEditor();
+	const box = MeshBuilder.CreateBox("box", {}, scene);
+	writeFileSync(join(folder, "wind.ogg"), "");
+	applyAssets(editor, box, [join(folder, "wind.ogg")]);
+	applyAssets(editor, scene, [join(folder, "wind.ogg")], { onEmptyArea: true });
+	const sounds = () => scene.transformNodes.filter(isSoundNode);
+	expect(sounds().map(({ name, parent }) => [name, parent])).toEqual([
+		["wind.ogg", box],
+		["wind.ogg", null],
+	]);
+	expect(sounds()[0]!.soundRelativePath).toBe("wind.ogg");
+	undo();
+	undo();
+	expect(sounds()).toEqual([]);
 });
 
 test("rows dropped on the viewport go to that point, below turned parents too, and each finds its way back", () => {

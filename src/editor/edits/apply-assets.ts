@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../editor-window.ts";
 import { applyMaterialAssetToObject } from "./apply-material.ts";
+import { applySoundAsset, soundExtensions } from "./apply-sound.ts";
 import { applyTextureAssetToObject, textureExtensions } from "./apply-texture.tsx";
 
 interface AppliedAsset {
@@ -15,6 +16,7 @@ interface AppliedAsset {
 const appliedAssets: readonly AppliedAsset[] = [
 	{ extensions: [".material"], apply: applyMaterialAssetToObject },
 	{ extensions: textureExtensions, apply: applyTextureAssetToObject },
+	{ extensions: soundExtensions, apply: applySoundAsset, isForEmptyArea: true },
 ];
 
 export function applyAssets(editor: EditorWindow, object: unknown, files: readonly string[], { onEmptyArea = false } = {}): void {

@@ -1,0 +1,34 @@
+import { paths } from "desktop-shell/page";
+import { isAbstractMesh, isTransformNode } from "../../tools/guards/nodes.ts";
+import { isScene } from "../../tools/guards/scene.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
+import { SoundNode } from "../../tools/sound/sound-node.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import { tellFailure } from "../tell-failure.ts";
+import { createObjects } from "./create-objects.ts";
+
+export const soundExtensions = [".mp3", ".ogg", ".wav", ".wave"];
+
+/** Places a sound of the project below an object, or at the top of the scene. */
+export async function applySoundAsset(editor: EditorWindow, parent: unknown, path: string): Promise<void> {
+	const scene = editor.layout.preview.scene;
+	if (!scene || !(isScene(parent) || isAbstractMesh(parent) || isTransformNode(parent))) {
+		return;
+	}
+	const created: SoundNode[] = [];
+	createObjects(editor, () => {
+		const node = new SoundNode(
+			path.replace(getProjectAssetsRootUrl() ?? "", () => ""),
+			scene,
+		);
+		node.parent = isScene(parent) ? null : parent;
+		created.push(node);
+		return [node];
+	});
+	try {
+		await created[0]?.setSoundAbsolutePath(path);
+	} catch (error) {
+		tellFailure(editor, error, `"${paths.basename(path)}" can't be heard: `);
+	}
+	editor.layout.inspector.refresh();
+}
