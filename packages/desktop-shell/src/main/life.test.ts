@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { buildTestPage } from "../testing/open-shell.ts";
 import { findBrowser } from "./browser/find-browser.ts";
 
@@ -33,6 +33,16 @@ afterAll(() => {
 	rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
 });
 
+// A test that fails leaves none that the next one would meet.
+const started = new Set<ReturnType<typeof start>>();
+afterEach(async () => {
+	for (const { main, ended } of started) {
+		main.kill("SIGKILL");
+		await ended;
+	}
+	started.clear();
+});
+
 interface Facts {
 	seen?: string;
 	ids?: number[];
@@ -44,11 +54,13 @@ interface Facts {
 function start(...args: string[]): { main: ChildProcess; facts(): Promise<Facts>; ended: Promise<unknown> } {
 	const main = spawn(process.execPath, [script, folder, page, ...args], { stdio: ["ignore", "pipe", "inherit"] });
 	const lines = createInterface({ input: main.stdout! })[Symbol.asyncIterator]();
-	return {
+	const life = {
 		main,
 		facts: async () => JSON.parse((await lines.next()).value),
 		ended: new Promise((resolve) => main.once("exit", resolve)),
 	};
+	started.add(life);
+	return life;
 }
 
 /** Everything on this machine that belongs to the test's profile or was opened by its page. */
@@ -121,7 +133,7 @@ test("a lock that a browser left behind costs no stranger his program", async ()
 
 test.each<[string, (database: string) => void]>([
 	["damaged", (database) => readdirSync(database).map((name) => writeFileSync(join(database, name), "rubbish"))],
-	["lost", (database) => rmSync(database, { recursive: true })],
+	["lost", (database) => rmSync(database, { recursive: true, maxRetries: 20 })],
 ])(
 	"the settings survive a browser profile that is %s",
 	async (_, damage) => {

@@ -43,9 +43,11 @@ test("two windows share one local storage, and messages wait for their listener"
 	shell.shell.broadcast("theme-changed", "light", new Uint8Array([1, 2]));
 	const heard = await other.run(async ({ messages }) => {
 		const args = await new Promise<unknown[]>((resolve) => messages.on("theme-changed", (...args: unknown[]) => resolve(args)));
-		return [localStorage.getItem("theme"), args[0], (args[1] as Uint8Array).length];
+		return [args[0], (args[1] as Uint8Array).length];
 	});
-	expect(heard).toEqual(["light", "light", 2]);
+	expect(heard).toEqual(["light", 2]);
+	// The browser tells its other windows a moment later.
+	await expect.poll(() => other.run(() => localStorage.getItem("theme"))).toBe("light");
 	await other.window.close();
 });
 
