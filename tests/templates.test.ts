@@ -68,8 +68,8 @@ function provideElectron(folder: string) {
 	chmodSync(join(place, "window.sh"), 0o755);
 }
 
-// Minutes of installing: where the whole table is tried, see .ci/run. tests/new-project.test.ts tries one always.
-test.skipIf(!process.env.CI)("every template runs and builds, with every package manager", { timeout: 900_000 }, async () => {
+// Minutes of installing whatever the registry has that day: on request only. tests/new-project.test.ts tries one always.
+test.skipIf(!process.env.ALL_TEMPLATES)("every template runs and builds, with every package manager", { timeout: 900_000 }, async () => {
 	const dashboard = await openDashboard();
 	const { application, page } = dashboard;
 	const managers = join(application.folder, "managers");
