@@ -7,6 +7,8 @@ import type { Editor } from "./main.tsx";
 export const graphNodeDragType = "graph/node";
 /** Data type of dragged files of the project: a JSON list of their absolute paths. */
 export const assetsDragType = "assets";
+/** Data type of a dragged cell of a sprite sheet: a `SpriteDragPayload` as JSON. */
+export const spriteDragType = "sprite";
 
 /** The texts that a drag carries; none for foreign and damaged drags. */
 export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, type: string): string[] {

@@ -1,14 +1,62 @@
-import type { PlainRecord, TransformNode } from "korvale";
+import { type Node, type PlainRecord, type Scene, type Sprite, TransformNode } from "korvale";
 import { Ghost } from "lucide-react";
-import { keepFiles } from "./files/keep-files.ts";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { isSpriteManagerNode } from "../tools/guards/sprites.ts";
+import { SpriteManagerNode } from "../tools/sprite/sprite-manager-node.ts";
+import { fileForEach } from "./files/file-for-each.ts";
+import { serializeNode } from "./files/records.ts";
+import { keepUnread } from "./files/unread-values.ts";
 import type { ObjectKind } from "./kind.ts";
 
-type SpriteManagerNode = TransformNode & { spriteManager?: { sprites: PlainRecord[] } | null };
+export function addSpriteManager(editor: EditorWindow, parent?: Node): SpriteManagerNode {
+	const node = new SpriteManagerNode("New Sprite Manager Node", editor.layout.preview.scene!);
+	node.parent = parent ?? null;
+	return node;
+}
+
+/** What the file holds of a sprite, and what the sprite said when it was read. */
+const readSprites = new WeakMap<Sprite, { stored: PlainRecord; said: PlainRecord }>();
+
+function read(record: PlainRecord, scene: Scene, rootUrl: string): SpriteManagerNode {
+	const node = SpriteManagerNode.Parse(record, scene, rootUrl);
+	for (const [index, sprite] of (node.spriteManager?.sprites ?? []).entries()) {
+		readSprites.set(sprite, { stored: record.spriteManager.sprites[index], said: sprite.serialize() });
+	}
+	return node;
+}
+
+function write(node: SpriteManagerNode): PlainRecord {
+	const record = serializeNode(node);
+	const sprites = node.spriteManager?.sprites ?? [];
+	for (const [index, sprite] of sprites.entries()) {
+		const known = readSprites.get(sprite);
+		if (known) {
+			const list: unknown[] = record.spriteManager.sprites;
+			list[index] = keepUnread(known.stored, known.said, list[index]);
+		}
+	}
+	return record;
+}
 
 export const spriteManager: ObjectKind<SpriteManagerNode> = {
 	classNames: ["SpriteManagerNode"],
 	family: "transformNode",
-	file: keepFiles("sprite-managers"),
+	list: (scene) => scene.transformNodes.filter(isSpriteManagerNode),
+	add: [
+		{
+			id: "add-sprite-manager",
+			text: "Sprite Manager",
+			offeredBelow: (parent) => parent === undefined || parent instanceof TransformNode,
+			make: addSpriteManager,
+		},
+	],
+	file: fileForEach<SpriteManagerNode>({
+		folder: "sprite-managers",
+		words: "sprite manager",
+		read: (record, { scene, rootUrl }) => read(record, scene, rootUrl),
+		write,
+	}),
+	clone: (node, name) => node.clone(name),
 	icon: Ghost,
 	look: "fill-current/20",
 	getHeld: ({ spriteManager }) => spriteManager?.sprites ?? [],

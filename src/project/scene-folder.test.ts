@@ -234,7 +234,7 @@ test("files of kinds that are not known yet stay as they are", async () => {
 	await createScene();
 	const unknown: Folder = {
 		"splats/fire.json": '{ "name": "Fire" }',
-		"sprite-managers/birds.json": '{"name":"Birds","uniqueId":77}',
+		"sprite-maps/ground.json": '{"name":"Ground","uniqueId":77}',
 		"nodeParticleSystemSets/smoke.json": "{}",
 		"meshes/splat.json": '{"type":"GaussianSplattingMesh","id":"splat"}',
 		"splats/splat.korvalebinarysplatdata": "bytes",

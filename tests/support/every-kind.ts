@@ -25,6 +25,7 @@ import {
 	ShadowGenerator,
 	Skeleton,
 	SpotLight,
+	Sprite,
 	StandardMaterial,
 	SubMesh,
 	Texture,
@@ -36,6 +37,7 @@ import type { SerializedPhysicsAggregate } from "korvale-editor-tools";
 import { createBody } from "../../src/tools/mesh/body.ts";
 import { CollisionMesh } from "../../src/tools/mesh/collision-mesh.ts";
 import { SoundNode } from "../../src/tools/sound/sound-node.ts";
+import { SpriteManagerNode } from "../../src/tools/sprite/sprite-manager-node.ts";
 
 /** Fills a scene with at least one object of every kind that scene folders hold, tied together in every way. */
 export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLightContainer): Promise<void> {
@@ -195,4 +197,13 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	for (const system of [smoke, sparks]) {
 		system.color1 = system.color2 = new Color4(0, 0, 0, 0);
 	}
+
+	const birds = name(new SpriteManagerNode("Birds", scene), "birds");
+	birds.sheet = birds.buildFromImageAbsolutePath("assets/wood.png", "");
+	const flock = name(birds.sheet.manager, "flock");
+	const crow = name(new Sprite("Crow", flock), "crow");
+	crow.position.set(10, 120, 0);
+	crow.size = 40;
+	crow.cellIndex = 3;
+	crow.metadata = { spriteAnimations: [{ name: "Flap", from: 0, to: 3, loop: true, delay: 80 }] };
 }

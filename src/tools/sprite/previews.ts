@@ -20,3 +20,29 @@ export async function computeSpritePreviewImagesFromAtlasJson(atlas: { frames: P
 		frame._preview = canvas.toDataURL("image/png");
 	}
 }
+
+/** The cells of a sheet in which something is drawn. Each keeps its number among all cells of the sheet. */
+export async function findDrawnCells(imagePath: string, cellWidth: number, cellHeight: number): Promise<number[]> {
+	const image = new Image();
+	image.src = imagePath;
+	await image.decode();
+	const { naturalWidth: width, naturalHeight: height } = image;
+	const canvas = document.createElement("canvas");
+	canvas.width = width;
+	canvas.height = height;
+	const context = canvas.getContext("2d", { willReadFrequently: true })!; // the first of its canvas
+	context.drawImage(image, 0, 0);
+	const { data } = context.getImageData(0, 0, width, height);
+	const columns = Math.max(1, Math.floor(width / cellWidth));
+	const rows = Math.max(1, Math.floor(height / cellHeight));
+	const drawn = new Set<number>();
+	for (let y = 0; y < Math.min(height, rows * cellHeight); y++) {
+		const first = Math.floor(y / cellHeight) * columns;
+		for (let x = 0; x < Math.min(width, columns * cellWidth); x++) {
+			if (data[(y * width + x) * 4 + 3] !== 0) {
+				drawn.add(first + Math.floor(x / cellWidth));
+			}
+		}
+	}
+	return [...drawn].sort((a, b) => a - b);
+}

@@ -73,7 +73,8 @@ export class SpriteManager {
 		this.capacity = capacity;
 		this.cellWidth = cell.width;
 		this.cellHeight = cell.height;
-		this[links] = { scene, atlas: atlas ?? null, names: atlas ? Object.keys(atlas.frames) : null };
+		this[links] = { scene, atlas: null, names: null };
+		this.atlas = atlas ?? null;
 		if (url) {
 			this.texture = new Texture(url, scene, { invertY: false });
 			this.texture.wrapU = this.texture.wrapV = BaseTexture.CLAMP_ADDRESSMODE;
@@ -93,13 +94,19 @@ export class SpriteManager {
 		return this[links].atlas;
 	}
 
+	/** With an atlas, sprites show the frame that they name, and nothing where there is none. */
+	set atlas(atlas: SpriteAtlas | null) {
+		this[links].atlas = atlas;
+		this[links].names = atlas && Object.keys(atlas.frames);
+	}
+
 	/** Of the atlas, in its order; null on sheets without one. */
 	get frameNames(): readonly string[] | null {
 		return this[links].names;
 	}
 
 	/** Null for cells that the sheet doesn't have. */
-	getCell({ cellIndex, cellRef }: Sprite): SheetCell | null {
+	getCell({ cellIndex, cellRef }: Pick<Sprite, "cellIndex" | "cellRef">): SheetCell | null {
 		const { atlas } = this[links];
 		if (atlas) {
 			return Object.hasOwn(atlas.frames, cellRef) ? atlas.frames[cellRef]!.frame : null;

@@ -1,4 +1,4 @@
-import { Color3, Vector3 } from "korvale";
+import { Color3, type Scene, Sprite, SpriteManager, Vector3 } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
@@ -6,6 +6,7 @@ import "../../../ui/theme.css";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
 import { addGroundMesh, addMeshCommands } from "../../../kinds/mesh/primitives.ts";
+import { isSpriteManagerNode } from "../../../tools/guards/sprites.ts";
 import { createDecalMesh, setDecalRecord } from "../../../tools/mesh/decal.ts";
 import { getInspectorPropertyValue } from "../../../tools/property.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
@@ -200,6 +201,16 @@ const listMissed = (rows: RowsOf<never>, shown: ReadonlySet<object>): string[] =
 		.filter((row) => isFieldRow(row) && !shown.has(row))
 		.map((row) => `${(row as FieldRow<never>).property}: never showed`);
 
+/** One on a sheet with cells, and one on a sheet with an atlas. */
+function listSprites(scene: Scene): Sprite[] {
+	const { spriteManager } = scene.transformNodes.find(isSpriteManagerNode)!;
+	const [crow] = spriteManager!.sprites;
+	spriteManager!.texture!.getSize = () => ({ width: 512, height: 512 }); // nothing loads here
+	const frame = { x: 0, y: 0, w: 8, h: 8 };
+	const packed = new SpriteManager("Packed", null, 10, { width: 8, height: 8 }, scene, { frames: { owl: { frame }, gull: { frame } } });
+	return [crow!, new Sprite("Owl", packed)];
+}
+
 /** Faults by the place of their table; a table without a fault isn't in it. */
 export async function editEveryField(): Promise<Record<string, string[]>> {
 	const { editor, scene } = createSceneEditor();
@@ -230,6 +241,7 @@ export async function editEveryField(): Promise<Record<string, string[]>> {
 		...particleSystems,
 		...materials,
 		...multiMaterials,
+		...listSprites(scene),
 	];
 	const faults: Record<string, string[]> = {};
 	const shown = new Set<object>();

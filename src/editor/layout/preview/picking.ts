@@ -1,4 +1,4 @@
-import { type AbstractMesh, type Mesh, type Node, type PickingInfo, type Scene, Vector3 } from "korvale";
+import { type AbstractMesh, type Mesh, type Node, type PickingInfo, type Scene, type Sprite, Vector3 } from "korvale";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { isTriangleFacingCamera } from "../../../tools/maths/triangle.ts";
 import { getRootSceneLink } from "../../../tools/scene/scene-link-node.ts";
@@ -19,6 +19,12 @@ export class ViewportPicker {
 	private _lastPickedDecal: AbstractMesh | null = null;
 
 	pick(scene: Scene, x: number, y: number): PickingInfo {
+		const other = this._pickMesh(scene, x, y);
+		const sprite = scene.spriteManagers.length > 0 ? scene.pickSprite(x, y) : null;
+		return sprite?.hit && (!other.hit || sprite.distance <= other.distance) ? sprite : other;
+	}
+
+	private _pickMesh(scene: Scene, x: number, y: number): PickingInfo {
 		const isDecal = (mesh: AbstractMesh) => Boolean(mesh.metadata?.["decal"]) && mesh !== this._lastPickedDecal && isPickable(mesh);
 		const hasDecals = scene.meshes.some((mesh) => mesh.metadata?.["decal"]);
 		const decal = hasDecals ? scene.pick(x, y, isDecal) : null;
@@ -34,7 +40,10 @@ export class ViewportPicker {
 }
 
 /** The object that a hit stands for: a level of detail stands for its main mesh, what a link shows for the link. */
-export function getPickedObject(info: PickingInfo): Node | null {
+export function getPickedObject(info: PickingInfo): Node | Sprite | null {
+	if (info.pickedSprite) {
+		return info.pickedSprite;
+	}
 	const mesh = (info.pickedMesh as Mesh | null)?._masterMesh ?? info.pickedMesh;
 	return getRootSceneLink(mesh) ?? mesh;
 }

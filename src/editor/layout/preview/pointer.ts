@@ -61,9 +61,10 @@ export class ViewportPointer {
 		const { preview } = this.editor.layout;
 		const scene = this._scene;
 		if (scene && !preview.axis?.isUnderPointer) {
-			const { pickedMesh } = this._pick(scene);
-			if (pickedMesh) {
-				preview.focusObject(pickedMesh);
+			const { pickedMesh, pickedSprite } = this._pick(scene);
+			const picked = pickedSprite ?? pickedMesh;
+			if (picked) {
+				preview.focusObject(picked);
 			}
 		}
 	}

@@ -1,11 +1,12 @@
 import { type AbstractMesh, type Mesh, readPointerPosition, type Vector3 } from "korvale";
 import type { DragEvent } from "react";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
-import { assetsDragType, graphNodeDragType, readDroppedAssets } from "../../../dragged.ts";
+import { assetsDragType, graphNodeDragType, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
 import { getPickedObject, refreshDeformedBounds } from "../picking.ts";
 import { dropAssets } from "./assets.ts";
 import { dropRows } from "./rows.ts";
+import { dropSprite } from "./sprite.ts";
 
 /** Where in the scene something was dropped. */
 export interface DropPlace {
@@ -37,5 +38,7 @@ export function handleDrop(editor: Editor, event: DragEvent): void {
 		dropAssets(editor, readDroppedAssets(editor, event), findPlace(editor, event), event.shiftKey);
 	} else if (types.includes(graphNodeDragType)) {
 		dropRows(editor, findPlace(editor, event));
+	} else if (types.includes(spriteDragType)) {
+		dropSprite(editor, event.dataTransfer.getData(spriteDragType), findPlace(editor, event));
 	}
 }

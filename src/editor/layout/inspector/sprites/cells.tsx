@@ -1,0 +1,92 @@
+import type { SheetCell, SpriteManager } from "korvale";
+import { useEffect, useReducer, useState } from "react";
+import { getAssetPath } from "../../../../tools/project-configuration.ts";
+import { findDrawnCells } from "../../../../tools/sprite/previews.ts";
+import type { SpriteManagerNode } from "../../../../tools/sprite/sprite-manager-node.ts";
+import { spriteDragType } from "../../../dragged.ts";
+import type { SpriteDragPayload } from "../../preview/drops/sprite.ts";
+
+/** One cell of a sheet, as large as fits into a square of this many pixels. */
+export function CellPicture({ manager, cell, size }: { manager: SpriteManager; cell: SheetCell; size: number }) {
+	const { texture } = manager;
+	const address = texture && getAssetPath(texture.name);
+	if (!address) {
+		return null;
+	}
+	const scale = size / Math.max(cell.w, cell.h);
+	return (
+		<span className="relative block overflow-hidden" style={{ width: cell.w * scale, height: cell.h * scale }}>
+			<img
+				src={address}
+				alt=""
+				draggable={false}
+				className="absolute max-w-none origin-top-left"
+				style={{ transform: `scale(${scale}) translate(${-cell.x}px, ${-cell.y}px)` }}
+			/>
+		</span>
+	);
+}
+
+type Shown = Pick<SpriteDragPayload, "cellIndex" | "cellRef">;
+
+/** The pictures of a sheet, to be dragged into the viewport. */
+export function SheetCells({ object: node }: { object: SpriteManagerNode }) {
+	const { spriteManager: manager } = node;
+	const cells = useCells(manager);
+	return (
+		manager && (
+			<div className="grid max-h-80 grid-cols-[repeat(auto-fill,4rem)] gap-1 overflow-y-auto rounded-md bg-muted/50 p-1">
+				{cells.map((shown) => {
+					const cell = manager.getCell({ cellIndex: 0, cellRef: "", ...shown });
+					const name = shown.cellRef ?? `Cell ${shown.cellIndex}`;
+					return (
+						cell && (
+							<div
+								key={name}
+								role="img"
+								aria-label={name}
+								title={name}
+								draggable
+								className="grid size-16 cursor-grab place-content-center rounded-sm hover:bg-accent"
+								onDragStart={(event) => {
+									const payload: SpriteDragPayload = { ...shown, spriteNodeId: node.id };
+									event.dataTransfer.setData(spriteDragType, JSON.stringify(payload));
+								}}
+							>
+								<CellPicture manager={manager} cell={cell} size={60} />
+							</div>
+						)
+					);
+				})}
+			</div>
+		)
+	);
+}
+
+/** Of an atlas all frames, of other sheets the cells in which something is drawn. */
+function useCells(manager: SpriteManager | null): Shown[] {
+	const [drawn, setDrawn] = useState<number[]>([]);
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const names = manager?.frameNames;
+	const { texture, cellWidth = 1, cellHeight = 1 } = manager ?? {};
+	const path = names || !texture ? null : getAssetPath(texture.name);
+	useEffect(() => {
+		let isShown = true;
+		if (path) {
+			findDrawnCells(path, cellWidth, cellHeight).then(
+				(cells) => isShown && setDrawn(cells),
+				() => isShown && setDrawn([]), // the slot tells of the missing picture
+			);
+		}
+		return () => {
+			isShown = false;
+		};
+	}, [path, cellWidth, cellHeight]);
+	// Where cells lie is known with the size of the sheet.
+	useEffect(() => {
+		const loaded = texture?.internalTexture?.onLoadedObservable;
+		const observer = loaded?.addOnce(redraw);
+		return () => void (observer && loaded?.remove(observer));
+	}, [texture]);
+	return names ? names.map((cellRef) => ({ cellRef })) : drawn.map((cellIndex) => ({ cellIndex }));
+}

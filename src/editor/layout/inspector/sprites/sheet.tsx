@@ -1,0 +1,106 @@
+import { paths } from "desktop-shell/page";
+import type { BaseTexture } from "korvale";
+import { useState } from "react";
+import { isTexture } from "../../../../tools/guards/texture.ts";
+import { getAssetPath } from "../../../../tools/project-configuration.ts";
+import type { SpriteManagerNode, SpriteSheet } from "../../../../tools/sprite/sprite-manager-node.ts";
+import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
+import { cn } from "../../../../ui/class-names.ts";
+import { ToggleGroup, ToggleGroupItem } from "../../../../ui/toggle-group.tsx";
+import { assetsDragType, useDropZone } from "../../../dragged.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+import { runEdit } from "../../../edits/edit.ts";
+import { EditorInspectorTextureField } from "../../../fields/texture/texture.tsx";
+import { tellFailure } from "../../../tell-failure.ts";
+import { SheetCells } from "./cells.tsx";
+
+/** Undo brings back the former sheet with the very same sprites. */
+export function changeSheet(node: SpriteManagerNode, sheet: SpriteSheet | null): void {
+	const former = node.sheet;
+	let isChanged = false;
+	const take = (next: SpriteSheet | null, isDone: boolean) => () => {
+		node.sheet = next;
+		isChanged = isDone;
+	};
+	runEdit({
+		objects: [node],
+		redo: take(sheet, true),
+		undo: take(former, false),
+		onLost: () => (isChanged ? former : sheet)?.manager.dispose(),
+	});
+}
+
+interface SheetProps {
+	editor: EditorWindow;
+	object: SpriteManagerNode;
+}
+
+/** What the sprites are cut from: a picture with cells of one size, or an atlas that says where each frame lies. */
+export function Sheet({ editor, object: node }: SheetProps) {
+	const [isPacked, setPacked] = useState(node.atlasJsonRelativePath !== null);
+	return (
+		<>
+			<ToggleGroup type="single" value={isPacked ? "packed" : "unpacked"} onValueChange={(kind) => kind && setPacked(kind === "packed")}>
+				<ToggleGroupItem value="unpacked">Unpacked</ToggleGroupItem>
+				<ToggleGroupItem value="packed">Packed</ToggleGroupItem>
+			</ToggleGroup>
+			{isPacked ? <Atlas editor={editor} object={node} /> : <Picture editor={editor} object={node} />}
+			{node.spriteManager && isPacked === (node.atlasJsonRelativePath !== null) && <SheetCells object={node} />}
+		</>
+	);
+}
+
+function Picture({ editor, object: node }: SheetProps) {
+	const change = (texture: BaseTexture | null) => {
+		if (texture === node.spritesheet) {
+			return;
+		}
+		const path = texture && isTexture(texture) ? getAssetPath(texture.name) : null;
+		texture?.dispose(); // sheets load their picture in their own way
+		if (isUndoRedoEnabled() && (path || !texture)) {
+			changeSheet(node, path ? node.buildFromImageAbsolutePath(path) : null);
+		}
+	};
+	return (
+		<EditorInspectorTextureField
+			label="Texture"
+			object={{ texture: node.spritesheet }}
+			property="texture"
+			scene={editor.layout.preview.scene!}
+			hideLevel
+			hideSize
+			hideInvert
+			noPopover
+			noUndoRedo
+			onChange={change}
+		/>
+	);
+}
+
+function Atlas({ editor, object: node }: SheetProps) {
+	const zone = useDropZone(assetsDragType, async (path) => {
+		if (paths.extname(path).toLowerCase() !== ".json" || !isUndoRedoEnabled()) {
+			return;
+		}
+		try {
+			const sheet = await node.buildFromAtlasJsonAbsolutePath(path);
+			if (sheet) {
+				changeSheet(node, sheet);
+			}
+		} catch (error) {
+			tellFailure(editor, error);
+		}
+	});
+	return (
+		<div
+			{...zone.handlers}
+			className={cn(
+				"flex min-h-16 flex-col items-center justify-center gap-1 rounded-md border border-dashed p-2 text-center",
+				zone.isOver && "border-primary bg-accent",
+			)}
+		>
+			{node.atlasJsonRelativePath ?? "No Atlas JSON file assigned yet."}
+			<span className="text-muted-foreground">Drag'n'drop an Atlas JSON file here.</span>
+		</div>
+	);
+}

@@ -1,0 +1,72 @@
+import { Constants, type SpriteManager } from "korvale";
+import { isSpriteManagerNode } from "../../../../tools/guards/sprites.ts";
+import type { SpriteManagerNode } from "../../../../tools/sprite/sprite-manager-node.ts";
+import { on, type Row } from "../../../fields/row-kinds.ts";
+import { nameRow } from "../common-rows.ts";
+import type { ObjectInspector } from "../object-inspector.ts";
+import { scriptsRow } from "../script/script.tsx";
+import { Sheet } from "./sheet.tsx";
+
+const hasCells = (manager: SpriteManager) => manager.atlas === null;
+const getSheetSize = ({ texture }: SpriteManager) => texture?.getSize() ?? { width: 0, height: 0 };
+
+const managerRows: Row<SpriteManager>[] = [
+	{ kind: "number", label: "Capacity", property: "capacity", min: 1, max: 100_000, step: 1 },
+	{
+		kind: "number",
+		label: "Cell Width",
+		property: "cellWidth",
+		min: 1,
+		max: (manager) => getSheetSize(manager).width || Number.POSITIVE_INFINITY,
+		step: 1,
+		when: hasCells,
+		settle: (_, editor) => editor.layout.inspector.refresh(),
+	},
+	{
+		kind: "number",
+		label: "Cell Height",
+		property: "cellHeight",
+		min: 1,
+		max: (manager) => getSheetSize(manager).height || Number.POSITIVE_INFINITY,
+		step: 1,
+		when: hasCells,
+		settle: (_, editor) => editor.layout.inspector.refresh(),
+	},
+	{ kind: "switch", label: "Pixel Perfect", property: "pixelPerfect" },
+	{
+		kind: "list",
+		label: "Blend Mode",
+		property: "blendMode",
+		items: [
+			{ text: "Disable", value: Constants.ALPHA_DISABLE },
+			{ text: "Add", value: Constants.ALPHA_ADD },
+			{ text: "Combine", value: Constants.ALPHA_COMBINE },
+			{ text: "Subtract", value: Constants.ALPHA_SUBTRACT },
+			{ text: "Multiply", value: Constants.ALPHA_MULTIPLY },
+			{ text: "Maximized", value: Constants.ALPHA_MAXIMIZED },
+			{ text: "One-one", value: Constants.ALPHA_ONEONE },
+			{ text: "Premultiplied", value: Constants.ALPHA_PREMULTIPLIED },
+			{ text: "Premultiplied Porterduff", value: Constants.ALPHA_PREMULTIPLIED_PORTERDUFF },
+			{ text: "Interpolate", value: Constants.ALPHA_INTERPOLATE },
+			{ text: "Screen Mode", value: Constants.ALPHA_SCREENMODE },
+		],
+	},
+	{ kind: "switch", label: "Fog Enabled", property: "fogEnabled" },
+	{ kind: "switch", label: "Disable Depth Write", property: "disableDepthWrite" },
+	{ kind: "switch", label: "Use Logarithmic Depth", property: "useLogarithmicDepth" },
+];
+
+export const inspector: ObjectInspector<SpriteManagerNode> = {
+	accepts: isSpriteManagerNode,
+	rows: [
+		{ kind: "section", title: "Common", rows: [nameRow] },
+		scriptsRow,
+		{ kind: "section", title: "Assets", rows: [{ kind: "component", component: Sheet }] },
+		{
+			kind: "section",
+			title: "Sprite Manager",
+			when: ({ spriteManager }) => spriteManager !== null,
+			rows: [on(({ spriteManager }) => spriteManager, managerRows)],
+		},
+	],
+};

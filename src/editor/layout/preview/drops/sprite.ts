@@ -1,0 +1,49 @@
+import { Sprite } from "korvale";
+import { isSpriteManagerNode } from "../../../../tools/guards/sprites.ts";
+import { UniqueNumber } from "../../../../tools/tools.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+import { createObjects } from "../../../edits/create-objects.ts";
+import type { DropPlace } from "./drops.ts";
+
+/** One picture of a sheet: the number of its cell, or the name of its frame in an atlas. */
+export interface SpriteDragPayload {
+	cellIndex?: number;
+	cellRef?: string;
+	/** The `id` of the sprite manager node. */
+	spriteNodeId: string;
+}
+
+function readPayload(text: string): Partial<SpriteDragPayload> {
+	try {
+		return JSON.parse(text) ?? {};
+	} catch {
+		return {}; // a drag from elsewhere
+	}
+}
+
+/** A sprite with the dragged picture stands where it was dropped. */
+export function dropSprite(editor: EditorWindow, dragged: string, { point }: DropPlace): void {
+	const { cellIndex, cellRef, spriteNodeId } = readPayload(dragged);
+	const node = editor.layout.preview.scene?.transformNodes.find(({ id }) => id === spriteNodeId);
+	const manager = isSpriteManagerNode(node) ? node.spriteManager : null;
+	if (!manager) {
+		return;
+	}
+	createObjects(editor, () => {
+		const sprite = new Sprite(`sprite-${manager.sprites.length}`, manager);
+		sprite.uniqueId = UniqueNumber.Get();
+		sprite.size = 100;
+		if (point) {
+			sprite.position.copyFrom(point);
+		}
+		if (typeof cellRef === "string") {
+			sprite.cellRef = cellRef;
+			const { w, h } = manager.atlas?.frames[cellRef]?.sourceSize ?? { w: 100, h: 100 };
+			sprite.width = w;
+			sprite.height = h;
+		} else {
+			sprite.cellIndex = Number(cellIndex) || 0;
+		}
+		return [sprite];
+	});
+}

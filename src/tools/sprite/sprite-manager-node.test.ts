@@ -1,0 +1,67 @@
+import { NullEngine, type PlainRecord, Scene, Sprite } from "korvale";
+import { expect, test, vi } from "vitest";
+import { SpriteManagerNode } from "./sprite-manager-node.ts";
+
+const files: Record<string, string> = {
+	"/game/birds.json": JSON.stringify({ frames: { crow: { frame: { x: 0, y: 0, w: 8, h: 8 } } }, meta: { image: "birds.png" } }),
+	"/game/listed.json": JSON.stringify({ frames: [{ filename: "owl", frame: { x: 8, y: 0, w: 8, h: 8 } }], meta: { image: "birds.png" } }),
+	"/game/lost.json": JSON.stringify({ frames: {}, meta: { image: "lost.png" } }),
+	"/game/birds.png": "",
+};
+vi.stubGlobal("fetch", async (url: string) => new Response(files[url], { status: url in files ? 200 : 404 }));
+
+const createNode = () => new SpriteManagerNode("Birds", new Scene(new NullEngine()));
+
+test("sprites are in the picture while their node and all above it are enabled", () => {
+	const node = createNode();
+	const scene = node.getScene();
+	const parent = new SpriteManagerNode("Above", scene);
+	node.parent = parent;
+	node.sheet = node.buildFromImageAbsolutePath("/game/birds.png", "/game/");
+	const isShown = () => {
+		scene.onBeforeRenderObservable.notify(scene);
+		return scene.spriteManagers.includes(node.spriteManager!);
+	};
+	expect(isShown()).toBe(true);
+	parent.setEnabled(false);
+	expect(isShown()).toBe(false);
+	parent.setEnabled(true);
+	expect(isShown()).toBe(true);
+	node.dispose();
+	expect(scene.spriteManagers).toEqual([]);
+});
+
+test("an atlas gives frames whether it lists them or names them; a missing picture leaves the former sheet", async () => {
+	const node = createNode();
+	node.sheet = await node.buildFromAtlasJsonAbsolutePath("/game/birds.json", "/game/");
+	expect(node.spriteManager?.frameNames).toEqual(["crow"]);
+	node.sheet = await node.buildFromAtlasJsonAbsolutePath("/game/listed.json", "/game/");
+	expect(node.spriteManager?.frameNames).toEqual(["owl"]);
+	await expect(node.buildFromAtlasJsonAbsolutePath("/game/lost.json", "/game/")).rejects.toThrow("/game/lost.png");
+	expect(node.atlasJsonRelativePath).toBe("listed.json");
+	expect(node.spritesheet?.name).toBe("birds.png");
+});
+
+test("of two atlases in quick succession the last one counts", async () => {
+	const node = createNode();
+	const first = node.buildFromAtlasJsonAbsolutePath("/game/birds.json", "/game/");
+	const last = node.buildFromAtlasJsonAbsolutePath("/game/listed.json", "/game/");
+	expect(await first).toBeNull();
+	expect((await last)?.manager.frameNames).toEqual(["owl"]);
+	expect(node.getScene().spriteManagers).toEqual([]);
+});
+
+test("sprites of a missing atlas are saved as they were read", () => {
+	const error = vi.spyOn(console, "error").mockImplementation(() => {});
+	const node = createNode();
+	node.sheet = node.buildFromImageAbsolutePath("/game/birds.png", "/game/");
+	const crow = new Sprite("Crow", node.spriteManager!);
+	crow.cellRef = "crow";
+	crow.metadata = { spriteAnimations: [] };
+	const record: PlainRecord = { ...node.serialize(), atlasJsonRelativePath: "gone.json" };
+	const read = SpriteManagerNode.Parse(record, node.getScene(), "/game/");
+	const { id: _, uniqueId: __, ...saved } = read.serialize();
+	expect(record).toMatchObject(JSON.parse(JSON.stringify(saved)));
+	expect(read.spriteManager?.sprites[0]).toMatchObject({ uniqueId: crow.uniqueId, cellRef: "crow" });
+	error.mockRestore();
+});

@@ -1,0 +1,182 @@
+import {
+	CopyRecord,
+	LoadFile,
+	LoadJson,
+	type PlainRecord,
+	RegisterNodeType,
+	readTransformRecord,
+	type Scene,
+	type SpriteAtlas,
+	SpriteManager,
+	type Texture,
+	TransformNode,
+} from "korvale";
+import { normalizeAtlasJson } from "korvale-editor-tools";
+import { giveNewIds } from "../new-ids.ts";
+import { getProjectAssetsRootUrl } from "../project-root.ts";
+
+declare module "../guards/own-kinds.ts" {
+	interface OwnKinds {
+		SpriteManagerNode: SpriteManagerNode;
+	}
+}
+
+/** What the sprites of a node are cut from, with all of them. */
+export interface SpriteSheet {
+	manager: SpriteManager;
+	/** Path of the atlas in the project; null for pictures that are cut into cells of one size. */
+	atlasPath: string | null;
+}
+
+const own = Symbol("own");
+
+const usualCell = { width: 64, height: 64 };
+
+/** A place in the tree for sprites that share a sheet. They are drawn while the node is enabled and in the scene. */
+export class SpriteManagerNode extends TransformNode {
+	atlasJsonRelativePath: string | null = null;
+
+	/** Off the enumerable fields, as all links are. `count` tells late loads from the last one. */
+	[own]: { manager: SpriteManager | null; count: number; stopFollowing: () => void };
+
+	constructor(name: string, scene: Scene) {
+		super(name, scene);
+		giveNewIds(this);
+		const observer = scene.onBeforeRenderObservable.add(() => this._follow());
+		this[own] = { manager: null, count: 0, stopFollowing: () => void scene.onBeforeRenderObservable.remove(observer) };
+	}
+
+	override getClassName(): string {
+		return "SpriteManagerNode";
+	}
+
+	/** Null until there is a sheet. */
+	get spriteManager(): SpriteManager | null {
+		return this[own].manager;
+	}
+
+	get spritesheet(): Texture | null {
+		return this.spriteManager?.texture ?? null;
+	}
+
+	get sheet(): SpriteSheet | null {
+		const { manager } = this[own];
+		return manager && { manager, atlasPath: this.atlasJsonRelativePath };
+	}
+
+	/** The former sheet lives on, for whoever brings it back. */
+	set sheet(sheet: SpriteSheet | null) {
+		const { manager } = this[own];
+		this[own].count++;
+		if (manager) {
+			this.getScene().removeSpriteManager(manager);
+		}
+		this[own].manager = sheet?.manager ?? null;
+		this.atlasJsonRelativePath = sheet?.atlasPath ?? null;
+	}
+
+	/** The scene draws the managers in its list. */
+	private _follow(): void {
+		const { manager } = this[own];
+		if (!manager) {
+			return;
+		}
+		const scene = this.getScene();
+		const isShown = this._isInScene && this.isEnabled();
+		if (isShown !== scene.spriteManagers.includes(manager)) {
+			isShown ? scene.addSpriteManager(manager) : scene.removeSpriteManager(manager);
+		}
+	}
+
+	/** A sheet without sprites, from a picture of the project. The node has it when it is given to `sheet`. */
+	buildFromImageAbsolutePath(path: string, rootUrl = getProjectAssetsRootUrl() ?? ""): SpriteSheet {
+		const manager = new SpriteManager(this.name, path, 1000, usualCell, this.getScene());
+		this.getScene().removeSpriteManager(manager); // shown once the node has it
+		const texture = manager.texture!; // made from the path
+		texture.name = texture.url = path.replace(rootUrl, () => "");
+		return { manager, atlasPath: null };
+	}
+
+	/**
+	 * The same from an atlas of the project and the picture beside it. Null when the node has got another sheet meanwhile, or is
+	 * to get one: of several in quick succession the last one counts.
+	 */
+	async buildFromAtlasJsonAbsolutePath(path: string, rootUrl = getProjectAssetsRootUrl() ?? ""): Promise<SpriteSheet | null> {
+		const load = ++this[own].count;
+		const atlas = await loadAtlas(path);
+		const image = `${path.slice(0, path.lastIndexOf("/") + 1)}${atlas.meta?.image}`;
+		await LoadFile(image).catch((cause) => {
+			throw new Error(`Cannot find the associated image for the atlas JSON file: ${image}`, { cause });
+		});
+		if (this[own].count !== load || this.isDisposed()) {
+			return null;
+		}
+		const { manager } = this.buildFromImageAbsolutePath(image, rootUrl);
+		manager.atlas = atlas;
+		return { manager, atlasPath: path.replace(rootUrl, () => "") };
+	}
+
+	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
+		const { manager, stopFollowing } = this[own];
+		this.sheet = null;
+		manager?.dispose();
+		stopFollowing();
+		super.dispose(doNotRecurse, disposeMaterialAndTextures);
+	}
+
+	override clone(name: string, parent = this.parent): SpriteManagerNode {
+		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
+		for (const sprite of record.spriteManager?.sprites ?? []) {
+			delete sprite.uniqueId;
+		}
+		const clone = SpriteManagerNode.Parse({ ...record, name }, this.getScene(), getProjectAssetsRootUrl() ?? "");
+		clone.parent = parent;
+		return clone;
+	}
+
+	override serialize(record: PlainRecord = {}): PlainRecord {
+		super.serialize(record);
+		record.atlasJsonRelativePath = this.atlasJsonRelativePath;
+		record.spriteManager = this.spriteManager?.serialize() ?? null;
+		record.isSpriteManager = true;
+		return record;
+	}
+
+	/** The sprites are there at once. Those of an atlas show when it has arrived; without it they wait, and are saved as they are. */
+	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SpriteManagerNode {
+		const node = new SpriteManagerNode(record.name ?? "", scene);
+		readTransformRecord(node, record);
+		const stored: PlainRecord | null = record.spriteManager ?? null;
+		if (!stored) {
+			return node;
+		}
+		const manager = SpriteManager.Parse(stored, scene, rootUrl);
+		for (const [index, sprite] of manager.sprites.entries()) {
+			const { uniqueId, metadata } = stored.sprites[index];
+			sprite.uniqueId = uniqueId ?? sprite.uniqueId;
+			sprite.metadata = metadata ? CopyRecord(metadata) : null;
+		}
+		const atlasPath: string | null = record.atlasJsonRelativePath ?? null;
+		node.sheet = { manager, atlasPath };
+		if (atlasPath) {
+			manager.atlas = { frames: {} };
+			loadAtlas(rootUrl + atlasPath).then(
+				(atlas) => {
+					manager.atlas = atlas;
+				},
+				(error: Error) => console.error(`The atlas of "${node.name}" can't be loaded: ${error.message}`),
+			);
+		}
+		return node;
+	}
+}
+
+async function loadAtlas(path: string): Promise<SpriteAtlas> {
+	const atlas = normalizeAtlasJson(await LoadJson<PlainRecord>(path));
+	if (!Array.isArray(atlas.frames) || typeof atlas.meta?.image !== "string") {
+		throw new Error(`"${path}" is no atlas of sprites`);
+	}
+	return { ...atlas, frames: Object.fromEntries(atlas.frames.map((frame) => [frame.filename, frame])) };
+}
+
+RegisterNodeType("SpriteManagerNode", (name, scene) => new SpriteManagerNode(name, scene));
