@@ -4,6 +4,7 @@
  */
 
 export * from "./editor/edits/apply-material.ts";
+export * from "./editor/edits/apply-sound.ts";
 export * from "./editor/edits/apply-texture.tsx";
 export { assetEditors } from "./editor/layout/assets-browser/asset-editors.ts";
 export { EditorAssetsBrowser } from "./editor/layout/assets-browser/assets-browser.tsx";
