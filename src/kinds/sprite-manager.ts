@@ -1,4 +1,4 @@
-import { type Node, type PlainRecord, type Scene, type Sprite, TransformNode } from "korvale";
+import type { Node, PlainRecord, Scene, Sprite } from "korvale";
 import { Ghost } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSpriteManagerNode } from "../tools/guards/sprites.ts";
@@ -42,14 +42,7 @@ export const spriteManager: ObjectKind<SpriteManagerNode> = {
 	classNames: ["SpriteManagerNode"],
 	family: "transformNode",
 	list: (scene) => scene.transformNodes.filter(isSpriteManagerNode),
-	add: [
-		{
-			id: "add-sprite-manager",
-			text: "Sprite Manager",
-			offeredBelow: (parent) => parent === undefined || parent instanceof TransformNode,
-			make: addSpriteManager,
-		},
-	],
+	add: [{ id: "add-sprite-manager", text: "Sprite Manager", make: addSpriteManager }],
 	file: fileForEach<SpriteManagerNode>({
 		folder: "sprite-managers",
 		words: "sprite manager",
