@@ -36,7 +36,7 @@ test("a cell dragged out of its sheet stands in the viewport, is clicked on, und
 	const slot = editor.page.getByRole("group", { name: "Texture", exact: true });
 	await editor.drop(slot, "assets", join(editor.projectFolder, "assets", "birds.png"));
 	const cells = editor.page.getByRole("img", { name: /^Cell / });
-	await expect.poll(() => cells.evaluateAll((all) => all.map((one) => one.title))).toEqual(["Cell 3", "Cell 5"]);
+	await expect.poll(() => cells.evaluateAll((all) => all.map((one) => one.getAttribute("title")))).toEqual(["Cell 3", "Cell 5"]);
 
 	await editor.drag(cells.first(), await viewport.place([0, 0, 0]));
 	const row = editor.page.getByRole("treeitem", { name: "sprite-0", exact: true });
