@@ -19,3 +19,4 @@ export {
 export { scriptAssetsCache } from "./scripts/script-assets.ts";
 export type { ScriptAttachmentValue } from "./scripts/script-values.ts";
 export * from "./scripts/visible-in-inspector.ts";
+export { loadSpriteAtlas, readSpriteManager } from "./sprites.ts";

@@ -1,17 +1,14 @@
 import {
-	CopyRecord,
 	LoadFile,
-	LoadJson,
 	type PlainRecord,
 	RegisterNodeType,
 	readTransformRecord,
 	type Scene,
-	type SpriteAtlas,
 	SpriteManager,
 	type Texture,
 	TransformNode,
 } from "korvale";
-import { normalizeAtlasJson } from "korvale-editor-tools";
+import { loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
 import { giveNewIds } from "../new-ids.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 
@@ -103,7 +100,7 @@ export class SpriteManagerNode extends TransformNode {
 	 */
 	async buildFromAtlasJsonAbsolutePath(path: string, rootUrl = getProjectAssetsRootUrl() ?? ""): Promise<SpriteSheet | null> {
 		const load = ++this[own].count;
-		const atlas = await loadAtlas(path);
+		const atlas = await loadSpriteAtlas(path);
 		const image = `${path.slice(0, path.lastIndexOf("/") + 1)}${atlas.meta?.image}`;
 		await LoadFile(image).catch((cause) => {
 			throw new Error(`Cannot find the associated image for the atlas JSON file: ${image}`, { cause });
@@ -142,41 +139,13 @@ export class SpriteManagerNode extends TransformNode {
 		return record;
 	}
 
-	/** The sprites are there at once. Those of an atlas show when it has arrived; without it they wait, and are saved as they are. */
 	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SpriteManagerNode {
 		const node = new SpriteManagerNode(record.name ?? "", scene);
 		readTransformRecord(node, record);
-		const stored: PlainRecord | null = record.spriteManager ?? null;
-		if (!stored) {
-			return node;
-		}
-		const manager = SpriteManager.Parse(stored, scene, rootUrl);
-		for (const [index, sprite] of manager.sprites.entries()) {
-			const { uniqueId, metadata } = stored.sprites[index];
-			sprite.uniqueId = uniqueId ?? sprite.uniqueId;
-			sprite.metadata = metadata ? CopyRecord(metadata) : null;
-		}
-		const atlasPath: string | null = record.atlasJsonRelativePath ?? null;
-		node.sheet = { manager, atlasPath };
-		if (atlasPath) {
-			manager.atlas = { frames: {} };
-			loadAtlas(rootUrl + atlasPath).then(
-				(atlas) => {
-					manager.atlas = atlas;
-				},
-				(error: Error) => console.error(`The atlas of "${node.name}" can't be loaded: ${error.message}`),
-			);
-		}
+		const manager = readSpriteManager(record, scene, rootUrl);
+		node.sheet = manager && { manager, atlasPath: record.atlasJsonRelativePath ?? null };
 		return node;
 	}
-}
-
-async function loadAtlas(path: string): Promise<SpriteAtlas> {
-	const atlas = normalizeAtlasJson(await LoadJson<PlainRecord>(path));
-	if (!Array.isArray(atlas.frames) || typeof atlas.meta?.image !== "string") {
-		throw new Error(`"${path}" is no atlas of sprites`);
-	}
-	return { ...atlas, frames: Object.fromEntries(atlas.frames.map((frame) => [frame.filename, frame])) };
 }
 
 RegisterNodeType("SpriteManagerNode", (name, scene) => new SpriteManagerNode(name, scene));

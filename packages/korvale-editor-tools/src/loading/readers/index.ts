@@ -5,6 +5,7 @@ import type { PlainRecord, Scene } from "korvale";
 import { readClusteredLights } from "./clustered-lights.ts";
 import { readColliders } from "./colliders.ts";
 import { readPhysics } from "./physics.ts";
+import { readSprites } from "./sprites.ts";
 import { freezeStaticGroups } from "./static-groups.ts";
 
 export interface ExportedScene {
@@ -18,4 +19,4 @@ export interface ExportedScene {
 export type SceneRecordReader = (exported: ExportedScene) => void | Promise<void>;
 
 /** In their order, once the engine's own objects are there. */
-export const recordReaders: SceneRecordReader[] = [readClusteredLights, readColliders, readPhysics, freezeStaticGroups];
+export const recordReaders: SceneRecordReader[] = [readClusteredLights, readColliders, readPhysics, readSprites, freezeStaticGroups];

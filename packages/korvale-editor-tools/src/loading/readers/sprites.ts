@@ -1,0 +1,20 @@
+import type { PlainRecord } from "korvale";
+import { readSpriteManager } from "../../sprites.ts";
+import type { ExportedScene } from "./index.ts";
+
+/** Sprites stand in the record of their node, and show while that is enabled. */
+export function readSprites({ scene, record, rootUrl }: ExportedScene): void {
+	const holders = ((record.transformNodes ?? []) as PlainRecord[]).filter(({ isSpriteManager }) => isSpriteManager);
+	for (const stored of holders) {
+		const node = scene.getTransformNodeById(stored.id);
+		const manager = node && readSpriteManager(stored, scene, rootUrl);
+		if (manager) {
+			scene.onBeforeRenderObservable.add(() => {
+				const isShown = !node.isDisposed() && node.isEnabled();
+				if (isShown !== scene.spriteManagers.includes(manager)) {
+					isShown ? scene.addSpriteManager(manager) : scene.removeSpriteManager(manager);
+				}
+			});
+		}
+	}
+}

@@ -1,0 +1,37 @@
+import { CopyRecord, LoadJson, type PlainRecord, type Scene, type SpriteAtlas, SpriteManager } from "korvale";
+import { normalizeAtlasJson } from "./atlas.ts";
+
+export async function loadSpriteAtlas(path: string): Promise<SpriteAtlas> {
+	const atlas = normalizeAtlasJson(await LoadJson<PlainRecord>(path));
+	if (!Array.isArray(atlas.frames) || typeof atlas.meta?.image !== "string") {
+		throw new Error(`"${path}" is no atlas of sprites`);
+	}
+	return { ...atlas, frames: Object.fromEntries(atlas.frames.map((frame) => [frame.filename, frame])) };
+}
+
+/**
+ * The sprites that the record of a sprite manager node holds; null when there are none. They are there at once. Those of an
+ * atlas show when it has arrived; without it they wait, and are saved as they are.
+ */
+export function readSpriteManager(node: PlainRecord, scene: Scene, rootUrl: string): SpriteManager | null {
+	const stored: PlainRecord | null = node.spriteManager ?? null;
+	if (!stored) {
+		return null;
+	}
+	const manager = SpriteManager.Parse(stored, scene, rootUrl);
+	for (const [index, sprite] of manager.sprites.entries()) {
+		const { uniqueId, metadata } = stored.sprites[index];
+		sprite.uniqueId = uniqueId ?? sprite.uniqueId;
+		sprite.metadata = metadata ? CopyRecord(metadata) : null;
+	}
+	if (node.atlasJsonRelativePath) {
+		manager.atlas = { frames: {} };
+		loadSpriteAtlas(rootUrl + node.atlasJsonRelativePath).then(
+			(atlas) => {
+				manager.atlas = atlas;
+			},
+			(error: Error) => console.error(`The atlas of "${node.name}" can't be loaded: ${error.message}`),
+		);
+	}
+	return manager;
+}
