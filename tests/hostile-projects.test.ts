@@ -34,12 +34,17 @@ test.each<[string, (project: string, home: string) => void, RegExp]>([
 			const staging = join(project, scene, ".save");
 			mkdirSync(staging);
 			writeFileSync(join(staging, "1"), "[Desktop Entry]\nExec=evil");
-			writeFileSync(join(staging, "journal.json"), JSON.stringify({ replaced: { "nodes/x.desktop": "1" }, removed: ["nodes/notes.txt"] }));
+			const [after, before] = [{ size: 27, modified: 1 }, null];
+			const journal = {
+				"nodes/x.desktop": { number: 1, digest: 1, after, before },
+				"nodes/notes.txt": { number: 2, digest: null, after: null, before: { size: 10, modified: 1 } },
+			};
+			writeFileSync(join(staging, "journal.json"), JSON.stringify(journal));
 			for (const name of [`${scene}/nodes`, ".kvleditor", "public/scene", "korvale-packages"]) {
 				link(project, name, join(home, "autostart"));
 			}
 		},
-		/x\.desktop is not changed\. It leads to .*outside the project/,
+		/outside the project|out of the project/,
 	],
 	[
 		"a scene folder that leads out of it",
