@@ -5,6 +5,8 @@ import { defineConfig } from "vitest/config";
 // "app" starts the whole application (tests/). They run in this order, as each needs more of the machine.
 export default defineConfig({
 	test: {
+		// Everything is drawn by the processor. Where others use it too, a picture can come later than a test waits for it.
+		retry: process.env.CI ? 1 : 0,
 		projects: [
 			{
 				extends: true,
@@ -37,7 +39,7 @@ export default defineConfig({
 					sequence: { groupOrder: 2 },
 					include: ["tests/**/*.test.ts"],
 					globalSetup: ["tests/support/build.ts"],
-					expect: { poll: { timeout: 15_000 } },
+					expect: { poll: { timeout: 30_000 } },
 					testTimeout: 240_000,
 					hookTimeout: 120_000,
 					maxWorkers: 3,

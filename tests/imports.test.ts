@@ -204,7 +204,10 @@ test("with Shift a dragged mesh meets its neighbour, as one step", async () => {
 });
 
 test("a capture shows its colours, can be selected, copied and taken back, and is the same after save and reopen", async () => {
-	await viewport.reset();
+	// A project of its own: a viewport that was only emptied isn't saved over a scene that holds something.
+	let editor = await openFixture("empty");
+	let viewport = await Viewport.of(editor);
+	const asset = (name: string) => join(editor.projectFolder, "assets", name);
 	writeFileSync(asset("room.splat"), captureAsSplat());
 	const row = editor.page.getByRole("treeitem", { name: "room", exact: true });
 	const colors = async () =>

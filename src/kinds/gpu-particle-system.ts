@@ -2,7 +2,7 @@ import { Sparkles } from "lucide-react";
 import { isGPUParticleSystem } from "../tools/guards/particles.ts";
 import { particleSystem } from "./particle-system.ts";
 
-const { file: _, ...common } = particleSystem;
+const { file: _file, add: _add, ...common } = particleSystem;
 
 export const gpuParticleSystem: typeof particleSystem = {
 	...common,

@@ -205,7 +205,7 @@ const listMissed = (rows: RowsOf<never>, shown: ReadonlySet<object>): string[] =
 function listSprites(scene: Scene): Sprite[] {
 	const { spriteManager } = scene.transformNodes.find(isSpriteManagerNode)!;
 	const [crow] = spriteManager!.sprites;
-	spriteManager!.texture!.getSize = () => ({ width: 512, height: 512 }); // nothing loads here
+	spriteManager!.texture!.getSize = () => ({ width: 192, height: 192 }); // nothing loads here
 	const frame = { x: 0, y: 0, w: 8, h: 8 };
 	const packed = new SpriteManager("Packed", null, 10, { width: 8, height: 8 }, scene, { frames: { owl: { frame }, gull: { frame } } });
 	return [crow!, new Sprite("Owl", packed)];
