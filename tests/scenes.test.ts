@@ -53,10 +53,10 @@ test("an edit changes the files of its object alone", async () => {
 	await editor.keys("Delete");
 	await editor.save();
 	const geometries = ["sphere-far", "sphere", "sphere-near"].map((name) => `geometries/${name}-geometry.korvalebinarymeshdata`);
-	const removed = [...geometries, "lods/sphere-lod0.json", "lods/sphere-lod1.json", "meshes/sphere.json"];
+	const removed = [...geometries, "lods/sphere-lod0.json", "lods/sphere-lod1.json", "meshes/sphere.json", "particleSystems/sparks.json"];
 	const after = readScene(editor);
-	// The sparks no longer fly from the sphere, and the sun no longer lists it among those that cast its shadows.
-	expect(compare(renamed, after)).toEqual([...removed, "particleSystems/sparks.json", "shadowGenerators/sun-shadows.json"]);
+	// The sparks that flew from the sphere go with it, and the sun no longer lists it among those that cast its shadows.
+	expect(compare(renamed, after)).toEqual([...removed, "shadowGenerators/sun-shadows.json"]);
 	expect(Object.keys(after)).toEqual(Object.keys(renamed).filter((name) => !removed.includes(name)));
 });
 
