@@ -380,8 +380,11 @@ test("the game is the same in a page of its own, with the project's packages and
 		await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
 		await expect.poll(() => said.join("\n"), { timeout: 25_000 }).toMatch(/height 50$/m);
 		expect(said).toContain("at home");
-		const difference = (await blur(await page.screenshot())).map((value, index) => Math.abs(value - expected[index]!));
-		expect(difference.reduce((sum, value) => sum + value) / difference.length).toBeLessThan(3);
+		const difference = async () => {
+			const differences = (await blur(await page.screenshot())).map((value, index) => Math.abs(value - expected[index]!));
+			return differences.reduce((sum, value) => sum + value) / differences.length;
+		};
+		await expect.poll(difference).toBeLessThan(3);
 	} finally {
 		await browser.close();
 		server.close();

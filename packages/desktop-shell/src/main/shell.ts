@@ -236,13 +236,12 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			secret,
 			host: this.host,
 			address: `${fileAddress(options.page)}${options.query ? `?${options.query}` : ""}`,
-			birthScript: writeBirthScript(this.host, this.options, {
-				id,
-				kind: options.kind,
-				secret,
-				guardClose: !this.headless,
-				hasKeptStorage: !this.storage.isEmpty,
-			}),
+			birthScript: writeBirthScript(
+				this.host,
+				this.options,
+				{ id, kind: options.kind, secret, guardClose: !this.headless, hasKeptStorage: !this.storage.isEmpty },
+				this.headless,
+			),
 			workArea: () => this.workArea(),
 			onFocus: (window) => this.noteFocus(window),
 			onClosed: (window) => {

@@ -10,6 +10,7 @@ export function writeBirthScript(
 	host: string,
 	{ version, applicationFolder, isPackaged, env = process.env }: ShellOptions,
 	window: Pick<WindowBirth, "id" | "kind" | "secret" | "guardClose" | "hasKeptStorage">,
+	headless: boolean,
 ): string {
 	const birth: WindowBirth = {
 		...window,
@@ -27,6 +28,7 @@ export function writeBirthScript(
 	return `if (self === top && location.hostname === ${JSON.stringify(host)}) {
 	Object.defineProperty(self, ${JSON.stringify(birthmark)}, ${property});
 	${restoreStorage}
+	${headless ? refusePointerLock : ""}
 }`;
 }
 
@@ -44,3 +46,6 @@ const restoreStorage = `try {
 			localStorage.setItem("shell-kept", "");
 		}
 	} catch {}`;
+
+/** Without a screen a locked pointer jumps back to its corner after each move, and moves get lost on a busy machine. */
+const refusePointerLock = `Element.prototype.requestPointerLock = () => Promise.reject(new DOMException("There is no screen.", "NotSupportedError"));`;
