@@ -20,6 +20,7 @@ export * from "./misc/index.ts";
 export * from "./particles/index.ts";
 export * from "./physics/index.ts";
 export * from "./picking/index.ts";
+export * from "./postProcesses/index.ts";
 export * from "./scene/index.ts";
 export * from "./splats/index.ts";
 export * from "./sprites/index.ts";

@@ -7,6 +7,7 @@ import { Observable } from "../misc/observable.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { BuildNodeOfType, RegisterClass } from "../misc/registries.ts";
 import type { Ray } from "../picking/index.ts";
+import type { CameraEffect } from "../postProcesses/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { links, Node } from "../scene/node.ts";
 import { readNodeRecord } from "../scene/nodeRecord.ts";
@@ -51,7 +52,8 @@ export class Camera extends Node {
 	inertia = 0.75;
 	layerMask = 0x0fffffff;
 	viewport = new Viewport(0, 0, 1, 1);
-	postProcesses: PlainRecord[] = [];
+	/** What it does to its picture, in this order. */
+	postProcesses: CameraEffect[] = [];
 
 	[inner]: CameraInner;
 
@@ -182,7 +184,7 @@ export class Camera extends Node {
 		}
 	}
 
-	attachPostProcess(postProcess: PlainRecord, index = this.postProcesses.length): number {
+	attachPostProcess(postProcess: CameraEffect, index = this.postProcesses.length): number {
 		const present = this.postProcesses.indexOf(postProcess);
 		if (present >= 0) {
 			return present;
@@ -191,7 +193,7 @@ export class Camera extends Node {
 		return this.postProcesses.indexOf(postProcess);
 	}
 
-	detachPostProcess(postProcess: PlainRecord): void {
+	detachPostProcess(postProcess: CameraEffect): void {
 		const index = this.postProcesses.indexOf(postProcess);
 		if (index >= 0) {
 			this.postProcesses.splice(index, 1);
@@ -281,6 +283,9 @@ export class Camera extends Node {
 	override dispose(doNotRecurse?: boolean, disposeMaterialAndTextures?: boolean): void {
 		this.detachControl();
 		this.inputs.clear();
+		for (const effect of this.postProcesses.slice()) {
+			effect.dispose();
+		}
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 		this[inner].onViewMatrixChanged.clear();
 	}

@@ -132,6 +132,7 @@ interface Words {
 	acos: Make;
 	refract: Make;
 	sRGBTransferOETF: Make;
+	sRGBTransferEOTF: Make;
 	reflect: Make;
 	fwidth: Make;
 	negateOnBackSide: Make;
@@ -145,6 +146,7 @@ interface Words {
 	texture(texture: object, at?: Value): Value;
 	textureSize(texture: Value, level: Operand): Value;
 	screenUV: Value;
+	uv(): Value;
 	If(condition: Value, run: () => void): Branch;
 	Loop(range: LoopRange, run: (loop: { i: Value }) => void): void;
 	Loop(outer: LoopRange, inner: LoopRange, run: (loop: { i: Value; j: Value }) => void): void;

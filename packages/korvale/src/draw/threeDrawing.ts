@@ -33,7 +33,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	/** The one that was drawn last: its picture is on the engine's own canvas. */
 	private shown: ViewPictures | null = null;
 	/** Of pictures that are drawn in any case. */
-	private readonly numbers = new PictureNumbers();
+	private readonly numbers = new WeakMap<Camera, PictureNumbers>();
 	private readonly compilations = new Map<Scene, Promise<void>>();
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
@@ -138,7 +138,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		if (this.view) {
 			this.view.add(drawing, camera);
 		} else {
-			this.look(drawing, camera, this.numbers);
+			this.look(drawing, camera, this.numbersOf(camera));
 			this.draw(drawing);
 			this.shown = null;
 		}
@@ -147,6 +147,12 @@ export class ThreeDrawing implements Drawing, Painter {
 			this.hasDrawn = false;
 			this.budget.end(performance.now() - start);
 		}
+	}
+
+	private numbersOf(camera: Camera): PictureNumbers {
+		const numbers = this.numbers.get(camera) ?? new PictureNumbers();
+		this.numbers.set(camera, numbers);
+		return numbers;
 	}
 
 	get isAwake(): boolean {

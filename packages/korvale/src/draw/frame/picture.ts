@@ -73,9 +73,9 @@ export interface PictureStep {
 	/** Draws into the renderer's present target, and leaves the renderer as it was. */
 	draw(picture: Picture): void;
 	/**
-	 * For steps that change what has been drawn so far: where the steps before this one draw to. It has the size of the
-	 * picture, depth, and whatever colours this step wants. Several views may take turns, so what is kept from picture to
-	 * picture is kept for each camera.
+	 * For steps that change what has been drawn so far: where the steps before this one draw to. Asked before they do. It has
+	 * the size of the part of the picture that the camera fills, depth, and whatever colours this step wants. Several views
+	 * may take turns, so what is kept from picture to picture is kept for each of them.
 	 */
 	source?(picture: Picture): RenderTarget;
 	dispose(): void;

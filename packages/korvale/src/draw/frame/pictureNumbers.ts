@@ -25,6 +25,11 @@ export class PictureNumbers {
 		}
 	}
 
+	/** Something that was added so far differs from the last time. */
+	get hasChanged(): boolean {
+		return this.isDifferent;
+	}
+
 	/** For what changes from picture to picture. */
 	differ(): void {
 		this.isDifferent = true;

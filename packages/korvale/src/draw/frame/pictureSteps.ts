@@ -1,3 +1,4 @@
+import { CameraEffects } from "../effects/cameraEffects.ts";
 import { BehindGlass } from "../glass/behindGlass.ts";
 import { TextureLayers } from "../layers/textureLayers.ts";
 import { SelectionOutline } from "../outline/selectionOutline.ts";
@@ -11,6 +12,7 @@ export const pictureSteps: ((stage: Stage) => PictureStep)[] = [
 	(stage) => new BehindGlass(stage),
 	(stage) => new TextureLayers(stage, true),
 	() => new SceneStep(),
+	(stage) => new CameraEffects(stage),
 	(stage) => new SelectionOutline(stage),
 	(stage) => new TextureLayers(stage, false),
 ];

@@ -110,7 +110,9 @@ export class SceneDrawing implements Stage {
 		}
 		for (const [index, step] of steps.entries()) {
 			renderer.setRenderTarget(targets[index]!);
-			frame(picture.camera);
+			if (targets[index] === target) {
+				frame(picture.camera);
+			}
 			step.draw(picture);
 		}
 		renderer.setRenderTarget(target);

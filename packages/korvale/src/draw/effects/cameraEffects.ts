@@ -1,0 +1,139 @@
+import { Matrix4, type RenderTarget } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
+import type { CameraEffect } from "../../postProcesses/index.ts";
+import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
+import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import { tsl } from "../shaderWords.ts";
+import { toScreen } from "../surface/finishColor.ts";
+import { describeValues } from "./describeEffect.ts";
+import type { EffectDrawing } from "./effectDrawing.ts";
+import { effectKinds } from "./effectKinds.ts";
+import { EffectView } from "./effectView.ts";
+import { inputPicture, Pass } from "./pass.ts";
+import { Targets } from "./targets.ts";
+
+/** After so many pictures of other views, what belongs to a view is given up. */
+const longestRest = 60;
+
+/** Lets the effects of a camera work on the picture of the scene, in the order of the camera's list. */
+export class CameraEffects implements PictureStep {
+	private readonly drawings = new Map<string, EffectDrawing>();
+	private readonly targets = new Targets();
+	private views: { camera: Camera; view: EffectView }[] = [];
+	private pictures = 0;
+	private readonly projection = new Matrix4();
+	private readonly input = inputPicture();
+	private readonly toLight = new Pass("toLight", () => tsl.vec4(tsl.sRGBTransferEOTF(this.input.rgb), this.input.a));
+	private readonly toScreen = new Pass("toScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a));
+
+	constructor(private readonly stage: Stage) {}
+
+	describe(picture: Picture, numbers: PictureNumbers): void {
+		const effects = this.getEffects(picture);
+		if (effects.length === 0) {
+			this.forgetViews(({ camera }) => camera === picture.camera);
+			return;
+		}
+		for (const effect of effects) {
+			describeValues(effect, numbers);
+			this.drawingOf(effect).describe?.(effect, numbers);
+		}
+		const view = this.open(picture);
+		if (numbers.hasChanged) {
+			view.still = 0;
+		} else if (effects.some((effect) => this.drawingOf(effect).isMoving?.(effect, view))) {
+			numbers.differ();
+		}
+	}
+
+	isNeeded(picture: Picture): boolean {
+		return this.getEffects(picture).length > 0;
+	}
+
+	source(picture: Picture): RenderTarget {
+		const view = this.open(picture);
+		this.projection.copy(picture.drawnCamera.projectionMatrix);
+		for (const effect of this.getEffects(picture)) {
+			this.drawingOf(effect).prepare?.(effect, view);
+		}
+		return view.target;
+	}
+
+	draw(picture: Picture): void {
+		const { renderer } = this.stage.studio;
+		const { drawnCamera } = picture;
+		drawnCamera.projectionMatrix.copy(this.projection);
+		drawnCamera.projectionMatrixInverse.copy(this.projection).invert();
+		const view = this.open(picture);
+		const { autoClear } = renderer;
+		renderer.autoClear = false;
+		this.input.value = view.color;
+		view.paint(this.toLight);
+		for (const effect of this.getEffects(picture)) {
+			this.drawingOf(effect).draw(effect, view);
+		}
+		this.input.value = view.color;
+		this.toScreen.render(renderer);
+		renderer.autoClear = autoClear;
+		view.end();
+		view.still++;
+		view.lastDrawn = ++this.pictures;
+		this.targets.endPicture();
+		this.forgetViews((other) => this.pictures - other.view.lastDrawn > longestRest);
+	}
+
+	private getEffects({ scene, camera }: Picture): CameraEffect[] {
+		return scene.postProcessesEnabled ? camera.postProcesses.filter((effect) => effectKinds[effect.getClassName()]) : [];
+	}
+
+	private drawingOf(effect: CameraEffect): EffectDrawing {
+		const name = effect.getClassName();
+		let drawing = this.drawings.get(name);
+		if (!drawing) {
+			drawing = effectKinds[name]!(this.stage) as EffectDrawing; // it draws this class
+			this.drawings.set(name, drawing);
+		}
+		return drawing;
+	}
+
+	private open(picture: Picture): EffectView {
+		const { camera } = picture;
+		const width = Math.max(1, Math.round(picture.width * camera.viewport.width));
+		const height = Math.max(1, Math.round(picture.height * camera.viewport.height));
+		let entry = this.views.find((other) => other.camera === camera && other.view.width === width && other.view.height === height);
+		if (!entry) {
+			entry = { camera, view: new EffectView(this.stage.studio.renderer, this.targets, picture, width, height) };
+			entry.view.lastDrawn = this.pictures;
+			this.views.push(entry);
+		}
+		entry.view.picture = picture;
+		return entry.view;
+	}
+
+	private forgetViews(isForgotten: (entry: { camera: Camera; view: EffectView }) => boolean): void {
+		if (!this.views.some(isForgotten)) {
+			return;
+		}
+		this.views = this.views.filter((entry) => {
+			const isKept = !isForgotten(entry);
+			if (!isKept) {
+				entry.view.dispose();
+			}
+			return isKept;
+		});
+		if (this.views.length === 0) {
+			this.targets.dispose();
+		}
+	}
+
+	dispose(): void {
+		this.forgetViews(() => true);
+		this.targets.dispose();
+		for (const drawing of this.drawings.values()) {
+			drawing.dispose();
+		}
+		this.drawings.clear();
+		this.toLight.dispose();
+		this.toScreen.dispose();
+	}
+}

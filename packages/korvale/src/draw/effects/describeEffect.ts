@@ -1,0 +1,17 @@
+import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+
+/** Adds all values of an effect, its stages and colours included. Of what has a life of its own, only which one it is. */
+export function describeValues(object: object, numbers: PictureNumbers): void {
+	for (const value of Object.values(object)) {
+		if (typeof value === "number") {
+			numbers.add(value);
+		} else if (typeof value === "boolean") {
+			numbers.add(value ? 1 : 0);
+		} else if (value && typeof value === "object") {
+			const { uniqueId } = value as { uniqueId?: unknown };
+			typeof uniqueId === "number" ? numbers.add(uniqueId) : describeValues(value, numbers);
+		} else if (value === null) {
+			numbers.add(Number.NEGATIVE_INFINITY);
+		}
+	}
+}

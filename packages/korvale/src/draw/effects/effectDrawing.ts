@@ -1,0 +1,27 @@
+// How an effect of a camera draws. To add one, write a class like `DefaultPipelineDrawing` and its line in
+// `effectKinds.ts`; its values stand in the class of the same name in postProcesses.
+
+import type { CameraEffect } from "../../postProcesses/index.ts";
+import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import type { EffectView } from "./effectView.ts";
+
+/** Made once for each scene, whatever cameras have the effect. What lasts from picture to picture belongs to the view. */
+export interface EffectDrawing<E extends CameraEffect = CameraEffect> {
+	/** It reads more of the scene than colour and depth; see `SceneFacts`. */
+	readonly readsFacts?: boolean;
+	/**
+	 * Comes before the scene is drawn. Changes of the drawn camera's projection hold for the scene only, not for the
+	 * effects and what lies over them.
+	 */
+	prepare?(effect: E, view: EffectView): void;
+	/** Adds what decides about the picture beside the effect's own values, such as the content of a texture. */
+	describe?(effect: E, numbers: PictureNumbers): void;
+	/**
+	 * Tells that the next picture will look different though nothing else changes. All values of the effect are looked at
+	 * anyway.
+	 */
+	isMoving?(effect: E, view: EffectView): boolean;
+	/** Gives the view a new colour, mostly with `view.paint`. */
+	draw(effect: E, view: EffectView): void;
+	dispose(): void;
+}

@@ -1,0 +1,106 @@
+import { DepthTexture, FloatType, HalfFloatType, RenderTarget, type Texture, type WebGPURenderer } from "three/webgpu";
+import type { Picture } from "../frame/picture.ts";
+import type { Pass } from "./pass.ts";
+import { makeTarget, type Targets } from "./targets.ts";
+
+function makeSceneTarget(width: number, height: number): RenderTarget {
+	const target = new RenderTarget(width, height, { type: HalfFloatType, samples: 0 });
+	target.depthTexture = new DepthTexture(width, height, FloatType);
+	return target;
+}
+
+/** One camera's picture of one size, on its way through the effects. It keeps what effects gather from picture to picture. */
+export class EffectView {
+	/** Pictures since the last change of anything to be seen. */
+	still = 0;
+	/** The number of the last picture. */
+	lastDrawn = 0;
+	/** What the scene was drawn into: shades as screens show them, without an upper bound, and depth. */
+	target: RenderTarget;
+	private current: RenderTarget | null = null;
+	private readonly kept = new Map<string, RenderTarget>();
+
+	constructor(
+		private readonly renderer: WebGPURenderer,
+		private readonly targets: Targets,
+		public picture: Picture,
+		/** Of the part of the picture that the camera fills. */
+		readonly width: number,
+		readonly height: number,
+	) {
+		this.target = makeSceneTarget(width, height);
+	}
+
+	/** The picture so far: amounts of light. */
+	get color(): Texture {
+		return (this.current ?? this.target).texture;
+	}
+
+	get depth(): Texture {
+		return this.target.depthTexture!; // made with it
+	}
+
+	/** Draws a pass that gives the next colour. It may read the present one. */
+	paint(pass: Pass): void {
+		this.showColor(this.render(pass, this.lend()));
+	}
+
+	/** Takes a lent target as the new colour. */
+	showColor(target: RenderTarget): void {
+		if (this.current) {
+			this.targets.giveBack(this.current);
+		}
+		this.current = target;
+	}
+
+	render(pass: Pass, target: RenderTarget): RenderTarget {
+		const { renderer } = this;
+		const former = renderer.getRenderTarget();
+		renderer.setRenderTarget(target);
+		pass.render(renderer);
+		renderer.setRenderTarget(former);
+		return target;
+	}
+
+	/** A target to draw into, until the picture is done or it is given back. `scale` 0.5 has half the width and height. */
+	lend(scale = 1): RenderTarget {
+		return this.targets.lend(Math.max(1, Math.round(this.width * scale)), Math.max(1, Math.round(this.height * scale)));
+	}
+
+	giveBack(target: RenderTarget): void {
+		this.targets.giveBack(target);
+	}
+
+	/** A target that keeps its picture for this view. `isNew` the first time: nothing is in it yet. */
+	keep(name: string, scale = 1): { target: RenderTarget; isNew: boolean } {
+		const known = this.kept.get(name);
+		const [width, height] = [Math.max(1, Math.round(this.width * scale)), Math.max(1, Math.round(this.height * scale))];
+		if (known?.width === width && known.height === height) {
+			return { target: known, isNew: false };
+		}
+		known?.dispose();
+		const target = makeTarget(width, height);
+		this.kept.set(name, target);
+		return { target, isNew: true };
+	}
+
+	/** Gives up what only one effect kept: its name begins like this. */
+	forget(name: string): void {
+		for (const [key, target] of this.kept) {
+			if (key.startsWith(name)) {
+				target.dispose();
+				this.kept.delete(key);
+			}
+		}
+	}
+
+	end(): void {
+		this.current = null;
+	}
+
+	dispose(): void {
+		this.target.depthTexture?.dispose();
+		this.target.dispose();
+		this.forget("");
+	}
+}

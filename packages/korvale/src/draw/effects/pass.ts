@@ -1,0 +1,38 @@
+import { DepthTexture, Texture as DrawnTexture, NodeMaterial, QuadMesh, type Texture, type WebGPURenderer } from "three/webgpu";
+import { asNode, tsl, type Value } from "../shaderWords.ts";
+
+/** Where a pass is painting: 0, 0 is the picture's top left corner, 1, 1 its bottom right one. */
+export const place = tsl.uv();
+
+const colorPlaceholder = new DrawnTexture();
+const depthPlaceholder = new DepthTexture(1, 1);
+
+/** A picture that a pass reads. Set its `value` before each draw; read it elsewhere with `sample`. */
+export function inputPicture(isDepth = false): Value & { value: Texture } {
+	const node = tsl.texture(isDepth ? depthPlaceholder : colorPlaceholder, place);
+	// Else all inputs that show the same picture at first would become one.
+	(node as unknown as { mergeable: boolean }).mergeable = false;
+	return node as Value & { value: Texture };
+}
+
+/** Paints a whole picture from others. Built once, drawn as often as one likes. */
+export class Pass {
+	private readonly material = new NodeMaterial();
+	private readonly quad = new QuadMesh(this.material);
+
+	/** `paint` gives four numbers for the present `place`. */
+	constructor(name: string, paint: () => Value) {
+		this.material.name = name;
+		this.material.fragmentNode = asNode(tsl.Fn(paint)());
+		this.material.depthTest = this.material.depthWrite = false;
+	}
+
+	/** Into the renderer's present target. */
+	render(renderer: WebGPURenderer): void {
+		this.quad.render(renderer);
+	}
+
+	dispose(): void {
+		this.material.dispose();
+	}
+}

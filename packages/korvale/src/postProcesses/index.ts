@@ -1,0 +1,3 @@
+export * from "./cameraEffect.ts";
+export * from "./defaultRenderingPipeline.ts";
+export * from "./imageProcessing.ts";
