@@ -128,6 +128,24 @@ test("several selected rows are renamed one after the other", async () => {
 	await expect.poll(objects).toEqual(["*one", "New Sphere"]);
 });
 
+test("a collapsed row is renamed like the others, and what it holds keeps its names", async () => {
+	await add("Box Mesh", "Transform Node", "Sphere Mesh", "Plane Mesh");
+	await drag("New Sphere", row("New Transform Node"));
+	await row("New Transform Node").getByRole("button", { name: "Collapse" }).click();
+	await row("New Box").click();
+	await row("New Plane").click({ modifiers: ["Shift"] });
+	await editor.keys("F2");
+	for (const name of ["one", "two", "three"]) {
+		await editor.page.keyboard.type(name);
+		await editor.keys(name === "three" ? "Enter" : "Tab");
+	}
+	await expect.poll(objects).toEqual(["*one", "*two", "*three"]);
+	await row("two").getByRole("button", { name: "Expand" }).click();
+	await expect.poll(objects).toEqual(["*one", "*two", "-*New Sphere", "*three"]);
+	await editor.keys("Control+z", "Control+z", "Control+z");
+	await expect.poll(objects).toEqual(["*New Box", "*New Transform Node", "-*New Sphere", "*New Plane"]);
+});
+
 test("Ctrl adds and removes rows, Shift spans them, a right click keeps a selection that it hits", async () => {
 	await add("Box Mesh", "Sphere Mesh", "Plane Mesh", "Transform Node");
 	await editor.select("New Box", "New Plane");

@@ -46,6 +46,12 @@ test("what is taken out and added back, in any order, gives the same picture", a
 	expect(rest).toEqual({ after: 0, instances: 1, meshes: 4 });
 });
 
-test("an untouched scene draws nothing, and everything that changes the picture brings one", async () => {
-	expect(await pictures.call("countPictures")).toEqual({ wrong: [], whileMoving: 4, size: [240, 120] });
+test.each([
+	{ name: "one view", webgpu: false, hasInset: false },
+	{ name: "two views", webgpu: false, hasInset: true },
+	{ name: "WebGPU", webgpu: true, hasInset: false },
+])("an untouched scene draws nothing, and everything that changes the picture brings one: $name", async ({ webgpu, hasInset }) => {
+	const counted = await pictures.call("countPictures", { webgpu, hasInset });
+	// Null where the machine doesn't offer WebGPU.
+	expect(counted).toEqual(counted && { wrong: [], whileMoving: hasInset ? 8 : 4, size: [240, 120] });
 });

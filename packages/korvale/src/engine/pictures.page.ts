@@ -253,15 +253,21 @@ const causes: Record<string, (canvas: HTMLCanvasElement) => void | Promise<void>
 };
 
 /** Gives the causes that brought no picture or were followed by pictures without end; and the size on a finer screen. */
-export async function countPictures() {
-	document.body.innerHTML = '<canvas style="width:100px;height:60px"></canvas>';
-	const canvas = document.querySelector("canvas")!;
-	engine = new Engine(canvas, { adaptToDeviceRatio: true });
+export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; hasInset: boolean }) {
+	if (webgpu && !(await Engine.IsWebGPUSupported())) {
+		return null;
+	}
+	document.body.innerHTML = '<canvas style="width:100px;height:60px"></canvas><canvas style="width:40px;height:30px"></canvas>';
+	const [canvas, inset] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
+	engine = new Engine(canvas, { adaptToDeviceRatio: true, webgpu });
 	await engine.initialize();
 	scene = new Scene(engine);
 	new FreeCamera("left", new Vector3(-10, 0, -10), scene);
 	paint("red", new Color3(1, 0, 0), -10);
 	engine.registerView(canvas);
+	if (hasInset) {
+		engine.registerView(inset, new FreeCamera("inset", new Vector3(-10, 1, -10), scene));
+	}
 	engine.runRenderLoop(() => scene.render());
 	const drawing = engine.drawing!;
 	const count = async () => {

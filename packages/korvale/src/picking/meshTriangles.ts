@@ -29,6 +29,8 @@ export function trianglesOf(mesh: AbstractMesh): TriangleTree | null {
 /** Fewer are ready at once. */
 const manyTriangles = 50_000;
 const preparing = new WeakMap<Geometry, Promise<void>>();
+/** One after the other: together they would leave no time for frames. */
+let lastPrepared = Promise.resolve();
 
 /**
  * Gets large meshes ready to be picked and to carry decals without holding up the page: the first question would have to
@@ -38,8 +40,12 @@ export function PreparePicking(meshes: readonly AbstractMesh[]): Promise<void> |
 	const waited: Promise<void>[] = [];
 	for (const { geometry } of meshes) {
 		if (geometry && geometry.getTotalIndices() > manyTriangles * 3 && trees.get(geometry)?.version !== geometry.version) {
-			const prepared = preparing.get(geometry) ?? prepare(geometry).finally(() => preparing.delete(geometry));
-			preparing.set(geometry, prepared);
+			let prepared = preparing.get(geometry);
+			if (!prepared) {
+				prepared = lastPrepared.then(() => prepare(geometry)).finally(() => preparing.delete(geometry));
+				preparing.set(geometry, prepared);
+				lastPrepared = prepared.catch(() => {}); // its own caller hears of it
+			}
 			waited.push(prepared);
 		}
 	}
@@ -48,6 +54,9 @@ export function PreparePicking(meshes: readonly AbstractMesh[]): Promise<void> |
 
 async function prepare(geometry: Geometry): Promise<void> {
 	const { version } = geometry;
+	if (trees.get(geometry)?.version === version) {
+		return; // somebody couldn't wait
+	}
 	const tree = await TriangleTree.buildSlowly(geometry.getVerticesData("position", false)!, geometry.getIndices()); // it has triangles
 	if (geometry.version === version) {
 		trees.set(geometry, { tree, version });
@@ -76,7 +85,7 @@ function deformedTriangles(mesh: AbstractMesh, geometry: Geometry): TriangleTree
 		known.state = state;
 		return known.tree;
 	}
-	const tree = TriangleTree.build(positions, geometry.getIndices());
+	const tree = plainTriangles(geometry).copyTo(positions);
 	deformedTrees.set(mesh, { tree, geometry, state });
 	return tree;
 }

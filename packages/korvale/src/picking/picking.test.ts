@@ -9,7 +9,7 @@ import { Vector3 } from "../maths/vector3.ts";
 import { Viewport } from "../maths/viewport.ts";
 import { Bone, Mesh, MeshBuilder, MorphTarget, MorphTargetManager, Skeleton } from "../meshes/index.ts";
 import { Scene } from "../scene/scene.ts";
-import { Ray } from "./index.ts";
+import { PreparePicking, Ray } from "./index.ts";
 
 let scene: Scene;
 let engine: NullEngine;
@@ -151,6 +151,21 @@ describe("picking", () => {
 		mesh.bakeTransformIntoVertices(Matrix.Scaling(10, 10, 10));
 		expect(towards(0, 0).intersectsMesh(mesh).distance).toBeCloseTo(90);
 		expect(towards(0, 0).intersectsMesh(new Mesh("empty", scene)).hit).toBe(false);
+	});
+
+	test("large meshes get ready one after the other, and are hit rightly before", async () => {
+		const grounds = [1, 2].map((name) => {
+			const ground = MeshBuilder.CreateGround(`${name}`, { width: 10, height: 10, subdivisions: 180 }, scene);
+			ground.position.x = name * 20;
+			ground.rotation.x = -Math.PI / 2;
+			return ground;
+		});
+		const ready = PreparePicking(scene.meshes);
+		expect(ready).not.toBeNull();
+		expect(scene.pickWithRay(towards(40, 1)).pickedMesh).toBe(grounds[1]);
+		await ready;
+		expect(PreparePicking(scene.meshes)).toBeNull();
+		expect(scene.pickWithRay(towards(20, 1)).pickedMesh).toBe(grounds[0]);
 	});
 
 	test("agrees with a search through all triangles", () => {

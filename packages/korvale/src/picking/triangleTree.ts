@@ -74,7 +74,20 @@ export class TriangleTree {
 		return this._indices ? this._indices[at] : at;
 	}
 
-	/** The same triangles with their vertices at other places. */
+	/** Another tree of the same triangles, with their vertices at other places. */
+	copyTo(positions: Float32Array): TriangleTree {
+		const copy = new TriangleTree(positions, this._indices);
+		// Only the boxes differ.
+		copy._first = this._first;
+		copy._count = this._count;
+		copy._order = this._order;
+		copy._nodeCount = this._nodeCount;
+		copy._bounds = new Float32Array(this._bounds.length);
+		copy.move(positions);
+		return copy;
+	}
+
+	/** Puts the vertices at other places. */
 	move(positions: Float32Array): void {
 		this.positions = positions;
 		finish(this._fitBounds());

@@ -4,6 +4,7 @@ import { enablePhysics } from "../../../tools/scene/physics.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { EditorCamera } from "../../nodes/camera.ts";
 import { EditorPreviewGizmo } from "./gizmo/gizmo.ts";
+import { keepReadyForPicking } from "./picking.ts";
 
 /** The edited scene, with the tools that belong to it and end with it. */
 export interface EditScene {
@@ -22,6 +23,7 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 	const scene = new Scene(engine);
 	// The viewport picks on its own, with its own rules.
 	scene.pickOnPointerDown = scene.pickOnPointerUp = scene.pickOnPointerMove = false;
+	keepReadyForPicking(scene);
 
 	scene.keepsShadowsCurrent = true;
 	enablePhysics(scene);

@@ -1,4 +1,4 @@
-import { type AbstractMesh, type Mesh, type Node, type PickingInfo, type Scene, type Sprite, Vector3 } from "korvale";
+import { type AbstractMesh, type Mesh, type Node, type PickingInfo, PreparePicking, type Scene, type Sprite, Vector3 } from "korvale";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { isTriangleFacingCamera } from "../../../tools/maths/triangle.ts";
 import { getRootSceneLink } from "../../../tools/scene/scene-link-node.ts";
@@ -46,6 +46,21 @@ export function getPickedObject(info: PickingInfo): Node | Sprite | null {
 	}
 	const mesh = (info.pickedMesh as Mesh | null)?._masterMesh ?? info.pickedMesh;
 	return getRootSceneLink(mesh) ?? mesh;
+}
+
+/** In milliseconds. */
+const preparationRhythm = 500;
+
+/** Gets large meshes ready soon after they have come or changed: the first click on one would hold up the page. */
+export function keepReadyForPicking(scene: Scene): void {
+	let next = 0;
+	scene.onAfterRenderObservable.add(() => {
+		const now = performance.now();
+		if (now >= next) {
+			next = now + preparationRhythm;
+			void PreparePicking(scene.meshes);
+		}
+	});
 }
 
 /** Skinned and morphed meshes are hit where they are drawn only after their bounds were brought up to date. */
