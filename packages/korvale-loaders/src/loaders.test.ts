@@ -317,6 +317,10 @@ f 2 3 4 1`;
 	expect([area(arrow), area(other)]).toEqual([1, 1]);
 	expect([lines.getClassName(), ...lines.getIndices()!]).toEqual(["LineMesh", 0, 1, 1, 2]);
 	expect([points.getTotalVertices(), points.material!.pointsCloud]).toEqual([1, true]);
+
+	files["/o/scan.obj"] = "vn 0 0 1\nv 1 2 3\nvn 0 0 1\nv 4 5 6";
+	const [scan] = (await ImportMeshAsync("/o/scan.obj", scene)).meshes as [Mesh];
+	expect([scan.getTotalVertices(), scan.getTotalIndices(), scan.material!.pointsCloud]).toEqual([2, 2, true]);
 });
 
 test.each(["text", "binary"])("solids load from %s files, their front to the outside", async (kind) => {
@@ -344,6 +348,7 @@ new DataView(nowhere.buffer).setFloat32(84 + 12, Number.NaN, true);
 const damaged: [name: string, content: string | Uint8Array, reason: RegExp][] = [
 	["text.gltf", "{ no json", /no valid JSON/],
 	["old.gltf", JSON.stringify({ asset: { version: "1.0" } }), /version 1.0/],
+	["old.glb", Uint8Array.from({ length: 40 }, (_, at) => (at < 4 ? "glTF".charCodeAt(at) : 1)), /version/],
 	["short.glb", Uint8Array.from([...new TextEncoder().encode("glTF"), 2, 0, 0, 0, 99, 0, 0, 0, 99, 0, 0, 0, 74, 83, 79, 78]), /cut off/],
 	["number.gltf", JSON.stringify(triangle({ nodes: [{ mesh: 0, translation: [1, "two", 3] }] })), /translation/],
 	[

@@ -105,7 +105,7 @@ export interface GltfImage extends Named {
 }
 
 export interface GltfJson extends Named {
-	asset?: { version?: string };
+	asset?: { version?: string | number };
 	scene?: number;
 	scenes?: (Named & { nodes?: number[] })[];
 	nodes?: GltfNode[];

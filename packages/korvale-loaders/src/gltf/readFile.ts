@@ -12,6 +12,8 @@ export function readGltfFile(data: ArrayBuffer | string): { json: GltfJson; bina
 	if (data.byteLength < 20 || view.getUint32(0, true) !== 0x46546c67) {
 		return { json: parseJson(new TextDecoder().decode(data)), binary: null };
 	}
+	// Others have no chunks.
+	checkVersion(view.getUint32(4, true));
 	let json: GltfJson | null = null;
 	let binary: Uint8Array | null = null;
 	for (let offset = 12; offset + 8 <= data.byteLength; ) {
@@ -41,9 +43,16 @@ function parseJson(text: string): GltfJson {
 	} catch (error) {
 		throw new Error("its description is no valid JSON", { cause: error });
 	}
-	const version = json?.asset?.version;
-	if (!version?.startsWith("2.")) {
-		throw new Error(version ? `version ${version} of the format can't be read, only version 2` : "it is no glTF file");
-	}
+	checkVersion(json?.asset?.version);
 	return json;
+}
+
+/** Old files write it as a number. */
+function checkVersion(version: string | number | undefined): void {
+	if (!version) {
+		throw new Error("it is no glTF file");
+	}
+	if (Number.parseInt(`${version}`, 10) !== 2) {
+		throw new Error(`version ${version} of the format can't be read, only version 2`);
+	}
 }

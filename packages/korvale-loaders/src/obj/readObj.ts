@@ -261,7 +261,18 @@ export function readObj(bytes: Uint8Array): ObjModel {
 				break;
 		}
 	} while (reader.nextLine());
+	if (![...parts.values()].some((part) => part.hasContent)) {
+		addCloud(partFor("points"), known, source);
+	}
 	return { parts: [...parts.values()].filter((part) => part.hasContent).map((part) => part.finish(source)), libraries };
+}
+
+/** Scanners write positions and nothing that refers to them: all of them are points. */
+function addCloud(part: PartBuilder, known: KnownVertices, { positions, normals }: ObjNumbers): void {
+	const hasNormals = normals.length === positions.length;
+	for (let position = 0; position < positions.length / 3; position++) {
+		part.addIndex(part.addVertex(known, position, nothing, hasNormals ? position : nothing));
+	}
 }
 
 /** Behind the three numbers of a position, three of a colour may stand; a single one is a weight, which nothing here uses. */
