@@ -3,6 +3,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
 import { copyBody } from "../tools/mesh/body.ts";
+import { getVisibility } from "../tools/mesh/passing-look.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
@@ -39,6 +40,9 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 	for (const [from, to] of pairs) {
 		if (isAbstractMesh(from)) {
 			copyBody(from, to as AbstractMesh); // of the same kind as its source
+		}
+		if (isMesh(from) && isMesh(to)) {
+			to.visibility = getVisibility(from);
 		}
 	}
 	castSameShadows(pairs);

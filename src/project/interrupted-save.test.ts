@@ -1,4 +1,4 @@
-import { chmod, mkdir, readdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { chmod, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { Mesh, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
@@ -263,15 +263,52 @@ test("a save clears nothing away that a link in the scene folder leads to", asyn
 	expect(await readFile(join(pictures, "wood.png"), "utf8")).toBe("wood");
 });
 
-test("a journal can't reach beyond its folder", async () => {
+test.each([
+	["a name that leads up", "../precious.txt"],
+	["a way through folders", "lights/../../precious.txt"],
+	["an absolute path", ""],
+])("a journal with %s can't reach beyond its folder", async (_, name) => {
 	const { saved } = await createScene();
 	const victim = join(project(), "assets/precious.txt");
 	await writeFile(victim, "precious");
-	await mkdir(join(scenePath(), ".save"));
-	await writeFile(join(scenePath(), ".save/1"), "evil");
-	const journal = { replaced: { "../precious.txt": "1" }, removed: ["../precious.txt"] };
-	await writeFile(join(scenePath(), ".save/journal.json"), JSON.stringify(journal));
-	await openScene();
+	const { mtimeMs: modified, size } = await stat(victim);
+	const journal = { [name || victim]: { number: 1, digest: 1, after: { size: 4, modified: 1 }, before: { size, modified } } };
+	await interruptSave({ "1": "evil", "journal.json": JSON.stringify(journal) });
+	const { lines } = await openScene();
 	expect(await readFile(victim, "utf8")).toBe("precious");
 	expect(compare(saved, await readFolder())).toEqual([]);
+	expect(trouble(lines).join("\n")).toMatch(/can't be understood. It lies as the folder "Interrupted save" in the trash/);
+	expect(await readFile(join(project(), "trash/Interrupted save/1"), "utf8")).toBe("evil");
 });
+
+/** Leaves these files in the hidden folder of a save. */
+async function interruptSave(staged: Record<string, string>) {
+	await mkdir(join(scenePath(), ".save"));
+	for (const [name, content] of Object.entries(staged)) {
+		await writeFile(join(scenePath(), ".save", name), content);
+	}
+}
+
+test.each([false, true])(
+	"a save that a first version left half done is finished, or set aside after others' work: %s",
+	async (isChanged) => {
+		const { saved } = await createScene();
+		const rename = (name: string, text: string) => saved[name]!.replace(/"name": "[^"]*"/, `"name": "${text}"`);
+		const journal = { replaced: { "lights/sun.json": "1", "lights/lamp.json": "2" }, removed: ["lights/torch.json"] };
+		await writeFile(join(scenePath(), "lights/sun.json"), rename("lights/sun.json", "Saved sun"));
+		await interruptSave({ "2": rename("lights/lamp.json", "Saved lamp"), "journal.json": JSON.stringify(journal) });
+		if (isChanged) {
+			const later = new Date(Date.now() + 5000);
+			await utimes(join(scenePath(), "lights/torch.json"), later, later);
+		}
+		const { scene, lines } = await openScene();
+		const nameOf = (id: string) => scene.getNodeById(id)?.name;
+		expect([nameOf("sun"), nameOf("lamp"), nameOf("torch")]).toEqual(
+			isChanged ? ["Saved sun", "Lamp", "Torch"] : ["Saved sun", "Saved lamp", undefined],
+		);
+		expect(trouble(lines)).toHaveLength(isChanged ? 1 : 0);
+		if (isChanged) {
+			expect(await readFile(join(project(), "trash/Interrupted save/lights/lamp.json"), "utf8")).toContain("Saved lamp");
+		}
+	},
+);

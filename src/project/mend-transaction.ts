@@ -1,8 +1,12 @@
 import { type FileFacts, files, paths, system } from "desktop-shell/page";
+import { isRecord } from "../kinds/files/unread-values.ts";
 import { digestBytes } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
 import { carryOut, type FileChange, filesAtOnce, type Journal, journalName, stagingName } from "./folder-transaction.ts";
+import { isFormerJournal, translateFormerJournal } from "./former-journal.ts";
 import { isMissing, listSceneFiles } from "./scene-folder.ts";
+
+const rescueName = "Interrupted save";
 
 /** A change as it was when everything ended, and what became of its file since then. */
 interface Found {
@@ -25,8 +29,16 @@ export async function mendInterruptedTransaction(folder: string, onFound: () => 
 		return null;
 	}
 	onFound();
-	const journal = await readJournal(folder);
-	const message = journal && (await mend(folder, journal));
+	const text = await readJournal(folder);
+	if (text === null) {
+		await files.removeTree(staging, folder); // nothing had been changed yet
+		return null;
+	}
+	const journal = await parseJournal(folder, text);
+	if (!journal) {
+		return setAside(folder);
+	}
+	const message = await mend(folder, journal);
 	await files.removeTree(staging, folder);
 	return message;
 }
@@ -117,7 +129,7 @@ async function takeBack(folder: string, found: Found[]): Promise<void> {
 
 /** What the user had saved is not lost. One folder: thousands of files would push everything else out of the trash's view. */
 async function rescueNewVersions(folder: string, found: Found[]): Promise<string> {
-	const rescue = paths.join(folder, "Interrupted save");
+	const rescue = paths.join(folder, rescueName);
 	const saved = found.filter(({ change, wasDone, isAsLeft }) => change.digest !== null && (!wasDone || isAsLeft));
 	for (const subfolder of new Set(saved.map(({ name }) => paths.dirname(paths.join(rescue, name))))) {
 		await files.createFolder(subfolder);
@@ -125,34 +137,52 @@ async function rescueNewVersions(folder: string, found: Found[]): Promise<string
 	await forEachPooled(saved, filesAtOnce, ({ name, change, wasDone }) =>
 		files.link(wasDone ? paths.join(folder, name) : paths.join(folder, stagingName, String(change.number)), paths.join(rescue, name)),
 	);
-	const isGone = saved.length > 0 && system.trash([rescue]);
-	const place = isGone ? 'as the folder "Interrupted save" in the trash' : `in "${rescue}"`;
-	return `A save of this scene was interrupted, and other programs have changed its folder since. It stays as they left it. What was being saved lies ${place}.`;
+	const place = saved.length > 0 ? ` What was being saved lies ${moveToTrash(rescue)}.` : "";
+	return `A save of this scene was interrupted, and other programs have changed its folder since. It stays as they left it.${place}`;
 }
 
-async function readJournal(folder: string): Promise<Journal | null> {
-	let text: string;
+/** Nobody knows what it means, and it may be all that is left of somebody's work. */
+async function setAside(folder: string): Promise<string> {
+	const rescue = paths.join(folder, rescueName);
+	await files.rename(paths.join(folder, stagingName), rescue);
+	return `A save of this scene was interrupted, and what it left can't be understood. It lies ${moveToTrash(rescue)}, and the scene stays as it is.`;
+}
+
+/** Answers where it is now. */
+const moveToTrash = (path: string) => (system.trash([path]) ? `as the folder "${paths.basename(path)}" in the trash` : `in "${path}"`);
+
+/** Null when the save was cut off before it had one. */
+async function readJournal(folder: string): Promise<string | null> {
 	try {
-		text = await files.readText(paths.join(folder, stagingName, journalName));
+		return await files.readText(paths.join(folder, stagingName, journalName));
 	} catch (error) {
 		if (isMissing(error)) {
-			return null; // nothing had been changed yet
+			return null;
 		}
 		throw error;
 	}
+}
+
+/** Null for one that is not ours: journals are written as a whole. */
+async function parseJournal(folder: string, text: string): Promise<Journal | null> {
+	let stored: unknown;
 	try {
-		const journal: Journal = JSON.parse(text);
-		return (await isSound(folder, journal)) ? journal : null;
+		stored = JSON.parse(text);
 	} catch {
-		return null; // not ours: journals are written as a whole
+		return null;
 	}
+	if (!isRecord(stored)) {
+		return null;
+	}
+	const journal = isFormerJournal(stored) ? await translateFormerJournal(folder, stored) : stored;
+	return (await isSound(folder, journal)) ? journal : null;
 }
 
 /** The folder may have come from anywhere: its journal must not reach beyond it, by names or by links. */
 async function isSound(folder: string, journal: Journal): Promise<boolean> {
 	const isFileName = (name: string) => !paths.isAbsolute(name) && !name.split(/[\\/]/).some((part) => part === "" || part.startsWith("."));
 	const names = Object.keys(journal);
-	if (!names.every(isFileName) || !Object.values(journal).every(({ number }) => Number.isInteger(number))) {
+	if (!names.every(isFileName) || !Object.values(journal).every((change) => Number.isInteger(change?.number))) {
 		return false;
 	}
 	const root = await files.realPath(folder);

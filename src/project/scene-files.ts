@@ -24,6 +24,8 @@ export class SceneFiles implements SceneMemory {
 	readonly data = new WeakMap<object, StoredData>();
 	/** Files of a mesh's levels of detail that could not be read. */
 	readonly unreadLevels = new WeakMap<object, string[]>();
+	/** What stands beside a mesh in its file, and nobody here knows. */
+	readonly unknownSections = new WeakMap<object, PlainRecord>();
 	/** What config.json holds, and what the scene said itself when that was read or written. */
 	settings: { stored: PlainRecord; said: PlainRecord } = { stored: {}, said: {} };
 

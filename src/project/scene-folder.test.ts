@@ -20,6 +20,7 @@ import {
 import { changeValues, showSceneValues, showValues } from "../../tests/support/values.ts";
 import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/guards/nodes.ts";
 import { raiseLightCount } from "../tools/material/lights.ts";
+import { lookThrough } from "../tools/mesh/passing-look.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { forgetAssetsCache, recordAssetMove } from "./assets-cache.ts";
 import { saveScene } from "./save/scene.ts";
@@ -186,19 +187,23 @@ test("keys that nobody knows and values of a wrong type survive an edit of their
 	const changed = [
 		edit("nodes/group.json", (node) => Object.assign(node, strange)),
 		edit("lights/lamp.json", (light) => Object.assign(light, { intensity: "endless", mine: 1 })),
-		edit("meshes/box.json", ({ meshes, materials }) => {
+		edit("meshes/collider.json", ({ meshes }) => Object.assign(meshes[0], { visibility: "hardly", mine: 4 })),
+		edit("meshes/box.json", (file) => {
+			const { meshes, materials } = file;
+			file.mine = { deep: [2] };
 			Object.assign(meshes[0], { scaling: [1, "wide", 1], mine: 2 });
+			Object.assign(meshes[0].instances[1], { rotation: ["askew"], mine: 5 });
 			Object.assign(materials[0], { alpha: "very", mine: 3 });
 		}),
 	];
 	await writeFolder({ ...saved, ...Object.fromEntries(changed) });
 	const { scene, save, lines } = await openScene();
 	const told = trouble(lines).join("\n");
-	for (const name of ["position", "intensity", "scaling", "alpha"]) {
+	for (const name of ["position", "intensity", "scaling", "alpha", "visibility", "rotation"]) {
 		expect(told).toMatch(new RegExp(`wrong values for ${name}`));
 	}
 	expect((scene.getNodeById("box") as Mesh).scaling.asArray()).toEqual([1, 1, 1]);
-	for (const id of ["group", "lamp", "box"]) {
+	for (const id of ["group", "lamp", "box", "box-instance-2", "collider"]) {
 		scene.getNodeById(id)!.name = `Other ${id}`;
 	}
 	expect(await save()).toBe(true);
@@ -206,9 +211,11 @@ test("keys that nobody knows and values of a wrong type survive an edit of their
 	expect(JSON.parse(after["nodes/group.json"]!)).toMatchObject({ name: "Other group", ...strange });
 	expect(after["lights/lamp.json"]).toContain('"intensity": 1e999');
 	expect(JSON.parse(after["meshes/box.json"]!)).toMatchObject({
-		meshes: [{ name: "Other box", scaling: [1, "wide", 1], mine: 2 }],
+		meshes: [{ name: "Other box", scaling: [1, "wide", 1], mine: 2, instances: [{}, { rotation: ["askew"], mine: 5 }] }],
+		mine: { deep: [2] },
 		materials: [{ alpha: "very", mine: 3 }],
 	});
+	expect(JSON.parse(after["meshes/collider.json"]!).meshes).toMatchObject([{ name: "Other collider", visibility: "hardly", mine: 4 }]);
 	(scene.getNodeById("group") as TransformNode).position.x = 3;
 	expect(await save()).toBe(true);
 	expect(JSON.parse((await readFolder())["nodes/group.json"]!)).toMatchObject({ position: [3, 0, 0], mine: { deep: [1] } });
@@ -229,6 +236,15 @@ test.each(["🏃".repeat(60), `${"x".repeat(99)}🏃`, "走".repeat(120), "../..
 		}
 	},
 );
+
+test("a save while the user looks through a mesh at its collider changes nothing", async () => {
+	const { saved } = await createScene();
+	const { scene, save } = await openScene();
+	lookThrough(scene.getNodeById("box") as Mesh, true);
+	(scene.getNodeById("collider") as Mesh).isVisible = true;
+	expect(await save()).toBe(true);
+	expect(compare(saved, await readFolder())).toEqual([]);
+});
 
 test("files of kinds that are not known yet stay as they are", async () => {
 	await createScene();

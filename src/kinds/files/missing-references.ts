@@ -26,6 +26,12 @@ export function restoreMissingReferences(object: object, record: PlainRecord): v
 	}
 }
 
+/** An object that was read has turned into another one, which goes on holding what belongs to it. */
+export function passOnMissingReferences(from: object, to: object): void {
+	restores.set(to, restores.get(from) ?? []);
+	heldBack.set(to, heldBack.get(from) ?? []);
+}
+
 const incomplete = new WeakSet<object>();
 
 /** Whether a list of the object has elements that wait for what is missing. It is not empty then, whatever it looks like. */

@@ -32,6 +32,8 @@ export interface SceneMemory {
 	readonly data: WeakMap<object, StoredData>;
 	/** Files of a mesh's levels of detail that could not be read. */
 	readonly unreadLevels: WeakMap<object, string[]>;
+	/** What stands beside a mesh in its file, and nobody here knows. */
+	readonly unknownSections: WeakMap<object, PlainRecord>;
 }
 
 /** Place below the project's assets → what the file holds, or why nobody can tell. */

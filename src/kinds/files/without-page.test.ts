@@ -13,7 +13,7 @@ async function save(scene: Scene): Promise<Files> {
 	const getName = (folder: string, entry: string) => `${folder}/${entry}`;
 	const saving: SceneSaving = {
 		relativeScenePath: "assets/main.scene",
-		files: { data: new WeakMap(), unreadLevels: new WeakMap() },
+		files: { data: new WeakMap(), unreadLevels: new WeakMap(), unknownSections: new WeakMap() },
 		savedFiles: new Set(),
 		readAssets: async () => new Map(),
 		getName,
@@ -47,7 +47,7 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		isLeftOut: () => false,
 		rootUrl: "/project/",
 		readAssets: async () => new Map(),
-		files: { data: new WeakMap(), unreadLevels: new WeakMap() },
+		files: { data: new WeakMap(), unreadLevels: new WeakMap(), unknownSections: new WeakMap() },
 		async *read(names) {
 			for (const name of names) {
 				yield files.get(name) ?? new Error(`${name} is missing`);

@@ -2,6 +2,7 @@ import type { AbstractMesh, Material, Mesh, PlainRecord, Scene } from "korvale";
 import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
+import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
 import { addBaseSizes } from "../../tools/texture/base-size.ts";
 import { restoreMissingReferences } from "../files/missing-references.ts";
 import { appendEnd, nameParent, toElementText, toFileEnd, toFileText } from "../files/records.ts";
@@ -68,6 +69,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			basePoseMatrix: mesh.getPoseMatrix().asArray(),
 			geometries: { vertexData: [] },
 			meshes: [],
+			...this._writer.files.unknownSections.get(mesh),
 		};
 		if (isCollisionMesh(mesh)) {
 			file.isCollisionMesh = true;
@@ -91,8 +93,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 			delete record.materialId;
 			delete record.materialUniqueId;
 		}
-		// What the pointer was over is no part of the scene.
-		Object.assign(record, { renderOverlay: false, overlayAlpha: 1, overlayColor: [0, 0, 0] });
+		leaveOutPassingLook(mesh, record);
 		nameParent(mesh, record);
 		writeBody(mesh, record);
 		const entries = new Map<string, PlainRecord>(record.instances.map((entry: PlainRecord) => [entry.id, entry]));

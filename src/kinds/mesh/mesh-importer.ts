@@ -1,11 +1,22 @@
 // Files name these by their classes.
 import "korvale-materials";
-import { binaryAttributes, Geometry, Material, Matrix, Mesh, type PlainRecord, ReadBinaryGeometry, type Scene, Tools } from "korvale";
+import {
+	binaryAttributes,
+	Geometry,
+	InstancedMesh,
+	Material,
+	Matrix,
+	Mesh,
+	type PlainRecord,
+	ReadBinaryGeometry,
+	type Scene,
+	Tools,
+} from "korvale";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { createScratch, isVisibleName } from "../files/file-for-each.ts";
-import { rememberMissingReference } from "../files/missing-references.ts";
+import { passOnMissingReferences, rememberMissingReference } from "../files/missing-references.ts";
 import type { SceneLoading } from "../files/scene-file-kind.ts";
 import { SceneMark } from "../files/scene-mark.ts";
 import { RecordWatch } from "../files/unread-values.ts";
@@ -40,7 +51,18 @@ const meshWatch = new RecordWatch<Mesh>(
 	serialize,
 	(key) => links.test(key) || arrays.has(key),
 );
+const instanceWatch = new RecordWatch<InstancedMesh>(
+	(record) => InstancedMesh._FromRecord(record, new Mesh("", createScratch().scene)),
+	serialize,
+	(key) => key === "parentId" || key === "metadata",
+);
 const materialWatch = new RecordWatch<Material>((record) => Material.Parse(record, createScratch().scene), serialize);
+
+/** What a mesh's file has beside the mesh. */
+const sections = new Set([
+	...["metadata", "basePoseMatrix", "geometries", "meshes", "materials", "multiMaterials"],
+	...["lods", "masterMeshId", "distanceOrScreenCoverage", "isCollisionMesh", "collisionMeshType"],
+]);
 
 /** Reads meshes with their materials, geometry, instances and levels of detail. What several files share is made once. */
 export async function loadMeshes(names: readonly string[], loading: SceneLoading): Promise<void> {
@@ -153,13 +175,18 @@ class MeshImporter {
 			throw new Error("it holds no mesh");
 		}
 		this._importMaterials(file);
-		return file.meshes.map((entry: PlainRecord) => this._importMesh(file, entry))[0];
+		const [mesh]: Mesh[] = file.meshes.map((entry: PlainRecord) => this._importMesh(file, entry));
+		const unknown = Object.entries(file).filter(([key]) => !sections.has(key));
+		if (unknown.length > 0) {
+			this._loading.files.unknownSections.set(mesh!, Object.fromEntries(unknown));
+		}
+		return mesh!;
 	}
 
 	private _importMesh(file: PlainRecord, entry: PlainRecord): Mesh {
 		const { _scene: scene, _loading: loading } = this;
 		// Levels of detail have files of their own; only distances from which nothing is drawn stand in the record alone.
-		const { delayLoadingFile, _binaryInfo, lodMeshIds, lodDistances, lodCoverages, ...record } = entry;
+		const { delayLoadingFile, _binaryInfo, lodMeshIds, lodDistances, lodCoverages, instances, ...record } = entry;
 		if (entry.geometryId) {
 			// The engine finds the geometry by the record's id, and gives the mesh these parts.
 			const { subMeshes } = this._importGeometry(file, entry);
@@ -167,12 +194,18 @@ class MeshImporter {
 		}
 		const fail = (error: Error) => loading.fail("mesh", `${entry.id}.json`, error);
 		let mesh = meshWatch.read(record, (sound) => Mesh.Parse(sound, scene, loading.rootUrl), fail)!; // the engine makes one of any record
+		for (const instance of instances ?? []) {
+			instanceWatch.read(instance, (sound) => InstancedMesh._FromRecord(sound, mesh), fail);
+		}
 		if (file.basePoseMatrix) {
 			mesh.updatePoseMatrix(Matrix.FromArray(file.basePoseMatrix));
 		}
 		if (file.isCollisionMesh) {
 			const source = mesh;
 			mesh = CollisionMesh.CreateFromSourceMesh(source, file.collisionMeshType);
+			for (const [index, read] of [source, ...source.instances].entries()) {
+				passOnMissingReferences(read, [mesh, ...mesh.instances][index]!);
+			}
 			source.dispose(true, false);
 		}
 		const culledFrom: number[] = (lodDistances ?? []).slice(0, (lodDistances?.length ?? 0) - (lodMeshIds?.length ?? 0));
@@ -182,7 +215,7 @@ class MeshImporter {
 
 		loading.awaitParent(mesh, entry.metadata?.parentId);
 		for (const [index, instance] of mesh.instances.entries()) {
-			loading.awaitParent(instance, entry.instances?.[index]?.metadata?.parentId);
+			loading.awaitParent(instance, instances?.[index]?.metadata?.parentId);
 			readBody(instance, fail);
 			loading.add(instance);
 		}

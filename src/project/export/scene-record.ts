@@ -13,6 +13,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isAbstractMesh, isCollisionMesh, isLight, isMesh } from "../../tools/guards/nodes.ts";
 import { isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
+import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
 import { addBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
@@ -102,9 +103,7 @@ function completeNode(object: object, record: PlainRecord) {
 }
 
 function completeMesh(mesh: Mesh, record: PlainRecord) {
-	record.renderOverlay &&= false;
-	record.overlayAlpha &&= 1;
-	record.overlayColor &&= [0, 0, 0];
+	leaveOutPassingLook(mesh, record);
 	const instances: PlainRecord[] = record.instances ?? [];
 	const byId = new Map<string, AbstractMesh>(mesh.instances.map((instance) => [instance.id, instance]));
 	for (const instance of instances) {

@@ -4,6 +4,7 @@ import { useEffect, useReducer, useState } from "react";
 import { isInstancedMesh, isMesh } from "../../../../tools/guards/nodes.ts";
 import { getCollisionMeshFor } from "../../../../tools/mesh/collision.ts";
 import { CollisionMesh, type CollisionMeshType } from "../../../../tools/mesh/collision-mesh.ts";
+import { lookThrough } from "../../../../tools/mesh/passing-look.ts";
 import { onEditedObservable } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
 import type { Row } from "../../../fields/row-kinds.ts";
@@ -29,8 +30,6 @@ class Collider {
 	isBeingMade = false;
 	/** The pointer is over the choices. */
 	private _isPointedAt = false;
-	/** Of the mesh, while it is looked through. */
-	private _visibility: number | null = null;
 
 	constructor(
 		private readonly _mesh: AbstractMesh,
@@ -51,13 +50,7 @@ class Collider {
 	}
 
 	private _show(isShown: boolean) {
-		if (isShown) {
-			this._visibility ??= this._mesh.visibility;
-			this._mesh.visibility = 0.35;
-		} else if (this._visibility !== null) {
-			this._mesh.visibility = this._visibility;
-			this._visibility = null;
-		}
+		lookThrough(this._mesh, isShown);
 		for (const shape of this._shape ? [this._shape, ...this._shape.instances] : []) {
 			shape.isVisible = isShown;
 		}

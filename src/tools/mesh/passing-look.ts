@@ -1,0 +1,27 @@
+import type { AbstractMesh, Mesh, PlainRecord } from "korvale";
+import { isCollisionMesh } from "../guards/nodes.ts";
+
+// How meshes look for as long as the pointer rests somewhere. No save, game or copy may take it for their real look.
+
+/** Meshes that the user looks through at present, with how visible they really are. */
+const visibilities = new WeakMap<AbstractMesh, number>();
+
+export function lookThrough(mesh: AbstractMesh, isLookedThrough: boolean): void {
+	if (isLookedThrough && !visibilities.has(mesh)) {
+		visibilities.set(mesh, mesh.visibility);
+		mesh.visibility = 0.35;
+	} else if (!isLookedThrough && visibilities.has(mesh)) {
+		mesh.visibility = getVisibility(mesh);
+		visibilities.delete(mesh);
+	}
+}
+
+export const getVisibility = (mesh: AbstractMesh): number => visibilities.get(mesh) ?? mesh.visibility;
+
+/** Puts the real look into a mesh's record. */
+export function leaveOutPassingLook(mesh: Mesh, record: PlainRecord): void {
+	Object.assign(record, { renderOverlay: false, overlayAlpha: 1, overlayColor: [0, 0, 0], visibility: getVisibility(mesh) });
+	for (const own of isCollisionMesh(mesh) ? [record, ...(record.instances ?? [])] : []) {
+		own.isVisible = false;
+	}
+}
