@@ -19,4 +19,5 @@ export {
 export { scriptAssetsCache } from "./scripts/script-assets.ts";
 export type { ScriptAttachmentValue } from "./scripts/script-values.ts";
 export * from "./scripts/visible-in-inspector.ts";
+export { getPlacedSound } from "./sounds.ts";
 export { loadSpriteAtlas, readSpriteManager } from "./sprites.ts";

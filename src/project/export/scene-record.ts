@@ -9,9 +9,10 @@ import {
 	type TransformNode,
 } from "korvale";
 import { serializePhysicsAggregate } from "korvale-editor-tools";
+import type { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isAbstractMesh, isCollisionMesh, isLight, isMesh } from "../../tools/guards/nodes.ts";
-import { isHDRCubeTexture } from "../../tools/guards/texture.ts";
+import { isAdvancedDynamicTexture, isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
 import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
 import { addBaseSizes } from "../../tools/texture/base-size.ts";
@@ -57,6 +58,12 @@ export async function createSceneRecord(editor: EditorWindow, scene: Scene, geom
 		});
 	}
 	record.metadata = { ...record.metadata, ...describeScene(editor, scene, isLeftOut) };
+	record.guis = scene.textures
+		.filter((texture) => isAdvancedDynamicTexture(texture) && !isLeftOut(texture))
+		.map((texture) => {
+			const gui = texture as AdvancedDynamicTexture; // by its class name
+			return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
+		});
 	addBaseSizes(record, scene.textures);
 	return record;
 }

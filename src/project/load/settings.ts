@@ -1,4 +1,4 @@
-import { Animation, Camera, Color3, Color4, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
+import { Animation, Camera, Color3, Color4, listenFrom, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { findWrongValues, leaveOut } from "../../kinds/files/unread-values.ts";
 import { isEditorCamera } from "../../tools/guards/nodes.ts";
@@ -89,4 +89,5 @@ function replaceEditorCamera(editor: EditorWindow, scene: Scene, record: PlainRe
 	scene.activeCamera = camera;
 	camera.attachControl(true);
 	camera.configureFromPreferences();
+	listenFrom(scene.getEngine(), camera);
 }

@@ -4,17 +4,23 @@ import {
 	FreeCamera,
 	MeshBuilder,
 	NullEngine,
+	ParticleSystem,
 	PhysicsAggregate,
 	PhysicsMotionType,
 	PhysicsShapeType,
 	PointLight,
 	Scene,
 	SceneSerializer,
+	Sound,
+	SoundState,
 	TransformNode,
 	Vector3,
 } from "korvale";
+import { AdvancedDynamicTexture } from "korvale-gui";
 import { beforeEach, expect, test, vi } from "vitest";
 import { scriptsDictionary } from "../scripts/run-scripts.ts";
+import { visibleAsEntity } from "../scripts/visible-in-inspector.ts";
+import { getPlacedSound } from "../sounds.ts";
 import { loadScene } from "./load-scene.ts";
 import "./script/preload/plugins/navmesh.ts";
 import { serializePhysicsAggregate } from "../physics/aggregate-record.ts";
@@ -94,6 +100,73 @@ test("clustered lights, colliders and static groups come back as they were meant
 	expect(container).toMatchObject({ horizontalTiles: 8, depthSlices: 4, maxRange: 900 });
 	expect(scene.getTransformNodeByName("stone")!.isWorldMatrixFrozen).toBe(true);
 	expect(scene.getMeshByName("collider")!.isVisible).toBe(false);
+});
+
+test("sounds are there for scripts, end with their node, and a missing one costs only itself", async () => {
+	files.set("/game/assets/creak.wav", "RIFF");
+	await exportScene((scene) => {
+		for (const [id, soundRelativePath] of Object.entries({ door: "assets/creak.wav", gate: "assets/gone.wav", wall: null })) {
+			const node = new TransformNode(id, scene);
+			node.id = id;
+			node.position.x = 70;
+			const record = { ...node.serialize(), type: "SoundNode", isSoundNode: true, soundRelativePath, volume: 0.5, maxDistance: 300 };
+			node.serialize = () => record;
+		}
+		const value = { type: "entity", value: "door" };
+		const values = { creak: value, door: value, gone: { type: "entity", value: "gate" } };
+		scene.metadata!.scripts = [{ key: "creak.ts", enabled: true, values }];
+	});
+	const said = vi.spyOn(console, "error").mockImplementation(() => {});
+	const seen: Record<string, unknown>[] = [];
+	class Creak {
+		constructor() {
+			seen.push(this as never);
+		}
+	}
+	visibleAsEntity("sound")(Creak.prototype, "creak");
+	visibleAsEntity("sound")(Creak.prototype, "gone");
+	visibleAsEntity("node")(Creak.prototype, "door");
+	const { scene } = await play({ "creak.ts": { default: Creak } });
+	const [{ creak, door, gone }] = seen as [{ creak: Sound; door: TransformNode; gone: null }];
+	expect(creak).toBeInstanceOf(Sound);
+	expect(creak).toMatchObject({ volume: 0.5, spatial: { maxDistance: 300 } });
+	expect(door).toBe(scene.getTransformNodeById("door"));
+	expect(getPlacedSound(door)).toBe(creak);
+	expect(gone).toBeNull();
+	expect(said.mock.calls).toEqual([[expect.stringMatching(/sound of "gate" can't be loaded.*gone\.wav/)]]);
+	said.mockRestore();
+	creak.play({ loop: true });
+	door.dispose();
+	expect(creak.state).toBe(SoundState.Stopped);
+	const music = await Sound.CreateAsync("music", "/game/assets/creak.wav", scene);
+	music.play({ loop: true });
+	scene.dispose();
+	expect(music.state).toBe(SoundState.Stopped);
+});
+
+test("particles fly and GUIs lie over the view", async () => {
+	await exportScene((scene) => {
+		const smoke = new ParticleSystem("smoke", 50, scene);
+		smoke.emitter = scene.getMeshByName("box");
+		smoke.emitRate = 100;
+	});
+	const record = JSON.parse(files.get("/game/level.korvale")!);
+	const control = { className: "Container", name: "health" };
+	record.guis = [
+		{ name: "Damaged", uniqueId: 4, content: { root: { className: "Nothing" } } },
+		{ name: "Status", uniqueId: 5, content: { root: { className: "Container", name: "root", children: [control] } } },
+	];
+	files.set("/game/level.korvale", JSON.stringify(record));
+	const said = vi.spyOn(console, "error").mockImplementation(() => {});
+	const { scene } = await play();
+	expect(said.mock.calls.join()).toContain('The GUI "Damaged" can\'t be shown');
+	said.mockRestore();
+	const guis = scene.textures.filter((texture) => texture instanceof AdvancedDynamicTexture);
+	expect(guis.map(({ name, root }) => [name, root.children.map((child) => child.name)])).toEqual([["Status", ["health"]]]);
+	runFrames(scene, 30);
+	const [smoke] = scene.particleSystems as ParticleSystem[];
+	expect(smoke!.emitter).toBe(scene.getMeshByName("box"));
+	expect(smoke!.getActiveCount()).toBeGreaterThan(10);
 });
 
 test("scripts get live values before they start, and run until their object ends", async () => {

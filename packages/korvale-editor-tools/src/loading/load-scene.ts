@@ -36,6 +36,7 @@ export async function loadScene(
 		return;
 	}
 	const record: PlainRecord = JSON.parse(new TextDecoder().decode(bytes));
+	useOwnNodes(record);
 	await SceneLoader.GetPluginForExtension(".korvale")!.loadAsync(scene, record as never, rootUrl, undefined, fileName); // the engine's own format
 	scene.activeCamera ??= scene.cameras[0] ?? null;
 	for (const read of recordReaders) {
@@ -57,6 +58,19 @@ export async function loadScene(
 	}
 	startScripts(scene, objects);
 	onProgress?.(1);
+}
+
+/**
+ * The editor's own kinds of nodes are the engine's plain ones here, with what the readers add. A game that is played in the
+ * editor's page would get the editor's otherwise, and be another one than its players have.
+ */
+function useOwnNodes(record: PlainRecord): void {
+	for (const node of record.transformNodes ?? []) {
+		node.type = "TransformNode";
+	}
+	for (const mesh of record.meshes ?? []) {
+		mesh.type = mesh.metadata?.isCollisionMesh ? "Mesh" : mesh.type;
+	}
 }
 
 /** Pictures and geometry come in by themselves; a game begins when they are there, or have failed. */

@@ -1,6 +1,7 @@
 import type { Scene } from "korvale";
 import { preloadScriptAssets } from "./script-assets.ts";
 import { makeScriptValue, type ScriptAttachmentValue } from "./script-values.ts";
+import { getVisibleInInspector } from "./visible-in-inspector.ts";
 
 /** A script on an object, as its metadata holds it. */
 export interface ScriptAttachment {
@@ -85,9 +86,12 @@ export function _preloadScriptsAssets(objects: readonly object[], scriptsMap: Sc
 /** Makes the scripts of an object and gives them their values. They start together with all others, in `startScripts`. */
 export function _applyScriptsForObject(scene: Scene, object: object, scriptsMap: ScriptsMap, rootUrl: string): RunningScript[] {
 	const made = getAttachments(object, scriptsMap).map(({ key, values }) => {
-		const instance = call(key, object, () => makeInstance(scriptsMap[key] as ScriptModule, object));
+		const module = scriptsMap[key] as ScriptModule;
+		const instance = call(key, object, () => makeInstance(module, object));
+		const shown = getVisibleInInspector(module.default);
 		for (const [property, value] of Object.entries(values ?? {})) {
-			(instance as Record<string, unknown>)[property] = makeScriptValue(value, scene, rootUrl);
+			const configuration = shown?.find(({ propertyKey }) => propertyKey === property)?.configuration;
+			(instance as Record<string, unknown>)[property] = makeScriptValue(value, { scene, rootUrl, configuration });
 		}
 		return { key, instance };
 	});

@@ -1,5 +1,7 @@
-import { Color3, Color4, type PlainRecord, type Scene, Texture, Vector2, Vector3 } from "korvale";
+import { ClusteredLightContainer, Color3, Color4, type PlainRecord, type Scene, Texture, Vector2, Vector3 } from "korvale";
+import { getPlacedSound } from "../sounds.ts";
 import { getScriptAsset } from "./script-assets.ts";
+import type { VisibleInInspectorConfiguration } from "./visible-in-inspector.ts";
 
 /** What the inspector has stored for a property of a script. */
 export interface ScriptAttachmentValue {
@@ -8,12 +10,25 @@ export interface ScriptAttachmentValue {
 	value: unknown;
 }
 
-type MakeLive = (value: never, scene: Scene, rootUrl: string) => unknown;
+interface Place {
+	scene: Scene;
+	rootUrl: string;
+	/** How the script's class describes the property. */
+	configuration: VisibleInInspectorConfiguration | undefined;
+}
 
-/** Nodes, sounds and particle systems are known by their id, animation groups by their name. */
-function findEntity(value: string, scene: Scene): unknown {
+type MakeLive = (value: never, place: Place) => unknown;
+
+/** Nodes and particle systems are known by their id, sounds by that of their node, animation groups by their name. */
+function findEntity(value: string, { scene, configuration }: Place): unknown {
+	if (configuration?.type === "entity" && configuration.entityType === "sound") {
+		const node = scene.getNodeById(value);
+		return node && getPlacedSound(node);
+	}
+	const heldLights = scene.lights.flatMap((light) => (light instanceof ClusteredLightContainer ? light.lights : []));
 	return (
 		scene.getNodeById(value) ??
+		heldLights.find(({ id }) => id === value) ??
 		scene.particleSystems.find(({ id }) => id === value) ??
 		scene.animationGroups.find(({ name }) => name === value) ??
 		null
@@ -26,14 +41,14 @@ const makers: Record<string, MakeLive> = {
 	color3: (value: number[]) => Color3.FromArray(value),
 	color4: (value: number[]) => Color4.FromArray(value),
 	entity: findEntity,
-	texture: (value: PlainRecord, scene, rootUrl) => Texture.Parse(value, scene, rootUrl),
-	asset: (value: string, scene) => getScriptAsset(scene, value),
+	texture: (value: PlainRecord, { scene, rootUrl }) => Texture.Parse(value, scene, rootUrl),
+	asset: (value: string, { scene }) => getScriptAsset(scene, value),
 };
 
 /** Turns a stored value into what a running script works with. Types without a maker are stored as they are. */
-export function makeScriptValue({ type, value }: ScriptAttachmentValue, scene: Scene, rootUrl: string): unknown {
+export function makeScriptValue({ type, value }: ScriptAttachmentValue, place: Place): unknown {
 	if (value === null || value === undefined) {
 		return null;
 	}
-	return Object.hasOwn(makers, type) ? makers[type]!(value as never, scene, rootUrl) : value; // written for this type
+	return Object.hasOwn(makers, type) ? makers[type]!(value as never, place) : value; // written for this type
 }

@@ -44,7 +44,7 @@ const outputs = new Map<Engine, AudioOutput>();
 
 /** Null where nothing can be heard: in Node, and for engines made without audio. */
 export function getAudioOutput(engine: Engine): AudioOutput | null {
-	if (!engine.options.audioEngine || engine.isDisposed || typeof AudioContext === "undefined") {
+	if (engine.options.audioEngine === false || engine.isDisposed || typeof AudioContext === "undefined") {
 		return null;
 	}
 	let output = outputs.get(engine);

@@ -12,6 +12,9 @@ export interface SoundPlayOptions {
 	startOffset?: number;
 }
 
+/** The scene may end while a sound is loaded. */
+const findOutput = (scene: Scene): AudioOutput | null => (scene.isDisposed ? null : getAudioOutput(scene.getEngine()));
+
 const links = Symbol("links");
 
 interface SoundLinks {
@@ -19,9 +22,11 @@ interface SoundLinks {
 	gain: GainNode | null;
 	voice: AudioBufferSourceNode | null;
 	isDisposed: boolean;
+	/** Forgets the scene, with which the sound would end. */
+	leaveScene: () => void;
 }
 
-/** A sound file. Where nothing can be heard, it is a whole but silent object. */
+/** A sound file, which ends with its scene. Where nothing can be heard, it is a whole but silent object. */
 export class Sound {
 	name: string;
 	/** What was loaded; its `duration` counts seconds. Null where nothing can be heard. */
@@ -32,25 +37,28 @@ export class Sound {
 	/** Off the enumerable fields, as all links are. */
 	[links]: SoundLinks;
 
-	private constructor(name: string, buffer: AudioBuffer | null, output: AudioOutput | null) {
+	private constructor(name: string, buffer: AudioBuffer | null, scene: Scene) {
 		this.name = name;
 		this.buffer = buffer;
+		const output = buffer && findOutput(scene);
 		const gain = output?.context.createGain() ?? null;
 		gain?.connect(output!.context.destination);
-		this[links] = { output, gain, voice: null, isDisposed: false };
+		const ending = scene.onDisposeObservable.addOnce(() => this.dispose());
+		const leaveScene = () => void scene.onDisposeObservable.remove(ending);
+		this[links] = { output, gain, voice: null, isDisposed: false, leaveScene };
 	}
 
 	/** Rejects when the file can't be loaded or holds no sound. */
 	static async CreateAsync(name: string, url: string, scene: Scene): Promise<Sound> {
 		const bytes = await LoadFile(url);
-		const output = scene.isDisposed ? null : getAudioOutput(scene.getEngine());
+		const output = findOutput(scene);
 		let buffer: AudioBuffer | null = null;
 		try {
 			buffer = (await output?.context.decodeAudioData(bytes)) ?? null;
 		} catch (error) {
 			throw new Error(`"${url}" is no sound that can be played`, { cause: error });
 		}
-		return new Sound(name, buffer, output);
+		return new Sound(name, buffer, scene);
 	}
 
 	getClassName(): string {
@@ -138,6 +146,7 @@ export class Sound {
 		this.stop();
 		this.isSpatial = false;
 		own.isDisposed = true;
+		own.leaveScene();
 		own.gain?.disconnect();
 		own.gain = null;
 	}

@@ -14,7 +14,7 @@ import { textureLoading } from "./textureLoading.ts";
 
 export interface EngineOptions {
 	antialias?: boolean;
-	/** Scenes of this engine can be heard. */
+	/** False: nothing of this engine is ever heard. */
 	audioEngine?: boolean;
 	/** Draw as many pixels as the screen has, not as the page counts. */
 	adaptToDeviceRatio?: boolean;

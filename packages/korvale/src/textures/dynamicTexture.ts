@@ -27,6 +27,11 @@ export class DynamicTexture extends BaseTexture {
 		return "DynamicTexture";
 	}
 
+	/** Nothing is loaded: a scene that waits for its pictures must not wait for paint, which comes with its first frame. */
+	override isReady(): boolean {
+		return true;
+	}
+
 	private _measure(width: number, height: number): void {
 		const picture = this.internalTexture;
 		if (picture) {

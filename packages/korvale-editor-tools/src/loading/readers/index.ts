@@ -4,7 +4,9 @@
 import type { PlainRecord, Scene } from "korvale";
 import { readClusteredLights } from "./clustered-lights.ts";
 import { readColliders } from "./colliders.ts";
+import { readGuis } from "./guis.ts";
 import { readPhysics } from "./physics.ts";
+import { readSounds } from "./sounds.ts";
 import { readSprites } from "./sprites.ts";
 import { freezeStaticGroups } from "./static-groups.ts";
 
@@ -19,4 +21,12 @@ export interface ExportedScene {
 export type SceneRecordReader = (exported: ExportedScene) => void | Promise<void>;
 
 /** In their order, once the engine's own objects are there. */
-export const recordReaders: SceneRecordReader[] = [readClusteredLights, readColliders, readPhysics, readSprites, freezeStaticGroups];
+export const recordReaders: SceneRecordReader[] = [
+	readClusteredLights,
+	readColliders,
+	readPhysics,
+	readSounds,
+	readSprites,
+	readGuis,
+	freezeStaticGroups,
+];

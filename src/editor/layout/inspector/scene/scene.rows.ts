@@ -3,6 +3,7 @@ import { isScene } from "../../../../tools/guards/scene.ts";
 import { on } from "../../../fields/row-kinds.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
+import { GravityField } from "./gravity.tsx";
 
 const fogModes = [
 	{ text: "None", value: Scene.FOGMODE_NONE },
@@ -51,9 +52,11 @@ export const inspector: ObjectInspector<Scene> = {
 				),
 			],
 		},
-		on(
-			(scene) => scene.getPhysicsEngine(),
-			[{ kind: "section", title: "Physics", rows: [{ kind: "vector", label: "Gravity", property: "gravity" }] }],
-		),
+		{
+			kind: "section",
+			title: "Physics",
+			when: (scene) => scene.getPhysicsEngine() !== null,
+			rows: [{ kind: "component", component: GravityField }],
+		},
 	],
 };

@@ -1,5 +1,5 @@
 import { files, modules, paths } from "desktop-shell/page";
-import { Scene } from "korvale";
+import { listenFrom, Scene } from "korvale";
 import * as runtime from "korvale-editor-tools";
 import { Play, RotateCw, Square } from "lucide-react";
 import { Component } from "react";
@@ -198,7 +198,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		return this._run;
 	}
 
-	/** Clicks and keys are the game's. */
+	/** Clicks and keys are the game's, and it is heard from where its player looks. */
 	private _takeViewport(): () => void {
 		const { preview } = this.props.editor.layout;
 		const { gizmo, scene } = preview;
@@ -210,6 +210,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		return () => {
 			release();
 			gizmo._gizmosLayer.pickingEnabled = true;
+			if (scene && !scene.isDisposed) {
+				listenFrom(scene.getEngine(), scene.activeCamera);
+			}
 			// A locked camera stays where it is.
 			if (wasAttached && scene && !scene.isDisposed) {
 				camera?.attachControl(true);

@@ -37,6 +37,7 @@ export function applyOverrides(editor: EditorWindow): void {
 		keepObservers,
 		keepTimers,
 		keepElements,
+		keepSources,
 		leadRequests,
 		leadTextures,
 		keepEngine,
@@ -193,8 +194,11 @@ function keepHandlers({ restore }: Sandbox, target: Record<string, unknown> | nu
 function keepElements(sandbox: Sandbox) {
 	const made: WeakRef<Element>[] = [];
 	sandbox.restore.push(() => {
-		for (const element of made) {
-			element.deref()?.remove();
+		for (const element of made.flatMap((reference) => reference.deref() ?? [])) {
+			element.remove();
+			if (element instanceof HTMLMediaElement) {
+				element.pause();
+			}
 		}
 	});
 	replace(
@@ -210,6 +214,43 @@ function keepElements(sandbox: Sandbox) {
 				return element;
 			},
 	);
+}
+
+/** What goes on by itself, with nothing of the game left: sounds, connections, other threads. */
+const sources: Record<string, (source: never) => unknown> = {
+	Audio: (audio: HTMLAudioElement) => audio.pause(),
+	AudioContext: (context: AudioContext) => context.state !== "closed" && context.close(),
+	EventSource: (source: EventSource) => source.close(),
+	WebSocket: (socket: WebSocket) => socket.close(),
+	Worker: (worker: Worker) => worker.terminate(),
+};
+
+function keepSources(sandbox: Sandbox) {
+	const page = globalThis as unknown as Record<string, new (...args: unknown[]) => object>;
+	for (const [name, end] of Object.entries(sources)) {
+		const original = page[name]!;
+		const made: WeakRef<object>[] = [];
+		const construct = (type: typeof original, args: unknown[], newTarget: typeof original) => {
+			const source: object = Reflect.construct(type, args, newTarget);
+			// The engine makes some on behalf of the game, and goes on using them.
+			const call = { stack: "" };
+			Error.captureStackTrace(call, construct);
+			if (call.stack.split("\n")[1]?.includes(sandbox.codeFolder)) {
+				made.push(new WeakRef(source));
+			}
+			return source;
+		};
+		page[name] = new Proxy(original, { construct });
+		sandbox.restore.push(() => {
+			page[name] = original;
+			for (const source of made) {
+				const left = source.deref();
+				if (left) {
+					end(left as never); // of the class that this row names
+				}
+			}
+		});
+	}
 }
 
 type AnyObservable = Observable<unknown>;

@@ -1,0 +1,21 @@
+import type { PlainRecord, Scene } from "korvale";
+import { AdvancedDynamicTexture } from "korvale-gui";
+
+const isComplete = (address: string) => /^([a-z][a-z0-9+.-]*:|\/)/i.test(address);
+
+/** Lays a GUI over the view. One that the scene has already is that one. */
+export function showGui({ name, uniqueId, content }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture {
+	const present = scene.textures.find((texture) => texture instanceof AdvancedDynamicTexture && texture.uniqueId === uniqueId);
+	if (present) {
+		return present as AdvancedDynamicTexture; // just looked
+	}
+	const gui = AdvancedDynamicTexture.CreateFullscreenUI(name ?? "", true, scene);
+	try {
+		gui.parseContent(content, (url) => (isComplete(url) ? url : rootUrl + url));
+	} catch (error) {
+		gui.dispose();
+		throw error;
+	}
+	gui.uniqueId = uniqueId ?? gui.uniqueId;
+	return gui;
+}

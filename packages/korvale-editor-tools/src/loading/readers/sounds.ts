@@ -1,0 +1,22 @@
+import { listenFrom, type PlainRecord } from "korvale";
+import { loadPlacedSound } from "../../sounds.ts";
+import type { ExportedScene } from "./index.ts";
+
+/** Sounds wait in the scene for the scripts that play them, and are heard from where the player looks. */
+export async function readSounds({ scene, record, rootUrl }: ExportedScene): Promise<void> {
+	const engine = scene.getEngine();
+	// Any script may take another camera.
+	scene.onBeforeRenderObservable.add(() => listenFrom(engine, scene.activeCamera));
+
+	const holders = ((record.transformNodes ?? []) as PlainRecord[]).filter((node) => node.isSoundNode && node.soundRelativePath);
+	await Promise.all(
+		holders.map(async (stored) => {
+			const node = scene.getTransformNodeById(stored.id);
+			try {
+				await (node && loadPlacedSound(node, stored, rootUrl));
+			} catch (error) {
+				console.error(`The sound of "${stored.name}" can't be loaded: ${error instanceof Error ? error.message : error}`);
+			}
+		}),
+	);
+}

@@ -1,0 +1,29 @@
+import { type PlainRecord, Sound, type TransformNode } from "korvale";
+
+const placed = new WeakMap<object, Sound>();
+
+/** The sound that was placed in the scene with this node, for scripts to play. Null when there is none, or its file is missing. */
+export function getPlacedSound(node: object): Sound | null {
+	return placed.get(node) ?? null;
+}
+
+/** Loads the sound that the record of a sound node names. It is heard from where the node is, and ends with it. */
+export async function loadPlacedSound(node: TransformNode, stored: PlainRecord, rootUrl: string): Promise<void> {
+	const path: string = stored.soundRelativePath;
+	const sound = await Sound.CreateAsync(path, rootUrl + path, node.getScene());
+	if (node.isDisposed()) {
+		sound.dispose();
+		return;
+	}
+	node.onDisposeObservable.addOnce(() => sound.dispose());
+	placed.set(node, sound);
+	sound.volume = stored.volume ?? sound.volume;
+	sound.isSpatial = stored.isSpatial ?? true;
+	const { spatial } = sound;
+	if (spatial) {
+		spatial.attach(node);
+		spatial.maxDistance = stored.maxDistance ?? spatial.maxDistance;
+		spatial.panningModel = stored.panningModel ?? spatial.panningModel;
+		spatial.distanceModel = stored.distanceModel ?? spatial.distanceModel;
+	}
+}

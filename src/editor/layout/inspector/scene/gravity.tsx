@@ -1,0 +1,45 @@
+import type { Scene, Vector3 } from "korvale";
+import { useState } from "react";
+import { isUndoRedoEnabled, registerUndoRedo } from "../../../../tools/undoredo.ts";
+import { EditorInspectorVectorField } from "../../../fields/vector.tsx";
+
+/** What the field edits in place of the real gravity, from which it begins. */
+class EditedGravity {
+	readonly gravity: Vector3;
+	private readonly start: Vector3;
+
+	constructor(real: Vector3) {
+		this.gravity = real.clone();
+		this.start = real.clone();
+	}
+
+	/** Others may have changed it, undo for one. */
+	follow(real: Vector3) {
+		if (!this.start.equals(real)) {
+			this.reset(real);
+		}
+	}
+
+	reset(real: Vector3) {
+		this.start.copyFrom(real);
+		this.gravity.copyFrom(real);
+	}
+}
+
+/** Takes effect when an edit ends: no body falls along with the pointer. A running game keeps the gravity that it has. */
+export function GravityField({ object: scene }: { object: Scene }) {
+	const engine = scene.getPhysicsEngine()!; // the section shows only with one
+	const [edited] = useState(() => new EditedGravity(engine.gravity));
+	const [, redraw] = useState({});
+	edited.follow(engine.gravity);
+	const finish = () => {
+		const [before, after] = [engine.gravity.clone(), edited.gravity.clone()];
+		if (isUndoRedoEnabled() && !after.equals(before)) {
+			const apply = (gravity: Vector3) => () => engine.setGravity(gravity);
+			registerUndoRedo({ objects: [scene], undo: apply(before), redo: apply(after), executeRedo: true });
+		}
+		edited.reset(engine.gravity);
+		redraw({});
+	};
+	return <EditorInspectorVectorField label="Gravity" object={edited} property="gravity" noUndoRedo onFinishChange={finish} />;
+}
