@@ -53,6 +53,7 @@ export * from "./tools/observables.ts";
 export * from "./tools/os.ts";
 export * from "./tools/process.ts";
 export * from "./tools/project-configuration.ts";
+export * from "./tools/rendering/default-pipeline.ts";
 export * from "./tools/tools.ts";
 export * from "./tools/undoredo.ts";
 

@@ -1,17 +1,25 @@
-// The camera effects of the running scene. Whoever builds them hands them over; scripts and the editor's inspector ask
-// for them. Null: the scene has none.
+// The effects of the scene that runs. Whoever builds them hands them over; scripts and the editor's inspector ask for
+// them. Null: the scene has none.
 
+import type { CameraEffect, DefaultRenderingPipeline } from "korvale";
+
+/** By class name. */
 interface RunningEffects {
-	defaultRenderingPipeline: object;
-	ssao2RenderingPipeline: object;
-	motionBlurPostProcess: object;
-	ssrRenderingPipeline: object;
-	taaRenderingPipeline: object;
-	vlsPostProcess: object;
-	volumetricLightingRenderingPipeline: object;
+	DefaultRenderingPipeline: DefaultRenderingPipeline;
+	SSAO2RenderingPipeline: CameraEffect;
+	MotionBlurPostProcess: CameraEffect;
+	SSRRenderingPipeline: CameraEffect;
+	TAARenderingPipeline: CameraEffect;
+	VolumetricLightScatteringPostProcess: CameraEffect;
+	VolumetricLightingRenderingPipeline: CameraEffect;
 }
 
-const running: Partial<RunningEffects> = {};
+let running: Partial<RunningEffects> = {};
+
+/** Replaces all by those of one camera. */
+export function shareEffects(effects: readonly CameraEffect[]): void {
+	running = Object.fromEntries(effects.map((effect) => [effect.getClassName(), effect]));
+}
 
 const getter =
 	<K extends keyof RunningEffects>(name: K) =>
@@ -23,18 +31,18 @@ const setter =
 		running[name] = effect ?? undefined;
 	};
 
-export const getDefaultRenderingPipeline = getter("defaultRenderingPipeline");
-export const getSSAO2RenderingPipeline = getter("ssao2RenderingPipeline");
-export const getMotionBlurPostProcess = getter("motionBlurPostProcess");
-export const getSSRRenderingPipeline = getter("ssrRenderingPipeline");
-export const getTAARenderingPipeline = getter("taaRenderingPipeline");
-export const getVLSPostProcess = getter("vlsPostProcess");
-export const getVolumetricLightingRenderingPipeline = getter("volumetricLightingRenderingPipeline");
+export const getDefaultRenderingPipeline = getter("DefaultRenderingPipeline");
+export const getSSAO2RenderingPipeline = getter("SSAO2RenderingPipeline");
+export const getMotionBlurPostProcess = getter("MotionBlurPostProcess");
+export const getSSRRenderingPipeline = getter("SSRRenderingPipeline");
+export const getTAARenderingPipeline = getter("TAARenderingPipeline");
+export const getVLSPostProcess = getter("VolumetricLightScatteringPostProcess");
+export const getVolumetricLightingRenderingPipeline = getter("VolumetricLightingRenderingPipeline");
 
-export const setDefaultRenderingPipelineRef = setter("defaultRenderingPipeline");
-export const setSSAO2RenderingPipelineRef = setter("ssao2RenderingPipeline");
-export const setMotionBlurPostProcessRef = setter("motionBlurPostProcess");
-export const setSSRRenderingPipelineRef = setter("ssrRenderingPipeline");
-export const setTAARenderingPipelineRef = setter("taaRenderingPipeline");
-export const setVLSPostProcessRef = setter("vlsPostProcess");
-export const setVolumetricLightingRenderingPipelineRef = setter("volumetricLightingRenderingPipeline");
+export const setDefaultRenderingPipelineRef = setter("DefaultRenderingPipeline");
+export const setSSAO2RenderingPipelineRef = setter("SSAO2RenderingPipeline");
+export const setMotionBlurPostProcessRef = setter("MotionBlurPostProcess");
+export const setSSRRenderingPipelineRef = setter("SSRRenderingPipeline");
+export const setTAARenderingPipelineRef = setter("TAARenderingPipeline");
+export const setVLSPostProcessRef = setter("VolumetricLightScatteringPostProcess");
+export const setVolumetricLightingRenderingPipelineRef = setter("VolumetricLightingRenderingPipeline");

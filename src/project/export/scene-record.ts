@@ -1,5 +1,6 @@
 import {
 	type AbstractMesh,
+	type Camera,
 	Light,
 	type Mesh,
 	type PlainRecord,
@@ -15,6 +16,7 @@ import { isAbstractMesh, isCollisionMesh, isLight, isMesh } from "../../tools/gu
 import { isAdvancedDynamicTexture, isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
 import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
+import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { addBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
@@ -72,8 +74,7 @@ function describeScene({ layout: { preview } }: EditorWindow, scene: Scene, isLe
 	const physics = scene.getPhysicsEngine();
 	const container = preview.clusteredLightContainer;
 	return {
-		// The effects of cameras have no classes yet.
-		rendering: scene.cameras.filter((camera) => !isLeftOut(camera)).map(({ id }) => ({ cameraId: id })),
+		rendering: scene.cameras.filter((camera) => !isLeftOut(camera)).map(describeEffects),
 		volumetricLightingRenderingPipelineConfiguration: null,
 		...(physics && { physicsGravity: physics.gravity.asArray() }),
 		...(container &&
@@ -87,6 +88,12 @@ function describeScene({ layout: { preview } }: EditorWindow, scene: Scene, isLe
 				},
 			}),
 	};
+}
+
+/** Soft shadows of the surroundings belong to the editor. */
+function describeEffects(camera: Camera): PlainRecord {
+	const { iblShadowsRenderPipeline: _, ...entry } = serializeCameraEffects(camera);
+	return entry;
 }
 
 function addMetadata(record: PlainRecord, values: PlainRecord) {

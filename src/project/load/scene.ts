@@ -16,7 +16,7 @@ import { showLoadSceneProgressDialog } from "./progress.ts";
 import { createSceneLoadResult, type SceneLoadResult } from "./result.ts";
 import { showLinkedScenes } from "./scene-link.ts";
 import { SceneClosedError, SceneReader } from "./scene-reader.ts";
-import { applySceneSettings } from "./settings.ts";
+import { applyCameraEffects, applySceneSettings } from "./settings.ts";
 import { registerTextureParser } from "./texture-parser.ts";
 
 /**
@@ -78,6 +78,7 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 	sortRoots(editor, scene);
 	fillClusteredLights(editor, scene, settings.clusteredLight);
 	separateIdentities(scene);
+	applyCameraEffects(scene, settings.rendering, (error) => reader.fail("configuration", "config.json", error));
 	await refreshBounds(reader);
 	rememberFiles(scene, reader);
 	rememberMaterials(scene, reader.materials);

@@ -1,7 +1,8 @@
 import { Animation, Camera, Color3, Color4, listenFrom, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { findWrongValues, leaveOut } from "../../kinds/files/unread-values.ts";
+import { findWrongValues, isRecord, leaveOut } from "../../kinds/files/unread-values.ts";
 import { isEditorCamera } from "../../tools/guards/nodes.ts";
+import { loadCameraEffects } from "../../tools/rendering/index.ts";
 import { getMovedPath } from "../assets-cache.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import type { SceneReader } from "./scene-reader.ts";
@@ -68,6 +69,16 @@ export function applySceneSettings(
 			apply(sound[key], scene, reader, editor);
 		} catch (error) {
 			fail(new Error(`${key}: ${error instanceof Error ? error.message : error}`));
+		}
+	}
+}
+
+/** Gives each camera the effects that its entry describes, once all that they refer to is there. */
+export function applyCameraEffects(scene: Scene, entries: unknown, fail: (error: unknown) => void): void {
+	for (const entry of Array.isArray(entries) ? entries.filter(isRecord) : []) {
+		const camera = scene.getCameraById(entry.cameraId);
+		if (camera) {
+			loadCameraEffects(camera, entry, fail);
 		}
 	}
 }

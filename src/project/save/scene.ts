@@ -6,6 +6,7 @@ import { isRecord } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
 import { onScenePictureSavedObservable } from "../../tools/observables.ts";
+import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
@@ -106,6 +107,9 @@ async function writeScene(editor: EditorWindow, scene: Scene, writer: SceneWrite
 /** Others may have changed settings that nobody has touched here: both belong into the file. */
 async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWriter) {
 	const { files } = writer;
+	if (scene.activeCamera) {
+		saveRenderingConfigurationForCamera(scene.activeCamera);
+	}
 	const now = serializeSceneSettings(editor, scene);
 	const theirs = files.theirs.has("config.json") ? await writer.readJson<unknown>("config.json", null) : null;
 	if (isRecord(theirs)) {

@@ -2,6 +2,7 @@ import type { PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
 import { keepUnread } from "../../kinds/files/unread-values.ts";
+import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
 import type { SceneFiles } from "../scene-files.ts";
@@ -28,9 +29,9 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 			fogColor: scene.fogColor.asArray(),
 		},
 		physics: physicsEngine ? { gravity: physicsEngine.gravity.asArray() } : {},
-		// The effects of cameras have no classes yet: what was read is written back.
+		// Light shafts have no class yet: what was read is written back.
 		volumetricLightingRenderingPipelineConfiguration: null,
-		rendering: scene.cameras.filter((camera) => !isLinked(camera)).map((camera) => ({ cameraId: camera.id })),
+		rendering: scene.cameras.filter((camera) => !isLinked(camera)).map(serializeCameraEffects),
 		// Compared later with what it will be then.
 		metadata: metadata ? cloneJSObject(metadata) : null,
 	};
@@ -68,7 +69,12 @@ function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, 
 		.filter((entry) => !isRemoved(entry))
 		.map((entry) => {
 			const present = find(now, entry);
-			return present ? (keepUnread(entry, find(said, entry) ?? present, present) as PlainRecord) : entry;
+			if (!present) {
+				return entry;
+			}
+			const joined = keepUnread(entry, find(said, entry) ?? present, present) as PlainRecord; // of records comes a record
+			// Effects that the entry doesn't know yet come to their usual places.
+			return Object.keys(present).every((key) => key in joined) ? joined : { ...present, ...joined };
 		});
 	return [...kept, ...now.filter((entry) => !find(former, entry))];
 }

@@ -9,6 +9,7 @@ export function isTextureUsed(texture: BaseTexture): boolean {
 	return (
 		scene.environmentTexture === texture ||
 		[...scene.materials, ...scene.multiMaterials].some((material) => material.hasTexture(texture)) ||
+		scene.cameras.some(({ postProcesses }) => postProcesses.some((effect) => effect.hasTexture(texture))) ||
 		scene.particleSystems.some((system) => (system as { particleTexture?: unknown }).particleTexture === texture)
 	);
 }

@@ -4,6 +4,7 @@
 
 import type { Camera } from "../cameras/index.ts";
 import type { Scene } from "../scene/index.ts";
+import type { BaseTexture } from "../textures/index.ts";
 
 /** Not among the effect's own values, which animations and drawing go through. */
 const links = Symbol("links");
@@ -25,6 +26,11 @@ export abstract class CameraEffect {
 
 	getScene(): Scene {
 		return this[links].scene;
+	}
+
+	/** Whether it needs this texture, also in a stage that is switched off. */
+	hasTexture(_texture: BaseTexture): boolean {
+		return false;
 	}
 
 	/** The camera that it was made for, whichever one is active. */

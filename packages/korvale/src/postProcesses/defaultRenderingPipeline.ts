@@ -1,6 +1,7 @@
 import type { Camera } from "../cameras/index.ts";
 import { Vector2 } from "../maths/vector2.ts";
 import type { Scene } from "../scene/index.ts";
+import type { BaseTexture } from "../textures/index.ts";
 import { CameraEffect } from "./cameraEffect.ts";
 import { ImageProcessing } from "./imageProcessing.ts";
 
@@ -80,6 +81,10 @@ export class DefaultRenderingPipeline extends CameraEffect {
 
 	override getClassName(): string {
 		return "DefaultRenderingPipeline";
+	}
+
+	override hasTexture(texture: BaseTexture): boolean {
+		return this._imageProcessing.colorGradingTexture === texture;
 	}
 
 	/** Null while this stage is off. */

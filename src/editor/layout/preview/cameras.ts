@@ -4,6 +4,7 @@ import { Tween } from "../../../tools/animation/tween.ts";
 import type { Focus } from "../../../tools/camera/focus.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
+import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/index.ts";
 import type { Editor } from "../../main.tsx";
 
 /** Makes another camera of the scene the one that the viewport looks through. */
@@ -13,7 +14,10 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 	if (!scene?.cameras.includes(camera)) {
 		return;
 	}
-	scene.activeCamera?.detachControl();
+	if (scene.activeCamera) {
+		saveRenderingConfigurationForCamera(scene.activeCamera);
+		scene.activeCamera.detachControl();
+	}
 	scene.activeCamera = camera;
 	listenFrom(scene.getEngine(), camera);
 	if (!isNodeLocked(camera)) {

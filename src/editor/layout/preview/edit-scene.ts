@@ -1,5 +1,7 @@
 import { ClusteredLightContainer, type Engine, listenFrom, Scene, SelectionOutlineLayer, Vector3 } from "korvale";
+import { keepRenderingPipelinesOrdered } from "korvale-editor-tools";
 import { giveNewIds } from "../../../tools/new-ids.ts";
+import { editEffectsOf } from "../../../tools/rendering/camera-effects.ts";
 import { enablePhysics } from "../../../tools/scene/physics.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { EditorCamera } from "../../nodes/camera.ts";
@@ -26,6 +28,8 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 	keepReadyForPicking(scene);
 
 	scene.keepsShadowsCurrent = true;
+	editEffectsOf(scene);
+	keepRenderingPipelinesOrdered(scene);
 	enablePhysics(scene);
 
 	const camera = new EditorCamera("camera", firstPlace, scene);

@@ -4,6 +4,7 @@
 import type { PlainRecord, Scene } from "korvale";
 import { readClusteredLights } from "./clustered-lights.ts";
 import { readColliders } from "./colliders.ts";
+import { readEffects } from "./effects.ts";
 import { readGuis } from "./guis.ts";
 import { readPhysics } from "./physics.ts";
 import { readSounds } from "./sounds.ts";
@@ -28,5 +29,6 @@ export const recordReaders: SceneRecordReader[] = [
 	readSounds,
 	readSprites,
 	readGuis,
+	readEffects,
 	freezeStaticGroups,
 ];

@@ -3,6 +3,7 @@ import { isScene } from "../../../../tools/guards/scene.ts";
 import { on } from "../../../fields/row-kinds.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
+import { defaultPipelineSections } from "./effects/default-pipeline.ts";
 import { GravityField } from "./gravity.tsx";
 
 const fogModes = [
@@ -58,5 +59,6 @@ export const inspector: ObjectInspector<Scene> = {
 			when: (scene) => scene.getPhysicsEngine() !== null,
 			rows: [{ kind: "component", component: GravityField }],
 		},
+		...defaultPipelineSections,
 	],
 };

@@ -1,0 +1,29 @@
+import type { Camera, PlainRecord, Scene } from "korvale";
+import { defaultPipelineKind } from "./default-pipeline.ts";
+import { type EffectKind, parseEffect } from "./effect-kind.ts";
+
+export * from "./default-pipeline.ts";
+export * from "./effect-kind.ts";
+export * from "./order.ts";
+
+/** In the order in which a camera's entry holds their records. */
+export const effectKinds: readonly EffectKind[] = [defaultPipelineKind];
+
+/** Builds what a camera's entry in a scene's file describes. A damaged record costs only its own effect. */
+export function buildCameraEffects(
+	scene: Scene,
+	camera: Camera,
+	entry: PlainRecord,
+	rootUrl: string,
+	onFailure: (kind: EffectKind, error: unknown) => void,
+): void {
+	for (const kind of effectKinds) {
+		if (entry[kind.key]) {
+			try {
+				parseEffect(kind, scene, camera, entry[kind.key], rootUrl);
+			} catch (error) {
+				onFailure(kind, error);
+			}
+		}
+	}
+}

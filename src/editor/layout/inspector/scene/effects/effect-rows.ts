@@ -1,0 +1,42 @@
+import type { CameraEffect, Scene } from "korvale";
+import type { EditedEffect, EffectSlot } from "../../../../../tools/rendering/camera-effects.ts";
+import { on, type PartRow, type RowsOf } from "../../../../fields/row-kinds.ts";
+
+type ShownSlot<E extends CameraEffect> = EffectSlot<E> & { isPlaying: boolean };
+
+/**
+ * Rows for one effect of the camera that is looked through: the switch "Enabled", and all others while the effect is there.
+ * While a scene plays they edit its own effect, which `getRunning` knows, and the switch rests.
+ *
+ *     { kind: "section", title: "SSAO2", rows: [effectRows(ssao2, getSSAO2RenderingPipeline, [{ kind: "number", … }])] }
+ */
+export function effectRows<E extends CameraEffect>(edited: EditedEffect<E>, getRunning: () => E | null, rows: RowsOf<E>): PartRow<Scene> {
+	return on<Scene, ShownSlot<E>>(
+		(scene, editor) => {
+			if (scene !== editor.layout.preview.scene) {
+				return { effect: getRunning(), isPlaying: true, make: () => getRunning()! }; // never asked: the switch rests
+			}
+			return scene.activeCamera && Object.assign(edited.slotOf(scene.activeCamera), { isPlaying: false });
+		},
+		[
+			{
+				kind: "switch",
+				label: "Enabled",
+				property: "effect",
+				disabled: ({ isPlaying }) => isPlaying,
+				// What the switch holds is the effect itself, so that undo brings back the very same one.
+				convert: ({ make }) => ({ show: (effect: E | null) => effect !== null, store: (isOn: boolean) => (isOn ? make() : null) }),
+			},
+			on(({ effect }) => effect, rows),
+		],
+	);
+}
+
+/** Whole sections that only show while the effect is there. */
+export function effectSections<E extends CameraEffect>(
+	edited: EditedEffect<E>,
+	getRunning: () => E | null,
+	sections: RowsOf<E>,
+): PartRow<Scene> {
+	return on((scene: Scene, editor) => (scene === editor.layout.preview.scene ? edited.get() : getRunning()), sections);
+}

@@ -1,0 +1,123 @@
+// The effects of the edited scene's cameras. Each stays live on its camera, whichever one the viewport looks through:
+// the engine draws those of the camera that is being drawn. So each value has one home, and undo finds the effect that it
+// belongs to. To add an effect, copy default-pipeline.ts and add its line in index.ts.
+
+import type { Camera, CameraEffect, PlainRecord, Scene } from "korvale";
+import { applyEffectRecord, type EffectKind, findEffect, parseEffect, serializeEffect } from "korvale-editor-tools";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { getProjectAssetsRootUrl } from "../project-root.ts";
+
+let edited: Scene | null = null;
+
+/** The effects of this scene's active camera are meant from now on. */
+export function editEffectsOf(scene: Scene | null): void {
+	edited = scene;
+}
+
+export const getEffectsCamera = (): Camera | null => (edited && !edited.isDisposed ? edited.activeCamera : null);
+
+/**
+ * What a camera's entry in the scene's file says of one effect: a record, null while it is off, nothing as long as the
+ * camera was never looked through. A record written here builds the effect at once.
+ */
+class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainRecord | null> {
+	constructor(private readonly kind: EffectKind<E>) {
+		super();
+	}
+
+	override get(camera: Camera): PlainRecord | null | undefined {
+		const effect = findEffect(this.kind, camera);
+		return effect ? serializeEffect(this.kind, effect) : super.get(camera);
+	}
+
+	override set(camera: Camera, record: PlainRecord | null): this {
+		// One that can't be built stays as it is, until the user switches the effect.
+		super.set(camera, record);
+		findEffect(this.kind, camera)?.dispose();
+		if (record) {
+			parseEffect(this.kind, camera.getScene(), camera, record, getProjectAssetsRootUrl());
+			super.set(camera, null);
+		}
+		return this;
+	}
+
+	override has(camera: Camera): boolean {
+		return this.get(camera) !== undefined;
+	}
+
+	/** The effect was switched, or its camera looked through. */
+	touch(camera: Camera): void {
+		super.set(camera, null);
+	}
+}
+
+/** One effect of one camera, there or not. Whoever puts back an effect that was there before finds all its values again. */
+export interface EffectSlot<E extends CameraEffect> {
+	effect: E | null;
+	/** A new one on this camera, with its first values. */
+	make(): E;
+}
+
+/** What the editor does with one effect. All but `configurations` mean the camera that the viewport looks through. */
+export class EditedEffect<E extends CameraEffect> {
+	readonly configurations: CameraConfigurations<E>;
+
+	constructor(readonly kind: EffectKind<E>) {
+		this.configurations = new CameraConfigurations(kind);
+	}
+
+	readonly get = (): E | null => findEffect(this.kind, getEffectsCamera());
+
+	readonly dispose = (_editor?: EditorWindow): void => {
+		const effect = this.get();
+		if (effect) {
+			effect.dispose();
+			this.configurations.touch(getEffectsCamera()!); // it has the effect
+		}
+	};
+
+	/** New, with its first values. One that is there already must be disposed before. */
+	readonly create = (editor: EditorWindow): E => this._make(editor, null);
+
+	readonly serialize = (): PlainRecord | null => {
+		const effect = this.get();
+		return effect && serializeEffect(this.kind, effect);
+	};
+
+	/** Gives the effect the values of a record; there is one afterwards. */
+	readonly parse = (editor: EditorWindow, record: PlainRecord): E => {
+		const effect = this.get() ?? this._make(editor, record);
+		applyEffectRecord(this.kind, effect, record, getProjectAssetsRootUrl());
+		return effect;
+	};
+
+	/** For edits, which mean this camera also when another one is active. */
+	slotOf(camera: Camera): EffectSlot<E> {
+		const { kind, configurations } = this;
+		return {
+			get effect() {
+				return findEffect(kind, camera);
+			},
+			set effect(next) {
+				const former = findEffect(kind, camera);
+				if (former && former !== next) {
+					camera.detachPostProcess(former);
+				}
+				if (next) {
+					camera.attachPostProcess(next);
+				}
+				configurations.touch(camera);
+			},
+			make: () => kind.make(camera.getScene(), camera, null),
+		};
+	}
+
+	private _make({ layout: { preview } }: EditorWindow, record: PlainRecord | null): E {
+		const camera = preview.scene?.activeCamera;
+		if (!camera) {
+			throw new Error(`There is no camera for the effect ${this.kind.className}.`);
+		}
+		this.configurations.touch(camera);
+		return this.kind.make(camera.getScene(), camera, record);
+	}
+}

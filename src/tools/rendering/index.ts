@@ -1,0 +1,38 @@
+import type { Camera, CameraEffect, PlainRecord } from "korvale";
+import type { EditedEffect } from "./camera-effects.ts";
+import { defaultPipeline } from "./default-pipeline.ts";
+
+/** In the order in which a camera's entry holds their records. */
+export const editedEffects: readonly EditedEffect<CameraEffect>[] = [defaultPipeline];
+
+/** From now on the camera's entry names every effect, also those that are off. */
+export function saveRenderingConfigurationForCamera(camera: Camera): void {
+	for (const { configurations } of editedEffects) {
+		configurations.get(camera) ?? configurations.touch(camera);
+	}
+}
+
+/** One camera's effects, for the scene's file. */
+export function serializeCameraEffects(camera: Camera): PlainRecord {
+	const entry: PlainRecord = { cameraId: camera.id };
+	for (const { kind, configurations } of editedEffects) {
+		const record = configurations.get(camera);
+		if (record !== undefined) {
+			entry[kind.key] = record;
+		}
+	}
+	return entry;
+}
+
+/** Builds what a camera's entry says. A damaged record costs only its own effect, and stays in the file. */
+export function loadCameraEffects(camera: Camera, entry: PlainRecord, fail: (error: unknown) => void): void {
+	for (const { kind, configurations } of editedEffects) {
+		if (entry[kind.key] !== undefined) {
+			try {
+				configurations.set(camera, entry[kind.key]);
+			} catch (error) {
+				fail(new Error(`${kind.key} of camera "${camera.name}": ${error instanceof Error ? error.message : error}`));
+			}
+		}
+	}
+}
