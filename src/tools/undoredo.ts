@@ -39,6 +39,8 @@ export interface AppliedEdit {
 	isShown: boolean;
 }
 
+/** Told before an edit is made, undone or redone by its entry: what only looks changed goes back to its place. */
+export const onBeforeStepObservable = new Observable<void>();
 /** Told of every edit once it is made, undone or redone, also while nothing is recorded. */
 export const onEditedObservable = new Observable<AppliedEdit>();
 export const onUndoObservable = new Observable<void>();
@@ -58,6 +60,7 @@ export function isUndoRedoEnabled(): boolean {
 }
 
 function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
+	onBeforeStepObservable.notify();
 	entry[step]();
 	// Before the action, which may look for what has just come.
 	onEditedObservable.notify({ objects: entry.objects, isShown: false });

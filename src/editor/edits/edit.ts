@@ -24,6 +24,16 @@ export function runEdit(edit: Edit): void {
 	}
 }
 
+/** The same for a list of the inspector that shows its own changes: it isn't drawn anew, and keeps selection and search. */
+export function runListedEdit(edit: Edit): void {
+	if (isUndoRedoEnabled()) {
+		edit.redo();
+		registerUndoRedo(edit);
+	} else {
+		system.beep();
+	}
+}
+
 /** Says that objects have changed by what is no step of the history, such as the switch of a row. */
 export function tellFollowers(...objects: object[]): void {
 	onEditedObservable.notify({ objects, isShown: false });

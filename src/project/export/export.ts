@@ -4,6 +4,7 @@ import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder 
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Breath } from "../../tools/breath.ts";
+import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { writeCaptures } from "./captures.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { exportFiles, listFiles } from "./files.ts";
@@ -115,6 +116,7 @@ export async function exportScene(
 		console.error(`"${paths.basename(scenePath)}" can't be exported under the name "${name}". Give its folder another one.`);
 		return false;
 	}
+	endTrials(scene);
 	const target = paths.join(projectFolder, "public/scene");
 	const folder = paths.join(target, name);
 	await files.createFolder(folder);

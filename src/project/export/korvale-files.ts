@@ -3,13 +3,17 @@ import { type Node, type PlainRecord, SceneSerializer } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { saveSingleFileDialog } from "../../tools/dialog.ts";
+import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { createNodeRecord, createWholeRecord } from "./node-record.ts";
 
 const filters = [{ name: "Korvale Scene Files", extensions: ["korvale"] }];
 
 async function write(editor: EditorWindow, what: "Scene" | "Node", path: string, create: () => Promise<PlainRecord>): Promise<void> {
-	const { console } = editor.layout;
+	const { console, preview } = editor.layout;
+	if (preview.scene) {
+		endTrials(preview.scene);
+	}
 	try {
 		await files.write(path, JSON.stringify(await create()));
 		const message = `${what} exported successfully to ${path}`;

@@ -9,6 +9,7 @@ import { onScenePictureSavedObservable } from "../../tools/observables.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
+import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles } from "../material-files.ts";
@@ -27,6 +28,7 @@ import { findContestedSettings, joinSceneSettings, serializeSceneSettings } from
  */
 export async function saveScene(editor: EditorWindow, projectPath: string, scenePath: string): Promise<boolean> {
 	const scene = editor.layout.preview.scene!;
+	endTrials(scene);
 	// First: the viewport rests from here on, and leaves the page to the save.
 	const progress = await showSaveSceneProgressDialog(editor, "Saving scene");
 	let isComplete = false;

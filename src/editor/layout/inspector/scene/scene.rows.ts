@@ -3,6 +3,7 @@ import { isScene } from "../../../../tools/guards/scene.ts";
 import { on } from "../../../fields/row-kinds.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
+import { EditorSceneAnimationGroupsInspector } from "./animation-groups/animation-groups.tsx";
 import { defaultPipelineSections } from "./effects/default-pipeline.ts";
 import { GravityField } from "./gravity.tsx";
 
@@ -60,5 +61,6 @@ export const inspector: ObjectInspector<Scene> = {
 			rows: [{ kind: "component", component: GravityField }],
 		},
 		...defaultPipelineSections,
+		{ kind: "component", component: EditorSceneAnimationGroupsInspector },
 	],
 };

@@ -1,0 +1,184 @@
+import type { AnimationGroup, Scene } from "korvale";
+import { Minus, Play, Square } from "lucide-react";
+import { type MouseEvent, useEffect, useReducer, useState } from "react";
+import { onTriedAnimationsChanged, stopAnimations, tryAnimations } from "../../../../../tools/scene/tried-animations.ts";
+import { Button } from "../../../../../ui/button.tsx";
+import { cn } from "../../../../../ui/class-names.ts";
+import {
+	ContextMenu,
+	ContextMenuCheckboxItem,
+	ContextMenuContent,
+	ContextMenuItem,
+	ContextMenuSeparator,
+	ContextMenuTrigger,
+} from "../../../../../ui/context-menu.tsx";
+import { showPrompt } from "../../../../../ui/dialog.tsx";
+import { Input } from "../../../../../ui/input.tsx";
+import { RenameInput } from "../../../../../ui/rename-input.tsx";
+import { ReorderableList } from "../../../../../ui/reorderable-list.tsx";
+import { FieldControls, FieldRow } from "../../../../fields/field-row.tsx";
+import { Searched } from "../../../../fields/search.ts";
+import { EditorInspectorSectionField } from "../../../../fields/section.tsx";
+import { leaveOutOfGames, mergeGroups, removeGroups, renameGroup, reorderGroups, selectByClick } from "./edits.ts";
+
+const title = "Animation Groups";
+
+/** All animation groups of a scene, to play, rename, reorder, merge and remove them. */
+export function EditorSceneAnimationGroupsInspector({ object: scene }: { object: Scene }) {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	useEffect(() => {
+		const observer = onTriedAnimationsChanged.add(redraw);
+		return () => void onTriedAnimationsChanged.remove(observer);
+	}, []);
+	return (
+		<EditorInspectorSectionField title={title}>
+			<Searched label={title}>
+				{scene.animationGroups.length > 0 ? <Groups scene={scene} redraw={redraw} /> : "No animation groups"}
+			</Searched>
+		</EditorInspectorSectionField>
+	);
+}
+
+const keys = new WeakMap<AnimationGroup, number>();
+let lastKey = 0;
+
+/** Names may be equal, and so may numbers that came from files. */
+function getKey(group: AnimationGroup): number {
+	const key = keys.get(group) ?? ++lastKey;
+	keys.set(group, key);
+	return key;
+}
+
+function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
+	const [search, setSearch] = useState("");
+	const [selected, setSelected] = useState<AnimationGroup[]>([]);
+	const [renamed, setRenamed] = useState<AnimationGroup | null>(null);
+	const [menuGroup, setMenuGroup] = useState<AnimationGroup | null>(null);
+
+	const playSelected = () => {
+		stopAnimations(scene);
+		tryAnimations(selected.filter((group) => scene.animationGroups.includes(group)));
+	};
+	const remove = () => {
+		removeGroups(scene, selected);
+		redraw();
+	};
+	const merge = async () => {
+		const name = await showPrompt("Merge Animation Groups", "Enter a name for the merged animation group", "Merged Animation Group");
+		if (name && !scene.isDisposed) {
+			setSelected([mergeGroups(scene, name, selected)]);
+		}
+	};
+	const click = (group: AnimationGroup, { ctrlKey, metaKey, shiftKey }: MouseEvent) =>
+		setSelected(selectByClick(scene.animationGroups, selected, group, { toggle: ctrlKey || metaKey, range: shiftKey }));
+	const openMenu = (group: AnimationGroup) => {
+		setMenuGroup(group);
+		if (selected.length === 0) {
+			// The menu is about the selected groups.
+			setSelected([group]);
+		}
+	};
+	const endRename = (group: AnimationGroup, name: string | null) => {
+		setRenamed(null);
+		if (name !== null) {
+			renameGroup(group, name);
+		}
+	};
+
+	const text = search.toLowerCase();
+	return (
+		<>
+			<Input
+				aria-label="Search animation groups"
+				placeholder="Search..."
+				value={search}
+				onChange={(event) => setSearch(event.currentTarget.value)}
+			/>
+			<FieldRow label="Actions">
+				<FieldControls>
+					<Button
+						variant="ghost"
+						size="icon-sm"
+						aria-label="Remove selected groups"
+						title="Remove selected groups"
+						disabled={selected.length === 0}
+						onClick={remove}
+					>
+						<Minus />
+					</Button>
+					<Button variant="ghost" size="icon-sm" aria-label="Play selected groups" title="Play selected groups" onClick={playSelected}>
+						<Play />
+					</Button>
+				</FieldControls>
+			</FieldRow>
+			<ContextMenu onOpenChange={(isOpen) => !isOpen && setMenuGroup(null)}>
+				<ContextMenuTrigger asChild>
+					<div role="listbox" aria-label={title} aria-multiselectable tabIndex={-1} className="max-h-96 overflow-y-auto outline-none">
+						<ReorderableList
+							items={scene.animationGroups.filter(({ name }) => name.toLowerCase().includes(text))}
+							getKey={getKey}
+							onReorder={(order) => {
+								reorderGroups(scene, order);
+								redraw();
+							}}
+							renderItem={(group) => (
+								<div
+									role="option"
+									tabIndex={-1}
+									aria-label={group.name}
+									aria-selected={selected.includes(group)}
+									className={cn(
+										"flex h-6 items-center gap-1 rounded-sm pr-1 outline-none",
+										selected.includes(group) ? "bg-selection" : "hover:bg-accent",
+										group.doNotSerialize && "text-foreground/35 line-through",
+									)}
+									onClick={(event) => click(group, event)}
+									onDoubleClick={() => setRenamed(group)}
+									onContextMenu={() => openMenu(group)}
+								>
+									<PlayButton scene={scene} group={group} />
+									{renamed === group ? (
+										<RenameInput name={group.name} isActive onEnd={(name) => endRename(group, name)} />
+									) : (
+										<span className="truncate">{group.name}</span>
+									)}
+								</div>
+							)}
+						/>
+					</div>
+				</ContextMenuTrigger>
+				{menuGroup && (
+					<ContextMenuContent>
+						<ContextMenuItem onClick={merge}>Merge...</ContextMenuItem>
+						<ContextMenuSeparator />
+						<ContextMenuCheckboxItem
+							checked={menuGroup.doNotSerialize}
+							onClick={() => leaveOutOfGames(selected, !menuGroup.doNotSerialize)}
+						>
+							Do not serialize
+						</ContextMenuCheckboxItem>
+						<ContextMenuSeparator />
+						<ContextMenuItem className="text-danger" onClick={remove}>
+							Remove
+						</ContextMenuItem>
+					</ContextMenuContent>
+				)}
+			</ContextMenu>
+		</>
+	);
+}
+
+function PlayButton({ scene, group }: { scene: Scene; group: AnimationGroup }) {
+	const { isPlaying } = group;
+	return (
+		<button
+			type="button"
+			aria-label={isPlaying ? "Stop" : "Play"}
+			className="grid size-6 shrink-0 place-content-center rounded-sm hover:bg-accent"
+			onClick={() => (isPlaying ? stopAnimations(scene, [group]) : tryAnimations([group]))}
+			onDoubleClick={(event) => event.stopPropagation()}
+		>
+			{isPlaying ? <Square className="size-3.5 fill-current" /> : <Play className="size-3.5" />}
+		</button>
+	);
+}

@@ -1,0 +1,57 @@
+import { AnimationGroup, NullEngine, Scene } from "korvale";
+import { beforeEach, expect, test } from "vitest";
+import { clearUndoRedo, redo, undo } from "../../../../../tools/undoredo.ts";
+import { leaveOutOfGames, removeGroups, reorderGroups, selectByClick } from "./edits.ts";
+
+let scene: Scene;
+let groups: AnimationGroup[];
+
+beforeEach(() => {
+	clearUndoRedo();
+	scene = new Scene(new NullEngine());
+	// Two have one name.
+	groups = ["walk", "run", "walk", "jump"].map((name) => new AnimationGroup(name, scene));
+});
+
+const order = () => scene.animationGroups.map((group) => groups.indexOf(group));
+
+test.each([
+	["alone", [1, 2], 0, {}, [0]],
+	["added with Ctrl", [1], 0, { toggle: true }, [1, 0]],
+	["taken away with Ctrl", [1, 0], 1, { toggle: true }, [0]],
+	["up to the clicked one with Shift, from the last selected", [3, 1], 0, { range: true }, [3, 1, 0]],
+	["alone with Shift, when nothing was selected", [], 2, { range: true }, [2]],
+])("a group is selected %s", (_, before, clicked, keys, after) => {
+	const selected = selectByClick(
+		groups,
+		before.map((index) => groups[index]!),
+		groups[clicked]!,
+		{ toggle: false, range: false, ...keys },
+	);
+	expect(selected.map((group) => groups.indexOf(group))).toEqual(after);
+});
+
+test("another order of the groups that a search shows leaves the hidden ones where they are", () => {
+	reorderGroups(scene, [groups[2]!, groups[0]!]);
+	expect(order()).toEqual([2, 1, 0, 3]);
+});
+
+test("removed groups come back once, at the end", () => {
+	removeGroups(scene, [groups[0]!, groups[1]!]);
+	removeGroups(scene, [groups[1]!, groups[2]!]);
+	expect(order()).toEqual([3]);
+	undo();
+	undo();
+	expect(order()).toEqual([3, 2, 0, 1]);
+	redo();
+	expect(order()).toEqual([3, 2]);
+});
+
+test("what was left out of games before stays out when the others come back", () => {
+	const flags = () => groups.map(({ doNotSerialize }) => doNotSerialize);
+	groups[1]!.doNotSerialize = true;
+	leaveOutOfGames(groups.slice(0, 2), true);
+	expect(flags()).toEqual([true, true, false, false]);
+	undo();
+	expect(flags()).toEqual([false, true, false, false]);
+});

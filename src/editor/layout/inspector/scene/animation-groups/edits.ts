@@ -1,0 +1,79 @@
+import { AnimationGroup, type Scene } from "korvale";
+import { stopAnimations } from "../../../../../tools/scene/tried-animations.ts";
+import { runListedEdit } from "../../../../edits/edit.ts";
+
+// What the list of animation groups does to the scene.
+
+/** Their objects return to their places. Undone, the groups stand at the end of the list. */
+export function removeGroups(scene: Scene, groups: readonly AnimationGroup[]): void {
+	const removed = groups.filter((group) => scene.animationGroups.includes(group));
+	if (removed.length === 0) {
+		return;
+	}
+	const remove = () => {
+		stopAnimations(scene, removed);
+		for (const group of removed) {
+			scene.removeAnimationGroup(group);
+		}
+	};
+	const add = () => {
+		for (const group of removed) {
+			if (!scene.animationGroups.includes(group)) {
+				scene.addAnimationGroup(group);
+			}
+		}
+	};
+	runListedEdit({ objects: removed, redo: remove, undo: add });
+}
+
+export function renameGroup(group: AnimationGroup, name: string): void {
+	const former = group.name;
+	const write = (text: string) => () => void (group.name = text);
+	runListedEdit({ objects: [group], redo: write(name), undo: write(former) });
+}
+
+export function leaveOutOfGames(groups: readonly AnimationGroup[], isLeftOut: boolean): void {
+	const former = groups.map(({ doNotSerialize }) => doNotSerialize);
+	const write = (values: readonly boolean[]) => {
+		for (const [index, group] of groups.entries()) {
+			group.doNotSerialize = values[index]!;
+		}
+	};
+	runListedEdit({ objects: groups, redo: () => write(groups.map(() => isLeftOut)), undo: () => write(former) });
+}
+
+/** A new group that plays all that the others play. The animations are the same ones, and the others stay. */
+export function mergeGroups(scene: Scene, name: string, groups: readonly AnimationGroup[]): AnimationGroup {
+	const merged = new AnimationGroup(name, scene);
+	for (const { animation, target } of groups.flatMap(({ targetedAnimations }) => targetedAnimations)) {
+		merged.addTargetedAnimation(animation, target);
+	}
+	return merged;
+}
+
+/** Gives some of the groups another order among themselves. Those that a search hides stay where they are. */
+export function reorderGroups({ animationGroups }: Scene, order: readonly AnimationGroup[]): void {
+	const moved = new Set(order);
+	const places = [...animationGroups.keys()].filter((place) => moved.has(animationGroups[place]!));
+	for (const [index, place] of places.entries()) {
+		animationGroups[place] = order[index]!;
+	}
+}
+
+/** What is selected after a click. A range reaches from the group that was selected last, over hidden ones too. */
+export function selectByClick(
+	all: readonly AnimationGroup[],
+	selected: readonly AnimationGroup[],
+	clicked: AnimationGroup,
+	keys: { toggle: boolean; range: boolean },
+): AnimationGroup[] {
+	if (keys.toggle) {
+		return selected.includes(clicked) ? selected.filter((group) => group !== clicked) : [...selected, clicked];
+	}
+	const last = selected.at(-1);
+	if (!keys.range || !last) {
+		return [clicked];
+	}
+	const [from, to] = [all.indexOf(last), all.indexOf(clicked)].sort((a, b) => a - b);
+	return [...new Set([...selected, ...all.slice(from, to! + 1)])];
+}

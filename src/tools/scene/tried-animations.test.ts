@@ -1,0 +1,54 @@
+import { Animation, AnimationGroup, Mesh, NullEngine, Scene, Vector3 } from "korvale";
+import { beforeEach, expect, test } from "vitest";
+import { clearUndoRedo, registerSimpleUndoRedo, undo } from "../undoredo.ts";
+import { endTrials, stopAnimations, tryAnimations } from "./tried-animations.ts";
+
+let scene: Scene;
+let box: Mesh;
+
+beforeEach(() => {
+	clearUndoRedo();
+	scene = new Scene(new NullEngine());
+	box = new Mesh("Box", scene);
+	box.position.set(5, 0, 0);
+});
+
+function createGroup(name: string, property: string, x: number) {
+	const animation = new Animation(name, property, 60, Animation.ANIMATIONTYPE_VECTOR3, Animation.ANIMATIONLOOPMODE_CYCLE);
+	animation.setKeys([0, 60].map((frame) => ({ frame, value: new Vector3(x, 0, 0) })));
+	const group = new AnimationGroup(name, scene);
+	group.addTargetedAnimation(animation, box);
+	return group;
+}
+
+const pass = () => {
+	scene.getEngine().beginFrame?.();
+	scene.render();
+};
+
+test("an object returns to its place when the last group that moves it has stopped", () => {
+	const { position } = box;
+	const groups = [createGroup("Walk", "position", 50), createGroup("Run", "position", 90)];
+	tryAnimations([groups[0]!]);
+	pass();
+	expect(box.position.x).toBe(50);
+	tryAnimations([groups[1]!]);
+	pass();
+	stopAnimations(scene, [groups[0]!]);
+	expect(box.position.x).toBe(90);
+	stopAnimations(scene, [groups[1]!]);
+	expect(box.position.x).toBe(5);
+	expect(box.position).toBe(position);
+});
+
+test("an edit that is undone while a group plays counts for the place of rest", () => {
+	registerSimpleUndoRedo({ object: box, property: "position.x", oldValue: 1, newValue: 5 });
+	const group = createGroup("Walk", "position", 50);
+	tryAnimations([group]);
+	pass();
+	undo();
+	pass();
+	expect([box.position.x, group.isPlaying]).toEqual([50, true]);
+	endTrials(scene);
+	expect([box.position.x, group.isPlaying]).toEqual([1, false]);
+});
