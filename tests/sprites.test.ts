@@ -1,3 +1,4 @@
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
@@ -61,4 +62,66 @@ test("a cell dragged out of its sheet stands in the viewport, is clicked on, und
 	editor = await editor.reopen();
 	viewport = await Viewport.of(editor);
 	await expect.poll(isRed).toBe(true);
+});
+
+test("tiles of an atlas are laid out on a stage, one over the other, undone step by step, and found again", {
+	timeout: 180_000,
+}, async () => {
+	await viewport.reset();
+	const assets = join(editor.projectFolder, "assets");
+	await sharp({ create: { width: 16, height: 8, channels: 4, background: "#ff0000" } })
+		.composite([{ input: { create: { width: 8, height: 8, channels: 4, background: "#00ff00" } }, left: 8, top: 0 }])
+		.png()
+		.toFile(join(assets, "tiles.png"));
+	const frame = (x: number) => ({ frame: { x, y: 0, w: 8, h: 8 } });
+	writeFileSync(join(assets, "tiles.json"), JSON.stringify({ frames: { red: frame(0), green: frame(8) }, meta: { image: "tiles.png" } }));
+
+	const inspector = editor.page.getByTestId("inspector");
+	const set = (label: string, value: number) => editor.type(inspector.getByLabel(label, { exact: true }).last(), String(value));
+	const colorAt = async (x: number, y: number) => {
+		const [red, green] = await viewport.color([x, y, 0]);
+		return red > 200 && green < 60 ? "red" : green > 200 && red < 60 ? "green" : "none";
+	};
+	const sees = (x: number, y: number, color: string) => expect.poll(() => colorAt(x, y), { message: `at ${x}, ${y}` }).toBe(color);
+
+	await editor.click("Add", "Sprite Map Node");
+	await editor.drop(editor.page.getByText("No Atlas JSON file assigned yet."), "assets", join(assets, "tiles.json"));
+	await editor.sees("Sprite Map Options");
+	await set("Stage Size x", 2);
+	await set("Stage Size y", 5);
+	await set("Output Size x", 200);
+	await set("Output Size y", 500);
+	await sees(-50, 200, "green");
+	await sees(50, 200, "none");
+	await set("Position y", 1);
+	await sees(-50, 100, "green");
+	await sees(-50, 200, "none");
+
+	await inspector.getByRole("button", { name: "Add", exact: true }).last().click();
+	const row = (name: string) => inspector.getByRole("option", { name, exact: true });
+	await row("Tile 2").waitFor();
+	await inspector.getByLabel("Tile", { exact: true }).click();
+	await editor.page.getByRole("option", { name: "red", exact: true }).click();
+	await set("Repeat Count y", 4);
+	await sees(-50, 100, "red");
+	await sees(-50, -200, "red");
+	await editor.screenshot("sprite map");
+
+	const first = (await row("Default").boundingBox())!;
+	await editor.drag(row("Tile 2"), { x: first.x + 50, y: first.y });
+	await sees(-50, 100, "green");
+	await editor.keys("Control+z");
+	await sees(-50, 100, "red");
+	await editor.keys("Control+z");
+	await sees(-50, -200, "none");
+
+	await editor.click("Scene");
+	await editor.click(await viewport.place([-50, 100, 0]));
+	const node = editor.page.getByRole("treeitem", { name: "New Sprite Map Node", exact: true });
+	await expect.poll(() => node.getAttribute("aria-selected")).toBe("true");
+
+	await editor.save();
+	editor = await editor.reopen();
+	viewport = await Viewport.of(editor);
+	await sees(-50, 100, "green");
 });

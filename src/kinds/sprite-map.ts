@@ -1,11 +1,28 @@
-import type { TransformNode } from "korvale";
+import type { Node } from "korvale";
 import { BrickWall } from "lucide-react";
-import { keepFiles } from "./files/keep-files.ts";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { isSpriteMapNode } from "../tools/guards/sprites.ts";
+import { createTile, SpriteMapNode } from "../tools/sprite/sprite-map-node.ts";
+import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 
-export const spriteMap: ObjectKind<TransformNode> = {
+export function addSpriteMapNode(editor: EditorWindow, parent?: Node): SpriteMapNode {
+	const node = new SpriteMapNode("New Sprite Map Node", editor.layout.preview.scene!);
+	node.tiles = [createTile("Default")];
+	node.parent = parent ?? null;
+	return node;
+}
+
+export const spriteMap: ObjectKind<SpriteMapNode> = {
 	classNames: ["SpriteMapNode"],
 	family: "transformNode",
-	file: keepFiles("sprite-maps"),
+	list: (scene) => scene.transformNodes.filter(isSpriteMapNode),
+	add: [{ id: "add-sprite-map-node", text: "Sprite Map Node", make: addSpriteMapNode }],
+	file: fileForEach<SpriteMapNode>({
+		folder: "sprite-maps",
+		words: "sprite map",
+		read: (record, { scene, rootUrl }) => SpriteMapNode.Parse(record, scene, rootUrl),
+	}),
+	clone: (node, name) => node.clone(name),
 	icon: BrickWall,
 };

@@ -18,6 +18,8 @@ import {
 	writeFolder,
 } from "../../tests/support/scene-folder.ts";
 import { changeValues, showSceneValues, showValues } from "../../tests/support/values.ts";
+import { keepFiles } from "../kinds/files/keep-files.ts";
+import { registerKind } from "../kinds/index.ts";
 import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/guards/nodes.ts";
 import { raiseLightCount } from "../tools/material/lights.ts";
 import { lookThrough } from "../tools/mesh/passing-look.ts";
@@ -246,11 +248,12 @@ test("a save while the user looks through a mesh at its collider changes nothing
 	expect(compare(saved, await readFolder())).toEqual([]);
 });
 
-test("files of kinds that are not known yet stay as they are", async () => {
+test("files of kinds that can't be read here stay as they are", async () => {
+	registerKind({ classNames: ["Hedge"], file: keepFiles("hedges") });
 	await createScene();
 	const unknown: Folder = {
 		"splats/fire.json": '{ "name": "Fire" }',
-		"sprite-maps/ground.json": '{"name":"Ground","uniqueId":77}',
+		"hedges/ground.json": '{"name":"Ground","uniqueId":77}',
 		"nodeParticleSystemSets/smoke.json": "{}",
 		"meshes/splat.json": '{"type":"GaussianSplattingMesh","id":"splat"}',
 		"splats/splat.korvalebinarysplatdata": "bytes",

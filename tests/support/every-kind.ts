@@ -38,6 +38,9 @@ import { createBody } from "../../src/tools/mesh/body.ts";
 import { CollisionMesh } from "../../src/tools/mesh/collision-mesh.ts";
 import { SoundNode } from "../../src/tools/sound/sound-node.ts";
 import { SpriteManagerNode } from "../../src/tools/sprite/sprite-manager-node.ts";
+import { createTile, SpriteMapNode } from "../../src/tools/sprite/sprite-map-node.ts";
+
+const silence = "data:audio/wav;base64,UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAIA+AAACABAAZGF0YRAAAAAAAAAAAAAAAAAAAAAAAAAA";
 
 /** Fills a scene with at least one object of every kind that scene folders hold, tied together in every way. */
 export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLightContainer): Promise<void> {
@@ -183,7 +186,7 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	group.animations = [turn.clone()];
 
 	const wind = name(new SoundNode("Wind", scene), "wind");
-	await wind.setSoundAbsolutePath("data:,", "/"); // heard in this scene only: its file names none
+	await wind.setSoundAbsolutePath(silence, "/"); // heard in this scene only: its file names none
 	wind.soundRelativePath = null;
 
 	const smoke = name(new ParticleSystem("Smoke", 100, scene), "smoke");
@@ -206,4 +209,7 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	crow.size = 40;
 	crow.cellIndex = 3;
 	crow.metadata = { spriteAnimations: [{ name: "Flap", from: 0, to: 3, loop: true, delay: 80 }] };
+
+	const meadow = name(new SpriteMapNode("Meadow", scene), "meadow");
+	meadow.tiles = [{ ...createTile("Grass"), id: "grass", repeatCount: { x: 4, y: 0 } }];
 }

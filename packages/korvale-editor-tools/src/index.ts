@@ -1,7 +1,7 @@
 // The runtime package: compiled into every game, and used by the editor.
 
 export { getAnimationTypeForObject } from "./animation/animation-type.ts";
-export { type AtlasFrame, normalizeAtlasJson } from "./atlas.ts";
+export { type AtlasFrame, getAtlasImage, normalizeAtlasJson } from "./atlas.ts";
 export * from "./effects/index.ts";
 export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";
 export { parsePhysicsAggregate, type SerializedPhysicsAggregate, serializePhysicsAggregate } from "./physics/aggregate-record.ts";
@@ -21,4 +21,11 @@ export { scriptAssetsCache } from "./scripts/script-assets.ts";
 export type { ScriptAttachmentValue } from "./scripts/script-values.ts";
 export * from "./scripts/visible-in-inspector.ts";
 export { getPlacedSound } from "./sounds.ts";
+export {
+	drawTiles,
+	fitSpriteMapOptions,
+	loadSpriteMap,
+	readSpriteMapOptions,
+	type SpriteMapTileConfiguration,
+} from "./sprite-maps.ts";
 export { loadSpriteAtlas, readSpriteManager } from "./sprites.ts";

@@ -1,11 +1,9 @@
-import { CopyRecord, LoadJson, type PlainRecord, type Scene, type SpriteAtlas, SpriteManager } from "korvale";
-import { normalizeAtlasJson } from "./atlas.ts";
+import { CopyRecord, type PlainRecord, type Scene, type SpriteAtlas, SpriteManager } from "korvale";
+import { loadAtlas } from "./atlas.ts";
 
-export async function loadSpriteAtlas(path: string): Promise<SpriteAtlas> {
-	const atlas = normalizeAtlasJson(await LoadJson<PlainRecord>(path));
-	if (!Array.isArray(atlas.frames) || typeof atlas.meta?.image !== "string") {
-		throw new Error(`"${path}" is no atlas of sprites`);
-	}
+/** The atlas in a file, with its frames by name. */
+export async function loadSpriteAtlas(path: string): Promise<SpriteAtlas & { meta: { image: string } }> {
+	const atlas = await loadAtlas(path);
 	return { ...atlas, frames: Object.fromEntries(atlas.frames.map((frame) => [frame.filename, frame])) };
 }
 

@@ -8,7 +8,7 @@ import {
 	type Texture,
 	TransformNode,
 } from "korvale";
-import { loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
+import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
 import { giveNewIds } from "../new-ids.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 
@@ -101,7 +101,7 @@ export class SpriteManagerNode extends TransformNode {
 	async buildFromAtlasJsonAbsolutePath(path: string, rootUrl = getProjectAssetsRootUrl() ?? ""): Promise<SpriteSheet | null> {
 		const load = ++this[own].count;
 		const atlas = await loadSpriteAtlas(path);
-		const image = `${path.slice(0, path.lastIndexOf("/") + 1)}${atlas.meta?.image}`;
+		const image = getAtlasImage(path, atlas, rootUrl);
 		await LoadFile(image).catch((cause) => {
 			throw new Error(`Cannot find the associated image for the atlas JSON file: ${image}`, { cause });
 		});

@@ -137,6 +137,9 @@ export class SceneTree {
 		}
 		const rows: GraphTreeNode[] = [];
 		this._addNode(rows, node, parent ?? null);
+		if (rows.length === 0) {
+			return rows;
+		}
 		const list = parent ? (parent.childNodes ??= []) : this._roots;
 		list.splice(this._findIndex(node, parent ?? null, list), 0, ...rows);
 		return rows;

@@ -1,4 +1,4 @@
-import { Color3, type Scene, Sprite, SpriteManager, Vector3 } from "korvale";
+import { Color3, type Scene, Sprite, SpriteManager, Texture, Vector3 } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
@@ -6,7 +6,7 @@ import "../../../ui/theme.css";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
 import { addGroundMesh, addMeshCommands } from "../../../kinds/mesh/primitives.ts";
-import { isSpriteManagerNode } from "../../../tools/guards/sprites.ts";
+import { isSpriteManagerNode, isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { createDecalMesh, setDecalRecord } from "../../../tools/mesh/decal.ts";
 import { getInspectorPropertyValue } from "../../../tools/property.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
@@ -211,6 +211,14 @@ function listSprites(scene: Scene): Sprite[] {
 	return [crow!, new Sprite("Owl", packed)];
 }
 
+/** Its options show once it has an atlas. */
+async function showMap(scene: Scene): Promise<void> {
+	const frame = { x: 0, y: 0, w: 8, h: 8 };
+	const atlas = { frames: { grass: { frame }, stone: { frame } }, meta: { image: "map.png" } };
+	const map = scene.transformNodes.find(isSpriteMapNode)!;
+	await map.buildFromAbsolutePath("/project/assets/map.json", atlas, new Texture(null, scene), undefined, "/project/");
+}
+
 /** Faults by the place of their table; a table without a fault isn't in it. */
 export async function editEveryField(): Promise<Record<string, string[]>> {
 	const { editor, scene } = createSceneEditor();
@@ -219,6 +227,7 @@ export async function editEveryField(): Promise<Record<string, string[]>> {
 	for (const { make } of addMeshCommands) {
 		make(editor);
 	}
+	await showMap(scene);
 	const hills = addGroundMesh(editor);
 	hills.metadata!["heightMapTexturePath"] = "assets/hills.png";
 	const wall = scene.meshes[0]!;

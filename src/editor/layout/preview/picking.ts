@@ -1,5 +1,6 @@
 import { type AbstractMesh, type Mesh, type Node, type PickingInfo, PreparePicking, type Scene, type Sprite, Vector3 } from "korvale";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
+import { isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { isTriangleFacingCamera } from "../../../tools/maths/triangle.ts";
 import { getRootSceneLink } from "../../../tools/scene/scene-link-node.ts";
 
@@ -39,13 +40,17 @@ export class ViewportPicker {
 	}
 }
 
-/** The object that a hit stands for: a level of detail stands for its main mesh, what a link shows for the link. */
+/**
+ * The object that a hit stands for: a level of detail stands for its main mesh, what a link shows for the link, and the plane of
+ * a sprite map for its node.
+ */
 export function getPickedObject(info: PickingInfo): Node | Sprite | null {
 	if (info.pickedSprite) {
 		return info.pickedSprite;
 	}
 	const mesh = (info.pickedMesh as Mesh | null)?._masterMesh ?? info.pickedMesh;
-	return getRootSceneLink(mesh) ?? mesh;
+	const { parent } = mesh ?? {};
+	return getRootSceneLink(mesh) ?? (isSpriteMapNode(parent) && parent.outputPlane === mesh ? parent : mesh);
 }
 
 /** In milliseconds. */

@@ -8,6 +8,7 @@ import { readEffects } from "./effects.ts";
 import { readGuis } from "./guis.ts";
 import { readPhysics } from "./physics.ts";
 import { readSounds } from "./sounds.ts";
+import { readSpriteMaps } from "./sprite-maps.ts";
 import { readSprites } from "./sprites.ts";
 import { freezeStaticGroups } from "./static-groups.ts";
 
@@ -28,6 +29,7 @@ export const recordReaders: SceneRecordReader[] = [
 	readPhysics,
 	readSounds,
 	readSprites,
+	readSpriteMaps,
 	readGuis,
 	readEffects,
 	freezeStaticGroups,

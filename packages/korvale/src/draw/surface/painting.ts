@@ -243,6 +243,9 @@ export class Brush {
 	/** A picture as it is. */
 	readonly texture = (name: string, index = 0): Value => slotTexture(this.slot(this.plan.slots.has(name) ? name : `${name}[${index}]`));
 
+	/** How many pictures a list of them has. */
+	readonly count = (list: string): number => [...this.plan.slots.keys()].filter((name) => name.startsWith(`${list}[`)).length;
+
 	/** A value of a shader material, with the type that the shader wants. */
 	readonly uniform = (name: string, type: string): Value => {
 		const size = type === "float" ? 1 : Number(type.at(-1));

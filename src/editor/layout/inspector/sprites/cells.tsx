@@ -1,4 +1,4 @@
-import type { SheetCell, SpriteManager } from "korvale";
+import type { BaseTexture, SheetCell, SpriteManager } from "korvale";
 import { useEffect, useReducer, useState } from "react";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import { findDrawnCells } from "../../../../tools/sprite/previews.ts";
@@ -7,8 +7,7 @@ import { spriteDragType } from "../../../dragged.ts";
 import type { SpriteDragPayload } from "../../preview/drops/sprite.ts";
 
 /** One cell of a sheet, as large as fits into a square of this many pixels. */
-export function CellPicture({ manager, cell, size }: { manager: SpriteManager; cell: SheetCell; size: number }) {
-	const { texture } = manager;
+export function CellPicture({ texture, cell, size }: { texture: BaseTexture | null; cell: SheetCell; size: number }) {
 	const address = texture && getAssetPath(texture.name);
 	if (!address) {
 		return null;
@@ -53,7 +52,7 @@ export function SheetCells({ object: node }: { object: SpriteManagerNode }) {
 									event.dataTransfer.setData(spriteDragType, JSON.stringify(payload));
 								}}
 							>
-								<CellPicture manager={manager} cell={cell} size={60} />
+								<CellPicture texture={manager.texture} cell={cell} size={60} />
 							</div>
 						)
 					);

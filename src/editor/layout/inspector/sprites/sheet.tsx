@@ -1,17 +1,14 @@
-import { paths } from "desktop-shell/page";
 import type { BaseTexture } from "korvale";
 import { useState } from "react";
 import { isTexture } from "../../../../tools/guards/texture.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import type { SpriteManagerNode, SpriteSheet } from "../../../../tools/sprite/sprite-manager-node.ts";
 import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
-import { cn } from "../../../../ui/class-names.ts";
 import { ToggleGroup, ToggleGroupItem } from "../../../../ui/toggle-group.tsx";
-import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runEdit } from "../../../edits/edit.ts";
 import { EditorInspectorTextureField } from "../../../fields/texture/texture.tsx";
-import { tellFailure } from "../../../tell-failure.ts";
+import { AtlasZone } from "./atlas-zone.tsx";
 import { SheetCells } from "./cells.tsx";
 
 /** Undo brings back the former sheet with the very same sprites. */
@@ -78,29 +75,11 @@ function Picture({ editor, object: node }: SheetProps) {
 }
 
 function Atlas({ editor, object: node }: SheetProps) {
-	const zone = useDropZone(assetsDragType, async (path) => {
-		if (paths.extname(path).toLowerCase() !== ".json" || !isUndoRedoEnabled()) {
-			return;
+	const take = async (path: string) => {
+		const sheet = isUndoRedoEnabled() ? await node.buildFromAtlasJsonAbsolutePath(path) : null;
+		if (sheet) {
+			changeSheet(node, sheet);
 		}
-		try {
-			const sheet = await node.buildFromAtlasJsonAbsolutePath(path);
-			if (sheet) {
-				changeSheet(node, sheet);
-			}
-		} catch (error) {
-			tellFailure(editor, error);
-		}
-	});
-	return (
-		<div
-			{...zone.handlers}
-			className={cn(
-				"flex min-h-16 flex-col items-center justify-center gap-1 rounded-md border border-dashed p-2 text-center",
-				zone.isOver && "border-primary bg-accent",
-			)}
-		>
-			{node.atlasJsonRelativePath ?? "No Atlas JSON file assigned yet."}
-			<span className="text-muted-foreground">Drag'n'drop an Atlas JSON file here.</span>
-		</div>
-	);
+	};
+	return <AtlasZone editor={editor} path={node.atlasJsonRelativePath} onDrop={take} />;
 }

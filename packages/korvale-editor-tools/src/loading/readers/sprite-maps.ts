@@ -1,0 +1,24 @@
+import type { PlainRecord } from "korvale";
+import { drawTiles, loadSpriteMap, readSpriteMapOptions } from "../../sprite-maps.ts";
+import type { ExportedScene } from "./index.ts";
+
+/** The plane of a sprite map hangs under its node. Without its atlas only that map is missing. */
+export async function readSpriteMaps({ scene, record, rootUrl }: ExportedScene): Promise<void> {
+	const stored = ((record.transformNodes ?? []) as PlainRecord[]).filter((node) => node.isSpriteMap && node.atlasJsonRelativePath);
+	await Promise.all(
+		stored.map(async ({ id, name, atlasJsonRelativePath, tiles = [], options }) => {
+			try {
+				const map = await loadSpriteMap(name, rootUrl + atlasJsonRelativePath, rootUrl, readSpriteMapOptions(options), scene);
+				const node = scene.getTransformNodeById(id);
+				if (node) {
+					map.outputPlane.parent = node;
+					drawTiles(map, tiles);
+				} else {
+					map.dispose();
+				}
+			} catch (error) {
+				console.error(`The atlas of "${name}" can't be loaded: ${error instanceof Error ? error.message : error}`);
+			}
+		}),
+	);
+}

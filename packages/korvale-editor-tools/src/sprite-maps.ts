@@ -1,0 +1,90 @@
+import { BaseTexture, LoadFile, type PlainRecord, type Scene, SpriteMap, type SpriteMapOptions, Texture, Vector2, Vector3 } from "korvale";
+import { getAtlasImage, loadAtlas } from "./atlas.ts";
+
+/** Copies of one frame of the atlas on a sprite map. Places are counted from the top left corner of the stage. */
+export interface SpriteMapTileConfiguration {
+	id: string;
+	name: string;
+	layer: number;
+	position: { x: number; y: number };
+	/** How many more copies there are to the right and downwards. */
+	repeatCount: { x: number; y: number };
+	/** Cells that stay empty between two copies. */
+	repeatOffset: { x: number; y: number };
+	/** Place of the frame in the list of the atlas. */
+	tile: number;
+}
+
+/** A longer stage would not fit into the memory of every graphics card. */
+const longestStage = 2048;
+
+const toWhole = (size: number, largest = Number.MAX_SAFE_INTEGER) => Math.min(largest, Math.max(1, Math.round(size) || 1));
+
+/** Numbers between two sizes, or below the smallest, come up while somebody drags. */
+export function fitSpriteMapOptions({ layerCount, stageSize, outputSize, colorMultiply }: SpriteMapOptions): SpriteMapOptions {
+	return {
+		layerCount: toWhole(layerCount, 8),
+		stageSize: new Vector2(toWhole(stageSize.x, longestStage), toWhole(stageSize.y, longestStage)),
+		outputSize: new Vector2(toWhole(outputSize.x), toWhole(outputSize.y)),
+		colorMultiply: colorMultiply.clone(),
+		flipU: true,
+	};
+}
+
+/** What a record leaves out was not there when it was written. */
+export function readSpriteMapOptions(record: PlainRecord | undefined): SpriteMapOptions {
+	const { layerCount = 1, stageSize = [10, 1], outputSize = [100, 100], colorMultiply = [1, 1, 1] } = record ?? {};
+	return {
+		layerCount,
+		stageSize: Vector2.FromArray(stageSize),
+		outputSize: Vector2.FromArray(outputSize),
+		colorMultiply: Vector3.FromArray(colorMultiply),
+	};
+}
+
+/** The cells of a row or column in which the copies stand, as far as it reaches. */
+function listCells(position: number, count: number, offset: number, length: number): number[] {
+	const step = Math.max(1, offset + 1);
+	const first = Math.max(0, Math.ceil(-position / step));
+	const cells: number[] = [];
+	for (let copy = first; copy <= count && position + copy * step < length; copy++) {
+		cells.push(position + copy * step);
+	}
+	return cells;
+}
+
+/** Draws tiles into the layers of a map, or into one of them. Later tiles lie over earlier ones. */
+export function drawTiles(map: SpriteMap, tiles: readonly SpriteMapTileConfiguration[], onlyLayer?: number): void {
+	const { stageSize } = map.options;
+	for (const { tile, layer, position, repeatCount, repeatOffset } of tiles) {
+		if (!map.atlasJSON.frames[tile] || (onlyLayer ?? layer) !== layer) {
+			continue;
+		}
+		const columns = listCells(position.x, repeatCount.x, repeatOffset.x, stageSize.x);
+		for (const row of listCells(position.y, repeatCount.y, repeatOffset.y, stageSize.y)) {
+			for (const column of columns) {
+				map.changeTile(layer, column, stageSize.y - 1 - row, tile);
+			}
+		}
+	}
+}
+
+/** Makes a map from an atlas of the project, which lies below `rootUrl`, and the picture beside it. Rejects without them. */
+export async function loadSpriteMap(
+	name: string,
+	path: string,
+	rootUrl: string,
+	options: SpriteMapOptions,
+	scene: Scene,
+	known: { atlas?: PlainRecord; sheet?: Texture } = {},
+): Promise<SpriteMap> {
+	const atlas = await loadAtlas(path, known.atlas);
+	const image = getAtlasImage(path, atlas, rootUrl);
+	if (!known.sheet) {
+		await LoadFile(image).catch((cause) => {
+			throw new Error(`Cannot find the associated image for the atlas JSON file: ${image}`, { cause });
+		});
+	}
+	const sheet = known.sheet ?? new Texture(image, scene, { invertY: false, samplingMode: BaseTexture.NEAREST_SAMPLINGMODE });
+	return new SpriteMap(name, atlas, sheet, fitSpriteMapOptions(options), scene);
+}

@@ -1,0 +1,84 @@
+import { Minus, Plus } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { Button } from "../../../../ui/button.tsx";
+import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
+
+interface PickedListProps<T extends object> {
+	title: string;
+	items: readonly T[];
+	/** Answers what was added. */
+	onAdd(): T;
+	onRemove(item: T): void;
+	/** Every new order, while somebody drags; without it, nothing can be dragged. */
+	onReorder?(items: T[]): void;
+	onDragStart?(): void;
+	onDragEnd?(): void;
+	/** The fields of the selected one. */
+	children(selected: T): ReactNode;
+}
+
+const keys = new WeakMap<object, number>();
+let lastKey = 0;
+
+function getKey(item: object): number {
+	const key = keys.get(item) ?? ++lastKey;
+	keys.set(item, key);
+	return key;
+}
+
+/** A list of named things, one of which is selected and edited below. */
+export function PickedList<T extends { name: string }>(props: PickedListProps<T>) {
+	const { title, items, onAdd, onRemove, onReorder, onDragStart, onDragEnd, children } = props;
+	const [picked, setPicked] = useState<T | undefined>(items[0]);
+	const selected = picked && items.includes(picked) ? picked : items[0];
+	const row = (item: T) => (
+		<div
+			role="option"
+			tabIndex={-1}
+			aria-selected={item === selected}
+			className={`flex h-6 items-center rounded-sm px-2 outline-none ${item === selected ? "bg-selection" : "hover:bg-accent"}`}
+			onClick={() => setPicked(item)}
+		>
+			<span className="truncate">{item.name || "Unnamed"}</span>
+		</div>
+	);
+	return (
+		<>
+			<div className="flex items-center gap-1 px-1">
+				<span className="grow truncate font-medium">{title}</span>
+				<Button
+					variant="ghost"
+					size="icon-sm"
+					aria-label="Remove"
+					title="Remove"
+					disabled={!selected}
+					onClick={() => selected && onRemove(selected)}
+				>
+					<Minus />
+				</Button>
+				<Button variant="ghost" size="icon-sm" aria-label="Add" title="Add" onClick={() => setPicked(onAdd())}>
+					<Plus />
+				</Button>
+			</div>
+			<div role="listbox" aria-label={title} tabIndex={-1} className="max-h-60 overflow-y-auto outline-none">
+				{onReorder ? (
+					<ReorderableList
+						items={items}
+						getKey={getKey}
+						renderItem={row}
+						onReorder={onReorder}
+						onDragStart={onDragStart}
+						onDragEnd={onDragEnd}
+					/>
+				) : (
+					items.map((item) => <div key={getKey(item)}>{row(item)}</div>)
+				)}
+			</div>
+			{selected && (
+				<div key={getKey(selected)} className="flex flex-col gap-1">
+					{children(selected)}
+				</div>
+			)}
+		</>
+	);
+}

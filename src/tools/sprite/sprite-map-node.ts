@@ -1,0 +1,237 @@
+import {
+	type Mesh,
+	type PlainRecord,
+	RegisterNodeType,
+	readTransformRecord,
+	type Scene,
+	type ShaderMaterial,
+	type SpriteMap,
+	type SpriteMapAtlas,
+	type SpriteMapOptions,
+	type Texture,
+	type TileBuffer,
+	Tools,
+	TransformNode,
+	Vector2,
+	Vector3,
+} from "korvale";
+import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
+import { giveNewIds } from "../new-ids.ts";
+import { setNodeSerializable, setNodeVisibleInGraph } from "../node/metadata.ts";
+import { getProjectAssetsRootUrl } from "../project-root.ts";
+
+declare module "../guards/own-kinds.ts" {
+	interface OwnKinds {
+		SpriteMapNode: SpriteMapNode;
+	}
+}
+
+const own = Symbol("own");
+
+const newOptions = (): SpriteMapOptions => ({
+	layerCount: 1,
+	stageSize: new Vector2(10, 1),
+	outputSize: new Vector2(100, 10),
+	colorMultiply: new Vector3(1, 1, 0),
+});
+
+export const createTile = (name: string): SpriteMapTileConfiguration => ({
+	id: Tools.RandomId(),
+	name,
+	layer: 0,
+	position: { x: 0, y: 0 },
+	repeatCount: { x: 0, y: 0 },
+	repeatOffset: { x: 0, y: 0 },
+	tile: 1,
+});
+
+/** A plane of tiles in the tree: an atlas of the project, and where its frames lie. */
+export class SpriteMapNode extends TransformNode {
+	atlasJsonRelativePath: string | null = null;
+	/** Later ones lie over earlier ones. */
+	tiles: SpriteMapTileConfiguration[] = [];
+
+	/** Off the enumerable fields, as all links are. `stored` waits for the atlas; `count` tells late loads from the last one. */
+	[own]: { map: SpriteMap | null; stored: PlainRecord; count: number; loading: Promise<void> } = {
+		map: null,
+		stored: {},
+		count: 0,
+		loading: Promise.resolve(),
+	};
+
+	constructor(name: string, scene: Scene) {
+		super(name, scene);
+		giveNewIds(this);
+	}
+
+	override getClassName(): string {
+		return "SpriteMapNode";
+	}
+
+	/** Null until there is an atlas. */
+	get spriteMap(): SpriteMap | null {
+		return this[own].map;
+	}
+
+	/** The former map ends. */
+	set spriteMap(map: SpriteMap | null) {
+		this[own].count++;
+		this[own].map?.dispose();
+		this[own].map = map;
+		if (map) {
+			map.outputPlane.parent = this;
+			setNodeSerializable(map.outputPlane, false);
+			setNodeVisibleInGraph(map.outputPlane, false);
+		}
+	}
+
+	/** Once the atlas that was saved with the node is there, or can't be had. */
+	whenLoaded(): Promise<void> {
+		return this[own].loading;
+	}
+
+	get spritesheet(): Texture | null {
+		return this.spriteMap?.spriteSheet ?? null;
+	}
+
+	get atlasJson(): SpriteMapAtlas | null {
+		return this.spriteMap?.atlasJSON ?? null;
+	}
+
+	get outputPlane(): Mesh | null {
+		return this.spriteMap?.outputPlane ?? null;
+	}
+
+	get material(): ShaderMaterial | null {
+		return this.spriteMap?.material ?? null;
+	}
+
+	get tileMaps(): TileBuffer[] | null {
+		return this.spriteMap?.tileMaps ?? null;
+	}
+
+	/**
+	 * Takes an atlas of the project. When it can't be read, the node keeps what it has. Of several in quick succession the last
+	 * one counts.
+	 */
+	async buildFromAbsolutePath(
+		path: string,
+		atlas?: PlainRecord,
+		sheet?: Texture,
+		options?: Partial<SpriteMapOptions>,
+		rootUrl = getProjectAssetsRootUrl() ?? "",
+	): Promise<void> {
+		const load = ++this[own].count;
+		const map = await loadSpriteMap(this.name, path, rootUrl, { ...newOptions(), ...options }, this.getScene(), { atlas, sheet });
+		if (this[own].count !== load || this.isDisposed()) {
+			map.dispose();
+			return;
+		}
+		const texture = map.spriteSheet;
+		texture.name = texture.url = texture.name.replace(rootUrl, () => "");
+		this.spriteMap = map;
+		this.atlasJsonRelativePath = path.replace(rootUrl, () => "");
+		this.buildTiles();
+	}
+
+	/** Shows the map after other values: what it is laid out by, what it shows and what is saved are the same. */
+	updateFromOptions(options: SpriteMapOptions): void {
+		const { spriteMap: map } = this;
+		if (!map) {
+			return;
+		}
+		const { layerCount, stageSize, outputSize, colorMultiply } = fitSpriteMapOptions(options);
+		map.options.layerCount = layerCount;
+		// The very vectors stay: fields of the inspector hold on to them.
+		map.options.stageSize.copyFrom(stageSize);
+		map.options.outputSize.copyFrom(outputSize);
+		map.options.colorMultiply.copyFrom(colorMultiply);
+		for (const buffer of map.tileMaps) {
+			buffer.dispose();
+		}
+		map.tileMaps = Array.from({ length: layerCount }, (_, layer) => map.createTileBuffer(null, layer));
+		this.buildTiles();
+		map.material
+			.setVector2("stageSize", map.options.stageSize)
+			.setVector2("outputSize", map.options.outputSize)
+			.setVector3("colorMul", map.options.colorMultiply)
+			.setTextureArray("tileMaps", map.tileMaps);
+		map.outputPlane.scaling.x = outputSize.x;
+		map.outputPlane.scaling.y = outputSize.y;
+	}
+
+	/** Draws the layer of a tile anew. */
+	updateTile(tile: SpriteMapTileConfiguration): void {
+		this.updateTileByIndex(this.tiles.indexOf(tile));
+	}
+
+	updateTileByIndex(index: number): void {
+		const { spriteMap: map, tiles } = this;
+		const layer = tiles[index]?.layer;
+		if (!map || layer === undefined || !map.tileMaps[layer]) {
+			return;
+		}
+		map.tileMaps[layer].dispose();
+		map.tileMaps[layer] = map.createTileBuffer(null, layer);
+		this.buildTiles(layer);
+	}
+
+	/** Draws the tiles of all layers, or of one. */
+	buildTiles(layer?: number): void {
+		if (this.spriteMap) {
+			drawTiles(this.spriteMap, this.tiles, layer);
+		}
+	}
+
+	createTileBuffer(data: Uint8Array | null, layer = 0): TileBuffer | null {
+		return this.spriteMap?.createTileBuffer(data, layer) ?? null;
+	}
+
+	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
+		this.spriteMap = null;
+		super.dispose(doNotRecurse, disposeMaterialAndTextures);
+	}
+
+	/** The clone shows the same as soon as its atlas is loaded. */
+	override clone(name: string, parent = this.parent): SpriteMapNode {
+		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
+		const clone = SpriteMapNode.Parse({ ...record, name }, this.getScene(), getProjectAssetsRootUrl() ?? "");
+		clone.parent = parent;
+		return clone;
+	}
+
+	override serialize(record: PlainRecord = {}): PlainRecord {
+		super.serialize(record);
+		record.atlasJsonRelativePath = this.atlasJsonRelativePath;
+		record.tiles = structuredClone(this.tiles);
+		const { map, stored } = this[own];
+		record.options = map
+			? {
+					layerCount: map.options.layerCount,
+					stageSize: map.options.stageSize.asArray(),
+					outputSize: map.options.outputSize.asArray(),
+					colorMultiply: map.options.colorMultiply.asArray(),
+				}
+			: stored;
+		record.isSpriteMap = true;
+		return record;
+	}
+
+	/** The map arrives later. Without its atlas the node shows nothing, and is saved as it was. */
+	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SpriteMapNode {
+		const node = new SpriteMapNode(record.name ?? "", scene);
+		readTransformRecord(node, record);
+		node.tiles = structuredClone(record.tiles ?? []);
+		node.atlasJsonRelativePath = record.atlasJsonRelativePath ?? null;
+		node[own].stored = record.options ?? {};
+		const path = node.atlasJsonRelativePath;
+		if (path) {
+			node[own].loading = node
+				.buildFromAbsolutePath(rootUrl + path, undefined, undefined, readSpriteMapOptions(record.options), rootUrl)
+				.catch((error: Error) => console.error(`The atlas of "${node.name}" can't be loaded: ${error.message}`));
+		}
+		return node;
+	}
+}
+
+RegisterNodeType("SpriteMapNode", (name, scene) => new SpriteMapNode(name, scene));
