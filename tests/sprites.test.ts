@@ -64,6 +64,44 @@ test("a cell dragged out of its sheet stands in the viewport, is clicked on, und
 	await expect.poll(isRed).toBe(true);
 });
 
+test("a sprite greys under the pointer, and the gizmo moves, sizes and turns it", async () => {
+	const field = async (name: string) => Number(await viewport.field(name));
+	const sprite = await viewport.place([20, 20, 0]);
+	const red = async () => (await viewport.color([20, 20, 0]))[0];
+	await editor.page.mouse.move(sprite.x, sprite.y);
+	await expect.poll(red).toBeLessThan(200);
+	await editor.page.mouse.move(sprite.x, sprite.y - 130);
+	await expect.poll(red).toBe(255);
+	await editor.click(sprite);
+
+	await editor.click(editor.page.getByRole("radio", { name: "Toggle position gizmo" }));
+	await viewport.drawn();
+	const arm = (await viewport.handle("xGizmo")).center;
+	await viewport.drag(arm, [arm[0] + 60, arm[1], arm[2]]);
+	await expect.poll(() => field("Position x")).toBeCloseTo(60, 0);
+	await editor.keys("Control+z");
+	await expect.poll(() => field("Position x")).toBe(0);
+
+	const toolbar = (kind: string) => editor.click(editor.page.getByRole("radio", { name: `Toggle ${kind} gizmo` }));
+	await toolbar("scaling");
+	await viewport.drawn();
+	const block = (await viewport.handle("xGizmo")).center;
+	await viewport.drag(block, [block[0] * 1.5, block[1] * 1.5, block[2] * 1.5]);
+	await expect.poll(() => field("Size width")).toBeCloseTo(150, -1);
+	expect(await field("Size height")).toBe(100);
+
+	await toolbar("rotation");
+	await viewport.drawn();
+	// An axis takes 15 % of the picture's height, and so does the radius of the ring.
+	const radius = 0.15 * (await viewport.editor.evaluate(({ layout: { preview } }) => preview.canvas!.clientHeight));
+	const middle = await viewport.place([0, 0, 0]);
+	await editor.drag({ x: middle.x + radius, y: middle.y }, { x: middle.x, y: middle.y - radius });
+	await editor.screenshot("sprite gizmo");
+	await expect.poll(() => field("Angle")).toBeCloseTo(90, -1);
+	await editor.keys("Control+z", "Control+z");
+	await expect.poll(() => field("Size width")).toBe(100);
+});
+
 test("tiles of an atlas are laid out on a stage, one over the other, undone step by step, and found again", {
 	timeout: 180_000,
 }, async () => {

@@ -1,4 +1,4 @@
-import type { Camera, ClusteredLightContainer, Engine, Node, PickingInfo, Scene, SelectionOutlineLayer } from "korvale";
+import type { Camera, ClusteredLightContainer, Engine, Node, PickingInfo, Scene, SelectionOutlineLayer, Sprite } from "korvale";
 import type { ReactNode } from "react";
 import type { GizmoSnapPreferences } from "../tools/scene/gizmo.ts";
 import type { EditorConsoleProgressLogComponent } from "./layout/console/progress.tsx";
@@ -36,7 +36,7 @@ export interface ViewportPanel {
 	camera?: EditorCamera;
 	readonly clusteredLightContainer?: ClusteredLightContainer;
 	readonly selectionOutlineLayer?: SelectionOutlineLayer;
-	readonly gizmo: { readonly attachedNode: Node | null; setAttachedObject(object: unknown): void };
+	readonly gizmo: { readonly attachedObject: Node | Sprite | null; setAttachedObject(object: unknown): void };
 	readonly icons?: { forceUpdate(): void };
 	readonly previewCamera: Camera | null;
 	/** What the last click hit, until the pointer moves on. */

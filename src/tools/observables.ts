@@ -1,4 +1,4 @@
-import type { BaseTexture, Node, Skeleton } from "korvale";
+import type { BaseTexture, Node, Skeleton, Sprite } from "korvale";
 import { Observable } from "korvale";
 
 // How panels learn of changes made elsewhere: the scene itself never tells.
@@ -9,7 +9,7 @@ export const onProjectSavedObservable = new Observable<void>();
 export const onScenePictureSavedObservable = new Observable<string>();
 
 /** Told of each finished drag of a gizmo, with the object that was dragged. */
-export const onGizmoNodeChangedObservable = new Observable<Node>();
+export const onGizmoNodeChangedObservable = new Observable<Node | Sprite>();
 
 export const onNodesAddedObservable = new Observable<void>();
 export const onNodeModifiedObservable = new Observable<Node>();

@@ -1,4 +1,5 @@
 import { isNode } from "../../tools/guards/nodes.ts";
+import { isSprite } from "../../tools/guards/sprites.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../layout/graph/tree-node.ts";
 
@@ -31,13 +32,15 @@ export function selectObject({ layout }: EditorWindow, object: GraphObject, { ad
 export function keepSelectionTogether({ layout: { graph, preview, inspector } }: EditorWindow): void {
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
 	const first = selected[0] ?? null;
-	const held = preview.gizmo.attachedNode;
+	const held = preview.gizmo.attachedObject;
 	const inspected = inspector.state.editedObject;
-	const isInScene = isNode(inspected) && (inspected._isInScene || selected.includes(inspected));
+	const hasLeft = isSprite(inspected)
+		? !inspected.manager.sprites.includes(inspected)
+		: isNode(inspected) && !inspected._isInScene && !selected.includes(inspected);
 
 	// A locked object has no gizmo, and an unlocked one has it again.
 	preview.gizmo.setAttachedObject(held && selected.includes(held) ? held : first);
-	if (isNode(inspected) && (!isInScene || (inspected === held && !selected.includes(held)))) {
+	if (hasLeft || (held && inspected === held && !selected.includes(held))) {
 		inspector.setEditedObject(first);
 	}
 }

@@ -19,7 +19,7 @@ export function createBackgroundWindow({ state, layout }: EditorWindow, onFailur
 		loadedScenePath: null,
 		state: {},
 		setRenderScene() {},
-		gizmo: { attachedNode: null, setAttachedObject() {} },
+		gizmo: { attachedObject: null, setAttachedObject() {} },
 	};
 	const console = {
 		log() {},

@@ -10,7 +10,7 @@ export class WorkBeforePlay {
 	constructor({ layout: { graph, inspector, preview } }: EditorWindow) {
 		this.selected = new Set(graph.getSelectedNodes().map((row) => row.nodeData));
 		this._editedObject = inspector.state.editedObject;
-		this._attachedObject = preview.gizmo.attachedNode;
+		this._attachedObject = preview.gizmo.attachedObject;
 	}
 
 	/** Where there was nothing, there is nothing again: no panel may keep an object of the game. */

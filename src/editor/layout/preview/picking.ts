@@ -25,6 +25,13 @@ export class ViewportPicker {
 		return sprite?.hit && (!other.hit || sprite.distance <= other.distance) ? sprite : other;
 	}
 
+	/** The sprite under the pointer, where nothing stands in front of it. */
+	pickSprite(scene: Scene, x: number, y: number): Sprite | null {
+		const { hit, distance, pickedSprite } = scene.pickSprite(x, y);
+		const mesh = hit ? scene.pick(x, y, isPickable, isTriangleFacingCamera) : null;
+		return mesh?.hit && mesh.distance < distance ? null : pickedSprite;
+	}
+
 	private _pickMesh(scene: Scene, x: number, y: number): PickingInfo {
 		const isDecal = (mesh: AbstractMesh) => Boolean(mesh.metadata?.["decal"]) && mesh !== this._lastPickedDecal && isPickable(mesh);
 		const hasDecals = scene.meshes.some((mesh) => mesh.metadata?.["decal"]);

@@ -1,4 +1,5 @@
-import type { PickingInfo, Scene } from "korvale";
+import { Color4, type PickingInfo, type Scene, type Sprite } from "korvale";
+import { Tween } from "../../../tools/animation/tween.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import { selectObject } from "../../edits/select-object.ts";
 import type { Editor } from "../../main.tsx";
@@ -6,6 +7,9 @@ import { getPickedObject, refreshDeformedBounds, ViewportPicker } from "./pickin
 
 /** Moved farther than this between press and release, in pixels, the pointer dragged and did not click. */
 const clickTolerance = 2;
+
+/** In seconds. */
+const fadingTime = 0.1;
 
 /** Turns the pointer's events on the viewport into selection and focus. */
 export class ViewportPointer {
@@ -27,8 +31,37 @@ export class ViewportPointer {
 		return () => void this._claims.delete(claim);
 	}
 
+	private _hovered: Sprite | null = null;
+
+	/** A sprite under the pointer is grey. */
+	private _hover(sprite: Sprite | null): void {
+		if (sprite === this._hovered) {
+			return;
+		}
+		const fade = (faded: Sprite, shade: number) => {
+			faded.overrideColor ??= new Color4(1, 1, 1, 1);
+			Tween.create(faded, fadingTime, { killAllTweensOfTarget: true, overrideColor: new Color4(shade, shade, shade, 1) });
+		};
+		if (this._hovered) {
+			fade(this._hovered, 1);
+		}
+		if (sprite) {
+			fade(sprite, 0.5);
+		}
+		this._hovered = sprite;
+	}
+
+	move(event: PointerEvent): void {
+		this.lastPickingInfo = null;
+		const scene = this._scene;
+		if (event.buttons === 0) {
+			this._hover(scene ? this._picker.pickSprite(scene, scene.pointerX, scene.pointerY) : null);
+		}
+	}
+
 	press(event: PointerEvent): void {
 		this.lastPickingInfo = null;
+		this._hover(null);
 		const scene = this._scene;
 		if (!scene) {
 			return;
@@ -71,6 +104,7 @@ export class ViewportPointer {
 
 	leave(): void {
 		this.lastPickingInfo = null;
+		this._hover(null);
 	}
 
 	/** The edited scene, while it may be clicked on. */

@@ -317,7 +317,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 							onPointerDown={(event) => this._pointer.press(event.nativeEvent)}
 							onPointerUp={(event) => this._pointer.release(event.nativeEvent)}
 							onDoubleClick={() => this._pointer.doubleClick()}
-							onPointerMove={() => this._pointer.leave()}
+							onPointerMove={(event) => this._pointer.move(event.nativeEvent)}
 							onPointerLeave={() => this._pointer.leave()}
 						/>
 					</EditorGraphContextMenu>

@@ -1,22 +1,48 @@
-import { type Node, Quaternion, Vector3 } from "korvale";
+import { type Node, Quaternion, type Sprite, Vector3 } from "korvale";
 import { isQuaternion, isVector3 } from "../../../../tools/guards/math.ts";
+import { isSprite } from "../../../../tools/guards/sprites.ts";
 
 export type DraggedProperty = "position" | "rotation" | "scaling";
 
+export type Dragged = Node | Sprite;
+
 type Value = Vector3 | Quaternion;
+
+/** A sprite has its size where nodes have a scale, and turns about the view alone. */
+const spriteValues = {
+	position: {
+		read: ({ position }: Sprite) => position.clone(),
+		write: (sprite: Sprite, value: Vector3) => void sprite.position.copyFrom(value),
+	},
+	scaling: {
+		read: ({ width, height }: Sprite) => new Vector3(width, height, 1),
+		write: (sprite: Sprite, { x, y }: Vector3) => void Object.assign(sprite, { width: x, height: y }),
+	},
+	rotation: {
+		read: ({ angle }: Sprite) => new Vector3(0, 0, angle),
+		write: (sprite: Sprite, { z }: Vector3) => void (sprite.angle = z),
+	},
+};
 
 /**
  * The value that a gizmo drags. Rotations live in the quaternion when the node has one. Lights and cameras lack some
  * of these members; then there is nothing to drag.
  */
-export function readValue(node: Node, property: DraggedProperty): Value | null {
-	const values = node as unknown as Record<string, unknown>;
+export function readValue(object: Dragged, property: DraggedProperty): Value | null {
+	if (isSprite(object)) {
+		return spriteValues[property].read(object);
+	}
+	const values = object as unknown as Record<string, unknown>;
 	const value = property === "rotation" ? (values["rotationQuaternion"] ?? values["rotation"]) : values[property];
 	return isVector3(value) || isQuaternion(value) ? (value.clone() as Value) : null;
 }
 
-export function writeValue(node: Node, property: DraggedProperty, value: Value): void {
-	const values = node as unknown as Record<string, Value | null | undefined>;
+export function writeValue(object: Dragged, property: DraggedProperty, value: Value): void {
+	if (isSprite(object)) {
+		spriteValues[property].write(object, value as Vector3); // as it was read
+		return;
+	}
+	const values = object as unknown as Record<string, Value | null | undefined>;
 	const target = property === "rotation" ? (values["rotationQuaternion"] ?? values["rotation"]) : values[property];
 	if (target instanceof Vector3 && value instanceof Vector3) {
 		target.copyFrom(value);
@@ -30,15 +56,15 @@ export class TransformDrag {
 	readonly before: Value | null;
 
 	constructor(
-		readonly node: Node,
+		readonly object: Dragged,
 		readonly property: DraggedProperty,
 	) {
-		this.before = readValue(node, property);
+		this.before = readValue(object, property);
 	}
 
 	/** What undo and redo write; null when there was nothing to drag. */
 	finish(): { before: Value; after: Value } | null {
-		const after = readValue(this.node, this.property);
+		const after = readValue(this.object, this.property);
 		return this.before && after ? { before: this.before, after } : null;
 	}
 }

@@ -7,18 +7,22 @@ import {
 	RotationGizmo,
 	ScaleGizmo,
 	type Scene,
+	type Sprite,
 	Tools,
 	UtilityLayer,
 } from "korvale";
+import { isDisposed } from "../../../../tools/disposed.ts";
 import { isAbstractMesh, isCamera, isNode } from "../../../../tools/guards/nodes.ts";
+import { isSprite } from "../../../../tools/guards/sprites.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { onGizmoNodeChangedObservable } from "../../../../tools/observables.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences } from "../../../../tools/scene/gizmo.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { selectObject } from "../../../edits/select-object.ts";
-import { type DraggedProperty, TransformDrag, writeValue } from "./drag.ts";
+import { type Dragged, type DraggedProperty, readValue, TransformDrag, writeValue } from "./drag.ts";
 import { Magnetism } from "./magnetism/magnetism.ts";
+import { SpriteStandIn } from "./sprite-stand-in.ts";
 
 export type GizmoType = "position" | "rotation" | "scaling" | "none";
 
@@ -28,6 +32,7 @@ export class EditorPreviewGizmo {
 	readonly _gizmosLayer: UtilityLayer;
 
 	private readonly _magnetism: Magnetism;
+	private readonly _standIn: SpriteStandIn;
 	private _gizmo: Gizmo | null = null;
 	private _type: GizmoType = "none";
 	private _cameraGizmo: CameraGizmo | null = null;
@@ -42,14 +47,25 @@ export class EditorPreviewGizmo {
 		this._gizmosLayer = new UtilityLayer(scene);
 		this._gizmosLayer.utilityLayerScene.postProcessesEnabled = false;
 		this._magnetism = new Magnetism(this._gizmosLayer);
+		this._standIn = new SpriteStandIn(this._gizmosLayer);
 	}
 
 	get currentGizmo(): Gizmo | null {
 		return this._gizmo;
 	}
 
+	/** While a sprite is attached, the node that stands for it. */
 	get attachedNode(): Node | null {
 		return this._attachedNode;
+	}
+
+	get attachedSprite(): Sprite | null {
+		return this._standIn.sprite;
+	}
+
+	/** What the user has attached. */
+	get attachedObject(): Dragged | null {
+		return this.attachedSprite ?? this._attachedNode;
 	}
 
 	setGizmoType(type: GizmoType): void {
@@ -61,7 +77,8 @@ export class EditorPreviewGizmo {
 			this._gizmo.coordinatesMode = this._coordinatesMode;
 			this._recordDrags(this._gizmo, type as DraggedProperty);
 		}
-		this.setAttachedObject(this._attachedNode);
+		this._standIn.isFacing = type === "rotation" || type === "scaling";
+		this.setAttachedObject(this.attachedObject);
 		this._applySnapping();
 	}
 
@@ -92,11 +109,19 @@ export class EditorPreviewGizmo {
 	/** Anything that can't be moved, a locked or a disposed node included, gets no gizmo. */
 	setAttachedObject(object: unknown): void {
 		const node = isNode(object) && !object.isDisposed() && !isNodeLocked(object) ? object : null;
-		this._attachedNode = node;
+		this._standIn.sprite = isSprite(object) ? object : null;
+		this._attachedNode = this._standIn.sprite ? this._standIn.node : node;
 		this._updateCameraGizmo(node);
 		if (this._gizmo) {
-			this._gizmo.attachedNode = node;
+			this._gizmo.attachedNode = this._attachedNode;
+			this._showHandles(this._gizmo, this._standIn.sprite !== null);
 		}
+	}
+
+	/** A sprite has no depth, and turns about the view alone. */
+	private _showHandles(gizmo: Gizmo, isFlat: boolean) {
+		gizmo.xGizmo.isEnabled = gizmo.yGizmo.isEnabled = !(isFlat && gizmo instanceof RotationGizmo);
+		gizmo.zGizmo.isEnabled = !(isFlat && gizmo instanceof ScaleGizmo);
 	}
 
 	private _createGizmo(type: GizmoType): Gizmo | null {
@@ -139,7 +164,9 @@ export class EditorPreviewGizmo {
 		let isShiftHeld = false;
 		let stopListening = new AbortController();
 		gizmo.onDragStartObservable.add(() => {
-			drag = this._attachedNode && new TransformDrag(this._attachedNode, property);
+			const object = this.attachedObject;
+			drag = object && new TransformDrag(object, property);
+			this._standIn.isHeld = true;
 			this._magnetism.reset();
 			stopListening = new AbortController();
 			const readShift = ({ shiftKey }: PointerEvent) => {
@@ -149,32 +176,35 @@ export class EditorPreviewGizmo {
 			window.addEventListener("pointermove", readShift, { capture: true, signal: stopListening.signal });
 		});
 		gizmo.onDragObservable.add(() => {
-			const node = drag?.node;
-			if (isShiftHeld && !gizmo.wasCancelled && property === "position" && isAbstractMesh(node)) {
-				this._magnetism.apply(node);
+			const object = drag?.object;
+			if (isSprite(object)) {
+				writeValue(object, property, readValue(this._standIn.node, property)!); // it has all three
+			} else if (isShiftHeld && !gizmo.wasCancelled && property === "position" && isAbstractMesh(object)) {
+				this._magnetism.apply(object);
 			} else {
 				this._magnetism.reset();
 			}
 		});
 		gizmo.onDragEndObservable.add(() => {
 			const change = gizmo.wasCancelled ? null : drag?.finish();
-			const node = drag?.node;
+			const object = drag?.object;
 			drag = null;
+			this._standIn.isHeld = false;
 			isShiftHeld = false;
 			stopListening.abort();
 			this._magnetism.reset();
-			if (!change || !node) {
+			if (!change || !object) {
 				return;
 			}
 			registerUndoRedo({
-				objects: [node],
-				undo: () => writeValue(node, property, change.before),
-				redo: () => writeValue(node, property, change.after),
+				objects: [object],
+				undo: () => writeValue(object, property, change.before),
+				redo: () => writeValue(object, property, change.after),
 				// What moves is what the next key acts on.
-				action: () => !node.isDisposed() && selectObject(this.editor, node, { add: this.editor.layout.graph.isNodeSelected(node) }),
+				action: () => !isDisposed(object) && selectObject(this.editor, object, { add: this.editor.layout.graph.isNodeSelected(object) }),
 				executeRedo: true,
 			});
-			onGizmoNodeChangedObservable.notify(node);
+			onGizmoNodeChangedObservable.notify(object);
 		});
 	}
 
