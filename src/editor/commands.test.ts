@@ -2,7 +2,7 @@ import type { Menu as NativeMenu, Shell, ShellWindow } from "desktop-shell/main"
 import { beforeEach, expect, test, vi } from "vitest";
 import { setupEditorMenu } from "../main-process/editor-menu.ts";
 import { getMenuItems, menus } from "../tools/commands.ts";
-import { getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
+import { getCommandKeys, getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
 import { getMenus, getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import type { Editor } from "./main.tsx";
 
@@ -90,4 +90,5 @@ test("every line of the menus does something, every command has a text, and no t
 	expect(getCommands().filter(({ id, text }) => id === text)).toEqual([]);
 	const keys = getCommands().flatMap(({ keys }) => keys ?? []);
 	expect(keys).toEqual([...new Set(keys)]);
+	expect(["focus-selection", "copy", "cut", "paste"].map(getCommandKeys)).toEqual(["CTRL+F", "CTRL+C", "CTRL+X", "CTRL+V"]);
 });

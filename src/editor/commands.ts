@@ -1,7 +1,7 @@
 import type { CommandItem } from "../tools/commands/command-item.ts";
 import { getMenuItems } from "../tools/commands.ts";
 import { isDomTextInputFocused } from "../tools/dom.ts";
-import { arePressed, type Keys } from "../tools/keys.ts";
+import { arePressed, describeKeys, type Keys } from "../tools/keys.ts";
 import { getAddCommands } from "./commands/add.ts";
 import type { Editor } from "./main.tsx";
 import { areKeysResting } from "./resting-keys.ts";
@@ -53,6 +53,12 @@ export function getCommands(): KnownCommand[] {
 }
 
 export const findCommand = (id: string): Command | undefined => commands.get(id) ?? getAddCommands()[id];
+
+/** As menus show them. */
+export function getCommandKeys(id: string): string | undefined {
+	const command = getCommands().find((command) => command.id === id);
+	return command && describeKeys(command);
+}
 
 export function runCommand(editor: Editor, id: string): void {
 	const command = findCommand(id);

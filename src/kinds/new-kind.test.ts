@@ -1,7 +1,7 @@
-import { FreeCamera, type Node, RegisterNodeType, type Scene, TransformNode, Vector3 } from "korvale";
-import { Flame } from "lucide-react";
+import { FreeCamera, type Node, TransformNode, Vector3 } from "korvale";
 import { renderToStaticMarkup } from "react-dom/server";
 import { beforeEach, expect, test, vi } from "vitest";
+import { Beacon } from "../../tests/support/beacon.ts";
 import { openScene, project, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
 import { createSelectingEditor, type SelectingEditor } from "../../tests/support/selecting-editor.ts";
 import { findCommand } from "../editor/commands.ts";
@@ -19,13 +19,8 @@ import { KindPicture, listPictured } from "../editor/layout/preview/overlays/ico
 import { getNativeMenuOptions } from "../editor/layout/toolbar/menus.ts";
 import type { Editor } from "../editor/main.tsx";
 import { saveScene } from "../project/save/scene.ts";
-import { ofClass } from "../tools/guards/class-name.ts";
-import { giveNewIds } from "../tools/new-ids.ts";
 import { clearUndoRedo, redo, undo } from "../tools/undoredo.ts";
-import { fileForEach } from "./files/file-for-each.ts";
-import { getKind, registerKind } from "./index.ts";
-
-// A kind that only this file knows. Everything that deals with objects must take it as one of its own.
+import { getKind } from "./index.ts";
 
 vi.hoisted(() => {
 	const body = { style: { pointerEvents: "" } };
@@ -37,41 +32,6 @@ vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts
 vi.mock("../tools/animation/tween.ts", () => ({
 	Tween: { create: (target: object, _: number, values: object) => Object.assign(target, values) },
 }));
-
-class Beacon extends TransformNode {
-	power = 1;
-	override getClassName() {
-		return "Beacon";
-	}
-	override serialize() {
-		return { ...super.serialize(), power: this.power };
-	}
-}
-RegisterNodeType("Beacon", (name, scene) => new Beacon(name, scene as Scene));
-
-const isBeacon = ofClass<Beacon>("Beacon");
-
-registerKind({
-	classNames: ["Beacon"],
-	family: "transformNode",
-	list: (scene) => scene.transformNodes.filter(isBeacon),
-	add: [
-		{
-			id: "add-beacon",
-			text: "Beacon",
-			make: (editor, parent) =>
-				Object.assign(giveNewIds(new Beacon("New Beacon", editor.layout.preview.scene!)), { parent: parent ?? null }),
-		},
-	],
-	file: fileForEach({
-		folder: "beacons",
-		words: "beacon",
-		read: (record, { scene, rootUrl }) => Object.assign(TransformNode.Parse(record, scene, rootUrl) as Beacon, { power: record.power }), // by its type
-	}),
-	clone: (node, name, { doNotCloneChildren }) => (node as Beacon).clone(name, (node as Beacon).parent, doNotCloneChildren),
-	icon: Flame,
-	picture: () => "🔥",
-});
 
 startWithSceneFolder();
 

@@ -1,4 +1,5 @@
 import { type FileFacts, files, paths, system } from "desktop-shell/page";
+import { Breath } from "../tools/breath.ts";
 import { digestBytes, digestText } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
 
@@ -10,6 +11,8 @@ import { forEachPooled } from "../tools/pool.ts";
 export const stagingName = ".save";
 export const journalName = "journal.json";
 export const filesAtOnce = 24;
+/** The trash holds the page while it takes them. */
+const trashedAtOnce = 16;
 
 /**
  * What happens to one file. In the staging folder "7" is the content that takes its place, "7.former" the version that it
@@ -72,18 +75,30 @@ export class FolderTransaction {
 		}
 		await this._open();
 		const journal = await this._writeJournal(present, removed, foreign);
-		const failures: TransactionFailures = new Map();
-		for (const name of foreign) {
-			if (!system.trash([paths.join(this._folder, name)])) {
-				failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
-			}
-		}
+		const failures = await this._trash([...foreign]);
 		const isLeft = ([name, { digest }]: [string, FileChange]) => !failures.has(name) && !(digest === null && foreign.has(name));
 		for (const [name, error] of await carryOut(this._folder, Object.entries(journal).filter(isLeft))) {
 			failures.set(name, error);
 		}
 		const written = Object.entries(journal).flatMap(([name, { after }]) => (after && !failures.has(name) ? [[name, after] as const] : []));
 		return { written: new Map(written), failures };
+	}
+
+	private async _trash(names: string[]): Promise<TransactionFailures> {
+		const failures: TransactionFailures = new Map();
+		const breath = new Breath();
+		const place = (name: string) => paths.join(this._folder, name);
+		for (let next = 0; next < names.length; next += trashedAtOnce) {
+			const some = names.slice(next, next + trashedAtOnce);
+			const left = system.trash(some.map(place)) ? [] : some;
+			for (const name of left) {
+				if (await files.exists(place(name))) {
+					failures.set(name, new Error("another program has changed it, and that version can't be moved to the trash"));
+				}
+			}
+			await breath.take();
+		}
+		return failures;
 	}
 
 	/** Forgets whatever has not happened. Always call it at the end. */

@@ -1,12 +1,13 @@
 import { execFileSync } from "node:child_process";
 import { copyFile, readdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join, relative } from "node:path";
 import { Mesh, MeshBuilder, type Scene, Tools, TransformNode } from "korvale";
 import { expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
 import { createRandom } from "../../tests/support/random-edits.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { openScene, project, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
+import { loadScene } from "./load/scene.ts";
 import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -60,9 +61,38 @@ function setRows(mesh: Mesh, rows: number) {
 	mesh.metadata = { ...mesh.metadata, rows };
 }
 
-function git(...args: string[]) {
+function gitIn(cwd: string, ...args: string[]) {
 	const identity = ["-c", "user.name=Test", "-c", "user.email=test@localhost", "-c", "gc.auto=0"];
-	return execFileSync("git", [...identity, ...args], { cwd: project(), encoding: "utf8", stdio: ["ignore", "pipe", "pipe"] }).trim();
+	return execFileSync("git", [...identity, ...args], { cwd, encoding: "utf8", stdio: ["ignore", "pipe", "pipe"] }).trim();
+}
+
+const git = (...args: string[]) => gitIn(project(), ...args);
+
+/** False when it fails, as merges do that end in conflicts. */
+function tryGit(...args: string[]): boolean {
+	try {
+		git(...args);
+		return true;
+	} catch {
+		return false;
+	}
+}
+
+/** What git makes of two people's work: it joins their changes line by line. Where it can't, `theirs` counts. */
+function mergeThings(base: Things, ours: Things, theirs: Things, contested: ReadonlySet<string>): Things {
+	const merged: Things = new Map();
+	for (const id of new Set([...ours.keys(), ...theirs.keys()])) {
+		const [before, own, other] = [base, ours, theirs].map((things) => things.get(id));
+		if (contested.has(id) || own === before) {
+			other !== undefined && merged.set(id, other);
+		} else if (other === before) {
+			own !== undefined && merged.set(id, own);
+		} else if (before && own && other) {
+			const changes = Object.entries(toThing(other)).filter(([key, value]) => value !== toThing(before)[key as keyof Thing]);
+			merged.set(id, JSON.stringify({ ...toThing(own), ...Object.fromEntries(changes) }));
+		}
+	}
+	return merged;
 }
 
 type Damages = Map<string, { path: string; content: string }>;
@@ -74,6 +104,7 @@ class Work {
 	/** Objects whose files are damaged at present, with what these held. */
 	damaged: Damages = new Map();
 	readonly commits: { name: string; things: Things; damaged: Damages }[] = [];
+	private _stashed: { base: Things; things: Things } | null = null;
 	window!: Window;
 	/** What the window showed when it last read or wrote the folder. */
 	private _base: Things = new Map();
@@ -204,6 +235,72 @@ class Work {
 		this.damaged = new Map(damaged);
 	}
 
+	/** A colleague has worked on the same state elsewhere, and both have saved. */
+	async merge() {
+		await this.mend();
+		this.commit();
+		const base = new Map(this.disk);
+		const clone = join(project(), "trash/clone");
+		git("worktree", "add", "-q", "--detach", clone);
+		const { editor, scene } = createSceneEditor();
+		const path = join(clone, relative(project(), scenePath()));
+		await loadScene(editor, clone, path);
+		for (let count = 0; count < 4; count++) {
+			this.edit(scene);
+		}
+		const theirs = look(scene);
+		expect(await saveScene(editor, clone, path)).toBe(true);
+		gitIn(clone, "add", "-A");
+		gitIn(clone, "commit", "-q", "--allow-empty", "-m", "Their work");
+		const name = gitIn(clone, "rev-parse", "HEAD");
+		git("worktree", "remove", "--force", clone);
+
+		await this.colleague();
+		this.commit();
+		tryGit("merge", "-q", "--no-edit", name);
+		await this._resolve(name, base, theirs);
+	}
+
+	/** Some work makes way for a while, and comes back onto whatever is there by then. */
+	async stash() {
+		if (this._stashed) {
+			const { base, things } = this._stashed;
+			this._stashed = null;
+			await this.mend();
+			this.commit();
+			tryGit("stash", "apply", "-q");
+			await this._resolve("stash@{0}", base, things);
+			git("stash", "drop", "-q");
+			return;
+		}
+		await this.mend();
+		this.commit();
+		const base = new Map(this.disk);
+		await this.colleague();
+		git("add", "-A");
+		if (!tryGit("diff", "--cached", "--quiet")) {
+			this._stashed = { base, things: this.disk };
+			git("stash", "push", "-q");
+			this.disk = base;
+		}
+	}
+
+	/** Takes the other version of each object for which git has left two. */
+	private async _resolve(other: string, base: Things, theirs: Things) {
+		const contested = new Set<string>();
+		for (const file of git("diff", "--name-only", "--diff-filter=U").split("\n").filter(Boolean)) {
+			contested.add(basename(file, ".json"));
+			if (tryGit("checkout", other, "--", file)) {
+				const [, data] = /"delayLoadingFile": "([^"]+)"/.exec(git("show", `${other}:${file}`)) ?? [];
+				data && git("checkout", other, "--", data);
+			} else {
+				git("rm", "-q", "-f", file);
+			}
+		}
+		this.disk = mergeThings(base, this.disk, theirs, contested);
+		this.commit();
+	}
+
 	private async _findFile(id: string): Promise<string> {
 		return join(scenePath(), toThing(this.disk.get(id)!).rows > 0 ? "meshes" : "nodes", `${id}.json`);
 	}
@@ -253,14 +350,14 @@ class Work {
 
 const seeds = process.env.KORVALE_SEEDS?.split(",").map(Number) ?? [1, 2, 3, 4];
 
-test.each(seeds)(
-	"whatever happens to a scene folder, no object is lost, doubled or mixed (seed %i)",
-	async (seed) => {
+test.each(seeds.map((seed, index) => [index === 0 ? 500 : 30, seed]))(
+	"whatever happens to a scene folder of %i objects, none is lost, doubled or mixed (seed %i)",
+	async (size, seed) => {
 		const random = createRandom(seed);
 		let lastId = 0;
 		vi.spyOn(Tools, "RandomId").mockImplementation(() => `id-${1000 + lastId++}`);
 		const work = new Work(random);
-		await work.begin(30);
+		await work.begin(size);
 		const steps: Record<string, () => unknown> = {
 			edit: () => work.edit(work.window.scene),
 			"edit again": () => work.edit(work.window.scene),
@@ -275,6 +372,8 @@ test.each(seeds)(
 			mend: () => work.mend(),
 			copy: () => work.copy(),
 			colleague: () => work.colleague(),
+			merge: () => work.merge(),
+			stash: () => work.stash(),
 		};
 		const done: string[] = [];
 		for (let step = 0; step < 60; step++) {

@@ -9,6 +9,7 @@ export const commands: Record<string, Command> = {
 	"select-all": { run: () => editText("selectAll", () => document.execCommand("selectAll")) },
 	copy: { run: ({ layout }) => editText("copy", () => layout.graph.copySelectedNodes()) },
 	paste: { run: ({ layout }) => editText("paste", () => layout.graph.pasteSelectedNodes()) },
+	cut: { text: "Cut", keys: "CommandOrControl+X", isSceneKey: true, run: ({ layout }) => layout.graph.cutSelectedNodes() },
 	"edit-project": { run: (editor) => editor.setState({ editProject: true }) },
 	"edit-preferences": { run: (editor) => editor.setState({ editPreferences: true }) },
 	"remove-selection": {

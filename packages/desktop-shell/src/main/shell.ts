@@ -330,6 +330,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			const force = setTimeout(() => this.browser.process.kill("SIGKILL"), 5000);
 			await this.browser.ended;
 			clearTimeout(force);
+			await this.server.hearOut();
 			await this.storage.settle();
 			this.server.close();
 			this.debugging.end();

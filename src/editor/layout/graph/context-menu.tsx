@@ -1,5 +1,4 @@
 import { Fragment, type ReactNode, useEffect, useState } from "react";
-import { isDarwin } from "../../../tools/os.ts";
 import {
 	ContextMenu,
 	ContextMenuCheckboxItem,
@@ -9,6 +8,7 @@ import {
 	ContextMenuShortcut,
 	ContextMenuTrigger,
 } from "../../../ui/context-menu.tsx";
+import { getCommandKeys } from "../../commands.ts";
 import type { Editor } from "../../main.tsx";
 import { AddMenu } from "./add-items.tsx";
 import { getMenuGroups, type MenuItem } from "./menu-items.ts";
@@ -64,7 +64,7 @@ function Groups({ editor, object }: { editor: Editor; object: GraphObject }) {
 }
 
 function Item({ item }: { item: MenuItem }) {
-	const { text, key, isChecked, isDisabled, isDestructive, run } = item;
+	const { text, command, isChecked, isDisabled, isDestructive, run } = item;
 	if (isChecked !== undefined) {
 		return (
 			<ContextMenuCheckboxItem checked={isChecked} onClick={run}>
@@ -72,10 +72,11 @@ function Item({ item }: { item: MenuItem }) {
 			</ContextMenuCheckboxItem>
 		);
 	}
+	const keys = command && getCommandKeys(command);
 	return (
 		<ContextMenuItem disabled={isDisabled} className={isDestructive ? "text-danger" : ""} onClick={run}>
 			{text}
-			{key && <ContextMenuShortcut aria-hidden>{isDarwin() ? `⌘+${key}` : `CTRL+${key}`}</ContextMenuShortcut>}
+			{keys && <ContextMenuShortcut aria-hidden>{keys}</ContextMenuShortcut>}
 		</ContextMenuItem>
 	);
 }

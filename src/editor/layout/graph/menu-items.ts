@@ -17,8 +17,8 @@ import type { GraphObject } from "./tree-node.ts";
 
 export interface MenuItem {
 	text: string;
-	/** Key that does the same, with Ctrl or Cmd. Only shown: the window handles the keys. */
-	key?: string;
+	/** The command that does the same: its keys show beside the text. */
+	command?: string;
 	/** Makes it a check item. */
 	isChecked?: boolean;
 	isDisabled?: boolean;
@@ -51,18 +51,18 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 		isScene(object) || isContainer || (node && !getKind(node)?.isClosed && !(isLight(node) && isClusteredLight(node, editor)));
 
 	const groups: (MenuItem | AddMenu | false)[][] = [
-		[node && { text: "Focus", key: "F", run: () => preview.focusObject(node) }],
+		[node && { text: "Focus", command: "focus-selection", run: () => preview.focusObject(node) }],
 		[
 			mesh && { text: "Create Instance", run: () => createInstance(editor, mesh) },
 			mesh && meshes.length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(editor, meshes, mesh.parent) },
 			isThing && { text: "Clone", run: () => void cloneWithOptions(editor, object) },
 		],
 		[
-			canBeCopied && { text: "Copy", key: "C", run: () => graph.copySelectedNodes() },
-			canBeCopied && { text: "Cut", key: "X", run: () => graph.cutSelectedNodes() },
+			canBeCopied && { text: "Copy", command: "copy", run: () => graph.copySelectedNodes() },
+			canBeCopied && { text: "Cut", command: "cut", run: () => graph.cutSelectedNodes() },
 			node && {
 				text: "Paste",
-				key: "V",
+				command: "paste",
 				isDisabled: clipboard.isEmpty,
 				run: ({ shiftKey }) => graph.pasteSelectedNodes(node, shiftKey),
 			},

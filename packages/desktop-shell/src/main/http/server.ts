@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket, WebSocketServer } from "ws";
 import { largestFrame, linkPath, requestPath, storagePath, windowHeader, writePath } from "../../addresses.ts";
 import { decodeFrame, encodeFrame, type Message } from "../../wire.ts";
@@ -32,6 +33,7 @@ export interface PageServerOptions {
 
 const largestBlockingRequest = 64 * 1024 * 1024;
 const timeToIntroduce = 10_000;
+const longestFarewell = 1000;
 
 /** Serves all windows: files by their path, requests that block a page, and the link of each page. */
 export class PageServer {
@@ -78,6 +80,13 @@ export class PageServer {
 			this.server.listen(0, "127.0.0.1", resolve);
 		});
 		return (this.server.address() as AddressInfo).port;
+	}
+
+	/** Hears what pages have said last. Their ends of the links are gone, but not yet what came through them. */
+	async hearOut(): Promise<void> {
+		const { clients } = await this.prepareLinks();
+		const closed = [...clients].map((link) => new Promise((resolve) => link.once("close", resolve)));
+		await Promise.race([Promise.all(closed), pause(longestFarewell, undefined, { ref: false })]);
 	}
 
 	close(): void {
