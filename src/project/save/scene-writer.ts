@@ -284,7 +284,9 @@ export class SceneWriter implements SceneSaving {
 		for (const [name, facts] of written) {
 			seen.set(name, facts);
 		}
-		for (const name of removed.filter((name) => !this._failed.has(name))) {
+		// Others may have removed what was removed here, too. Should they bring it back, it is theirs.
+		const gone = [...files.own].filter((name) => !this.savedFiles.has(name) && !this._changes.present.has(name));
+		for (const name of [...gone, ...removed.filter((name) => !this._failed.has(name))]) {
 			seen.delete(name);
 			files.digests.delete(name);
 			files.own.delete(name);
