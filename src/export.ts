@@ -54,6 +54,8 @@ export * from "./tools/os.ts";
 export * from "./tools/process.ts";
 export * from "./tools/project-configuration.ts";
 export * from "./tools/rendering/default-pipeline.ts";
+export * from "./tools/rendering/light-scattering.ts";
+export * from "./tools/rendering/volumetric-lighting.ts";
 export * from "./tools/tools.ts";
 export * from "./tools/undoredo.ts";
 

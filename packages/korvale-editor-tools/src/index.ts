@@ -29,3 +29,12 @@ export {
 	type SpriteMapTileConfiguration,
 } from "./sprite-maps.ts";
 export { loadSpriteAtlas, readSpriteManager } from "./sprites.ts";
+export {
+	normalizeVolumetricLightingConfiguration,
+	VolumetricDebugMode,
+	VolumetricFogMode,
+	type VolumetricLightingConfiguration,
+} from "./volumetric-lighting/configuration.ts";
+export { ensureVolumetricLightConfiguration, type VolumetricLightConfiguration } from "./volumetric-lighting/light-configuration.ts";
+export { findVolumetricOcclusion, type VolumetricOcclusion } from "./volumetric-lighting/occlusion.ts";
+export { VolumetricLightingRenderingPipeline, type VolumetricLightingStats } from "./volumetric-lighting/pipeline.ts";

@@ -1,7 +1,8 @@
 // The effects of the scene that runs. Whoever builds them hands them over; scripts and the editor's inspector ask for
 // them. Null: the scene has none.
 
-import type { CameraEffect, DefaultRenderingPipeline } from "korvale";
+import type { CameraEffect, DefaultRenderingPipeline, VolumetricLightScatteringPostProcess } from "korvale";
+import type { VolumetricLightingRenderingPipeline } from "./volumetric-lighting/pipeline.ts";
 
 /** By class name. */
 interface RunningEffects {
@@ -10,8 +11,8 @@ interface RunningEffects {
 	MotionBlurPostProcess: CameraEffect;
 	SSRRenderingPipeline: CameraEffect;
 	TAARenderingPipeline: CameraEffect;
-	VolumetricLightScatteringPostProcess: CameraEffect;
-	VolumetricLightingRenderingPipeline: CameraEffect;
+	VolumetricLightScatteringPostProcess: VolumetricLightScatteringPostProcess;
+	VolumetricLightingRenderingPipeline: VolumetricLightingRenderingPipeline;
 }
 
 let running: Partial<RunningEffects> = {};

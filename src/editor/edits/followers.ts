@@ -1,4 +1,5 @@
 import { updateAllLights } from "../../tools/light/shadows.ts";
+import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { onEditedObservable, onRedoObservable, onUndoObservable } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { keepSelectionTogether } from "./select-object.ts";
@@ -16,6 +17,7 @@ type Follower = (editor: EditorWindow, edits: Edits) => unknown;
 /** Each brings up to date what it is named after. To add one, put it in here. */
 const followers: Record<string, Follower> = {
 	shadows: ({ layout: { preview } }) => preview.scene && updateAllLights(preview.scene),
+	surroundingsShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),
 	tree: ({ layout }) => void layout.graph.refresh(),
 	selection: (editor, { areShown }) => !areShown && keepSelectionTogether(editor),
 	// Drawn anew, it would take the keys from the field that is being left for the next one.

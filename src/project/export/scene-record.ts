@@ -17,6 +17,7 @@ import { isAdvancedDynamicTexture, isHDRCubeTexture } from "../../tools/guards/t
 import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
 import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
+import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { addBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
@@ -75,7 +76,7 @@ function describeScene({ layout: { preview } }: EditorWindow, scene: Scene, isLe
 	const container = preview.clusteredLightContainer;
 	return {
 		rendering: scene.cameras.filter((camera) => !isLeftOut(camera)).map(describeEffects),
-		volumetricLightingRenderingPipelineConfiguration: null,
+		volumetricLightingRenderingPipelineConfiguration: serializeVolumetricLighting(scene),
 		...(physics && { physicsGravity: physics.gravity.asArray() }),
 		...(container &&
 			container.lights.length > 0 && {

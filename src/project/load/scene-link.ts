@@ -6,6 +6,7 @@ import { updateAllLights } from "../../tools/light/shadows.ts";
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { getRootSceneLink, listLinks, markAsLinked, SceneLinkNode } from "../../tools/scene/scene-link-node.ts";
 import { separateLinkedIdentities } from "../identities.ts";
 import { checkScenePath } from "../scene-folder.ts";
@@ -142,6 +143,7 @@ async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
 		}
 		updateAllLights(scene);
+		updateIblShadowsRenderPipeline(scene);
 	} catch (error) {
 		content.dispose();
 		throw error;

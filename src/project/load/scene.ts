@@ -4,6 +4,8 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { updateAllLights } from "../../tools/light/shadows.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
+import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
+import { loadVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
 import { separateIdentities } from "../identities.ts";
 import { rememberMaterials } from "../material-files.ts";
@@ -44,6 +46,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		await forceCompileAllSceneMaterials(scene);
 		await reader.breath.take();
 		updateAllLights(scene);
+		updateIblShadowsRenderPipeline(scene);
 		preview.loadedScenePath = scenePath;
 		console.log("Scene loaded and editor is ready.");
 		if (reader.hasFailures) {
@@ -79,6 +82,7 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 	fillClusteredLights(editor, scene, settings.clusteredLight);
 	separateIdentities(scene);
 	applyCameraEffects(scene, settings.rendering, (error) => reader.fail("configuration", "config.json", error));
+	loadVolumetricLighting(scene, settings.volumetricLightingRenderingPipelineConfiguration);
 	await refreshBounds(reader);
 	rememberFiles(scene, reader);
 	rememberMaterials(scene, reader.materials);

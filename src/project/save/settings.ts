@@ -3,6 +3,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
 import { keepUnread } from "../../kinds/files/unread-values.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
+import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
 import type { SceneFiles } from "../scene-files.ts";
@@ -29,8 +30,7 @@ export function serializeSceneSettings(editor: EditorWindow, scene: Scene): Plai
 			fogColor: scene.fogColor.asArray(),
 		},
 		physics: physicsEngine ? { gravity: physicsEngine.gravity.asArray() } : {},
-		// Light shafts have no class yet: what was read is written back.
-		volumetricLightingRenderingPipelineConfiguration: null,
+		volumetricLightingRenderingPipelineConfiguration: serializeVolumetricLighting(scene),
 		rendering: scene.cameras.filter((camera) => !isLinked(camera)).map(serializeCameraEffects),
 		// Compared later with what it will be then.
 		metadata: metadata ? cloneJSObject(metadata) : null,

@@ -1,9 +1,11 @@
 import type { Camera, CameraEffect, PlainRecord } from "korvale";
 import type { EditedEffect } from "./camera-effects.ts";
 import { defaultPipeline } from "./default-pipeline.ts";
+import { iblShadows } from "./ibl-shadows.ts";
+import { lightScattering } from "./light-scattering.ts";
 
 /** In the order in which a camera's entry holds their records. */
-export const editedEffects: readonly EditedEffect<CameraEffect>[] = [defaultPipeline];
+export const editedEffects: readonly EditedEffect<CameraEffect>[] = [lightScattering, defaultPipeline, iblShadows];
 
 /** From now on the camera's entry names every effect, also those that are off. */
 export function saveRenderingConfigurationForCamera(camera: Camera): void {

@@ -1,4 +1,4 @@
-import { type CameraEffect, FreeCamera, NullEngine, type PlainRecord, Scene, Vector3 } from "korvale";
+import { type CameraEffect, FreeCamera, MeshBuilder, NullEngine, type PlainRecord, Scene, Vector3 } from "korvale";
 import { beforeEach, describe, expect, test } from "vitest";
 import { defaultPipelineKind } from "./default-pipeline.ts";
 import { applyEffectRecord, type EffectKind, parseEffect, serializeEffect } from "./effect-kind.ts";
@@ -11,6 +11,7 @@ let camera: FreeCamera;
 beforeEach(() => {
 	scene = new Scene(new NullEngine());
 	camera = new FreeCamera("camera", Vector3.Zero(), scene);
+	MeshBuilder.CreateBox("box", { size: 1 }, scene);
 });
 
 const change = (value: unknown): unknown => {

@@ -1,13 +1,17 @@
 import type { Camera, PlainRecord, Scene } from "korvale";
 import { defaultPipelineKind } from "./default-pipeline.ts";
 import { type EffectKind, parseEffect } from "./effect-kind.ts";
+import { iblShadowsKind } from "./ibl-shadows.ts";
+import { lightScatteringKind } from "./light-scattering.ts";
 
 export * from "./default-pipeline.ts";
 export * from "./effect-kind.ts";
+export * from "./ibl-shadows.ts";
+export * from "./light-scattering.ts";
 export * from "./order.ts";
 
 /** In the order in which a camera's entry holds their records. */
-export const effectKinds: readonly EffectKind[] = [defaultPipelineKind];
+export const effectKinds: readonly EffectKind[] = [lightScatteringKind, defaultPipelineKind, iblShadowsKind];
 
 /** Builds what a camera's entry in a scene's file describes. A damaged record costs only its own effect. */
 export function buildCameraEffects(

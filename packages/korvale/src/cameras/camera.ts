@@ -284,7 +284,11 @@ export class Camera extends Node {
 		this.detachControl();
 		this.inputs.clear();
 		for (const effect of this.postProcesses.slice()) {
-			effect.dispose();
+			this.detachPostProcess(effect);
+			// Several cameras may share one.
+			if (!this.getScene().cameras.some(({ postProcesses }) => postProcesses.includes(effect))) {
+				effect.dispose();
+			}
 		}
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 		this[inner].onViewMatrixChanged.clear();

@@ -37,8 +37,7 @@ export class Rows<Name extends string> {
 		return this.places[name];
 	}
 
-	row(name: Name): Value {
-		const entry = this.entry();
+	row(name: Name, entry = this.entry()): Value {
 		const line = entry.div(tsl.int(this.entriesInLine));
 		const place = entry.sub(line.mul(tsl.int(this.entriesInLine))).mul(tsl.int(this.names.length));
 		return this.node.load(tsl.ivec2(place.add(tsl.int(this.places[name] / 4)), line));

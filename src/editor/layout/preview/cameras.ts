@@ -5,6 +5,7 @@ import type { Focus } from "../../../tools/camera/focus.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import { isNodeLocked } from "../../../tools/node/metadata.ts";
 import { saveRenderingConfigurationForCamera } from "../../../tools/rendering/index.ts";
+import { keepVolumetricLighting } from "../../../tools/rendering/volumetric-lighting.ts";
 import type { Editor } from "../../main.tsx";
 
 /** Makes another camera of the scene the one that the viewport looks through. */
@@ -18,6 +19,7 @@ export function switchToCamera(editor: Editor, camera: Camera): void {
 		saveRenderingConfigurationForCamera(scene.activeCamera);
 		scene.activeCamera.detachControl();
 	}
+	keepVolumetricLighting(scene.activeCamera, camera);
 	scene.activeCamera = camera;
 	listenFrom(scene.getEngine(), camera);
 	if (!isNodeLocked(camera)) {

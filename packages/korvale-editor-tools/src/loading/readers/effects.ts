@@ -1,6 +1,7 @@
 import type { CameraEffect, PlainRecord } from "korvale";
 import { buildCameraEffects, keepRenderingPipelinesOrdered } from "../../effects/index.ts";
 import { shareEffects } from "../../running-effects.ts";
+import { VolumetricLightingRenderingPipeline } from "../../volumetric-lighting/pipeline.ts";
 import type { ExportedScene } from "./index.ts";
 
 /** Gives every camera the effects that it has in the editor. */
@@ -14,6 +15,16 @@ export function readEffects({ scene, rootUrl }: ExportedScene): void {
 					`The effect ${className} of camera "${camera.name}" could not be built: ${error instanceof Error ? error.message : error}`,
 				);
 			});
+		}
+	}
+	const configuration: PlainRecord | null = scene.metadata?.volumetricLightingRenderingPipelineConfiguration ?? null;
+	const { activeCamera } = scene;
+	if (configuration && activeCamera && VolumetricLightingRenderingPipeline.IsSupported(scene.getEngine())) {
+		const pipeline = new VolumetricLightingRenderingPipeline("VolumetricLightingRenderingPipeline", scene, activeCamera);
+		pipeline.applyConfiguration(configuration);
+		// Whichever camera looks, it sees the same air.
+		for (const camera of scene.cameras) {
+			camera.attachPostProcess(pipeline);
 		}
 	}
 	shareEffects((scene.activeCamera?.postProcesses ?? []) as CameraEffect[]);

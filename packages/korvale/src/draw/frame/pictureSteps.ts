@@ -3,12 +3,14 @@ import { BehindGlass } from "../glass/behindGlass.ts";
 import { TextureLayers } from "../layers/textureLayers.ts";
 import { SelectionOutline } from "../outline/selectionOutline.ts";
 import { ShadowMaps } from "../shadows/shadowMaps.ts";
+import { SurroundingsShadows } from "../surroundingsShadows/surroundingsShadows.ts";
 import type { PictureStep, Stage } from "./picture.ts";
 import { SceneStep } from "./sceneStep.ts";
 
 /** The steps of a picture, in their order. */
 export const pictureSteps: ((stage: Stage) => PictureStep)[] = [
 	(stage) => new ShadowMaps(stage),
+	(stage) => new SurroundingsShadows(stage),
 	(stage) => new BehindGlass(stage),
 	(stage) => new TextureLayers(stage, true),
 	() => new SceneStep(),

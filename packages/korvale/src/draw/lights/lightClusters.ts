@@ -41,7 +41,12 @@ const grid = {
 /** One turn for each lamp that may reach this pixel; lamps are known by their place in the light table. */
 export function forEachClusteredLight(run: (light: Value) => void): void {
 	const clip = tsl.cameraProjectionMatrix.mul(vec4(tsl.positionView, 1)).toVar();
-	const depth = max(tsl.positionView.z.negate(), grid.near);
+	forEachLightNear(clip, tsl.positionView.z.negate(), run);
+}
+
+/** The same for any place that the camera sees. `clip`: where it is on the screen; `distance`: from the camera, along its axis. */
+export function forEachLightNear(clip: Value, distance: Value, run: (light: Value) => void): void {
+	const depth = max(distance, grid.near);
 	const across = clip.x.div(clip.w).mul(0.5).add(0.5).clamp(0, 0.9999).mul(grid.across).floor();
 	const down = clip.y.div(clip.w).mul(0.5).add(0.5).clamp(0, 0.9999).mul(grid.down).floor();
 	const slice = depth.div(grid.near).log().div(grid.span).clamp(0, 0.9999).mul(grid.deep).floor();

@@ -109,13 +109,18 @@ function measuredFactor(light: Light): number {
 	return (isNear ? (units / lampReach) ** 2 : 1) / Math.PI;
 }
 
+/** How strongly a light shines, in the table's measure. */
+export function strengthOf(light: Light): number {
+	return light.intensity * photometricFactor(light) * measuredFactor(light);
+}
+
 /** Positions and directions are mirrored along z, as everything that is drawn. */
 function writeLight(light: Light, table: LightTable, maxRange = Number.POSITIVE_INFINITY): void {
 	const kind = light.getClassName();
 	const at = table.add();
 	const { block } = table;
 	const { m } = light.worldMatrix;
-	const strength = light.intensity * photometricFactor(light) * measuredFactor(light);
+	const strength = strengthOf(light);
 	const range = Math.min(light.worldRange, maxRange);
 	const inverseRange = range > 0 && range < 1e30 ? 1 / range : 0;
 	// Less than 0 tells the shader of a measured light.

@@ -13,6 +13,8 @@ import { findClustered, flagLights, readClustered, readLights, shiningLights } f
 export class SceneLights {
 	/** Those that shine at present, in the order of the table. */
 	shining: readonly Light[] = [];
+	/** Those that are only asked where they reach; they follow in the table. */
+	clustered: readonly Light[] = [];
 	readonly table = new LightTable();
 	readonly masks = new LightMasks();
 	private readonly clusters = new LightClusters();
@@ -25,6 +27,7 @@ export class SceneLights {
 		readLights(lights, this.table);
 		const container = findClustered(scene);
 		const clustered = container ? readClustered(container, this.table) : [];
+		this.clustered = clustered;
 		if (container) {
 			// The library's camera is one of the two that have a near and a far end.
 			this.clusters.fill(container, clustered, lights.length, drawnCamera as PerspectiveCamera);

@@ -19,11 +19,11 @@ import type { SceneLights } from "../lights/sceneLights.ts";
 import { ValueTable } from "../parameters.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
 import { MeshList } from "../scene/meshList.ts";
-import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
+import { standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
 import { asNode, tsl } from "../shaderWords.ts";
-import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
+import { includeMesh, makeCaster } from "./casters.ts";
 import { Extent, LightView } from "./lightView.ts";
 import { edgeKinds, showSheet } from "./shadowShader.ts";
 import { layTiles, makeSheet, type Tile } from "./shadowSheet.ts";
@@ -232,7 +232,7 @@ export class ShadowMaps implements PictureStep {
 		shadow.extent.clear();
 		for (const mesh of shadow.casters) {
 			if ((known.get(mesh)?.parts.length ?? 0) > 0) {
-				include(shadow.extent, mesh);
+				includeMesh(shadow.extent, mesh);
 			}
 		}
 	}
@@ -364,6 +364,9 @@ export class ShadowMaps implements PictureStep {
 	}
 
 	private freeSheet(): void {
+		if (this.sheet) {
+			showSheet(null);
+		}
 		this.sheet?.depthTexture?.dispose();
 		this.sheet?.dispose();
 		this.sheet = null;
@@ -430,12 +433,6 @@ function isSameList(a: readonly AbstractMesh[], b: readonly AbstractMesh[]): boo
 	return true;
 }
 
-function include(extent: Extent, mesh: AbstractMesh): void {
-	const { minimumWorld: low, maximumWorld: high } = mesh.boundingInfo.boundingBox;
-	extent.low.min(place.set(low.x, low.y, -high.z));
-	extent.high.max(place.set(high.x, high.y, -low.z));
-}
-
 /** How far a lamp has to see. */
 function farthest(extent: Extent, from: Vector3, range: number): number {
 	let far = 0;
@@ -469,13 +466,6 @@ function sliceCorners(camera: PerspectiveCamera | OrthographicCamera, near: numb
 		corner.applyMatrix4(camera.matrixWorld);
 	}
 	return corners;
-}
-
-/** Shadows only need to know how far surfaces are. */
-function makeCaster(surface: SurfaceMaterial): StandInMaterial {
-	const material = new StandInMaterial(surface);
-	material.colorWrite = false;
-	return material;
 }
 
 /** Covers a tile with the farthest depth: clearing would clear the whole sheet on some graphics cards. */

@@ -11,10 +11,11 @@ const { vec2, vec4, float, int, ivec2, mix, max, min, dot, If, Loop } = tsl;
 /** Numbers of the filters in the table. */
 export const edgeKinds = { hard: 0, poisson: 1, even: 2, contact: 3, exponential: 4, closeExponential: 5 } as const;
 
-const sheet = pictureNode(new DepthTexture(1, 1, FloatType));
+const noSheet = new DepthTexture(1, 1, FloatType);
+const sheet = pictureNode(noSheet);
 
-export function showSheet(texture: Texture): void {
-	sheet.value = texture;
+export function showSheet(texture: Texture | null): void {
+	sheet.value = texture ?? noSheet;
 }
 
 /** Points spread evenly over a disc, by the golden angle. */
@@ -55,7 +56,8 @@ export function shadowShare(
 	light: { place: Value; firstMap: Value; count: Value; toLight: Value },
 ): Value {
 	const noise = tsl.dot(tsl.screenCoordinate.xy, vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract().toVar();
-	const index = int(chooseMap(light, noise)).toVar();
+	const here = { place: tsl.positionWorld, distance: tsl.positionView.z.negate() };
+	const index = int(chooseMap(light, here, noise)).toVar();
 	const map = openMap(index, (builder as unknown as { isFlipY(): boolean }).isFlipY());
 	const tile = map.read("tile");
 	const range = map.read("range");
@@ -190,11 +192,33 @@ function softEdge(
 	});
 }
 
+/** Where light is looked for: in the world, and how far from the camera along its axis. */
+interface Spot {
+	place: Value;
+	distance: Value;
+}
+
+/** Whether a light reaches a place in the air, 1 or 0: by one pixel of its map, for those who ask at many places. */
+export function reachesAir(light: { place: Value; firstMap: Value; count: Value }, spot: Spot, noise: Value, builder: NodeBuilder): Value {
+	const index = int(chooseMap(light, spot, noise)).toVar();
+	const map = openMap(index, (builder as unknown as { isFlipY(): boolean }).isFlipY());
+	const size = map.read("tile").z;
+	const place = vec4(spot.place, 1).toVar();
+	const share = dot(map.read("share"), place).toVar();
+	const at = vec2(dot(map.read("across"), place), dot(map.read("down"), place))
+		.div(share)
+		.mul(size)
+		.toVar();
+	const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(size), at.y.lessThan(size), share.greaterThan(0));
+	const isHidden = map.distanceAt(at).lessThan(dot(map.read("depth"), place));
+	return isInside.and(isHidden).select(0, 1);
+}
+
 /** A cube's face for a lamp that shines all around, a cascade for the sun, else the only map. */
-function chooseMap({ place, firstMap, count }: { place: Value; firstMap: Value; count: Value }, noise: Value): Value {
+function chooseMap({ place, firstMap, count }: { place: Value; firstMap: Value; count: Value }, spot: Spot, noise: Value): Value {
 	const chosen = float(firstMap).toVar();
 	If(count.equal(6), () => {
-		const way = tsl.positionWorld.sub(place.xyz).toVar();
+		const way = spot.place.sub(place.xyz).toVar();
 		const size = way.abs().toVar();
 		const side = (value: Value) => value.lessThan(0).select(1, 0);
 		const face = size.x
@@ -202,7 +226,7 @@ function chooseMap({ place, firstMap, count }: { place: Value; firstMap: Value; 
 			.select(side(way.x), size.y.greaterThanEqual(size.z).select(side(way.y).add(2), side(way.z).add(4)));
 		chosen.addAssign(face);
 	}).ElseIf(count.lessThan(0), () => {
-		const depth = tsl.positionView.z.negate().toVar();
+		const depth = spot.distance.toVar();
 		Loop({ start: int(0), end: int(count.negate().sub(1)), type: "int" }, ({ i }) => {
 			const { x: end, y: blend } = readMap(int(firstMap).add(i), "cascade");
 			// Where two maps meet, neighbouring points take turns, so that no line shows.

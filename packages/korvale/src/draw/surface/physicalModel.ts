@@ -1,6 +1,7 @@
 import { type NodeBuilder, PhysicalLightingModel } from "three/webgpu";
 import { lookBehind } from "../glass/glassShader.ts";
 import { tsl, type Value } from "../shaderWords.ts";
+import { surroundingsShare } from "../surroundingsShadows/surroundingsShadowShader.ts";
 import { type DirectLight, keepHighlights, type SurfaceContext } from "./standardModel.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
@@ -37,8 +38,15 @@ export class PhysicalModel extends PhysicalLightingModel {
 				const above = tsl.normalViewGeometry.dot(mirrored).add(1).clamp(0, 1);
 				radiance.mulAssign(above.mul(above));
 			}
+			const around = lookAround(this.pictures, normal.transformDirection(tsl.cameraWorldMatrix), float(1)).mul(Math.PI).toVar();
+			if (this.shape.has("surroundingsShadows")) {
+				const share = surroundingsShare(builder).toVar();
+				around.mulAssign(share);
+				// A mirror shows what it sees, whoever stands in its light.
+				radiance.mulAssign(mix(1, share, blur));
+			}
 			context.radiance.addAssign(radiance);
-			context.iblIrradiance.addAssign(lookAround(this.pictures, normal.transformDirection(tsl.cameraWorldMatrix), float(1)).mul(Math.PI));
+			context.iblIrradiance.addAssign(around);
 		}
 		super.start(builder);
 	}

@@ -66,6 +66,7 @@ export const surfaceFlags = [
 	"contactShadows",
 	"exponentialShadows",
 	"clustered",
+	"surroundingsShadows",
 	"evenDepth",
 	"twofold",
 ] as const;

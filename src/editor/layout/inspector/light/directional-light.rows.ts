@@ -6,6 +6,7 @@ import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
 import { colorRows, commonSection, directionRow, intensityRow, physicalRows } from "./common-rows.ts";
 import { shadowRows } from "./shadow-rows.ts";
+import { volumetricRow } from "./volumetric-rows.ts";
 
 export const inspector: ObjectInspector<DirectionalLight> = {
 	accepts: isDirectionalLight,
@@ -19,6 +20,7 @@ export const inspector: ObjectInspector<DirectionalLight> = {
 		},
 		scriptsRow,
 		...shadowRows,
+		volumetricRow,
 		{ kind: "component", component: CustomMetadataInspector },
 	],
 };

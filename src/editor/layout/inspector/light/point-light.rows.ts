@@ -7,6 +7,7 @@ import { scriptsRow } from "../script/script.tsx";
 import { ClusterSwitch } from "./cluster-switch.tsx";
 import { colorRows, commonSection, intensityRow, physicalRows, rangeRow } from "./common-rows.ts";
 import { shadowRows } from "./shadow-rows.ts";
+import { volumetricRow } from "./volumetric-rows.ts";
 
 export const inspector: ObjectInspector<PointLight> = {
 	accepts: isPointLight,
@@ -28,6 +29,7 @@ export const inspector: ObjectInspector<PointLight> = {
 		},
 		scriptsRow,
 		...shadowRows,
+		volumetricRow,
 		{ kind: "component", component: CustomMetadataInspector },
 	],
 };

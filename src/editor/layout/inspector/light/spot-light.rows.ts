@@ -7,6 +7,7 @@ import { scriptsRow } from "../script/script.tsx";
 import { ClusterSwitch } from "./cluster-switch.tsx";
 import { colorRows, commonSection, directionRow, intensityRow, physicalRows, rangeRow } from "./common-rows.ts";
 import { shadowRows } from "./shadow-rows.ts";
+import { volumetricRow } from "./volumetric-rows.ts";
 
 export const inspector: ObjectInspector<SpotLight> = {
 	accepts: isSpotLight,
@@ -32,6 +33,7 @@ export const inspector: ObjectInspector<SpotLight> = {
 		},
 		scriptsRow,
 		...shadowRows,
+		volumetricRow,
 		{ kind: "component", component: CustomMetadataInspector },
 	],
 };

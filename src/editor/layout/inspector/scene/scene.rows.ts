@@ -5,6 +5,8 @@ import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
 import { EditorSceneAnimationGroupsInspector } from "./animation-groups/animation-groups.tsx";
 import { defaultPipelineSections } from "./effects/default-pipeline.ts";
+import { lightScatteringSection } from "./effects/light-scattering.ts";
+import { volumetricLightingSections } from "./effects/volumetric-lighting.ts";
 import { GravityField } from "./gravity.tsx";
 
 const fogModes = [
@@ -54,6 +56,7 @@ export const inspector: ObjectInspector<Scene> = {
 				),
 			],
 		},
+		...volumetricLightingSections,
 		{
 			kind: "section",
 			title: "Physics",
@@ -61,6 +64,7 @@ export const inspector: ObjectInspector<Scene> = {
 			rows: [{ kind: "component", component: GravityField }],
 		},
 		...defaultPipelineSections,
+		lightScatteringSection,
 		{ kind: "component", component: EditorSceneAnimationGroupsInspector },
 	],
 };

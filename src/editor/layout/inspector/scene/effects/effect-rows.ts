@@ -10,7 +10,11 @@ type ShownSlot<E extends CameraEffect> = EffectSlot<E> & { isPlaying: boolean };
  *
  *     { kind: "section", title: "SSAO2", rows: [effectRows(ssao2, getSSAO2RenderingPipeline, [{ kind: "number", … }])] }
  */
-export function effectRows<E extends CameraEffect>(edited: EditedEffect<E>, getRunning: () => E | null, rows: RowsOf<E>): PartRow<Scene> {
+export function effectRows<E extends CameraEffect>(
+	edited: Pick<EditedEffect<E>, "slotOf">,
+	getRunning: () => E | null,
+	rows: RowsOf<E>,
+): PartRow<Scene> {
 	return on<Scene, ShownSlot<E>>(
 		(scene, editor) => {
 			if (scene !== editor.layout.preview.scene) {
@@ -34,7 +38,7 @@ export function effectRows<E extends CameraEffect>(edited: EditedEffect<E>, getR
 
 /** Whole sections that only show while the effect is there. */
 export function effectSections<E extends CameraEffect>(
-	edited: EditedEffect<E>,
+	edited: Pick<EditedEffect<E>, "get">,
 	getRunning: () => E | null,
 	sections: RowsOf<E>,
 ): PartRow<Scene> {

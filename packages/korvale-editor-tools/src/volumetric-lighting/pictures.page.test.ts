@@ -1,0 +1,67 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
+
+let page: TestPage<typeof import("./pictures.page.ts")>;
+
+beforeAll(async () => {
+	page = await openTestPage("packages/korvale-editor-tools/src/volumetric-lighting/pictures.page.ts");
+	await page.call("open");
+});
+afterAll(() => page.close());
+
+test("the sun draws a beam through each opening of a window, and what is moved into one cuts it", async () => {
+	const { open, cut, away } = await page.call("lookThroughWindow");
+	expect(open.between).toBeLessThan(open.above * 0.85);
+	expect(open.between).toBeLessThan(open.below * 0.85);
+	expect(cut.above).toBeLessThan(open.above * 0.85);
+	expect(cut.below).toBeGreaterThan(open.below * 0.95);
+	expect(away.above).toBeGreaterThan(open.above * 0.95);
+});
+
+test("without a shadow map the air is shaded by what is on the screen", async () => {
+	const { seen, unseen } = await page.call("shadeByScreen");
+	expect(seen.shaded).toBeLessThan(seen.free * 0.85);
+	expect(unseen.shaded).toBeGreaterThan(seen.shaded * 1.1);
+	expect(unseen.free).toBeGreaterThanOrEqual(seen.free);
+});
+
+test("lamps and spots hang in the dust, clustered ones as well", async () => {
+	const { single, clustered } = await page.call("hangInTheDust");
+	expect(single.cone).toBeGreaterThan(30);
+	expect(single.lamp).toBeGreaterThan(60);
+	expect(single.beside).toBeLessThan(5);
+	expect(clustered).toEqual(single);
+});
+
+test("every setting of the air changes the picture", async () => {
+	expect(await page.call("changeAir")).toEqual([]);
+}, 120_000);
+
+test.each([false, true])(
+	"the settings of a light change its own shafts alone (clustered: %s)",
+	async (areClustered) => {
+		expect(await page.call("changeLights", areClustered)).toEqual([]);
+	},
+	120_000,
+);
+
+test("shafts are shaded as much as their light says", async () => {
+	const { dark, weaker, none } = await page.call("weakenShadows");
+	expect(weaker).toBeGreaterThan(dark * 1.1);
+	expect(none).toBeGreaterThan(weaker * 1.1);
+});
+
+test("beams look the same with even depth, in a part of the picture and without perspective", async () => {
+	const { evenDepth, part, flatBeams, off } = await page.call("compareViews");
+	expect(evenDepth).toBeLessThan(0.1);
+	expect(part.between).toBeLessThan(part.above * 0.85);
+	expect(flatBeams.between).toBeLessThan(flatBeams.above * 0.85);
+	expect(off).toBe(0);
+});
+
+test("light is gathered over some pictures, which then rest", async () => {
+	const { gathering, resting, gathered } = await page.call("gather");
+	expect(gathering).toBeGreaterThan(5);
+	expect(resting).toBe(0);
+	expect(gathered).toBeLessThan(2);
+});

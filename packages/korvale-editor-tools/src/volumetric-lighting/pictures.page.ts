@@ -1,0 +1,309 @@
+// Small scenes for `pictures.page.test.ts`, in which light shows in the air. All things are black: only the air shines.
+
+import {
+	Camera,
+	ClusteredLightContainer,
+	Color3,
+	DirectionalLight,
+	FreeCamera,
+	type Light,
+	type Mesh,
+	MeshBuilder,
+	type PlainRecord,
+	PointLight,
+	Scene,
+	SetPropertyByPath,
+	ShadowGenerator,
+	SpotLight,
+	StandardMaterial,
+	Vector3,
+	Viewport,
+} from "korvale";
+import { comparePictures, openTestStage, type TestStage } from "../../../korvale/src/draw/testStage.page.ts";
+import { ensureVolumetricLightConfiguration } from "./light-configuration.ts";
+import { VolumetricLightingRenderingPipeline } from "./pipeline.ts";
+
+const [width, height] = [96, 72];
+let stage: TestStage;
+
+export async function open(): Promise<void> {
+	stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+}
+
+function makeScene(): { scene: Scene; camera: FreeCamera } {
+	const scene = new Scene(stage.engine);
+	scene.clearColor.set(0, 0, 0, 1);
+	const camera = new FreeCamera("camera", new Vector3(0, 0, -500), scene);
+	camera.setTarget(Vector3.Zero());
+	camera.maxZ = 2000;
+	return { scene, camera };
+}
+
+function makeAir(scene: Scene, camera: Camera): VolumetricLightingRenderingPipeline {
+	const air = new VolumetricLightingRenderingPipeline("air", scene, camera);
+	air.configuration.temporalAccumulation = false;
+	return air;
+}
+
+function makeBox(scene: Scene, name: string, place: [x: number, y: number, z: number], [wide, high, deep]: number[]): Mesh {
+	const box = MeshBuilder.CreateBox(name, { width: wide, height: high, depth: deep }, scene);
+	box.position.set(...place);
+	const black = new StandardMaterial(name, scene);
+	black.diffuseColor = black.specularColor = new Color3(0, 0, 0);
+	box.material = black;
+	return box;
+}
+
+function castShadows(light: Light, casters: Mesh[]): void {
+	new ShadowGenerator(512, light, true).getShadowMap()!.renderList = casters;
+}
+
+/** A wall at the left with two openings, one above the other, in low sun. */
+function makeWindow(withShadowMap = true) {
+	const { scene, camera } = makeScene();
+	const sun = new DirectionalLight("sun", new Vector3(1, 0, 0), scene);
+	const bars = [190, 0, -190].map((y) => makeBox(scene, "bar", [-230, y, 0], [10, y === 0 ? 40 : 220, 900]));
+	if (withShadowMap) {
+		castShadows(sun, bars);
+	}
+	return { scene, camera, sun, air: makeAir(scene, camera) };
+}
+
+/** A spot at the left, a lamp at the right. */
+function makeLamps() {
+	const { scene, camera } = makeScene();
+	makeBox(scene, "wall", [0, 0, 200], [1200, 900, 10]);
+	const spot = new SpotLight("spot", new Vector3(-120, 150, 0), new Vector3(0, -1, 0), 0.7, 1, scene);
+	const lamp = new PointLight("lamp", new Vector3(150, 0, 0), scene);
+	for (const light of [spot, lamp]) {
+		light.range = 250;
+		light.intensity = 3;
+	}
+	return { scene, camera, spot, lamp, air: makeAir(scene, camera) };
+}
+
+type Part = readonly [left: number, top: number, right: number, bottom: number];
+
+/** Average brightness of a part of the picture, given in shares of its size. */
+function brightness(pixels: Uint8ClampedArray, [left, top, right, bottom]: Part): number {
+	let [sum, count] = [0, 0];
+	for (let y = Math.floor(top * height); y < bottom * height; y++) {
+		for (let x = Math.floor(left * width); x < right * width; x++) {
+			const at = (y * width + x) * 4;
+			sum += pixels[at]! + pixels[at + 1]! + pixels[at + 2]!;
+			count += 3;
+		}
+	}
+	return Math.round(sum / count);
+}
+
+const half = { left: [0, 0, 0.5, 1], right: [0.5, 0, 1, 1] } as const satisfies Record<string, Part>;
+
+/** Beams of the sun: through the upper opening, beside the bar between both, through the lower one. */
+const beams = { above: [0.55, 0.35, 0.7, 0.4], between: [0.55, 0.48, 0.7, 0.52], below: [0.55, 0.6, 0.7, 0.65] } as const satisfies Record<
+	string,
+	Part
+>;
+
+export async function lookThroughWindow() {
+	const { scene, sun } = makeWindow();
+	const measure = async () => {
+		const pixels = await stage.read(scene);
+		return Object.fromEntries(Object.entries(beams).map(([name, part]) => [name, brightness(pixels, part)])) as Record<
+			keyof typeof beams,
+			number
+		>;
+	};
+	const open = await measure();
+	const board = makeBox(scene, "board", [-150, 55, 0], [10, 80, 900]);
+	sun.getShadowGenerator()!.getShadowMap()!.renderList!.push(board);
+	const cut = await measure();
+	board.position.y = 700;
+	const away = await measure();
+	scene.dispose();
+	return { open, cut, away };
+}
+
+/** A lamp without a shadow map, and a post beside it: how bright it is on the post's far side, and on the free one. */
+export async function shadeByScreen() {
+	const { scene, lamp, spot, air } = makeLamps();
+	spot.setEnabled(false);
+	lamp.position.set(0, 0, 0);
+	lamp.range = 150;
+	makeBox(scene, "post", [40, 0, 0], [10, 100, 100]);
+	const measure = async () => {
+		const pixels = await stage.read(scene);
+		return { shaded: brightness(pixels, [0.6, 0.47, 0.65, 0.53]), free: brightness(pixels, [0.35, 0.47, 0.4, 0.53]) };
+	};
+	const seen = await measure();
+	air.configuration.screenSpaceShadows = false;
+	const unseen = await measure();
+	scene.dispose();
+	return { seen, unseen };
+}
+
+/** Brightness inside and beside the cone of a spot, and how bright a lamp's surroundings are, alone and clustered. */
+export async function hangInTheDust() {
+	const { scene, spot, lamp } = makeLamps();
+	const measure = async () => {
+		const pixels = await stage.read(scene);
+		return {
+			cone: brightness(pixels, [0.2, 0.45, 0.3, 0.55]),
+			beside: brightness(pixels, [0.02, 0.1, 0.08, 0.2]),
+			lamp: brightness(pixels, [0.78, 0.45, 0.88, 0.55]),
+		};
+	};
+	const single = await measure();
+	new ClusteredLightContainer("cluster", [spot, lamp], scene);
+	const clustered = await measure();
+	scene.dispose();
+	return { single, clustered };
+}
+
+/** Every value of the air and of a light, with another one, in a scene where it matters. */
+const airValues: [scene: "window" | "lamps", path: string, to: unknown, before?: PlainRecord][] = [
+	["window", "intensity", 3],
+	["window", "steps", 128, { steps: 2 }],
+	["lamps", "resolutionScale", 0.25, { resolutionScale: 1 }],
+	["window", "fogMode", 1],
+	["window", "fogMode", 2],
+	["window", "fogDensity", 0.002],
+	["window", "fogStart", 400, { fogMode: 2 }],
+	["window", "fogEnd", 3000, { fogMode: 2 }],
+	["window", "maxDistance", 450],
+	["window", "debugMode", 1, { ambientIntensity: 0, intensity: 1 }],
+	["window", "debugMode", 2],
+	["lamps", "debugMode", 3],
+	["window", "ambientColor", [0, 1, 0]],
+	["window", "ambientIntensity", 3, { ambientColor: [0, 1, 0] }],
+];
+
+export async function changeAir(): Promise<string[]> {
+	const wrong: string[] = [];
+	for (const [name, path, to, before] of airValues) {
+		const { scene, air } = name === "window" ? makeWindow() : makeLamps();
+		if (path === "debugMode") {
+			scene.clearColor.set(0.5, 0.5, 0.5, 1);
+		}
+		Object.assign(air.configuration, before);
+		const first = await stage.read(scene);
+		const still = comparePictures(first, await stage.read(scene));
+		Object.assign(air.configuration, { [path]: to });
+		const changed = comparePictures(first, await stage.read(scene));
+		if (changed < 0.3 || still > 0.01) {
+			wrong.push(`${path} ${to}: ${changed.toFixed(2)} after the change, ${still.toFixed(2)} without one`);
+		}
+		scene.dispose();
+	}
+	return wrong;
+}
+
+const lightValues: [path: string, to: unknown, before?: PlainRecord][] = [
+	["enabled", false],
+	["volumeIntensity", 4],
+	["anisotropy", -0.8],
+	["useCustomColor", true, { color: [0, 1, 0] }],
+	["color", [0, 0, 1], { useCustomColor: true }],
+	["rangeMultiplier", 0.3],
+];
+
+/** How much each value of the spot, or of the lamp, changes its own half of the picture, and the other one. */
+export async function changeLights(areClustered: boolean): Promise<string[]> {
+	const wrong: string[] = [];
+	for (const name of ["spot", "lamp"] as const) {
+		for (const [path, to, before] of lightValues) {
+			const { scene, ...lights } = makeLamps();
+			// Their reach ends in the middle of the picture.
+			lights.spot.range = lights.lamp.range = 130;
+			if (areClustered) {
+				new ClusteredLightContainer("cluster", [lights.spot, lights.lamp], scene);
+			}
+			const settings = ensureVolumetricLightConfiguration(lights[name]);
+			Object.assign(settings, before);
+			const first = await stage.read(scene);
+			SetPropertyByPath(settings, path, to);
+			const second = await stage.read(scene);
+			const differ = (part: Part) => Math.abs(brightness(first, part) - brightness(second, part)) + differInColor(first, second, part);
+			const [own, other] = name === "spot" ? [half.left, half.right] : [half.right, half.left];
+			if (differ(own) < 0.3 || differ(other) > 0.1) {
+				wrong.push(`${name}.${path}: ${differ(own).toFixed(2)} in its own half, ${differ(other).toFixed(2)} in the other`);
+			}
+			scene.dispose();
+		}
+	}
+	return wrong;
+}
+
+function differInColor(a: Uint8ClampedArray, b: Uint8ClampedArray, [left, top, right, bottom]: Part): number {
+	let [sum, count] = [0, 0];
+	for (let y = Math.floor(top * height); y < bottom * height; y++) {
+		for (let at = (y * width + Math.floor(left * width)) * 4; at < (y * width + right * width) * 4; at++) {
+			sum += Math.abs(a[at]! - b[at]!);
+			count++;
+		}
+	}
+	return sum / count;
+}
+
+/** How dark the air gets behind the bar, for a light that is shaded less and less. */
+export async function weakenShadows() {
+	const { scene, sun } = makeWindow();
+	const settings = ensureVolumetricLightConfiguration(sun);
+	const measure = async () => brightness(await stage.read(scene), beams.between);
+	const dark = await measure();
+	settings.shadowDarkness = 0.5;
+	const weaker = await measure();
+	settings.castVolumetricShadows = false;
+	const none = await measure();
+	scene.dispose();
+	return { dark, weaker, none };
+}
+
+/** The beams where the picture is only half as wide. */
+const inPart = { above: [0.78, 0.35, 0.85, 0.4], between: [0.78, 0.48, 0.85, 0.52] } as const satisfies Record<string, Part>;
+
+/** How much the picture differs when the same view is drawn in another way, of 255. */
+export async function compareViews() {
+	const { scene, camera, air } = makeWindow();
+	const plain = await stage.read(scene);
+	scene.materials[0]!.useLogarithmicDepth = true;
+	const evenDepth = comparePictures(plain, await stage.read(scene));
+	scene.materials[0]!.useLogarithmicDepth = false;
+
+	camera.viewport = new Viewport(0.5, 0, 0.5, 1);
+	const part = await stage.read(scene);
+	camera.viewport = new Viewport(0, 0, 1, 1);
+
+	const tall = Math.tan(camera.fov / 2) * 500;
+	Object.assign(camera, { mode: Camera.ORTHOGRAPHIC_CAMERA, orthoTop: tall, orthoBottom: -tall });
+	Object.assign(camera, { orthoRight: (tall * width) / height, orthoLeft: (-tall * width) / height });
+	const flat = await stage.read(scene);
+	const flatBeams = { above: brightness(flat, beams.above), between: brightness(flat, beams.between) };
+	air.dispose();
+	const off = brightness(await stage.read(scene), [0, 0, 1, 1]);
+	scene.dispose();
+	return { evenDepth, part: { above: brightness(part, inPart.above), between: brightness(part, inPart.between) }, flatBeams, off };
+}
+
+/** Pictures until it rests, and how much the gathered picture differs from one that gathers nothing. */
+export async function gather() {
+	const { scene, air } = makeWindow();
+	const { engine } = stage;
+	const alone = await stage.read(scene);
+	air.configuration.temporalAccumulation = true;
+	const drawing = engine.drawing!;
+	engine.runRenderLoop(() => scene.render());
+	const frames = async (count: number) => {
+		const before = drawing.pictures;
+		for (let frame = 0; frame < count; frame++) {
+			await new Promise((resolve) => requestAnimationFrame(resolve));
+		}
+		return drawing.pictures - before;
+	};
+	const gathering = await frames(40);
+	const resting = await frames(10);
+	engine.stopRenderLoop();
+	const gathered = comparePictures(alone, await stage.read(scene));
+	scene.dispose();
+	return { gathering, resting, gathered };
+}

@@ -1,0 +1,199 @@
+import { type Color, Matrix4 } from "three/webgpu";
+import type { Light } from "../../../lights/index.ts";
+import type { AirSettings, VolumetricLighting } from "../../../postProcesses/volumetricLighting.ts";
+import { countChanges } from "../../changes.ts";
+import type { Stage } from "../../frame/picture.ts";
+import type { PictureNumbers } from "../../frame/pictureNumbers.ts";
+import { tsl, type Value } from "../../shaderWords.ts";
+import { onScreen, showLens } from "../depth.ts";
+import type { EffectDrawing } from "../effectDrawing.ts";
+import type { EffectView } from "../effectView.ts";
+import { inputPicture, Pass, place } from "../pass.ts";
+import { AirLights } from "./airLights.ts";
+import { air, clearness, lineOfSight, scatteredLight } from "./airShader.ts";
+
+const { vec2, vec3, vec4, float, int, mix, max, If, Loop } = tsl;
+
+/** Pictures over which light is gathered while nothing changes. */
+const gatheredPictures = 16;
+
+/** What one view keeps from picture to picture. */
+interface Memory {
+	toScreen: Matrix4;
+	pictures: number;
+	/** Something had changed for its last picture. */
+	isMoving: boolean;
+}
+
+/** Light that shows in the air of the scene. */
+export class AirDrawing implements EffectDrawing<VolumetricLighting> {
+	private readonly lights = new AirLights();
+	private readonly memories = new WeakMap<EffectView, Memory>();
+	private readonly input = inputPicture();
+	private readonly scattered = inputPicture();
+	private readonly former = inputPicture();
+	/** From the world to the screen, for the picture before. */
+	private readonly formerLens = new Matrix4();
+	private readonly formerToScreen = tsl.uniform(this.formerLens, "mat4");
+	/** How much of the present picture counts. */
+	private readonly news = tsl.uniform(1, "float");
+	private readonly intensity = tsl.uniform(1, "float");
+	private readonly shown = tsl.uniform(0, "float");
+	private readonly look = new Pass("air", () => tsl.Fn((_inputs, builder) => scatteredLight(builder))());
+	private readonly smooth = new Pass("smoothAir", () => this.smoothed());
+	private readonly mix = new Pass("mixAir", () => this.mixed());
+
+	constructor(private readonly stage: Stage) {}
+
+	describe(effect: VolumetricLighting, numbers: PictureNumbers): void {
+		const before = countChanges();
+		this.readLights(effect);
+		if (countChanges() !== before) {
+			numbers.differ();
+		}
+	}
+
+	isMoving(effect: VolumetricLighting, view: EffectView): boolean {
+		return effect.configuration.temporalAccumulation && view.still < gatheredPictures;
+	}
+
+	private readLights(effect: VolumetricLighting): void {
+		const { shining, clustered } = this.stage.lights;
+		const all = new Map<Light, boolean>();
+		for (const light of shining) {
+			all.set(light, false);
+		}
+		for (const light of clustered) {
+			all.set(light, true);
+		}
+		this.lights.write(all.keys(), effect.readLights(all), effect.configuration.maxDistance);
+		air.hasClustered.value = clustered.length;
+	}
+
+	draw(effect: VolumetricLighting, view: EffectView): void {
+		const { configuration } = effect;
+		const { drawnCamera } = view.picture;
+		this.lights.show();
+		showLens(drawnCamera, this.stage.look.hasEvenDepth, view.depth);
+		showSettings(configuration);
+
+		const memory = this.memories.get(view) ?? { toScreen: new Matrix4(), pictures: 0, isMoving: false };
+		this.memories.set(view, memory);
+		const scale = Math.min(1, Math.max(0.1, configuration.resolutionScale));
+		const [present, former] = [memory.pictures % 2, (memory.pictures + 1) % 2].map((turn) => view.keep(`air${turn}`, scale));
+		const gathers = configuration.temporalAccumulation && configuration.debugMode !== 3;
+		air.turn.value = gathers ? ((view.still || memory.pictures) * 0.618034) % 1 : 0;
+		this.scattered.value = view.render(this.look, view.lend(scale)).texture;
+		this.former.value = former!.target.texture;
+		this.formerLens.copy(memory.toScreen);
+		// While all is still each picture counts the same. While things move the newest ones count most.
+		const isMoving = view.still === 0;
+		const share = isMoving ? Math.min(1, Math.max(0.005, configuration.temporalAccumulationFactor)) : 1 / view.still;
+		this.news.value = !gathers || former!.isNew || (isMoving && !memory.isMoving) ? 1 : share;
+		memory.isMoving = isMoving;
+		this.scattered.value = view.render(this.smooth, present!.target).texture;
+		memory.toScreen.multiplyMatrices(drawnCamera.projectionMatrix, drawnCamera.matrixWorldInverse);
+		memory.pictures++;
+
+		this.intensity.value = Math.max(0, configuration.intensity);
+		this.shown.value = configuration.debugMode;
+		this.input.value = view.color;
+		view.paint(this.mix);
+	}
+
+	/** Sixteen neighbours looked at different places: together they saw the whole line. With them count former pictures. */
+	private smoothed(): Value {
+		const pixel = vec2(1, 1)
+			.div(vec2(tsl.textureSize(this.scattered, int(0))))
+			.toVar();
+		const own = this.scattered.sample(place).toVar();
+		const total = vec3(0).toVar();
+		const weights = float(0).toVar();
+		Loop({ start: int(-2), end: int(3), type: "int" }, { start: int(-2), end: int(3), type: "int" }, ({ i, j }) => {
+			const step = vec2(float(i), float(j)).toVar();
+			const seen = this.scattered.sample(place.add(step.mul(pixel))).toVar();
+			const rim = (value: Value) => value.abs().greaterThan(1.5).select(0.5, 1);
+			const weight = rim(step.x).mul(rim(step.y)).mul(likeness(seen.a, own.a)).toVar();
+			total.addAssign(seen.rgb.mul(weight));
+			weights.addAssign(weight);
+		});
+		const present = vec4(total.div(weights), own.a).toVar();
+		If(this.news.lessThan(1), () => {
+			// The air has no place of its own: the middle of the line stands for it.
+			const { start, way, length } = lineOfSight(place);
+			const clip = this.formerToScreen.mul(vec4(start.add(way.mul(length).mul(0.5)), 1)).toVar();
+			const at = onScreen(clip).toVar();
+			const isSeen = clip.w.greaterThan(0).and(at.x.greaterThan(0), at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));
+			const before = this.former.sample(at).toVar();
+			If(isSeen.and(likeness(before.a, own.a).greaterThan(0.1)), () => {
+				present.assign(vec4(mix(before.rgb, present.rgb, this.news), own.a));
+			});
+		});
+		return present;
+	}
+
+	private mixed(): Value {
+		const behind = this.input.sample(place).toVar();
+		const { length } = lineOfSight(place);
+		const depth = length.div(air.maxDistance).toVar();
+		const size = vec2(tsl.textureSize(this.scattered, int(0))).toVar();
+		const corner = place.mul(size).sub(0.5).floor().toVar();
+		const rest = place.mul(size).sub(0.5).sub(corner).toVar();
+		const total = vec3(0).toVar();
+		const weights = float(0).toVar();
+		for (const [x, y] of [
+			[0, 0],
+			[1, 0],
+			[0, 1],
+			[1, 1],
+		] as const) {
+			const seen = this.scattered.sample(corner.add(vec2(x + 0.5, y + 0.5)).div(size)).toVar();
+			const nearness = (x ? rest.x : rest.x.oneMinus()).mul(y ? rest.y : rest.y.oneMinus());
+			const weight = nearness.add(0.001).mul(likeness(seen.a, depth)).toVar();
+			total.addAssign(seen.rgb.mul(weight));
+			weights.addAssign(weight);
+		}
+		const light = total.div(weights).toVar();
+		const clear = clearness(length).toVar();
+		const result = behind.rgb.mul(clear).add(light.mul(this.intensity)).toVar();
+		If(this.shown.equal(1), () => {
+			result.assign(light.mul(this.intensity));
+		})
+			.ElseIf(this.shown.equal(2), () => {
+				result.assign(vec3(clear));
+			})
+			.ElseIf(this.shown.equal(3), () => {
+				// Blue for one light, over green to red for eight and more.
+				const amount = light.r.sub(1).div(7).clamp(0, 1).toVar();
+				const shade = vec3(amount.mul(2).sub(1), amount.mul(2).sub(1).abs().oneMinus(), amount.mul(-2).add(1)).max(0);
+				result.assign(light.r.greaterThan(0.5).select(shade, vec3(0)));
+			});
+		return vec4(result, behind.a);
+	}
+
+	dispose(): void {
+		this.lights.dispose();
+		for (const pass of [this.look, this.smooth, this.mix]) {
+			pass.dispose();
+		}
+	}
+}
+
+/** 1 where two lines of sight are as long as each other, almost nothing where one of them ends much earlier. */
+function likeness(a: Value, b: Value): Value {
+	return max(a.sub(b).abs().div(max(a, b).mul(0.1).add(1e-4)).oneMinus(), 0.001);
+}
+
+function showSettings(configuration: AirSettings): void {
+	const { ambientColor, ambientIntensity, fogDensity, fogStart, fogEnd, fogMode, debugMode } = configuration;
+	air.steps.value = Math.min(256, Math.max(1, Math.round(configuration.steps)));
+	air.fogMode.value = fogMode;
+	air.density.value = Math.max(0, fogDensity);
+	air.start.value = fogStart;
+	air.end.value = fogEnd;
+	air.maxDistance.value = Math.max(1e-3, configuration.maxDistance);
+	const [r = 0, g = 0, b = 0] = ambientColor;
+	(air.ambient.value as Color).setRGB(r, g, b).multiplyScalar(Math.max(0, ambientIntensity));
+	air.shadeDistance.value = Math.max(0, configuration.screenSpaceShadowMaxDistance);
+	air.countsLights.value = debugMode === 3 ? 1 : 0;
+}

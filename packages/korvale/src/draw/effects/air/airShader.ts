@@ -1,0 +1,179 @@
+// Light that the air scatters. Each line of sight is followed in steps; how much of the light at each place reaches the
+// camera is what sight loses between two steps, so that air gives exactly as much light as it takes from what lies behind.
+
+import { Color, type NodeBuilder } from "three/webgpu";
+import { forEachLightNear } from "../../lights/lightClusters.ts";
+import { lampReach, lightCount, lightKinds, readLight } from "../../lights/lightTable.ts";
+import { tsl, type Value } from "../../shaderWords.ts";
+import { reachesAir } from "../../shadows/shadowShader.ts";
+import { clipOfView, distanceAt, nearEnd, onScreen, placeInWorld, viewOf } from "../depth.ts";
+import { place } from "../pass.ts";
+import { airRows, occlusions } from "./airLights.ts";
+
+const { vec3, vec4, float, int, mix, min, max, dot, If, Loop, exp } = tsl;
+
+const number = () => tsl.uniform(0, "float");
+
+/** The settings, set before each pass. */
+export const air = {
+	steps: tsl.uniform(1, "int"),
+	fogMode: number(),
+	density: number(),
+	start: number(),
+	end: number(),
+	maxDistance: number(),
+	ambient: tsl.uniform(new Color(0, 0, 0), "color"),
+	/** How far away something on the screen can shade a place. */
+	shadeDistance: number(),
+	hasClustered: number(),
+	countsLights: number(),
+	/** Moves the places at which light is looked for, from picture to picture. */
+	turn: number(),
+};
+
+/** What is left of the light from things at this distance. */
+export function clearness(distance: Value): Value {
+	const amount = distance.mul(air.density).toVar();
+	const linear = air.end.sub(distance).div(max(air.end.sub(air.start), 0.0001));
+	const thick = air.fogMode.equal(0).select(amount, amount.mul(amount));
+	return air.fogMode.equal(2).select(linear.clamp(0, 1), exp(thick.negate()));
+}
+
+/** A line of sight, up to what it meets or the end of the air. */
+export function lineOfSight(at: Value): { start: Value; way: Value; length: Value } {
+	const start = placeInWorld(at, nearEnd).toVar();
+	const whole = placeInWorld(at, distanceAt(at)).sub(start).toVar();
+	const length = whole.length().toVar();
+	return { start, way: whole.div(max(length, 1e-6)).toVar(), length: min(length, air.maxDistance).toVar() };
+}
+
+/** All sixteen shares of a step among sixteen neighbouring pixels, which are mixed later. */
+function stepShare(): Value {
+	const { x, y } = tsl.screenCoordinate.xy.floor().mod(4).toVar();
+	const bit = (value: Value) => value.mod(2);
+	const half = (value: Value) => value.div(2).floor();
+	const different = (a: Value, b: Value) => a.sub(b).abs();
+	const fine = different(bit(x), bit(y)).mul(8).add(bit(y).mul(4));
+	const coarse = different(half(x), half(y)).mul(2).add(half(y));
+	return fine.add(coarse).add(0.5).div(16).add(air.turn).fract();
+}
+
+/** Light on its way to the camera; with it how long the line of sight is, as a share of the air. */
+export function scatteredLight(builder: NodeBuilder): Value {
+	const { start, way, length } = lineOfSight(place);
+	const noise = stepShare().toVar();
+	const total = vec3(0).toVar();
+	const before = float(0).toVar();
+	const clear = float(1).toVar();
+	const most = float(0).toVar();
+	Loop({ start: int(0), end: air.steps, type: "int" }, ({ i }) => {
+		// Steps are shorter near the camera, where shafts look large.
+		const after = float(i).add(1).div(float(air.steps)).pow(1.5).mul(length).toVar();
+		const spot = start.add(way.mul(mix(before, after, noise))).toVar();
+		const light = vec3(air.ambient).toVar();
+		const count = float(0).toVar();
+		const inView = viewOf(spot).toVar();
+		const distance = inView.z.negate().toVar();
+		const add = (index: Value) => addLight(index, { spot, way, inView, distance, noise }, light, count, builder);
+		Loop({ start: int(0), end: lightCount, type: "int" }, ({ i }) => add(i));
+		If(air.hasClustered.greaterThan(0), () => {
+			forEachLightNear(clipOfView(inView).toVar(), distance, add);
+		});
+		const next = clearness(after).toVar();
+		total.addAssign(light.mul(clear.sub(next)));
+		most.assign(max(most, count));
+		clear.assign(next);
+		before.assign(after);
+	});
+	return vec4(air.countsLights.greaterThan(0).select(vec3(most), total), length.div(air.maxDistance));
+}
+
+interface AirSpot {
+	spot: Value;
+	/** Where the camera looks there. */
+	way: Value;
+	inView: Value;
+	distance: Value;
+	noise: Value;
+}
+
+function addLight(index: Value, here: AirSpot, light: Value, count: Value, builder: NodeBuilder): void {
+	const color = airRows.row("color", index).toVar();
+	If(max(max(color.r, color.g), color.b).greaterThan(0), () => {
+		const source = readLight(index, "place").toVar();
+		const own = airRows.row("way", index).toVar();
+		const toLight = source.xyz.toVar();
+		const away = float(1e9).toVar();
+		const strength = float(1).toVar();
+		If(source.w.notEqual(lightKinds.directional), () => {
+			const whole = source.xyz.sub(here.spot).toVar();
+			away.assign(whole.length());
+			toLight.assign(whole.div(max(away, 1e-6)));
+			strength.assign(falloff(away, color.w, own.w));
+			If(source.w.equal(lightKinds.spot), () => {
+				const direction = readLight(index, "direction").toVar();
+				const cone = readLight(index, "cone").toVar();
+				const angle = dot(toLight.negate(), direction.xyz).toVar();
+				strength.mulAssign(max(angle, 0).pow(direction.w).mul(angle.sub(cone.x).mul(cone.y).clamp(0, 1)));
+			});
+		});
+		If(strength.greaterThan(1e-5), () => {
+			count.addAssign(1);
+			const maps = readLight(index, "cone").toVar();
+			If(own.y.equal(occlusions.shadowMap).and(maps.w.notEqual(0)), () => {
+				const spot = { place: here.spot, distance: here.distance };
+				const isLit = reachesAir({ place: source, firstMap: maps.z, count: maps.w }, spot, here.noise, builder);
+				strength.mulAssign(mix(own.z.oneMinus(), 1, isLit));
+			}).ElseIf(own.y.equal(occlusions.screen), () => {
+				strength.mulAssign(reachesOnScreen(here, toLight, min(away, air.shadeDistance)));
+			});
+			light.addAssign(color.rgb.mul(strength).mul(scatteredTo(dot(toLight, here.way), own.x)));
+		});
+	});
+}
+
+/** As on surfaces: with the square of the distance, from a lamp of some size, and nothing beyond its range. */
+function falloff(distance: Value, inverseRange: Value, isMeasured: Value): Value {
+	const rest = min(distance.mul(inverseRange), 1).pow2().pow2().oneMinus();
+	const away = distance.div(lampReach);
+	return rest.mul(rest).div(away.mul(away).add(isMeasured.greaterThan(0.5).select(0.001, 1)));
+}
+
+/** How much more light than on average goes on in a direction. `facing`: 1 when the camera looks at the light. */
+function scatteredTo(facing: Value, anisotropy: Value): Value {
+	const square = anisotropy.mul(anisotropy).toVar();
+	const spread = square.add(1).sub(anisotropy.mul(facing).mul(2));
+	return square.oneMinus().div(max(spread, 1e-4).pow(1.5));
+}
+
+/** Places between a spot and its light at which something on the screen is looked for. */
+const shadeSteps = 10;
+
+/** Whether what the camera sees leaves the way to a light free. */
+function reachesOnScreen({ inView, distance, noise }: AirSpot, toLight: Value, length: Value): Value {
+	const whole = viewOf(toLight, 0).mul(length).toVar();
+	const from = clipOfView(inView).toVar();
+	const along = clipOfView(whole, 0).toVar();
+	const nearer = whole.z.negate().toVar();
+	const step = nearer
+		.abs()
+		.mul(2 / shadeSteps)
+		.toVar();
+	const isFree = float(1).toVar();
+	Loop({ start: int(0), end: int(shadeSteps), type: "int" }, ({ i }) => {
+		const share = float(i).add(noise).div(shadeSteps).toVar();
+		const clip = from.add(along.mul(share)).toVar();
+		const at = onScreen(clip).toVar();
+		const isSeen = clip.w.greaterThan(0).and(at.x.greaterThan(0), at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));
+		If(isSeen, () => {
+			const seen = distanceAt(at).toVar();
+			const behind = distance.add(nearer.mul(share)).sub(seen).toVar();
+			// Nobody knows how thick things are: let it be a share of how far away they are, but enough that no step leads through.
+			If(behind.greaterThan(0).and(behind.lessThan(max(seen.mul(0.15), step))), () => {
+				isFree.assign(0);
+				tsl.Break();
+			});
+		});
+	});
+	return isFree;
+}

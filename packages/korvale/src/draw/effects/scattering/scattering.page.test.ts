@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { openTestPage } from "../../../../../../tests/support/test-page.ts";
+
+test("rays leave a bright mesh, are cut by what stands before it, and follow every value", async () => {
+	const page = await openTestPage<typeof import("./scattering.page.ts")>("packages/korvale/src/draw/effects/scattering/scattering.page.ts");
+	const { off, on, cut, behind, changes } = await page.call("sendRays");
+	expect(off).toEqual({ side: 0, top: 0 });
+	expect(on.side).toBeGreaterThan(20);
+	expect(Math.abs(on.side - on.top)).toBeLessThan(10);
+	expect(cut.top).toBeLessThan(on.top * 0.7);
+	expect(cut.side).toBeGreaterThan(on.side * 0.7);
+	expect(behind).toEqual({ side: 0, top: 0 });
+	const { nothing, ...values } = changes;
+	expect(nothing).toBe(0);
+	for (const [name, change] of Object.entries(values)) {
+		expect(change, name).toBeGreaterThan(0.3);
+	}
+	await page.close();
+});

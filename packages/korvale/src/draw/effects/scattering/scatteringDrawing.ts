@@ -1,0 +1,122 @@
+import { Color, Vector2, Vector4 } from "three/webgpu";
+import type { AbstractMesh } from "../../../meshes/index.ts";
+import type { VolumetricLightScatteringPostProcess } from "../../../postProcesses/index.ts";
+import type { Stage } from "../../frame/picture.ts";
+import { MeshList } from "../../scene/meshList.ts";
+import { StandIns } from "../../scene/standIns.ts";
+import { tsl, type Value } from "../../shaderWords.ts";
+import { showLens } from "../depth.ts";
+import type { EffectDrawing } from "../effectDrawing.ts";
+import type { EffectView } from "../effectView.ts";
+import { inputPicture, Pass, place } from "../pass.ts";
+import { EmitterMaterial, showEmittersIn } from "./emitterMaterial.ts";
+
+const { vec3, vec4, float, int, Loop } = tsl;
+
+/** Rays are soft: half the picture's size is enough for them. */
+const scale = 0.5;
+
+const point = new Vector4();
+const clearColor = new Color();
+
+/** Smears what is seen of the emitter away from its middle. */
+export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatteringPostProcess> {
+	private readonly emitter = new MeshList();
+	private readonly standIns = new StandIns((surface) => new EmitterMaterial(surface));
+	private readonly input = inputPicture();
+	private readonly source = inputPicture();
+	private readonly middle = new Vector2();
+	private readonly settings = {
+		middle: tsl.uniform(this.middle, "vec2"),
+		samples: tsl.uniform(1, "int"),
+		density: tsl.uniform(1, "float"),
+		decay: tsl.uniform(1, "float"),
+		strength: tsl.uniform(1, "float"),
+	};
+	private readonly rays = new Pass("rays", () => this.gathered());
+	private readonly added = new Pass("addRays", () => {
+		const behind = this.input.sample(place).toVar();
+		return vec4(behind.rgb.add(this.source.sample(place).rgb), behind.a);
+	});
+
+	constructor(private readonly stage: Stage) {}
+
+	draw(effect: VolumetricLightScatteringPostProcess, view: EffectView): void {
+		const { mesh } = effect;
+		if (!mesh || !this.findMiddle(effect, mesh, view)) {
+			return;
+		}
+		const { settings } = this;
+		settings.samples.value = Math.min(500, Math.max(1, Math.round(effect.samples)));
+		settings.density.value = effect.density * (effect.invert ? -1 : 1);
+		settings.decay.value = Math.max(0, effect.decay);
+		settings.strength.value = Math.max(0, effect.weight * effect.exposure);
+		const seen = this.drawEmitter(mesh, view);
+		this.source.value = seen.texture;
+		const rays = view.render(this.rays, view.lend(scale));
+		this.input.value = view.color;
+		this.source.value = rays.texture;
+		view.paint(this.added);
+		view.giveBack(seen);
+		view.giveBack(rays);
+	}
+
+	/** Tells whether the middle of the rays lies before the camera. */
+	private findMiddle(
+		{ useCustomMeshPosition, customMeshPosition }: VolumetricLightScatteringPostProcess,
+		mesh: AbstractMesh,
+		view: EffectView,
+	) {
+		const { drawnCamera } = view.picture;
+		const { x, y, z } = useCustomMeshPosition ? customMeshPosition : mesh.getBoundingInfo().boundingSphere.centerWorld;
+		point.set(x, y, -z, 1).applyMatrix4(drawnCamera.matrixWorldInverse);
+		const isBefore = point.z < 0;
+		point.applyMatrix4(drawnCamera.projectionMatrix);
+		this.middle.set(point.x / point.w / 2 + 0.5, 0.5 - point.y / point.w / 2);
+		return isBefore;
+	}
+
+	private drawEmitter(mesh: AbstractMesh, view: EffectView) {
+		const { renderer } = this.stage.studio;
+		const { drawnCamera } = view.picture;
+		this.emitter.set([mesh]);
+		this.standIns.gather(this.stage.meshes.groups, this.emitter, () => true);
+		showLens(drawnCamera, this.stage.look.hasEvenDepth, view.depth);
+		showEmittersIn(view.color);
+		const target = view.lend(scale);
+		const { autoClear, autoClearColor } = renderer;
+		const former = renderer.getRenderTarget();
+		renderer.getClearColor(clearColor);
+		const clearAlpha = renderer.getClearAlpha();
+		renderer.setClearColor(0, 0);
+		renderer.autoClear = renderer.autoClearColor = true;
+		renderer.setRenderTarget(target);
+		renderer.render(this.standIns.drawn, drawnCamera);
+		renderer.setRenderTarget(former);
+		renderer.setClearColor(clearColor, clearAlpha);
+		Object.assign(renderer, { autoClear, autoClearColor });
+		return target;
+	}
+
+	private gathered(): Value {
+		const { middle, samples, density, decay, strength } = this.settings;
+		const step = place.sub(middle).mul(density).div(float(samples)).toVar();
+		const noise = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract();
+		const at = place.sub(step.mul(noise)).toVar();
+		const total = vec3(0).toVar();
+		const rest = float(1).toVar();
+		Loop({ start: int(0), end: samples, type: "int" }, () => {
+			const isInside = at.x.greaterThan(0).and(at.x.lessThan(1), at.y.greaterThan(0), at.y.lessThan(1));
+			total.addAssign(isInside.select(this.source.sample(at).rgb, vec3(0)).mul(rest));
+			rest.mulAssign(decay);
+			at.subAssign(step);
+		});
+		return vec4(total.mul(strength), 1);
+	}
+
+	dispose(): void {
+		this.standIns.dispose();
+		this.rays.dispose();
+		this.added.dispose();
+	}
+}

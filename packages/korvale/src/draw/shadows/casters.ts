@@ -1,0 +1,18 @@
+import type { AbstractMesh } from "../../meshes/index.ts";
+import { StandInMaterial } from "../scene/standInMaterial.ts";
+import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import type { Extent } from "./lightView.ts";
+
+/** Shadows only need to know how far surfaces are. */
+export function makeCaster(surface: SurfaceMaterial): StandInMaterial {
+	const material = new StandInMaterial(surface);
+	material.colorWrite = false;
+	return material;
+}
+
+/** Widens an extent of the drawn world by a mesh. */
+export function includeMesh({ low, high }: Extent, mesh: AbstractMesh): void {
+	const { minimumWorld, maximumWorld } = mesh.boundingInfo.boundingBox;
+	low.set(Math.min(low.x, minimumWorld.x), Math.min(low.y, minimumWorld.y), Math.min(low.z, -maximumWorld.z));
+	high.set(Math.max(high.x, maximumWorld.x), Math.max(high.y, maximumWorld.y), Math.max(high.z, -minimumWorld.z));
+}

@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { openTestPage } from "../../../../../tests/support/test-page.ts";
+
+test("a box throws its shadow away from the bright side of the surroundings", async () => {
+	const page = await openTestPage<typeof import("./surroundingsShadows.page.ts")>(
+		"packages/korvale/src/draw/surroundingsShadows/surroundingsShadows.page.ts",
+	);
+	const { plain, shaded, turned, moved, hidden, faint, off } = await page.call("castShadows");
+	expect(shaded.left).toBeLessThan(plain.left * 0.6);
+	expect(shaded.right).toBeGreaterThan(plain.right * 0.95);
+	expect(turned.right).toBeLessThan(plain.right * 0.6);
+	expect(turned.left).toBeGreaterThan(plain.left * 0.95);
+	expect(moved.left).toBeGreaterThan(plain.left * 0.95);
+	expect(hidden).toEqual(plain);
+	expect(faint.left).toBeGreaterThan(shaded.left);
+	expect(faint.left).toBeLessThan(plain.left);
+	expect(off).toEqual(plain);
+	await page.close();
+});

@@ -1,0 +1,189 @@
+import { DepthTexture, FloatType, Matrix4, RedFormat, RenderTarget, UnsignedByteType, Vector3 } from "three/webgpu";
+import type { IblShadowsRenderPipeline } from "../../postProcesses/index.ts";
+import type { InternalTexture } from "../../textures/internalTexture.ts";
+import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
+import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import { ValueTable } from "../parameters.ts";
+import { MeshList } from "../scene/meshList.ts";
+import { standInRows } from "../scene/standInMaterial.ts";
+import { StandIns } from "../scene/standIns.ts";
+import { includeMesh, makeCaster } from "../shadows/casters.ts";
+import { Extent, LightView } from "../shadows/lightView.ts";
+import { findBrightDirections, measureBrightness } from "./brightDirections.ts";
+import { directionRows, showSurroundingsShadows } from "./surroundingsShadowShader.ts";
+
+const mostDirections = 64;
+
+const limit = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value || 0));
+
+const viewProjection = new Matrix4();
+const way = new Vector3();
+
+/**
+ * Shadows in the light of the scene's environment. It is followed from the directions that give most of it, each with a
+ * small shadow map; together they make one soft shadow.
+ */
+export class SurroundingsShadows implements PictureStep {
+	private readonly casters = new MeshList();
+	private readonly standIns = new StandIns(makeCaster);
+	private readonly thinning = new ValueTable(standInRows);
+	private readonly table = new ValueTable(directionRows);
+	private readonly extent = new Extent();
+	private readonly view = new LightView();
+	private entries = 0;
+	private sheet: RenderTarget | null = null;
+	private effect: IblShadowsRenderPipeline | null = null;
+	private brightness: { picture: InternalTexture; version: number; values: Float64Array } | null = null;
+	/** All that the maps were drawn for. */
+	private drawnFor = "";
+	private wanted = "";
+
+	constructor(private readonly stage: Stage) {
+		this.thinning.take();
+	}
+
+	prepare({ camera }: Picture): void {
+		const { look } = this.stage;
+		const effect = camera.postProcesses.find((other) => other.getClassName() === "IblShadowsRenderPipeline");
+		const picture = look.environment?.internalTexture;
+		const isUsed = effect && picture?.data?.kind === "panorama" && camera.getScene().postProcessesEnabled;
+		this.effect = isUsed ? (effect as IblShadowsRenderPipeline) : null; // told by its class name
+		if (!this.effect?.hasReceivers) {
+			this.effect = null;
+			return;
+		}
+		this.casters.set(this.effect.shadowCasters);
+		if (this.casters.size > 0) {
+			look.shadowFlags.add("surroundingsShadows");
+		}
+	}
+
+	describe(_picture: Picture, numbers: PictureNumbers): void {
+		const { effect, stage } = this;
+		if (!effect) {
+			return;
+		}
+		const environment = stage.look.environment!; // asked in `prepare`
+		const { rotationY = 0, invertZ = false } = environment as { rotationY?: number; invertZ?: boolean };
+		const { resolutionExp, sampleDirections, shadowRemanence } = effect;
+		const picture = environment.internalTexture!;
+		this.wanted = [
+			...[stage.meshes.revision, this.casters.version, resolutionExp, sampleDirections, shadowRemanence],
+			...[environment.uniqueId, picture.version, rotationY, invertZ],
+		].join();
+		if (this.wanted !== this.drawnFor) {
+			numbers.differ();
+		}
+		numbers.add(effect.shadowOpacity);
+	}
+
+	isNeeded(): boolean {
+		if (!this.effect) {
+			this.free();
+		}
+		return this.effect !== null && this.casters.size > 0;
+	}
+
+	draw(): void {
+		const effect = this.effect!; // asked in `isNeeded`
+		const size = 2 ** Math.round(limit(effect.resolutionExp, 3, 9));
+		const directions = Math.round(limit((effect.sampleDirections * 3) / Math.max(0.01, 1 - effect.shadowRemanence), 1, mostDirections));
+		const side = Math.ceil(Math.sqrt(directions));
+		if (this.sheet?.width !== size * side) {
+			this.free();
+			this.sheet = makeSheet(size * side);
+		}
+		if (this.wanted !== this.drawnFor) {
+			this.drawnFor = this.wanted;
+			this.drawMaps(directions, side, size);
+		}
+		this.table.show();
+		const opacity = this.extent.isEmpty ? 0 : limit(effect.shadowOpacity, 0, 1);
+		showSurroundingsShadows(this.sheet.depthTexture!, { count: directions, side, size, opacity });
+	}
+
+	private drawMaps(directions: number, side: number, size: number): void {
+		const { meshes, studio } = this.stage;
+		const { renderer } = studio;
+		this.extent.clear();
+		for (const mesh of this.casters) {
+			if ((meshes.known.get(mesh)?.parts.length ?? 0) > 0) {
+				includeMesh(this.extent, mesh);
+			}
+		}
+		if (this.extent.isEmpty) {
+			return;
+		}
+		this.standIns.gather(meshes.groups, this.casters, () => true);
+		this.thinning.write(0, "thinning", 1, 0, 0, 0);
+		this.thinning.show();
+		const { autoClear } = renderer;
+		const target = renderer.getRenderTarget();
+		const sheet = this.sheet!; // made in `draw`
+		const ways = this.findDirections(directions);
+		renderer.setRenderTarget(sheet);
+		sheet.scissorTest = false;
+		sheet.viewport.set(0, 0, sheet.width, sheet.height);
+		renderer.clear();
+		renderer.autoClear = false;
+		sheet.scissorTest = true;
+		for (let index = 0; index < directions; index++) {
+			way.fromArray(ways, index * 3);
+			this.view.lookAtExtent(this.extent, way.clone().negate(), size, 0);
+			sheet.viewport.set((index % side) * size, Math.floor(index / side) * size, size, size);
+			sheet.scissor.copy(sheet.viewport);
+			renderer.render(this.standIns.drawn, this.view.camera);
+			this.describeMap(index);
+		}
+		renderer.setRenderTarget(target);
+		renderer.autoClear = autoClear;
+	}
+
+	private findDirections(count: number): Float32Array {
+		const environment = this.stage.look.environment!; // asked in `prepare`
+		const picture = environment.internalTexture!;
+		const { rotationY = 0, invertZ = false } = environment as { rotationY?: number; invertZ?: boolean };
+		const known = this.brightness;
+		if (known?.picture !== picture || known.version !== picture.version) {
+			const values = measureBrightness(picture.data as Parameters<typeof measureBrightness>[0]); // asked in `prepare`
+			this.brightness = { picture, version: picture.version, values };
+		}
+		return findBrightDirections(this.brightness!.values, count, rotationY, invertZ);
+	}
+
+	/** Tells the surfaces how to find their place on a map. */
+	private describeMap(index: number): void {
+		while (this.entries <= index) {
+			this.table.take();
+			this.entries++;
+		}
+		const { camera, pixelSize } = this.view;
+		this.table.write(index, "way", way.x, way.y, way.z, pixelSize);
+		const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements;
+		this.table.write(index, "across", e[0]! / 2, e[4]! / 2, e[8]! / 2, (e[12]! + 1) / 2);
+		this.table.write(index, "down", -e[1]! / 2, -e[5]! / 2, -e[9]! / 2, (1 - e[13]!) / 2);
+		const v = camera.matrixWorldInverse.elements;
+		const { far } = camera;
+		this.table.write(index, "depth", -v[2]! / far, -v[6]! / far, -v[10]! / far, -v[14]! / far);
+	}
+
+	private free(): void {
+		this.sheet?.depthTexture?.dispose();
+		this.sheet?.dispose();
+		this.sheet = null;
+		this.drawnFor = "";
+	}
+
+	dispose(): void {
+		this.free();
+		this.standIns.dispose();
+		this.thinning.dispose();
+		this.table.dispose();
+	}
+}
+
+function makeSheet(side: number): RenderTarget {
+	const sheet = new RenderTarget(side, side, { format: RedFormat, type: UnsignedByteType, generateMipmaps: false });
+	sheet.depthTexture = new DepthTexture(side, side, FloatType);
+	return sheet;
+}

@@ -1,0 +1,42 @@
+import type { VolumetricLightScatteringPostProcess } from "korvale";
+import { Box } from "lucide-react";
+import { useReducer } from "react";
+import { isMesh } from "../../../../../tools/guards/nodes.ts";
+import { graphNodeDragType, useDropZone } from "../../../../dragged.ts";
+import type { EditorWindow } from "../../../../editor-window.ts";
+import { recordEdit, writeValue } from "../../../../fields/value.ts";
+
+/** Takes a mesh's row of the scene tree: the rays come from there. Other rows and files change nothing. */
+export function EmitterZone({ editor, object }: { editor: EditorWindow; object: VolumetricLightScatteringPostProcess }) {
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const zone = useDropZone(graphNodeDragType, (id) => {
+		const { scene } = editor.layout.preview;
+		const dropped = scene?.getMeshById(id);
+		// A game that plays has meshes of its own.
+		if (object.getScene() !== scene || !isMesh(dropped) || dropped === object.mesh) {
+			return;
+		}
+		const edited = { object, property: "mesh" };
+		const former = object.mesh;
+		writeValue(edited, dropped);
+		recordEdit(edited, former, dropped);
+		redraw();
+	});
+	return (
+		<output
+			aria-label="Mesh"
+			className={`flex min-h-16 flex-col items-center justify-center gap-1 rounded-md border border-input bg-field p-2 text-center transition-transform ${
+				zone.isOver ? "scale-105 border-ring bg-selection" : ""
+			}`}
+			{...zone.handlers}
+		>
+			{object.mesh && (
+				<span className="flex items-center gap-2">
+					<Box className="size-4" />
+					{object.mesh.name}
+				</span>
+			)}
+			<span className={object.mesh ? "text-muted-foreground text-xs" : ""}>Drag'n'drop a mesh here</span>
+		</output>
+	);
+}

@@ -1,0 +1,28 @@
+import type { AbstractMesh, Scene } from "korvale";
+import { findEffect, iblShadowsKind } from "korvale-editor-tools";
+import { isAnyGaussianSplattingMesh, isMesh } from "../guards/nodes.ts";
+import { EditedEffect } from "./camera-effects.ts";
+
+export const iblShadows = new EditedEffect(iblShadowsKind);
+
+/**
+ * Lets those meshes stand in the light of the environment that cast shadows for some lamp or sun. Where they are, and how
+ * the environment is turned, shadows follow by themselves.
+ */
+export function updateIblShadowsRenderPipeline(scene: Scene): void {
+	const pipelines = scene.cameras.map((camera) => findEffect(iblShadowsKind, camera)).filter((pipeline) => pipeline !== null);
+	if (pipelines.length === 0) {
+		return;
+	}
+	const casters = new Set<AbstractMesh>();
+	for (const light of scene.lights) {
+		for (const mesh of light.getShadowGenerator()?.getShadowMap()?.renderList ?? []) {
+			if (isMesh(mesh) && !isAnyGaussianSplattingMesh(mesh)) {
+				casters.add(mesh);
+			}
+		}
+	}
+	for (const pipeline of pipelines) {
+		pipeline.setShadowCasters(casters);
+	}
+}

@@ -1,0 +1,139 @@
+// Light in the air is one for all cameras of a scene: whichever one looks, it sees the same dust.
+
+import type { Camera, PlainRecord, Scene } from "korvale";
+import { normalizeVolumetricLightingConfiguration, VolumetricLightingRenderingPipeline } from "korvale-editor-tools";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { type EffectSlot, getEffectsCamera } from "./camera-effects.ts";
+
+type Pipeline = VolumetricLightingRenderingPipeline;
+
+/** What a scene's file says while nothing shows it: the effect is off, or this engine can't draw it. */
+const stored = new WeakMap<Scene, PlainRecord | null | undefined>();
+
+const find = (camera: Camera | null | undefined): Pipeline | null =>
+	(camera?.postProcesses.find((effect) => effect instanceof VolumetricLightingRenderingPipeline) as Pipeline | undefined) ?? null;
+
+function attach(pipeline: Pipeline | null, camera: Camera): void {
+	const former = find(camera);
+	if (former && former !== pipeline) {
+		camera.detachPostProcess(former);
+	}
+	if (pipeline) {
+		camera.attachPostProcess(pipeline);
+	}
+}
+
+function setPipeline(scene: Scene, pipeline: Pipeline | null): void {
+	stored.delete(scene);
+	for (const camera of scene.cameras) {
+		attach(pipeline, camera);
+	}
+}
+
+/** Its values fit the scene. */
+function makePipeline(scene: Scene): Pipeline {
+	if (!scene.activeCamera) {
+		throw new Error("There is no camera for volumetric lighting.");
+	}
+	return new VolumetricLightingRenderingPipeline("VolumetricLightingRenderingPipeline", scene, scene.activeCamera);
+}
+
+/** What the record lacks is measured in the scene. */
+function applyRecord(pipeline: Pipeline, record: PlainRecord): void {
+	const scene = pipeline.getScene();
+	const camera = pipeline.camera!; // made on one
+	const fogEnd = VolumetricLightingRenderingPipeline.GetDefaultFogEnd(scene, camera);
+	const fogDensity = VolumetricLightingRenderingPipeline.GetDefaultFogDensity(scene, camera);
+	const measured = { fogDensity, fogEnd, screenSpaceShadowMaxDistance: fogEnd };
+	pipeline.applyConfiguration(normalizeVolumetricLightingConfiguration({ ...measured, ...record }));
+}
+
+/** For edits, which mean all cameras of the scene. */
+export function volumetricLightingSlotOf(camera: Camera): EffectSlot<Pipeline> {
+	const scene = camera.getScene();
+	return {
+		get effect() {
+			return find(scene.activeCamera);
+		},
+		set effect(next) {
+			setPipeline(scene, next);
+		},
+		make: () => makePipeline(scene),
+	};
+}
+
+/** The camera sees what the former one saw: it may be new, or come back from a time when things looked otherwise. */
+export function keepVolumetricLighting(former: Camera | null, camera: Camera): void {
+	attach(find(former), camera);
+}
+
+/** A record, or null while the effect is off. */
+export const serializeVolumetricLighting = (scene: Scene): PlainRecord | null =>
+	find(scene.activeCamera)?.serializeConfiguration() ?? stored.get(scene) ?? null;
+
+/** Shows what the scene's file says. Where the engine can't, the record stays for others. */
+export function loadVolumetricLighting(scene: Scene, record: PlainRecord | null | undefined): void {
+	setPipeline(scene, null);
+	if (record && scene.activeCamera && VolumetricLightingRenderingPipeline.IsSupported(scene.getEngine())) {
+		const pipeline = makePipeline(scene);
+		setPipeline(scene, pipeline);
+		applyRecord(pipeline, record);
+	} else {
+		stored.set(scene, record);
+	}
+}
+
+// ── Of the edited scene ──
+
+const getEditedScene = (): Scene | null => getEffectsCamera()?.getScene() ?? null;
+
+export const getVolumetricLightingRenderingPipeline = (): Pipeline | null => find(getEffectsCamera());
+
+export function isVolumetricLightingSupported({ layout: { preview } }: EditorWindow): boolean {
+	const engine = preview.scene?.getEngine();
+	return engine ? VolumetricLightingRenderingPipeline.IsSupported(engine) : false;
+}
+
+export function disposeVolumetricLightingRenderingPipeline(): void {
+	const pipeline = getVolumetricLightingRenderingPipeline();
+	if (pipeline) {
+		setPipeline(pipeline.getScene(), null);
+		pipeline.dispose();
+	}
+}
+
+/** One that is there already must be disposed before. */
+export function createVolumetricLightingRenderingPipeline({ layout: { preview } }: EditorWindow): Pipeline {
+	const scene = preview.scene!; // the viewport is open
+	const pipeline = makePipeline(scene);
+	setPipeline(scene, pipeline);
+	return pipeline;
+}
+
+export const serializeVolumetricLightingRenderingPipeline = (): PlainRecord | null =>
+	getVolumetricLightingRenderingPipeline()?.serializeConfiguration() ?? null;
+
+/** Gives the effect the values of a record; there is one afterwards. */
+export function parseVolumetricLightingRenderingPipeline(editor: EditorWindow, record: PlainRecord): Pipeline {
+	const pipeline = getVolumetricLightingRenderingPipeline() ?? createVolumetricLightingRenderingPipeline(editor);
+	applyRecord(pipeline, record);
+	return pipeline;
+}
+
+/** The one configuration of all cameras; null while the effect is off. */
+export function getVolumetricLightingRenderingPipelineConfiguration(): PlainRecord | null {
+	const scene = getEditedScene();
+	return scene && serializeVolumetricLighting(scene);
+}
+
+export function setVolumetricLightingRenderingPipelineConfiguration(record: PlainRecord | null | undefined): void {
+	const scene = getEditedScene();
+	if (scene) {
+		loadVolumetricLighting(scene, record);
+	}
+}
+
+/** Lights or their settings have changed: the next picture shows it. */
+export function markVolumetricLightsDirty(): void {
+	getVolumetricLightingRenderingPipeline()?.markLightsDirty();
+}
