@@ -1,8 +1,11 @@
 import type { Camera, CameraEffect, PlainRecord } from "korvale";
 import type { EditedEffect } from "./camera-effects.ts";
+
 import { defaultPipeline } from "./default-pipeline.ts";
 import { iblShadows } from "./ibl-shadows.ts";
 import { lightScattering } from "./light-scattering.ts";
+
+export { editEffectsOf } from "./camera-effects.ts";
 
 /** In the order in which a camera's entry holds their records. */
 export const editedEffects: readonly EditedEffect<CameraEffect>[] = [lightScattering, defaultPipeline, iblShadows];

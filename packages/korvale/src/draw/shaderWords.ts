@@ -144,6 +144,7 @@ interface Words {
 	uniformTexture(texture: object): Value;
 	uniformCubeTexture(texture: object): Value;
 	texture(texture: object, at?: Value): Value;
+	texture3D(texture: object, at?: Value): Value;
 	textureSize(texture: Value, level: Operand): Value;
 	screenUV: Value;
 	uv(): Value;

@@ -5,6 +5,7 @@ import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { tsl } from "../shaderWords.ts";
 import { toScreen } from "../surface/finishColor.ts";
+import { showLens } from "./depth.ts";
 import { describeValues } from "./describeEffect.ts";
 import type { EffectDrawing } from "./effectDrawing.ts";
 import { effectKinds } from "./effectKinds.ts";
@@ -23,7 +24,7 @@ export class CameraEffects implements PictureStep {
 	private pictures = 0;
 	private readonly projection = new Matrix4();
 	private readonly input = inputPicture();
-	private readonly toLight = new Pass("toLight", () => tsl.vec4(tsl.sRGBTransferEOTF(this.input.rgb), this.input.a));
+	private readonly toLight = new Pass("toLight", () => tsl.vec4(tsl.sRGBTransferEOTF(this.input.rgb), this.input.a.min(1)));
 	private readonly toScreen = new Pass("toScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a));
 
 	constructor(private readonly stage: Stage) {}
@@ -69,6 +70,7 @@ export class CameraEffects implements PictureStep {
 		renderer.autoClear = false;
 		this.input.value = view.color;
 		view.paint(this.toLight);
+		showLens(drawnCamera, this.stage.look.hasEvenDepth, view.depth);
 		for (const effect of this.getEffects(picture)) {
 			this.drawingOf(effect).draw(effect, view);
 		}

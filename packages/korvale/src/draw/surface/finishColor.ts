@@ -1,9 +1,10 @@
 import { drawnSide, meshRows, sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
+import { ditherNoise, mapTones, withContrast } from "./imageProcessing.ts";
 import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
-const { vec3, vec4, mix, max, If, exp } = tsl;
+const { vec3, vec4, mix, max, exp } = tsl;
 
 /** From amounts of light to what screens show. */
 export const toScreen = tsl.Fn(([light]) => {
@@ -73,40 +74,12 @@ function clearness(distance = tsl.positionView.z.abs()): Value {
 function processed(light: Value): Value {
 	const { x: exposure, y: contrast, z: curve, w: noise } = surfaceRows.row("processing");
 	const color = light.mul(exposure).toVar();
-	If(curve.equal(0), () => {
-		const film = (value: Value) =>
-			value
-				.mul(value.mul(0.15).add(0.05))
-				.add(0.004)
-				.div(value.mul(value.mul(0.15).add(0.5)).add(0.06))
-				.sub(0.0667);
-		color.assign(film(color.mul(2)).div(film(vec3(11.2))));
-	})
-		.ElseIf(curve.equal(1), () => {
-			color.assign(color.div(color.add(1)));
-		})
-		.ElseIf(curve.equal(2), () => {
-			const lifted = max(color.sub(0.004), 0).toVar();
-			const shown = lifted.mul(lifted.mul(6.2).add(0.5)).div(lifted.mul(lifted.mul(6.2).add(1.7)).add(0.06));
-			// This curve ends in what screens show; the rest of the way expects light.
-			color.assign(shown.pow(vec3(2.2)));
-		})
-		.ElseIf(curve.equal(3), () => {
-			color.assign(exp(color.negate()).oneMinus());
-		});
-	// Contrast works on shades, as the eye sees them.
+	mapTones(color, curve);
 	const shade = color
 		.clamp(0, 1)
 		.pow(vec3(1 / 2.2))
 		.toVar();
-	const steep = shade.mul(shade).mul(vec3(3).sub(shade.mul(2)));
-	const even = vec3(0.5);
-	const result = contrast
-		.lessThan(1)
-		.select(mix(even, shade, contrast), mix(shade, steep, contrast.sub(1).clamp(0, 1)))
-		.toVar();
-	const grain = tsl.dot(tsl.screenCoordinate.xy, tsl.vec2(12.9898, 78.233)).sin().mul(43758.5453).fract().sub(0.5);
-	result.addAssign(vec3(grain.mul(noise)));
+	const result = withContrast(shade, contrast).add(vec3(ditherNoise().mul(noise)));
 	const isPlain = contrast.equal(1).and(noise.equal(0));
 	return isPlain.select(color, max(result, 0).pow(vec3(2.2)));
 }

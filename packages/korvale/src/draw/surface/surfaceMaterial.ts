@@ -16,7 +16,7 @@ import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { placeInstance } from "./placement.ts";
 import { showPictures, slotTexture } from "./slotTextures.ts";
 import { StandardModel } from "./standardModel.ts";
-import { surfaceColor } from "./surfaceColor.ts";
+import { brightness, surfaceColor } from "./surfaceColor.ts";
 import type { SurfaceForm } from "./surfaceForm.ts";
 import { SurfacePictures } from "./surfacePictures.ts";
 import { SurfaceShape } from "./surfaceShape.ts";
@@ -190,7 +190,13 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		if (shape.has("glowing")) {
 			const picture = pictures.read("emissive");
 			const glow = pictures.row("emissive").rgb;
-			light.addAssign(picture ? glow.mul(picture.rgb).mul(pictures.level("emissive")) : glow);
+			const glowing = vec3(picture ? glow.mul(picture.rgb).mul(pictures.level("emissive")) : glow).toVar();
+			light.addAssign(glowing);
+			if (!shape.has("blended")) {
+				// A part above 1 tells effects how much of the colour is a light of its own; a screen doesn't show it.
+				const all = tsl.max(tsl.dot(light, brightness), 0.0001);
+				tsl.diffuseColor.a.addAssign(tsl.dot(glowing, brightness).div(all).clamp(0, 1));
+			}
 		}
 		if (this._painting?.finish) {
 			light.assign(this._painting.finish(light, this.brush(builder)));

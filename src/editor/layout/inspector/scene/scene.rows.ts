@@ -4,8 +4,7 @@ import { on } from "../../../fields/row-kinds.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
 import { EditorSceneAnimationGroupsInspector } from "./animation-groups/animation-groups.tsx";
-import { defaultPipelineSections } from "./effects/default-pipeline.ts";
-import { lightScatteringSection } from "./effects/light-scattering.ts";
+import { effectSectionsOfScene } from "./effects/index.ts";
 import { volumetricLightingSections } from "./effects/volumetric-lighting.ts";
 import { GravityField } from "./gravity.tsx";
 
@@ -63,8 +62,7 @@ export const inspector: ObjectInspector<Scene> = {
 			when: (scene) => scene.getPhysicsEngine() !== null,
 			rows: [{ kind: "component", component: GravityField }],
 		},
-		...defaultPipelineSections,
-		lightScatteringSection,
+		...effectSectionsOfScene,
 		{ kind: "component", component: EditorSceneAnimationGroupsInspector },
 	],
 };

@@ -1,0 +1,59 @@
+import { type RenderTarget, type Texture, Vector2 } from "three/webgpu";
+import { tsl, type Value } from "../shaderWords.ts";
+import type { EffectView } from "./effectView.ts";
+import { inputPicture, Pass, place } from "./pass.ts";
+
+/** Pixels looked at on each side. A wider blur works on a smaller picture. */
+const reach = 8;
+const widestInPixels = 3;
+
+/** Blurs pictures evenly, by any width. Another width needs no new shader. */
+export class Blur {
+	private readonly input = inputPicture();
+	private readonly step = new Vector2();
+	private readonly width: Value = tsl.uniform(1, "float");
+	private readonly spread = new Pass("blur", () => {
+		const step = tsl.uniform(this.step, "vec2");
+		const sum = tsl.vec4(0).toVar();
+		const weights = tsl.float(0).toVar();
+		for (let index = -reach; index <= reach; index++) {
+			const weight = tsl.exp(tsl.float((-index * index) / 2).div(this.width.mul(this.width)));
+			sum.addAssign(this.input.sample(place.add(step.mul(index))).mul(weight));
+			weights.addAssign(weight);
+		}
+		return sum.div(weights);
+	});
+	private readonly halve = new Pass("halve", () => this.input.sample(place));
+
+	/** `width` is a third of the visible radius, in pixels of the whole picture. The result is a lent target. */
+	draw(view: EffectView, picture: Texture, scale: number, width: number): RenderTarget {
+		let size = scale;
+		let source = this.copy(view, picture, size);
+		while (width * size > widestInPixels && Math.min(view.width, view.height) * size > 8) {
+			size /= 2;
+			const smaller = this.copy(view, source.texture, size);
+			view.giveBack(source);
+			source = smaller;
+		}
+		this.width.value = Math.max(0.01, Math.min(width * size, widestInPixels * 2));
+		const between = view.lend(size);
+		this.step.set(1 / source.width, 0);
+		this.input.value = source.texture;
+		view.render(this.spread, between);
+		this.step.set(0, 1 / source.height);
+		this.input.value = between.texture;
+		view.render(this.spread, source);
+		view.giveBack(between);
+		return source;
+	}
+
+	private copy(view: EffectView, picture: Texture, size: number): RenderTarget {
+		this.input.value = picture;
+		return view.render(this.halve, view.lend(size));
+	}
+
+	dispose(): void {
+		this.spread.dispose();
+		this.halve.dispose();
+	}
+}

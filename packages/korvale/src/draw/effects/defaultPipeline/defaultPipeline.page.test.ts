@@ -1,0 +1,112 @@
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../../../../tests/support/test-page.ts";
+
+type Pictures = typeof import("./defaultPipeline.page.ts");
+
+describe.each([
+	{ name: "WebGL", webgpu: false },
+	{ name: "WebGPU", webgpu: true },
+])("$name", ({ webgpu }) => {
+	let page: TestPage<Pictures>;
+	let isOffered = false;
+	beforeAll(async () => {
+		page = await openTestPage<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/defaultPipeline.page.ts");
+		isOffered = await page.call("open", webgpu);
+	});
+	afterAll(() => page.close());
+
+	const picture = (name: string, run: () => Promise<void>) =>
+		test(name, async ({ skip }) => {
+			skip(!isOffered, "this machine doesn't offer it");
+			await run();
+		});
+
+	picture("switched on, the pipeline changes nothing by itself", async () => {
+		expect(await page.call("addNothing")).toBeLessThanOrEqual(1);
+	});
+
+	picture("exposure, contrast and four tone mappings develop a bright picture", async () => {
+		const { plain, darker, brighter, flatter, steeper, ...tones } = await page.call("developRamp");
+		expect(darker![0]).toBeLessThan(plain![0]);
+		expect(brighter![0]).toBeGreaterThan(darker![0]);
+		expect(flatter![0]).toBeLessThan(plain![0]);
+		expect(steeper).not.toEqual(flatter);
+		expect(new Set(Object.values(tones).map(String)).size).toBe(4);
+	});
+
+	picture("dithering breaks the bands of a dark ramp", async () => {
+		const mixed = await page.call("dither");
+		expect(mixed.without).toBe(0);
+		expect(mixed.with).toBeGreaterThan(60);
+	});
+
+	picture("tables of colours from .3dl files and images tint the picture", async () => {
+		const { plain, table, strip, otherDepth } = await page.call("grade");
+		const [red, green, blue] = plain!;
+		const isNear = (a: number[], b: number[]) => a.every((value, index) => Math.abs(value - b[index]!) <= 4);
+		expect(isNear(table!, [blue, green, red]), String(table)).toBe(true);
+		expect(isNear(strip!, [255 - red, 255 - green, 255 - blue]), String(strip)).toBe(true);
+		expect(isNear(otherDepth!, strip!)).toBe(false);
+	});
+
+	picture("curves take the colour from one part of the shades alone", async () => {
+		const { global, shadows, midtones, highlights } = await page.call("takeColorFromBands");
+		const isGrey = (colors: number[]) => colors.map((color) => Math.abs(color) < 6);
+		expect(isGrey(global!)).toEqual([true, true, true]);
+		expect(isGrey(shadows!)).toEqual([true, false, false]);
+		expect(isGrey(midtones!)).toEqual([false, true, false]);
+		expect(isGrey(highlights!)).toEqual([false, false, true]);
+	});
+
+	picture("what is bright blooms, what shines by itself has a halo", async () => {
+		const { none, bloom, wide, highThreshold, glowLayer } = await page.call("glow");
+		expect(none).toEqual([0, 0, 0]);
+		const [lamp, lit, dark] = bloom!;
+		expect(lamp).toBeGreaterThan(10);
+		expect(lit).toBeGreaterThan(10);
+		expect(dark).toBeLessThan(lit! / 2);
+		expect(wide).not.toEqual(bloom);
+		expect(highThreshold).toEqual([0, 0, 0]);
+		expect(glowLayer![0]).toBeGreaterThan(10);
+		expect(glowLayer![1]).toBeLessThan(glowLayer![0]! / 3);
+	});
+
+	picture("an edge gains contrast; grains only move when they are animated", async () => {
+		const { plain, sharpened, still, noise, moving } = await page.call("sharpenAndGrain");
+		expect(sharpened).toBeGreaterThan(plain + 10);
+		expect(noise).toBeGreaterThan(8);
+		expect(still).toBe(0);
+		expect(moving).toBeGreaterThan(8);
+	});
+
+	picture("the post at the focus distance is sharp, those before and behind it aren't", async () => {
+		const { middle, near, smallHole } = await page.call("focus");
+		expect(middle![1]).toBeGreaterThan(200);
+		expect(middle![0]).toBeLessThan(150);
+		expect(middle![2]).toBeLessThan(150);
+		expect(near![0]).toBeGreaterThan(200);
+		expect(near![2]).toBeLessThan(150);
+		expect(Math.min(...smallHole!)).toBeGreaterThan(Math.min(...middle!));
+	});
+
+	picture("corners take the vignette's colour; fringes grow from the centre and go along their direction", async () => {
+		const { middle, corner, none, outwards, even, upwards } = await page.call("bendAndDarken");
+		expect(middle).toEqual([255, 255, 255]);
+		expect(corner[0]).toBe(255);
+		expect(corner[1]).toBeLessThan(80);
+		expect(none).toEqual([0, 0]);
+		expect(outwards[1]).toBeGreaterThan(outwards[0]!);
+		expect(even[0]).toBeGreaterThan(0);
+		expect(Math.abs(even[0]! - even[1]!)).toBeLessThanOrEqual(2);
+		expect(upwards).toEqual([0, 0]);
+	});
+
+	picture("a slanted edge is smooth at once", async () => {
+		const { rough, smooth } = await page.call("smoothEdges");
+		expect(smooth).toBeGreaterThan(rough + 50);
+	});
+
+	picture("after any value that a field lets through, the picture comes back", async () => {
+		expect(await page.call("tryWildValues")).toEqual([]);
+	});
+});

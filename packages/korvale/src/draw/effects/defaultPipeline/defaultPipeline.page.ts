@@ -1,0 +1,387 @@
+// One small scene for each question that defaultPipeline.page.test.ts asks. Regions are parts of the picture, from 0 to 1.
+
+import {
+	Color3,
+	Color4,
+	ColorGradingTexture,
+	DefaultRenderingPipeline,
+	DirectionalLight,
+	FreeCamera,
+	type ImageProcessing,
+	type Mesh,
+	MeshBuilder,
+	PBRMaterial,
+	RawTexture,
+	Scene,
+	SetPropertyByPath,
+	StandardMaterial,
+	Texture,
+	Vector3,
+} from "../../../index.ts";
+import { openTestStage, type TestStage } from "../../testStage.page.ts";
+
+const [width, height] = [128, 96];
+
+let stage: TestStage;
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	const opened = await openTestStage(webgpu, width, height);
+	if (opened) {
+		stage = opened;
+	}
+	return opened !== null;
+}
+
+type Pixels = Uint8ClampedArray;
+type Color = [red: number, green: number, blue: number];
+
+const pixelAt = (pixels: Pixels, x: number, y: number): Color => {
+	const at = (Math.floor(y * height) * width + Math.floor(x * width)) * 4;
+	return [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!];
+};
+
+const difference = (a: Pixels, b: Pixels): number => a.reduce((most, value, index) => Math.max(most, Math.abs(value - b[index]!)), 0);
+
+interface Set {
+	scene: Scene;
+	camera: FreeCamera;
+	/** What the pipeline is to look like for this one picture; nothing: it is off. */
+	shoot(values?: Record<string, unknown>): Promise<Pixels>;
+}
+
+/** The camera stands 5 units before the origin and sees 4 units from top to bottom there. */
+function openSet(): Set {
+	const scene = new Scene(stage.engine);
+	scene.clearColor = new Color4(0, 0, 0, 1);
+	const camera = new FreeCamera("camera", new Vector3(0, 0, -5), scene);
+	camera.fov = 2 * Math.atan(2 / 5);
+	camera.minZ = 0.1;
+	camera.maxZ = 100;
+	return {
+		scene,
+		camera,
+		async shoot(values) {
+			const pipeline = values && new DefaultRenderingPipeline("DefaultRenderingPipeline", true, scene, [camera]);
+			for (const [path, value] of Object.entries(values ?? {})) {
+				SetPropertyByPath(pipeline!, path, value);
+			}
+			const pixels = await stage.read(scene);
+			pipeline?.dispose();
+			return pixels;
+		},
+	};
+}
+
+function paint(mesh: Mesh, color: Color3 | Texture | RawTexture, brightness = 1): Mesh {
+	const material = new PBRMaterial(mesh.name, mesh.getScene());
+	material.unlit = true;
+	if (color instanceof Color3) {
+		material.albedoColor = color.scale(brightness);
+	} else {
+		color.level = brightness;
+		material.albedoTexture = color;
+	}
+	mesh.material = material;
+	return mesh;
+}
+
+/** A picture over the whole view, from `from` on the left to `to` on the right. */
+function ramp(scene: Scene, from: Color, to: Color, brightness = 1): Mesh {
+	const pixels = new Uint8Array(
+		Array.from({ length: 256 }, (_, x) => [...from.map((value, part) => value + ((to[part]! - value) * x) / 255), 255]).flat(),
+	);
+	const texture = new RawTexture(pixels, 256, 1, scene);
+	texture.wrapU = texture.wrapV = Texture.CLAMP_ADDRESSMODE;
+	const wall = MeshBuilder.CreatePlane("ramp", { width: (4 * width) / height, height: 4 }, scene);
+	return paint(wall, texture, brightness);
+}
+
+const end = (scene: Scene) => scene.dispose();
+
+/** Greys, fog, glass and background, with the pipeline and without it. */
+export async function addNothing(): Promise<number> {
+	const { scene, shoot } = openSet();
+	scene.clearColor = new Color4(0.2, 0.4, 0.6, 1);
+	scene.fogMode = Scene.FOGMODE_LINEAR;
+	[scene.fogStart, scene.fogEnd] = [3, 20];
+	new DirectionalLight("sun", new Vector3(-0.6, -1, 1), scene);
+	const ball = MeshBuilder.CreateSphere("ball", { diameter: 2 }, scene);
+	ball.material = new StandardMaterial("grey", scene);
+	const glass = MeshBuilder.CreateBox("glass", { size: 1.5 }, scene);
+	glass.position.set(0.6, 0, -1.5);
+	const material = new PBRMaterial("glass", scene);
+	material.alpha = 0.4;
+	material.transparencyMode = PBRMaterial.MATERIAL_ALPHABLEND;
+	glass.material = material;
+	const most = difference(await shoot(), await shoot({}));
+	end(scene);
+	return most;
+}
+
+/** The middle of a ramp that reaches far beyond white, by what was set. */
+export async function developRamp(): Promise<Record<string, Color>> {
+	const { scene, shoot } = openSet();
+	ramp(scene, [0, 0, 0], [255, 255, 255], 3);
+	const results: Record<string, Color> = {};
+	const settings: Record<string, Record<string, unknown>> = {
+		plain: {},
+		darker: { "imageProcessing.exposure": 0.5 },
+		brighter: { "imageProcessing.exposure": 1.5 },
+		flatter: { "imageProcessing.contrast": 0.5 },
+		steeper: { "imageProcessing.contrast": 1.5 },
+	};
+	for (const type of [0, 1, 2, 3]) {
+		settings[`tones ${type}`] = { "imageProcessing.toneMappingEnabled": true, "imageProcessing.toneMappingType": type };
+	}
+	for (const [name, values] of Object.entries(settings)) {
+		results[name] = pixelAt(await shoot(values), 0.4, 0.5);
+	}
+	end(scene);
+	return results;
+}
+
+/** Columns of a dark ramp whose pixels aren't all alike. */
+export async function dither(): Promise<{ without: number; with: number }> {
+	const { scene, shoot } = openSet();
+	ramp(scene, [0, 0, 0], [12, 12, 12]);
+	const countMixed = (pixels: Pixels) =>
+		Array.from({ length: width }, (_, x) => x).filter((x) => {
+			const column = Array.from({ length: height }, (_, y) => pixels[(y * width + x) * 4]!);
+			return new Set(column).size > 1;
+		}).length;
+	const without = countMixed(await shoot({}));
+	const result = { without, with: countMixed(await shoot({ "imageProcessing.ditheringEnabled": true })) };
+	end(scene);
+	return result;
+}
+
+const textUrl = (text: string) => URL.createObjectURL(new Blob([text]));
+
+/** A table of colours that swaps red and blue. */
+function swapTable(): string {
+	const steps = [0, 341, 682, 1023];
+	const rows = steps.flatMap((red) => steps.flatMap((green) => steps.map((blue) => `${blue} ${green} ${red}`)));
+	return textUrl([steps.join(" "), ...rows].join("\n"));
+}
+
+/** Slices of a cube side by side; each turns everything into its negative. */
+async function negativeStrip(): Promise<string> {
+	const size = 16;
+	const canvas = new OffscreenCanvas(size * size, size);
+	const context = canvas.getContext("2d")!;
+	const picture = context.createImageData(size * size, size);
+	for (let y = 0; y < size; y++) {
+		for (let x = 0; x < size * size; x++) {
+			const [red, green, blue] = [x % size, Math.floor(x / size), y].map((value) => 255 - (value / (size - 1)) * 255);
+			picture.data.set([red!, green!, blue!, 255], (y * size * size + x) * 4);
+		}
+	}
+	context.putImageData(picture, 0, 0);
+	return URL.createObjectURL(await canvas.convertToBlob({ type: "image/png" }));
+}
+
+/** An orange wall, seen through tables of colours. */
+export async function grade(): Promise<Record<string, Color>> {
+	const { scene, shoot } = openSet();
+	ramp(scene, [220, 120, 20], [220, 120, 20]);
+	const table = new ColorGradingTexture(swapTable(), scene);
+	const strip = new Texture(await negativeStrip(), scene, { noMipmap: true });
+	while (!table.isReady() || !strip.isReady()) {
+		await new Promise((resolve) => setTimeout(resolve, 10));
+	}
+	const grading = (texture: unknown, isGreen = true) => ({
+		"imageProcessing.colorGradingEnabled": true,
+		"imageProcessing.colorGradingTexture": texture,
+		"imageProcessing.imageProcessingConfiguration.colorGradingWithGreenDepth": isGreen,
+	});
+	const at = async (values: Record<string, unknown>) => pixelAt(await shoot(values), 0.5, 0.5);
+	const results = {
+		plain: await at({}),
+		table: await at(grading(table)),
+		strip: await at(grading(strip)),
+		otherDepth: await at(grading(strip, false)),
+	};
+	end(scene);
+	return results;
+}
+
+/** How colourful the dark, the middle and the bright part of a red ramp are when one band loses its colour. */
+export async function takeColorFromBands(): Promise<Record<string, number[]>> {
+	const { scene, shoot } = openSet();
+	ramp(scene, [30, 10, 10], [255, 225, 225]);
+	const results: Record<string, number[]> = {};
+	for (const band of ["global", "shadows", "midtones", "highlights"]) {
+		const pixels = await shoot({
+			"imageProcessing.colorCurvesEnabled": true,
+			[`imageProcessing.colorCurves.${band}Saturation`]: -100,
+		});
+		results[band] = [0.1, 0.46, 0.95].map((x) => {
+			const [red, green] = pixelAt(pixels, x, 0.5);
+			return red - green;
+		});
+	}
+	end(scene);
+	return results;
+}
+
+/** Brightness beside a lamp, a lit box and a dark box, in this order, with different effects. */
+export async function glow(): Promise<Record<string, number[]>> {
+	const { scene, shoot } = openSet();
+	new DirectionalLight("sun", new Vector3(0, 0, 1), scene);
+	const box = (x: number, prepare: (material: StandardMaterial) => void) => {
+		const mesh = MeshBuilder.CreateBox("box", { size: 0.8 }, scene);
+		mesh.position.x = x;
+		const material = new StandardMaterial("box", scene);
+		material.specularColor = Color3.Black();
+		prepare(material);
+		mesh.material = material;
+	};
+	box(-1.7, (material) => {
+		material.diffuseColor = Color3.Black();
+		material.emissiveColor = Color3.White();
+	});
+	box(0, (material) => {
+		material.diffuseColor = Color3.White();
+	});
+	box(1.7, (material) => {
+		material.diffuseColor = new Color3(0.2, 0.2, 0.2);
+	});
+	const above = (pixels: Pixels) => [-1.7, 0, 1.7].map((x) => pixelAt(pixels, 0.5 + x / ((4 * width) / height), 0.36)[1]);
+	const bloom = { bloomEnabled: true, bloomWeight: 1, bloomThreshold: 0.5, bloomKernel: 64 };
+	const results = {
+		none: above(await shoot({})),
+		bloom: above(await shoot(bloom)),
+		wide: above(await shoot({ ...bloom, bloomKernel: 200 })),
+		highThreshold: above(await shoot({ ...bloom, bloomThreshold: 2 })),
+		glowLayer: above(await shoot({ glowLayerEnabled: true, "glowLayer.blurKernelSize": 64, "glowLayer.intensity": 2 })),
+	};
+	end(scene);
+	return results;
+}
+
+/** A grey wall with a darker half: shades beside the edge, and how many pixels differ between pictures in a row. */
+export async function sharpenAndGrain() {
+	const { scene, shoot } = openSet();
+	ramp(scene, [100, 100, 100], [100, 100, 100]);
+	const half = paint(MeshBuilder.CreatePlane("half", { size: 4 }, scene), new Color3(0.5, 0.5, 0.5));
+	half.position.set(2, 0, -0.01);
+	const contrast = (pixels: Pixels) => Math.abs(pixelAt(pixels, 0.5 + 1.5 / width, 0.5)[0] - pixelAt(pixels, 0.5 - 1.5 / width, 0.5)[0]);
+	const plain = contrast(await shoot({}));
+	const sharpened = contrast(await shoot({ sharpenEnabled: true, "sharpen.edgeAmount": 0.8 }));
+	const grain = { grainEnabled: true, "grain.intensity": 40 };
+	const still = difference(await shoot(grain), await shoot(grain));
+	const noise = difference(await shoot({}), await shoot(grain));
+	const animated = { ...grain, "grain.animated": true };
+	const moving = difference(await shoot(animated), await shoot(animated));
+	end(scene);
+	return { plain, sharpened, still, noise, moving };
+}
+
+/** How steep the edges of three posts are, near to far: 255 is perfectly sharp. */
+export async function focus(): Promise<Record<string, number[]>> {
+	const { scene, shoot } = openSet();
+	const posts = [-3, 0, 12].map((z, index) => {
+		const share = (index - 1) * 0.3;
+		const distance = 5 + z;
+		const post = paint(MeshBuilder.CreatePlane("post", { width: distance * 0.1, height: distance * 0.9 }, scene), Color3.White());
+		post.position.set(((share * 4 * width) / height / 5) * distance, 0, z);
+		return 0.5 + share;
+	});
+	const steepness = (pixels: Pixels) =>
+		posts.map((middle) => {
+			const row = Array.from({ length: 24 }, (_, x) => pixelAt(pixels, middle + (x - 12) / width, 0.5)[0]);
+			return Math.max(...row.slice(1).map((shade, index) => Math.abs(shade - row[index]!)));
+		});
+	const lens = { depthOfFieldEnabled: true, depthOfFieldBlurLevel: 2, "depthOfField.lensSize": 60, "depthOfField.focalLength": 50 };
+	const results = {
+		middle: steepness(await shoot({ ...lens, "depthOfField.fStop": 0.4, "depthOfField.focusDistance": 5000 })),
+		near: steepness(await shoot({ ...lens, "depthOfField.fStop": 0.4, "depthOfField.focusDistance": 2000 })),
+		smallHole: steepness(await shoot({ ...lens, "depthOfField.fStop": 8, "depthOfField.focusDistance": 5000 })),
+	};
+	end(scene);
+	return results;
+}
+
+/** Middle and corner of a white wall, and what became of white lines on black at four places. */
+export async function bendAndDarken() {
+	const { scene, shoot } = openSet();
+	const wall = ramp(scene, [255, 255, 255], [255, 255, 255]);
+	const vignette = await shoot({
+		"imageProcessing.vignetteEnabled": true,
+		"imageProcessing.vignetteWeight": 3,
+		"imageProcessing.vignetteColor": new Color4(1, 0, 0, 1),
+	});
+	const corners = { middle: pixelAt(vignette, 0.5, 0.5), corner: pixelAt(vignette, 0.01, 0.01) };
+	wall.dispose();
+	for (const x of [0.2, 1.8]) {
+		const line = paint(MeshBuilder.CreatePlane("line", { width: 0.25, height: 4 }, scene), Color3.White());
+		line.position.x = x;
+	}
+	/** Pixels of the rows' middle where red and blue differ, left and right of the picture's middle third. */
+	const fringes = (pixels: Pixels) => {
+		const isFringe = (x: number) => {
+			const [red, , blue] = pixelAt(pixels, x / width, 0.5);
+			return Math.abs(red - blue) > 60;
+		};
+		const columns = Array.from({ length: width }, (_, x) => x).filter(isFringe);
+		return [columns.filter((x) => x < width * 0.7).length, columns.filter((x) => x >= width * 0.7).length];
+	};
+	const aberration = { chromaticAberrationEnabled: true, "chromaticAberration.aberrationAmount": 4 };
+	const results = {
+		...corners,
+		none: fringes(await shoot({})),
+		outwards: fringes(await shoot({ ...aberration, "chromaticAberration.radialIntensity": 2 })),
+		even: fringes(await shoot({ ...aberration, "chromaticAberration.direction.x": 1 })),
+		upwards: fringes(await shoot({ ...aberration, "chromaticAberration.direction.y": 1 })),
+	};
+	end(scene);
+	return results;
+}
+
+/** Shades between black and white along a slanted edge. */
+export async function smoothEdges(): Promise<{ rough: number; smooth: number }> {
+	const { scene, shoot } = openSet();
+	const wall = paint(MeshBuilder.CreatePlane("wall", { size: 3 }, scene), Color3.White());
+	wall.rotation.z = 0.2;
+	const countBetween = (pixels: Pixels) => pixels.filter((value, index) => index % 4 === 0 && value > 20 && value < 235).length;
+	const rough = countBetween(await shoot({}));
+	const result = { rough, smooth: countBetween(await shoot({ fxaaEnabled: true })) };
+	end(scene);
+	return result;
+}
+
+/** Any of these may be typed into a field. Gives the values after which the plain picture didn't come back, or is broken. */
+export async function tryWildValues(): Promise<string[]> {
+	const { scene, camera } = openSet();
+	ramp(scene, [0, 0, 0], [255, 255, 255]);
+	const pipeline = new DefaultRenderingPipeline("DefaultRenderingPipeline", true, scene, [camera]);
+	for (const key of ["bloom", "sharpen", "grain", "depthOfField", "chromaticAberration", "glowLayer"] as const) {
+		pipeline[`${key}Enabled`] = true;
+	}
+	const processing = pipeline.imageProcessing as ImageProcessing;
+	processing.vignetteEnabled = processing.toneMappingEnabled = processing.colorCurvesEnabled = true;
+	const before = await stage.read(scene);
+	const wrong: string[] = [];
+	const holders = { pipeline, ...pipeline, processing, curves: processing.colorCurves!, glow: pipeline.glowLayer! };
+	for (const [holderName, holder] of Object.entries(holders)) {
+		if (typeof holder !== "object") {
+			continue;
+		}
+		const values = holder as unknown as Record<string, unknown>;
+		for (const [name, value] of Object.entries(values)) {
+			if (typeof value !== "number" || name === "samples") {
+				continue;
+			}
+			for (const wild of [0, -1, 1_000_000]) {
+				values[name] = wild;
+				await stage.read(scene);
+			}
+			values[name] = value;
+			if (difference(before, await stage.read(scene)) > 0) {
+				wrong.push(`${holderName}.${name}`);
+			}
+		}
+	}
+	end(scene);
+	return wrong;
+}

@@ -1,0 +1,97 @@
+import { Vector4 } from "three/webgpu";
+import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
+import { tsl } from "../../shaderWords.ts";
+import { distanceAt } from "../depth.ts";
+import type { EffectView } from "../effectView.ts";
+import { inputPicture, Pass, place } from "../pass.ts";
+
+const { vec2, vec4, mix, max } = tsl;
+
+/** By blur level: the widest blur as a part of the picture's height, and how many places it is made of. */
+const levels = [
+	{ reach: 0.012, samples: 16 },
+	{ reach: 0.02, samples: 32 },
+	{ reach: 0.032, samples: 64 },
+];
+
+/** Lengths of the lens are thousandths of a scene unit. */
+const perUnit = 1000;
+
+/** The turn from one place of the disc to the next, so that they never line up. */
+const goldenAngle = Math.PI * (3 - Math.sqrt(5));
+
+/** Sharp at the focus distance, softer before and behind it. */
+export class DepthOfFieldStage {
+	private readonly input = inputPicture();
+	private readonly soft = inputPicture();
+	/** Widest blur in parts of the picture's width and height, and in pixels; number of places. */
+	private readonly disc = new Vector4();
+	/** Focus distance, strength. */
+	private readonly lens = new Vector4();
+	private readonly discValues = tsl.uniform(this.disc, "vec4");
+
+	/** How far a point spreads, as a part of the widest blur: below 0 before the focus, above 0 behind it. */
+	private readonly measured = new Pass("measureBlur", () => {
+		const lens = tsl.uniform(this.lens, "vec4");
+		const distance = max(distanceAt(place).mul(perUnit), 0.001).toVar();
+		const spread = distance.sub(lens.x).div(distance).mul(lens.y).clamp(-1, 1);
+		return vec4(this.input.sample(place).rgb, spread);
+	});
+
+	private readonly spread = new Pass("spreadBlur", () => {
+		const { x, y, z: widest, w: samples } = this.discValues;
+		const center = this.input.sample(place).toVar();
+		const sum = center.rgb.toVar();
+		const count = tsl.float(1).toVar();
+		/** What lies before this point and covers it. */
+		const covered = tsl.float(0).toVar();
+		tsl.Loop({ start: tsl.int(0), end: tsl.int(samples), type: "int" }, ({ i }) => {
+			const index = tsl.float(i).add(0.5);
+			const part = index.div(samples).sqrt().toVar();
+			const angle = index.mul(goldenAngle);
+			const offset = vec2(angle.cos(), angle.sin()).mul(part).mul(vec2(x, y));
+			const other = this.input.sample(place.add(offset)).toVar();
+			const isBehind = other.a.greaterThan(center.a);
+			// Blurred things in the distance must not run over the sharp edge of what stands before them.
+			const reach = isBehind.select(tsl.min(other.a.abs(), center.a.abs()), other.a.abs());
+			const weight = reach.sub(part).mul(widest).add(0.5).clamp(0, 1).toVar();
+			sum.addAssign(mix(sum.div(count), other.rgb, weight));
+			count.addAssign(1);
+			covered.addAssign(isBehind.select(0, weight.mul(other.a.lessThan(0).select(1, 0))));
+		});
+		const own = center.a.abs().mul(widest).sub(0.5).clamp(0, 1);
+		return vec4(sum.div(count), max(own, covered.div(samples).mul(2)).clamp(0, 1));
+	});
+
+	private readonly join = new Pass("joinBlur", () => {
+		const sharp = this.input.sample(place).toVar();
+		const soft = this.soft.sample(place).toVar();
+		return vec4(mix(sharp.rgb, soft.rgb, soft.a), sharp.a);
+	});
+
+	draw({ depthOfField, depthOfFieldBlurLevel }: DefaultRenderingPipeline, view: EffectView): void {
+		const { lensSize, fStop, focusDistance, focalLength } = depthOfField;
+		const { reach, samples } = levels[depthOfFieldBlurLevel] ?? levels[0]!;
+		const widest = reach * view.height;
+		this.disc.set(widest / view.width, reach, widest, samples);
+		const aperture = lensSize / Math.max(fStop, 1e-4);
+		const strength = (aperture * focalLength) / Math.max(Math.abs(focusDistance - focalLength), 1e-4);
+		this.lens.set(focusDistance, Math.min(strength, 1e6), 0, 0);
+
+		this.input.value = view.color;
+		const measured = view.render(this.measured, view.lend(0.5));
+		this.input.value = measured.texture;
+		const soft = view.render(this.spread, view.lend(0.5));
+		this.input.value = view.color;
+		this.soft.value = soft.texture;
+		view.paint(this.join);
+		view.giveBack(measured);
+		view.giveBack(soft);
+	}
+
+	dispose(): void {
+		for (const pass of [this.measured, this.spread, this.join]) {
+			pass.dispose();
+		}
+	}
+}

@@ -1,0 +1,41 @@
+import { Vector4 } from "three/webgpu";
+import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
+import { tsl } from "../../shaderWords.ts";
+import { toScreen } from "../../surface/finishColor.ts";
+import type { EffectView } from "../effectView.ts";
+import { inputPicture, Pass, place } from "../pass.ts";
+
+/** Clearer edges and grains, as on film: both work on shades, as the eye sees them. */
+export class Finish {
+	private readonly input = inputPicture();
+	/** Edges, colour, grains, and which grains. */
+	private readonly numbers = new Vector4();
+	private readonly pass = new Pass("finish", () => {
+		const values = tsl.uniform(this.numbers, "vec4");
+		const pixel = tsl
+			.vec2(1)
+			.div(tsl.vec2(tsl.textureSize(this.input, tsl.int(0))))
+			.toVar();
+		const shadeAt = (x: number, y: number) => toScreen(this.input.sample(place.add(pixel.mul(tsl.vec2(x, y)))).rgb);
+		const color = this.input.sample(place).toVar();
+		const shade = toScreen(color.rgb).toVar();
+		const around = shadeAt(-1, 0).add(shadeAt(1, 0), shadeAt(0, -1), shadeAt(0, 1));
+		const edge = shade.mul(4).sub(around);
+		const seed = tsl.vec2(12.9898, 78.233);
+		const noise = tsl.dot(tsl.screenCoordinate.xy.floor().add(values.w), seed).sin().mul(43758.5453).fract().sub(0.5);
+		const result = shade.mul(values.y).add(edge.mul(values.x)).add(noise.mul(values.z));
+		return tsl.vec4(tsl.sRGBTransferEOTF(result.max(0)), color.a);
+	});
+
+	draw({ sharpenEnabled, sharpen, grainEnabled, grain }: DefaultRenderingPipeline, view: EffectView): void {
+		const grains = grainEnabled ? grain.intensity / 255 : 0;
+		const which = grain.animated ? Math.floor(Math.random() * 1000) : 0;
+		this.numbers.set(sharpenEnabled ? sharpen.edgeAmount : 0, sharpenEnabled ? sharpen.colorAmount : 1, grains, which);
+		this.input.value = view.color;
+		view.paint(this.pass);
+	}
+
+	dispose(): void {
+		this.pass.dispose();
+	}
+}

@@ -1,0 +1,137 @@
+import { Color, type Data3DTexture, Matrix4, Vector4 } from "three/webgpu";
+import type { ColorCurves, ImageProcessing } from "../../../postProcesses/index.ts";
+import type { BaseTexture } from "../../../textures/index.ts";
+import type { InternalTexture } from "../../../textures/internalTexture.ts";
+import { tsl, type Value } from "../../shaderWords.ts";
+import { toScreen } from "../../surface/finishColor.ts";
+import { ditherNoise, mapTones, withContrast } from "../../surface/imageProcessing.ts";
+import { brightness } from "../../surface/surfaceColor.ts";
+import type { EffectView } from "../effectView.ts";
+import { inputPicture, Pass, place } from "../pass.ts";
+import { makeGradingTable, noTable } from "./gradingTable.ts";
+
+const { vec3, vec4, mix, max, dot } = tsl;
+
+const bands = ["global", "shadows", "midtones", "highlights"] as const;
+
+/** Exposure, tones, contrast, colours, vignette and dithering of a whole picture. */
+export class ImageProcessingStage {
+	private readonly input = inputPicture();
+	/** Exposure, contrast, tone mapping, strength of dithering. */
+	private readonly tones = new Vector4();
+	private readonly vignette = new Vector4();
+	private readonly vignetteColor = new Vector4();
+	/** 1 with curves, 1 with a table, 1 when its slices go by green, its size. */
+	private readonly switches = new Vector4();
+	/** A column for each band: its tint and how much colour it loses or gains. */
+	private readonly tints = new Matrix4();
+	/** How much brighter each band gets. */
+	private readonly exposures = new Vector4();
+	private readonly table = tsl.texture3D(noTable, vec3(0));
+	/** One for each picture that some camera shows. */
+	private readonly tables = new Map<InternalTexture, { version: number; table: Data3DTexture | null }>();
+	private readonly pass = new Pass("imageProcessing", () => this.develop());
+
+	private develop(): Value {
+		const tones = tsl.uniform(this.tones, "vec4");
+		const switches = tsl.uniform(this.switches, "vec4");
+		const source = this.input.sample(place).toVar();
+		const color = source.rgb.mul(tones.x).toVar();
+
+		const vignette = tsl.uniform(this.vignette, "vec4");
+		const fromCenter = place.mul(2).sub(1).toVar();
+		const distance = dot(fromCenter, fromCenter).toVar();
+		const shown = tsl.exp(distance.mul(distance).mul(vignette.x).mul(-0.35));
+		const edge = tsl.uniform(this.vignetteColor, "vec4");
+		color.assign(mix(color, edge.rgb, shown.oneMinus().mul(edge.a).clamp(0, 1)));
+
+		mapTones(color, tones.z);
+		const shade = toScreen(color).toVar();
+		tsl.If(tones.y.notEqual(1), () => {
+			shade.assign(withContrast(shade.clamp(0, 1), tones.y));
+		});
+		tsl.If(switches.x.greaterThan(0.5), () => {
+			shade.assign(this.applyCurves(shade));
+		});
+		tsl.If(switches.y.greaterThan(0.5), () => {
+			const size = switches.w;
+			const bounded = shade.clamp(0, 1).toVar();
+			const order = switches.z.greaterThan(0.5).select(vec3(bounded.r, bounded.b, bounded.g), bounded);
+			// From the middle of the first point to that of the last one.
+			shade.assign(this.table.sample(order.mul(size.sub(1)).add(0.5).div(size)).rgb);
+		});
+		shade.addAssign(ditherNoise().mul(tones.w));
+		return vec4(tsl.sRGBTransferEOTF(shade.max(0)), source.a);
+	}
+
+	private applyCurves(shade: Value): Value {
+		const tints = tsl.uniform(this.tints, "mat4");
+		const exposures = tsl.uniform(this.exposures, "vec4");
+		const light = dot(shade, brightness).toVar();
+		const dark = tsl.smoothstep(0.3, 0.45, light).oneMinus().toVar();
+		const bright = tsl.smoothstep(0.55, 0.7, light).toVar();
+		const weights = vec4(1, dark, dark.add(bright).oneMinus(), bright).toVar();
+		const { x: red, y: green, z: blue, w: saturation } = tints.mul(weights).toVar();
+		const exposed = shade.mul(dot(weights, exposures).exp2()).toVar();
+		const grey = dot(exposed, brightness);
+		const colored = max(mix(vec3(grey), exposed, max(saturation.add(1), 0)), 0);
+		return colored.mul(max(vec3(red, green, blue).add(1), 0));
+	}
+
+	draw(processing: ImageProcessing, view: EffectView): void {
+		const { exposure, contrast, toneMappingEnabled, toneMappingType, ditheringEnabled, ditheringIntensity } = processing;
+		this.tones.set(exposure, contrast, toneMappingEnabled ? toneMappingType : -1, ditheringEnabled ? ditheringIntensity : 0);
+		this.vignette.x = processing.vignetteEnabled ? processing.vignetteWeight : 0;
+		const { r, g, b, a } = processing.vignetteColor;
+		const light = new Color().setRGB(r, g, b).convertSRGBToLinear();
+		this.vignetteColor.set(light.r, light.g, light.b, a);
+		const table = processing.colorGradingEnabled ? this.readTable(processing.colorGradingTexture) : null;
+		this.table.value = table ?? noTable;
+		const curves = processing.colorCurvesEnabled ? processing.colorCurves : null;
+		if (curves) {
+			this.readCurves(curves);
+		}
+		this.switches.set(curves ? 1 : 0, table ? 1 : 0, processing.colorGradingWithGreenDepth ? 1 : 0, table?.image.width ?? 2);
+		this.input.value = view.color;
+		view.paint(this.pass);
+	}
+
+	private readCurves(curves: ColorCurves): void {
+		const columns: number[] = [];
+		const exposures: number[] = [];
+		const tint = new Color();
+		for (const band of bands) {
+			tint.setHSL((((curves[`${band}Hue`] % 360) + 360) % 360) / 360, 1, 0.5);
+			const density = curves[`${band}Density`] / 100;
+			const grey = tint.r * 0.2126 + tint.g * 0.7152 + tint.b * 0.0722;
+			columns.push((tint.r - grey) * density, (tint.g - grey) * density, (tint.b - grey) * density, curves[`${band}Saturation`] / 100);
+			exposures.push(curves[`${band}Exposure`] / 50);
+		}
+		this.tints.fromArray(columns);
+		this.exposures.fromArray(exposures);
+	}
+
+	private readTable(texture: BaseTexture | null): Data3DTexture | null {
+		const picture = texture?.internalTexture;
+		if (!picture?.data) {
+			return null;
+		}
+		for (const [other, { version, table }] of this.tables) {
+			if (other.references <= 0 || other.version !== version) {
+				table?.dispose();
+				this.tables.delete(other);
+			}
+		}
+		const entry = this.tables.get(picture) ?? { version: picture.version, table: makeGradingTable(picture) };
+		this.tables.set(picture, entry);
+		return entry.table;
+	}
+
+	dispose(): void {
+		this.pass.dispose();
+		for (const { table } of this.tables.values()) {
+			table?.dispose();
+		}
+		this.tables.clear();
+	}
+}

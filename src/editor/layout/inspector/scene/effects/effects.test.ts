@@ -1,0 +1,130 @@
+import { type Camera, FreeCamera, type Scene, Vector3 } from "korvale";
+import { beforeEach, expect, test } from "vitest";
+import { createSceneEditor } from "../../../../../../tests/support/scene-editor.ts";
+import { defaultPipeline } from "../../../../../tools/rendering/default-pipeline.ts";
+import { editEffectsOf, saveRenderingConfigurationForCamera, serializeCameraEffects } from "../../../../../tools/rendering/index.ts";
+import { clearUndoRedo, redo, stack, undo } from "../../../../../tools/undoredo.ts";
+import type { EditorWindow } from "../../../../editor-window.ts";
+import type { FieldRow } from "../../../../fields/row-kinds.ts";
+import { getFieldOptions, getShownRows, isFieldRow } from "../../../../fields/rows.tsx";
+import { readValue, recordEdit, type ValueConversion, writeValue } from "../../../../fields/value.ts";
+import { effectSectionsOfScene } from "./index.ts";
+
+let editor: EditorWindow;
+let scene: Scene;
+let other: Camera;
+
+beforeEach(() => {
+	({ editor, scene } = createSceneEditor());
+	editEffectsOf(scene);
+	other = new FreeCamera("other", Vector3.Zero(), scene);
+	// As after their first look through: effects that are off are named.
+	scene.cameras.forEach(saveRenderingConfigurationForCamera);
+	clearUndoRedo();
+});
+
+interface Field {
+	row: FieldRow<never>;
+	object: object;
+	title: string;
+}
+
+/** The fields that the scene's inspector shows now. */
+function listFields(): Field[] {
+	const list = (rows: never, object: object, title: string): Field[] =>
+		getShownRows(rows, object, editor).flatMap((shown) => {
+			const { row } = shown;
+			if (isFieldRow(row)) {
+				return [{ row, object: shown.object, title }];
+			}
+			return "rows" in row ? list(row.rows as never, shown.object, row.kind === "section" ? String(row.title) : title) : [];
+		});
+	return list(effectSectionsOfScene as never, scene, "");
+}
+
+const find = (title: string, label: string) => listFields().find((field) => field.title === title && field.row.label === label)!;
+
+/** Edits a field as its control does. */
+function edit({ row, object }: Field, shown: unknown) {
+	const options = getFieldOptions(row, object, editor) as { convert?: ValueConversion };
+	const edited = { object, property: row.property as string };
+	const before = readValue(edited);
+	const after = options.convert ? options.convert.store(shown as never) : shown;
+	writeValue(edited, after);
+	recordEdit(edited, before, after);
+}
+
+const records = () => JSON.stringify(scene.cameras.map(serializeCameraEffects));
+
+test("an effect is switched, edited and taken back on the camera that was looked through then", () => {
+	const first = scene.activeCamera!;
+	edit(find("Rendering Pipeline", "Enabled"), true);
+	edit(find("Bloom", "Enabled"), true);
+	edit(find("Bloom", "Weight"), 0.7);
+	expect(defaultPipeline.serialize()).toMatchObject({ bloomEnabled: true, bloomWeight: 0.7 });
+
+	scene.activeCamera = other;
+	expect(defaultPipeline.get()).toBeNull();
+	expect(listFields().map(({ title }) => title)).not.toContain("Bloom");
+	undo();
+	expect(serializeCameraEffects(first)).toMatchObject({ defaultRenderingPipeline: { bloomEnabled: true, bloomWeight: 0.15 } });
+	expect(serializeCameraEffects(other)).toMatchObject({ defaultRenderingPipeline: null });
+	scene.activeCamera = first;
+	redo();
+	expect(defaultPipeline.get()?.bloomWeight).toBe(0.7);
+});
+
+test("an effect that was switched off comes back whole, with the values of its hidden stages", () => {
+	edit(find("Rendering Pipeline", "Enabled"), true);
+	edit(find("Image Processing", "Exposure"), 3);
+	edit(find("Image Processing", "Enabled"), false);
+	edit(find("Rendering Pipeline", "Enabled"), false);
+	expect(scene.activeCamera!.postProcesses).toEqual([]);
+	undo();
+	undo();
+	expect(defaultPipeline.get()?.imageProcessing?.exposure).toBe(3);
+	redo();
+	redo();
+	expect(defaultPipeline.get()).toBeNull();
+});
+
+/** The same numbers in each run. */
+function makeRandom(seed: number) {
+	let state = seed;
+	return (count: number) => {
+		state = (state * 48271) % 2147483647;
+		return state % count;
+	};
+}
+
+test.each([1, 2, 3])("fifty edits of effects and switches of cameras are undone and redone (%i)", (seed) => {
+	const random = makeRandom(seed);
+	const states = [records()];
+	while (stack.length < 50) {
+		if (random(8) === 0) {
+			scene.activeCamera = scene.cameras[random(scene.cameras.length)]!;
+			continue;
+		}
+		const fields = listFields().filter(({ row }) => row.kind !== "texture");
+		const field = fields[random(fields.length)]!;
+		const options = getFieldOptions(field.row, field.object, editor) as { convert?: ValueConversion };
+		const value = readValue({ object: field.object, property: field.row.property as string });
+		if (options.convert || typeof value === "boolean") {
+			edit(field, options.convert ? !options.convert.show(value as never) : !value);
+		} else if (typeof value === "number") {
+			edit(field, value + 1 + random(5));
+		} else {
+			continue;
+		}
+		states.push(records());
+	}
+	for (const state of states.slice(0, -1).reverse()) {
+		undo();
+		expect(records()).toBe(state);
+	}
+	for (const state of states.slice(1)) {
+		scene.activeCamera = scene.cameras[random(scene.cameras.length)]!;
+		redo();
+		expect(records()).toBe(state);
+	}
+});
