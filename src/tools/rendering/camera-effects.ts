@@ -47,6 +47,12 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 
 	/** The effect was switched, or its camera looked through. */
 	touch(camera: Camera): void {
+		// A camera that was removed may come back; one whose scene was closed never does.
+		for (const other of this.keys()) {
+			if (other.getScene().isDisposed) {
+				this.delete(other);
+			}
+		}
 		super.set(camera, null);
 	}
 }

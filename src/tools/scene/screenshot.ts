@@ -13,6 +13,17 @@ export interface ScreenshotSize {
 /** A scene that nobody draws gives no picture, and whoever waits for it must get on. */
 const longestWait = 2000;
 
+/** More than any effect gathers. */
+const mostPictures = 64;
+
+/** Some effects of a camera gather their picture from several ones. */
+function finishEffects(scene: Scene) {
+	const { drawing } = scene.getEngine();
+	for (let count = 0; count < mostPictures && drawing?.isGathering?.(scene); count++) {
+		scene.render();
+	}
+}
+
 /** The next picture of the scene as a PNG; null when none comes. With a size, a picture of exactly that size. */
 async function takeScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Blob | null> {
 	const engine = scene.getEngine();
@@ -33,6 +44,7 @@ async function takeScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Blob
 			}
 			scene.onAfterRenderObservable.remove(observer);
 			if (!size) {
+				finishEffects(scene);
 				finish(engine.readCanvas());
 				return;
 			}
@@ -40,6 +52,7 @@ async function takeScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Blob
 			engine.setSize(size.width, size.height);
 			try {
 				scene.render();
+				finishEffects(scene);
 				finish(engine.readCanvas());
 			} finally {
 				engine.setSize(width, height);

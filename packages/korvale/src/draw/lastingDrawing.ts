@@ -87,6 +87,10 @@ export class LastingDrawing implements Drawing {
 		await this.current?.compile(material, mesh);
 	}
 
+	isGathering(scene: Scene): boolean {
+		return this.current?.isGathering(scene) ?? false;
+	}
+
 	async unpack(bytes: ArrayBuffer): Promise<void> {
 		await this.current?.unpack(bytes);
 	}

@@ -265,6 +265,10 @@ export class ThreeDrawing implements Drawing, Painter {
 		}
 	}
 
+	isGathering(scene: Scene): boolean {
+		return this.scenes.get(scene)?.isGathering ?? false;
+	}
+
 	unpack(bytes: ArrayBuffer): Promise<void> {
 		return this.textures.unpack(bytes);
 	}

@@ -12,6 +12,8 @@ export interface Drawing {
 	setSize(width: number, height: number): void;
 	/** Draws one scene as one camera sees it, over what this frame already shows unless the scene clears. */
 	render(scene: Scene, camera: Camera): void;
+	/** The camera's effects make the last picture of this scene better when it is drawn again. */
+	isGathering?(scene: Scene): boolean;
 	/** Prepares a material for a mesh ahead of its first picture; rejects when it can't be drawn. */
 	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
 	/** Unpacks a ".ktx2" file for this graphics card, so that its first picture shows it; rejects when it is damaged. */

@@ -40,11 +40,20 @@ export class CameraEffects implements PictureStep {
 			this.drawingOf(effect).describe?.(effect, numbers);
 		}
 		const view = this.open(picture);
-		if (numbers.hasChanged) {
+		const { digest } = numbers;
+		if (view.digest !== digest) {
+			view.digest = digest;
 			view.still = 0;
-		} else if (effects.some((effect) => this.drawingOf(effect).isMoving?.(effect, view))) {
+		}
+		const isMoving = effects.some((effect) => this.drawingOf(effect).isMoving?.(effect, view));
+		if (isMoving || this.isGathering(picture)) {
 			numbers.differ();
 		}
+	}
+
+	isGathering(picture: Picture): boolean {
+		const wanted = this.getEffects(picture).map((effect) => this.drawingOf(effect).countGathered?.(effect) ?? 0);
+		return wanted.length > 0 && this.open(picture).still < Math.max(...wanted);
 	}
 
 	isNeeded(picture: Picture): boolean {

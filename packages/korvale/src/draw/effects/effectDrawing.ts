@@ -16,10 +16,9 @@ export interface EffectDrawing<E extends CameraEffect = CameraEffect> {
 	prepare?(effect: E, view: EffectView): void;
 	/** Adds what decides about the picture beside the effect's own values, such as the content of a texture. */
 	describe?(effect: E, numbers: PictureNumbers): void;
-	/**
-	 * Tells that the next picture will look different though nothing else changes. All values of the effect are looked at
-	 * anyway.
-	 */
+	/** So many pictures are drawn after a change, until all is gathered. `view.still` counts them. */
+	countGathered?(effect: E): number;
+	/** Each picture looks different, though nothing else changes. */
 	isMoving?(effect: E, view: EffectView): boolean;
 	/** Gives the view a new colour, mostly with `view.paint`. */
 	draw(effect: E, view: EffectView): void;

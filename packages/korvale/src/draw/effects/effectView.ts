@@ -13,6 +13,8 @@ function makeSceneTarget(width: number, height: number): RenderTarget {
 export class EffectView {
 	/** Pictures since the last change of anything to be seen. */
 	still = 0;
+	/** Stands for all that was to be seen last. */
+	digest = 0;
 	/** The number of the last picture. */
 	lastDrawn = 0;
 	/** What the scene was drawn into: shades as screens show them, without an upper bound, and depth. */

@@ -70,6 +70,8 @@ export interface PictureStep {
 	describe(picture: Picture, numbers: PictureNumbers): void;
 	/** Asked when there will be a picture. */
 	isNeeded(picture: Picture): boolean;
+	/** More pictures of the same make this one better. */
+	isGathering?(picture: Picture): boolean;
 	/** Draws into the renderer's present target, and leaves the renderer as it was. */
 	draw(picture: Picture): void;
 	/**

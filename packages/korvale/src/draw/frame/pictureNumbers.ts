@@ -1,5 +1,8 @@
 import type { BufferAttribute, BufferGeometry, InterleavedBufferAttribute, Material, Matrix4, Mesh, Object3D } from "three/webgpu";
 
+const whole = new Float64Array(1);
+const halves = new Int32Array(whole.buffer);
+
 /** All numbers that decide how a picture looks. As long as they stay the same, the last picture still holds. */
 export class PictureNumbers {
 	private readonly numbers: number[] = [];
@@ -25,9 +28,14 @@ export class PictureNumbers {
 		}
 	}
 
-	/** Something that was added so far differs from the last time. */
-	get hasChanged(): boolean {
-		return this.isDifferent;
+	/** Stands for all that was added so far: the same numbers give the same one. */
+	get digest(): number {
+		let digest = this.count;
+		for (let index = 0; index < this.count; index++) {
+			whole[0] = this.numbers[index]!;
+			digest = Math.imul(Math.imul(digest, 31) + halves[0]!, 31) + halves[1]!;
+		}
+		return digest;
 	}
 
 	/** For what changes from picture to picture. */

@@ -93,6 +93,12 @@ export class SceneDrawing implements Stage {
 		return numbers.end();
 	}
 
+	/** The last picture gets better when it is drawn again. */
+	get isGathering(): boolean {
+		const { picture } = this;
+		return picture !== null && this.steps.some((step) => step.isGathering?.(picture));
+	}
+
 	/** `frame` tells the renderer which part of its present target the camera fills. */
 	draw(frame: (camera: Camera) => void): void {
 		const picture = this.picture!; // everybody looks first
