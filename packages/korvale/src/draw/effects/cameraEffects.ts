@@ -26,6 +26,8 @@ export class CameraEffects implements PictureStep {
 	private readonly input = inputPicture();
 	private readonly toLight = new Pass("toLight", () => tsl.vec4(tsl.sRGBTransferEOTF(this.input.rgb), this.input.a.min(1)));
 	private readonly toScreen = new Pass("toScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a));
+	/** For a scene that lies over another. */
+	private readonly overScreen = new Pass("overScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a)).overlay();
 
 	constructor(private readonly stage: Stage) {}
 
@@ -62,11 +64,24 @@ export class CameraEffects implements PictureStep {
 
 	source(picture: Picture): RenderTarget {
 		const view = this.open(picture);
+		if (!picture.scene.autoClear) {
+			this.clear(view.target);
+		}
 		this.projection.copy(picture.drawnCamera.projectionMatrix);
 		for (const effect of this.getEffects(picture)) {
 			this.drawingOf(effect).prepare?.(effect, view);
 		}
 		return view.target;
+	}
+
+	/** What this scene doesn't clear belongs to others. */
+	private clear(target: RenderTarget): void {
+		const { renderer } = this.stage.studio;
+		const former = renderer.getRenderTarget();
+		renderer.setClearColor(0, 0);
+		renderer.setRenderTarget(target);
+		renderer.clear();
+		renderer.setRenderTarget(former);
 	}
 
 	draw(picture: Picture): void {
@@ -84,7 +99,7 @@ export class CameraEffects implements PictureStep {
 			this.drawingOf(effect).draw(effect, view);
 		}
 		this.input.value = view.color;
-		this.toScreen.render(renderer);
+		(picture.scene.autoClear ? this.toScreen : this.overScreen).render(renderer);
 		renderer.autoClear = autoClear;
 		view.end();
 		view.still++;
@@ -146,5 +161,6 @@ export class CameraEffects implements PictureStep {
 		this.drawings.clear();
 		this.toLight.dispose();
 		this.toScreen.dispose();
+		this.overScreen.dispose();
 	}
 }

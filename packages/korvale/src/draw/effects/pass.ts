@@ -1,4 +1,14 @@
-import { DepthTexture, Texture as DrawnTexture, NodeMaterial, QuadMesh, type Texture, type WebGPURenderer } from "three/webgpu";
+import {
+	CustomBlending,
+	DepthTexture,
+	Texture as DrawnTexture,
+	NodeMaterial,
+	OneFactor,
+	OneMinusSrcAlphaFactor,
+	QuadMesh,
+	type Texture,
+	type WebGPURenderer,
+} from "three/webgpu";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 
 /** Where a pass is painting: 0, 0 is the picture's top left corner, 1, 1 its bottom right one. */
@@ -25,6 +35,16 @@ export class Pass {
 		this.material.name = name;
 		this.material.fragmentNode = asNode(tsl.Fn(paint)());
 		this.material.depthTest = this.material.depthWrite = false;
+	}
+
+	/** Lets the picture below show where this one is see-through. Its colours are already multiplied by their alpha. */
+	overlay(): this {
+		const { material } = this;
+		material.transparent = true;
+		material.blending = CustomBlending;
+		material.blendSrc = material.blendSrcAlpha = OneFactor;
+		material.blendDst = material.blendDstAlpha = OneMinusSrcAlphaFactor;
+		return this;
 	}
 
 	/** Into the renderer's present target. */

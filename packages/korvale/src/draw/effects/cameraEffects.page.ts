@@ -1,0 +1,180 @@
+import type { WebGPURenderer } from "three/webgpu";
+import {
+	Camera,
+	Color3,
+	Color4,
+	DefaultRenderingPipeline,
+	FreeCamera,
+	type Mesh,
+	MeshBuilder,
+	PBRMaterial,
+	Scene,
+	SelectionOutlineLayer,
+	Vector3,
+	Viewport,
+} from "../../index.ts";
+import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
+
+const [width, height] = [64, 48];
+
+let stage: TestStage;
+
+export async function open(): Promise<void> {
+	stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+}
+
+function openScene() {
+	const scene = new Scene(stage.engine);
+	scene.clearColor = new Color4(0.5, 0.5, 0.5, 1);
+	const camera = new FreeCamera("camera", new Vector3(0, 0, -5), scene);
+	camera.minZ = 0.1;
+	const box = MeshBuilder.CreateBox("box", { size: 1.5 }, scene);
+	box.rotation.set(0.3, 0.4, 0);
+	const material = new PBRMaterial("red", scene);
+	material.unlit = true;
+	material.albedoColor = new Color3(0.8, 0.1, 0.1);
+	box.material = material;
+	return { scene, camera, box };
+}
+
+const addPipeline = (scene: Scene, camera: Camera, exposure = 1) => {
+	const pipeline = new DefaultRenderingPipeline("DefaultRenderingPipeline", true, scene, [camera]);
+	pipeline.imageProcessing!.exposure = exposure;
+	return pipeline;
+};
+
+const pixelAt = (pixels: Uint8ClampedArray, x: number, y: number) => [...pixels.slice((y * width + x) * 4, (y * width + x) * 4 + 3)];
+
+/** How much a pipeline that does nothing changes the pictures of all sorts of cameras. */
+export async function compareCameras(): Promise<Record<string, number>> {
+	const results: Record<string, number> = {};
+	const kinds: Record<string, (camera: FreeCamera, box: Mesh, scene: Scene) => void> = {
+		usual: () => {},
+		"part of the view": (camera) => {
+			camera.viewport = new Viewport(0.25, 0.1, 0.5, 0.6);
+		},
+		flat: (camera) => {
+			camera.mode = Camera.ORTHOGRAPHIC_CAMERA;
+			[camera.orthoLeft, camera.orthoRight, camera.orthoBottom, camera.orthoTop] = [-2, 2, -1.5, 1.5];
+		},
+		"even depth": (_, box) => {
+			box.material!.useLogarithmicDepth = true;
+		},
+	};
+	for (const [name, prepare] of Object.entries(kinds)) {
+		const { scene, camera, box } = openScene();
+		prepare(camera, box, scene);
+		const before = await stage.read(scene);
+		addPipeline(scene, camera);
+		results[name] = comparePictures(before, await stage.read(scene));
+		scene.dispose();
+	}
+	return results;
+}
+
+/** Two cameras by turns, one with effects; then all effects off. Gives the colour of the background each time. */
+export async function takeTurns(): Promise<Record<string, number[]>> {
+	const { scene, camera } = openScene();
+	const other = new FreeCamera("other", new Vector3(0, 0, -5), scene);
+	addPipeline(scene, camera, 0.1);
+	const results: Record<string, number[]> = {};
+	const look = async (name: string) => {
+		results[name] = pixelAt(await stage.read(scene), 2, 2);
+	};
+	await look("dark");
+	scene.activeCamera = other;
+	await look("other");
+	scene.activeCamera = camera;
+	await look("dark again");
+	scene.postProcessesEnabled = false;
+	await look("off");
+	scene.dispose();
+	return results;
+}
+
+/** The line round a selected box, with a dark picture below it. */
+export async function drawOutlineOver(): Promise<{ plain: number[]; dark: number[] }> {
+	const { scene, camera, box } = openScene();
+	const layer = new SelectionOutlineLayer("selectionOutline", scene);
+	layer.addSelection(box);
+	const brightest = (pixels: Uint8ClampedArray) =>
+		Array.from({ length: width }, (_, x) => pixelAt(pixels, x, height / 2)).reduce((most, color) =>
+			color[1]! - color[2]! > most[1]! - most[2]! ? color : most,
+		);
+	const plain = brightest(await stage.read(scene));
+	addPipeline(scene, camera, 0.05);
+	const result = { plain, dark: brightest(await stage.read(scene)) };
+	scene.dispose();
+	return result;
+}
+
+/** A scene with effects that lies over another one: the colour below it, and its own. */
+export async function lieOver(): Promise<{ below: number[]; own: number[] }> {
+	const below = new Scene(stage.engine);
+	below.clearColor = new Color4(0, 0, 1, 1);
+	new FreeCamera("below", new Vector3(0, 0, -5), below);
+	const { scene, camera } = openScene();
+	scene.autoClear = false;
+	addPipeline(scene, camera, 1);
+	below.onAfterRenderObservable.add(() => scene.render());
+	await stage.read(below);
+	const pixels = await stage.read(below);
+	const result = { below: pixelAt(pixels, 2, 2), own: pixelAt(pixels, width / 2, height / 2) };
+	scene.dispose();
+	below.dispose();
+	return result;
+}
+
+/** Pictures in ten frames without a change, with a still pipeline and with moving grains. */
+export async function rest(): Promise<{ still: number; moving: number }> {
+	const { scene, camera } = openScene();
+	const { engine } = stage;
+	const pipeline = addPipeline(scene, camera);
+	pipeline.grainEnabled = true;
+	const count = async () => {
+		const before = engine.drawing!.pictures;
+		for (let frame = 0; frame < 10; frame++) {
+			await new Promise(requestAnimationFrame);
+		}
+		return engine.drawing!.pictures - before;
+	};
+	const loop = () => scene.render();
+	engine.runRenderLoop(loop);
+	await count();
+	const still = await count();
+	pipeline.grain.animated = true;
+	const moving = await count();
+	engine.stopRenderLoop(loop);
+	scene.dispose();
+	return { still, moving };
+}
+
+/** What the graphics card holds after two and after thirty rounds of switching cameras and effects. */
+export async function workLong(): Promise<{ early: object; late: object }> {
+	const { scene, camera } = openScene();
+	const other = new FreeCamera("other", new Vector3(0, 0, -6), scene);
+	const { renderer } = stage.engine.drawing as unknown as { renderer: WebGPURenderer };
+	const round = async () => {
+		for (const active of [camera, other]) {
+			scene.activeCamera = active;
+			const pipeline = addPipeline(scene, active);
+			pipeline.bloomEnabled = pipeline.depthOfFieldEnabled = pipeline.fxaaEnabled = true;
+			await stage.read(scene);
+			pipeline.dispose();
+			await stage.read(scene);
+		}
+	};
+	const measure = () => {
+		const { geometries, textures, programs } = renderer.info.memory as unknown as Record<string, number>;
+		return { geometries, textures, programs };
+	};
+	await round();
+	await round();
+	const early = measure();
+	for (let index = 0; index < 28; index++) {
+		await round();
+	}
+	const late = measure();
+	scene.dispose();
+	return { early, late };
+}
