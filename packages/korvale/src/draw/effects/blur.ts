@@ -1,4 +1,4 @@
-import { type RenderTarget, type Texture, Vector2 } from "three/webgpu";
+import { type RenderTarget, Vector2 } from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
 import type { EffectView } from "./effectView.ts";
 import { inputPicture, Pass, place } from "./pass.ts";
@@ -25,13 +25,16 @@ export class Blur {
 	});
 	private readonly halve = new Pass("halve", () => this.input.sample(place));
 
-	/** `width` is a third of the visible radius, in pixels of the whole picture. The result is a lent target. */
-	draw(view: EffectView, picture: Texture, scale: number, width: number): RenderTarget {
-		let size = scale;
-		let source = this.copy(view, picture, size);
+	/**
+	 * Blurs a lent target of this scale and gives it back; the result is lent, too. `width` is a third of the visible radius,
+	 * in pixels of the whole picture.
+	 */
+	draw(view: EffectView, picture: RenderTarget, scale: number, width: number): RenderTarget {
+		let [size, source] = [scale, picture];
 		while (width * size > widestInPixels && Math.min(view.width, view.height) * size > 8) {
 			size /= 2;
-			const smaller = this.copy(view, source.texture, size);
+			this.input.value = source.texture;
+			const smaller = view.render(this.halve, view.lend(size));
 			view.giveBack(source);
 			source = smaller;
 		}
@@ -45,11 +48,6 @@ export class Blur {
 		view.render(this.spread, source);
 		view.giveBack(between);
 		return source;
-	}
-
-	private copy(view: EffectView, picture: Texture, size: number): RenderTarget {
-		this.input.value = picture;
-		return view.render(this.halve, view.lend(size));
 	}
 
 	dispose(): void {

@@ -1,4 +1,4 @@
-import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
+import { type DefaultRenderingPipeline, ImageProcessing } from "../../../postProcesses/index.ts";
 import type { PictureNumbers } from "../../frame/pictureNumbers.ts";
 import type { EffectDrawing } from "../effectDrawing.ts";
 import type { EffectView } from "../effectView.ts";
@@ -8,6 +8,8 @@ import { Finish } from "./finish.ts";
 import { Glow } from "./glow.ts";
 import { ImageProcessingStage } from "./imageProcessing.ts";
 import { SmoothEdges } from "./smoothEdges.ts";
+
+const unprocessed = new ImageProcessing();
 
 /** The stages in their order: each changes the colour of the view. */
 export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPipeline> {
@@ -40,13 +42,15 @@ export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPip
 		if (pipeline.chromaticAberrationEnabled) {
 			this.chromaticAberration.draw(pipeline, view);
 		}
-		if (pipeline.imageProcessing) {
-			this.imageProcessing.draw(pipeline.imageProcessing, view);
+		const isFinished = pipeline.sharpenEnabled || pipeline.grainEnabled;
+		const needsShades = pipeline.fxaaEnabled || isFinished;
+		if (pipeline.imageProcessing || needsShades) {
+			this.imageProcessing.draw(pipeline.imageProcessing ?? unprocessed, view, needsShades);
 		}
 		if (pipeline.fxaaEnabled) {
-			this.smoothEdges.draw(view);
+			this.smoothEdges.draw(view, !isFinished);
 		}
-		if (pipeline.sharpenEnabled || pipeline.grainEnabled) {
+		if (isFinished) {
 			this.finish.draw(pipeline, view);
 		}
 	}

@@ -1,11 +1,10 @@
 import { Vector4 } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
 import { tsl } from "../../shaderWords.ts";
-import { toScreen } from "../../surface/finishColor.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
 
-/** Clearer edges and grains, as on film: both work on shades, as the eye sees them. */
+/** Clearer edges and grains, as on film. Takes a picture of shades, as the eye sees them, and gives light. */
 export class Finish {
 	private readonly input = inputPicture();
 	/** Edges, colour, grains, and which grains. */
@@ -16,9 +15,9 @@ export class Finish {
 			.vec2(1)
 			.div(tsl.vec2(tsl.textureSize(this.input, tsl.int(0))))
 			.toVar();
-		const shadeAt = (x: number, y: number) => toScreen(this.input.sample(place.add(pixel.mul(tsl.vec2(x, y)))).rgb);
+		const shadeAt = (x: number, y: number) => this.input.sample(place.add(pixel.mul(tsl.vec2(x, y)))).rgb;
 		const color = this.input.sample(place).toVar();
-		const shade = toScreen(color.rgb).toVar();
+		const shade = color.rgb;
 		const around = shadeAt(-1, 0).add(shadeAt(1, 0), shadeAt(0, -1), shadeAt(0, 1));
 		const edge = shade.mul(4).sub(around);
 		const seed = tsl.vec2(12.9898, 78.233);

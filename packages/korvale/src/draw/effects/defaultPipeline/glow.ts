@@ -48,11 +48,10 @@ export class Glow {
 	}
 
 	private add(view: EffectView, source: RenderTarget, scale: number, kernel: number) {
-		const blurred = this.blur.draw(view, source.texture, scale, (kernel / 6) * (view.height / heightOfKernels));
+		const blurred = this.blur.draw(view, source, scale, (kernel / 6) * (view.height / heightOfKernels));
 		this.input.value = view.color;
 		this.glow.value = blurred.texture;
 		view.paint(this.join);
-		view.giveBack(source);
 		view.giveBack(blurred);
 	}
 

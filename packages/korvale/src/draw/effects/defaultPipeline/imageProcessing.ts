@@ -19,6 +19,7 @@ export class ImageProcessingStage {
 	private readonly input = inputPicture();
 	/** Exposure, contrast, tone mapping, strength of dithering. */
 	private readonly tones = new Vector4();
+	/** Weight; 1 when the result is to be shades. */
 	private readonly vignette = new Vector4();
 	private readonly vignetteColor = new Vector4();
 	/** 1 with curves, 1 with a table, 1 when its slices go by green, its size. */
@@ -61,7 +62,8 @@ export class ImageProcessingStage {
 			shade.assign(this.table.sample(order.mul(size.sub(1)).add(0.5).div(size)).rgb);
 		});
 		shade.addAssign(ditherNoise().mul(tones.w));
-		return vec4(tsl.sRGBTransferEOTF(shade.max(0)), source.a);
+		const bounded = shade.max(0).toVar();
+		return vec4(vignette.y.greaterThan(0.5).select(bounded, tsl.sRGBTransferEOTF(bounded)), source.a);
 	}
 
 	private applyCurves(shade: Value): Value {
@@ -78,10 +80,11 @@ export class ImageProcessingStage {
 		return colored.mul(max(vec3(red, green, blue).add(1), 0));
 	}
 
-	draw(processing: ImageProcessing, view: EffectView): void {
+	/** `endsInShades`: later stages work on what the eye sees. */
+	draw(processing: ImageProcessing, view: EffectView, endsInShades: boolean): void {
 		const { exposure, contrast, toneMappingEnabled, toneMappingType, ditheringEnabled, ditheringIntensity } = processing;
 		this.tones.set(exposure, contrast, toneMappingEnabled ? toneMappingType : -1, ditheringEnabled ? ditheringIntensity : 0);
-		this.vignette.x = processing.vignetteEnabled ? processing.vignetteWeight : 0;
+		this.vignette.set(processing.vignetteEnabled ? processing.vignetteWeight : 0, endsInShades ? 1 : 0, 0, 0);
 		const { r, g, b, a } = processing.vignetteColor;
 		const light = new Color().setRGB(r, g, b).convertSRGBToLinear();
 		this.vignetteColor.set(light.r, light.g, light.b, a);
