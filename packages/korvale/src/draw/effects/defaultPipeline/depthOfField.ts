@@ -1,6 +1,6 @@
 import { Vector4 } from "three/webgpu";
 import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
-import { tsl } from "../../shaderWords.ts";
+import { tsl, type Value } from "../../shaderWords.ts";
 import { distanceAt } from "../depth.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
@@ -24,22 +24,24 @@ const goldenAngle = Math.PI * (3 - Math.sqrt(5));
 export class DepthOfFieldStage {
 	private readonly input = inputPicture();
 	private readonly soft = inputPicture();
+	private readonly measuredPicture = inputPicture();
 	/** Widest blur in parts of the picture's width and height, and in pixels; number of places. */
 	private readonly disc = new Vector4();
 	/** Focus distance, strength. */
 	private readonly lens = new Vector4();
 	private readonly discValues = tsl.uniform(this.disc, "vec4");
+	private readonly lensValues = tsl.uniform(this.lens, "vec4");
 
-	/** How far a point spreads, as a part of the widest blur: below 0 before the focus, above 0 behind it. */
+	/** One of four points: their mean would mix what is in focus with what isn't. */
 	private readonly measured = new Pass("measureBlur", () => {
-		const lens = tsl.uniform(this.lens, "vec4");
-		const distance = max(distanceAt(place).mul(perUnit), 0.001).toVar();
-		const spread = distance.sub(lens.x).div(distance).mul(lens.y).clamp(-1, 1);
-		return vec4(this.input.sample(place).rgb, spread);
+		const size = vec2(tsl.textureSize(this.input, tsl.int(0))).toVar();
+		const at = place.mul(size).sub(0.25).floor().add(0.5).div(size).toVar();
+		return vec4(this.input.sample(at).rgb, this.spreadAt(at));
 	});
 
 	private readonly spread = new Pass("spreadBlur", () => {
 		const { x, y, z: widest, w: samples } = this.discValues;
+		const size = vec2(tsl.textureSize(this.input, tsl.int(0))).toVar();
 		const center = this.input.sample(place).toVar();
 		const sum = center.rgb.toVar();
 		const count = tsl.float(1).toVar();
@@ -50,7 +52,8 @@ export class DepthOfFieldStage {
 			const part = index.div(samples).sqrt().toVar();
 			const angle = index.mul(goldenAngle);
 			const offset = vec2(angle.cos(), angle.sin()).mul(part).mul(vec2(x, y));
-			const other = this.input.sample(place.add(offset)).toVar();
+			// Whole points, for the same reason.
+			const other = this.input.sample(place.add(offset).mul(size).floor().add(0.5).div(size)).toVar();
 			const isBehind = other.a.greaterThan(center.a);
 			// Blurred things in the distance must not run over the sharp edge of what stands before them.
 			const reach = isBehind.select(tsl.min(other.a.abs(), center.a.abs()), other.a.abs());
@@ -59,15 +62,45 @@ export class DepthOfFieldStage {
 			count.addAssign(1);
 			covered.addAssign(isBehind.select(0, weight.mul(other.a.lessThan(0).select(1, 0))));
 		});
-		const own = center.a.abs().mul(widest).sub(0.5).clamp(0, 1);
-		return vec4(sum.div(count), max(own, covered.div(samples).mul(2)).clamp(0, 1));
+		return vec4(sum.div(count), covered.div(samples).mul(2).clamp(0, 1));
 	});
 
 	private readonly join = new Pass("joinBlur", () => {
 		const sharp = this.input.sample(place).toVar();
-		const soft = this.soft.sample(place).toVar();
-		return vec4(mix(sharp.rgb, soft.rgb, soft.a), sharp.a);
+		const own = this.spreadAt(place).toVar();
+		// The blur has half the size. Of the four points around, those count that lie as far from the focus as this one:
+		// else all edges that are in focus would fray.
+		const size = vec2(tsl.textureSize(this.soft, tsl.int(0))).toVar();
+		const corner = place.mul(size).sub(0.5).floor().toVar();
+		const part = place.mul(size).sub(0.5).sub(corner).toVar();
+		const sum = vec4(0).toVar();
+		const weights = tsl.float(0).toVar();
+		for (const [x, y] of [
+			[0, 0],
+			[1, 0],
+			[0, 1],
+			[1, 1],
+		] as const) {
+			const at = corner
+				.add(vec2(x + 0.5, y + 0.5))
+				.div(size)
+				.toVar();
+			const near = (x ? part.x : part.x.oneMinus()).mul(y ? part.y : part.y.oneMinus());
+			const likeness = tsl.exp(this.measuredPicture.sample(at).a.sub(own).abs().mul(-20));
+			const weight = near.add(0.01).mul(likeness.add(0.0001)).toVar();
+			sum.addAssign(this.soft.sample(at).mul(weight));
+			weights.addAssign(weight);
+		}
+		const soft = sum.div(weights).toVar();
+		const amount = own.abs().mul(this.discValues.z).sub(0.5).clamp(0, 1);
+		return vec4(mix(sharp.rgb, soft.rgb, max(amount, soft.a)), sharp.a);
 	});
+
+	/** How far a point spreads, as a part of the widest blur: below 0 before the focus, above 0 behind it. */
+	private spreadAt(at: Value): Value {
+		const distance = max(distanceAt(at).mul(perUnit), 0.001).toVar();
+		return distance.sub(this.lensValues.x).div(distance).mul(this.lensValues.y).clamp(-1, 1);
+	}
 
 	draw({ depthOfField, depthOfFieldBlurLevel }: DefaultRenderingPipeline, view: EffectView): void {
 		const { lensSize, fStop, focusDistance, focalLength } = depthOfField;
@@ -84,6 +117,7 @@ export class DepthOfFieldStage {
 		const soft = view.render(this.spread, view.lend(0.5));
 		this.input.value = view.color;
 		this.soft.value = soft.texture;
+		this.measuredPicture.value = measured.texture;
 		view.paint(this.join);
 		view.giveBack(measured);
 		view.giveBack(soft);
