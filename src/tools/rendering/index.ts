@@ -1,6 +1,5 @@
 import type { Camera, CameraEffect, PlainRecord } from "korvale";
 import type { EditedEffect } from "./camera-effects.ts";
-
 import { defaultPipeline } from "./default-pipeline.ts";
 import { iblShadows } from "./ibl-shadows.ts";
 import { lightScattering } from "./light-scattering.ts";
