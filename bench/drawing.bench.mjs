@@ -11,6 +11,7 @@ const figures = [
 	{ figure: "the same, 50 of the materials with a texture", crowd: "different boxes with pictures", count: 2_000, limit: 0.5 },
 	{ figure: "2,000 see-through boxes", crowd: "see-through boxes", count: 2_000, limit: 0.3 },
 	{ figure: "200 playing characters of 40 bones", crowd: "characters", count: 200, limit: 0.8 },
+	{ figure: "100,000 moving sprites", crowd: "sprites", count: 100_000, limit: 4 },
 	{ figure: "one mesh of 500,000 triangles", crowd: "landscape", count: 500_000, limit: 1.2 },
 	{ figure: "longest pause when a model of 150 parts comes", crowd: "model", count: 150, limit: 1, arrives: true },
 ];

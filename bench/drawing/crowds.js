@@ -11,6 +11,8 @@ import {
 	Quaternion,
 	RawTexture,
 	Skeleton,
+	Sprite,
+	SpriteManager,
 	VertexData,
 } from "korvale";
 import * as three from "three";
@@ -193,6 +195,43 @@ const landscape = {
 	},
 };
 
+/** Small pictures that face the camera, all of them moving. The library's squares get their numbers anew for each picture. */
+const sprites = {
+	reference(scene, count) {
+		const map = new three.DataTexture(makePixels(0), 16, 16);
+		map.needsUpdate = true;
+		const squares = new three.InstancedMesh(new three.PlaneGeometry(1, 1), new three.MeshBasicMaterial({ map, transparent: true }), count);
+		squares.frustumCulled = false;
+		scene.add(squares);
+		const places = makePlaces(count);
+		const { array } = squares.instanceMatrix;
+		return (frame) => {
+			const way = Math.sin(frame);
+			for (let index = 0; index < count; index++) {
+				const [x, y, z] = places[index];
+				const at = index * 16;
+				array[at] = array[at + 5] = array[at + 10] = array[at + 15] = 1;
+				array[at + 1] = array[at + 2] = array[at + 3] = array[at + 4] = array[at + 6] = array[at + 7] = 0;
+				array[at + 8] = array[at + 9] = array[at + 11] = 0;
+				array[at + 12] = x;
+				array[at + 13] = y + way;
+				array[at + 14] = z;
+			}
+			squares.instanceMatrix.needsUpdate = true;
+		};
+	},
+	ours(scene, count) {
+		const manager = new SpriteManager("flock", null, count, { width: 16, height: 16 }, scene);
+		manager.texture = new RawTexture(makePixels(0), 16, 16, scene);
+		const made = makePlaces(count).map(([x, y, z], index) => {
+			const sprite = new Sprite(`${index}`, manager);
+			sprite.position.set(x, y, z);
+			return sprite;
+		});
+		return (frame) => move(made, frame, count);
+	},
+};
+
 export const crowds = {
 	boxes: boxes({ materials: 20, moving: (count) => count / 100 }),
 	"different boxes": boxes({ materials: 200, separate: true }),
@@ -200,5 +239,6 @@ export const crowds = {
 	"see-through boxes": boxes({ materials: 20, alpha: 0.5 }),
 	characters,
 	landscape,
+	sprites,
 	model: boxes({ materials: 30, separate: true, textured: 10 }),
 };

@@ -8,11 +8,13 @@ import {
 	PointLight,
 	type Scene,
 	Skeleton,
+	Sprite,
 	TransformNode,
 	Vector3,
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
+import { SpriteManagerNode } from "../../../tools/sprite/sprite-manager-node.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { getRowName } from "./label.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
@@ -32,8 +34,8 @@ beforeEach(() => {
 });
 
 /** The rows below the scene's own, children in brackets. */
-function show(filters: Partial<GraphFilters> = {}): string {
-	tree.update(scene, editor.layout.preview.clusteredLightContainer, { ...everything, ...filters });
+function show(filters?: Partial<GraphFilters>): string {
+	tree.update(scene, editor.layout.preview.clusteredLightContainer, filters ? { ...everything, ...filters } : everything);
 	const list = (rows: readonly GraphTreeNode[]): string =>
 		rows.map((row) => getRowName(row) + (row.childNodes ? `(${list(row.childNodes)})` : "")).join(" ");
 	return list(tree.rows.slice(1));
@@ -58,6 +60,24 @@ test("what belongs to something else has no row", () => {
 	createBox("secret", house).reservedDataStore = { hidden: true };
 	expect(show()).toBe("Clustered Light Container house second house");
 	expect(show({ hideInstancedMeshes: true })).toBe("Clustered Light Container house");
+});
+
+test("sprites and particle systems that come and go leave the rows of other nodes alone", () => {
+	const house = createBox("house");
+	createBox("tree");
+	const birds = new SpriteManagerNode("birds", scene);
+	birds.sheet = birds.buildFromImageAbsolutePath("birds.png", "");
+	const smoke = new ParticleSystem("smoke", 1, scene);
+	smoke.emitter = house;
+	expect(show()).toBe("Clustered Light Container house(smoke) tree birds");
+	const [oak] = tree.rows.filter(({ nodeData }) => (nodeData as Node).name === "tree");
+	const crow = new Sprite("crow", birds.spriteManager!);
+	smoke.emitter = null;
+	expect(show()).toBe("Clustered Light Container house tree birds(crow)");
+	crow.dispose();
+	smoke.emitter = house;
+	expect(show()).toBe("Clustered Light Container house(smoke) tree birds");
+	expect(tree.rows).toContain(oak);
 });
 
 test("a search keeps the way to what it finds; groups stand above", () => {

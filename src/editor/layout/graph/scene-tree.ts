@@ -40,8 +40,8 @@ export class SceneTree {
 	/** Objects that aren't nodes, by the nodes below which they stand. */
 	private _owned: ReadonlyMap<unknown, NamedObject[]> = new Map();
 	private _changesRead = 0;
-	/** What nodes hold comes and goes without a word in the scene's changes. */
-	private _hasHolders = false;
+	/** What nodes held when their rows were made: it comes and goes without a word in the scene's changes. */
+	private readonly _held = new Map<Node, readonly object[]>();
 
 	get rows(): GraphTreeNode[] {
 		return [...this._groups, ...this._roots];
@@ -60,7 +60,7 @@ export class SceneTree {
 		}
 		const clusteredLights = (container?.lights ?? []).filter((light) => !isLinked(light));
 		const owned = groupByOwner(scene);
-		const moved = owned.size + this._owned.size > 0 ? null : this._findMoved(scene, filters, clusteredLights);
+		const moved = this._findMoved(scene, filters, clusteredLights, owned);
 		this._scene = scene;
 		this._filters = filters;
 		this._search = filters.search.toLowerCase();
@@ -99,18 +99,32 @@ export class SceneTree {
 	}
 
 	/** The nodes to which all changes since the last update are confined; null when everything must be looked at. */
-	private _findMoved(scene: Scene, filters: GraphFilters, clusteredLights: readonly Node[]): Node[] | null {
+	private _findMoved(
+		scene: Scene,
+		filters: GraphFilters,
+		clusteredLights: readonly Node[],
+		owned: ReadonlyMap<unknown, NamedObject[]>,
+	): Node[] | null {
 		const isPlain = !filters.search && !isFlat(filters);
 		// What the container holds is not told in the scene's changes, and has two rows when it hangs under a node as well.
 		const hasSameLights =
 			clusteredLights.length === this._clusteredLights.length &&
 			clusteredLights.every((light, index) => light === this._clusteredLights[index] && !light.parent && light._children.length === 0);
-		if (scene !== this._scene || filters !== this._filters || !isPlain || !hasSameLights || this._hasHolders) {
+		if (scene !== this._scene || filters !== this._filters || !isPlain || !hasSameLights) {
 			return null;
 		}
 		const changed = scene._treeChanges.since(this._changesRead);
-		const nodes = changed && [...new Set(changed)];
-		return nodes?.some((node) => getNodeKind(node).isLight) ? null : nodes;
+		if (!changed || changed.some((node) => getNodeKind(node).isLight)) {
+			return null;
+		}
+		const owners = [...new Set([...owned.keys(), ...this._owned.keys()])].filter((owner): owner is Node => this._places.has(owner));
+		return [
+			...new Set([
+				...changed,
+				...owners.filter((owner) => !isSameList(owned.get(owner), this._owned.get(owner))),
+				...[...this._held].filter(([node, held]) => !isSameList(getNodeKind(node).getHeld!(node), held)).map(([node]) => node), // they hold things
+			]),
+		];
 	}
 
 	private _takeOutRow(node: Node): GraphTreeNode[] {
@@ -124,7 +138,10 @@ export class SceneTree {
 		if (parent && list.length === 0) {
 			parent.childNodes = undefined;
 		}
-		forEachRow([row], ({ nodeData }) => this._places.delete(nodeData));
+		forEachRow([row], ({ nodeData }) => {
+			this._places.delete(nodeData);
+			this._held.delete(nodeData as Node); // of others there is nothing
+		});
 		return [row];
 	}
 
@@ -159,7 +176,7 @@ export class SceneTree {
 
 	private _buildAll(scene: Scene): GraphTreeNode[] {
 		this._places.clear();
-		this._hasHolders = false;
+		this._held.clear();
 		this._roots = [];
 		const isListFlat = isFlat(this._filters!); // set by now
 		for (const node of isListFlat ? this._listFiltered(scene) : scene.rootNodes) {
@@ -206,8 +223,9 @@ export class SceneTree {
 			rows.push(...owned.filter((object) => this._matches(object)).map(createRow));
 		}
 		if (kind.getHeld) {
-			this._hasHolders = true;
-			rows.push(...(kind.getHeld(node) as readonly NamedObject[]).map(createRow)); // all that has a row has a name
+			const held = kind.getHeld(node) as readonly NamedObject[]; // all that has a row has a name
+			this._held.set(node, held.slice());
+			rows.push(...held.map(createRow));
 		}
 		if (kind.isContainer) {
 			for (const light of this._clusteredLights) {
@@ -253,6 +271,9 @@ export class SceneTree {
 		return groups;
 	}
 }
+
+const isSameList = (a: readonly object[] = [], b: readonly object[] = []) =>
+	a.length === b.length && a.every((object, index) => object === b[index]);
 
 const createRow = (object: NamedObject) => new GraphTreeNode(object, getKind(object)?.isNumbered && object.uniqueId);
 

@@ -18,7 +18,9 @@ export class SceneAir {
 		look.hasFog = scene.fogEnabled && scene.fogMode !== 0; // Scene.FOGMODE_NONE
 		look.isClipped = scene.clipPlane !== null;
 		look.isWireframe = scene.forceWireframe;
-		look.hasEvenDepth = scene.materials.some(({ useLogarithmicDepth }) => useLogarithmicDepth);
+		look.hasEvenDepth = [scene.materials, scene.spriteManagers, scene.particleSystems].some((list) =>
+			list.some(({ useLogarithmicDepth }) => useLogarithmicDepth),
+		);
 
 		const { fogColor, ambientColor, clipPlane } = scene;
 		if (ambientColor.r + ambientColor.g + ambientColor.b > 0) {
