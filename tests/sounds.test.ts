@@ -1,0 +1,117 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+
+afterEach(async ({ task }) => {
+	if (task.result?.state === "fail") {
+		await editor.screenshot(task.name);
+	}
+});
+
+/** One second of a tone. */
+function makeTone(): Buffer {
+	const rate = 8000;
+	const header = Buffer.alloc(44);
+	header.write("RIFF\0\0\0\0WAVEfmt ", "latin1");
+	header.writeUInt32LE(36 + rate * 2, 4);
+	header.writeUInt32LE(16, 16);
+	header.writeUInt16LE(1, 20);
+	header.writeUInt16LE(1, 22);
+	header.writeUInt32LE(rate, 24);
+	header.writeUInt32LE(rate * 2, 28);
+	header.writeUInt16LE(2, 32);
+	header.writeUInt16LE(16, 34);
+	header.write("data", 36, "latin1");
+	header.writeUInt32LE(rate * 2, 40);
+	const tone = Buffer.alloc(rate * 2);
+	for (let at = 0; at < rate; at++) {
+		tone.writeInt16LE(Math.round(Math.sin((at / rate) * 400 * Math.PI * 2) * 16_000), at * 2);
+	}
+	return Buffer.concat([header, tone]);
+}
+
+type Ears = Record<"left" | "right", AnalyserNode>;
+
+test("a sound is heard from where its node stands, as loud as its settings say", { timeout: 120_000 }, async () => {
+	editor = await openFixture("empty");
+	const viewport = await Viewport.of(editor);
+	const { page } = editor;
+	const tone = join(editor.projectFolder, "assets", "wind.wav");
+	writeFileSync(tone, makeTone());
+	// All that goes to the loudspeakers is measured on its way.
+	await page.evaluate(() => {
+		const connect = AudioNode.prototype.connect as (this: AudioNode, ...to: unknown[]) => unknown;
+		AudioNode.prototype.connect = function (this: AudioNode, to: unknown, ...rest: unknown[]) {
+			if (to instanceof AudioDestinationNode) {
+				const context = this.context as AudioContext & { ears?: Ears; speakers?: GainNode };
+				if (!context.speakers) {
+					// A loudspeaker on either side plays what has one channel.
+					context.speakers = new GainNode(context, { channelCount: 2, channelCountMode: "explicit" });
+					const splitter = context.createChannelSplitter(2);
+					connect.call(context.speakers, splitter);
+					const ears = { left: context.createAnalyser(), right: context.createAnalyser() };
+					connect.call(splitter, ears.left, 0);
+					connect.call(splitter, ears.right, 1);
+					Object.assign(window, { ears });
+				}
+				connect.call(this, context.speakers);
+			}
+			return connect.call(this, to, ...rest);
+		} as never;
+	});
+	const hear = () =>
+		page.evaluate(() => {
+			const { ears } = window as unknown as { ears?: Ears };
+			const measure = (ear: AnalyserNode | undefined) => {
+				const samples = new Float32Array(2048);
+				ear?.getFloatTimeDomainData(samples);
+				return Math.sqrt(samples.reduce((sum, value) => sum + value * value, 0) / samples.length);
+			};
+			return [measure(ears?.left), measure(ears?.right)] as const;
+		});
+	/** "left", "right", "both" or "none". */
+	const side = async () => {
+		const [left, right] = await hear();
+		return left + right < 0.005 ? "none" : left > right * 1.5 ? "left" : right > left * 1.5 ? "right" : "both";
+	};
+	const inspector = page.getByTestId("inspector");
+	const set = (label: string, value: number) => editor.type(inspector.getByLabel(label, { exact: true }), String(value));
+	const sounds = (expected: string) => expect.poll(side).toBe(expected);
+
+	await editor.press(page.getByRole("treeitem", { name: "Scene", exact: true }), { button: "right" });
+	await editor.click(page.getByRole("menu").getByRole("menuitem", { name: "Add" }), "Sound Node");
+	await editor.drop(page.getByText("No Sound file assigned yet."), "assets", tone);
+	await editor.click(inspector.getByRole("button", { name: "Play" }));
+	await expect.poll(side).not.toBe("none");
+
+	// Right and left as the camera sees them.
+	const { ahead } = await viewport.view();
+	const right = [ahead[2]!, -ahead[0]!];
+	await set("Position x", right[0]! * 300);
+	await set("Position z", right[1]! * 300);
+	await editor.screenshot("sound");
+	await sounds("right");
+	await set("Position x", right[0]! * -300);
+	await set("Position z", right[1]! * -300);
+	await sounds("left");
+	await editor.click("Spatial");
+	await sounds("both");
+	await set("Volume", 0);
+	await sounds("none");
+	await set("Volume", 1);
+	await editor.click("Spatial");
+	await set("Max Distance", 100);
+	await sounds("none");
+	await editor.keys("Control+z");
+	await sounds("left");
+	await editor.click(inspector.getByRole("button", { name: "Stop" }));
+	await sounds("none");
+
+	await editor.click("assets/wind.wav");
+	await expect.poll(() => page.getByText("wind.wav", { exact: true }).count()).toBeGreaterThan(0);
+});
