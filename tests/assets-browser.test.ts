@@ -225,6 +225,7 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await browser.rename("New Folder", "sub");
 	await expect.poll(() => browser.names()).toContain("New Folder");
 	await window.choose(browser.cell("a.png"), "Rename...");
+	await browser.grid.getByLabel("Name", { exact: true }).waitFor();
 	// The name is selected, and the keys are the field's.
 	await window.page.keyboard.type("first");
 	await window.keys("Enter");

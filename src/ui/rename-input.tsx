@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 import { isDarwin } from "../tools/os.ts";
 
 interface RenameInputProps {
@@ -15,7 +15,8 @@ export function RenameInput({ name, isActive, onEnd }: RenameInputProps) {
 	const typed = useRef(name);
 	// The input loses the focus once more when it vanishes.
 	const hasEnded = useRef(false);
-	useEffect(() => {
+	// Before anybody sees it: whoever sees it may type.
+	useLayoutEffect(() => {
 		if (isActive) {
 			input.current?.focus();
 			input.current?.select();
