@@ -35,6 +35,9 @@ function separateNodes(editor: EditorWindow, source: Node, clone: Node, options:
 		configureImportedNodeIds(node);
 		removeAncestorNames(node);
 		separateMetadata(editor, node);
+		for (const held of getKind(node)?.getHeld?.(node) ?? []) {
+			configureImportedNodeIds(held as { id: string; uniqueId: number }); // what has a row has both
+		}
 	}
 	const pairs = pairUp(source, clone);
 	for (const [from, to] of pairs) {
@@ -74,7 +77,7 @@ function followOwnJoints(pairs: ClonePair[], { shareSkeleton }: CloneNodeOptions
 
 /** Each cloned node with its source. Children are cloned in their order, all or none. */
 function pairUp(source: Node, clone: Node): ClonePair[] {
-	const [children, clones] = [source.getChildren(), clone.getChildren()];
+	const [children, clones] = [source, clone].map((node) => node.getChildren(isNodeVisibleInGraph)) as [Node[], Node[]];
 	const below = children.length === clones.length ? children.flatMap((child, index) => pairUp(child, clones[index]!)) : [];
 	return [[source, clone], ...below];
 }

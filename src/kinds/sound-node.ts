@@ -30,7 +30,7 @@ export const soundNode: ObjectKind<SoundNode> = {
 		words: "sound node",
 		read: (record, { scene, rootUrl }) => SoundNode.Parse(record, scene, rootUrl),
 	}),
-	clone: (node, name) => node.clone(name),
+	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),
 	icon: Volume2,
 	picture: SpeakerPicture,
 };

@@ -49,7 +49,7 @@ export const spriteManager: ObjectKind<SpriteManagerNode> = {
 		read: (record, { scene, rootUrl }) => read(record, scene, rootUrl),
 		write,
 	}),
-	clone: (node, name) => node.clone(name),
+	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),
 	icon: Ghost,
 	look: "fill-current/20",
 	getHeld: ({ spriteManager }) => spriteManager?.sprites ?? [],

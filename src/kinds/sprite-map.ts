@@ -23,6 +23,6 @@ export const spriteMap: ObjectKind<SpriteMapNode> = {
 		words: "sprite map",
 		read: (record, { scene, rootUrl }) => SpriteMapNode.Parse(record, scene, rootUrl),
 	}),
-	clone: (node, name) => node.clone(name),
+	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),
 	icon: BrickWall,
 };

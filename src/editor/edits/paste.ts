@@ -3,6 +3,7 @@ import { cloneNode } from "../../kinds/clone.ts";
 import { getKind } from "../../kinds/index.ts";
 import { isCollisionInstancedMesh, isInstancedMesh, isNode } from "../../tools/guards/nodes.ts";
 import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
+import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../layout/graph/tree-node.ts";
@@ -49,8 +50,9 @@ function updateCollisionShapes(clones: readonly GraphObject[]) {
 
 /** Where a node gives no clone (a link to another scene), nothing below it is copied either. */
 function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: GraphObject[]): GraphObject | null {
-	// Instances get their collision shapes by themselves.
-	const children = isNode(object) ? object.getChildren((child) => isNode(child) && !isCollisionInstancedMesh(child)) : [];
+	// Instances get their collision shapes by themselves, and sprite maps their planes.
+	const isCopied = (child: Node) => isNode(child) && !isCollisionInstancedMesh(child) && isNodeVisibleInGraph(child);
+	const children = isNode(object) ? object.getChildren(isCopied) : [];
 	const copy = getKind(object)?.copy?.(object) as GraphObject | undefined; // of the same sort as the object
 	const clone = copy ?? cloneNode(editor, object, { doNotCloneChildren: true });
 	if (!clone) {

@@ -1,5 +1,6 @@
 import { type PlainRecord, RegisterNodeType, readTransformRecord, type Scene, Sound, type SoundPlayOptions, TransformNode } from "korvale";
 import { giveNewIds } from "../new-ids.ts";
+import { cloneShownChildren } from "../node/clone-children.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 
 declare module "../guards/own-kinds.ts" {
@@ -148,10 +149,13 @@ export class SoundNode extends TransformNode {
 	}
 
 	/** The clone hears the same file as soon as it is loaded. */
-	override clone(name: string, parent = this.parent): SoundNode {
+	override clone(name: string, parent = this.parent, doNotCloneChildren = false): SoundNode {
 		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
 		const clone = SoundNode.Parse({ ...record, name }, this.getScene(), getProjectAssetsRootUrl() ?? "");
 		clone.parent = parent;
+		if (!doNotCloneChildren) {
+			cloneShownChildren(this, clone);
+		}
 		return clone;
 	}
 

@@ -10,6 +10,7 @@ import {
 } from "korvale";
 import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
 import { giveNewIds } from "../new-ids.ts";
+import { cloneShownChildren } from "../node/clone-children.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 
 declare module "../guards/own-kinds.ts" {
@@ -121,13 +122,16 @@ export class SpriteManagerNode extends TransformNode {
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 
-	override clone(name: string, parent = this.parent): SpriteManagerNode {
+	override clone(name: string, parent = this.parent, doNotCloneChildren = false): SpriteManagerNode {
 		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
 		for (const sprite of record.spriteManager?.sprites ?? []) {
 			delete sprite.uniqueId;
 		}
 		const clone = SpriteManagerNode.Parse({ ...record, name }, this.getScene(), getProjectAssetsRootUrl() ?? "");
 		clone.parent = parent;
+		if (!doNotCloneChildren) {
+			cloneShownChildren(this, clone);
+		}
 		return clone;
 	}
 

@@ -17,6 +17,7 @@ import {
 } from "korvale";
 import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
 import { giveNewIds } from "../new-ids.ts";
+import { cloneShownChildren } from "../node/clone-children.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 
@@ -193,10 +194,13 @@ export class SpriteMapNode extends TransformNode {
 	}
 
 	/** The clone shows the same as soon as its atlas is loaded. */
-	override clone(name: string, parent = this.parent): SpriteMapNode {
+	override clone(name: string, parent = this.parent, doNotCloneChildren = false): SpriteMapNode {
 		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
 		const clone = SpriteMapNode.Parse({ ...record, name }, this.getScene(), getProjectAssetsRootUrl() ?? "");
 		clone.parent = parent;
+		if (!doNotCloneChildren) {
+			cloneShownChildren(this, clone);
+		}
 		return clone;
 	}
 

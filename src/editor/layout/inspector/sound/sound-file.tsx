@@ -12,10 +12,21 @@ import type { EditorWindow } from "../../../editor-window.ts";
 
 const soundFile = /\.(mp3|ogg|wav)$/i;
 
+/** What plays because somebody pressed the button here. */
+const started = new Set<SoundNode>();
+
 /** The file of a sound: dropped here, shown in the assets browser with a click, heard with a button. */
 export function SoundFile({ editor, object: node }: { editor: EditorWindow; object: SoundNode }) {
 	const [, redraw] = useReducer((count: number) => count + 1, 0);
-	useEffect(() => () => node.stop(), [node]);
+	useEffect(
+		() => () => {
+			// Redrawn, the inspector still shows it. What a game or a script plays is not for us to end.
+			if (editor.layout.inspector.state.editedObject !== node && started.delete(node)) {
+				node.stop();
+			}
+		},
+		[editor, node],
+	);
 	const zone = useDropZone(assetsDragType, async (path) => {
 		if (!soundFile.test(path)) {
 			return;
@@ -33,7 +44,12 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 	const { soundRelativePath: path, sound } = node;
 	const isPlaying = sound?.state === SoundState.Started;
 	const toggle = () => {
-		isPlaying ? node.stop() : node.play({ loop: true });
+		if (isPlaying) {
+			node.stop();
+		} else {
+			node.play({ loop: true });
+			started.add(node);
+		}
 		redraw();
 	};
 	return (

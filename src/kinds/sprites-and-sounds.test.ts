@@ -1,0 +1,94 @@
+import { MeshBuilder, type Node, Sprite, TransformNode } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSelectingEditor, type SelectingEditor } from "../../tests/support/selecting-editor.ts";
+import { cloneObject } from "../editor/edits/clone.tsx";
+import { pasteCopies } from "../editor/edits/paste.ts";
+import { removeNodes } from "../editor/edits/remove.ts";
+import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
+import { SoundNode } from "../tools/sound/sound-node.ts";
+import { SpriteManagerNode } from "../tools/sprite/sprite-manager-node.ts";
+import { createTile, SpriteMapNode } from "../tools/sprite/sprite-map-node.ts";
+import { clearUndoRedo, redo, undo } from "../tools/undoredo.ts";
+
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+vi.mock("sonner", () => ({ toast: {} }));
+
+const frame = { x: 0, y: 0, w: 8, h: 8 };
+const files: Record<string, string> = {
+	"/game/map.json": JSON.stringify({ frames: { grass: { frame }, stone: { frame } }, meta: { image: "map.png" } }),
+	"/game/map.png": "",
+	"/game/wind.wav": "",
+};
+vi.stubGlobal("fetch", async (url: string) => new Response(files[url], { status: url in files ? 200 : 404 }));
+vi.mock("../tools/project-root.ts", () => ({ getProjectAssetsRootUrl: () => "/game/" }));
+
+let window: SelectingEditor;
+let place: TransformNode;
+
+/** One of each, below one node, and a box below each of them. */
+beforeEach(async () => {
+	clearUndoRedo();
+	window = createSelectingEditor();
+	const { scene } = window;
+	place = new TransformNode("place", scene);
+	const wind = new SoundNode("wind", scene);
+	await wind.setSoundAbsolutePath("/game/wind.wav");
+	const birds = new SpriteManagerNode("birds", scene);
+	birds.sheet = birds.buildFromImageAbsolutePath("/game/map.png");
+	new Sprite("crow", birds.spriteManager!).cellIndex = 3;
+	const meadow = new SpriteMapNode("meadow", scene);
+	meadow.tiles = [createTile("grass")];
+	await meadow.buildFromAbsolutePath("/game/map.json");
+	for (const node of [wind, birds, meadow]) {
+		node.parent = place;
+		MeshBuilder.CreateBox(`box of ${node.name}`, {}, scene).parent = node;
+	}
+});
+
+/** What a user sees and hears of what hangs below a node. */
+async function describe(root: Node) {
+	const find = <T extends Node>(kind: string) => root.getChildren((node) => node.getClassName() === kind)[0] as T;
+	const [wind, birds, meadow] = [
+		find<SoundNode>("SoundNode"),
+		find<SpriteManagerNode>("SpriteManagerNode"),
+		find<SpriteMapNode>("SpriteMapNode"),
+	];
+	await expect.poll(() => [wind.sound !== null, meadow.spriteMap !== null]).toEqual([true, true]);
+	return {
+		names: root
+			.getDescendants(false, isNodeVisibleInGraph)
+			.map(({ name }) => name.replace(/ \(.*\)/, ""))
+			.sort(),
+		sound: wind.soundRelativePath,
+		crow: birds.spriteManager!.sprites.map(({ name, cellIndex }) => [name, cellIndex]),
+		sheet: birds.spritesheet!.url,
+		cells: [...meadow.spriteMap!.tileMaps[0]!.cells.slice(0, 4)],
+		planes: meadow.getChildren((node) => node === meadow.outputPlane).length,
+	};
+}
+
+test.each([
+	["cloned", () => cloneObject(window.editor, place, {})],
+	["copied and pasted", () => pasteCopies(window.editor, [place], null, false)],
+])("below a node that is %s, sounds, sprites and sprite maps are whole, and stay when the source goes", async (_, copy) => {
+	const before = await describe(place);
+	copy();
+	const clone = window.scene.transformNodes.find(({ name }) => name === "place (Clone)")!;
+	expect(await describe(clone)).toEqual(before);
+	expect(window.scene.meshes).toHaveLength(8);
+	place.dispose();
+	expect((await describe(clone)).cells).toEqual([2, 0, 0, 0]);
+});
+
+test("removed and brought back, they are the very same objects", async () => {
+	const objects = () => [...window.scene.transformNodes, ...window.scene.meshes];
+	const [before, look] = [objects(), await describe(place)];
+	window.select(place);
+	removeNodes(window.editor);
+	expect(objects()).toEqual([]);
+	undo();
+	expect(objects()).toEqual(before);
+	expect(await describe(place)).toEqual(look);
+	redo();
+	expect(objects()).toEqual([]);
+});
