@@ -62,15 +62,15 @@ for (const kind of [
 	camera,
 	editorCamera,
 	shadowGenerator,
-	animationGroup,
 	guiTexture,
 	soundNode,
-	particleSystem,
-	gpuParticleSystem,
 	nodeParticleSystemSet,
 	spriteMap,
 	spriteManager,
 	sprite,
+	particleSystem,
+	gpuParticleSystem,
+	animationGroup,
 ]) {
 	registerKind(kind);
 }

@@ -1,4 +1,4 @@
-import { type AbstractMesh, type Node, type ObjectOf, ParticleSystem, Vector3 } from "korvale";
+import { type AbstractMesh, GPUParticleSystem, type Node, type ObjectOf, ParticleSystem, Vector3 } from "korvale";
 import { Sparkle } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
@@ -34,7 +34,8 @@ export const particleSystem: ObjectKind<AnySystem> = {
 		folder: "particleSystems",
 		words: "particle system",
 		read(record, { scene, rootUrl }) {
-			const system = ParticleSystem.Parse(record, scene, rootUrl);
+			const type = record.className === "GPUParticleSystem" ? GPUParticleSystem : ParticleSystem;
+			const system = type.Parse(record, scene, rootUrl);
 			if (!system.emitter && record.emitterId) {
 				system.dispose();
 				throw new Error(`its emitter "${record.emitterId}" is missing`);

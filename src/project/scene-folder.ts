@@ -3,8 +3,8 @@ import { kinds } from "../kinds/index.ts";
 
 // A scene is a folder: one file for each object, sorted by kind, so that an edit of one object changes one file.
 
-/** Subfolders of a scene folder: those of all kinds of objects. */
-export const getSceneSubfolders = (): string[] => kinds.flatMap(({ file }) => file?.folders ?? []);
+/** Subfolders of a scene folder: those of all kinds of objects. Some kinds share one. */
+export const getSceneSubfolders = (): string[] => [...new Set(kinds.flatMap(({ file }) => file?.folders ?? []))];
 
 /** What the names of files in a scene folder are relative to, wherever the project lies. */
 export const getRelativeScenePath = (projectPath: string, scenePath: string) => paths.relative(projectPath, scenePath);

@@ -9,6 +9,7 @@ import {
 	Color4,
 	DirectionalLight,
 	FreeCamera,
+	GPUParticleSystem,
 	HemisphericLight,
 	Matrix,
 	type Mesh,
@@ -197,7 +198,9 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	Object.assign(sparks, { emitter: sphere, preventAutoStart: true, isAnimationSheetEnabled: true });
 	sparks.addAngularSpeedGradient(0, 1);
 	sparks.addColorGradient(0.5, new Color4(1, 0.5, 0, 1));
-	for (const system of [smoke, sparks]) {
+	const embers = name(new GPUParticleSystem("Embers", 100, scene), "embers");
+	Object.assign(embers, { emitter: box, preventAutoStart: true, isAnimationSheetEnabled: true });
+	for (const system of [smoke, sparks, embers]) {
 		system.color1 = system.color2 = new Color4(0, 0, 0, 0);
 	}
 

@@ -88,6 +88,9 @@ export interface Value {
 	onRenderUpdate(read: () => unknown): Value;
 	discard(): Value;
 	context(context: object): Value;
+	toAttribute(): Value;
+	/** A program that runs once for each element of its lists. */
+	computeKernel(): Value;
 	/** Of uniforms and textures: what is shown at present. */
 	value: unknown;
 }
@@ -139,6 +142,8 @@ interface Words {
 	select: Make;
 	attribute(name: string, type: string): Value;
 	buffer(data: Float32Array, type: string, count: number): Value;
+	/** A list that programs on the graphics card write. */
+	storage(list: object, type: string, count: number): Value;
 	uniform(value: number | object, type: string): Value;
 	renderGroup: Value;
 	uniformTexture(texture: object): Value;

@@ -1,5 +1,6 @@
 import type { Animation } from "../animations/index.ts";
 import { Color4 } from "../maths/color.ts";
+import { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
@@ -105,6 +106,11 @@ export abstract class BaseParticleSystem {
 		type: ParticleEmitter;
 		texture: BaseTexture | null;
 		onStopped: Observable<BaseParticleSystem>;
+		isStarted: boolean;
+		/** Seconds since the start. */
+		running: number;
+		/** Particles that are due, in parts of one. */
+		owed: number;
 		isDisposed: boolean;
 	};
 
@@ -117,23 +123,24 @@ export abstract class BaseParticleSystem {
 			type: new BoxParticleEmitter(),
 			texture: null,
 			onStopped: new Observable(),
+			isStarted: false,
+			running: 0,
+			owed: 0,
 			isDisposed: false,
 		};
 		scene.addParticleSystem(this);
 	}
 
 	abstract getClassName(): string;
-	/** New particles come. */
-	abstract get isStarted(): boolean;
-	abstract start(): void;
-	abstract stop(): void;
 	/** Takes all particles away; whether new ones come stays as it was. */
 	abstract reset(): void;
 	/** Makes room for `_capacity` particles. */
 	abstract _reset(): void;
 	abstract getActiveCount(): number;
-	/** Moves everything on. */
-	abstract _advance(seconds: number): void;
+	/** Moves on what is in the air. */
+	protected abstract _move(seconds: number): void;
+	/** Brings new particles, as far as there is room. */
+	protected abstract _emit(count: number): void;
 
 	getScene(): Scene {
 		return this[links].scene;
@@ -147,12 +154,58 @@ export abstract class BaseParticleSystem {
 		return this[links].isDisposed;
 	}
 
+	/** New particles come. */
+	get isStarted(): boolean {
+		return this[links].isStarted;
+	}
+
+	start(): void {
+		const own = this[links];
+		own.isStarted = true;
+		own.running = own.owed = 0;
+	}
+
+	stop(): void {
+		if (this[links].isStarted) {
+			this[links].isStarted = false;
+			this.onStoppedObservable.notify(this);
+		}
+	}
+
+	/** Moves everything on. */
+	_advance(seconds: number): void {
+		const own = this[links];
+		this._move(seconds);
+		if (!own.isStarted) {
+			return;
+		}
+		own.running += seconds;
+		own.owed += this.emitRate * seconds;
+		const due = Math.floor(own.owed);
+		own.owed -= due;
+		if (due > 0) {
+			this._emit(due);
+		}
+		if (this.targetStopDuration > 0 && own.running >= this.targetStopDuration) {
+			this.stop();
+		}
+	}
+
 	get emitter(): EmitterPlace {
 		return this[links].emitter;
 	}
 
 	set emitter(emitter: EmitterPlace) {
 		this[links].emitter = emitter ?? null;
+	}
+
+	/** Where particles are born. */
+	_getEmitterMatrix(): Matrix {
+		const { emitter } = this;
+		if (emitter instanceof Vector3) {
+			return Matrix.Identity().setTranslation(emitter);
+		}
+		return emitter ? emitter.getWorldMatrix() : Matrix.Identity();
 	}
 
 	get particleEmitterType(): ParticleEmitter {

@@ -98,9 +98,13 @@ export class ConeParticleEmitter extends BaseEmitter {
 		return "ConeParticleEmitter";
 	}
 
+	/** From the tip to the open end. A cone as flat as a disc still has a height to go up. */
+	getHeight(): number {
+		return this.radius / Math.max(0.01, Math.tan(Math.min(Math.abs(this.angle), Math.PI) / 2));
+	}
+
 	emit(place: Vector3, direction: Vector3): void {
-		// A cone as flat as a disc still has a height to go up.
-		const height = this.radius / Math.max(0.01, Math.tan(Math.min(Math.abs(this.angle), Math.PI) / 2));
+		const height = this.getHeight();
 		const along = this.emitFromSpawnPointOnly ? 1e-4 : 1 - Math.sqrt(Math.random()) * this.heightRange;
 		const out = this.radius * along * (1 - Math.random() * this.radiusRange);
 		const turn = Math.random() * Math.PI * 2;

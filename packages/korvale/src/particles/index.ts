@@ -1,4 +1,5 @@
 export { BaseParticleSystem, type EmitterPlace } from "./baseParticleSystem.ts";
 export * from "./emitters.ts";
+export { CreateRandomTexture, GPUParticleSystem } from "./gpuParticleSystem.ts";
 export { Color3Gradient, ColorGradient, FactorGradient } from "./gradients.ts";
 export { ParticleSystem } from "./particleSystem.ts";

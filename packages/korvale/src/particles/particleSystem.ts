@@ -67,11 +67,11 @@ export class ParticleSystem extends BaseParticleSystem {
 	private _sizeGradients: FactorGradient[] | null = null;
 	private _colorGradients: ColorGradient[] | null = null;
 
-	[inner]: { numbers: ParticleNumbers; count: number; isStarted: boolean; running: number; owed: number };
+	[inner]: { numbers: ParticleNumbers; count: number };
 
 	constructor(name: string, capacity: number, scene: Scene) {
 		super(name, capacity, scene);
-		this[inner] = { numbers: makeNumbers(capacity), count: 0, isStarted: false, running: 0, owed: 0 };
+		this[inner] = { numbers: makeNumbers(capacity), count: 0 };
 	}
 
 	getClassName(): string {
@@ -80,24 +80,7 @@ export class ParticleSystem extends BaseParticleSystem {
 
 	/** New particles come, or some are still in the air. */
 	get isAlive(): boolean {
-		return this[inner].isStarted || this[inner].count > 0;
-	}
-
-	override get isStarted(): boolean {
-		return this[inner].isStarted;
-	}
-
-	start(): void {
-		const own = this[inner];
-		own.isStarted = true;
-		own.running = own.owed = 0;
-	}
-
-	stop(): void {
-		if (this[inner].isStarted) {
-			this[inner].isStarted = false;
-			this.onStoppedObservable.notify(this);
-		}
+		return this.isStarted || this[inner].count > 0;
 	}
 
 	reset(): void {
@@ -116,15 +99,6 @@ export class ParticleSystem extends BaseParticleSystem {
 	/** For drawing: the first `getActiveCount()` numbers of each list count. */
 	get _numbers(): ParticleNumbers {
 		return this[inner].numbers;
-	}
-
-	/** Where `isLocal` particles stand, and where others are born. */
-	_getEmitterMatrix(): Matrix {
-		const { emitter } = this;
-		if (emitter instanceof Vector3) {
-			return Matrix.Identity().setTranslation(emitter);
-		}
-		return emitter ? emitter.getWorldMatrix() : Matrix.Identity();
 	}
 
 	// ── Gradients ──
@@ -159,27 +133,7 @@ export class ParticleSystem extends BaseParticleSystem {
 
 	// ── Moving on ──
 
-	_advance(seconds: number): void {
-		const own = this[inner];
-		if (own.count > 0) {
-			this._move(seconds);
-		}
-		if (!own.isStarted) {
-			return;
-		}
-		own.running += seconds;
-		own.owed += this.emitRate * seconds;
-		const born = Math.min(Math.floor(own.owed), Math.floor(this._capacity) - own.count);
-		own.owed -= Math.floor(own.owed);
-		if (born > 0) {
-			this._emit(born);
-		}
-		if (this.targetStopDuration > 0 && own.running >= this.targetStopDuration) {
-			this.stop();
-		}
-	}
-
-	private _move(seconds: number): void {
+	protected _move(seconds: number): void {
 		const own = this[inner];
 		const n = own.numbers;
 		const spins = sortGradients(this._angularSpeedGradients);
@@ -212,9 +166,10 @@ export class ParticleSystem extends BaseParticleSystem {
 		own.count = count;
 	}
 
-	private _emit(born: number): void {
+	protected _emit(due: number): void {
 		const own = this[inner];
 		const n = own.numbers;
+		const born = Math.min(due, Math.floor(this._capacity) - own.count);
 		world.copyFrom(this.isLocal ? Matrix.Identity() : this._getEmitterMatrix());
 		const sizes = sortGradients(this._sizeGradients);
 		for (let count = 0; count < born; count++) {

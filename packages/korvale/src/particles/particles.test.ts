@@ -6,6 +6,7 @@ import {
 	ConeParticleEmitter,
 	CylinderDirectedParticleEmitter,
 	CylinderParticleEmitter,
+	GPUParticleSystem,
 	HemisphericParticleEmitter,
 	MeshBuilder,
 	NullEngine,
@@ -171,4 +172,36 @@ test("a file gives the same system again, and starts it unless it waits", () => 
 	expect(clone.isLocal).toBe(true);
 	system.dispose();
 	expect(scene.particleSystems).not.toContain(system);
+});
+
+test("particles of the graphics card come, stop, have their room and are saved like the others", () => {
+	const system = new GPUParticleSystem("fire", 50, scene, 512);
+	Object.assign(system, {
+		emitRate: 100,
+		minLifeTime: 1,
+		maxLifeTime: 1,
+		targetStopDuration: 0.3,
+		blendMode: ParticleSystem.BLENDMODE_ADD,
+	});
+	let stopped = 0;
+	system.onStoppedObservable.add(() => stopped++);
+	system.start();
+	for (let frame = 0; frame < 40; frame++) {
+		system._advance(0.01);
+	}
+	expect([system.getActiveCount(), system.isStopped, stopped, scene.getActiveParticles()]).toEqual([30, true, 1, 30]);
+	system.targetStopDuration = 0;
+	system.start();
+	system._advance(1.2);
+	expect(system.getActiveCount()).toBe(50);
+	system.reset();
+	expect([system.getActiveCount(), system.isStarted]).toEqual([0, true]);
+	system._capacity = 200;
+	system._reset();
+	system._advance(1.5);
+	expect(system.getActiveCount()).toBe(150);
+
+	const copy = GPUParticleSystem.Parse({ ...system.serialize(), name: "copy" }, scene);
+	expect(copy.serialize()).toEqual({ ...system.serialize(), name: "copy" });
+	expect([copy.getCapacity(), copy.isStarted, copy._randomTexture2.getSize().width]).toEqual([200, true, 512]);
 });

@@ -1,11 +1,14 @@
-import { Group } from "three/webgpu";
+import { Group, type Object3D } from "three/webgpu";
 import { Vector3 } from "../../maths/vector3.ts";
 import { Constants } from "../../misc/constants.ts";
 import { locate, sortGradients } from "../../particles/gradients.ts";
-import { BaseParticleSystem, type ColorGradient, ParticleSystem } from "../../particles/index.ts";
+import { BaseParticleSystem, type ColorGradient, GPUParticleSystem, ParticleSystem } from "../../particles/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { DrawnKind, Stage } from "../frame/picture.ts";
-import { type Facing, QuadCloud, type QuadLook } from "./quadCloud.ts";
+import { CardParticles } from "./cardParticles.ts";
+import { getCell, getSheet } from "./particleSheet.ts";
+import { QuadCloud } from "./quadCloud.ts";
+import type { Facing, QuadLook } from "./quadShader.ts";
 
 /** Blend modes, each as one or two passes over the same squares. */
 const passes: Record<number, { alphaMode: number; fadesToWhite?: boolean }[]> = {
@@ -32,25 +35,33 @@ const stretching = 0.05;
 const point = new Vector3();
 const way = new Vector3();
 
-/** The particles that the processor moves: a cloud of squares for each system and pass. */
+/** What the graphics card has of one system. */
+export interface SystemCopy {
+	readonly drawn: Object3D;
+	/** `hasPicture` false: its texture is on the way. A system then shows nothing rather than white squares. */
+	show(hasPicture: boolean, looks: readonly QuadLook[]): void;
+	dispose(): void;
+}
+
+/** All particles of a scene. */
 export class ParticleCopies implements DrawnKind {
 	readonly drawn = new Group();
-	private readonly clouds = new Map<ParticleSystem, QuadCloud[]>();
+	private readonly copies = new Map<BaseParticleSystem, SystemCopy>();
 	private readonly scene: Scene;
-	private readonly textures: Stage["studio"]["textures"];
+	private readonly studio: Stage["studio"];
 	private readonly look: Stage["look"];
 
 	constructor({ scene, studio, look }: Stage) {
 		this.scene = scene;
-		this.textures = studio.textures;
+		this.studio = studio;
 		this.look = look;
 	}
 
 	update(): void {
-		const systems = this.scene.particlesEnabled ? this.scene.particleSystems.filter((system) => system instanceof ParticleSystem) : [];
-		if (this.clouds.size > 0) {
+		const systems = this.scene.particlesEnabled ? this.scene.particleSystems : [];
+		if (this.copies.size > 0) {
 			const present = new Set(systems);
-			for (const system of this.clouds.keys()) {
+			for (const system of this.copies.keys()) {
 				if (!present.has(system)) {
 					this.forget(system);
 				}
@@ -61,45 +72,66 @@ export class ParticleCopies implements DrawnKind {
 		}
 	}
 
-	private forget(system: ParticleSystem): void {
-		for (const cloud of this.clouds.get(system) ?? []) {
-			this.drawn.remove(cloud.drawn);
-			cloud.dispose();
-		}
-		this.clouds.delete(system);
+	private forget(system: BaseParticleSystem): void {
+		const copy = this.copies.get(system)!; // one of the keys
+		this.drawn.remove(copy.drawn);
+		copy.dispose();
+		this.copies.delete(system);
 	}
 
-	private updateSystem(system: ParticleSystem): void {
-		const wanted = passes[system.blendMode] ?? passes[BaseParticleSystem.BLENDMODE_STANDARD]!;
-		if (this.clouds.get(system)?.length !== wanted.length) {
-			this.forget(system);
-			const clouds = wanted.map(() => new QuadCloud());
-			this.clouds.set(system, clouds);
-			this.drawn.add(...clouds.map(({ drawn }) => drawn));
-		}
+	private makeCopy(system: BaseParticleSystem): SystemCopy {
+		const copy =
+			system instanceof GPUParticleSystem ? new CardParticles(system, this.studio) : new CountedParticles(system as ParticleSystem);
+		this.copies.set(system, copy);
+		this.drawn.add(copy.drawn);
+		return copy;
+	}
+
+	private updateSystem(system: BaseParticleSystem): void {
 		const { particleTexture } = system;
-		const picture = particleTexture && this.textures.get(particleTexture, false);
-		// While its texture is on the way, a system shows nothing rather than white squares.
-		const count = particleTexture && !picture ? 0 : system.getActiveCount();
-		for (const [index, cloud] of this.clouds.get(system)!.entries()) {
-			cloud.reserve(count);
-			writeParticles(system, count, cloud);
-			const look: QuadLook = {
+		const picture = particleTexture && this.studio.textures.get(particleTexture, false);
+		const looks = (passes[system.blendMode] ?? passes[BaseParticleSystem.BLENDMODE_STANDARD]!).map(
+			(pass): QuadLook => ({
 				picture: picture ?? null,
 				writesDepth: false,
 				hasFog: this.look.hasFog,
-				facing: system.isBillboardBased ? facings[system.billboardMode] : "across",
+				facing: system instanceof ParticleSystem ? getFacing(system) : "camera",
 				hasEvenDepth: system.useLogarithmicDepth || this.look.hasEvenDepth,
-				...wanted[index]!,
-			};
-			cloud.show(count, look);
-		}
+				...pass,
+			}),
+		);
+		(this.copies.get(system) ?? this.makeCopy(system)).show(!particleTexture || Boolean(picture), looks);
 	}
 
 	dispose(): void {
-		for (const system of [...this.clouds.keys()]) {
+		for (const system of [...this.copies.keys()]) {
 			this.forget(system);
 		}
+	}
+}
+
+const getFacing = ({ isBillboardBased, billboardMode }: ParticleSystem): Facing =>
+	isBillboardBased ? (facings[billboardMode] ?? "camera") : "across";
+
+/** Particles that the processor moves. */
+class CountedParticles implements SystemCopy {
+	private readonly cloud = new QuadCloud();
+	readonly drawn = this.cloud.drawn;
+	private readonly system: ParticleSystem;
+
+	constructor(system: ParticleSystem) {
+		this.system = system;
+	}
+
+	show(hasPicture: boolean, looks: readonly QuadLook[]): void {
+		const count = hasPicture ? this.system.getActiveCount() : 0;
+		this.cloud.reserve(count);
+		writeParticles(this.system, count, this.cloud);
+		this.cloud.show(count, ...looks);
+	}
+
+	dispose(): void {
+		this.cloud.dispose();
 	}
 }
 
@@ -111,9 +143,9 @@ function writeParticles(system: ParticleSystem, count: number, cloud: QuadCloud)
 	const needsWay = !system.isBillboardBased || facings[system.billboardMode] === "along";
 	const isStretched = system.isBillboardBased && needsWay;
 	const colors = sortGradients(system.getColorGradients());
-	const cells = system.isAnimationSheetEnabled ? getCells(system) : null;
-	const isFlipped = system.particleTexture?.internalTexture?.isFlipped ?? false;
-	next.set([0, isFlipped ? 1 : 0, 1, isFlipped ? -1 : 1], 8);
+	const sheet = getSheet(system);
+	next[10] = sheet.width;
+	next[11] = sheet.height;
 	for (let index = 0; index < count; index++) {
 		point.set(n.x[index]!, n.y[index]!, n.z[index]!);
 		if (world) {
@@ -136,9 +168,9 @@ function writeParticles(system: ParticleSystem, count: number, cloud: QuadCloud)
 			next[7] = speed > 0 ? Math.asin(way.y / speed) : 0;
 		}
 		const moment = n.age[index]! / n.life[index]!;
-		if (cells) {
-			cells.write(moment, n.cell[index]!, next);
-		}
+		const cell = getCell(sheet, moment, n.cell[index]!);
+		next[8] = (cell % sheet.columns) * sheet.width;
+		next[9] = sheet.top + Math.floor(cell / sheet.columns) * sheet.height;
 		if (colors) {
 			writeColor(colors, moment, n.luck[index]!, next);
 		} else {
@@ -164,28 +196,4 @@ function writeColor(points: readonly ColorGradient[], moment: number, luck: numb
 		const at = ({ color1, color2 }: ColorGradient) => color1[part] + ((color2 ?? color1)[part] - color1[part]) * luck;
 		next[12 + index] = at(before) + (at(after) - at(before)) * share;
 	}
-}
-
-/** Finds a particle's cell on the sheet. */
-function getCells(system: ParticleSystem): { write(moment: number, start: number, next: Float32Array): void } | null {
-	const { startSpriteCellID: from, endSpriteCellID: to, spriteCellChangeSpeed, spriteCellWidth, spriteCellHeight } = system;
-	const { width, height } = system.particleTexture?.getSize() ?? { width: 0, height: 0 };
-	if (!(width > 0 && spriteCellWidth > 0 && spriteCellHeight > 0)) {
-		return null;
-	}
-	const isFlipped = system.particleTexture!.internalTexture?.isFlipped ?? false;
-	const columns = Math.max(1, Math.floor(width / spriteCellWidth));
-	const count = Math.max(0, to - from) + 1;
-	const [across, down] = [spriteCellWidth / width, spriteCellHeight / height];
-	return {
-		write(moment, start, next) {
-			const run = Math.floor(start * count) + Math.floor(Math.min(0.9999, moment) * count * spriteCellChangeSpeed);
-			const cell = from + (run % count);
-			const top = Math.floor(cell / columns) * down;
-			next[8] = (cell % columns) * across;
-			next[9] = isFlipped ? 1 - top : top;
-			next[10] = across;
-			next[11] = isFlipped ? -down : down;
-		},
-	};
 }

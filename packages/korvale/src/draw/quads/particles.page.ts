@@ -1,6 +1,27 @@
-// For `particles.page.test.ts`: a steady cloud of particles, before and after one value changes.
+// For `particles.page.test.ts`: clouds of particles of both kinds, before and after something changes.
 
-import { Color3, Color4, FreeCamera, MeshBuilder, ParticleSystem, PointParticleEmitter, RawTexture, Scene, Vector3 } from "../../index.ts";
+import {
+	type BaseParticleSystem,
+	BoxParticleEmitter,
+	Color3,
+	Color4,
+	ConeDirectedParticleEmitter,
+	ConeParticleEmitter,
+	CylinderDirectedParticleEmitter,
+	CylinderParticleEmitter,
+	FreeCamera,
+	GPUParticleSystem,
+	HemisphericParticleEmitter,
+	MeshBuilder,
+	type ParticleEmitter,
+	ParticleSystem,
+	PointParticleEmitter,
+	RawTexture,
+	Scene,
+	SphereDirectedParticleEmitter,
+	SphereParticleEmitter,
+	Vector3,
+} from "../../index.ts";
 import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
 
 const [width, height] = [64, 64];
@@ -12,14 +33,22 @@ export async function open(webgpu: boolean): Promise<boolean> {
 	return opened !== null;
 }
 
-/** One particle that hardly moves: everything about it is known. */
-function makeScene(): { scene: Scene; system: ParticleSystem } {
+const types = { ParticleSystem, GPUParticleSystem };
+type TypeName = keyof typeof types;
+
+function makeSystem(type: TypeName, capacity: number, settings: object): { scene: Scene; system: BaseParticleSystem } {
 	const scene = new Scene(stage.engine);
-	scene.clearColor = new Color4(0.2, 0.2, 0.2, 1);
 	scene.useConstantAnimationDeltaTime = true;
 	new FreeCamera("camera", new Vector3(0, 0, -300), scene);
-	const system = new ParticleSystem("spark", 1, scene);
-	Object.assign(system, {
+	const system = new types[type]("spark", capacity, scene);
+	Object.assign(system, settings);
+	system.start();
+	return { scene, system };
+}
+
+/** One particle that hardly moves: everything about it is known. */
+function makeSpark(type: TypeName): { scene: Scene; system: BaseParticleSystem } {
+	const made = makeSystem(type, 1, {
 		emitRate: 1000,
 		minLifeTime: 1e5,
 		maxLifeTime: 1e5,
@@ -27,12 +56,13 @@ function makeScene(): { scene: Scene; system: ParticleSystem } {
 		maxSize: 80,
 		minEmitPower: 1e-3,
 		maxEmitPower: 1e-3,
+		particleEmitterType: new PointParticleEmitter(),
+		blendMode: ParticleSystem.BLENDMODE_STANDARD,
+		color1: new Color4(1, 0.5, 0, 0.8),
+		color2: new Color4(1, 0.5, 0, 0.8),
 	});
-	system.particleEmitterType = new PointParticleEmitter();
-	system.blendMode = ParticleSystem.BLENDMODE_STANDARD;
-	system.color1 = system.color2 = new Color4(1, 0.5, 0, 0.8);
-	system.start();
-	return { scene, system };
+	made.scene.clearColor = new Color4(0.2, 0.2, 0.2, 1);
+	return made;
 }
 
 const quarters = (scene: Scene) => {
@@ -41,21 +71,26 @@ const quarters = (scene: Scene) => {
 	return texture;
 };
 
-type Change = (system: ParticleSystem, scene: Scene) => void;
-const again = (system: ParticleSystem) => system.reset();
-const changes: Record<string, Change> = {
+type Change<T extends BaseParticleSystem> = (system: T, scene: Scene) => void;
+const again = (system: BaseParticleSystem) => system.reset();
+const changes: Record<string, Change<BaseParticleSystem>> = {
 	worldOffset: (system) => system.worldOffset.set(30, 0, 0),
 	emitter: (system) => {
 		system.emitter = new Vector3(0, 40, 0);
 		again(system);
 	},
-	isLocal: (system, scene) => {
-		const mesh = MeshBuilder.CreateBox("box", { size: 1 }, scene);
-		Object.assign(system, { isLocal: true, emitter: mesh });
-		mesh.position.x = 40;
-	},
 	size: (system) => {
 		system.minSize = system.maxSize = 30;
+		again(system);
+	},
+	gravity: (system) => system.gravity.set(0, 1e5, 0),
+	angularSpeed: (system) => {
+		system.minAngularSpeed = system.maxAngularSpeed = 45;
+		again(system);
+	},
+	lifeTime: (system) => {
+		system.stop();
+		system.minLifeTime = system.maxLifeTime = 0.001;
 		again(system);
 	},
 	color1: (system) => system.color1.set(0, 0, 1, 1),
@@ -74,8 +109,19 @@ const changes: Record<string, Change> = {
 			endSpriteCellID: 2,
 		});
 	},
-	colorGradient: (system) => system.addColorGradient(0, new Color4(0, 1, 0, 1)),
 	fog: (_system, scene) => Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 0, fogEnd: 400, fogColor: new Color3(1, 1, 1) }),
+	particlesEnabled: (_system, scene) => (scene.particlesEnabled = false),
+	disposal: (system) => system.dispose(),
+};
+
+/** What only the processor's particles know. */
+const ownChanges: Record<string, Change<ParticleSystem>> = {
+	isLocal: (system, scene) => {
+		const mesh = MeshBuilder.CreateBox("box", { size: 1 }, scene);
+		Object.assign(system, { isLocal: true, emitter: mesh });
+		mesh.position.x = 40;
+	},
+	colorGradient: (system) => system.addColorGradient(0, new Color4(0, 1, 0, 1)),
 	isBillboardBased: (system) => (system.isBillboardBased = false),
 	billboardY: (system, scene) => {
 		system.billboardMode = ParticleSystem.BILLBOARDMODE_Y;
@@ -87,20 +133,150 @@ const changes: Record<string, Change> = {
 		system.minEmitPower = system.maxEmitPower = 1000;
 		again(system);
 	},
-	particlesEnabled: (_system, scene) => (scene.particlesEnabled = false),
-	disposal: (system) => system.dispose(),
 };
 
-export const changeNames = () => Object.keys(changes);
+const changesOf = (type: TypeName) => ({ ...changes, ...(type === "ParticleSystem" ? ownChanges : {}) }) as typeof changes; // which get their own kind
 
-export async function tryChange(name: string): Promise<{ changed: number; still: number }> {
-	const { scene, system } = makeScene();
+export const changeNames = (type: TypeName) => Object.keys(changesOf(type));
+
+export async function tryChange(type: TypeName, name: string): Promise<{ changed: number; still: number }> {
+	const { scene, system } = makeSpark(type);
 	await stage.read(scene);
 	const before = await stage.read(scene);
 	const still = comparePictures(before, await stage.read(scene));
-	changes[name]!(system, scene);
+	changesOf(type)[name]!(system, scene);
 	await stage.read(scene);
 	const changed = comparePictures(before, await stage.read(scene));
 	scene.dispose();
 	return { changed, still };
+}
+
+// ── Shapes ──
+
+const ways = { direction1: new Vector3(-0.2, 1, 0), direction2: new Vector3(0.2, 1, 0.6) };
+const emitters: Record<string, () => ParticleEmitter> = {
+	box: () => Object.assign(new BoxParticleEmitter(), ways, { minEmitBox: new Vector3(-1, 0, 0), maxEmitBox: new Vector3(0, 0.2, 0.5) }),
+	point: () => Object.assign(new PointParticleEmitter(), ways),
+	cone: () => Object.assign(new ConeParticleEmitter(), { angle: 1.2, radiusRange: 0.2 }),
+	coneTip: () => Object.assign(new ConeParticleEmitter(), { angle: 1.2, radiusRange: 0.2, emitFromSpawnPointOnly: true }),
+	coneDirected: () => Object.assign(new ConeDirectedParticleEmitter(), ways, { heightRange: 0.1 }),
+	cylinder: () => Object.assign(new CylinderParticleEmitter(), { height: 2, radiusRange: 0 }),
+	cylinderDirected: () => Object.assign(new CylinderDirectedParticleEmitter(), ways, { radius: 0.5 }),
+	sphere: () => Object.assign(new SphereParticleEmitter(), { radiusRange: 0 }),
+	sphereStray: () => Object.assign(new SphereParticleEmitter(), { radius: 0.2, directionRandomizer: 0.4 }),
+	sphereDirected: () => Object.assign(new SphereDirectedParticleEmitter(), ways),
+	hemispheric: () => new HemisphericParticleEmitter(),
+};
+
+export const emitterNames = () => Object.keys(emitters);
+
+const fields = 8;
+
+/** How the light is spread over the picture: shares of all light, field by field. */
+function spread(pixels: Uint8ClampedArray): number[] {
+	const sums = new Array<number>(fields * fields).fill(0);
+	for (let index = 0; index < width * height; index++) {
+		const field = Math.floor(((index % width) / width) * fields) + Math.floor(Math.floor(index / width) / (height / fields)) * fields;
+		sums[field]! += pixels[index * 4]!;
+	}
+	const all = sums.reduce((sum, one) => sum + one, 0);
+	return sums.map((one) => one / all);
+}
+
+async function takeCloud(type: TypeName, name: string, fromInstance: boolean): Promise<number[]> {
+	const { scene, system } = makeSystem(type, 3000, {
+		emitRate: 1e6,
+		minLifeTime: 100,
+		maxLifeTime: 100,
+		minSize: 6,
+		maxSize: 6,
+		minEmitPower: 2,
+		maxEmitPower: 4,
+		color1: new Color4(0.03, 0, 0, 1),
+		color2: new Color4(0.03, 0, 0, 1),
+		colorDead: new Color4(0.03, 0, 0, 1),
+	});
+	const mesh = MeshBuilder.CreateBox("box", { size: 0.001 }, scene);
+	const emitter = fromInstance ? mesh.createInstance("copy") : mesh;
+	emitter.position.set(-20, 10, 40);
+	emitter.rotation.set(0.4, 0.6, 0.3);
+	emitter.scaling.set(60, 40, 60);
+	Object.assign(system, { emitter, particleEmitterType: emitters[name]!() });
+	for (let frame = 0; frame < 10; frame++) {
+		scene.render();
+	}
+	const result = spread(await stage.read(scene));
+	scene.dispose();
+	return result;
+}
+
+const difference = (a: number[], b: number[]) => a.reduce((sum, one, index) => sum + Math.abs(one - b[index]!), 0) / 2;
+
+/** What part of the light lies elsewhere when the graphics card moves the particles, and when another shape gives them. */
+export async function tryEmitter(name: string): Promise<{ kinds: number; others: number }> {
+	const names = emitterNames();
+	const fromInstance = names.indexOf(name) % 2 === 1;
+	const counted = await takeCloud("ParticleSystem", name, fromInstance);
+	const other = await takeCloud("ParticleSystem", name === "box" ? "sphere" : "box", false);
+	return {
+		kinds: difference(counted, await takeCloud("GPUParticleSystem", name, fromInstance)),
+		others: difference(counted, other),
+	};
+}
+
+// ── What only the graphics card does ──
+
+const countLit = (pixels: Uint8ClampedArray) => pixels.filter((value, index) => index % 4 === 0 && value > 0).length;
+
+/** Lit pixels with the usual random textures, and with such as hold one number only. */
+export async function tryOneNumber(): Promise<{ usual: number; alike: number }> {
+	const { scene, system } = makeSystem("GPUParticleSystem", 500, {
+		emitRate: 1e5,
+		minLifeTime: 100,
+		maxLifeTime: 200,
+		minSize: 2,
+		maxSize: 12,
+		minEmitPower: 100,
+		maxEmitPower: 300,
+		particleEmitterType: new SphereParticleEmitter(),
+	});
+	const run = async () => {
+		system.reset();
+		for (let frame = 0; frame < 15; frame++) {
+			scene.render();
+		}
+		return countLit(await stage.read(scene));
+	};
+	const usual = await run();
+	const same = () => new RawTexture(new Float32Array(4 * 256).fill(0.5), 256, 1, scene);
+	Object.assign(system, { _randomTexture: same(), _randomTexture2: same() });
+	const alike = await run();
+	scene.dispose();
+	return { usual, alike };
+}
+
+/** Two cameras on either side see the same moment; then a million particles. */
+export async function tryCrowd(): Promise<{ sides: number[]; count: number; lit: number }> {
+	const { scene, system } = makeSpark("GPUParticleSystem");
+	system.worldOffset.x = 60;
+	await stage.read(scene);
+	const sides = [];
+	for (const z of [-300, 300]) {
+		const camera = new FreeCamera("side", new Vector3(0, 0, z), scene);
+		camera.setTarget(Vector3.Zero());
+		scene.activeCamera = camera;
+		const shares = spread(await stage.read(scene));
+		sides.push(shares.filter((_share, index) => index % fields >= fields / 2).reduce((sum, one) => sum + one, 0));
+	}
+	system._capacity = 1e6;
+	system.reset();
+	system._reset();
+	Object.assign(system, { emitRate: 1e8, minSize: 1, maxSize: 1, particleEmitterType: new SphereParticleEmitter() });
+	(system.particleEmitterType as SphereParticleEmitter).radius = 50;
+	scene.clearColor.set(0, 0, 0, 1);
+	await stage.read(scene);
+	const lit = countLit(await stage.read(scene));
+	const count = system.getActiveCount();
+	scene.dispose();
+	return { sides, count, lit };
 }

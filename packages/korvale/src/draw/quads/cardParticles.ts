@@ -1,0 +1,252 @@
+import { type ComputeNode, StorageInstancedBufferAttribute, type Texture } from "three/webgpu";
+import { type ParticleStep, shortestLife } from "../../particles/gpuParticleSystem.ts";
+import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.ts";
+import type { SlotRing } from "../../particles/slotRing.ts";
+import { noteChange } from "../changes.ts";
+import type { Studio } from "../frame/picture.ts";
+import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { pictureNode } from "../textures/pictureNode.ts";
+import { birthRows, getBirth, writeBirth } from "./cardBirth.ts";
+import { CardValues } from "./cardValues.ts";
+import type { SystemCopy } from "./particleCopies.ts";
+import { getSheet } from "./particleSheet.ts";
+import { makeSquare, QuadPasses } from "./quadPasses.ts";
+import type { Quad, QuadLook } from "./quadShader.ts";
+
+const { int, float, vec4, mix, storage } = tsl;
+
+const stepRows = [
+	/** Slots that get new particles: two stretches. */
+	"births",
+	/** Seconds; what the random textures begin with; their sizes. */
+	"time",
+	/** And whether they begin with any cell of the sheet. */
+	"gravity",
+	/** Lowest and highest, of two values each. */
+	"lifeAndPower",
+	"sizeAndSpin",
+	/** Rows of the emitter's matrix. */
+	"x",
+	"y",
+	"z",
+	"center",
+	...birthRows,
+] as const;
+
+const lookRows = [
+	"offset",
+	"color1",
+	"color2",
+	"colorDead",
+	/** First cell, number of cells, runs through them in a life, cells in a line. */
+	"cells",
+	/** Of a cell or the whole picture: top, width, height. */
+	"part",
+] as const;
+
+/** Three lists of four numbers: place and age; speed and life; size, spin, tint and first cell. */
+interface Lists {
+	attributes: StorageInstancedBufferAttribute[];
+	slots: SlotRing;
+	place: Value;
+	speed: Value;
+	look: Value;
+}
+
+function makeLists(slots: SlotRing): Lists {
+	// Programs run in groups, the last of which may reach beyond the capacity.
+	const count = Math.ceil(slots.capacity / 64) * 64;
+	const zeros = new Float32Array(count * 4);
+	const attributes = [0, 1, 2].map(() => new StorageInstancedBufferAttribute(zeros, 4));
+	const [place, speed, look] = attributes.map((attribute) => storage(attribute, "vec4", count)) as [Value, Value, Value];
+	return { attributes, slots, place, speed, look };
+}
+
+/** Particles that live on the graphics card alone: a program there moves them, and their squares read its lists. */
+export class CardParticles implements SystemCopy {
+	private readonly system: GPUParticleSystem;
+	private readonly studio: Studio;
+	private readonly geometry = makeSquare();
+	private readonly steps = new CardValues(stepRows);
+	private readonly looks = new CardValues(lookRows);
+	private lists: Lists;
+	private passes: QuadPasses;
+	private program: { node: ComputeNode; emitter: string; random: [Value, Value] } | null = null;
+	readonly drawn;
+
+	constructor(system: GPUParticleSystem, studio: Studio) {
+		this.system = system;
+		this.studio = studio;
+		this.lists = makeLists(system._slots);
+		this.passes = new QuadPasses(() => this.readQuad());
+		this.drawn = this.passes.drawn;
+	}
+
+	show(hasPicture: boolean, looks: readonly QuadLook[]): void {
+		const { system } = this;
+		if (this.lists.slots !== system._slots) {
+			this.forgetLists();
+			this.lists = makeLists(system._slots);
+		}
+		for (const step of system._takeSteps()) {
+			this.run(step);
+		}
+		this.writeLook();
+		this.passes.show(this.geometry, hasPicture ? system._slots.used : 0, looks);
+	}
+
+	private run({ seconds, births }: ParticleStep): void {
+		const { system, steps, studio } = this;
+		const { used } = system._slots;
+		if (used === 0) {
+			return;
+		}
+		const random = [system._randomTexture, system._randomTexture2].map((texture) => studio.textures.get(texture, false));
+		if (!random[0] || !random[1]) {
+			return;
+		}
+		const { particleEmitterType: emitter, gravity } = system;
+		const { m } = system._getEmitterMatrix();
+		const program = this.getProgram(emitter, random as [Texture, Texture]);
+		steps.write("births", ...births);
+		const [width, width2] = [system._randomTexture, system._randomTexture2].map((texture) => texture.getSize().width) as [number, number];
+		steps.write("time", seconds, Math.floor(Math.random() * 65536), width, width2);
+		steps.write("gravity", gravity.x, gravity.y, gravity.z, system.spriteRandomStartCell ? 1 : 0);
+		steps.write("lifeAndPower", system.minLifeTime, system.maxLifeTime, system.minEmitPower, system.maxEmitPower);
+		steps.write("sizeAndSpin", system.minSize, system.maxSize, system.minAngularSpeed, system.maxAngularSpeed);
+		for (const [index, name] of (["x", "y", "z", "center"] as const).entries()) {
+			steps.write(name, m[index * 4]!, m[index * 4 + 1]!, m[index * 4 + 2]!);
+		}
+		writeBirth(emitter, steps);
+		studio.renderer.compute(program, used);
+		noteChange();
+	}
+
+	/** One for each shape in which particles are born. */
+	private getProgram(emitter: ParticleEmitter, random: [Texture, Texture]): ComputeNode {
+		const name = emitter.getClassName();
+		if (this.program?.emitter !== name) {
+			this.program?.node.dispose();
+			const nodes = random.map((texture) => pictureNode(texture)) as [Value, Value];
+			this.program = { node: this.makeProgram(emitter, nodes), emitter: name, random: nodes };
+		}
+		[this.program.random[0].value, this.program.random[1].value] = random;
+		return this.program.node;
+	}
+
+	private makeProgram(emitter: ParticleEmitter, random: [Value, Value]): ComputeNode {
+		const read = (name: (typeof stepRows)[number]) => this.steps.row(name);
+		const step = tsl.Fn(() => {
+			const slot = tsl.instanceIndex;
+			const [place, speed, look] = [this.lists.place, this.lists.speed, this.lists.look].map((list) => list.element(slot)) as [
+				Value,
+				Value,
+				Value,
+			];
+			const births = read("births");
+			const number = float(slot).toVar();
+			const isBorn = number
+				.greaterThanEqual(births.x)
+				.and(number.lessThan(births.y))
+				.or(number.greaterThanEqual(births.z).and(number.lessThan(births.w)));
+			const time = read("time");
+			tsl
+				.If(isBorn, () => {
+					const [where, way, life, kind] = [0, 1, 2, 3].map((draw) => readRandom(random, time, int(slot), draw)) as [
+						Value,
+						Value,
+						Value,
+						Value,
+					];
+					const [from, direction] = getBirth(emitter, read, where, way);
+					const { lifeAndPower, sizeAndSpin } = { lifeAndPower: read("lifeAndPower"), sizeAndSpin: read("sizeAndSpin") };
+					const power = mix(lifeAndPower.z, lifeAndPower.w, life.y);
+					const carried = (vector: Value) => read("x").xyz.mul(vector.x).add(read("y").xyz.mul(vector.y)).add(read("z").xyz.mul(vector.z));
+					place.assign(vec4(carried(from.toVar()).add(read("center").xyz), 0));
+					speed.assign(vec4(carried(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(shortestLife)));
+					look.assign(
+						vec4(
+							mix(sizeAndSpin.x, sizeAndSpin.y, life.z),
+							mix(sizeAndSpin.z, sizeAndSpin.w, life.w),
+							kind.x,
+							kind.y.mul(read("gravity").w),
+						),
+					);
+				})
+				.Else(() => {
+					const faster = speed.xyz.add(read("gravity").xyz.mul(time.x)).toVar();
+					place.assign(vec4(place.xyz.add(faster.mul(time.x)), place.w.add(time.x)));
+					speed.assign(vec4(faster, speed.w));
+				});
+			return undefined;
+		});
+		return asNode<ComputeNode>(step().computeKernel());
+	}
+
+	private readQuad(): Quad {
+		const [place, speed, look] = [this.lists.place, this.lists.speed, this.lists.look].map((list) => list.toAttribute()) as [
+			Value,
+			Value,
+			Value,
+		];
+		const read = (name: (typeof lookRows)[number]) => this.looks.row(name);
+		const moment = place.w.div(speed.w.max(shortestLife)).toVar();
+		// The dead are squares without a size.
+		const size = tsl.select(place.w.lessThan(speed.w), look.x, 0).toVar();
+		const cells = read("cells");
+		const part = read("part");
+		const passed = look.w.mul(cells.y).floor().add(moment.min(0.9999).mul(cells.y).mul(cells.z).floor()).toVar();
+		const cell = cells.x.add(passed.sub(passed.div(cells.y).floor().mul(cells.y))).toVar();
+		const line = cell.add(0.5).div(cells.w).floor().toVar();
+		const color = mix(mix(read("color1"), read("color2"), look.z), read("colorDead"), moment);
+		return {
+			place: vec4(place.xyz.add(read("offset").xyz), look.y.mul(place.w)),
+			size: vec4(size, size, 0, 0),
+			part: vec4(cell.sub(line.mul(cells.w)).mul(part.y), part.x.add(line.mul(part.z)), part.y, part.z),
+			color,
+		};
+	}
+
+	private writeLook(): void {
+		const { system, looks } = this;
+		const { worldOffset, color1, color2, colorDead } = system;
+		looks.write("offset", worldOffset.x, worldOffset.y, worldOffset.z);
+		for (const [name, { r, g, b, a }] of Object.entries({ color1, color2, colorDead })) {
+			looks.write(name as "color1", r, g, b, a);
+		}
+		const { first, count, runs, columns, top, width, height } = getSheet(system);
+		looks.write("cells", first, count, runs, columns);
+		looks.write("part", top, width, height);
+	}
+
+	private forgetLists(): void {
+		this.program?.node.dispose();
+		this.program = null;
+		this.passes.dispose();
+		for (const attribute of this.lists.attributes) {
+			(attribute as unknown as { dispose?(): void }).dispose?.();
+		}
+	}
+
+	dispose(): void {
+		this.forgetLists();
+		this.geometry.dispose();
+	}
+}
+
+/**
+ * Four random numbers of a new particle. Neighbours take other texels each time, and those further on another choice of
+ * them: so even small textures give many different particles.
+ */
+function readRandom(random: [Value, Value], time: Value, slot: Value, draw: number): Value {
+	const texture = random[draw % 2]!;
+	const width = int(draw % 2 === 0 ? time.z : time.w).toVar();
+	const round = slot.div(width).toVar();
+	const at = slot
+		.sub(round.mul(width))
+		.mul(int([1, 37, 113, 211][draw]!))
+		.add(round.mul(int([17, 5, 59, 131][draw]!)))
+		.add(int(time.y).mul(int([1, 3, 7, 13][draw]!)))
+		.toVar();
+	return texture.load(tsl.ivec2(at.sub(at.div(width).mul(width)), int(0))).toVar();
+}

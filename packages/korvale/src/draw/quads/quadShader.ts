@@ -1,0 +1,101 @@
+import { DoubleSide, NodeMaterial, type Texture } from "three/webgpu";
+import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { setBlending } from "../surface/blending.ts";
+import { evenDepth, fogged } from "../surface/finishColor.ts";
+import { pictureNode } from "../textures/pictureNode.ts";
+
+/**
+ * Where squares face. "camera": the viewer. "upright": the viewer, but standing on the ground. "along": the viewer, drawn
+ * along their way. "across": their way.
+ */
+export type Facing = "camera" | "upright" | "along" | "across";
+
+export interface QuadLook {
+	/** Null: plain squares. */
+	picture: Texture | null;
+	alphaMode: number;
+	writesDepth: boolean;
+	hasFog: boolean;
+	facing?: Facing;
+	/** The less there is of a colour, the whiter it is: for colours that are multiplied. */
+	fadesToWhite?: boolean;
+	/** Depth is counted as the surfaces of the scene count it. */
+	hasEvenDepth?: boolean;
+}
+
+export const isSameLook = (a: QuadLook, b: QuadLook) =>
+	(a.picture === null) === (b.picture === null) &&
+	a.alphaMode === b.alphaMode &&
+	a.writesDepth === b.writesDepth &&
+	a.hasFog === b.hasFog &&
+	a.facing === b.facing &&
+	a.fadesToWhite === b.fadesToWhite &&
+	a.hasEvenDepth === b.hasEvenDepth;
+
+/** What the shader knows of one square. */
+export interface Quad {
+	/** In the scene's world, and its turn. */
+	place: Value;
+	/** Width, height, and its way as two angles. */
+	size: Value;
+	/** Of the picture: left, top, width, height. */
+	part: Value;
+	color: Value;
+}
+
+/** The picture can be exchanged for another one. */
+export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMaterial; picture: Value | null } {
+	const { vec2, vec3, vec4 } = tsl;
+	const { place, size, part, color } = quad;
+	const corner = tsl.positionGeometry;
+	const material = new NodeMaterial();
+
+	const center = tsl.cameraViewMatrix.mul(vec4(place.x, place.y, place.z.negate(), 1)).toVar();
+	const [sine, cosine] = [place.w.sin(), place.w.cos()];
+	const flat = vec2(corner.x.mul(size.x), corner.y.mul(size.y)).toVar();
+	const turned = vec2(flat.x.mul(cosine).sub(flat.y.mul(sine)), flat.x.mul(sine).add(flat.y.mul(cosine))).toVar();
+	const [right, up] = getAxes(look.facing ?? "camera", size);
+	const at = center.xyz.add(right.mul(turned.x)).add(up.mul(turned.y)).toVarying("quadAt");
+	material.vertexNode = asNode(tsl.cameraProjectionMatrix.mul(vec4(at, 1)));
+
+	const uv = vec2(part.x.add(part.z.mul(corner.x.add(0.5))), part.y.add(part.w.mul(corner.y.add(0.5).oneMinus()))).toVarying("quadUV");
+	const picture = look.picture && pictureNode(look.picture);
+	const tint = vec4(color).toVarying("quadTint");
+	const shade = (picture ? picture.sample(uv).mul(tint) : tint).toVar();
+	const clear = look.hasFog ? fogged(shade.rgb, at.z.abs()) : shade.rgb;
+	const shown = vec4(look.fadesToWhite ? tsl.mix(vec3(1), clear, shade.a) : clear, shade.a);
+	material.fragmentNode = asNode(
+		tsl.Fn(() => {
+			// Corners that show nothing must not hide what lies behind.
+			shade.a.lessThan(0.004).discard();
+			return shown;
+		})(),
+	);
+	if (look.hasEvenDepth) {
+		material.depthNode = asNode(evenDepth(at.z));
+	}
+	setBlending(material, look.alphaMode !== 0, look.alphaMode);
+	material.depthWrite = look.writesDepth;
+	material.side = DoubleSide;
+	return { material, picture };
+}
+
+/** What is right and what is up for a square, as the camera sees it. */
+function getAxes(facing: Facing, size: Value): [right: Value, up: Value] {
+	const { vec3, vec4, cross, normalize } = tsl;
+	if (facing === "camera") {
+		return [vec3(1, 0, 0), vec3(0, 1, 0)];
+	}
+	const intoView = (x: Value | number, y: Value | number, z: Value | number) => tsl.cameraViewMatrix.mul(vec4(x, y, z, 0)).xyz;
+	if (facing === "upright") {
+		return [vec3(1, 0, 0), intoView(0, 1, 0)];
+	}
+	const [turn, rise] = [size.z, size.w];
+	const way = intoView(turn.cos().mul(rise.cos()), rise.sin(), turn.sin().mul(rise.cos()).negate()).toVar();
+	if (facing === "along") {
+		const up = normalize(vec3(way.x, way.y, 1e-5)).toVar();
+		return [vec3(up.y, up.x.negate(), 0), up];
+	}
+	const right = normalize(cross(way, intoView(0.01, 1, 0.02))).toVar();
+	return [right, cross(right, way)];
+}

@@ -1,0 +1,105 @@
+/** Particles that were born one after the other, side by side. */
+interface Batch {
+	first: number;
+	end: number;
+	/** When the oldest was born, and when the youngest. */
+	opened: number;
+	born: number;
+	shortestLife: number;
+	longestLife: number;
+}
+
+/** Slots that get new particles: two stretches, since the ring may close within them. */
+export type Births = [first: number, end: number, secondFirst: number, secondEnd: number];
+
+/**
+ * Who has which slot in lists that can't be read back. New particles take the slots after the youngest, and those at the
+ * beginning again when nobody there can still be alive: so not many more slots are in use than are needed.
+ */
+export class SlotRing {
+	/** Slots from here on were never used. */
+	used = 0;
+	private batches: Batch[] = [];
+	private next = 0;
+	private time = 0;
+	readonly capacity: number;
+
+	constructor(capacity: number) {
+		this.capacity = capacity;
+	}
+
+	advance(seconds: number): void {
+		this.time += seconds;
+		const isAlive = ({ born, longestLife }: Batch) => this.time - born < longestLife;
+		if (!this.batches.every(isAlive)) {
+			this.batches = this.batches.filter(isAlive);
+		}
+		if (this.batches.length === 0) {
+			this.clear();
+		}
+	}
+
+	clear(): void {
+		this.batches.length = this.used = this.next = this.time = 0;
+	}
+
+	/** Gives fewer slots when there is no more room. */
+	take(wanted: number, shortestLife: number, longestLife: number): Births {
+		const births: Births = [0, 0, 0, 0];
+		const lives = [shortestLife, longestLife] as const;
+		let [lowest, following, top] = [this.capacity, this.capacity, 0];
+		for (const { first, end } of this.batches) {
+			lowest = Math.min(lowest, first);
+			top = Math.max(top, end);
+			if (first >= this.next) {
+				following = Math.min(following, first);
+			}
+		}
+		// Back to the beginning in good time: half of the ring is free, for whoever wants more of them soon.
+		if (following === this.capacity && lowest >= Math.max(wanted, this.next / 2)) {
+			[this.next, following] = [0, lowest];
+		}
+		const first = this.next;
+		this.fill(births, 0, following, wanted, lives);
+		const left = wanted - (births[1] - births[0]);
+		if (left > 0 && first > 0 && lowest >= Math.min(left, this.capacity - top)) {
+			this.next = 0;
+			this.fill(births, 2, lowest, left, lives);
+		} else if (left > 0 && this.next < top) {
+			this.next = top;
+			this.fill(births, 2, this.capacity, left, lives);
+		}
+		return births;
+	}
+
+	private fill(births: Births, at: 0 | 2, limit: number, wanted: number, [shortestLife, longestLife]: readonly [number, number]): void {
+		const first = this.next;
+		const end = Math.min(first + wanted, limit);
+		if (end <= first) {
+			return;
+		}
+		births[at] = first;
+		births[at + 1] = end;
+		this.next = end;
+		this.used = Math.max(this.used, end);
+		const last = this.batches.at(-1);
+		const isLike = last?.end === first && last.shortestLife === shortestLife && last.longestLife === longestLife;
+		// However long they live, some hundred batches are enough.
+		if (isLike && this.time - last.opened < longestLife / 256) {
+			last.end = end;
+			last.born = this.time;
+		} else {
+			this.batches.push({ first, end, opened: this.time, born: this.time, shortestLife, longestLife });
+		}
+	}
+
+	/** How many are alive: of those whose lives differ, as many as can be expected. */
+	count(): number {
+		let count = 0;
+		for (const { first, end, born, shortestLife, longestLife } of this.batches) {
+			const age = this.time - born;
+			count += (end - first) * (age <= shortestLife ? 1 : (longestLife - age) / (longestLife - shortestLife));
+		}
+		return Math.round(count);
+	}
+}
