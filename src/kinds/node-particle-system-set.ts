@@ -1,13 +1,21 @@
-import type { AbstractMesh } from "korvale";
 import { ServerCog } from "lucide-react";
-import { keepFiles } from "./files/keep-files.ts";
+import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
+import { NodeParticleSystemSetMesh } from "../tools/particles/node-particle-system-set-mesh.ts";
+import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { getMeshFocus } from "./mesh/focus.ts";
 
-export const nodeParticleSystemSet: ObjectKind<AbstractMesh> = {
+export const nodeParticleSystemSet: ObjectKind<NodeParticleSystemSetMesh> = {
 	classNames: ["NodeParticleSystemSetMesh"],
 	family: "mesh",
-	file: keepFiles("nodeParticleSystemSets"),
+	list: (scene) => scene.meshes.filter(isNodeParticleSystemSetMesh),
+	file: fileForEach<NodeParticleSystemSetMesh>({
+		folder: "nodeParticleSystemSets",
+		words: "node particle system set",
+		read: (record, { scene, rootUrl }) => NodeParticleSystemSetMesh.Parse(record, scene, rootUrl),
+	}),
+	clone: (mesh, name, { doNotCloneChildren }) => mesh.clone(name, mesh.parent, doNotCloneChildren),
 	icon: ServerCog,
 	getFocus: getMeshFocus,
+	getCompanions: ({ particleSystemSet }) => particleSystemSet?.systems ?? [],
 };

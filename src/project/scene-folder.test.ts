@@ -21,6 +21,7 @@ import { changeValues, showSceneValues, showValues } from "../../tests/support/v
 import { keepFiles } from "../kinds/files/keep-files.ts";
 import { registerKind } from "../kinds/index.ts";
 import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/guards/nodes.ts";
+import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
 import { raiseLightCount } from "../tools/material/lights.ts";
 import { lookThrough } from "../tools/mesh/passing-look.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
@@ -55,6 +56,10 @@ test("every value of every object comes back, and those of the scene itself", as
 		changeValues(object, scene);
 		object.uniqueId = uniqueId;
 	}
+	// Effects have no surface.
+	const effect = scene.meshes.find(isNodeParticleSystemSetMesh)!;
+	effect.material!.dispose();
+	Object.assign(effect, { material: null, subMeshes: [] });
 	for (const material of scene.materials) {
 		raiseLightCount(material);
 	}
@@ -117,7 +122,7 @@ test("objects stand in the order in which they were made, whatever their files a
 	const { scene } = await openScene();
 	const names = (nodes: Node[]) => nodes.map(({ name }) => name);
 	expect(names(scene.rootNodes.filter(isLight))).toEqual(["Sun", "Torch", "Sky"]);
-	expect(names(scene.getNodeById("group")!.getChildren())).toEqual(["Inner", "Box 1", "Lamp", "Camera"]);
+	expect(names(scene.getNodeById("group")!.getChildren())).toEqual(["Inner", "Box 1", "Lamp", "Camera", "Campfire"]);
 });
 
 test("an edit of one object changes one file, and its removal removes its files alone", async () => {
@@ -162,7 +167,7 @@ test("a file copied by hand becomes an object of its own, and the original keeps
 		expect(trouble(lines)).toEqual([]);
 		expect(count(reopened)).toEqual(count(before));
 		// The copied box has an instance there, too.
-		expect(reopened.getNodeById("group")!.getChildren()).toHaveLength(5);
+		expect(reopened.getNodeById("group")!.getChildren()).toHaveLength(6);
 		expect(reopened.getNodeById("box")!.getChildren()).toHaveLength(2);
 		expect(
 			reopened
@@ -254,7 +259,6 @@ test("files of kinds that can't be read here stay as they are", async () => {
 	const unknown: Folder = {
 		"splats/fire.json": '{ "name": "Fire" }',
 		"hedges/ground.json": '{"name":"Ground","uniqueId":77}',
-		"nodeParticleSystemSets/smoke.json": "{}",
 		"meshes/splat.json": '{"type":"GaussianSplattingMesh","id":"splat"}',
 		"splats/splat.korvalebinarysplatdata": "bytes",
 	};
@@ -293,6 +297,7 @@ describe("a damaged file costs only itself", () => {
 		"lights/sun.json": "",
 		"shadowGenerators/sun-shadows.json": "",
 		"cameras/camera-1.json": "",
+		"nodeParticleSystemSets/campfire.json": "",
 		"animationGroups/Walk_run_1042.json": "",
 	};
 

@@ -17,6 +17,7 @@ import {
 	MorphTarget,
 	MorphTargetManager,
 	MultiMaterial,
+	NodeParticleSystemSet,
 	ParticleSystem,
 	PBRMaterial,
 	PhysicsMotionType,
@@ -37,6 +38,7 @@ import {
 import type { SerializedPhysicsAggregate } from "korvale-editor-tools";
 import { createBody } from "../../src/tools/mesh/body.ts";
 import { CollisionMesh } from "../../src/tools/mesh/collision-mesh.ts";
+import { NodeParticleSystemSetMesh } from "../../src/tools/particles/node-particle-system-set-mesh.ts";
 import { SoundNode } from "../../src/tools/sound/sound-node.ts";
 import { SpriteManagerNode } from "../../src/tools/sprite/sprite-manager-node.ts";
 import { createTile, SpriteMapNode } from "../../src/tools/sprite/sprite-map-node.ts";
@@ -203,6 +205,14 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	for (const system of [smoke, sparks, embers]) {
 		system.color1 = system.color2 = new Color4(0, 0, 0, 0);
 	}
+
+	const graph = new NodeParticleSystemSet("Flames");
+	graph.setToDefault();
+	for (const block of graph.attachedBlocks) {
+		block.id = ++lastNumber;
+	}
+	const campfire = name(new NodeParticleSystemSetMesh("Campfire", scene, group), "campfire");
+	await campfire.buildNodeParticleSystemSet({ ...graph.serialize(), id: "flames", uniqueId: ++lastNumber });
 
 	const birds = name(new SpriteManagerNode("Birds", scene), "birds");
 	birds.sheet = birds.buildFromImageAbsolutePath("assets/wood.png", "");

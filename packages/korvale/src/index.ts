@@ -9,6 +9,7 @@ export type { Value as PaintValue } from "./draw/shaderWords.ts";
 export type { Brush, Painting, PaintTextureKind, PaintValueKind } from "./draw/surface/painting.ts";
 export * from "./engine/index.ts";
 export * from "./gizmos/index.ts";
+export { type BlockOutput, type BlockPlugs, type BlockValue, BlockValueTypes, GraphBlock } from "./graphs/graphBlock.ts";
 export * from "./instrumentation/index.ts";
 export * from "./layers/index.ts";
 export * from "./lights/index.ts";

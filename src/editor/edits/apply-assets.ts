@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../editor-window.ts";
 import { applyMaterialAssetToObject } from "./apply-material.ts";
+import { applyParticleSetAsset } from "./apply-particle-set.ts";
 import { applySoundAsset, soundExtensions } from "./apply-sound.ts";
 import { applyTextureAssetToObject, textureExtensions } from "./apply-texture.tsx";
 
@@ -15,6 +16,7 @@ interface AppliedAsset {
 /** What files do to the object on which they are dropped, in the viewport and in the scene tree. All others do nothing. */
 const appliedAssets: readonly AppliedAsset[] = [
 	{ extensions: [".material"], apply: applyMaterialAssetToObject },
+	{ extensions: [".npss"], apply: applyParticleSetAsset },
 	{ extensions: textureExtensions, apply: applyTextureAssetToObject },
 	{ extensions: soundExtensions, apply: applySoundAsset, isForEmptyArea: true },
 ];

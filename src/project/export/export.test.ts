@@ -169,7 +169,7 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 		{ customType: "KORVALE.TextureBlock", texture: { name: "data:image/png;base64,AAAA" } },
 	];
 	await writeFile(join(project(), "assets/glass.material"), JSON.stringify({ customType: "KORVALE.NodeMaterial", blocks }));
-	const smoke = scene.particleSystems[0] as ParticleSystem;
+	const smoke = scene.particleSystems.find(({ name }) => name === "Smoke") as ParticleSystem;
 	smoke.particleTexture = new Texture(embedded, scene);
 	const stale = join(project(), "public/scene/assets/old.png");
 	await mkdir(join(stale, ".."), { recursive: true });
@@ -187,7 +187,8 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	expect(extracted).toMatch(/^assets\/editor-generated_extracted-textures\/[0-9a-f]{32}\.png$/);
 	expect(material.blocks[0].texture.metadata).toEqual({ baseSize: { width: 4, height: 4 } });
 	expect(material.blocks[1]).toEqual(blocks[1]);
-	expect((await readExported()).particleSystems[0].texture.name).toBe(extracted);
+	const exported: PlainRecord[] = (await readExported()).particleSystems;
+	expect(exported.find(({ name }) => name === "Smoke")!.texture.name).toBe(extracted);
 	expect(names.filter((name) => name.startsWith("editor-generated") && name.endsWith(".png"))).toHaveLength(1);
 	expect(existsSync(stale)).toBe(false);
 

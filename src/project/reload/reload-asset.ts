@@ -11,13 +11,14 @@ import { followInWindow, type MovedAssets } from "../moves/follow-in-window.ts";
 import { reloadGuiTexture } from "./gui.ts";
 import { reloadMaterial } from "./material.ts";
 import { reloadMeshes } from "./meshes.ts";
+import { reloadNodeParticleSystemSets } from "./particle-sets.ts";
 import { reloadTextures } from "./textures.ts";
 
 /** Brings the objects up to date that were made from the file, and answers how many they were. */
 type Reload = (editor: EditorWindow, absolutePath: string) => Promise<number>;
 
 const withContent =
-	(reload: (editor: EditorWindow, data: PlainRecord) => number): Reload =>
+	(reload: (editor: EditorWindow, data: PlainRecord) => number | Promise<number>): Reload =>
 	async (editor, path) =>
 		reload(editor, await files.readJson<PlainRecord>(path));
 
@@ -30,6 +31,7 @@ const reloadable = {
 		reload: (editor: EditorWindow, path: string) => reloadMeshes(editor, getProjectRelativePath(path), path),
 	},
 	gui: { extensions: [".gui"], reload: withContent(reloadGuiTexture) },
+	"particle-system": { extensions: [".npss"], reload: withContent(reloadNodeParticleSystemSets) },
 	scene: { extensions: [".scene"], reload: reloadSceneLinks },
 } satisfies Record<string, { extensions: string[]; reload: Reload }>;
 
@@ -85,6 +87,9 @@ export function followOtherWindows(editor: EditorWindow): () => void {
 		}
 		if (kind === "gui") {
 			reloadGuiTexture(editor, data as PlainRecord); // what the window for GUIs sends
+		}
+		if (kind === "particle-system") {
+			void reloadNodeParticleSystemSets(editor, data as PlainRecord); // what the window for particle graphs sends
 		}
 		if (kind === "moved") {
 			const news = data as MovedAssets; // from the same function in another window

@@ -18,6 +18,7 @@ export type { LevelOfDetail } from "./levelsOfDetail.ts";
 export * from "./linesMesh.ts";
 export type { MergeOptions } from "./mergeMeshes.ts";
 export * from "./mesh.ts";
+export { ReadMeshRecord } from "./meshRecord.ts";
 export type { SimplificationLevel } from "./simplification/simplifyMesh.ts";
 export * from "./skeleton/index.ts";
 export * from "./subMesh.ts";

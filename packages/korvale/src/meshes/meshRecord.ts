@@ -77,6 +77,13 @@ export function parseMesh(record: PlainRecord, scene: Scene, rootUrl: string): M
 		built.dispose();
 	}
 	const mesh = built instanceof Mesh ? built : new Mesh(record.name ?? "", scene);
+	ReadMeshRecord(mesh, record, rootUrl);
+	return mesh;
+}
+
+/** Gives a mesh all that a record holds of one. */
+export function ReadMeshRecord(mesh: Mesh, record: PlainRecord, rootUrl: string): void {
+	const scene = mesh.getScene();
 	readTransformRecord(mesh, record);
 	for (const name of savedValues) {
 		if (record[name] !== undefined) {
@@ -108,7 +115,6 @@ export function parseMesh(record: PlainRecord, scene: Scene, rootUrl: string): M
 		InstancedMesh._FromRecord(instance, mesh);
 	}
 	mesh._readRecord(record);
-	return mesh;
 }
 
 function findMaterial(record: PlainRecord, scene: Scene): Material | null {

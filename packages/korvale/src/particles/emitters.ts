@@ -224,7 +224,7 @@ export class SphereDirectedParticleEmitter extends SphereParticleEmitter {
 	}
 }
 
-const types = {
+export const emitterTypes: Record<string, new () => ParticleEmitter> = {
 	BoxParticleEmitter,
 	ConeParticleEmitter,
 	ConeDirectedParticleEmitter,
@@ -235,7 +235,7 @@ const types = {
 	HemisphericParticleEmitter,
 	PointParticleEmitter,
 };
-for (const [name, type] of Object.entries(types)) {
+for (const [name, type] of Object.entries(emitterTypes)) {
 	RegisterClass(`KORVALE.${name}`, type);
 }
 

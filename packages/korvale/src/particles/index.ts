@@ -2,4 +2,7 @@ export { BaseParticleSystem, type EmitterPlace } from "./baseParticleSystem.ts";
 export * from "./emitters.ts";
 export { CreateRandomTexture, GPUParticleSystem } from "./gpuParticleSystem.ts";
 export { Color3Gradient, ColorGradient, FactorGradient } from "./gradients.ts";
+export * from "./nodes/nodeParticleSystemSet.ts";
+export * from "./nodes/particleBlock.ts";
+export * from "./nodes/particleSystemSet.ts";
 export { ParticleSystem } from "./particleSystem.ts";

@@ -6,6 +6,7 @@ import { readClusteredLights } from "./clustered-lights.ts";
 import { readColliders } from "./colliders.ts";
 import { readEffects } from "./effects.ts";
 import { readGuis } from "./guis.ts";
+import { readParticleSets } from "./particle-sets.ts";
 import { readPhysics } from "./physics.ts";
 import { readSounds } from "./sounds.ts";
 import { readSpriteMaps } from "./sprite-maps.ts";
@@ -30,6 +31,7 @@ export const recordReaders: SceneRecordReader[] = [
 	readSounds,
 	readSprites,
 	readSpriteMaps,
+	readParticleSets,
 	readGuis,
 	readEffects,
 	freezeStaticGroups,

@@ -1,5 +1,6 @@
 import type { Value } from "../../draw/shaderWords.ts";
 import type { Brush, Painting, PaintTextureKind, PaintValueKind } from "../../draw/surface/painting.ts";
+import { refuseCycles } from "../../graphs/graphBlock.ts";
 import { blockKinds, sources } from "./blockKinds.ts";
 import { type NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes as types } from "./nodeMaterialBlock.ts";
 
@@ -44,24 +45,6 @@ export function paintGraph(blocks: readonly NodeMaterialBlock[]): Painting {
 		paintings.set(key, painting);
 	}
 	return painting;
-}
-
-function refuseCycles(blocks: readonly NodeMaterialBlock[]): void {
-	const done = new Set<NodeMaterialBlock>();
-	const visit = (block: NodeMaterialBlock, above: ReadonlySet<NodeMaterialBlock>) => {
-		if (above.has(block)) {
-			throw new Error(`the block "${block.name}" depends on itself`);
-		}
-		if (!done.has(block)) {
-			for (const { block: from } of block.connections.values()) {
-				visit(from, new Set([...above, block]));
-			}
-			done.add(block);
-		}
-	};
-	for (const block of blocks) {
-		visit(block, new Set());
-	}
 }
 
 function makePainting(parts: readonly Part[]): Painting {

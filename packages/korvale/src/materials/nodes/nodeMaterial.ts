@@ -1,4 +1,5 @@
 import type { Painting } from "../../draw/surface/painting.ts";
+import { readBlocks } from "../../graphs/graphBlock.ts";
 import { Color3 } from "../../maths/color.ts";
 import { Observable } from "../../misc/observable.ts";
 import type { PlainRecord } from "../../misc/plainRecord.ts";
@@ -103,7 +104,7 @@ export class NodeMaterial extends PaintedMaterial {
 
 	/** Takes over the graph and the values of a record. Fails, and keeps its own graph, when that one is broken. */
 	parseSerializedObject(record: PlainRecord, rootUrl = ""): void {
-		const blocks = readBlocks(record, this.getScene(), rootUrl);
+		const blocks = readBlocks(record, (block) => NodeMaterialBlock.Parse(block, this.getScene(), rootUrl));
 		paintGraph(blocks);
 		this._readRecord(record, rootUrl);
 		this.attachedBlocks = blocks;
@@ -122,22 +123,6 @@ export class NodeMaterial extends PaintedMaterial {
 			return null;
 		}
 	}
-}
-
-function readBlocks(record: PlainRecord, scene: Scene, rootUrl: string): NodeMaterialBlock[] {
-	const records: PlainRecord[] = record.blocks ?? [];
-	const blocks = records.map((block) => NodeMaterialBlock.Parse(block, scene, rootUrl));
-	const byId = new Map(blocks.map((block) => [block.id, block]));
-	for (const [index, { inputs = [] }] of records.entries()) {
-		for (const { name, blockId, output } of inputs as PlainRecord[]) {
-			const from = byId.get(blockId);
-			if (!from) {
-				throw new Error(`the block "${blocks[index]!.name}" is connected to one that isn't there`);
-			}
-			blocks[index]!.connect(name, from, output);
-		}
-	}
-	return blocks;
 }
 
 RegisterClass("KORVALE.NodeMaterial", NodeMaterial);

@@ -1,5 +1,5 @@
 import { application, files, paths } from "desktop-shell/page";
-import type { Material, Scene } from "korvale";
+import { type Material, NodeParticleSystemSet, type Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { toFileName } from "../../../../tools/assets/file-name.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
@@ -21,6 +21,7 @@ const getAssetEntries = (browser: EditorAssetsBrowser): Entry[][] => {
 	return [
 		[["Scene", addScene]],
 		[...materialCommands.map(toEntry), ["Materials Library", libraryMaterialCommands.map(toEntry)]],
+		[["Node Particle System", addNodeParticleSystem]],
 		assetEditors.navmesh ? [["Navmesh", addNavmesh]] : [],
 		assetEditors.cinematic && isExperimental ? [["Cinematic", addCinematic]] : [],
 		assetEditors.ragdoll && isExperimental ? [["Ragdoll", addRagdoll]] : [],
@@ -62,6 +63,12 @@ function describe<T extends { dispose(): void }, R>(make: (scene: Scene) => T, b
 async function addMaterial(browser: EditorAssetsBrowser, make: (scene: Scene) => Material) {
 	const record = describe(make, browser, (material) => material.serialize());
 	await createJsonAsset(browser, toFileName(record.name), ".material", record);
+}
+
+async function addNodeParticleSystem(browser: EditorAssetsBrowser) {
+	const set = new NodeParticleSystemSet("New Node Particle System Set");
+	set.setToDefault();
+	await createJsonAsset(browser, set.name, ".npss", { id: set.id, uniqueId: UniqueNumber.Get(), ...set.serialize() });
 }
 
 async function addFullScreenGUI(browser: EditorAssetsBrowser) {

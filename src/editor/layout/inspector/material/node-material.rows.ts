@@ -3,9 +3,9 @@ import { isNodeMaterial } from "../../../../tools/guards/material.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { materialSection, sceneOf } from "./common-rows.ts";
-import { GraphButton } from "./graph-button.tsx";
+import { NodeMaterialButton } from "./node-material-button.tsx";
 
-const commonSection: Row<NodeMaterial> = materialSection([], [{ kind: "component", component: GraphButton }]);
+const commonSection: Row<NodeMaterial> = materialSection([], [{ kind: "component", component: NodeMaterialButton }]);
 
 const textureRow: Row<NodeMaterialBlock> = {
 	kind: "texture",

@@ -1,0 +1,22 @@
+import { NodeParticleSystemSet, type PlainRecord } from "korvale";
+import { buildParticleSet } from "../../particles.ts";
+import type { ExportedScene } from "./index.ts";
+
+/** Effects whose graph stands in the record of the mesh that they fly from. One that can't be built costs only itself. */
+export async function readParticleSets({ scene, record, rootUrl }: ExportedScene): Promise<void> {
+	const holders = ((record.meshes ?? []) as PlainRecord[]).filter(({ nodeParticleSystemSet }) => nodeParticleSystemSet);
+	for (const stored of holders) {
+		const mesh = scene.getMeshById(stored.id);
+		try {
+			const set = mesh && (await buildParticleSet(NodeParticleSystemSet.Parse(stored.nodeParticleSystemSet), mesh, rootUrl));
+			if (set && mesh.isDisposed()) {
+				set.dispose();
+			} else if (set) {
+				mesh.onDisposeObservable.add(() => set.dispose());
+				set.start();
+			}
+		} catch (error) {
+			console.error(`The particles of "${stored.name}" can't be shown: ${error instanceof Error ? error.message : error}.`);
+		}
+	}
+}

@@ -1,0 +1,141 @@
+import { Color3, Color4 } from "../maths/color.ts";
+import { Vector2 } from "../maths/vector2.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import { Vector4 } from "../maths/vector4.ts";
+import type { PlainRecord } from "../misc/plainRecord.ts";
+import { NextUniqueId } from "../misc/uniqueId.ts";
+
+/** Files keep the numbers. */
+export const BlockValueTypes = {
+	Float: 1,
+	Int: 2,
+	Vector2: 3,
+	Vector3: 4,
+	Vector4: 5,
+	Color3: 6,
+	Color4: 7,
+} as const;
+
+export type BlockValue = number | Vector2 | Vector3 | Vector4 | Color3 | Color4;
+
+const vectors: Record<number, { FromArray(array: number[]): BlockValue }> = { 3: Vector2, 4: Vector3, 5: Vector4, 6: Color3, 7: Color4 };
+
+/** What can be connected to a kind of block. */
+export interface BlockPlugs {
+	readonly inputs: readonly string[];
+	readonly outputs: readonly string[];
+}
+
+export interface BlockOutput<B> {
+	block: B;
+	output: string;
+}
+
+/** A block of a graph: of a material, or of a set of particle systems. Its kind says what can be connected to it. */
+export abstract class GraphBlock {
+	id = NextUniqueId();
+	name: string;
+	/** Of input blocks: one of `BlockValueTypes`. */
+	type: number = BlockValueTypes.Float;
+	value: BlockValue = 0;
+	min: number | undefined = undefined;
+	max: number | undefined = undefined;
+	comments = "";
+	/** Input → the output that is connected to it. */
+	readonly connections = new Map<string, BlockOutput<this>>();
+	protected readonly _className: string;
+
+	constructor(className: string, name: string) {
+		this._className = className;
+		this.name = name;
+	}
+
+	abstract get kind(): BlockPlugs;
+	/** The block gives `value`. */
+	abstract get hasValue(): boolean;
+	/** Names of the fields that go into its record as they stand. */
+	protected abstract get _plainFields(): readonly string[];
+
+	getClassName(): string {
+		return this._className;
+	}
+
+	get customType(): string {
+		return `KORVALE.${this._className}`;
+	}
+
+	get isInput(): boolean {
+		return this._className === "InputBlock";
+	}
+
+	connect(input: string, block: this, output = block.kind.outputs[0] ?? ""): this {
+		if (!this.kind.inputs.includes(input) || !block.kind.outputs.includes(output)) {
+			throw new Error(`"${output}" of the block "${block.name}" can't be connected to "${input}" of "${this.name}"`);
+		}
+		this.connections.set(input, { block, output });
+		return this;
+	}
+
+	serialize(): PlainRecord {
+		const record: PlainRecord = { customType: this.customType, id: this.id };
+		for (const name of this._plainFields) {
+			record[name] = (this as PlainRecord)[name];
+		}
+		record.inputs = [...this.connections].map(([name, { block, output }]) => ({ name, blockId: block.id, output }));
+		if (this.hasValue) {
+			record.value = typeof this.value === "number" ? this.value : this.value.asArray();
+		}
+		return record;
+	}
+
+	/** All but the connections: the other blocks may not be there yet. */
+	protected _readRecord(record: PlainRecord): void {
+		this.id = record.id ?? this.id;
+		for (const name of this._plainFields) {
+			if (record[name] !== undefined) {
+				(this as PlainRecord)[name] = record[name];
+			}
+		}
+		if (record.value !== undefined) {
+			this.value = Array.isArray(record.value) ? (vectors[this.type]?.FromArray(record.value) ?? 0) : Number(record.value);
+		}
+	}
+}
+
+/** The name of a block's class, as its record says it. */
+export const classNameOfBlock = ({ customType }: PlainRecord): string => String(customType).replace(/^KORVALE\./, "");
+
+/** The blocks of a graph's record with their connections. Fails where they don't fit together. */
+export function readBlocks<B extends GraphBlock>(record: PlainRecord, read: (block: PlainRecord) => B): B[] {
+	const records: PlainRecord[] = record.blocks ?? [];
+	const blocks = records.map(read);
+	const byId = new Map(blocks.map((block) => [block.id, block]));
+	for (const [index, { inputs = [] }] of records.entries()) {
+		for (const { name, blockId, output } of inputs as PlainRecord[]) {
+			const from = byId.get(blockId);
+			if (!from) {
+				throw new Error(`the block "${blocks[index]!.name}" is connected to one that isn't there`);
+			}
+			blocks[index]!.connect(name, from, output);
+		}
+	}
+	return blocks;
+}
+
+export function refuseCycles(blocks: readonly GraphBlock[]): void {
+	const done = new Set<GraphBlock>();
+	const visit = (block: GraphBlock, above: ReadonlySet<GraphBlock>) => {
+		if (above.has(block)) {
+			throw new Error(`the block "${block.name}" depends on itself`);
+		}
+		if (!done.has(block)) {
+			for (const { block: from } of block.connections.values()) {
+				visit(from, new Set([...above, block]));
+			}
+			done.add(block);
+		}
+	};
+	for (const block of blocks) {
+		visit(block, new Set());
+	}
+}

@@ -1,0 +1,116 @@
+import { beforeEach, expect, test } from "vitest";
+import {
+	BlockValueTypes,
+	type BoxParticleEmitter,
+	Color4,
+	GPUParticleSystem,
+	MeshBuilder,
+	NodeParticleBlock,
+	NodeParticleSystemSet,
+	NullEngine,
+	ParticleSystem,
+	type PlainRecord,
+	Scene,
+	Vector3,
+} from "../../index.ts";
+
+let scene: Scene;
+beforeEach(() => {
+	scene = new Scene(new NullEngine());
+});
+
+type AddBlock = (className: string, inputs?: Record<string, NodeParticleBlock>) => NodeParticleBlock;
+type AddInput = (value: number | Vector3 | Color4) => NodeParticleBlock;
+
+/** A graph written down as briefly as possible. */
+function makeGraph(make: (block: AddBlock, input: AddInput) => void): NodeParticleSystemSet {
+	const set = new NodeParticleSystemSet("effect");
+	const add: AddBlock = (className, inputs = {}) => {
+		const block = new NodeParticleBlock(className);
+		for (const [name, from] of Object.entries(inputs)) {
+			block.connect(name, from);
+		}
+		set.attachedBlocks.push(block);
+		return block;
+	};
+	const give: AddInput = (value) => {
+		const type = typeof value === "number" ? "Float" : value instanceof Vector3 ? "Vector3" : "Color4";
+		return Object.assign(add("InputBlock"), { value, type: BlockValueTypes[type] });
+	};
+	make(add, give);
+	return set;
+}
+
+const fire = () =>
+	makeGraph((block, input) => {
+		const texture = block("ParticleTextureSourceBlock");
+		texture.url = "assets/flame.png";
+		const life = block("RangeBlock", { low: input(2), high: input(5) });
+		const shape = block("BoxShapeBlock", { minEmitBox: input(new Vector3(-1, 0, 0)) });
+		const born = block("GradientPointBlock", { position: input(0), value: input(1) });
+		const size = block("GradientPointBlock", { before: born, position: input(1), value: life });
+		const sheet = block("SpriteSheetBlock", { end: input(7), width: input(32), height: input(32) });
+		block("ParticleSystemBlock", { texture, lifeTime: life, shape, size, sheet, capacity: input(10), isLocal: input(1) });
+		block("GPUParticleSystemBlock", { texture, lifeTime: input(3), color: input(new Color4(1, 0, 0, 1)), emitRate: input(70) });
+	});
+
+test("one graph gives systems of both kinds, with ranges, gradients, sheet, shape and texture", async () => {
+	const set = await fire().buildAsync(scene, false, "/project/");
+	const [counted, onCard] = set.systems as [ParticleSystem, GPUParticleSystem];
+	expect([counted.constructor, onCard.constructor, scene.particleSystems]).toEqual([ParticleSystem, GPUParticleSystem, set.systems]);
+	expect(counted).toMatchObject({
+		isNodeGenerated: true,
+		minLifeTime: 2,
+		maxLifeTime: 5,
+		isLocal: true,
+		endSpriteCellID: 7,
+		spriteCellWidth: 32,
+	});
+	expect(counted.getSizeGradients()).toMatchObject([
+		{ gradient: 0, factor1: 1, factor2: 1 },
+		{ gradient: 1, factor1: 2, factor2: 5 },
+	]);
+	expect((counted.particleEmitterType as BoxParticleEmitter).minEmitBox.x).toBe(-1);
+	expect(onCard).toMatchObject({ isNodeGenerated: true, emitRate: 70, maxLifeTime: 3, color2: { g: 0 } });
+	expect(onCard.particleTexture).toMatchObject({ name: "assets/flame.png" });
+
+	const mesh = MeshBuilder.CreateBox("hearth", {}, scene);
+	set.emitterNode = mesh;
+	set.start();
+	expect(set.systems.every(({ emitter, isStarted }) => emitter === mesh && isStarted)).toBe(true);
+	set.dispose();
+	expect([scene.particleSystems, mesh.isDisposed()]).toEqual([[], false]);
+});
+
+test("a graph comes back from its record with ids, values and layout", () => {
+	const graph = fire();
+	graph.editorData = { locations: [{ blockId: graph.attachedBlocks[0]!.id, x: 5, y: 6 }] };
+	const record = graph.serialize();
+	expect(NodeParticleSystemSet.Parse(structuredClone(record)).serialize()).toEqual(record);
+});
+
+test("the graph of new files shows something", async () => {
+	const graph = new NodeParticleSystemSet("new");
+	graph.setToDefault();
+	const set = await NodeParticleSystemSet.Parse(graph.serialize()).buildAsync(scene);
+	set.start();
+	scene.useConstantAnimationDeltaTime = true;
+	for (let frame = 0; frame < 30; frame++) {
+		set.systems[0]!._advance(1 / 60);
+	}
+	expect(scene.getActiveParticles()).toBeGreaterThan(30);
+});
+
+test.each<[string, (blocks: PlainRecord[]) => void, string]>([
+	["an unknown block", (blocks) => void blocks.push({ customType: "KORVALE.Dream", id: 99 }), "Dream"],
+	["a lost connection", (blocks) => void (blocks.at(-1)!["inputs"][0].blockId = 99_999), "isn't there"],
+	[
+		"a colour where a number belongs",
+		(blocks) => void blocks.at(-1)!["inputs"].push({ ...blocks.at(-1)!["inputs"][2], name: "size" }),
+		"doesn't take",
+	],
+])("a record with %s is refused, with the reason", (_name, spoil, reason) => {
+	const record = structuredClone(fire().serialize());
+	spoil(record["blocks"]);
+	expect(() => NodeParticleSystemSet.Parse(record)).toThrow(reason);
+});

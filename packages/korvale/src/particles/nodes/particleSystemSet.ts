@@ -1,0 +1,41 @@
+import { Node } from "../../scene/node.ts";
+import type { BaseParticleSystem, EmitterPlace } from "../baseParticleSystem.ts";
+
+/** Particle systems that make one effect, and fly from the same place. */
+export class ParticleSystemSet {
+	readonly systems: BaseParticleSystem[];
+	/** The emitter ends with the set. */
+	ownsEmitter = false;
+	private _emitter: EmitterPlace = null;
+
+	constructor(systems: BaseParticleSystem[]) {
+		this.systems = systems;
+	}
+
+	get emitterNode(): EmitterPlace {
+		return this._emitter;
+	}
+
+	set emitterNode(emitter: EmitterPlace) {
+		this._emitter = emitter;
+		for (const system of this.systems) {
+			system.emitter = emitter;
+		}
+	}
+
+	start(): void {
+		for (const system of this.systems) {
+			system.start();
+		}
+	}
+
+	dispose(): void {
+		for (const system of this.systems.splice(0)) {
+			system.dispose();
+		}
+		if (this.ownsEmitter && this._emitter instanceof Node) {
+			this._emitter.dispose();
+		}
+		this._emitter = null;
+	}
+}

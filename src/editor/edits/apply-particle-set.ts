@@ -1,0 +1,39 @@
+import { files, paths } from "desktop-shell/page";
+import type { AbstractMesh, PlainRecord, Scene } from "korvale";
+import { isAbstractMesh } from "../../tools/guards/nodes.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
+import { NodeParticleSystemSetMesh } from "../../tools/particles/node-particle-system-set-mesh.ts";
+import type { EditorWindow } from "../editor-window.ts";
+import { tellFailure } from "../tell-failure.ts";
+import { createObjects } from "./create-objects.ts";
+
+/** Places the effect of a ".npss" file below a mesh. Fails, and leaves nothing, for files that describe none. */
+export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {
+	const record = await files.readJson<PlainRecord>(path);
+	const mesh = giveNewIds(new NodeParticleSystemSetMesh(paths.basename(path, ".npss"), scene, target));
+	try {
+		await mesh.buildNodeParticleSystemSet(record);
+		return mesh;
+	} catch (error) {
+		mesh.dispose();
+		throw error;
+	}
+}
+
+/** Does nothing to what is no mesh. */
+export async function applyParticleSetAsset(editor: EditorWindow, object: unknown, path: string): Promise<void> {
+	const { scene } = editor.layout.preview;
+	if (!scene || !isAbstractMesh(object)) {
+		return;
+	}
+	try {
+		const mesh = await loadImportedParticleSystemFile(scene, object, path);
+		if (editor.layout.preview.scene !== scene || object.isDisposed()) {
+			mesh.dispose();
+			return;
+		}
+		createObjects(editor, () => [mesh]);
+	} catch (error) {
+		tellFailure(editor, error, `"${paths.basename(path)}" has no particles to show: `);
+	}
+}

@@ -1,0 +1,55 @@
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import { useState } from "react";
+import { normalizedGlob } from "../../../tools/fs.ts";
+import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
+import { Button } from "../../../ui/button.tsx";
+import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
+import { Searched } from "../../fields/search.ts";
+import { sendToMainProcess } from "../../messages.ts";
+
+/** The file of a project that a graph came from, and the window that edits it. */
+interface GraphFile {
+	extension: ".material" | ".npss";
+	window: "nme" | "npe";
+	customType: string;
+	isOf(record: PlainRecord): boolean;
+}
+
+/** Opens a graph in its window. */
+export function GraphButton({ file, onMissing }: { file: GraphFile; onMissing?: () => void }) {
+	const [isSearching, setSearching] = useState(false);
+	const open = async () => {
+		setSearching(true);
+		try {
+			const filePath = await findFile(file);
+			if (filePath) {
+				const rootUrl = getProjectAssetsRootUrl() ?? undefined;
+				sendToMainProcess("main:open-window", `build/src/editor/windows/${file.window}`, { filePath, rootUrl });
+			} else {
+				onMissing?.();
+			}
+		} finally {
+			setSearching(false);
+		}
+	};
+	return (
+		<Searched label="Edit...">
+			<Button className="w-full" disabled={isSearching} onClick={() => void open()}>
+				{isSearching && <SpinnerUIComponent width="16px" />}
+				Edit...
+			</Button>
+		</Searched>
+	);
+}
+
+async function findFile({ extension, customType, isOf }: GraphFile): Promise<string | null> {
+	const root = getProjectAssetsRootUrl();
+	for (const path of root ? await normalizedGlob(paths.join(root, `assets/**/*${extension}`)) : []) {
+		const record = await files.readJson<PlainRecord | null>(path).catch(() => null);
+		if (record?.["customType"] === customType && isOf(record)) {
+			return path;
+		}
+	}
+	return null;
+}

@@ -1,0 +1,23 @@
+import type { Material, NodeMaterial } from "korvale";
+import { useEffect } from "react";
+import { toast } from "../../../../ui/toaster.tsx";
+import type { EditorWindow } from "../../../editor-window.ts";
+import { useRowsRedraw } from "../../../fields/rows.tsx";
+import { GraphButton } from "../graph-button.tsx";
+
+/** Shows the inputs of a graph that was built anew. */
+export function NodeMaterialButton({ object }: { editor: EditorWindow; object: Material }) {
+	const material = object as NodeMaterial; // only its table shows this
+	const redraw = useRowsRedraw();
+	useEffect(() => {
+		const observer = material.onBuildObservable.add(redraw);
+		return () => void material.onBuildObservable.remove(observer);
+	}, [material, redraw]);
+	const isOf = ({ uniqueId }: Record<string, unknown>) => uniqueId === material.uniqueId;
+	return (
+		<GraphButton
+			file={{ extension: ".material", window: "nme", customType: "KORVALE.NodeMaterial", isOf }}
+			onMissing={() => toast.error("This material has no file yet. Export it first.")}
+		/>
+	);
+}

@@ -1,0 +1,18 @@
+import type { PlainRecord } from "korvale";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { normalizeNodeParticleSystemSetUniqueIds } from "../../tools/block-ids.ts";
+import { isNodeParticleSystemSetMesh } from "../../tools/guards/particles.ts";
+
+/** Builds all effects anew that came from the file with this `id`. */
+export async function reloadNodeParticleSystemSets({ layout: { preview } }: EditorWindow, data: PlainRecord): Promise<number> {
+	const meshes = (preview.scene?.meshes ?? [])
+		.filter(isNodeParticleSystemSetMesh)
+		.filter(({ nodeParticleSystemSet }) => nodeParticleSystemSet?.id === data.id);
+	for (const mesh of meshes) {
+		await mesh.buildNodeParticleSystemSet(data);
+		if (mesh.nodeParticleSystemSet) {
+			normalizeNodeParticleSystemSetUniqueIds(mesh.nodeParticleSystemSet, data);
+		}
+	}
+	return meshes.length;
+}

@@ -1,0 +1,61 @@
+import { NodeParticleSystemSet, NullEngine, type ParticleSystem, type PlainRecord, Scene } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { NodeParticleSystemSetMesh } from "./node-particle-system-set-mesh.ts";
+
+let scene: Scene;
+let record: PlainRecord;
+
+beforeEach(() => {
+	scene = new Scene(new NullEngine());
+	scene.useConstantAnimationDeltaTime = true;
+	const graph = new NodeParticleSystemSet("fire");
+	graph.setToDefault();
+	record = { ...graph.serialize(), id: "fire-file", uniqueId: 77 };
+});
+
+const settle = () => vi.waitFor(() => expect(scene.particleSystems.every(({ isStarted }) => isStarted)).toBe(true));
+
+test("an effect runs from its mesh, in the scene's units, and has no rows", async () => {
+	const mesh = new NodeParticleSystemSetMesh("fire", scene);
+	await mesh.buildNodeParticleSystemSet(record);
+	const system = mesh.particleSystemSet!.systems[0] as ParticleSystem;
+	expect(system).toMatchObject({ emitter: mesh, isStarted: true, isNodeGenerated: true, metadata: { notVisibleInGraph: true } });
+	expect(mesh.nodeParticleSystemSet).toMatchObject({ id: "fire-file", uniqueId: 77 });
+	const scale = { x: 1, y: 1 };
+	system.onSizeAtCreation!(scale);
+	expect(scale).toEqual({ x: 100, y: 100 });
+	expect(mesh.scaling.asArray()).toEqual([100, 100, 100]);
+
+	await mesh.buildNodeParticleSystemSet({ ...record, id: "smoke-file" });
+	expect(scene.particleSystems).toEqual(mesh.particleSystemSet!.systems);
+	expect(scene.particleSystems).not.toContain(system);
+	await expect(mesh.buildNodeParticleSystemSet({ ...record, blocks: [{ customType: "KORVALE.Dream" }] })).rejects.toThrow("Dream");
+	expect([mesh.nodeParticleSystemSet!.id, scene.particleSystems.length]).toEqual(["smoke-file", 1]);
+	mesh.dispose();
+	expect(scene.particleSystems).toEqual([]);
+});
+
+test("of several effects in quick succession the last one stays, and none after the mesh", async () => {
+	const mesh = new NodeParticleSystemSetMesh("fire", scene);
+	await Promise.all(["a", "b", "c"].map((id) => mesh.buildNodeParticleSystemSet({ ...record, id })));
+	expect([mesh.nodeParticleSystemSet!.id, scene.particleSystems.length]).toEqual(["c", 1]);
+	const late = mesh.buildNodeParticleSystemSet(record);
+	mesh.dispose();
+	await late;
+	expect(scene.particleSystems).toEqual([]);
+});
+
+test("clones and reopened ones have an effect of their own, where and as large as the source", async () => {
+	const mesh = new NodeParticleSystemSetMesh("fire", scene);
+	await mesh.buildNodeParticleSystemSet(record);
+	mesh.scaling.set(3, 3, 3);
+	const clone = mesh.clone("copy");
+	const reopened = NodeParticleSystemSetMesh.Parse({ ...mesh.serialize(), layerMask: -5 }, scene);
+	expect(clone.serialize().nodeParticleSystemSet).toEqual(mesh.serialize().nodeParticleSystemSet);
+	await settle();
+	mesh.dispose();
+	expect(scene.particleSystems.map(({ emitter }) => emitter)).toEqual([clone, reopened]);
+	expect([clone, reopened].map(({ scaling }) => scaling.x)).toEqual([3, 3]);
+	expect(reopened.layerMask).toBe(5);
+	expect(NodeParticleSystemSetMesh.Parse({ name: "empty", layerMask: 0 }, scene).serialize()).not.toHaveProperty("nodeParticleSystemSet");
+});

@@ -1,0 +1,133 @@
+import { Mesh, type Node, NodeParticleSystemSet, type ParticleSystemSet, type PlainRecord, ReadMeshRecord, type Scene } from "korvale";
+import { buildParticleSet } from "korvale-editor-tools";
+import { giveNewIds } from "../new-ids.ts";
+import { setNodeVisibleInGraph } from "../node/metadata.ts";
+import { getProjectAssetsRootUrl } from "../project-root.ts";
+
+declare module "../guards/own-kinds.ts" {
+	interface OwnKinds {
+		NodeParticleSystemSetMesh: NodeParticleSystemSetMesh;
+	}
+}
+
+const own = Symbol("own");
+
+/** All 28 layers that cameras look at. */
+const allLayers = 2 ** 28 - 1;
+
+/** The place of an effect that a graph describes: its particle systems fly from here, and go where the mesh goes. */
+export class NodeParticleSystemSetMesh extends Mesh {
+	/** Off the enumerable fields, as all links are. `count` tells late builds from the last one. */
+	[own]: { graph: NodeParticleSystemSet | null; set: ParticleSystemSet | null; count: number } = { graph: null, set: null, count: 0 };
+
+	constructor(
+		name: string,
+		scene: Scene,
+		parent?: Node | null,
+		source?: Mesh | null,
+		doNotCloneChildren?: boolean,
+		clonePhysicsImpostor?: boolean,
+	) {
+		super(name, scene, parent, source, doNotCloneChildren, clonePhysicsImpostor);
+		if (!source) {
+			// Effects are made in metres.
+			this.scaling.set(100, 100, 100);
+		}
+	}
+
+	override getClassName(): string {
+		return "NodeParticleSystemSetMesh";
+	}
+
+	/** Null until it is given one. */
+	get nodeParticleSystemSet(): NodeParticleSystemSet | null {
+		return this[own].graph;
+	}
+
+	/** What the graph has become; null while it is being built. */
+	get particleSystemSet(): ParticleSystemSet | null {
+		return this[own].set;
+	}
+
+	/** Takes another effect, from the record in a ".npss" file. Fails for a broken one, and keeps what it has. */
+	async buildNodeParticleSystemSet(record: PlainRecord): Promise<void> {
+		const links = this[own];
+		const graph = NodeParticleSystemSet.Parse(record);
+		const build = ++links.count;
+		this._endSet();
+		graph.id = record.id ?? graph.id;
+		graph.uniqueId = record.uniqueId ?? graph.uniqueId;
+		links.graph = graph;
+		const set = await buildParticleSet(graph, this, getProjectAssetsRootUrl() ?? "");
+		if (links.count !== build || this.isDisposed()) {
+			set.dispose();
+			return;
+		}
+		links.set = set;
+		for (const system of set.systems) {
+			giveNewIds(system);
+			setNodeVisibleInGraph(system, false);
+		}
+		set.start();
+	}
+
+	private _buildLater(record: PlainRecord): void {
+		this.buildNodeParticleSystemSet(record).catch((error: Error) => {
+			console.error(`The particles of "${this.name}" can't be built: ${error.message}.`);
+		});
+	}
+
+	private _endSet(): void {
+		const { set, graph } = this[own];
+		set?.dispose();
+		graph?.dispose();
+		this[own].set = this[own].graph = null;
+	}
+
+	override dispose(doNotRecurse = false, _disposeMaterialAndTextures = true): void {
+		this._endSet();
+		super.dispose(doNotRecurse, true);
+	}
+
+	override clone(
+		name = this.name,
+		parent: Node | null = null,
+		doNotCloneChildren = false,
+		clonePhysicsImpostor = true,
+	): NodeParticleSystemSetMesh {
+		const clone = super.clone(name, parent, doNotCloneChildren, clonePhysicsImpostor) as NodeParticleSystemSetMesh; // of the same class
+		const record = this._serializeGraph();
+		if (record) {
+			clone._buildLater(record);
+		}
+		return clone;
+	}
+
+	private _serializeGraph(): PlainRecord | null {
+		const { graph } = this[own];
+		return graph && { ...graph.serialize(), id: graph.id, uniqueId: graph.uniqueId };
+	}
+
+	override serialize(record: PlainRecord = {}): PlainRecord {
+		super.serialize(record);
+		record.isNodeParticleSystemMesh = true;
+		const graph = this._serializeGraph();
+		if (graph) {
+			record.nodeParticleSystemSet = graph;
+		}
+		return record;
+	}
+
+	/** Fails for a broken graph. The systems come when they are built. */
+	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): NodeParticleSystemSetMesh {
+		const mesh = new NodeParticleSystemSetMesh(record.name ?? "", scene);
+		ReadMeshRecord(mesh, record, rootUrl);
+		mesh.layerMask = Math.abs(Math.trunc(Number(record.layerMask) || 0)) || allLayers;
+		if (record.nodeParticleSystemSet) {
+			// Found out at once, so that whoever reads the file hears of it.
+			NodeParticleSystemSet.Parse(record.nodeParticleSystemSet);
+			mesh._buildLater(record.nodeParticleSystemSet);
+		}
+		return mesh;
+	}
+}
