@@ -33,11 +33,17 @@ beforeEach(() => {
 	tree = new SceneTree();
 });
 
+const list = (rows: readonly GraphTreeNode[]): string =>
+	rows.map((row) => getRowName(row) + (row.childNodes ? `(${list(row.childNodes)})` : "")).join(" ");
+
 /** The rows below the scene's own, children in brackets. */
 function show(filters?: Partial<GraphFilters>): string {
-	tree.update(scene, editor.layout.preview.clusteredLightContainer, filters ? { ...everything, ...filters } : everything);
-	const list = (rows: readonly GraphTreeNode[]): string =>
-		rows.map((row) => getRowName(row) + (row.childNodes ? `(${list(row.childNodes)})` : "")).join(" ");
+	return showWith(tree, filters ? { ...everything, ...filters } : everything);
+}
+
+/** With the same filters as before, only what has changed is made anew. */
+function showWith(tree: SceneTree, filters: GraphFilters): string {
+	tree.update(scene, editor.layout.preview.clusteredLightContainer, filters);
 	return list(tree.rows.slice(1));
 }
 
@@ -150,4 +156,41 @@ test("what a search has found and the user has selected stays under another name
 	tree.keep(createBox("New Box"));
 	expect(show({ search: "barn" })).toBe("house New Box");
 	expect(show({ search: "cr" })).toBe("crane");
+});
+
+test("however objects come, move and go, the rows are those of a tree made anew", () => {
+	class FlockNode extends TransformNode {
+		spriteManager = { sprites: [] as object[] };
+		override getClassName() {
+			return "SpriteManagerNode";
+		}
+	}
+	let seed = 7;
+	const pick = (count: number) => {
+		seed = (seed * 16807) % 2147483647;
+		return seed % count;
+	};
+	const any = <T>(list: readonly T[]): T | undefined => list[pick(Math.max(1, list.length))];
+	const birds = [new FlockNode("birds", scene), new FlockNode("gulls", scene)];
+	let count = 0;
+	const steps: (() => void)[] = [
+		() => createBox(`box${count}`, any(scene.meshes)),
+		() => new TransformNode(`group${count}`, scene),
+		() => {
+			const [mesh, parent] = [any(scene.meshes), any<Node>([...scene.transformNodes, ...scene.meshes])];
+			if (mesh && parent && mesh !== parent && !parent.isDescendantOf(mesh)) mesh.parent = parent;
+		},
+		() => scene.meshes.length > 12 && any(scene.meshes)?.dispose(),
+		() => (new ParticleSystem(`smoke${count}`, 10, scene).emitter = any(scene.meshes) ?? null),
+		() => Object.assign(any(scene.particleSystems) ?? {}, { emitter: any(scene.meshes) ?? null }),
+		() => any(scene.particleSystems)?.dispose(),
+		() => any(birds)!.spriteManager.sprites.push(createOther("Sprite", `bird${count}`)),
+		() => any(birds)!.spriteManager.sprites.shift(),
+	];
+	for (; count < 400; count++) {
+		any(steps)!();
+		if (pick(3) === 0) {
+			expect(showWith(tree, everything)).toBe(showWith(new SceneTree(), everything));
+		}
+	}
 });

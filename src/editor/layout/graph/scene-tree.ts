@@ -171,7 +171,8 @@ export class SceneTree {
 				return list.indexOf(next.row);
 			}
 		}
-		return list.length;
+		// Nodes stand before what else the parent has.
+		return list.findLastIndex(({ nodeData }) => this._places.has(nodeData)) + 1;
 	}
 
 	private _buildAll(scene: Scene): GraphTreeNode[] {
