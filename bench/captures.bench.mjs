@@ -1,8 +1,5 @@
 // What a picture of a large capture takes while the camera turns, against the WebGL library's own object for splats.
-import { createServer } from "node:http";
-import { build } from "esbuild";
-import { chromium } from "playwright-core";
-import { importTypescript } from "../scripts/run-typescript.mjs";
+import { withPage } from "./drawing/with-page.mjs";
 
 const pageScript = `
 	import { Engine, FreeCamera, GaussianSplattingCompoundMesh, GaussianSplattingMesh, Scene, Vector3 } from "korvale";
@@ -87,30 +84,9 @@ const pageScript = `
 	};
 `;
 
-export default async function benchCaptures(report) {
-	const { outputFiles } = await build({
-		stdin: { contents: pageScript, resolveDir: process.cwd() },
-		bundle: true,
-		format: "esm",
-		write: false,
-		external: ["node:*"],
-		logLevel: "error",
-	});
-	const server = createServer((request, response) => {
-		const isScript = request.url === "/script.js";
-		response.writeHead(200, { "content-type": isScript ? "text/javascript" : "text/html" });
-		response.end(isScript ? outputFiles[0].text : '<!doctype html><script type="module" src="/script.js"></script>');
-	});
-	await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));
-	const { findChromium, testBrowserFlags } = await importTypescript("tests/support/chromium.ts");
-	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
-	try {
-		const page = await browser.newPage();
-		await page.goto(`http://127.0.0.1:${server.address().port}/`);
+export default function benchCaptures(report) {
+	return withPage({ stdin: { contents: pageScript, resolveDir: process.cwd() } }, async (page) => {
 		const [reference, ours] = await page.evaluate(() => window.compare(200_000, 4));
 		report("a picture of 200,000 splats in four parts, the camera turning", ours / reference, 1.5);
-	} finally {
-		await browser.close();
-		server.close();
-	}
+	});
 }

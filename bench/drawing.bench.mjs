@@ -1,8 +1,5 @@
 // What a picture costs the page, against the WebGL library's classic renderer.
-import { createServer } from "node:http";
-import { build } from "esbuild";
-import { chromium } from "playwright-core";
-import { importTypescript } from "../scripts/run-typescript.mjs";
+import { withPage } from "./drawing/with-page.mjs";
 
 const figures = [
 	{ figure: "a picture of 10,000 boxes, 1 % of them moving", crowd: "boxes", count: 10_000, limit: 0.5 },
@@ -16,27 +13,8 @@ const figures = [
 	{ figure: "longest pause when a model of 150 parts comes", crowd: "model", count: 150, limit: 1, arrives: true },
 ];
 
-export default async function benchDrawing(report) {
-	const { outputFiles } = await build({
-		entryPoints: ["bench/drawing/page.js"],
-		bundle: true,
-		// Asked for in Node only.
-		external: ["node:*"],
-		format: "esm",
-		write: false,
-		logLevel: "error",
-	});
-	const server = createServer((request, response) => {
-		const isScript = request.url === "/script.js";
-		response.writeHead(200, { "content-type": isScript ? "text/javascript" : "text/html" });
-		response.end(isScript ? outputFiles[0].text : '<!doctype html><script type="module" src="/script.js"></script>');
-	});
-	await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));
-	const { findChromium, testBrowserFlags } = await importTypescript("tests/support/chromium.ts");
-	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
-	try {
-		const page = await browser.newPage();
-		await page.goto(`http://127.0.0.1:${server.address().port}/`);
+export default function benchDrawing(report) {
+	return withPage({ entryPoints: ["bench/drawing/page.js"] }, async (page) => {
 		for (const { figure, crowd, count, limit, arrives = false } of figures) {
 			const { ratio } = await page.evaluate(
 				([crowd, count, arrives]) => (arrives ? window.compareArrival(crowd, count) : window.compare(crowd, count)),
@@ -44,8 +22,5 @@ export default async function benchDrawing(report) {
 			);
 			report(figure, ratio, limit);
 		}
-	} finally {
-		await browser.close();
-		server.close();
-	}
+	});
 }
