@@ -88,7 +88,8 @@ export interface Value {
 	onRenderUpdate(read: () => unknown): Value;
 	discard(): Value;
 	context(context: object): Value;
-	toAttribute(): Value;
+	/** Lets the shaders of things that are drawn read any element of a list, also on WebGL. */
+	setPBO(isOn: boolean): Value;
 	/** A program that runs once for each element of its lists. */
 	computeKernel(): Value;
 	/** Of uniforms and textures: what is shown at present. */

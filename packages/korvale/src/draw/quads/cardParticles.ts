@@ -1,4 +1,4 @@
-import { type ComputeNode, StorageInstancedBufferAttribute, type Texture } from "three/webgpu";
+import { BufferGeometry, type ComputeNode, StorageBufferAttribute, type Texture } from "three/webgpu";
 import { type ParticleStep, shortestLife } from "../../particles/gpuParticleSystem.ts";
 import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.ts";
 import type { SlotRing } from "../../particles/slotRing.ts";
@@ -10,7 +10,7 @@ import { birthRows, getBirth, writeBirth } from "./cardBirth.ts";
 import { CardValues } from "./cardValues.ts";
 import type { SystemCopy } from "./particleCopies.ts";
 import { getSheet } from "./particleSheet.ts";
-import { makeSquare, QuadPasses } from "./quadPasses.ts";
+import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
 const { int, float, vec4, mix, storage } = tsl;
@@ -44,9 +44,12 @@ const lookRows = [
 	"part",
 ] as const;
 
+/** Two triangles. */
+const cornersPerSquare = 6;
+
 /** Three lists of four numbers: place and age; speed and life; size, spin, tint and first cell. */
 interface Lists {
-	attributes: StorageInstancedBufferAttribute[];
+	attributes: StorageBufferAttribute[];
 	slots: SlotRing;
 	place: Value;
 	speed: Value;
@@ -57,8 +60,9 @@ function makeLists(slots: SlotRing): Lists {
 	// Programs run in groups, the last of which may reach beyond the capacity.
 	const count = Math.ceil(slots.capacity / 64) * 64;
 	const zeros = new Float32Array(count * 4);
-	const attributes = [0, 1, 2].map(() => new StorageInstancedBufferAttribute(zeros, 4));
-	const [place, speed, look] = attributes.map((attribute) => storage(attribute, "vec4", count)) as [Value, Value, Value];
+	const attributes = [0, 1, 2].map(() => new StorageBufferAttribute(zeros, 4));
+	// WebGL copies them into textures, where any corner of a square finds its particle.
+	const [place, speed, look] = attributes.map((attribute) => storage(attribute, "vec4", count).setPBO(true)) as [Value, Value, Value];
 	return { attributes, slots, place, speed, look };
 }
 
@@ -66,7 +70,8 @@ function makeLists(slots: SlotRing): Lists {
 export class CardParticles implements SystemCopy {
 	private readonly system: GPUParticleSystem;
 	private readonly studio: Studio;
-	private readonly geometry = makeSquare();
+	/** Without any corners of its own: their numbers say which particle they belong to. */
+	private readonly geometry = new BufferGeometry();
 	private readonly steps = new CardValues(stepRows);
 	private readonly looks = new CardValues(lookRows);
 	private lists: Lists;
@@ -92,7 +97,9 @@ export class CardParticles implements SystemCopy {
 			this.run(step);
 		}
 		this.writeLook();
-		this.passes.show(this.geometry, hasPicture ? system._slots.used : 0, looks);
+		const { used } = system._slots;
+		this.geometry.setDrawRange(0, used * cornersPerSquare);
+		this.passes.show(this.geometry, hasPicture && used > 0, looks);
 	}
 
 	private run({ seconds, births }: ParticleStep): void {
@@ -136,8 +143,11 @@ export class CardParticles implements SystemCopy {
 
 	private makeProgram(emitter: ParticleEmitter, random: [Value, Value]): ComputeNode {
 		const read = (name: (typeof stepRows)[number]) => this.steps.row(name);
-		const step = tsl.Fn(() => {
-			const slot = tsl.instanceIndex;
+		const step = tsl.Fn((_inputs, builder) => {
+			// On WebGL programs run as if they drew a point for each element.
+			const slot = (builder as unknown as { isAvailable(name: string): boolean }).isAvailable("storageBuffer")
+				? tsl.instanceIndex
+				: tsl.vertexIndex;
 			const [place, speed, look] = [this.lists.place, this.lists.speed, this.lists.look].map((list) => list.element(slot)) as [
 				Value,
 				Value,
@@ -184,11 +194,13 @@ export class CardParticles implements SystemCopy {
 	}
 
 	private readQuad(): Quad {
-		const [place, speed, look] = [this.lists.place, this.lists.speed, this.lists.look].map((list) => list.toAttribute()) as [
-			Value,
-			Value,
-			Value,
-		];
+		const vertex = int(tsl.vertexIndex).toVar();
+		const slot = vertex.div(int(cornersPerSquare)).toVar();
+		const number = vertex.sub(slot.mul(int(cornersPerSquare))).toVar();
+		const isOneOf = (first: number, second: number, third: number) =>
+			tsl.select(number.equal(int(first)).or(number.equal(int(second)), number.equal(int(third))), 0.5, -0.5);
+		const { lists } = this;
+		const [place, speed, look] = [lists.place, lists.speed, lists.look].map((list) => list.element(slot).toVar()) as [Value, Value, Value];
 		const read = (name: (typeof lookRows)[number]) => this.looks.row(name);
 		const moment = place.w.div(speed.w.max(shortestLife)).toVar();
 		// The dead are squares without a size.
@@ -200,6 +212,7 @@ export class CardParticles implements SystemCopy {
 		const line = cell.add(0.5).div(cells.w).floor().toVar();
 		const color = mix(mix(read("color1"), read("color2"), look.z), read("colorDead"), moment);
 		return {
+			corner: tsl.vec2(isOneOf(1, 2, 4), isOneOf(2, 4, 5)).toVar(),
 			place: vec4(place.xyz.add(read("offset").xyz), look.y.mul(place.w)),
 			size: vec4(size, size, 0, 0),
 			part: vec4(cell.sub(line.mul(cells.w)).mul(part.y), part.x.add(line.mul(part.z)), part.y, part.z),

@@ -39,11 +39,19 @@ type TypeName = keyof typeof types;
 function makeSystem(type: TypeName, capacity: number, settings: object): { scene: Scene; system: BaseParticleSystem } {
 	const scene = new Scene(stage.engine);
 	scene.useConstantAnimationDeltaTime = true;
+	scene.clearColor = new Color4(0, 0, 0, 1);
 	new FreeCamera("camera", new Vector3(0, 0, -300), scene);
 	const system = new types[type]("spark", capacity, scene);
 	Object.assign(system, settings);
 	system.start();
 	return { scene, system };
+}
+
+async function run(scene: Scene, frames: number): Promise<Uint8ClampedArray> {
+	for (let frame = 1; frame < frames; frame++) {
+		await stage.read(scene);
+	}
+	return stage.read(scene);
 }
 
 /** One particle that hardly moves: everything about it is known. */
@@ -184,14 +192,14 @@ function spread(pixels: Uint8ClampedArray): number[] {
 }
 
 async function takeCloud(type: TypeName, name: string, fromInstance: boolean): Promise<number[]> {
-	const { scene, system } = makeSystem(type, 3000, {
+	const { scene, system } = makeSystem(type, 1500, {
 		emitRate: 1e6,
 		minLifeTime: 100,
 		maxLifeTime: 100,
 		minSize: 6,
 		maxSize: 6,
-		minEmitPower: 2,
-		maxEmitPower: 4,
+		minEmitPower: 5,
+		maxEmitPower: 10,
 		color1: new Color4(0.03, 0, 0, 1),
 		color2: new Color4(0.03, 0, 0, 1),
 		colorDead: new Color4(0.03, 0, 0, 1),
@@ -202,10 +210,7 @@ async function takeCloud(type: TypeName, name: string, fromInstance: boolean): P
 	emitter.rotation.set(0.4, 0.6, 0.3);
 	emitter.scaling.set(60, 40, 60);
 	Object.assign(system, { emitter, particleEmitterType: emitters[name]!() });
-	for (let frame = 0; frame < 10; frame++) {
-		scene.render();
-	}
-	const result = spread(await stage.read(scene));
+	const result = spread(await run(scene, 4));
 	scene.dispose();
 	return result;
 }
@@ -240,17 +245,11 @@ export async function tryOneNumber(): Promise<{ usual: number; alike: number }> 
 		maxEmitPower: 300,
 		particleEmitterType: new SphereParticleEmitter(),
 	});
-	const run = async () => {
-		system.reset();
-		for (let frame = 0; frame < 15; frame++) {
-			scene.render();
-		}
-		return countLit(await stage.read(scene));
-	};
-	const usual = await run();
+	const usual = countLit(await run(scene, 15));
 	const same = () => new RawTexture(new Float32Array(4 * 256).fill(0.5), 256, 1, scene);
 	Object.assign(system, { _randomTexture: same(), _randomTexture2: same() });
-	const alike = await run();
+	system.reset();
+	const alike = countLit(await run(scene, 15));
 	scene.dispose();
 	return { usual, alike };
 }
@@ -271,7 +270,7 @@ export async function tryCrowd(): Promise<{ sides: number[]; count: number; lit:
 	system._capacity = 1e6;
 	system.reset();
 	system._reset();
-	Object.assign(system, { emitRate: 1e8, minSize: 1, maxSize: 1, particleEmitterType: new SphereParticleEmitter() });
+	Object.assign(system, { emitRate: 1e8, minSize: 3, maxSize: 3, particleEmitterType: new SphereParticleEmitter() });
 	(system.particleEmitterType as SphereParticleEmitter).radius = 50;
 	scene.clearColor.set(0, 0, 0, 1);
 	await stage.read(scene);

@@ -1,6 +1,12 @@
-import { DynamicDrawUsage, InstancedInterleavedBuffer, InterleavedBufferAttribute } from "three/webgpu";
+import {
+	BufferAttribute,
+	DynamicDrawUsage,
+	InstancedBufferGeometry,
+	InstancedInterleavedBuffer,
+	InterleavedBufferAttribute,
+} from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
-import { makeSquare, QuadPasses } from "./quadPasses.ts";
+import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
 /** Numbers of one square: place and turn; width, height and the way it goes, as two angles; part of the picture; colour. */
@@ -10,7 +16,15 @@ const attributeNames = ["quadPlace", "quadSize", "quadPart", "quadColor"] as con
 
 function readQuad(): Quad {
 	const [place, size, part, color] = attributeNames.map((name) => tsl.attribute(name, "vec4")) as [Value, Value, Value, Value];
-	return { place, size, part, color };
+	return { corner: tsl.positionGeometry, place, size, part, color };
+}
+
+/** Each copy of it becomes a square of its own in the shader. */
+function makeSquare(): InstancedBufferGeometry {
+	const geometry = new InstancedBufferGeometry();
+	geometry.setAttribute("position", new BufferAttribute(new Float32Array([-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0]), 3));
+	geometry.setIndex([0, 1, 2, 0, 2, 3]);
+	return geometry;
 }
 
 /** Thousands of small pictures that face the camera, drawn with one call. */
@@ -57,7 +71,8 @@ export class QuadCloud {
 			this.buffer.needsUpdate = true;
 			this.hasChanged = false;
 		}
-		this.passes.show(this.geometry, count, looks);
+		this.geometry.instanceCount = count;
+		this.passes.show(this.geometry, count > 0, looks);
 	}
 
 	dispose(): void {

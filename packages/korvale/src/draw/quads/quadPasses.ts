@@ -1,18 +1,10 @@
-import { BufferAttribute, Group, InstancedBufferGeometry, Mesh, type NodeMaterial } from "three/webgpu";
+import { type BufferGeometry, Group, Mesh, type NodeMaterial } from "three/webgpu";
 import { noteChange } from "../changes.ts";
 import type { Value } from "../shaderWords.ts";
 import { isSameLook, makeQuadMaterial, type Quad, type QuadLook } from "./quadShader.ts";
 
-/** Each copy of it becomes a square of its own in the shader. */
-export function makeSquare(): InstancedBufferGeometry {
-	const geometry = new InstancedBufferGeometry();
-	geometry.setAttribute("position", new BufferAttribute(new Float32Array([-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0]), 3));
-	geometry.setIndex([0, 1, 2, 0, 2, 3]);
-	return geometry;
-}
-
 interface Pass {
-	mesh: Mesh<InstancedBufferGeometry, NodeMaterial>;
+	mesh: Mesh<BufferGeometry, NodeMaterial>;
 	look: QuadLook;
 	picture: Value | null;
 }
@@ -27,8 +19,7 @@ export class QuadPasses {
 		this.readQuad = readQuad;
 	}
 
-	show(geometry: InstancedBufferGeometry, count: number, looks: readonly QuadLook[]): void {
-		geometry.instanceCount = count;
+	show(geometry: BufferGeometry, isVisible: boolean, looks: readonly QuadLook[]): void {
 		for (const pass of this.passes.splice(looks.length)) {
 			this.forget(pass);
 		}
@@ -45,11 +36,11 @@ export class QuadPasses {
 				noteChange();
 			}
 			pass.mesh.geometry = geometry;
-			pass.mesh.visible = count > 0;
+			pass.mesh.visible = isVisible;
 		}
 	}
 
-	private make(geometry: InstancedBufferGeometry, look: QuadLook): Pass {
+	private make(geometry: BufferGeometry, look: QuadLook): Pass {
 		const { material, picture } = makeQuadMaterial(look, this.readQuad());
 		const mesh = new Mesh(geometry, material);
 		mesh.frustumCulled = mesh.matrixAutoUpdate = false;

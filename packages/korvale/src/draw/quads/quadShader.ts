@@ -34,6 +34,8 @@ export const isSameLook = (a: QuadLook, b: QuadLook) =>
 
 /** What the shader knows of one square. */
 export interface Quad {
+	/** From -0.5 to 0.5 in both directions. */
+	corner: Value;
 	/** In the scene's world, and its turn. */
 	place: Value;
 	/** Width, height, and its way as two angles. */
@@ -46,8 +48,7 @@ export interface Quad {
 /** The picture can be exchanged for another one. */
 export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMaterial; picture: Value | null } {
 	const { vec2, vec3, vec4 } = tsl;
-	const { place, size, part, color } = quad;
-	const corner = tsl.positionGeometry;
+	const { corner, place, size, part, color } = quad;
 	const material = new NodeMaterial();
 
 	const center = tsl.cameraViewMatrix.mul(vec4(place.x, place.y, place.z.negate(), 1)).toVar();
