@@ -45,9 +45,12 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 	writeFileSync(tone, makeTone());
 	// All that goes to the loudspeakers is measured on its way.
 	await page.evaluate(() => {
+		const outputs = new Set<BaseAudioContext>();
+		Object.assign(window, { outputs });
 		const connect = AudioNode.prototype.connect as (this: AudioNode, ...to: unknown[]) => unknown;
 		AudioNode.prototype.connect = function (this: AudioNode, to: unknown, ...rest: unknown[]) {
 			if (to instanceof AudioDestinationNode) {
+				outputs.add(this.context);
 				const context = this.context as AudioContext & { ears?: Ears; speakers?: GainNode };
 				if (!context.speakers) {
 					// A loudspeaker on either side plays what has one channel.
@@ -83,10 +86,13 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 	const set = (label: string, value: number) => editor.type(inspector.getByLabel(label, { exact: true }), String(value));
 	const sounds = (expected: string) => expect.poll(side).toBe(expected);
 
-	await editor.press(page.getByRole("treeitem", { name: "Scene", exact: true }), { button: "right" });
-	await editor.click(page.getByRole("menu").getByRole("menuitem", { name: "Add" }), "Sound Node");
-	await editor.drop(page.getByText("No Sound file assigned yet."), "assets", tone);
-	await editor.click(inspector.getByRole("button", { name: "Play" }));
+	const playSound = async () => {
+		await editor.press(page.getByRole("treeitem", { name: "Scene", exact: true }), { button: "right" });
+		await editor.click(page.getByRole("menu").getByRole("menuitem", { name: "Add" }), "Sound Node");
+		await editor.drop(page.getByText("No Sound file assigned yet."), "assets", tone);
+		await editor.click(inspector.getByRole("button", { name: "Play" }));
+	};
+	await playSound();
 	await expect.poll(side).not.toBe("none");
 
 	// Right and left as the camera sees them.
@@ -114,4 +120,17 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 
 	await editor.click("assets/wind.wav");
 	await expect.poll(() => page.getByText("wind.wav", { exact: true }).count()).toBeGreaterThan(0);
+
+	// Scenes come and go, and each has a sound that plays.
+	for (let round = 0; round < 5; round++) {
+		await viewport.reset();
+		await playSound();
+	}
+	const open = () =>
+		page.evaluate(
+			() => [...(window as unknown as { outputs: Set<AudioContext> }).outputs].filter(({ state }) => state !== "closed").length,
+		);
+	await expect.poll(open).toBe(1);
+	await editor.keys("Delete");
+	await sounds("none");
 });

@@ -4,6 +4,7 @@ import { createRoot } from "react-dom/client";
 import { removeAgentData } from "../project/agent-data.ts";
 import { exportProject } from "../project/export/export.ts";
 import { loadProject } from "../project/load/project.ts";
+import { onAssetFailedObservable } from "../tools/failed-assets.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
@@ -83,6 +84,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		this._answerCommands();
 		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
 		followEdits(this);
+		onAssetFailedObservable.add((message) => this.layout.console.error(message));
 		// Whoever runs the project's own server sees what was saved.
 		onProjectSavedObservable.add(() => void exportProject(this, { sceneOnly: true, noDialog: true, noProgress: true }));
 

@@ -11,7 +11,12 @@ export async function loadSpriteAtlas(path: string): Promise<SpriteAtlas & { met
  * The sprites that the record of a sprite manager node holds; null when there are none. They are there at once. Those of an
  * atlas show when it has arrived; without it they wait, and are saved as they are.
  */
-export function readSpriteManager(node: PlainRecord, scene: Scene, rootUrl: string): SpriteManager | null {
+export function readSpriteManager(
+	node: PlainRecord,
+	scene: Scene,
+	rootUrl: string,
+	report: (error: Error) => void = ({ message }) => console.error(`The atlas of "${node.name}" can't be loaded: ${message}`),
+): SpriteManager | null {
 	const stored: PlainRecord | null = node.spriteManager ?? null;
 	if (!stored) {
 		return null;
@@ -24,12 +29,9 @@ export function readSpriteManager(node: PlainRecord, scene: Scene, rootUrl: stri
 	}
 	if (node.atlasJsonRelativePath) {
 		manager.atlas = { frames: {} };
-		loadSpriteAtlas(rootUrl + node.atlasJsonRelativePath).then(
-			(atlas) => {
-				manager.atlas = atlas;
-			},
-			(error: Error) => console.error(`The atlas of "${node.name}" can't be loaded: ${error.message}`),
-		);
+		loadSpriteAtlas(rootUrl + node.atlasJsonRelativePath).then((atlas) => {
+			manager.atlas = atlas;
+		}, report);
 	}
 	return manager;
 }

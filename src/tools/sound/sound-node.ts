@@ -1,4 +1,5 @@
 import { type PlainRecord, RegisterNodeType, readTransformRecord, type Scene, Sound, type SoundPlayOptions, TransformNode } from "korvale";
+import { tellAssetFailure } from "../failed-assets.ts";
 import { giveNewIds } from "../new-ids.ts";
 import { cloneShownChildren } from "../node/clone-children.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
@@ -177,9 +178,7 @@ export class SoundNode extends TransformNode {
 		readTransformRecord(node, record);
 		const path = node.soundRelativePath;
 		if (path) {
-			node.setSoundAbsolutePath(rootUrl + path, rootUrl).catch((error: Error) => {
-				console.error(`The sound of "${node.name}" can't be loaded: ${error.message}`);
-			});
+			node.setSoundAbsolutePath(rootUrl + path, rootUrl).catch((error) => tellAssetFailure(`The sound of "${node.name}"`, error));
 		}
 		return node;
 	}

@@ -52,7 +52,6 @@ test("of two atlases in quick succession the last one counts", async () => {
 });
 
 test("sprites of a missing atlas are saved as they were read", () => {
-	const error = vi.spyOn(console, "error").mockImplementation(() => {});
 	const node = createNode();
 	node.sheet = node.buildFromImageAbsolutePath("/game/birds.png", "/game/");
 	const crow = new Sprite("Crow", node.spriteManager!);
@@ -63,5 +62,4 @@ test("sprites of a missing atlas are saved as they were read", () => {
 	const { id: _, uniqueId: __, ...saved } = read.serialize();
 	expect(record).toMatchObject(JSON.parse(JSON.stringify(saved)));
 	expect(read.spriteManager?.sprites[0]).toMatchObject({ uniqueId: crow.uniqueId, cellRef: "crow" });
-	error.mockRestore();
 });

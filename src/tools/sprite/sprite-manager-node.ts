@@ -9,6 +9,7 @@ import {
 	TransformNode,
 } from "korvale";
 import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
+import { tellAssetFailure, watchPicture } from "../failed-assets.ts";
 import { giveNewIds } from "../new-ids.ts";
 import { cloneShownChildren } from "../node/clone-children.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
@@ -146,7 +147,8 @@ export class SpriteManagerNode extends TransformNode {
 	static override Parse(record: PlainRecord, scene: Scene, rootUrl = ""): SpriteManagerNode {
 		const node = new SpriteManagerNode(record.name ?? "", scene);
 		readTransformRecord(node, record);
-		const manager = readSpriteManager(record, scene, rootUrl);
+		const manager = readSpriteManager(record, scene, rootUrl, (error) => tellAssetFailure(`The atlas of "${node.name}"`, error));
+		watchPicture(manager?.texture ?? null, node);
 		node.sheet = manager && { manager, atlasPath: record.atlasJsonRelativePath ?? null };
 		return node;
 	}

@@ -16,6 +16,7 @@ import {
 	Vector3,
 } from "korvale";
 import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
+import { tellAssetFailure, watchPicture } from "../failed-assets.ts";
 import { giveNewIds } from "../new-ids.ts";
 import { cloneShownChildren } from "../node/clone-children.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../node/metadata.ts";
@@ -129,6 +130,7 @@ export class SpriteMapNode extends TransformNode {
 			return;
 		}
 		const texture = map.spriteSheet;
+		watchPicture(texture, this);
 		texture.name = texture.url = texture.name.replace(rootUrl, () => "");
 		this.spriteMap = map;
 		this.atlasJsonRelativePath = path.replace(rootUrl, () => "");
@@ -232,7 +234,7 @@ export class SpriteMapNode extends TransformNode {
 		if (path) {
 			node[own].loading = node
 				.buildFromAbsolutePath(rootUrl + path, undefined, undefined, readSpriteMapOptions(record.options), rootUrl)
-				.catch((error: Error) => console.error(`The atlas of "${node.name}" can't be loaded: ${error.message}`));
+				.catch((error) => tellAssetFailure(`The atlas of "${node.name}"`, error));
 		}
 		return node;
 	}

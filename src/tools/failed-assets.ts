@@ -1,0 +1,17 @@
+import { Observable, type Texture } from "korvale";
+
+/** An object of the scene lacks a file of the project, or can't read it. The text names both, for the console panel. */
+export const onAssetFailedObservable = new Observable<string>();
+
+export function tellAssetFailure(what: string, error: unknown): void {
+	onAssetFailedObservable.notify(`${what} can't be loaded: ${error instanceof Error ? error.message : error}`);
+}
+
+/** For pictures that have no slot in which their failure shows. */
+export function watchPicture(texture: Texture | null, owner: { name: string }): void {
+	texture?.internalTexture?.onLoadedObservable.addOnce(({ error }) => {
+		if (error) {
+			onAssetFailedObservable.notify(`"${owner.name}" lacks its picture. ${error}`);
+		}
+	});
+}
