@@ -1,10 +1,11 @@
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, extname, join, resolve } from "node:path";
 import { build } from "esbuild";
-import type { PlainRecord } from "korvale";
+import type { ArcRotateCamera, PlainRecord } from "korvale";
 import { chromium } from "playwright-core";
 import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
@@ -83,6 +84,45 @@ async function endGame() {
 	await play().waitFor();
 }
 
+/** A picture in a few colours, for a comparison that no single pixel decides. */
+const blur = async (picture: Buffer, width = 16, height = 8) => [
+	...(await sharp(picture).removeAlpha().resize(width, height, { fit: "fill" }).raw().toBuffer()),
+];
+
+test("a game looks as its scene does in the editor, from the same camera", async () => {
+	// What lies over the picture while a scene is edited, and what falls in a game.
+	const style = await editor.page.addStyleTag({ content: "[data-testid=preview] > :not(:has(canvas)) { display: none !important; }" });
+	const setGravity = (y: number) =>
+		viewport.editor.evaluate(({ layout: { preview } }, y) => {
+			preview.scene!.getPhysicsEngine()!.gravity.y = y;
+		}, y);
+	await setGravity(0);
+	await editor.select("Scene");
+	await viewport.editor.evaluate(({ layout: { preview } }) => {
+		preview.axis!.stop();
+		const camera = preview.scene!.getCameraByName("Orbit") as ArcRotateCamera;
+		camera.radius = 900;
+		preview.switchToCamera(camera);
+	});
+	await viewport.drawn(10);
+	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
+	const edited = await canvas.screenshot({ path: "tests/results/edited.png" });
+	await startGame();
+	const expected = await blur(edited, 64, 32);
+	const difference = async () => {
+		const played = await blur(await canvas.screenshot({ path: "tests/results/played.png" }), 64, 32);
+		return Math.max(...played.map((value, index) => Math.abs(value - expected[index]!)));
+	};
+	await expect.poll(difference).toBeLessThan(12);
+	await endGame();
+	await setGravity(-981);
+	await viewport.editor.evaluate(({ layout: { preview } }) => {
+		void preview.axis!.start();
+		preview.switchToCamera(preview.camera!);
+	});
+	await style.evaluate((element) => (element as Element).remove());
+});
+
 test("a first game is played and stopped, and leaves the scene as it was", async () => {
 	await giveBody("Ground");
 	await editor.click(inspector().getByLabel("Motion Type"));
@@ -146,6 +186,9 @@ export default class {
 			target.addEventListener("pointermove", () => beat("pointer " + when));
 		}
 		engine.onBeginFrameObservable.add(() => beat("engine " + when));
+		const worker = new Worker(URL.createObjectURL(new Blob(["setInterval(postMessage, 10, 0)"])));
+		worker.onmessage = () => beat("worker " + when);
+		(window as never as { music: AudioContext }).music = new AudioContext();
 	}
 	async onStart() {
 		const engine = this.mesh.getScene().getEngine();
@@ -176,7 +219,7 @@ test("nothing of a game without manners outlives it, and all of the editor does"
 	await startGame();
 	await editor.sees("Press any key");
 	await wander();
-	const all = ["interval", "frame", "timeout", "pointer", "engine"].flatMap((name) => [`${name} later`, `${name} now`]);
+	const all = ["interval", "frame", "timeout", "pointer", "engine", "worker"].flatMap((name) => [`${name} later`, `${name} now`]);
 	await expect.poll(readBeats).toEqual([...all, "handler", "loop"].sort());
 	expect(await lines("[LOG] rude").textContent()).toMatch(/^\[LOG\] rude \[Mesh "Sphere"\] 12 <i>text<\/i> xxx \{"long":"y{1900,}…$/);
 
@@ -193,6 +236,7 @@ test("nothing of a game without manners outlives it, and all of the editor does"
 		return setTimeout.toString();
 	});
 	expect(left).toContain("native code");
+	await expect.poll(() => editor.page.evaluate(() => (window as never as { music: AudioContext }).music.state)).toBe("closed");
 	await wander();
 	await viewport.drawn(5);
 	expect(await readBeats()).toEqual([]);
@@ -275,15 +319,14 @@ test("the scene is exported with all that its game needs, and nothing else", asy
 	expect(scene.cameras.map(({ name }: PlainRecord) => name)).not.toContain("camera");
 });
 
-/** A picture in a few colours, for a comparison that no single pixel decides. */
-const blur = async (picture: Buffer) => [...(await sharp(picture).removeAlpha().resize(16, 8, { fit: "fill" }).raw().toBuffer())];
-
-test("a game reaches the project's files, and loads no picture that the editor has loaded", async () => {
+test("a game reaches the project's files, loads no picture that the editor has loaded, and is heard from its own camera", async () => {
 	write("public/levels.json", JSON.stringify({ level: 7 }));
 	write(
 		"src/first.ts",
-		`import { type Mesh, Texture } from "@korvale/core";
+		`import { getAudioOutput, type Mesh, Texture } from "@korvale/core";
 		export async function onStart(mesh: Mesh) {
+			const output = getAudioOutput(mesh.getScene().getEngine());
+			Object.assign(window, { hearingCamera: () => output?.listener.node?.name });
 			const read = async (address: string) => (await (await fetch(address)).json()).level;
 			console.log("levels", await read("levels.json"), await read("scene/levels.json"));
 			const texture = new Texture("assets/wood.png", mesh.getScene());
@@ -297,7 +340,10 @@ test("a game reaches the project's files, and loads no picture that the editor h
 	await editor.sees("[LOG] levels 7 7");
 	await editor.sees(/\[LOG\] width [1-9]/);
 	expect(pictures).toEqual([]);
+	const hearingCamera = () => editor.page.evaluate(() => (window as never as { hearingCamera(): string }).hearingCamera());
+	await expect.poll(hearingCamera).toBe("Camera");
 	await endGame();
+	expect(await hearingCamera()).toBe("camera");
 });
 
 test("the project's dialog keeps what each tool for compressed textures needs", async () => {
@@ -345,6 +391,11 @@ test("the game is the same in a page of its own, with the project's packages and
 		rmSync(pathOf(`node_modules/${name}`), { recursive: true, force: true });
 		symlinkSync(resolve("node_modules", name), pathOf(`node_modules/${name}`));
 	}
+	const { compilerOptions } = JSON.parse(readFileSync("templates/vanillajs/tsconfig.json", "utf8"));
+	write("tsconfig.json", JSON.stringify({ compilerOptions: { ...compilerOptions, types: [] }, include: ["src"] }));
+	// With the index of all scripts. What it finds wrong stands in the failure.
+	execFileSync(process.execPath, ["node_modules/typescript/bin/tsc", "-p", editor.projectFolder], { encoding: "utf8" });
+
 	const main = `
 		import { Engine, Scene } from "@korvale/core";
 		import { loadScene, scriptsMap } from "./scripts";

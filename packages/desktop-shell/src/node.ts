@@ -38,7 +38,8 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 		readText,
 		readMany: (list: string[]) => Promise.all(list.map((path) => read(path).catch((error: Error) => error))),
 		readJson: async (path: string) => JSON.parse(await readText(path)),
-		write: (path: string, content: string | Uint8Array, options?: { mode?: number }) => change("files.write", path, content, options?.mode),
+		write: async (path: string, content: string | Uint8Array | Blob, options?: { mode?: number }) =>
+			change("files.write", path, content instanceof Blob ? new Uint8Array(await content.arrayBuffer()) : content, options?.mode),
 		exists: (path: string) => call<boolean>("files.exists", path),
 		stat: (path: string) => call("files.stat", path),
 		list: async (folder: string) => readEntries(await call<string>("files.list", folder)),

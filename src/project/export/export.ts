@@ -134,7 +134,7 @@ export async function exportScene(
 	});
 	const captures = await writeCaptures(scene, record, { folder, name, present });
 	record.geometries = { vertexData: geometries.inline };
-	await files.write(paths.join(target, `${name}.korvale`), await toBytes(record));
+	await files.write(paths.join(target, `${name}.korvale`), await toFile(record));
 	// What no longer belongs to the scene, now that its file doesn't name it any more.
 	await Promise.all(
 		[...present.keys()]
@@ -155,12 +155,22 @@ async function warnOfNamesakes({ layout }: EditorWindow, { projectFolder, sceneP
 	}
 }
 
+/** Long enough that few parts make up a file, short enough that none holds up the page. */
+const partLength = 200_000;
+
 /** As JSON without indentation. A large scene lets the page draw meanwhile: nothing handles all of its text at once. */
-async function toBytes(record: PlainRecord): Promise<Uint8Array> {
+async function toFile(record: PlainRecord): Promise<Blob> {
 	const breath = new Breath();
-	const encoder = new TextEncoder();
-	const pieces: Uint8Array[] = [];
-	const add = (text: string) => pieces.push(encoder.encode(text));
+	await breath.pause();
+	const parts: Blob[] = [];
+	let text = "";
+	const add = (more: string) => {
+		text += more;
+		if (text.length > partLength) {
+			parts.push(new Blob([text]));
+			text = "";
+		}
+	};
 	let separator = "{";
 	for (const [key, value] of Object.entries(record).filter(([, value]) => value !== undefined)) {
 		add(`${separator}${JSON.stringify(key)}:`);
@@ -175,14 +185,7 @@ async function toBytes(record: PlainRecord): Promise<Uint8Array> {
 		}
 		add(value.length === 0 ? "[]" : "]");
 	}
-	add("}");
-	const bytes = new Uint8Array(pieces.reduce((sum, { length }) => sum + length, 0));
-	let offset = 0;
-	for (const piece of pieces) {
-		bytes.set(piece, offset);
-		offset += piece.length;
-	}
-	return bytes;
+	return new Blob([...parts, `${text}}`]);
 }
 
 export async function copyAssets(

@@ -1,6 +1,7 @@
 import { type FileFacts, files, paths } from "desktop-shell/page";
 import type { Geometry, Mesh, PlainRecord } from "korvale";
 import { layOutGeometry } from "../../kinds/mesh/geometry-files.ts";
+import { Breath } from "../../tools/breath.ts";
 import { forEachPooled } from "../../tools/pool.ts";
 
 interface WrittenFile {
@@ -73,7 +74,10 @@ export class ExportedGeometries {
 			await this._writeMerged();
 			return;
 		}
+		const breath = new Breath();
+		await breath.pause();
 		await forEachPooled(this._files, writesAtOnce, async ([geometry, { name, version, getBytes, users }]) => {
+			await breath.take();
 			const path = paths.join(this._folder, name);
 			const last = written.get(geometry);
 			if (last?.path === path && last.version === version && present.get(name)?.size === last.size) {

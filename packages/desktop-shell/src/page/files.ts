@@ -42,8 +42,9 @@ async function readMany(paths: string[]): Promise<(Uint8Array | Error)[]> {
 	return Promise.all(results.map((result, index) => (isLarge(result) ? readLarge(paths[index]!).catch((error: Error) => error) : result)));
 }
 
-async function write(path: string, content: string | Uint8Array, { mode }: { mode?: number } = {}): Promise<void> {
-	if (content.length <= largeFile) {
+/** What is put together of many parts comes best as a blob, which copies none of them. */
+async function write(path: string, content: string | Uint8Array | Blob, { mode }: { mode?: number } = {}): Promise<void> {
+	if (!(content instanceof Blob) && content.length <= largeFile) {
 		return request("files.write", path, content, mode);
 	}
 	const query = new URLSearchParams({ path, ...(mode === undefined ? {} : { mode: String(mode) }) });
@@ -51,7 +52,7 @@ async function write(path: string, content: string | Uint8Array, { mode }: { mod
 		method: "POST",
 		headers: { [windowHeader]: credentials },
 		// The browser takes it over piece by piece. A text as it is would hold the page up for a second.
-		body: new Blob([content as BlobPart]),
+		body: content instanceof Blob ? content : new Blob([content as BlobPart]),
 	});
 	if (!response.ok) {
 		throw new Error(await response.text());

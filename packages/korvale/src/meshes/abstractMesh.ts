@@ -224,5 +224,7 @@ export abstract class AbstractMesh extends TransformNode {
 			system.dispose();
 		}
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
+		// Whoever still holds the mesh must not keep all that it was made of.
+		this[meshLinks].boundsGeometry = null;
 	}
 }

@@ -8,10 +8,15 @@ export class ChangeLog<T> {
 
 	add(element: T): void {
 		if (this._changed.length === longest) {
-			this._forgotten += longest;
-			this._changed = [];
+			this.forget();
 		}
 		this._changed.push(element);
+	}
+
+	/** What changed may be gone, and stays in memory as long as it is kept here. */
+	forget(): void {
+		this._forgotten = this.end;
+		this._changed = [];
 	}
 
 	/** The place behind the last change. */

@@ -433,6 +433,7 @@ export class Scene extends SceneLists {
 				}
 			}
 		}
+		this._treeChanges.forget();
 		own.activeCamera = null;
 		own.engine.drawing?.forgetScene(this);
 		const index = own.engine.scenes.indexOf(this);

@@ -308,7 +308,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			console.error(error);
 		} finally {
 			restorePlayOverrides();
-			this.props.editor.layout.preview.engine?.wipeCaches();
 		}
 	}
 
