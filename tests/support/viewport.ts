@@ -114,14 +114,14 @@ export class Viewport {
 		);
 	}
 
-	/** Until this many pictures more were drawn. */
+	/** Until this many frames more have gone by, and the canvas shows what there is. */
 	async drawn(frames = 3): Promise<void> {
 		await this.editor.evaluate(
 			({ layout: { preview } }, frames) =>
 				new Promise<void>((resolve) => {
 					let left = frames;
 					const observer = preview.scene!.onAfterRenderObservable.add(() => {
-						if (--left === 0) {
+						if (--left <= 0 && !preview.engine!.drawing!.isBehind) {
 							preview.scene!.onAfterRenderObservable.remove(observer);
 							resolve();
 						}

@@ -59,6 +59,10 @@ export class LastingDrawing implements Drawing {
 		return this.current?.pictures ?? 0;
 	}
 
+	get isBehind(): boolean {
+		return this.current?.isBehind ?? true;
+	}
+
 	get gpuFrameTime(): number | null {
 		return this.current?.gpuFrameTime ?? null;
 	}

@@ -1094,6 +1094,8 @@ export async function changeWhileRunning(name: string): Promise<number> {
 		if (drawing.pictures !== pictures) {
 			[pictures, quiet] = [drawing.pictures, 0];
 			shown = grab(engine.getRenderingCanvas()!);
+		} else if (drawing.isBehind) {
+			quiet = 0;
 		}
 	});
 	const rest = async () => {

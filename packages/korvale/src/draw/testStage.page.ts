@@ -29,17 +29,21 @@ export async function openTestStage(webgpu: boolean, width: number, height: numb
 		};
 		return { engine, read };
 	}
-	// Browsers without a screen can't show what WebGPU draws on a canvas: draw beside it and fetch the numbers.
-	const { renderer } = engine.drawing as unknown as { renderer: WebGPURenderer };
-	const target = new RenderTarget(width, height);
+	const { renderer, target } = drawBesideCanvas(engine, width, height);
 	const read = async (scene: Scene) => {
-		renderer.setRenderTarget(target);
 		scene.render();
-		renderer.setRenderTarget(null);
 		const bytes = await renderer.readRenderTargetPixelsAsync(target, 0, 0, width, height);
 		return new Uint8ClampedArray(bytes.buffer as ArrayBuffer, bytes.byteOffset, width * height * 4); // rows have no gaps at this width
 	};
 	return { engine, read };
+}
+
+/** Browsers without a screen can't show what WebGPU draws on a canvas, and reset the graphics card instead. */
+export function drawBesideCanvas(engine: Engine, width: number, height: number): { renderer: WebGPURenderer; target: RenderTarget } {
+	const { renderer } = engine.drawing as unknown as { renderer: WebGPURenderer };
+	const target = new RenderTarget(width, height);
+	renderer.setRenderTarget(target);
+	return { renderer, target };
 }
 
 /** How much two pictures differ on average, of 255. */

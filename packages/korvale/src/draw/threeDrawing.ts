@@ -1,4 +1,4 @@
-import { LinearSRGBColorSpace, NoToneMapping, type WebGPURenderer } from "three/webgpu";
+import { LinearSRGBColorSpace, NoToneMapping, Vector2, type WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../cameras/index.ts";
 import type { Drawing } from "../engine/drawing.ts";
 import type { Engine } from "../engine/index.ts";
@@ -8,6 +8,7 @@ import type { Scene } from "../scene/index.ts";
 import type { Studio } from "./frame/picture.ts";
 import { PictureNumbers } from "./frame/pictureNumbers.ts";
 import { SceneDrawing } from "./frame/sceneDrawing.ts";
+import { UnseenPictures } from "./frame/unseenPictures.ts";
 import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
 import { learnLists } from "./scene/listedMesh.ts";
@@ -16,6 +17,8 @@ import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
 
 type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
+
+const canvasSize = new Vector2();
 
 export class ThreeDrawing implements Drawing, Painter {
 	readonly capabilities: GraphicsCard;
@@ -32,6 +35,13 @@ export class ThreeDrawing implements Drawing, Painter {
 	private viewCanvas: AnyCanvas | null = null;
 	/** The one that was drawn last: its picture is on the engine's own canvas. */
 	private shown: ViewPictures | null = null;
+	/** Null where the page never waits for a picture. */
+	private readonly unseen: UnseenPictures | null;
+	private viewedFrame = -1;
+	/** A view of this frame has left its picture to the next one. */
+	private hasPutOff = false;
+	/** The canvas must show the present picture as soon as the page goes on. */
+	private isHurried = false;
 	/** Of pictures that are drawn in any case. */
 	private readonly numbers = new WeakMap<Camera, PictureNumbers>();
 	private readonly compilations = new Map<Scene, Promise<void>>();
@@ -59,6 +69,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.textures = new TextureCopies(renderer, this.capabilities.isSoftware ? 1 : 4);
 		this.surroundings = new Surroundings(renderer, this.capabilities.isSoftware);
 		this.studio = { renderer, card: this.capabilities, textures: this.textures, surroundings: this.surroundings, budget: this.budget };
+		this.unseen = context && this.capabilities.isSoftware ? new UnseenPictures(renderer) : null;
 		for (const event of ["pointermove", "pointerdown", "pointerup", "wheel", "keydown", "keyup", "input", "drop"]) {
 			globalThis.addEventListener?.(event, () => void (this.lastInput = performance.now()), {
 				capture: true,
@@ -75,10 +86,29 @@ export class ThreeDrawing implements Drawing, Painter {
 	setSize(width: number, height: number): void {
 		this.width = width;
 		this.height = height;
-		this.renderer.setSize(width, height, false);
-		// A canvas that changes its size is empty.
-		this.shown = null;
 		this.view?.interrupt();
+		if (!this.isSeenElsewhere) {
+			this.fitCanvas();
+		}
+	}
+
+	/** The present view shows on another canvas than the engine's own. */
+	private get isSeenElsewhere(): boolean {
+		return this.viewCanvas !== null && this.viewCanvas !== this.engine.getRenderingCanvas();
+	}
+
+	/** A canvas that changes its size is empty. */
+	private fitCanvas(): void {
+		const { width, height } = this.renderer.getSize(canvasSize);
+		if (width === this.width && height === this.height) {
+			return;
+		}
+		this.renderer.setSize(this.width, this.height, false);
+		this.shown = null;
+		if (!this.isSeenElsewhere) {
+			this.isHurried = true;
+			this.view?.spoil();
+		}
 	}
 
 	private drawingOf(scene: Scene): SceneDrawing {
@@ -96,17 +126,28 @@ export class ThreeDrawing implements Drawing, Painter {
 			view = new ViewPictures(this);
 			this.views.set(canvas, view);
 		}
+		if (this.viewedFrame !== this.engine.frameId) {
+			this.viewedFrame = this.engine.frameId;
+			this.pictures += this.unseen?.beginFrame() ? 1 : 0;
+			this.hasPutOff = false;
+		}
 		// Other canvases keep their copy.
-		if (canvas === this.engine.getRenderingCanvas() && this.shown !== view) {
+		this.isHurried = canvas === this.engine.getRenderingCanvas() && this.shown !== view;
+		if (this.isHurried) {
 			view.spoil();
 		}
-		view.begin();
+		view.begin(this.unseen?.areBusy && !this.isHurried);
 		this.view = view;
 		this.viewCanvas = canvas;
 	}
 
 	finishView(): void {
-		this.view?.drawAll();
+		if (this.view) {
+			this.view.drawAll();
+			this.fitCanvas();
+			this.unseen?.show();
+			this.isHurried = true;
+		}
 	}
 
 	endView(): void {
@@ -116,7 +157,13 @@ export class ThreeDrawing implements Drawing, Painter {
 		if (copy && copy.globalCompositeOperation !== "copy") {
 			view?.spoil();
 		}
-		if (view?.end()) {
+		const isNew = view?.end();
+		this.hasPutOff ||= view?.isPutOff === true;
+		if (isNew && this.unseen?.areSlow && !this.isHurried) {
+			this.unseen.bringLater(copy);
+		} else if (isNew) {
+			this.fitCanvas();
+			this.unseen?.show();
 			this.pictures++;
 			this.shown = view;
 			if (copy) {
@@ -155,6 +202,10 @@ export class ThreeDrawing implements Drawing, Painter {
 		return numbers;
 	}
 
+	get isBehind(): boolean {
+		return this.hasPutOff || this.unseen?.areBusy === true;
+	}
+
 	get isAwake(): boolean {
 		return performance.now() - this.lastInput < 1000;
 	}
@@ -171,7 +222,15 @@ export class ThreeDrawing implements Drawing, Painter {
 
 	draw(drawing: SceneDrawing): void {
 		this.hasDrawn = true;
+		const { renderer, unseen } = this;
+		const former = renderer.getRenderTarget();
+		if (this.view && unseen) {
+			renderer.setRenderTarget(unseen.open(this.isSeenElsewhere, this.width, this.height));
+		} else {
+			this.fitCanvas();
+		}
 		drawing.draw((camera) => this.frame(camera));
+		renderer.setRenderTarget(former);
 		this.readTime();
 	}
 
@@ -296,6 +355,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.wipeCaches();
 		this.surroundings.dispose();
 		this.textures.dispose();
+		this.unseen?.dispose();
 		// The canvas is given up on purpose: no reason to report a loss.
 		this.renderer.onDeviceLost = () => {};
 		this.renderer.dispose();

@@ -31,6 +31,8 @@ export interface Drawing {
 	readonly drawCalls: number;
 	/** Counts the pictures that views have shown. */
 	readonly pictures: number;
+	/** Something has changed that the canvases don't show yet. */
+	readonly isBehind?: boolean;
 	/** Asks the graphics card for the time that it takes; costs a little, so only while somebody looks. */
 	measureGpuTime?: boolean;
 	/** Nanoseconds that the last measured frame took; absent where the card doesn't tell. */

@@ -238,7 +238,9 @@ export class Engine {
 	/** Sets the size of the picture, in pixels. */
 	setSize(width: number, height: number): void {
 		const canvas = this._canvas;
-		if (canvas && (canvas.width !== width || canvas.height !== height)) {
+		// What is seen on another canvas needs this one only when there is something new: then the drawing side gives it the size.
+		const isSeenElsewhere = this.drawing !== null && this._activeView !== null && this._activeView.target !== canvas;
+		if (canvas && !isSeenElsewhere && (canvas.width !== width || canvas.height !== height)) {
 			canvas.width = width;
 			canvas.height = height;
 		}

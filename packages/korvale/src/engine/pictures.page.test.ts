@@ -16,6 +16,11 @@ test("two views show one scene from two cameras, each in its own size", async ()
 	expect(await pictures.call("showTwoViews")).toEqual({ main: red, inset: green, sizes: [200, 100, 60, 60] });
 });
 
+test("pictures that take long come to their canvases later, the right way up", async () => {
+	const black = [0, 0, 0, 255];
+	expect(await pictures.call("showSlowViews")).toEqual({ main: [red, black], inset: [green, black] });
+});
+
 test("a sized picture has exactly the size asked for, and the view keeps its own", async () => {
 	expect(await pictures.call("takeSizedPicture", 1280, 720)).toEqual({ size: [1280, 720], middle: red, view: [200, 100], viewMiddle: red });
 });
@@ -47,11 +52,11 @@ test("what is taken out and added back, in any order, gives the same picture", a
 });
 
 test.each([
-	{ name: "one view", webgpu: false, hasInset: false },
-	{ name: "two views", webgpu: false, hasInset: true },
-	{ name: "WebGPU", webgpu: true, hasInset: false },
-])("an untouched scene draws nothing, and everything that changes the picture brings one: $name", async ({ webgpu, hasInset }) => {
+	{ name: "one view", webgpu: false, hasInset: false, size: [240, 120] },
+	{ name: "two views", webgpu: false, hasInset: true, size: [240, 120] },
+	{ name: "WebGPU", webgpu: true, hasInset: false, size: [128, 64] },
+])("an untouched scene draws nothing, and everything that changes the picture brings one: $name", async ({ webgpu, hasInset, size }) => {
 	const counted = await pictures.call("countPictures", { webgpu, hasInset });
 	// Null where the machine doesn't offer WebGPU.
-	expect(counted).toEqual(counted && { wrong: [], whileMoving: hasInset ? 8 : 4, size: [240, 120] });
+	expect(counted).toEqual(counted && { wrong: [], whileMoving: 4, size });
 });

@@ -1,3 +1,4 @@
+import { drawBesideCanvas } from "../draw/testStage.page.ts";
 import {
 	Animation,
 	type ArcRotateCamera,
@@ -73,6 +74,44 @@ export async function showTwoViews() {
 		inset: readPixel(inset, 0.5, 0.5),
 		sizes: [main.width, main.height, inset.width, inset.height],
 	};
+	engine.dispose();
+	return result;
+}
+
+/** Two views of pictures that take long: what stands above and below the middle of each. */
+export async function showSlowViews() {
+	document.body.innerHTML = '<canvas style="width:128px;height:64px"></canvas><canvas style="width:64px;height:64px"></canvas>';
+	const [main, inset] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
+	await openScene(main);
+	engine.registerView(main);
+	engine.registerView(inset, new FreeCamera("right", new Vector3(10, 0, -10), scene));
+	engine.runRenderLoop(() => scene.render());
+	const hold = scene.onAfterRenderObservable.add(() => {
+		for (const start = performance.now(); performance.now() - start < 50; ) {}
+	});
+	const halves = (canvas: HTMLCanvasElement) => [readPixel(canvas, 0.5, 0.3), readPixel(canvas, 0.5, 0.7)];
+	let seen: Pixel[] = [];
+	engine.onEndFrameObservable.add(() => {
+		// The engine's own canvas can only be read in the frame that gives it a picture.
+		const present = halves(main);
+		seen = present[0]![3] === 255 ? present : seen;
+	});
+	await rendered(4);
+	for (const box of scene.meshes) {
+		box.position.y = 2;
+	}
+	await rendered(2);
+	let pictures = 0;
+	// Until the last one has come.
+	for (let quiet = 0; quiet < 4; ) {
+		await rendered(2);
+		const isQuiet = engine.drawing!.pictures === pictures && !engine.drawing!.isBehind;
+		quiet = isQuiet ? quiet + 1 : 0;
+		pictures = engine.drawing!.pictures;
+	}
+	scene.onAfterRenderObservable.remove(hold);
+	engine.stopRenderLoop();
+	const result = { main: seen, inset: halves(inset) };
 	engine.dispose();
 	return result;
 }
@@ -209,7 +248,7 @@ export async function removeAndAddBack() {
 const soon = 4;
 
 /** What must bring a picture, besides the values of things in the scene. */
-const causes: Record<string, (canvas: HTMLCanvasElement) => void | Promise<void>> = {
+const causes: Record<string, () => void | Promise<void>> = {
 	"a camera in motion": () => {
 		scene.activeCamera!.position.x += 0.1;
 	},
@@ -227,12 +266,6 @@ const causes: Record<string, (canvas: HTMLCanvasElement) => void | Promise<void>
 		await new Promise<void>((onLoad) => {
 			(scene.getMeshByName("red")!.material as PBRMaterial).albedoTexture = new Texture(address, scene, { onLoad });
 		});
-	},
-	"a resized view": (canvas) => {
-		canvas.style.width = "120px";
-	},
-	"a finer screen": () => {
-		Object.defineProperty(window, "devicePixelRatio", { value: 2, configurable: true });
 	},
 	"a scene over it": () => {
 		const over = new Scene(engine);
@@ -252,19 +285,34 @@ const causes: Record<string, (canvas: HTMLCanvasElement) => void | Promise<void>
 		}),
 };
 
+/** The same for canvases that stand on a page. */
+const pageCauses: typeof causes = {
+	"a resized view": () => {
+		(engine.getRenderingCanvas() as HTMLCanvasElement).style.width = "120px";
+	},
+	"a finer screen": () => {
+		Object.defineProperty(window, "devicePixelRatio", { value: 2, configurable: true });
+	},
+};
+
 /** Gives the causes that brought no picture or were followed by pictures without end; and the size on a finer screen. */
 export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; hasInset: boolean }) {
 	if (webgpu && !(await Engine.IsWebGPUSupported())) {
 		return null;
 	}
 	document.body.innerHTML = '<canvas style="width:100px;height:60px"></canvas><canvas style="width:40px;height:30px"></canvas>';
-	const [canvas, inset] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
+	const [visible, inset] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
+	const canvas = webgpu ? new OffscreenCanvas(128, 64) : visible;
 	engine = new Engine(canvas, { adaptToDeviceRatio: true, webgpu });
 	await engine.initialize();
 	scene = new Scene(engine);
 	new FreeCamera("left", new Vector3(-10, 0, -10), scene);
 	paint("red", new Color3(1, 0, 0), -10);
-	engine.registerView(canvas);
+	if (webgpu) {
+		drawBesideCanvas(engine, canvas.width, canvas.height);
+	} else {
+		engine.registerView(visible);
+	}
 	if (hasInset) {
 		engine.registerView(inset, new FreeCamera("inset", new Vector3(-10, 1, -10), scene));
 	}
@@ -277,9 +325,9 @@ export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; has
 	};
 	await rendered(10);
 	const wrong: string[] = [];
-	for (const [name, cause] of Object.entries(causes)) {
+	for (const [name, cause] of Object.entries(webgpu ? causes : { ...causes, ...pageCauses })) {
 		const before = drawing.pictures;
-		await cause(canvas);
+		await cause();
 		await count();
 		if (drawing.pictures === before) {
 			wrong.push(`${name}: no picture`);

@@ -44,29 +44,37 @@ export class ViewPictures {
 	/** This frame isn't looked at. */
 	private isDozing = false;
 	/** There will be a picture with the next frame. */
-	private isPutOff = false;
+	isPutOff = false;
+	/** Another picture is under way: this frame has none, whatever happens. */
+	private isWaiting = false;
 
 	constructor(painter: Painter) {
 		this.painter = painter;
 	}
 
-	begin(): void {
+	begin(isWaiting = false): void {
+		this.isWaiting = isWaiting;
 		this.count = 0;
 		this.isDrawing = this.isInterrupted = false;
-		this.isSpoilt ||= this.isPutOff;
-		this.isPutOff = false;
+		if (!isWaiting) {
+			this.isSpoilt ||= this.isPutOff;
+			this.isPutOff = false;
+		}
 		this.isDozing = this.rest > framesUntilDoze && this.rest % dozeRhythm !== 0 && !this.painter.isAwake;
 	}
 
-	/** Whatever is to be seen must be drawn again. */
+	/** Whatever is to be seen must be drawn again, and at once. */
 	spoil(): void {
 		this.isSpoilt = true;
+		this.isWaiting = false;
 	}
 
-	/** The canvas has changed its size. */
+	/** Pictures have another size from now on. */
 	interrupt(): void {
-		this.isSpoilt = true;
-		this.isInterrupted = this.count > 0;
+		if (this.count > 0) {
+			this.spoil();
+			this.isInterrupted = true;
+		}
 	}
 
 	add(drawing: SceneDrawing, camera: Camera): void {
@@ -76,7 +84,7 @@ export class ViewPictures {
 			layer = { drawing, camera, numbers: new PictureNumbers() };
 			this.layers[index] = layer;
 		}
-		if (this.isDozing && !this.isDrawing) {
+		if ((this.isDozing || this.isWaiting) && !this.isDrawing) {
 			return;
 		}
 		const isDifferent = this.painter.look(drawing, camera, layer.numbers);
@@ -105,7 +113,7 @@ export class ViewPictures {
 		this.isDrawing = true;
 		for (const { drawing, camera, numbers } of this.layers.slice(0, this.count)) {
 			// The same scene may have been looked at through another camera since, or in another size.
-			if (drawing.picture?.camera !== camera || this.isInterrupted || this.isDozing) {
+			if (drawing.picture?.camera !== camera || this.isInterrupted || this.isDozing || this.isWaiting) {
 				this.painter.look(drawing, camera, numbers);
 			}
 			this.painter.draw(drawing);
@@ -120,6 +128,11 @@ export class ViewPictures {
 		}
 		const isIncomplete = this.layers.length > this.count;
 		this.layers.length = this.count;
+		if (this.isWaiting && !this.isDrawing) {
+			this.isPutOff ||= isIncomplete;
+			this.rest = 0;
+			return false;
+		}
 		if (this.isInterrupted) {
 			this.redraw();
 		} else if (isIncomplete || this.isSpoilt) {
