@@ -99,6 +99,7 @@ export class Viewport {
 
 	/** The colour of the picture at a point of the scene. */
 	async color(point: Point): Promise<[red: number, green: number, blue: number]> {
+		await this.drawn(1);
 		const { x, y } = await this.place(point);
 		const picture = await this.window.page.screenshot({ clip: { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 } });
 		const { data } = await sharp(picture).removeAlpha().raw().toBuffer({ resolveWithObject: true });

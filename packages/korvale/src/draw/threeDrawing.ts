@@ -154,7 +154,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		const { view, viewCanvas } = this;
 		const copy = viewCanvas === this.engine.getRenderingCanvas() ? null : (viewCanvas as HTMLCanvasElement).getContext("2d"); // only the engine's own may be off screen
 		// A canvas that was given a size, even the same one, is empty and has forgotten this.
-		if (copy && copy.globalCompositeOperation !== "copy") {
+		if (copy && copy.globalCompositeOperation !== "copy" && !this.unseen?.areBusy) {
 			view?.spoil();
 		}
 		const isNew = view?.end();

@@ -133,6 +133,7 @@ function put(pixels: Uint8Array<ArrayBuffer>, width: number, height: number, can
 	const { width: fullWidth, height: fullHeight } = canvas.canvas;
 	// Its rows begin at the bottom.
 	canvas.setTransform(1, 0, 0, -1, 0, fullHeight);
+	canvas.globalCompositeOperation = "copy";
 	canvas.drawImage(paper, 0, 0, fullWidth, fullHeight);
 	canvas.resetTransform();
 }
