@@ -1,18 +1,26 @@
 // The effects of the scene that runs. Whoever builds them hands them over; scripts and the editor's inspector ask for
 // them. Null: the scene has none.
 
-import type { CameraEffect, DefaultRenderingPipeline, VolumetricLightScatteringPostProcess } from "korvale";
+import type {
+	CameraEffect,
+	DefaultRenderingPipeline,
+	MotionBlurPostProcess,
+	SSAO2RenderingPipeline,
+	SSRRenderingPipeline,
+	TAARenderingPipeline,
+	VolumetricLightScatteringPostProcess,
+} from "korvale";
 import type { VolumetricLightingRenderingPipeline } from "./volumetric-lighting/pipeline.ts";
 
 /** By class name. */
 interface RunningEffects {
 	DefaultRenderingPipeline: DefaultRenderingPipeline;
-	SSAO2RenderingPipeline: CameraEffect;
-	MotionBlurPostProcess: CameraEffect;
-	SSRRenderingPipeline: CameraEffect;
-	TAARenderingPipeline: CameraEffect;
 	VolumetricLightScatteringPostProcess: VolumetricLightScatteringPostProcess;
 	VolumetricLightingRenderingPipeline: VolumetricLightingRenderingPipeline;
+	SSAO2RenderingPipeline: SSAO2RenderingPipeline;
+	MotionBlurPostProcess: MotionBlurPostProcess;
+	SSRRenderingPipeline: SSRRenderingPipeline;
+	TAARenderingPipeline: TAARenderingPipeline;
 }
 
 let running: Partial<RunningEffects> = {};

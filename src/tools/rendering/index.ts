@@ -3,11 +3,23 @@ import type { EditedEffect } from "./camera-effects.ts";
 import { defaultPipeline } from "./default-pipeline.ts";
 import { iblShadows } from "./ibl-shadows.ts";
 import { lightScattering } from "./light-scattering.ts";
+import { motionBlur } from "./motion-blur.ts";
+import { ssao } from "./ssao.ts";
+import { ssr } from "./ssr.ts";
+import { taa } from "./taa.ts";
 
 export { editEffectsOf } from "./camera-effects.ts";
 
 /** In the order in which a camera's entry holds their records. */
-export const editedEffects: readonly EditedEffect<CameraEffect>[] = [lightScattering, defaultPipeline, iblShadows];
+export const editedEffects: readonly EditedEffect<CameraEffect>[] = [
+	ssao,
+	lightScattering,
+	ssr,
+	motionBlur,
+	defaultPipeline,
+	taa,
+	iblShadows,
+];
 
 /** From now on the camera's entry names every effect, also those that are off. */
 export function saveRenderingConfigurationForCamera(camera: Camera): void {

@@ -9,6 +9,8 @@ export interface EffectField {
 	fallback?: unknown;
 	/** Written for others; a value read from a file changes nothing. */
 	isOnlyWritten?: true;
+	/** In files 0 means that the effect keeps its own value. */
+	isKeptAtZero?: true;
 	/** Holds a texture's own record. */
 	isTexture?: true;
 }
@@ -73,10 +75,10 @@ export function applyEffectRecord<E extends CameraEffect>(
 	record: PlainRecord,
 	rootUrl: string | null,
 ): void {
-	for (const { key, property = key, fallback, isOnlyWritten, isTexture } of kind.fields) {
+	for (const { key, property = key, fallback, isOnlyWritten, isKeptAtZero, isTexture } of kind.fields) {
 		const value = record[key] ?? fallback;
 		const found = findHolder(effect, property);
-		if (value === undefined || isOnlyWritten || !found) {
+		if (value === undefined || isOnlyWritten || (isKeptAtZero && value === 0) || !found) {
 			continue;
 		}
 		const { holder, name } = found;

@@ -3,15 +3,31 @@ import { defaultPipelineKind } from "./default-pipeline.ts";
 import { type EffectKind, parseEffect } from "./effect-kind.ts";
 import { iblShadowsKind } from "./ibl-shadows.ts";
 import { lightScatteringKind } from "./light-scattering.ts";
+import { motionBlurKind } from "./motion-blur.ts";
+import { ssaoKind } from "./ssao.ts";
+import { ssrKind } from "./ssr.ts";
+import { taaKind } from "./taa.ts";
 
 export * from "./default-pipeline.ts";
 export * from "./effect-kind.ts";
 export * from "./ibl-shadows.ts";
 export * from "./light-scattering.ts";
+export * from "./motion-blur.ts";
 export * from "./order.ts";
+export * from "./ssao.ts";
+export * from "./ssr.ts";
+export * from "./taa.ts";
 
 /** In the order in which a camera's entry holds their records. */
-export const effectKinds: readonly EffectKind[] = [lightScatteringKind, defaultPipelineKind, iblShadowsKind];
+export const effectKinds: readonly EffectKind[] = [
+	ssaoKind,
+	lightScatteringKind,
+	ssrKind,
+	motionBlurKind,
+	defaultPipelineKind,
+	taaKind,
+	iblShadowsKind,
+];
 
 /** Builds what a camera's entry in a scene's file describes. A damaged record costs only its own effect. */
 export function buildCameraEffects(

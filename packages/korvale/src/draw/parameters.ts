@@ -47,6 +47,15 @@ export class Rows<Name extends string> {
 	show(texture: DataTexture): void {
 		this.node.value = texture;
 	}
+
+	get shown(): DataTexture {
+		return this.node.value as DataTexture; // only `show` puts one there
+	}
+
+	/** Rows of the same kind, for a second table of the same entries. */
+	again(): Rows<Name> {
+		return new Rows(this.names, this.entry, this.entriesInLine);
+	}
 }
 
 function makeTexture(numbers: Float32Array, width: number): DataTexture {
@@ -175,12 +184,15 @@ export const placeRows = new Rows(
 		"x",
 		"y",
 		"z",
-		/** First bone of its skeleton. */
+		/** First bone of its skeleton, number of the mesh. */
 		"bones",
 	],
 	() => tsl.int(entries.x.add(0.5)),
 	256,
 );
+
+/** Where they stood in the last picture; see `facts/movement.ts`. */
+export const formerPlaceRows = placeRows.again();
 
 export const surfaceEntry = () => tsl.int(entries.y.add(0.5));
 

@@ -139,6 +139,7 @@ interface Words {
 	sRGBTransferEOTF: Make;
 	reflect: Make;
 	fwidth: Make;
+	interleavedGradientNoise: Make;
 	negateOnBackSide: Make;
 	select: Make;
 	attribute(name: string, type: string): Value;
@@ -162,7 +163,8 @@ interface Words {
 	Discard(condition?: Value): void;
 	Fn(run: (inputs: Value[], builder: NodeBuilder) => Value | undefined, layout?: unknown): (...inputs: (Operand | Value)[]) => Value;
 	OnObjectUpdate(update: (frame: { object: unknown; material: unknown; renderer: unknown; scene: unknown }) => void): void;
-	property(type: string, name: string): Value;
+	property(type: string, name: string, missing?: Value): Value;
+	varyingProperty(type: string, name: string): Value;
 	materialReference(name: string, type: string): Value;
 
 	positionLocal: Value;
@@ -184,6 +186,8 @@ interface Words {
 	cameraFar: Value;
 	modelWorldMatrix: Value;
 	modelNormalMatrix: Value;
+	/** What the shader of a surface gives as its colour. */
+	output: Value;
 	screenCoordinate: Value;
 	vertexIndex: Value;
 	instanceIndex: Value;

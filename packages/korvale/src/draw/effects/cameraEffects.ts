@@ -64,11 +64,13 @@ export class CameraEffects implements PictureStep {
 
 	source(picture: Picture): RenderTarget {
 		const view = this.open(picture);
+		this.projection.copy(picture.drawnCamera.projectionMatrix);
+		const effects = this.getEffects(picture);
+		view.wantFacts(effects.some((effect) => this.drawingOf(effect).readsFacts));
 		if (!picture.scene.autoClear) {
 			this.clear(view.target);
 		}
-		this.projection.copy(picture.drawnCamera.projectionMatrix);
-		for (const effect of this.getEffects(picture)) {
+		for (const effect of effects) {
 			this.drawingOf(effect).prepare?.(effect, view);
 		}
 		return view.target;

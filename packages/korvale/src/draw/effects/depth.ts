@@ -71,3 +71,11 @@ export function onScreen(clip: Value): Value {
 
 /** The camera's near end, from which on there is air. */
 export const nearEnd = range.x;
+
+/** The camera's far end: nothing stands there. */
+export const farEnd = range.y;
+
+/** The way from the camera to a place in its space. */
+export function lookTo(placeInView: Value): Value {
+	return range.z.greaterThan(0.5).select(vec3(0, 0, -1), placeInView.normalize());
+}

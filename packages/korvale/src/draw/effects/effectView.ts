@@ -1,4 +1,5 @@
 import { DepthTexture, FloatType, HalfFloatType, RenderTarget, type Texture, type WebGPURenderer } from "three/webgpu";
+import { FactTarget } from "../facts/sceneFacts.ts";
 import type { Picture } from "../frame/picture.ts";
 import type { Pass } from "./pass.ts";
 import { makeTarget, type Targets } from "./targets.ts";
@@ -31,6 +32,20 @@ export class EffectView {
 		readonly height: number,
 	) {
 		this.target = makeSceneTarget(width, height);
+	}
+
+	/** Whether effects want to know more of the scene than colour and depth. */
+	wantFacts(isWanted: boolean): void {
+		if (isWanted !== this.target instanceof FactTarget) {
+			this.disposeTarget();
+			const { width, height } = this;
+			this.target = isWanted ? new FactTarget(width, height) : makeSceneTarget(width, height);
+		}
+	}
+
+	/** For effects that want them. */
+	get facts(): FactTarget {
+		return this.target as FactTarget; // see `wantFacts`
 	}
 
 	/** The picture so far: amounts of light. */
@@ -98,11 +113,18 @@ export class EffectView {
 
 	end(): void {
 		this.current = null;
+		if (this.target instanceof FactTarget) {
+			this.target.memory.end();
+		}
+	}
+
+	private disposeTarget(): void {
+		this.target.depthTexture?.dispose();
+		this.target.dispose();
 	}
 
 	dispose(): void {
-		this.target.depthTexture?.dispose();
-		this.target.dispose();
+		this.disposeTarget();
 		this.forget("");
 	}
 }

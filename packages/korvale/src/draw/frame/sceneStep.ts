@@ -1,5 +1,6 @@
 import { Color, type WebGPURenderer } from "three/webgpu";
 import type { Scene } from "../../scene/index.ts";
+import { drawWithFacts } from "../facts/sceneFacts.ts";
 import { getShownLayers } from "../layers/textureLayers.ts";
 import type { Picture, PictureStep } from "./picture.ts";
 import type { PictureNumbers } from "./pictureNumbers.ts";
@@ -26,7 +27,7 @@ export class SceneStep implements PictureStep {
 		setClearColor(renderer, scene);
 		// Whatever was drawn before lies behind: only colours stay.
 		renderer.autoClearColor = scene.autoClear && getShownLayers(scene, true).length === 0;
-		renderer.render(drawn, drawnCamera);
+		drawWithFacts(renderer, drawnCamera, () => renderer.render(drawn, drawnCamera));
 	}
 
 	dispose(): void {}

@@ -1,7 +1,7 @@
 import {
 	CustomBlending,
 	type Texture as DrawnTexture,
-	NodeMaterial,
+	type NodeMaterial,
 	OneFactor,
 	OneMinusSrcAlphaFactor,
 	QuadMesh,
@@ -10,6 +10,7 @@ import {
 } from "three/webgpu";
 import type { Layer } from "../../layers/index.ts";
 import type { Scene } from "../../scene/index.ts";
+import { drawWithFacts, PlainMaterial } from "../facts/sceneFacts.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { setClearColor } from "../frame/sceneStep.ts";
@@ -28,7 +29,7 @@ class LayerQuad {
 	constructor(texture: DrawnTexture) {
 		this.picture = tsl.texture(texture, tsl.screenUV);
 		const { picture } = this;
-		const material = new NodeMaterial();
+		const material = new PlainMaterial();
 		// The view holds shades as screens show them.
 		const isLight = texture.colorSpace === SRGBColorSpace;
 		material.fragmentNode = asNode(isLight ? tsl.vec4(tsl.sRGBTransferOETF(picture.rgb), picture.a) : picture);
@@ -103,8 +104,12 @@ export class TextureLayers implements PictureStep {
 		return this.quads.size > 0;
 	}
 
-	draw({ scene }: Picture): void {
+	draw({ scene, drawnCamera }: Picture): void {
 		const { renderer } = this.stage.studio;
+		drawWithFacts(renderer, drawnCamera, () => this.drawLayers(scene, renderer));
+	}
+
+	private drawLayers(scene: Scene, renderer: Stage["studio"]["renderer"]): void {
 		const { autoClear } = renderer;
 		if (this.isBackground && scene.autoClear) {
 			setClearColor(renderer, scene);

@@ -1,4 +1,5 @@
-import { DoubleSide, NodeMaterial, type Texture } from "three/webgpu";
+import { DoubleSide, type NodeMaterial, type Texture } from "three/webgpu";
+import { PlainMaterial } from "../facts/sceneFacts.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
 import { evenDepth, fogged } from "../surface/finishColor.ts";
@@ -49,7 +50,7 @@ export interface Quad {
 export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMaterial; picture: Value | null } {
 	const { vec2, vec3, vec4 } = tsl;
 	const { corner, place, size, part, color } = quad;
-	const material = new NodeMaterial();
+	const material = new PlainMaterial();
 
 	const center = tsl.cameraViewMatrix.mul(vec4(place.x, place.y, place.z.negate(), 1)).toVar();
 	const [sine, cosine] = [place.w.sin(), place.w.cos()];

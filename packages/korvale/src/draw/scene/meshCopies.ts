@@ -103,7 +103,8 @@ export class MeshCopies implements DrawnKind {
 		present.update(this.groups.values(), drawnCamera);
 		for (const [other, meshes] of this.cameras) {
 			meshes.drawn.visible = meshes === present;
-			if (this.picture - meshes.lastUsed > patience) {
+			// The scene's own cameras find their shaders when they are used again.
+			if (this.picture - meshes.lastUsed > patience && !this.scene.cameras.includes(other)) {
 				meshes.dispose();
 				this.cameras.delete(other);
 			}

@@ -83,9 +83,13 @@ export interface WantedPart {
 	count: number;
 }
 
+let lastNumber = 0;
+
 /** A mesh as it was drawn last. */
 export class MeshCopy implements Ball {
 	readonly mesh: AbstractMesh;
+	/** Tells its entries from those that others had before; shaders can still count so far. */
+	private readonly number = (lastNumber = (lastNumber % 16_000_000) + 1);
 	/** Empty while it isn't drawn. */
 	parts: MeshPart[] = [];
 	look = new MeshLook();
@@ -182,6 +186,6 @@ export class MeshCopy implements Ball {
 		table.write(entry, "x", m[0]!, m[4]!, m[8]!, m[12]!);
 		table.write(entry, "y", m[1]!, m[5]!, m[9]!, m[13]!);
 		table.write(entry, "z", m[2]! * depth, m[6]! * depth, m[10]! * depth, m[14]! * depth);
-		table.write(entry, "bones", this.firstBone, 0, 0, 0);
+		table.write(entry, "bones", this.firstBone, this.number * depth, 0, 0);
 	}
 }

@@ -1,5 +1,6 @@
-import { DataTexture, DoubleSide, FloatType, NodeMaterial, RGBAFormat, Vector2 } from "three/webgpu";
+import { DataTexture, DoubleSide, FloatType, RGBAFormat, Vector2 } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
+import { PlainMaterial } from "../facts/sceneFacts.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
 import { evenDepth, fogged } from "../surface/finishColor.ts";
@@ -27,7 +28,7 @@ export interface SplatLook {
 
 /** Lays each splat as an ellipse over the picture, as large as its spread looks from the camera. */
 export class SplatMaterial {
-	readonly material = new NodeMaterial();
+	readonly material = new PlainMaterial();
 	readonly splats = pictureNode(makeTable(new Float32Array(splatsInLine * texelsPerSplat * 4), splatsInLine * texelsPerSplat));
 	readonly parts = pictureNode(makeTable(new Float32Array(texelsPerPart * 4), texelsPerPart));
 	readonly harmonics = pictureNode(makeTable(new Float32Array(4), 1));

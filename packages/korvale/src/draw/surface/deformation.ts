@@ -1,7 +1,7 @@
 // Shapes and bones: what moves the vertices of a mesh before the mesh itself is put to its place.
 
 import { DataTexture, FloatType, type NodeBuilder, RGBAFormat, type Texture } from "three/webgpu";
-import { meshRows, placeRows } from "../parameters.ts";
+import { formerPlaceRows, meshRows, placeRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
@@ -29,21 +29,28 @@ export interface DeformationData {
 }
 
 const placeholders = { shapes: numbers(), influences: numbers() };
-const nodes = {
+const shapes = pictureNode(placeholders.shapes);
+
+const makePose = (places: typeof placeRows) => ({
+	places,
 	/** Four numbers of a row each, four rows a bone. */
 	bones: pictureNode(numbers()),
-	shapes: pictureNode(placeholders.shapes),
 	influences: pictureNode(placeholders.influences),
-};
+});
+
+type Pose = ReturnType<typeof makePose>;
+
+/** What moves vertices, now and when the last picture was drawn. */
+export const poses = { present: makePose(placeRows), former: makePose(formerPlaceRows) };
 
 /** Lets the next drawn meshes hang on the bones of this table. */
 export function showBones(table: Texture): void {
-	nodes.bones.value = table;
+	poses.present.bones.value = table;
 }
 
 export function showDeformation(data: DeformationData | undefined): void {
-	nodes.shapes.value = data?.shapes ?? placeholders.shapes;
-	nodes.influences.value = data?.influences ?? placeholders.influences;
+	shapes.value = data?.shapes ?? placeholders.shapes;
+	poses.present.influences.value = data?.influences ?? placeholders.influences;
 }
 
 /** Bones that move a vertex, and by how much: names of the vertex attributes. */
@@ -52,45 +59,60 @@ const boneAttributes = [
 	["bonesExtra", "boneWeightsExtra"],
 ] as const;
 
+/** A vertex on its way, in the mesh's own space. */
+interface Corner {
+	position: Value;
+	normal: Value | null;
+}
+
 export function deform(shape: SurfaceShape, builder: NodeBuilder): void {
-	const hasNormal = builder.geometry!.hasAttribute("normal");
+	const normal = builder.geometry!.hasAttribute("normal") ? tsl.normalLocal : null;
+	move({ position: tsl.positionLocal, normal }, shape, poses.present);
+}
+
+/** Where the vertex was in the last picture. */
+export function formerCorner(shape: SurfaceShape): Value {
+	const position = vec3(tsl.positionGeometry).toVar();
+	move({ position, normal: null }, shape, poses.former);
+	return position;
+}
+
+function move(corner: Corner, shape: SurfaceShape, pose: Pose): void {
 	if (shape.has("morphed")) {
-		applyShapes(hasNormal);
+		applyShapes(corner, pose);
 	}
 	if (shape.has("skinned")) {
-		applyBones(shape.has("manyBones") ? 2 : 1, hasNormal);
+		applyBones(shape.has("manyBones") ? 2 : 1, corner, pose);
 	}
 }
 
-function applyShapes(hasNormal: boolean): void {
+function applyShapes(corner: Corner, pose: Pose): void {
 	const { x: vertexCount, y: shapeCount, z: firstVertex } = meshRows.row("shapes").toVar();
 	const vertex = int(tsl.vertexIndex).sub(int(firstVertex)).toVar();
-	const position = vec3(tsl.positionLocal).toVar();
-	const normal = vec3(hasNormal ? tsl.normalLocal : 0).toVar();
+	const position = vec3(corner.position).toVar();
+	const normal = vec3(corner.normal ?? 0).toVar();
 	Loop({ start: int(0), end: int(shapeCount), type: "int" }, ({ i }) => {
-		const influence = nodes.influences.load(ivec2(i, 0)).x.toVar();
+		const influence = pose.influences.load(ivec2(i, 0)).x.toVar();
 		If(influence.notEqual(0), () => {
 			const read = (part: number) => {
 				const place = i.mul(2).add(part).mul(int(vertexCount)).add(vertex).toVar();
 				const row = place.div(int(shapeTextureWidth)).toVar();
-				return nodes.shapes.load(ivec2(place.sub(row.mul(shapeTextureWidth)), row)).xyz;
+				return shapes.load(ivec2(place.sub(row.mul(shapeTextureWidth)), row)).xyz;
 			};
 			position.addAssign(read(0).mul(influence));
-			if (hasNormal) {
+			if (corner.normal) {
 				normal.addAssign(read(1).mul(influence));
 			}
 		});
 	});
-	tsl.positionLocal.assign(position);
-	if (hasNormal) {
-		tsl.normalLocal.assign(normal.normalize());
-	}
+	corner.position.assign(position);
+	corner.normal?.assign(normal.normalize());
 }
 
-function applyBones(sets: number, hasNormal: boolean): void {
+function applyBones(sets: number, corner: Corner, pose: Pose): void {
 	const rows = [0, 1, 2, 3].map(() => vec4(0).toVar()) as [Value, Value, Value, Value];
 	const sum = float(0).toVar();
-	const first = int(placeRows.row("bones").x).toVar();
+	const first = int(pose.places.row("bones").x).toVar();
 	for (const [indices, weights] of boneAttributes.slice(0, sets)) {
 		const [index, weight] = [attribute(indices, "vec4"), attribute(weights, "vec4")];
 		for (const part of ["x", "y", "z", "w"] as const) {
@@ -101,7 +123,7 @@ function applyBones(sets: number, hasNormal: boolean): void {
 				.mul(int(4))
 				.toVar();
 			for (const [row, total] of rows.entries()) {
-				total.addAssign(nodes.bones.load(ivec2(place.add(int(row)), line)).mul(weight[part]));
+				total.addAssign(pose.bones.load(ivec2(place.add(int(row)), line)).mul(weight[part]));
 			}
 			sum.addAssign(weight[part]);
 		}
@@ -109,12 +131,12 @@ function applyBones(sets: number, hasNormal: boolean): void {
 	// Weights that don't add up to one would shrink the mesh; without any, it stays as it is.
 	const share = sum.greaterThan(0).select(tsl.max(sum, 1e-6).reciprocal(), 0).toVar();
 	const [x, y, z, w] = rows;
-	const position = vec3(tsl.positionLocal).toVar();
+	const position = vec3(corner.position).toVar();
 	const moved = x.mul(position.x).add(y.mul(position.y), z.mul(position.z), w).xyz.mul(share);
-	tsl.positionLocal.assign(sum.greaterThan(0).select(moved, position));
-	if (hasNormal) {
-		const normal = vec3(tsl.normalLocal).toVar();
+	corner.position.assign(sum.greaterThan(0).select(moved, position));
+	if (corner.normal) {
+		const normal = vec3(corner.normal).toVar();
 		const turned = x.mul(normal.x).add(y.mul(normal.y), z.mul(normal.z)).xyz;
-		tsl.normalLocal.assign(sum.greaterThan(0).select(turned.normalize(), normal));
+		corner.normal.assign(sum.greaterThan(0).select(turned.normalize(), normal));
 	}
 }

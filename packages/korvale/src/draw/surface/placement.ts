@@ -6,16 +6,20 @@ import { tsl, type Value } from "../shaderWords.ts";
 
 const { vec3, vec4, dot, cross } = tsl;
 
-function readPlace() {
-	return { x: placeRows.row("x").toVar(), y: placeRows.row("y").toVar(), z: placeRows.row("z").toVar() };
+export function readPlace(rows = placeRows) {
+	return { x: rows.row("x").toVar(), y: rows.row("y").toVar(), z: rows.row("z").toVar() };
+}
+
+/** Carries a position from the mesh's own space into that of the instance. */
+export function putToPlace(corner: Value, { x, y, z } = readPlace()): Value {
+	const position = vec4(corner, 1).toVar();
+	return vec3(dot(x, position), dot(y, position), dot(z, position));
 }
 
 /** Carries positions, normals and tangents from the mesh's own space into that of the instance. */
 export function placeInstance(builder: NodeBuilder): void {
 	const place = readPlace();
-	const { x, y, z } = place;
-	const position = vec4(tsl.positionLocal, 1).toVar();
-	tsl.positionLocal.assign(vec3(dot(x, position), dot(y, position), dot(z, position)));
+	tsl.positionLocal.assign(putToPlace(tsl.positionLocal, place));
 	if (builder.geometry!.hasAttribute("normal")) {
 		tsl.normalLocal.assign(turnNormal(tsl.normalLocal.toVar(), place));
 	}

@@ -1,6 +1,8 @@
 // The one shader that all surfaces are drawn with, put together after the surface's shape.
 
 import { MeshPhysicalNodeMaterial, type Node, type NodeBuilder, type PhysicalLightingModel, type Texture } from "three/webgpu";
+import { noteMovement } from "../facts/movement.ts";
+import { showFormerState, tellFacts, writesFacts } from "../facts/sceneFacts.ts";
 import { SurfaceLights } from "../lights/surfaceLights.ts";
 import { meshRows, showList } from "../parameters.ts";
 import type { DrawList } from "../scene/drawList.ts";
@@ -79,6 +81,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		showList(list.entries);
 		places.show();
 		showDeformation(deformation);
+		showFormerState();
 		showPictures(this._pictures);
 		showSurroundings(this._surroundings);
 	}
@@ -90,6 +93,9 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		});
 		deform(this.shape, builder);
 		placeInstance(builder);
+		if (writesFacts(builder)) {
+			noteMovement(this.shape);
+		}
 		const moved = this._painting?.move?.(this.brush(builder));
 		if (moved) {
 			tsl.positionLocal.assign(moved);
@@ -211,7 +217,10 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return asNode(light);
 	}
 
-	override setupOutput(_builder: NodeBuilder, output: Node): Node {
+	override setupOutput(builder: NodeBuilder, output: Node): Node {
+		if (writesFacts(builder)) {
+			tellFacts(this.shape);
+		}
 		return asNode(finishColor(output as unknown as Value, this.shape));
 	}
 }

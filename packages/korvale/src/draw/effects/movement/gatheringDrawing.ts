@@ -1,0 +1,136 @@
+import { type Matrix4, Vector4 } from "three/webgpu";
+import type { TAARenderingPipeline } from "../../../postProcesses/index.ts";
+import { tsl, type Value } from "../../shaderWords.ts";
+import { distanceAt } from "../depth.ts";
+import type { EffectDrawing } from "../effectDrawing.ts";
+import type { EffectView } from "../effectView.ts";
+import { inputPicture, Pass, place } from "../pass.ts";
+import { cameraMovement } from "./formerPlace.ts";
+
+const { vec2, vec4 } = tsl;
+
+const mostSamples = 64;
+
+/** Between 0 and 1, so that any number of them in a row are spread evenly. */
+function spread(index: number, base: number): number {
+	let [result, share] = [0, 1];
+	for (let rest = index; rest > 0; rest = Math.floor(rest / base)) {
+		share /= base;
+		result += share * (rest % base);
+	}
+	return result;
+}
+
+const countOf = ({ samples }: TAARenderingPipeline) => Math.min(Math.max(Math.round(samples), 1), mostSamples);
+
+/** What lasts from picture to picture of a view. */
+interface Gathered {
+	pictures: number;
+	/** From where the last one was taken. */
+	camera: Matrix4;
+	hasCameraMoved: boolean;
+}
+
+const around = [-1, 0, 1].flatMap((x) => [-1, 0, 1].map((y) => [x, y] as const)).filter(([x, y]) => x !== 0 || y !== 0);
+
+/** Takes each picture from a little beside the last one, and mixes it with those before. */
+export class GatheringDrawing implements EffectDrawing<TAARenderingPipeline> {
+	readonly readsFacts = true;
+	private readonly views = new WeakMap<EffectView, Gathered>();
+	/** Part of the new picture; 1 each when things are looked for where they were, and when misfits are dropped. */
+	private readonly values = new Vector4();
+	private readonly pixel = new Vector4();
+	private readonly way = inputPicture();
+	private readonly color = inputPicture();
+	private readonly former = inputPicture();
+	private readonly mix: Pass;
+	private readonly copy = new Pass("copyPicture", () => vec4(this.color));
+
+	constructor() {
+		const [values, pixel] = [tsl.uniform(this.values, "vec4"), tsl.uniform(this.pixel, "vec4")];
+		this.mix = new Pass("gatherPictures", () => this.mixPictures(values, pixel.xy));
+	}
+
+	prepare(effect: TAARenderingPipeline, view: EffectView): void {
+		const { drawnCamera } = view.picture;
+		let gathered = this.views.get(view);
+		if (!gathered) {
+			gathered = { pictures: 0, camera: drawnCamera.matrixWorld.clone(), hasCameraMoved: false };
+			this.views.set(view, gathered);
+		}
+		gathered.hasCameraMoved = !gathered.camera.equals(drawnCamera.matrixWorld);
+		gathered.camera.copy(drawnCamera.matrixWorld);
+		const count = countOf(effect);
+		if (count === 1 || this.isPlain(effect, gathered)) {
+			return;
+		}
+		const index = (gathered.pictures % count) + 1;
+		const [x, y] = [((spread(index, 2) - 0.5) * 2) / view.width, ((spread(index, 3) - 0.5) * 2) / view.height];
+		const { elements } = drawnCamera.projectionMatrix;
+		for (let column = 0; column < 16; column += 4) {
+			elements[column]! += x * elements[column + 3]!;
+			elements[column + 1]! += y * elements[column + 3]!;
+		}
+	}
+
+	private isPlain(effect: TAARenderingPipeline, { hasCameraMoved }: Gathered): boolean {
+		return effect.disableOnCameraMove && hasCameraMoved;
+	}
+
+	countGathered(effect: TAARenderingPipeline): number {
+		return countOf(effect);
+	}
+
+	draw(effect: TAARenderingPipeline, view: EffectView): void {
+		const gathered = this.views.get(view)!; // made in `prepare`
+		const names = ["gathered 0", "gathered 1"] as const;
+		const former = view.keep(names[gathered.pictures % 2]!);
+		const next = view.keep(names[++gathered.pictures % 2]!);
+		const isFirst = former.isNew || this.isPlain(effect, gathered);
+		// While nothing changes, all pictures count alike, and each thing is where it was.
+		const isStill = view.still > 0;
+		const part = isStill ? Math.max(effect.factor, 1 / (view.still + 1)) : effect.factor;
+		this.values.set(isFirst ? 1 : part, !isStill && effect.reprojectHistory ? 1 : 0, !isStill && effect.clampHistory ? 1 : 0, 0);
+		this.pixel.set(1 / view.width, 1 / view.height, 0, 0);
+		this.way.value = view.facts.way;
+		this.color.value = view.color;
+		this.former.value = former.target.texture;
+		view.render(this.mix, next.target);
+		this.color.value = next.target.texture;
+		view.paint(this.copy);
+	}
+
+	private mixPictures({ x: part, y: isSearched, z: isClamped }: Value, pixel: Value): Value {
+		const color = vec4(this.color).toVar();
+		const from = vec2(place).toVar();
+		tsl.If(isSearched.greaterThan(0.5), () => {
+			// The outline of a thing moves with the thing, not with what is behind it.
+			const nearest = vec2(place).toVar();
+			const distance = distanceAt(place).toVar();
+			for (const [x, y] of around) {
+				const at = place.add(pixel.mul(vec2(x, y))).toVar();
+				const there = distanceAt(at).toVar();
+				nearest.assign(there.lessThan(distance).select(at, nearest));
+				distance.assign(tsl.min(there, distance));
+			}
+			from.subAssign(cameraMovement(nearest).add(this.way.sample(nearest).xy));
+		});
+		const former = vec4(this.former.sample(from)).toVar();
+		tsl.If(isClamped.greaterThan(0.5), () => {
+			const [least, most] = [vec4(color).toVar(), vec4(color).toVar()];
+			for (const [x, y] of around) {
+				const neighbour = this.color.sample(place.add(pixel.mul(vec2(x, y)))).toVar();
+				least.assign(tsl.min(least, neighbour));
+				most.assign(tsl.max(most, neighbour));
+			}
+			former.assign(tsl.max(tsl.min(former, most), least));
+		});
+		const isOutside = from.x.lessThan(0).or(from.x.greaterThan(1), from.y.lessThan(0), from.y.greaterThan(1));
+		return tsl.mix(former, color, isOutside.select(1, part));
+	}
+
+	dispose(): void {
+		this.mix.dispose();
+		this.copy.dispose();
+	}
+}

@@ -1,0 +1,146 @@
+import { Vector4 } from "three/webgpu";
+import type { SSAO2RenderingPipeline } from "../../../postProcesses/index.ts";
+import { readNormal } from "../../facts/sceneFacts.ts";
+import { tsl, type Value } from "../../shaderWords.ts";
+import { clipOfView, distanceAt, onScreen, placeInView } from "../depth.ts";
+import type { EffectDrawing } from "../effectDrawing.ts";
+import type { EffectView } from "../effectView.ts";
+import { grain } from "../grain.ts";
+import { inputPicture, Pass, place } from "../pass.ts";
+
+const { vec2, vec3, vec4, float, int } = tsl;
+
+/** More wouldn't be seen, and could stop the graphics card. */
+const mostSamples = 64;
+const mostNeighbours = 32;
+
+/** Looks round each place for things that take its light, blurs what it finds, and darkens the picture by it. */
+export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
+	readonly readsFacts = true;
+	/** Radius, strength, least rise, least step. */
+	private readonly reach = new Vector4();
+	/** Samples, farthest distance. */
+	private readonly look = new Vector4();
+	/** Neighbours, softness, tolerance; the width of a step. */
+	private readonly blurring = new Vector4();
+	/** One step of the blur. */
+	private readonly direction = new Vector4();
+	private readonly way = inputPicture();
+	private readonly shade = inputPicture();
+	private readonly color = inputPicture();
+	private readonly find: Pass;
+	private readonly blur: Pass;
+	private readonly darken = new Pass("darken", () => vec4(this.color.rgb.mul(this.shade.x), this.color.a));
+
+	constructor() {
+		const [reach, look, blurring, direction] = [this.reach, this.look, this.blurring, this.direction].map((values) =>
+			tsl.uniform(values, "vec4"),
+		) as [Value, Value, Value, Value];
+		this.find = new Pass("occlusion", () => vec4(this.findShade(reach, look), 0, 0, 1));
+		this.blur = new Pass("blurOcclusion", () => vec4(this.blurShade(blurring, direction), 0, 0, 1));
+	}
+
+	draw(effect: SSAO2RenderingPipeline, view: EffectView): void {
+		const { radius, totalStrength, minZAspect, epsilon, samples, maxZ } = effect;
+		const { width, height } = view;
+		this.reach.set(Math.max(radius, 0), totalStrength, Math.min(Math.max(minZAspect, 0), 1), epsilon);
+		this.look.set(Math.min(Math.max(Math.round(samples), 1), mostSamples), maxZ, 0, 0);
+		this.way.value = view.facts.way;
+		let shade = view.render(this.find, view.lend(effect.ratio));
+		if (!effect.bypassBlur) {
+			const { expensiveBlur, bilateralSamples, bilateralSoften, bilateralTolerance } = effect;
+			const neighbours = expensiveBlur ? Math.min(Math.max(Math.round(bilateralSamples), 0), mostNeighbours) : 4;
+			const softness = expensiveBlur ? Math.min(Math.max(bilateralSoften, 0), 1) : 0.3;
+			this.blurring.set(neighbours, softness, Math.max(bilateralTolerance, 0), 0);
+			for (const [x, y] of [
+				[1 / width, 0],
+				[0, 1 / height],
+			] as const) {
+				this.direction.set(x, y, 0, 0);
+				this.shade.value = shade.texture;
+				const blurred = view.render(this.blur, view.lend(effect.ratio));
+				view.giveBack(shade);
+				shade = blurred;
+			}
+		}
+		this.shade.value = shade.texture;
+		this.color.value = view.color;
+		view.paint(this.darken);
+		view.giveBack(shade);
+	}
+
+	/** How much of its light a place keeps. */
+	private findShade({ x: radius, y: strength, z: leastRise, w: leastStep }: Value, { x: samples, y: farthest }: Value): Value {
+		const distance = distanceAt(place).toVar();
+		const shade = float(1).toVar();
+		tsl.If(distance.lessThan(farthest).and(radius.greaterThan(0)), () => {
+			const at = placeInView(place, distance).toVar();
+			const normal = readNormal(this.way.zw).toVar();
+			// Any two directions along the surface will do.
+			const side = tsl
+				.normalize(
+					tsl.cross(
+						normal,
+						normal.x
+							.abs()
+							.greaterThan(0.9)
+							.select(vec3(0, 1, 0), vec3(1, 0, 0)),
+					),
+				)
+				.toVar();
+			const other = tsl.cross(normal, side).toVar();
+			const turn = grain()
+				.mul(Math.PI * 2)
+				.toVar();
+			const hidden = float(0).toVar();
+			// Depth is stored in steps that grow with the distance.
+			const step = radius.mul(leastStep).add(distance.mul(0.0005)).toVar();
+			tsl.Loop({ start: int(0), end: int(samples), type: "int" }, ({ i }) => {
+				const share = float(i).add(0.5).div(samples).toVar();
+				const angle = float(i).mul(2.399963).add(turn).toVar();
+				const rise = tsl.mix(leastRise, 1, share).toVar();
+				const flat = rise.mul(rise).oneMinus().max(0).sqrt().toVar();
+				// Near things take more light than far ones.
+				const length = float(i).mul(0.618034).add(turn).fract().toVar();
+				const look = side
+					.mul(angle.cos().mul(flat))
+					.add(other.mul(angle.sin().mul(flat)), normal.mul(rise))
+					.mul(radius.mul(tsl.mix(0.05, 1, length.mul(length))));
+				const end = at.add(look).toVar();
+				const seen = distanceAt(onScreen(clipOfView(end))).toVar();
+				const inFront = end.z.negate().sub(seen).toVar();
+				// What stands far in front of the place hides it from the camera only.
+				const isNear = tsl.smoothstep(0, 1, radius.div(distance.sub(seen).abs().max(1e-4)));
+				hidden.addAssign(inFront.greaterThan(step).select(isNear, 0));
+			});
+			// What hides a place also keeps off the light that others would throw back to it.
+			const taken = hidden.div(samples).mul(1.5);
+			const fade = tsl.smoothstep(farthest.mul(0.9), farthest, distance).oneMinus();
+			shade.assign(taken.mul(strength).mul(fade).oneMinus().clamp(0, 1));
+		});
+		return shade;
+	}
+
+	/** Places on the same surface share their shade. */
+	private blurShade({ x: neighbours, y: softness, z: tolerance }: Value, { xy: step }: Value): Value {
+		const distance = distanceAt(place).toVar();
+		const allowed = distance.mul(0.01).add(tolerance).toVar();
+		const sum = vec2(this.shade.x, 1).toVar();
+		tsl.Loop({ start: int(0), end: int(neighbours), type: "int" }, ({ i }) => {
+			// Half of them on each side.
+			const offset = float(i).sub(neighbours.mul(0.5)).toVar();
+			const at = place.add(step.mul(offset.add(offset.greaterThanEqual(0).select(1, 0)))).toVar();
+			const apart = distanceAt(at).sub(distance).div(allowed).toVar();
+			const share = offset.div(neighbours.mul(0.5)).toVar();
+			const weight = tsl.mix(apart.mul(apart).negate().exp(), 1, softness).mul(share.mul(share).mul(-1.5).exp());
+			sum.addAssign(vec2(this.shade.sample(at).x, 1).mul(weight));
+		});
+		return sum.x.div(sum.y);
+	}
+
+	dispose(): void {
+		for (const pass of [this.find, this.blur, this.darken]) {
+			pass.dispose();
+		}
+	}
+}

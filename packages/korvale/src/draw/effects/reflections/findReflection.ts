@@ -1,0 +1,110 @@
+import { readNormal } from "../../facts/sceneFacts.ts";
+import { tsl, type Value } from "../../shaderWords.ts";
+import { clipOfView, distanceAt, farEnd, lookTo, nearEnd, onScreen, placeInView } from "../depth.ts";
+import { place } from "../pass.ts";
+
+const { vec2, vec4, float, int, mix, min, max } = tsl;
+
+/** What decides how a ray goes, for the whole picture. */
+export interface RayValues {
+	/** Width and height of the picture in pixels. */
+	size: Value;
+	/** Pixels from look to look, most looks, looks left out at the start. */
+	pace: Value;
+	/** Length of rays, thickness of things, least share of light that a mirror gives back. */
+	reach: Value;
+	/** 1 or 0: rays end at the camera, hits are searched between steps, far sides are known. */
+	search: Value;
+	/** 1 or 0: fades towards the camera, screen borders, the end of the ray, far sides. */
+	fades: Value;
+}
+
+export interface RayPictures {
+	/** See `SceneFacts`. */
+	way: Value;
+	gloss: Value;
+	farSides: Value;
+}
+
+/** How far away the place is where nothing is hit, of 1. */
+const nowhere = 0.5;
+
+/**
+ * Follows the ray that leaves the surface at the present place. Gives how far to the right and down the picture shows what
+ * it hits, how much that counts, and how far away it is: 0 at the surface itself, 1 at the horizon.
+ */
+export function findReflection({ size, pace, reach, search, fades }: RayValues, { way, gloss, farSides }: RayPictures): Value {
+	const result = vec4(0, 0, 0, nowhere).toVar();
+	const distance = distanceAt(place).toVar();
+	const shine = max(max(gloss.r, gloss.g), gloss.b);
+	tsl.If(shine.greaterThan(reach.z).and(distance.lessThan(farEnd.mul(0.999))), () => {
+		const normal = readNormal(way.zw).toVar();
+		const from = placeInView(place, distance).toVar();
+		const look = lookTo(from).toVar();
+		const ray = tsl.reflect(look, normal).toVar();
+		// Depth comes in steps: a surface must not hit itself.
+		from.addAssign(normal.mul(distance.mul(0.001)));
+		const untilCamera = nearEnd.negate().sub(from.z).div(max(ray.z, 1e-6)).mul(0.99);
+		const comesBack = ray.z.greaterThan(0).and(untilCamera.lessThan(reach.x)).toVar();
+		const length = comesBack.select(untilCamera, reach.x).toVar();
+
+		const start = clipOfView(from).toVar();
+		const end = clipOfView(from.add(ray.mul(length))).toVar();
+		const startAt = onScreen(start).toVar();
+		const span = onScreen(end).sub(startAt).toVar();
+		const pixels = span.mul(size).abs().toVar();
+		const total = max(max(pixels.x, pixels.y), 1).toVar();
+		// On the screen distances shrink; divided by this they grow evenly.
+		const [startShare, endShare] = [start.w.reciprocal().toVar(), end.w.reciprocal().toVar()];
+		const [startDistance, endDistance] = [
+			from.z.negate().mul(startShare).toVar(),
+			from.z.add(ray.z.mul(length)).negate().mul(endShare).toVar(),
+		];
+		const distanceOn = (share: Value) => mix(startDistance, endDistance, share).div(mix(startShare, endShare, share));
+
+		const looks = min(total.div(pace.x), pace.y).toVar();
+		looks.assign(comesBack.and(search.x.lessThan(0.5)).select(0, looks));
+		const formerDistance = from.z.negate().toVar();
+		const formerShare = float(0).toVar();
+		const hit = float(-1).toVar();
+		tsl.Loop({ start: int(1), end: int(looks.add(1)), type: "int" }, ({ i }) => {
+			const share = min(float(i).mul(pace.x).div(total), 1).toVar();
+			const at = startAt.add(span.mul(share)).toVar();
+			tsl.If(at.x.lessThan(0).or(at.x.greaterThan(1), at.y.lessThan(0), at.y.greaterThan(1)), () => {
+				tsl.Break();
+			});
+			const here = distanceOn(share).toVar();
+			const front = distanceAt(at).toVar();
+			const solid = search.z.greaterThan(0.5).select(max(farSides.sample(at).x.sub(front), 0), reach.y);
+			const isHit = here.greaterThan(front).and(min(here, formerDistance).lessThan(front.add(solid)), front.lessThan(farEnd.mul(0.999)));
+			tsl.If(isHit.and(float(i).greaterThanEqual(pace.z)), () => {
+				hit.assign(share);
+				tsl.Break();
+			});
+			formerDistance.assign(here);
+			formerShare.assign(share);
+		});
+		tsl.If(hit.greaterThanEqual(0), () => {
+			tsl.If(search.y.greaterThan(0.5), () => {
+				tsl.Loop({ start: int(0), end: int(5), type: "int" }, () => {
+					const middle = formerShare.add(hit).mul(0.5).toVar();
+					const isBehind = distanceOn(middle).greaterThan(distanceAt(startAt.add(span.mul(middle))));
+					hit.assign(isBehind.select(middle, hit));
+					formerShare.assign(isBehind.select(formerShare, middle));
+				});
+			});
+			// In the middle of a pixel: its neighbours may show something else.
+			const at = startAt.add(span.mul(hit)).mul(size).floor().add(0.5).div(size).toVar();
+			const travelled = placeInView(at, distanceOn(hit)).sub(from).length().toVar();
+			const weight = float(1).toVar();
+			const fade = (isOn: Value, amount: Value) => weight.mulAssign(isOn.greaterThan(0.5).select(amount.clamp(0, 1), 1));
+			fade(fades.x, tsl.smoothstep(0, 0.5, tsl.dot(ray, look.negate())).oneMinus());
+			const border = min(min(at.x, at.x.oneMinus()), min(at.y, at.y.oneMinus()));
+			fade(fades.y, tsl.smoothstep(0, 0.08, border));
+			fade(fades.z, travelled.div(reach.x).oneMinus());
+			fade(fades.w, tsl.smoothstep(-0.1, 0.1, tsl.dot(readNormal(way.sample(at).zw), ray)).oneMinus());
+			result.assign(vec4(vec2(at.sub(place)), weight, travelled.div(travelled.add(distance))));
+		});
+	});
+	return result;
+}

@@ -1,0 +1,453 @@
+// Small scenes for the effects that read the screen. Each function draws some pictures and tells what is in parts of them.
+
+import {
+	Bone,
+	Camera,
+	Color3,
+	type Engine,
+	FreeCamera,
+	HemisphericLight,
+	Layer,
+	type Mesh,
+	MeshBuilder,
+	MorphTarget,
+	MorphTargetManager,
+	MotionBlurPostProcess,
+	PBRMaterial,
+	RawTexture,
+	Scene,
+	Skeleton,
+	Sprite,
+	SpriteManager,
+	SSAO2RenderingPipeline,
+	SSRRenderingPipeline,
+	StandardMaterial,
+	TAARenderingPipeline,
+	Vector3,
+} from "../../index.ts";
+import { openTestStage, type TestStage } from "../testStage.page.ts";
+
+const [width, height] = [128, 96];
+
+type Pixels = Uint8ClampedArray;
+type Color = [red: number, green: number, blue: number];
+/** In pixels from the top left corner. */
+type Part = [left: number, top: number, right: number, bottom: number];
+
+let stage: TestStage;
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	const opened = await openTestStage(webgpu, width, height);
+	if (opened) {
+		stage = opened;
+	}
+	return opened !== null;
+}
+
+/** The average colour of a part of the picture. */
+function colorOf(pixels: Pixels, [left, top, right, bottom]: Part): Color {
+	const sum: Color = [0, 0, 0];
+	for (let y = top; y < bottom; y++) {
+		for (let x = left; x < right; x++) {
+			for (let channel = 0; channel < 3; channel++) {
+				sum[channel]! += pixels[(y * width + x) * 4 + channel]!;
+			}
+		}
+	}
+	const count = (right - left) * (bottom - top);
+	return sum.map((value) => Math.round(value / count)) as Color;
+}
+
+const gray = (pixels: Pixels, part: Part) => Math.round(colorOf(pixels, part).reduce((sum, value) => sum + value) / 3);
+
+/** How a scene is looked at. */
+export interface View {
+	isFlat?: boolean;
+	hasEvenDepth?: boolean;
+}
+
+/** A floor under a wide sky, seen from above at an angle. */
+function openScene({ isFlat, hasEvenDepth }: View = {}) {
+	const scene = new Scene(stage.engine as Engine);
+	scene.clearColor.set(0.2, 0.4, 0.8, 1);
+	const camera = new FreeCamera("camera", new Vector3(0, 120, -300), scene);
+	camera.minZ = 1;
+	camera.maxZ = 10_000;
+	camera.fov = 0.8;
+	camera.setTarget(new Vector3(0, 40, 0));
+	if (isFlat) {
+		camera.mode = Camera.ORTHOGRAPHIC_CAMERA;
+		[camera.orthoLeft, camera.orthoRight, camera.orthoBottom, camera.orthoTop] = [-180, 180, -135, 135];
+	}
+	const light = new HemisphericLight("light", new Vector3(0, 1, 0), scene);
+	light.groundColor = new Color3(0.8, 0.8, 0.8);
+	const floor = MeshBuilder.CreateGround("floor", { width: 600, height: 600 }, scene);
+	floor.material = matt(scene, 0.6, 0.6, 0.6);
+	if (hasEvenDepth) {
+		floor.material.useLogarithmicDepth = true;
+	}
+	return { scene, camera, floor };
+}
+
+function matt(scene: Scene, red: number, green: number, blue: number): StandardMaterial {
+	const material = new StandardMaterial("matt", scene);
+	material.diffuseColor = new Color3(red, green, blue);
+	material.specularColor = new Color3(0, 0, 0);
+	return material;
+}
+
+function box(scene: Scene, size: number, at: [number, number, number], color: [number, number, number]): Mesh {
+	const mesh = MeshBuilder.CreateBox("box", { size }, scene);
+	mesh.position.set(...at);
+	mesh.material = matt(scene, ...color);
+	return mesh;
+}
+
+/** The last of some pictures in a row. */
+async function draw(scene: Scene, pictures = 1): Promise<Pixels> {
+	let pixels = await stage.read(scene);
+	for (let index = 1; index < pictures; index++) {
+		pixels = await stage.read(scene);
+	}
+	return pixels;
+}
+
+/** Where a place in the world is on the picture. */
+function pixelOf(camera: Camera, place: Vector3): [x: number, y: number] {
+	const at = Vector3.TransformPoint(place, camera.getViewMatrix().multiply(camera.getProjectionMatrix()));
+	return [Math.round(((at.x + 1) / 2) * width), Math.round(((1 - at.y) / 2) * height)];
+}
+
+function around(camera: Camera, place: Vector3, reach = 1): Part {
+	const [x, y] = pixelOf(camera, place);
+	return [x - reach, y - reach, x + reach + 1, y + reach + 1];
+}
+
+/** How much darker the effect makes the foot of a box, the open floor and the sky, and the foot when it is too far away. */
+export async function darkenCorners(view: View) {
+	const { scene, camera } = openScene(view);
+	box(scene, 80, [0, 40, 0], [0.6, 0.6, 0.6]);
+	const before = await draw(scene);
+	const effect = new SSAO2RenderingPipeline("occlusion", 1, scene, [camera]);
+	effect.samples = 16;
+	const after = await draw(scene);
+	effect.maxZ = 100;
+	const beyond = await draw(scene);
+	const parts = {
+		foot: around(camera, new Vector3(0, 0, -45)),
+		floor: around(camera, new Vector3(0, 0, -130)),
+		sky: [2, 2, 20, 8] as Part,
+	};
+	const loss = (pixels: Pixels, part: Part) => gray(before, part) - gray(pixels, part);
+	const result = {
+		foot: loss(after, parts.foot),
+		floor: loss(after, parts.floor),
+		sky: loss(after, parts.sky),
+		beyond: loss(beyond, parts.foot),
+	};
+	scene.dispose();
+	return result;
+}
+
+const floors = {
+	polished: { metallic: 1, roughness: 0 },
+	rough: { metallic: 1, roughness: 0.8 },
+	plaster: { metallic: 0, roughness: 0.9 },
+};
+
+/** What a floor shows in front of a box that is red below and green above: at its foot, far from it, and beside it. */
+export async function mirrorBox(view: View, kind: keyof typeof floors) {
+	const { scene, camera, floor } = openScene(view);
+	const material = new PBRMaterial("floor", scene);
+	Object.assign(material, floors[kind], { useLogarithmicDepth: view.hasEvenDepth ?? false });
+	material.albedoColor = new Color3(0.9, 0.9, 0.9);
+	floor.material = material;
+	box(scene, 60, [0, 7.5, 0], [1, 0, 0]).scaling.y = 0.25;
+	box(scene, 60, [0, 45, 0], [0, 1, 0]);
+	const before = await draw(scene);
+	new SSRRenderingPipeline("reflections", scene, [camera]);
+	const after = await draw(scene);
+	const parts = {
+		foot: around(camera, new Vector3(0, 0, -34), 0),
+		far: around(camera, new Vector3(0, 0, -125)),
+		beside: around(camera, new Vector3(-36, 0, -60)),
+	};
+	const read = (pixels: Pixels) => ({
+		foot: colorOf(pixels, parts.foot),
+		far: colorOf(pixels, parts.far),
+		beside: colorOf(pixels, parts.beside),
+	});
+	scene.dispose();
+	return { before: read(before), after: read(after) };
+}
+
+/** Numbers of pixels in a row at this height that are neither the colour of the box nor that of the floor. */
+function countMixed(pixels: Pixels, y: number): number {
+	let count = 0;
+	for (let x = 0; x < width; x++) {
+		const [red, , blue] = colorOf(pixels, [x, y, x + 1, y + 1]);
+		const share = (red - blue) / 200;
+		count += share > 0.15 && share < 0.85 ? 1 : 0;
+	}
+	return count;
+}
+
+const movers = {
+	plain: (scene: Scene) => {
+		const mesh = box(scene, 50, [0, 80, 0], [1, 0, 0]);
+		return (x: number) => void (mesh.position.x = x);
+	},
+	/** One of many equal boxes, which are drawn as one object. */
+	equal: (scene: Scene) => {
+		const source = box(scene, 50, [0, 80, 2000], [1, 0, 0]);
+		for (let index = 0; index < 20; index++) {
+			source.createInstance(`other ${index}`).position.set(index * 60 - 600, 80, 2500);
+		}
+		const mesh = source.createInstance("mover");
+		mesh.position.set(0, 80, 0);
+		return (x: number) => void (mesh.position.x = x);
+	},
+	skinned: (scene: Scene) => {
+		const mesh = box(scene, 50, [0, 80, 0], [1, 0, 0]);
+		const count = mesh.getTotalVertices() * 4;
+		mesh.setVerticesData("matricesIndices", new Float32Array(count));
+		mesh.setVerticesData(
+			"matricesWeights",
+			Float32Array.from({ length: count }, (_, index) => (index % 4 === 0 ? 1 : 0)),
+		);
+		mesh.skeleton = new Skeleton("bones", "bones", scene);
+		const bone = new Bone("bone", mesh.skeleton);
+		return (x: number) => void (bone.position.x = x);
+	},
+	morphed: (scene: Scene) => {
+		const mesh = box(scene, 50, [0, 80, 0], [1, 0, 0]);
+		const manager = new MorphTargetManager(scene);
+		const target = new MorphTarget("right", 0, scene);
+		target.positions = Float32Array.from(mesh.getVerticesData("position")!, (value, index) => value + (index % 3 === 0 ? 100 : 0));
+		manager.addTarget(target);
+		mesh.morphTargetManager = manager;
+		return (x: number) => void (target.influence = x / 100);
+	},
+};
+
+export type Mover = keyof typeof movers;
+
+/** Width of the blurred edges of a box that flies to the right, and of a post that stands behind it; then when all rest. */
+export async function smear(mover: Mover, isObjectBased: boolean, view: View, doesCameraMove = false) {
+	const { scene, camera } = openScene(view);
+	scene.clearColor.set(0, 0, 1, 1);
+	const move = movers[mover](scene);
+	const post = box(scene, 30, [-110, 15, 0], [1, 0, 0]);
+	post.getScene().getMeshByName("floor")!.material = matt(scene, 0, 0, 1);
+	const effect = new MotionBlurPostProcess("blur", scene, camera);
+	effect.isObjectBased = isObjectBased;
+	move(0);
+	await draw(scene, 3);
+	doesCameraMove ? (camera.position.x += 25) : move(25);
+	const moving = await draw(scene);
+	const resting = await draw(scene);
+	const rows = [pixelOf(camera, new Vector3(0, 80, 0))[1], pixelOf(camera, new Vector3(-110, 15, 0))[1]] as const;
+	const result = {
+		flying: countMixed(moving, rows[0]),
+		standing: countMixed(moving, rows[1]),
+		resting: countMixed(resting, rows[0]),
+	};
+	scene.dispose();
+	return result;
+}
+
+/** Shades along a slanted edge: how many there are at once, and after many pictures; and what a box leaves behind. */
+export async function gather(view: View) {
+	const { scene, camera } = openScene(view);
+	scene.clearColor.set(0, 0, 0, 1);
+	scene.getMeshByName("floor")!.setEnabled(false);
+	const board = MeshBuilder.CreateBox("board", { width: 300, height: 40, depth: 1 }, scene);
+	const material = new StandardMaterial("white", scene);
+	material.emissiveColor = new Color3(1, 1, 1);
+	material.disableLighting = true;
+	board.material = material;
+	board.position.y = 40;
+	board.rotation.z = 0.1;
+	const countShades = (pixels: Pixels) => new Set(pixels.filter((_, index) => index % 4 === 0)).size;
+	const plain = countShades(await draw(scene));
+	addGathering(scene, camera);
+	const smooth = countShades(await draw(scene, 17));
+
+	board.rotation.z = 0;
+	board.scaling.x = 0.1;
+	board.position.x = -100;
+	await draw(scene, 17);
+	for (let step = 1; step <= 8; step++) {
+		board.position.x = -100 + step * 25;
+		await draw(scene);
+	}
+	const moved = await draw(scene);
+	const left = around(camera, new Vector3(-100, 40, 0), 2);
+	const result = { plain, smooth, ghost: gray(moved, left), board: gray(moved, around(camera, board.position, 1)) };
+	scene.dispose();
+	return result;
+}
+
+const compare = (a: Pixels, b: Pixels) => a.reduce((sum, value, index) => sum + Math.abs(value - b[index]!), 0) / a.length;
+
+/** How much the picture of a still scene suffers when another camera, with effects of its own, looks at it by turns. */
+export async function takeTurns() {
+	const { scene, camera } = openScene();
+	const flying = box(scene, 60, [0, 30, 0], [1, 0, 0]);
+	flying.layerMask = 2;
+	box(scene, 60, [80, 30, 0], [0, 1, 0]).rotation.y = 0.5;
+	camera.layerMask = 1;
+	for (const mesh of scene.meshes) {
+		mesh.layerMask = mesh === flying ? 2 : 3;
+	}
+	const other = new FreeCamera("other", new Vector3(100, 200, -200), scene);
+	other.setTarget(Vector3.Zero());
+	other.viewport.width = 0.5;
+	other.layerMask = 2;
+	for (const looking of [camera, other]) {
+		new MotionBlurPostProcess("blur", scene, looking);
+		addGathering(scene, looking);
+	}
+	const alone = await draw(scene, 32);
+	for (let turn = 0; turn < 16; turn++) {
+		scene.activeCamera = other;
+		other.position.x += 3;
+		await draw(scene);
+		scene.activeCamera = camera;
+		await draw(scene);
+	}
+	const difference = compare(alone, await draw(scene, 16));
+	scene.dispose();
+	return difference;
+}
+
+function addGathering(scene: Scene, camera: Camera): TAARenderingPipeline {
+	const effect = new TAARenderingPipeline("smooth", scene, [camera]);
+	return Object.assign(effect, { samples: 16, disableOnCameraMove: false, reprojectHistory: true, clampHistory: true });
+}
+
+/** How much an effect that darkens nothing changes of a sprite, a mesh, and a picture behind them. */
+export async function keepFlatThings() {
+	const { scene, camera } = openScene();
+	const cell = new Uint8Array(4 * 4 * 4).fill(255);
+	const canvas = new OffscreenCanvas(4, 4);
+	const brush = canvas.getContext("2d")!;
+	[brush.fillStyle] = ["red"];
+	brush.fillRect(0, 0, 4, 4);
+	const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+	const manager = new SpriteManager("sprites", `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`, 1, 4, scene);
+	const sprite = new Sprite("sprite", manager);
+	sprite.size = 60;
+	sprite.position.y = 60;
+	new Layer("behind", null, scene, true).texture = new RawTexture(cell, 4, 4, scene);
+	await scene.whenReadyAsync();
+	const before = await draw(scene, 2);
+	Object.assign(new SSAO2RenderingPipeline("occlusion", 1, scene, [camera]), { totalStrength: 0 });
+	const after = await draw(scene);
+	const result = {
+		difference: compare(before, after),
+		sprite: colorOf(after, around(camera, sprite.position)),
+		behind: colorOf(after, [2, 2, 8, 8]),
+	};
+	scene.dispose();
+	return result;
+}
+
+/** Other values than an effect has at first. Each must show. */
+const otherValues = {
+	SSAO2RenderingPipeline: {
+		radius: 20,
+		totalStrength: 2,
+		samples: 4,
+		maxZ: 100,
+		minZAspect: 0.8,
+		epsilon: 0.5,
+		bypassBlur: true,
+		expensiveBlur: false,
+		bilateralSamples: 2,
+		bilateralSoften: 1,
+		bilateralTolerance: 100,
+	},
+	SSRRenderingPipeline: {
+		step: 20,
+		thickness: 1,
+		strength: 0.5,
+		reflectionSpecularFalloffExponent: 3,
+		maxSteps: 8,
+		maxDistance: 60,
+		roughnessFactor: 1,
+		reflectivityThreshold: 0.95,
+		blurDispersionStrength: 0.2,
+		clipToFrustum: false,
+		enableSmoothReflections: true,
+		enableAutomaticThicknessComputation: true,
+		attenuateFacingCamera: true,
+		attenuateScreenBorders: false,
+		attenuateIntersectionDistance: false,
+		attenuateBackfaceReflection: true,
+		blurDownsample: 4,
+		ssrDownsample: 4,
+		selfCollisionNumSkip: 3,
+	},
+	MotionBlurPostProcess: { isObjectBased: false, motionStrength: 0.4, motionBlurSamples: 2 },
+	TAARenderingPipeline: { samples: 2, factor: 0.3, disableOnCameraMove: true, reprojectHistory: false, clampHistory: false },
+};
+
+const makers = {
+	SSAO2RenderingPipeline: (scene: Scene, camera: Camera) =>
+		Object.assign(new SSAO2RenderingPipeline("effect", 1, scene, [camera]), { samples: 16 }),
+	SSRRenderingPipeline: (scene: Scene, camera: Camera) => new SSRRenderingPipeline("effect", scene, [camera]),
+	MotionBlurPostProcess: (scene: Scene, camera: Camera) => new MotionBlurPostProcess("effect", scene, camera),
+	TAARenderingPipeline: addGathering,
+};
+
+export type EffectName = keyof typeof makers;
+
+/** Names of the values that don't show; "rest" when the picture differs though no value does. */
+export async function findDeadValues(name: EffectName): Promise<string[]> {
+	const { scene, camera, floor } = openScene();
+	const [metal, mirror] = [0.4, 0.1].map((roughness) => {
+		const material = new PBRMaterial("metal", scene);
+		Object.assign(material, { metallic: 1, roughness });
+		material.albedoColor = new Color3(0.8, 0.8, 0.8);
+		return material;
+	});
+	floor.material = name === "SSRRenderingPipeline" ? metal! : floor.material;
+	const wall = MeshBuilder.CreateBox("wall", { width: 400, height: 160, depth: 4 }, scene);
+	wall.position.set(0, 80, 120);
+	wall.material = name === "SSRRenderingPipeline" ? mirror! : floor.material;
+	const mover = box(scene, 60, [0, 30, 0], [1, 0, 0]);
+	box(scene, 60, [100, 30, 60], [0, 1, 0]);
+	box(scene, 60, [-180, 30, 60], [0, 0, 1]);
+	const effect = makers[name](scene, camera) as unknown as Record<string, unknown>;
+	const moves = name === "MotionBlurPostProcess" || name === "TAARenderingPipeline";
+	let before: Pixels = new Uint8ClampedArray();
+	/** Always as many pictures, so that each play begins like the others. */
+	const play = async () => {
+		if (!moves) {
+			return draw(scene);
+		}
+		[mover.position.x, camera.position.x] = [0, 0];
+		await draw(scene, 28);
+		let pixels = before;
+		for (let step = 0; step < 4; step++) {
+			mover.position.x += 20;
+			camera.position.x += 8;
+			pixels = await draw(scene);
+		}
+		return pixels;
+	};
+	before = await play();
+	const dead = compare(before, await play()) > 0.01 ? ["rest"] : [];
+	for (const [key, value] of Object.entries(otherValues[name])) {
+		const former = effect[key];
+		effect[key] = value;
+		const difference = compare(before, await play());
+		effect[key] = former;
+		if (difference < 0.02) {
+			dead.push(`${key}: ${difference.toFixed(4)}`);
+		}
+	}
+	scene.dispose();
+	return dead;
+}

@@ -1,0 +1,69 @@
+import { type DataTexture, type Camera as DrawnCamera, Matrix4, type Texture } from "three/webgpu";
+import { formerPlaceRows, placeRows } from "../parameters.ts";
+import { poses } from "../surface/deformation.ts";
+import { FormerTable } from "./formerTable.ts";
+import { showFormerView } from "./movement.ts";
+
+/**
+ * How everything stood in the last picture that one camera took. Cameras may take turns, and rest: what has moved, has
+ * moved since that picture.
+ */
+export class CameraMemory {
+	/** From the drawn world to the camera's picture. */
+	readonly formerView = new Matrix4();
+	readonly presentView = new Matrix4();
+	private hasPicture = false;
+	/** By the tables that the present picture reads. */
+	private tables = new Map<Texture, FormerTable>();
+	private used = new Map<Texture, FormerTable>();
+
+	begin({ projectionMatrixInverse, matrixWorldInverse }: DrawnCamera): void {
+		// The projection itself may be shifted by parts of a pixel, to smooth edges; its inverse isn't.
+		this.presentView.copy(projectionMatrixInverse).invert().multiply(matrixWorldInverse);
+		if (!this.hasPicture) {
+			this.formerView.copy(this.presentView);
+		}
+		showFormerView(this.formerView);
+	}
+
+	/** Lets the shaders read the former state of the tables that they read at present. */
+	show(): void {
+		formerPlaceRows.show(this.former(placeRows.shown));
+		poses.former.bones.value = this.former(poses.present.bones.value as Texture);
+		poses.former.influences.value = this.former(poses.present.influences.value as Texture);
+	}
+
+	private former(table: Texture): DataTexture {
+		let former = this.used.get(table);
+		if (!former) {
+			former = this.tables.get(table) ?? new FormerTable();
+			this.used.set(table, former);
+		}
+		return former.get(table) as DataTexture; // tables are of no other kind
+	}
+
+	/** To be called when the picture is drawn. */
+	end(): void {
+		this.hasPicture = true;
+		this.formerView.copy(this.presentView);
+		for (const [table, former] of this.tables) {
+			if (!this.used.has(table)) {
+				former.dispose();
+			}
+		}
+		for (const [table, former] of this.used) {
+			former.keep(table as DataTexture);
+		}
+		[this.tables, this.used] = [this.used, this.tables];
+		this.used.clear();
+	}
+
+	/** What comes next has nothing to do with the last picture. */
+	forget(): void {
+		this.hasPicture = false;
+		for (const former of this.tables.values()) {
+			former.dispose();
+		}
+		this.tables.clear();
+	}
+}

@@ -1,0 +1,36 @@
+import { DataTexture, FloatType, RGBAFormat, type Texture } from "three/webgpu";
+
+/** A table of numbers as it was when the last picture was drawn. */
+export class FormerTable {
+	private copy: DataTexture | null = null;
+	private source: DataTexture | null = null;
+	private version = -1;
+
+	/** `present`: the table as it is now, which also serves where nothing is known of former times. */
+	get(present: Texture): Texture {
+		const { copy } = this;
+		const isOfSameSize =
+			copy?.image.width === (present as DataTexture).image.width && copy.image.height === (present as DataTexture).image.height;
+		return isOfSameSize ? copy! : present;
+	}
+
+	keep(present: DataTexture): void {
+		if (this.source === present && this.version === present.version) {
+			return;
+		}
+		this.source = present;
+		this.version = present.version;
+		const { data, width, height } = present.image as { data: Float32Array; width: number; height: number }; // all tables hold such numbers
+		if (this.copy?.image.width !== width || this.copy.image.height !== height) {
+			this.dispose();
+			this.copy = new DataTexture(new Float32Array(data.length), width, height, RGBAFormat, FloatType);
+		}
+		(this.copy.image.data as unknown as Float32Array).set(data);
+		this.copy.needsUpdate = true;
+	}
+
+	dispose(): void {
+		this.copy?.dispose();
+		this.copy = null;
+	}
+}

@@ -1,0 +1,131 @@
+// What effects must know of each pixel besides its colour: which way the surface faces, how far it has moved, how much it
+// mirrors. The one drawing of the scene writes it into textures of their own, while an effect asks for it.
+
+import { context, mrt } from "three/tsl";
+import {
+	DepthTexture,
+	type Camera as DrawnCamera,
+	FloatType,
+	HalfFloatType,
+	NearestFilter,
+	type Node,
+	type NodeBuilder,
+	NodeMaterial,
+	RenderTarget,
+	type Texture,
+	UnsignedByteType,
+	type WebGPURenderer,
+} from "three/webgpu";
+import { asNode, tsl, type Value } from "../shaderWords.ts";
+import type { SurfaceShape } from "../surface/surfaceShape.ts";
+import { CameraMemory } from "./cameraMemory.ts";
+import { ownMovement } from "./movement.ts";
+
+const { vec2, vec4 } = tsl;
+
+/** Own movement, and the normal in the view's space; see `readNormal`. */
+const way = tsl.property("vec4", "factWay", vec4(0, 0, 0, 0));
+/** How much of each colour is mirrored, and roughness. */
+const gloss = tsl.property("vec4", "factGloss", vec4(0, 0, 0, 0));
+
+/** Things that tell nothing leave zeros, and so does the background. */
+const outputs = mrt({ output: asNode(tsl.output), way: asNode(way), gloss: asNode(gloss) });
+for (const name of ["way", "gloss"]) {
+	outputs.setClearColor(name, 0, 0);
+}
+/** Shaders are kept by this: with facts they are others. */
+const factContext = context({});
+
+/** A target for one camera's pictures of the scene. Its first texture gets the colours. */
+export class FactTarget extends RenderTarget {
+	readonly memory = new CameraMemory();
+
+	constructor(width: number, height: number) {
+		super(width, height, { count: 3, type: HalfFloatType, depthTexture: new DepthTexture(width, height, FloatType) });
+		this.texture.name = "output";
+		this.way.name = "way";
+		this.gloss.name = "gloss";
+		this.gloss.type = UnsignedByteType;
+		for (const texture of [this.way, this.gloss]) {
+			texture.minFilter = texture.magFilter = NearestFilter;
+		}
+	}
+
+	get way(): Texture {
+		return this.textures[1]!;
+	}
+
+	get gloss(): Texture {
+		return this.textures[2]!;
+	}
+
+	override dispose(): void {
+		super.dispose();
+		this.memory.forget();
+	}
+}
+
+let memory: CameraMemory | null = null;
+
+/** Draws what lies before the effects. Where the renderer's present target wants facts, they are written too. */
+export function drawWithFacts(renderer: WebGPURenderer, camera: DrawnCamera, run: () => void): void {
+	const target = renderer.getRenderTarget();
+	if (!(target instanceof FactTarget)) {
+		run();
+		return;
+	}
+	const { contextNode } = renderer;
+	renderer.contextNode = factContext;
+	renderer.setMRT(outputs);
+	memory = target.memory;
+	memory.begin(camera);
+	try {
+		run();
+	} finally {
+		memory = null;
+		renderer.setMRT(null);
+		renderer.contextNode = contextNode;
+	}
+}
+
+/** Lets the next drawn object read how it stood in the last picture. */
+export function showFormerState(): void {
+	memory?.show();
+}
+
+/** Tells whether the shader that is being built writes facts. */
+export const writesFacts = ({ renderer }: NodeBuilder): boolean => renderer.getMRT() === outputs;
+
+/** Comes last in the shader of a surface. See-through ones leave the facts of what is behind them. */
+export function tellFacts(shape: SurfaceShape): void {
+	if (shape.has("blended")) {
+		return;
+	}
+	const hasNormal = !shape.has("lines") && !shape.has("points");
+	way.assign(vec4(ownMovement(), hasNormal ? packNormal(tsl.normalView) : vec2(0, 0)));
+	if (shape.has("physical")) {
+		gloss.assign(vec4(tsl.specularColorBlended.clamp(0, 1), tsl.roughness));
+	}
+}
+
+/** Only directions that the camera can see: those that face away a little, as bumps may, come close enough. */
+function packNormal(normal: Value): Value {
+	const [sum, flat] = [normal.x.abs().add(normal.y.abs(), normal.z.abs()), normal.xy];
+	return flat.div(sum.max(1e-6));
+}
+
+/** Gives the normal in the view's space. */
+export function readNormal(packed: Value): Value {
+	return tsl.vec3(packed, packed.x.abs().add(packed.y.abs()).oneMinus().max(0)).normalize();
+}
+
+/** A material whose whole shader is its own, and tells nothing but colours. */
+export class PlainMaterial extends NodeMaterial {
+	override setupOutput(builder: NodeBuilder, color: Node): Node {
+		if (!writesFacts(builder)) {
+			return color;
+		}
+		tsl.output.assign(color as unknown as Value);
+		return outputs as unknown as Node;
+	}
+}

@@ -1,0 +1,23 @@
+import type { Camera } from "../cameras/index.ts";
+import type { Scene } from "../scene/index.ts";
+import { CameraEffect } from "./cameraEffect.ts";
+
+/** Smears what has moved since the last picture. */
+export class MotionBlurPostProcess extends CameraEffect {
+	/** Points in each pixel at which the picture is taken. */
+	samples = 1;
+	/** Off: only movements of the camera count. */
+	isObjectBased = true;
+	/** Length of the smear: 1 is as far as things have moved. */
+	motionStrength = 1;
+	/** Looks along the smear. */
+	motionBlurSamples = 32;
+
+	constructor(name: string, scene: Scene, camera: Camera) {
+		super(name, scene, [camera]);
+	}
+
+	override getClassName(): string {
+		return "MotionBlurPostProcess";
+	}
+}

@@ -1,0 +1,44 @@
+import type { Camera } from "../cameras/index.ts";
+import type { Scene } from "../scene/index.ts";
+import { CameraEffect } from "./cameraEffect.ts";
+
+/** Darkens corners and the lines where things stand on each other: little light gets there. */
+export class SSAO2RenderingPipeline extends CameraEffect {
+	/** How far round a place things take its light, in scene units. */
+	radius = 50;
+	totalStrength = 1;
+	/** Looks round each place. */
+	samples = 8;
+	/** What is farther from the camera stays as it is. */
+	maxZ = 10_000;
+	/** From 0 to 1: how far things must rise over a surface before they count. Hides the corners of round meshes. */
+	minZAspect = 0.2;
+	/** How far in front of a place something must be to count, as a part of the radius. */
+	epsilon = 0.02;
+	/** Only kept for its records: the picture behind is never smoothed by more points than its own. */
+	textureSamples = 1;
+	/** Shows the grain that the looks leave. */
+	bypassBlur = false;
+	/** Blurs with `bilateralSamples`, along surfaces only; else with few, and over small steps too. */
+	expensiveBlur = true;
+	/** Neighbours on each line of the blur. */
+	bilateralSamples = 16;
+	/** From 0 to 1: how much of the blur crosses the outlines of things. */
+	bilateralSoften = 0;
+	/** Steps in depth that don't count as an outline, in scene units. */
+	bilateralTolerance = 0;
+
+	/** `ratio`: width and height of the darkening as a part of the picture's. */
+	constructor(
+		name: string,
+		readonly ratio: number,
+		scene: Scene,
+		cameras: readonly Camera[],
+	) {
+		super(name, scene, cameras);
+	}
+
+	override getClassName(): string {
+		return "SSAO2RenderingPipeline";
+	}
+}

@@ -1,0 +1,47 @@
+import { CameraEffect } from "./cameraEffect.ts";
+
+/** Lets polished surfaces mirror what else is in the picture. */
+export class SSRRenderingPipeline extends CameraEffect {
+	/** Points in each pixel at which the picture is taken. */
+	samples = 1;
+	/** Pixels from look to look along a ray. */
+	step = 2;
+	/** How far behind the front of a thing a ray still hits it, in scene units. */
+	thickness = 50;
+	strength = 1;
+	/** The greater, the less is mirrored by what isn't a perfect mirror. */
+	reflectionSpecularFalloffExponent = 1;
+	/** Looks along a ray. */
+	maxSteps = 300;
+	/** Length of a ray, in scene units. */
+	maxDistance = 5000;
+	/** From 0 to 1: how much rough surfaces blur what is far from them. */
+	roughnessFactor = 0.2;
+	/** Surfaces that mirror no more than this, show nothing. */
+	reflectivityThreshold = 0.04;
+	/** How much rough surfaces blur everything, as a part of the picture's height. */
+	blurDispersionStrength = 0.03;
+	/** Rays that come towards the camera end at its near side; else they show nothing. */
+	clipToFrustum = true;
+	/** Finds out between which steps a ray hits. */
+	enableSmoothReflections = false;
+	/** Things are as thick as their far side says, instead of `thickness`. */
+	enableAutomaticThicknessComputation = false;
+	/** Fades what looks back at the camera: its far side isn't in the picture. */
+	attenuateFacingCamera = false;
+	attenuateScreenBorders = true;
+	/** Fades towards the end of the ray. */
+	attenuateIntersectionDistance = true;
+	/** Fades what a ray hits from behind. */
+	attenuateBackfaceReflection = false;
+	/** From 1 to 5: how many times smaller than the picture. */
+	blurDownsample = 1;
+	ssrDownsample = 1;
+	backfaceDepthTextureDownsample = 1;
+	/** Looks to leave out at the start, so that a surface doesn't mirror itself. */
+	selfCollisionNumSkip = 1;
+
+	override getClassName(): string {
+		return "SSRRenderingPipeline";
+	}
+}

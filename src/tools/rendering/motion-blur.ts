@@ -1,0 +1,11 @@
+import { motionBlurKind } from "korvale-editor-tools";
+import { EditedEffect } from "./camera-effects.ts";
+
+export const motionBlur = new EditedEffect(motionBlurKind);
+
+export const getMotionBlurPostProcess = motionBlur.get;
+export const disposeMotionBlurPostProcess = motionBlur.dispose;
+export const createMotionBlurPostProcess = motionBlur.create;
+export const serializeMotionBlurPostProcess = motionBlur.serialize;
+export const parseMotionBlurPostProcess = motionBlur.parse;
+export const motionBlurPostProcessCameraConfigurations = motionBlur.configurations;
