@@ -332,14 +332,20 @@ export async function keepFlatThings() {
 	const cell = new Uint8Array(4 * 4 * 4).fill(255);
 	const canvas = new OffscreenCanvas(4, 4);
 	const brush = canvas.getContext("2d")!;
-	[brush.fillStyle] = ["red"];
+	brush.fillStyle = "red";
 	brush.fillRect(0, 0, 4, 4);
 	const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
-	const manager = new SpriteManager("sprites", `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`, 1, 4, scene);
+	const manager = new SpriteManager(
+		"sprites",
+		`data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`,
+		1,
+		{ width: 4, height: 4 },
+		scene,
+	);
 	const sprite = new Sprite("sprite", manager);
 	sprite.size = 60;
 	sprite.position.y = 60;
-	new Layer("behind", null, scene, true).texture = new RawTexture(cell, 4, 4, scene);
+	Object.assign(new Layer("behind", scene), { isBackground: true, texture: new RawTexture(cell, 4, 4, scene) });
 	await scene.whenReadyAsync();
 	const before = await draw(scene, 2);
 	Object.assign(new SSAO2RenderingPipeline("occlusion", 1, scene, [camera]), { totalStrength: 0 });
