@@ -10,6 +10,7 @@ import { taaKind } from "./taa.ts";
 
 export * from "./default-pipeline.ts";
 export * from "./effect-kind.ts";
+export * from "./hdr-texture-type.ts";
 export * from "./ibl-shadows.ts";
 export * from "./light-scattering.ts";
 export * from "./motion-blur.ts";

@@ -27,14 +27,18 @@ test("without a shadow map the air is shaded by what is on the screen", async ()
 
 test("lamps and spots hang in the dust, clustered ones as well", async () => {
 	const { single, clustered } = await page.call("hangInTheDust");
-	expect(single.cone).toBeGreaterThan(30);
-	expect(single.lamp).toBeGreaterThan(60);
+	expect(single.cone).toBeGreaterThan(15);
+	expect(single.lamp).toBeGreaterThan(30);
 	expect(single.beside).toBeLessThan(5);
 	expect(clustered).toEqual(single);
 });
 
 test("every setting of the air changes the picture", async () => {
 	expect(await page.call("changeAir")).toEqual([]);
+}, 120_000);
+
+test("nonsense in any number is gone with its undo", async () => {
+	expect(await page.call("typeNonsense")).toEqual([]);
 }, 120_000);
 
 test.each([false, true])(

@@ -198,6 +198,28 @@ export async function changeAir(): Promise<string[]> {
 	return wrong;
 }
 
+/** Numbers that users may type by mistake: each draws something, and leaves nothing behind. */
+export async function typeNonsense(): Promise<string[]> {
+	const wrong: string[] = [];
+	const { scene, air } = makeWindow();
+	const { configuration } = air;
+	configuration.temporalAccumulation = true;
+	const first = await stage.read(scene);
+	for (const [key, value] of Object.entries(configuration)) {
+		for (const nonsense of typeof value === "number" ? [0, -1, 1_000_000] : []) {
+			Object.assign(configuration, { [key]: nonsense });
+			await stage.read(scene);
+			Object.assign(configuration, { [key]: value });
+			const change = comparePictures(first, await stage.read(scene));
+			if (!(change < 1)) {
+				wrong.push(`${key} ${nonsense}: ${change}`);
+			}
+		}
+	}
+	scene.dispose();
+	return wrong;
+}
+
 const lightValues: [path: string, to: unknown, before?: PlainRecord][] = [
 	["enabled", false],
 	["volumeIntensity", 4],

@@ -1,4 +1,4 @@
-/** Blend modes. Files hold these numbers: never change one. */
+/** Blend modes, and kinds of numbers in textures. Files hold these numbers: never change one. */
 export const Constants = {
 	ALPHA_DISABLE: 0,
 	ALPHA_ADD: 1,
@@ -11,4 +11,5 @@ export const Constants = {
 	ALPHA_PREMULTIPLIED_PORTERDUFF: 8,
 	ALPHA_INTERPOLATE: 9,
 	ALPHA_SCREENMODE: 10,
+	TEXTURETYPE_HALF_FLOAT: 2,
 } as const;

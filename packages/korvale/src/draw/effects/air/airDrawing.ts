@@ -10,7 +10,7 @@ import type { EffectDrawing } from "../effectDrawing.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
 import { AirLights } from "./airLights.ts";
-import { air, clearness, lineOfSight, scatteredLight } from "./airShader.ts";
+import { air, brightest, clearness, lineOfSight, scatteredLight } from "./airShader.ts";
 
 const { vec2, vec3, vec4, float, int, mix, max, If, Loop } = tsl;
 
@@ -168,7 +168,7 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 				const shade = vec3(amount.mul(2).sub(1), amount.mul(2).sub(1).abs().oneMinus(), amount.mul(-2).add(1)).max(0);
 				result.assign(light.r.greaterThan(0.5).select(shade, vec3(0)));
 			});
-		return vec4(result, behind.a);
+		return vec4(result.clamp(0, brightest), behind.a);
 	}
 
 	dispose(): void {

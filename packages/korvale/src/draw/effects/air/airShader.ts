@@ -58,6 +58,9 @@ function stepShare(): Value {
 	return fine.add(coarse).add(0.5).div(16).add(air.turn).fract();
 }
 
+/** As much as half floats hold. Anything above would stay in what is gathered. */
+export const brightest = 60_000;
+
 /** Light on its way to the camera; with it how long the line of sight is, as a share of the air. */
 export function scatteredLight(builder: NodeBuilder): Value {
 	const { start, way, length } = lineOfSight(place);
@@ -85,7 +88,8 @@ export function scatteredLight(builder: NodeBuilder): Value {
 		clear.assign(next);
 		before.assign(after);
 	});
-	return vec4(air.countsLights.greaterThan(0).select(vec3(most), total), length.div(air.maxDistance));
+	const result = air.countsLights.greaterThan(0).select(vec3(most), total);
+	return vec4(result.clamp(0, brightest), length.div(air.maxDistance));
 }
 
 interface AirSpot {
@@ -139,11 +143,14 @@ function falloff(distance: Value, inverseRange: Value, isMeasured: Value): Value
 	return rest.mul(rest).div(away.mul(away).add(isMeasured.greaterThan(0.5).select(0.001, 1)));
 }
 
-/** How much more light than on average goes on in a direction. `facing`: 1 when the camera looks at the light. */
+/**
+ * How much light goes on in a direction. Spread evenly it is a quarter of what a white surface shows. `facing`: 1 when the camera looks at
+ * the light.
+ */
 function scatteredTo(facing: Value, anisotropy: Value): Value {
 	const square = anisotropy.mul(anisotropy).toVar();
 	const spread = square.add(1).sub(anisotropy.mul(facing).mul(2));
-	return square.oneMinus().div(max(spread, 1e-4).pow(1.5));
+	return square.oneMinus().div(max(spread, 1e-4).pow(1.5)).mul(0.25);
 }
 
 /** Places between a spot and its light at which something on the screen is looked for. */
