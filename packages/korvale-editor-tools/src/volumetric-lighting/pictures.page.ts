@@ -12,7 +12,6 @@ import {
 	type PlainRecord,
 	PointLight,
 	Scene,
-	SetPropertyByPath,
 	ShadowGenerator,
 	SpotLight,
 	StandardMaterial,
@@ -180,8 +179,11 @@ const airValues: [scene: "window" | "lamps", path: string, to: unknown, before?:
 
 export async function changeAir(): Promise<string[]> {
 	const wrong: string[] = [];
+	const stages = { window: makeWindow(), lamps: makeLamps() };
 	for (const [name, path, to, before] of airValues) {
-		const { scene, air } = name === "window" ? makeWindow() : makeLamps();
+		const { scene, air } = stages[name];
+		const usual = { ...air.configuration };
+		scene.clearColor.set(0, 0, 0, 1);
 		if (path === "debugMode") {
 			scene.clearColor.set(0.5, 0.5, 0.5, 1);
 		}
@@ -193,8 +195,10 @@ export async function changeAir(): Promise<string[]> {
 		if (changed < 0.3 || still > 0.01) {
 			wrong.push(`${path} ${to}: ${changed.toFixed(2)} after the change, ${still.toFixed(2)} without one`);
 		}
-		scene.dispose();
+		Object.assign(air.configuration, usual);
 	}
+	stages.window.scene.dispose();
+	stages.lamps.scene.dispose();
 	return wrong;
 }
 
@@ -232,31 +236,34 @@ const lightValues: [path: string, to: unknown, before?: PlainRecord][] = [
 /** How much each value of the spot, or of the lamp, changes its own half of the picture, and the other one. */
 export async function changeLights(areClustered: boolean): Promise<string[]> {
 	const wrong: string[] = [];
+	const { scene, air, ...lights } = makeLamps();
+	air.configuration.intensity = 5;
+	// Their reach ends in the middle of the picture.
+	lights.spot.range = lights.lamp.range = 130;
+	if (areClustered) {
+		new ClusteredLightContainer("cluster", [lights.spot, lights.lamp], scene);
+	}
 	for (const name of ["spot", "lamp"] as const) {
+		const settings = ensureVolumetricLightConfiguration(lights[name]);
+		const usual = { ...settings };
 		for (const [path, to, before] of lightValues) {
-			const { scene, ...lights } = makeLamps();
-			// Their reach ends in the middle of the picture.
-			lights.spot.range = lights.lamp.range = 130;
-			if (areClustered) {
-				new ClusteredLightContainer("cluster", [lights.spot, lights.lamp], scene);
-			}
-			const settings = ensureVolumetricLightConfiguration(lights[name]);
 			Object.assign(settings, before);
 			const first = await stage.read(scene);
-			SetPropertyByPath(settings, path, to);
+			Object.assign(settings, { [path]: to });
 			const second = await stage.read(scene);
-			const differ = (part: Part) => Math.abs(brightness(first, part) - brightness(second, part)) + differInColor(first, second, part);
 			const [own, other] = name === "spot" ? [half.left, half.right] : [half.right, half.left];
-			if (differ(own) < 0.3 || differ(other) > 0.1) {
-				wrong.push(`${name}.${path}: ${differ(own).toFixed(2)} in its own half, ${differ(other).toFixed(2)} in the other`);
+			const [near, far] = [differIn(first, second, own), differIn(first, second, other)];
+			if (near < 0.3 || far > 0.1) {
+				wrong.push(`${name}.${path}: ${near.toFixed(2)} in its own half, ${far.toFixed(2)} in the other`);
 			}
-			scene.dispose();
+			Object.assign(settings, usual);
 		}
 	}
+	scene.dispose();
 	return wrong;
 }
 
-function differInColor(a: Uint8ClampedArray, b: Uint8ClampedArray, [left, top, right, bottom]: Part): number {
+function differIn(a: Uint8ClampedArray, b: Uint8ClampedArray, [left, top, right, bottom]: Part): number {
 	let [sum, count] = [0, 0];
 	for (let y = Math.floor(top * height); y < bottom * height; y++) {
 		for (let at = (y * width + Math.floor(left * width)) * 4; at < (y * width + right * width) * 4; at++) {

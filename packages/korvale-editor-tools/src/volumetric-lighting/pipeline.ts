@@ -15,8 +15,6 @@ const seen = Symbol("seen");
 export class VolumetricLightingRenderingPipeline extends VolumetricLighting {
 	/** Edited in place; each picture reads it anew. */
 	readonly configuration: VolumetricLightingConfiguration;
-	/** Counts up when light that was gathered over former pictures must be forgotten. */
-	lightsVersion = 0;
 	/** The lights of the last picture, and whether they are clustered. */
 	[seen]: ReadonlyMap<Light, boolean> | null = null;
 

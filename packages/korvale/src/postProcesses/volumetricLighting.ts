@@ -51,6 +51,8 @@ export interface LightInAir {
  */
 export abstract class VolumetricLighting extends CameraEffect {
 	abstract readonly configuration: AirSettings;
+	/** Counts up when light that was gathered over former pictures must be forgotten. */
+	lightsVersion = 0;
 
 	/** All cameras of a scene may have the same effect; this is the one that looks. */
 	override get camera(): Camera | null {

@@ -5,7 +5,7 @@ import { countChanges } from "../../changes.ts";
 import type { Stage } from "../../frame/picture.ts";
 import type { PictureNumbers } from "../../frame/pictureNumbers.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
-import { onScreen, showLens } from "../depth.ts";
+import { onScreen } from "../depth.ts";
 import type { EffectDrawing } from "../effectDrawing.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
@@ -23,11 +23,15 @@ interface Memory {
 	pictures: number;
 	/** Something had changed for its last picture. */
 	isMoving: boolean;
+	/** The settings of its last picture. */
+	settings: string;
 }
 
 /** Light that shows in the air of the scene. */
 export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 	private readonly lights = new AirLights();
+	/** Of lights' settings, so far. */
+	private lightChanges = 0;
 	private readonly memories = new WeakMap<EffectView, Memory>();
 	private readonly input = inputPicture();
 	private readonly scattered = inputPicture();
@@ -48,13 +52,12 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 	describe(effect: VolumetricLighting, numbers: PictureNumbers): void {
 		const before = countChanges();
 		this.readLights(effect);
-		if (countChanges() !== before) {
-			numbers.differ();
-		}
+		this.lightChanges += countChanges() - before;
+		numbers.add(this.lightChanges);
 	}
 
-	isMoving(effect: VolumetricLighting, view: EffectView): boolean {
-		return effect.configuration.temporalAccumulation && view.still < gatheredPictures;
+	countGathered({ configuration }: VolumetricLighting): number {
+		return configuration.temporalAccumulation ? gatheredPictures : 0;
 	}
 
 	private readLights(effect: VolumetricLighting): void {
@@ -74,10 +77,9 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 		const { configuration } = effect;
 		const { drawnCamera } = view.picture;
 		this.lights.show();
-		showLens(drawnCamera, this.stage.look.hasEvenDepth, view.depth);
 		showSettings(configuration);
 
-		const memory = this.memories.get(view) ?? { toScreen: new Matrix4(), pictures: 0, isMoving: false };
+		const memory = this.memories.get(view) ?? { toScreen: new Matrix4(), pictures: 0, isMoving: false, settings: "" };
 		this.memories.set(view, memory);
 		const scale = Math.min(1, Math.max(0.1, configuration.resolutionScale));
 		const [present, former] = [memory.pictures % 2, (memory.pictures + 1) % 2].map((turn) => view.keep(`air${turn}`, scale));
@@ -86,11 +88,14 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 		this.scattered.value = view.render(this.look, view.lend(scale)).texture;
 		this.former.value = former!.target.texture;
 		this.formerLens.copy(memory.toScreen);
-		// While all is still each picture counts the same. While things move the newest ones count most.
+		// While all is still each picture counts the same. While things move the newest ones count most, and what was seen
+		// with other settings doesn't count.
 		const isMoving = view.still === 0;
+		const settings = [...Object.values(configuration), effect.lightsVersion, this.lightChanges].join();
+		const isFresh = !gathers || former!.isNew || settings !== memory.settings || (isMoving && !memory.isMoving);
 		const share = isMoving ? Math.min(1, Math.max(0.005, configuration.temporalAccumulationFactor)) : 1 / view.still;
-		this.news.value = !gathers || former!.isNew || (isMoving && !memory.isMoving) ? 1 : share;
-		memory.isMoving = isMoving;
+		this.news.value = isFresh ? 1 : share;
+		Object.assign(memory, { isMoving, settings });
 		this.scattered.value = view.render(this.smooth, present!.target).texture;
 		memory.toScreen.multiplyMatrices(drawnCamera.projectionMatrix, drawnCamera.matrixWorldInverse);
 		memory.pictures++;

@@ -5,7 +5,6 @@ import type { Stage } from "../../frame/picture.ts";
 import { MeshList } from "../../scene/meshList.ts";
 import { StandIns } from "../../scene/standIns.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
-import { showLens } from "../depth.ts";
 import type { EffectDrawing } from "../effectDrawing.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
@@ -81,7 +80,6 @@ export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatterin
 		const { drawnCamera } = view.picture;
 		this.emitter.set([mesh]);
 		this.standIns.gather(this.stage.meshes.groups, this.emitter, () => true);
-		showLens(drawnCamera, this.stage.look.hasEvenDepth, view.depth);
 		showEmittersIn(view.color);
 		const target = view.lend(scale);
 		const { autoClear, autoClearColor } = renderer;

@@ -38,9 +38,12 @@ export function effectRows<E extends CameraEffect>(
 
 /** Whole sections that only show while the effect is there. */
 export function effectSections<E extends CameraEffect>(
-	edited: Pick<EditedEffect<E>, "get">,
+	edited: Pick<EditedEffect<E>, "slotOf">,
 	getRunning: () => E | null,
 	sections: RowsOf<E>,
 ): PartRow<Scene> {
-	return on((scene: Scene, editor) => (scene === editor.layout.preview.scene ? edited.get() : getRunning()), sections);
+	return on((scene: Scene, editor) => {
+		const isEdited = scene === editor.layout.preview.scene;
+		return isEdited ? scene.activeCamera && edited.slotOf(scene.activeCamera).effect : getRunning();
+	}, sections);
 }

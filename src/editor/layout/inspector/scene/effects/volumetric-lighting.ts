@@ -7,15 +7,11 @@ import {
 	type VolumetricLightingRenderingPipeline,
 } from "korvale-editor-tools";
 import { createArrayBoundColor3 } from "../../../../../tools/light/volumetric.ts";
-import {
-	getVolumetricLightingRenderingPipeline,
-	isVolumetricLightingSupported,
-	volumetricLightingSlotOf,
-} from "../../../../../tools/rendering/volumetric-lighting.ts";
+import { isVolumetricLightingSupported, volumetricLightingSlotOf } from "../../../../../tools/rendering/volumetric-lighting.ts";
 import { on, type Row } from "../../../../fields/row-kinds.ts";
 import { effectRows, effectSections } from "./effect-rows.ts";
 
-const effect = { get: getVolumetricLightingRenderingPipeline, slotOf: volumetricLightingSlotOf };
+const effect = { slotOf: volumetricLightingSlotOf };
 
 const qualities = (low: number, medium: number, high: number, ultra: number) => [
 	{ text: "Low", value: low },
