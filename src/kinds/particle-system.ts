@@ -26,10 +26,19 @@ export function addParticleSystem(editor: EditorWindow, emitter?: Node): Particl
 	return configureAddedSystem(system, emitter);
 }
 
+export function addGPUParticleSystem(editor: EditorWindow, emitter?: Node): GPUParticleSystem {
+	const system = new GPUParticleSystem("New GPU Particle System", 100_000, editor.layout.preview.scene!);
+	system.emitRate = 1000;
+	return configureAddedSystem(system, emitter);
+}
+
 export const particleSystem: ObjectKind<AnySystem> = {
 	classNames: ["ParticleSystem"],
 	list: (scene) => scene.particleSystems.filter((system) => isParticleSystem(system) && !system.isNodeGenerated),
-	add: [{ id: "add-particle-system", text: "Particle System", offeredBelow: isAbstractMesh, make: addParticleSystem }],
+	add: [
+		{ id: "add-particle-system", text: "Particle System", offeredBelow: isAbstractMesh, make: addParticleSystem },
+		{ id: "add-gpu-particle-system", text: "GPU Particle System", offeredBelow: isAbstractMesh, make: addGPUParticleSystem },
+	],
 	file: fileForEach<AnySystem>({
 		folder: "particleSystems",
 		words: "particle system",
