@@ -40,7 +40,8 @@ function digestScene(): Record<string, string> {
 	return Object.fromEntries(files.map((file) => [file, createHash("md5").update(readFileSync(file)).digest("hex")]));
 }
 
-const play = () => editor.page.getByRole("button", { name: "Play", exact: true });
+/** That of the toolbar: those in the list of animation groups show only a picture. */
+const play = () => editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
 const stop = () => editor.page.getByRole("button", { name: "Stop", exact: true });
 
 /** Waits until the game can be seen. */

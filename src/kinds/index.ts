@@ -22,7 +22,7 @@ import { particleSystem } from "./particle-system.ts";
 import { scene } from "./scene.ts";
 import { sceneLink } from "./scene-link.ts";
 import { shadowGenerator } from "./shadow-generator.ts";
-import { skeleton } from "./skeleton.ts";
+import { bone, skeleton } from "./skeleton.ts";
 import { soundNode } from "./sound-node.ts";
 import { splat } from "./splat.ts";
 import { sprite } from "./sprite.ts";
@@ -52,6 +52,7 @@ for (const kind of [
 	transformNode,
 	sceneLink,
 	skeleton,
+	bone,
 	mesh,
 	instancedMesh,
 	collisionMesh,

@@ -21,3 +21,6 @@ export const skeleton: ObjectKind<Skeleton> = {
 	icon: Bone,
 	group: { id: "__editor__skeletons__", caption: "Skeletons", isSteady: true },
 };
+
+/** They come and go with their skeleton, and have no rows of their own. */
+export const bone: ObjectKind = { classNames: ["Bone"] };

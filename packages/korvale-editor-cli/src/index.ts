@@ -5,5 +5,4 @@ export { CanceledError, CancellationToken } from "./cancellation.ts";
 export { type AssetExport, type ExportCache, exportAssets, isExportedAsset } from "./export/assets.ts";
 export * from "./export/extract-textures.ts";
 export type { ExportFiles } from "./export/host.ts";
-export * from "./export/scaled-sizes.ts";
 export { createScriptIndex, findScripts, type ScriptAttachment, selectScripts } from "./export/script-index.ts";

@@ -7,6 +7,7 @@ export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";
 export { buildParticleSet } from "./particles.ts";
 export { parsePhysicsAggregate, type SerializedPhysicsAggregate, serializePhysicsAggregate } from "./physics/aggregate-record.ts";
 export * from "./running-effects.ts";
+export * from "./scaled-pictures.ts";
 export {
 	_applyScriptsForObject,
 	_preloadScriptsAssets,

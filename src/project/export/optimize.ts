@@ -1,6 +1,7 @@
 import { files, images, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { extractedTexturesFolder, getScaledName, getScaledSizes } from "korvale-editor-cli";
+import { extractedTexturesFolder } from "korvale-editor-cli";
+import { getScaledName, getScaledSizes } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { compressFileToKtx } from "../../tools/assets/compress.ts";
 import { assetsImageExtensions } from "../../tools/assets/extensions.ts";

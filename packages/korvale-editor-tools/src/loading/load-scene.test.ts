@@ -13,10 +13,13 @@ import {
 	SceneSerializer,
 	Sound,
 	SoundState,
+	StandardMaterial,
+	Texture,
 	TransformNode,
 	Vector3,
 } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
+import sharp from "sharp";
 import { beforeEach, expect, test, vi } from "vitest";
 import { scriptsDictionary } from "../scripts/run-scripts.ts";
 import { visibleAsEntity } from "../scripts/visible-in-inspector.ts";
@@ -142,6 +145,42 @@ test("sounds are there for scripts, end with their node, and a missing one costs
 	music.play({ loop: true });
 	scene.dispose();
 	expect(music.state).toBe(SoundState.Stopped);
+});
+
+test.each([
+	["high", /^$/, ["wood.png"]],
+	["medium", /ktx/, ["wood_32_32-dxt.ktx", "wood_32_32.png"]],
+	["low", /ktx|_16/, ["wood_16_16-dxt.ktx", "wood_16_16.png", "wood.png"]],
+	["low", /^$/, ["wood_16_16-dxt.ktx", "wood_16_16-dxt.ktx", "wood.png"]], // its content is damaged
+] as const)("of %s quality, without %s: asks for %j", async (quality, missing, expected) => {
+	await exportScene((scene) => {
+		const wood = new StandardMaterial("wood", scene);
+		wood.diffuseTexture = new Texture("assets/wood.png", scene);
+		wood.diffuseTexture.metadata = { baseSize: { width: 64, height: 64 } };
+	});
+	const picture = await sharp({ create: { width: 4, height: 4, channels: 3, background: "red" } })
+		.png()
+		.toBuffer();
+	const asked: string[] = [];
+	const { read } = FileReading;
+	FileReading.read = async (url) => {
+		const name = url.replace("/game/assets/", "");
+		if (name === url) {
+			return read!(url);
+		}
+		asked.push(name);
+		if (missing.test(name)) {
+			throw new Error("there is no such file");
+		}
+		return name.endsWith(".ktx") ? new Uint8Array([0xab, 0x4b, 0x54, 0x58]).buffer : new Uint8Array(picture).buffer;
+	};
+	const scene = new Scene(new NullEngine());
+	vi.spyOn(scene.getEngine(), "getCaps").mockReturnValue({ maxTextureSize: 4096, textureFormats: ["-dxt.ktx"] });
+	await loadScene("/game/", "level.korvale", scene, {}, { quality });
+	expect(asked).toEqual(expected);
+	const texture = (scene.getMaterialByName("wood") as StandardMaterial).diffuseTexture!;
+	expect(texture.name).toBe("assets/wood.png");
+	expect(texture.loadingError).toBe(false);
 });
 
 test("particles fly and GUIs lie over the view", async () => {

@@ -9,9 +9,10 @@ import {
 	startScripts,
 } from "../scripts/run-scripts.ts";
 import { recordReaders } from "./readers/index.ts";
+import { SmallerPictures } from "./smaller-pictures.ts";
 
 export interface LoadSceneOptions {
-	/** How large pictures may be; lower ones need scaled copies beside them. */
+	/** How large the pictures of materials are, where an optimized export has put smaller ones beside them. */
 	quality?: "low" | "medium" | "high";
 	/** Told how much is there, from 0 to 1. */
 	onProgress?: (fraction: number) => void;
@@ -29,7 +30,7 @@ export async function loadScene(
 	fileName: string,
 	scene: Scene,
 	scriptsMap: ScriptsMap = {},
-	{ onProgress }: LoadSceneOptions = {},
+	{ quality = "high", onProgress }: LoadSceneOptions = {},
 ): Promise<void> {
 	const bytes = await LoadFile(rootUrl + fileName, ({ loaded, total }) => total > 0 && onProgress?.((loaded / total) * shares.file));
 	if (scene.isDisposed) {
@@ -37,7 +38,12 @@ export async function loadScene(
 	}
 	const record: PlainRecord = JSON.parse(new TextDecoder().decode(bytes));
 	useOwnNodes(record);
+	const pictures = new SmallerPictures(rootUrl);
+	if (quality !== "high") {
+		await pictures.choose(record, quality, scene.getEngine());
+	}
 	await SceneLoader.GetPluginForExtension(".korvale")!.loadAsync(scene, record as never, rootUrl, undefined, fileName); // the engine's own format
+	pictures.claim(scene);
 	scene.activeCamera ??= scene.cameras[0] ?? null;
 	for (const read of recordReaders) {
 		if (scene.isDisposed) {
@@ -49,7 +55,7 @@ export async function loadScene(
 
 	const objects = scene.isDisposed ? [] : getScriptedObjects(scene);
 	await _preloadScriptsAssets(objects, scriptsMap, scene, rootUrl);
-	await whenReady(scene, (fraction) => onProgress?.(shares.objects + fraction * (1 - shares.objects)));
+	await whenReady(scene, pictures, (fraction) => onProgress?.(shares.objects + fraction * (1 - shares.objects)));
 	if (scene.isDisposed) {
 		return;
 	}
@@ -74,8 +80,8 @@ function useOwnNodes(record: PlainRecord): void {
 }
 
 /** Pictures and geometry come in by themselves; a game begins when they are there, or have failed. */
-async function whenReady(scene: Scene, onProgress: (fraction: number) => void): Promise<void> {
-	while (!scene.isDisposed && !scene.isReady()) {
+async function whenReady(scene: Scene, pictures: SmallerPictures, onProgress: (fraction: number) => void): Promise<void> {
+	while (!scene.isDisposed && (pictures.mend() || !scene.isReady())) {
 		const arrived = scene.textures.filter((texture) => texture.isReady() || texture.loadingError).length;
 		onProgress(arrived / Math.max(1, scene.textures.length));
 		await new Promise((resolve) => setTimeout(resolve, 20));
