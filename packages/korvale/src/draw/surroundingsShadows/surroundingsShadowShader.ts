@@ -9,7 +9,7 @@ const { vec2, vec4, float, int, ivec2, dot, max, If, Loop } = tsl;
 
 export const directionRows = new Rows(
 	[
-		/** Where the light comes from; size of a pixel in the world. */
+		/** Where the light comes from; how wide shadows get on their way, as a share of it. */
 		"way",
 		/** From a place in the world to the picture seen from there, from 0 to 1. */
 		"across",
@@ -49,26 +49,36 @@ export function surroundingsShare(builder: NodeBuilder): Value {
 		const facing = dot(normal, way.xyz).toVar();
 		If(facing.greaterThan(0), () => {
 			total.addAssign(facing);
+			const across = directionRows.row("across", i).toVar();
+			const depth = directionRows.row("depth", i).toVar();
+			const pixel = float(1).div(size.mul(across.xyz.length())).toVar();
 			// A little off the surface, so that it doesn't shade itself.
-			const place = vec4(tsl.positionWorld.add(normal.mul(way.w.mul(2))), 1).toVar();
-			const turn = noise.add(float(i).mul(0.618034)).mul(6.2832).toVar();
-			// Half a pixel beside: neighbours that differ blur the steps.
-			const beside = vec2(turn.cos(), turn.sin()).mul(0.7);
-			const at = vec2(dot(directionRows.row("across", i), place), dot(directionRows.row("down", i), place))
+			const place = vec4(tsl.positionWorld.add(normal.mul(pixel.mul(2))), 1).toVar();
+			const at = vec2(dot(across, place), dot(directionRows.row("down", i), place))
 				.mul(size)
-				.add(beside)
 				.toVar();
-			const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(size), at.y.lessThan(size));
-			const line = i.div(side).toVar();
-			const column = i.sub(line.mul(side));
-			const row = int(at.y.clamp(0, size.sub(1)))
-				.add(line.mul(int(size)))
+			const away = dot(depth, place).toVar();
+			const corner = vec2(float(i.sub(i.div(side).mul(side))), float(i.div(side)))
+				.mul(size)
 				.toVar();
-			const seen = sheet.load(
-				ivec2(int(at.x.clamp(0, size.sub(1))).add(column.mul(int(size))), isFlipped ? int(height).sub(int(1)).sub(row) : row),
-			).x;
-			const isHidden = isInside.and(seen.lessThan(dot(directionRows.row("depth", i), place)));
-			lit.addAssign(isHidden.select(0, facing));
+			/** By how many pixels something is nearer to the light; 0 where nothing is. */
+			const gapAt = (offset: Value) => {
+				const spot = at.add(offset).toVar();
+				const isInside = spot.x.greaterThan(0).and(spot.y.greaterThan(0), spot.x.lessThan(size), spot.y.lessThan(size));
+				const pixelAt = spot.clamp(0, size.sub(1)).add(corner).toVar();
+				const row = int(pixelAt.y).toVar();
+				const seen = sheet.load(ivec2(int(pixelAt.x), isFlipped ? int(height).sub(int(1)).sub(row) : row)).x;
+				return isInside.select(max(away.sub(seen), 0).div(depth.xyz.length().mul(pixel)), 0);
+			};
+			// Each direction stands for all those around it, so its shadow widens with the distance from what casts it. Pixels
+			// take different ones of them; there are so many directions that the eye sees no grain.
+			const turn = noise.add(float(i).mul(0.618034)).mul(6.2832).toVar();
+			const beside = vec2(turn.cos(), turn.sin())
+				.mul(noise.mul(7).add(float(i).mul(0.754878)).fract().sqrt())
+				.mul(way.w)
+				.toVar();
+			const cause = max(gapAt(vec2(0, 0)), gapAt(beside.mul(away.div(depth.xyz.length().mul(pixel))))).toVar();
+			lit.addAssign(gapAt(beside.mul(cause)).greaterThan(0).select(0, facing));
 		});
 	});
 	const share = total.greaterThan(0).select(lit.div(max(total, 1e-6)), 1);

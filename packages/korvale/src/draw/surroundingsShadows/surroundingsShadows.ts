@@ -12,7 +12,7 @@ import { Extent, LightView } from "../shadows/lightView.ts";
 import { findBrightDirections, measureBrightness } from "./brightDirections.ts";
 import { directionRows, showSurroundingsShadows } from "./surroundingsShadowShader.ts";
 
-const mostDirections = 64;
+const mostDirections = 96;
 
 const limit = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value || 0));
 
@@ -87,7 +87,7 @@ export class SurroundingsShadows implements PictureStep {
 	draw(): void {
 		const effect = this.effect!; // asked in `isNeeded`
 		const size = 2 ** Math.round(limit(effect.resolutionExp, 3, 9));
-		const directions = Math.round(limit((effect.sampleDirections * 3) / Math.max(0.01, 1 - effect.shadowRemanence), 1, mostDirections));
+		const directions = Math.round(limit((effect.sampleDirections * 6) / Math.max(0.01, 1 - effect.shadowRemanence), 1, mostDirections));
 		const side = Math.ceil(Math.sqrt(directions));
 		if (this.sheet?.width !== size * side) {
 			this.free();
@@ -133,7 +133,7 @@ export class SurroundingsShadows implements PictureStep {
 			sheet.viewport.set((index % side) * size, Math.floor(index / side) * size, size, size);
 			sheet.scissor.copy(sheet.viewport);
 			renderer.render(this.standIns.drawn, this.view.camera);
-			this.describeMap(index);
+			this.describeMap(index, spreadOf(ways, index));
 		}
 		renderer.setRenderTarget(target);
 		renderer.autoClear = autoClear;
@@ -152,13 +152,13 @@ export class SurroundingsShadows implements PictureStep {
 	}
 
 	/** Tells the surfaces how to find their place on a map. */
-	private describeMap(index: number): void {
+	private describeMap(index: number, spread: number): void {
 		while (this.entries <= index) {
 			this.table.take();
 			this.entries++;
 		}
-		const { camera, pixelSize } = this.view;
-		this.table.write(index, "way", way.x, way.y, way.z, pixelSize);
+		const { camera } = this.view;
+		this.table.write(index, "way", way.x, way.y, way.z, spread);
 		const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements;
 		this.table.write(index, "across", e[0]! / 2, e[4]! / 2, e[8]! / 2, (e[12]! + 1) / 2);
 		this.table.write(index, "down", -e[1]! / 2, -e[5]! / 2, -e[9]! / 2, (1 - e[13]!) / 2);
@@ -180,6 +180,16 @@ export class SurroundingsShadows implements PictureStep {
 		this.thinning.dispose();
 		this.table.dispose();
 	}
+}
+
+/** More than half the way to the directions around this one: together they leave no gap, and their edges melt into each other. */
+function spreadOf(ways: Float32Array, index: number): number {
+	way.fromArray(ways, index * 3);
+	const distances: number[] = [];
+	for (let other = 0; other < ways.length; other += 3) {
+		distances.push(Math.hypot(ways[other]! - way.x, ways[other + 1]! - way.y, ways[other + 2]! - way.z));
+	}
+	return (distances.sort((a, b) => a - b)[4] ?? 0) * 0.7;
 }
 
 function makeSheet(side: number): RenderTarget {
