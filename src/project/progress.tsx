@@ -1,8 +1,11 @@
 import { Component } from "react";
 import { createRoot, type Root } from "react-dom/client";
-import { setTimeout } from "../tools/load-time-timers.ts";
+import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
 import { AlertDialog, AlertDialogContent, AlertDialogDescription, AlertDialogHeader, AlertDialogTitle } from "../ui/alert-dialog.tsx";
 import { Progress } from "../ui/progress.tsx";
+
+/** The bar glides from one value to the next. */
+const redrawInterval = 100;
 
 /** A job that the user must wait for: its name, and a bar. Nothing on the page can be edited meanwhile. */
 export class SceneProgressComponent extends Component<{ name: string; container?: HTMLElement }, { name: string; progress: number }> {
@@ -12,15 +15,15 @@ export class SceneProgressComponent extends Component<{ name: string; container?
 	unmount: () => void = () => {};
 
 	private _progress = 0;
-	private _frame = 0;
+	private _timer: ReturnType<typeof setTimeout> | undefined;
 
-	/** Adds to the bar, which is full at 100. Thousands of steps are drawn as a few. */
+	/** Adds to the bar, which is full at 100. Thousands of steps are drawn as a few: the page belongs to the job. */
 	step(amount: number): void {
 		this._progress += amount;
-		this._frame ||= requestAnimationFrame(() => {
-			this._frame = 0;
+		this._timer ??= setTimeout(() => {
+			this._timer = undefined;
 			this.setState({ progress: Math.min(100, this._progress) });
-		});
+		}, redrawInterval);
 	}
 
 	setName(name: string): void {
@@ -28,7 +31,7 @@ export class SceneProgressComponent extends Component<{ name: string; container?
 	}
 
 	dispose(): void {
-		cancelAnimationFrame(this._frame);
+		clearTimeout(this._timer);
 		this.unmount();
 	}
 

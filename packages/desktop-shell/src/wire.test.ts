@@ -19,6 +19,15 @@ test("bytes arrive with a buffer of their own", () => {
 	expect(second?.buffer.byteLength).toBe(5);
 });
 
+test("many files can stay in the frame that brought them, where their numbers are read in place", () => {
+	const numbers = new Float64Array([0.5, -1]);
+	const files = [Buffer.from("abc"), new Uint8Array(numbers.buffer)];
+	const [text, data, array] = decodeFrame(encodeFrame([...files, new Uint16Array([65535])]), true) as Uint8Array[];
+	expect([String.fromCharCode(...text!), array]).toEqual(["abc", new Uint16Array([65535])]);
+	expect(data!.buffer).toBe(text!.buffer);
+	expect(new Float64Array(data!.buffer, data!.byteOffset, 2)).toEqual(numbers);
+});
+
 test("an error keeps message and code", () => {
 	const [error] = travel([Object.assign(new Error("gone"), { code: "ENOENT" })]) as (Error & { code: string })[];
 	expect(error).toBeInstanceOf(Error);

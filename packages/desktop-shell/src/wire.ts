@@ -100,7 +100,7 @@ function restore(marked: Marked, parts: Uint8Array[]): unknown {
 	if (kind === "Uint8Array") {
 		return bytes;
 	}
-	const buffer = bytes.buffer as ArrayBuffer;
+	const buffer = (bytes.length < bytes.buffer.byteLength ? new Uint8Array(bytes) : bytes).buffer as ArrayBuffer;
 	return kind === "ArrayBuffer" ? buffer : kind === "DataView" ? new DataView(buffer) : new arrays[kind as ArrayName](buffer);
 }
 
@@ -119,6 +119,9 @@ function restoreMarked(value: unknown, parts: Uint8Array[]): unknown {
 	return value;
 }
 
+/** Each part begins where numbers can be read in place. */
+const align = (offset: number) => Math.ceil(offset / 8) * 8;
+
 const encoder = new TextEncoder();
 const decoder = new TextDecoder();
 
@@ -131,7 +134,7 @@ export function encodeFrame(value: unknown): string | Uint8Array<ArrayBuffer> {
 	}
 	const head = encoder.encode(text);
 	const sizes = 8 + parts.length * 4;
-	const frame = new Uint8Array(sizes + head.length + parts.reduce((sum, part) => sum + part.length, 0));
+	const frame = new Uint8Array(parts.reduce((end, part) => align(end) + part.length, sizes + head.length));
 	const view = new DataView(frame.buffer);
 	view.setUint32(0, parts.length);
 	view.setUint32(4, head.length);
@@ -139,13 +142,18 @@ export function encodeFrame(value: unknown): string | Uint8Array<ArrayBuffer> {
 	let offset = sizes + head.length;
 	for (const [index, part] of parts.entries()) {
 		view.setUint32(8 + index * 4, part.length);
+		offset = align(offset);
 		frame.set(part, offset);
 		offset += part.length;
 	}
 	return frame;
 }
 
-export function decodeFrame(frame: string | Uint8Array): unknown {
+/**
+ * With `areShared`, bytes stay where they are in the frame: copies of thousands of files would keep the page busy, and so would
+ * their end. Otherwise each has a buffer of its own: callers look at `.buffer`, and one kept part must not hold the whole frame.
+ */
+export function decodeFrame(frame: string | Uint8Array, areShared = false): unknown {
 	const parts: Uint8Array[] = [];
 	let text = frame;
 	if (typeof text !== "string" && text[0] === "[".charCodeAt(0)) {
@@ -160,10 +168,9 @@ export function decodeFrame(frame: string | Uint8Array): unknown {
 		text = decoder.decode(bytes.subarray(sizes, offset));
 		for (let index = 0; index < count; index++) {
 			const size = view.getUint32(8 + index * 4);
-			// A copy with a buffer of its own: callers look at `.buffer`, and one kept part must not hold the whole frame.
-			const part = new Uint8Array(size);
-			part.set(bytes.subarray(offset, offset + size));
-			parts.push(part);
+			offset = align(offset);
+			const part = bytes.subarray(offset, offset + size);
+			parts.push(areShared ? part : new Uint8Array(part));
 			offset += size;
 		}
 	}

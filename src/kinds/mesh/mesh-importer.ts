@@ -24,8 +24,9 @@ import { readBody } from "./body-records.ts";
 import { getGeometryVersion } from "./geometry-files.ts";
 import { UnreadMaterial } from "./unread-material.ts";
 
-/** How many mesh files are in memory at once with their geometry. */
+/** So many mesh files are read together with their geometry. While some become meshes, the next are on their way. */
 const filesAtOnce = 400;
+const readsAtOnce = 3;
 
 /** A file of "meshes" or "lods", on its way to become a mesh. */
 interface MeshFile {
@@ -68,13 +69,14 @@ const sections = new Set([
 export async function loadMeshes(names: readonly string[], loading: SceneLoading): Promise<void> {
 	const entries = names.filter(isVisibleName);
 	const importer = new MeshImporter(loading);
-	let coming = importer.readFiles(entries.slice(0, filesAtOnce));
-	for (let next = filesAtOnce; next < entries.length + filesAtOnce; next += filesAtOnce) {
-		const masters = await coming;
-		// While these become meshes, the next are on their way.
-		coming = importer.readFiles(entries.slice(next, next + filesAtOnce));
-		coming.catch(() => {}); // a failure arrives with the next await
-		for (const master of masters) {
+	const coming: Promise<MeshFile[]>[] = [];
+	for (let next = 0; next < entries.length || coming.length > 0; ) {
+		for (; next < entries.length && coming.length < readsAtOnce; next += filesAtOnce) {
+			const read = importer.readFiles(entries.slice(next, next + filesAtOnce));
+			read.catch(() => {}); // a failure arrives with the await
+			coming.push(read);
+		}
+		for (const master of await coming.shift()!) {
 			importer.importFile(master);
 			await loading.breath.take();
 		}
@@ -197,7 +199,7 @@ class MeshImporter {
 		for (const instance of instances ?? []) {
 			instanceWatch.read(instance, (sound) => InstancedMesh._FromRecord(sound, mesh), fail);
 		}
-		if (file.basePoseMatrix) {
+		if (file.basePoseMatrix && !isIdentity(file.basePoseMatrix)) {
 			mesh.updatePoseMatrix(Matrix.FromArray(file.basePoseMatrix));
 		}
 		if (file.isCollisionMesh) {
@@ -302,6 +304,9 @@ class MeshImporter {
 		this._loading.step();
 	}
 }
+
+/** Of all meshes but fitted ones. */
+const isIdentity = (matrix: number[]) => matrix.every((value, index) => value === (index % 5 === 0 ? 1 : 0));
 
 function copyLevel(level: MeshFile): MeshFile {
 	const meshes = level.record.meshes.map((mesh: PlainRecord) => ({ ...mesh, id: Tools.RandomId(), uniqueId: UniqueNumber.Get() }));

@@ -1,8 +1,11 @@
 import { files } from "desktop-shell/page";
 
 /** One message carries about this much, so that neither its size nor the number of messages holds the page up. */
-const bytesAtOnce = 4 * 1024 * 1024;
+const bytesAtOnce = 2 * 1024 * 1024;
 const filesAtOnce = 400;
+
+/** Files that are read one after the other are mostly alike. */
+let usualSize = bytesAtOnce / 32;
 
 const decoder = new TextDecoder();
 
@@ -14,9 +17,9 @@ export interface ReadFile {
 /** Reads many files in few messages, in the order given. While the caller works on some, the next are on their way. */
 export async function* readFiles(paths: readonly string[]): AsyncGenerator<ReadFile> {
 	let next = 0;
-	let count = 32;
 	const request = () => {
-		const batch = paths.slice(next, next + count);
+		const count = Math.floor(bytesAtOnce / Math.max(usualSize, 1));
+		const batch = paths.slice(next, next + Math.max(1, Math.min(filesAtOnce, count)));
 		next += batch.length;
 		return batch.length > 0 ? files.readMany(batch).then((contents) => ({ batch, contents })) : undefined;
 	};
@@ -25,7 +28,7 @@ export async function* readFiles(paths: readonly string[]): AsyncGenerator<ReadF
 	while (coming) {
 		const { batch, contents } = await coming;
 		const size = contents.reduce((sum, content) => sum + (content instanceof Error ? 0 : content.length), 0);
-		count = Math.max(1, Math.min(filesAtOnce, Math.floor((bytesAtOnce * batch.length) / Math.max(size, 1))));
+		usualSize = size / batch.length;
 		coming = request();
 		// A failure while the caller is busy must not count as unhandled; it arrives with the next await.
 		coming?.catch(() => {});
@@ -39,5 +42,25 @@ export function decodeText(content: Uint8Array | Error): string {
 	if (content instanceof Error) {
 		throw content;
 	}
-	return decoder.decode(content);
+	const { buffer, byteOffset, byteLength } = content;
+	const whole = buffer.byteLength > largestPool && byteLength < buffer.byteLength ? decodeWhole(content) : null;
+	return whole ? whole.text.slice(byteOffset - whole.start, byteOffset - whole.start + byteLength) : decoder.decode(content);
+}
+
+/** Node.js keeps small contents of all kinds in one buffer, and uses it again. */
+const largestPool = 64 * 1024;
+
+/** By the buffer of a message: what its bytes say from the first text on; null where a character takes more than one. */
+const wholes = new WeakMap<ArrayBufferLike, { start: number; text: string } | null>();
+
+/** Thousands of texts that came in one message are decoded at once. One by one it would take ten times as long. */
+function decodeWhole({ buffer, byteOffset: start }: Uint8Array): { start: number; text: string } | null {
+	let whole = wholes.get(buffer);
+	if (whole === undefined) {
+		const bytes = new Uint8Array(buffer, start);
+		const text = decoder.decode(bytes);
+		whole = text.length === bytes.length ? { start, text } : null;
+		wholes.set(buffer, whole);
+	}
+	return whole && whole.start <= start ? whole : null;
 }

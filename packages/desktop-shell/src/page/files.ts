@@ -2,7 +2,7 @@ import { fileAddress, largeFile, windowHeader, writePath } from "../addresses.ts
 import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
 import { credentials } from "./birth.ts";
 import { type FileFacts, readEntries, readFileTree } from "./file-tree.ts";
-import { request, requestSync } from "./link.ts";
+import { request, requestAside, requestSync } from "./link.ts";
 import { fetch } from "./originals.ts";
 
 const decoder = new TextDecoder();
@@ -38,7 +38,7 @@ async function read(path: string): Promise<Uint8Array> {
 }
 
 async function readMany(paths: string[]): Promise<(Uint8Array | Error)[]> {
-	const results = await request("files.readMany", paths);
+	const results = await requestAside("files.readMany", paths);
 	return Promise.all(results.map((result, index) => (isLarge(result) ? readLarge(paths[index]!).catch((error: Error) => error) : result)));
 }
 
@@ -74,7 +74,7 @@ async function openWrite(path: string) {
 
 export const files = {
 	read,
-	/** Many at once in one message; one result for each file, failures do not stop the others. */
+	/** Many at once in one message; one result for each file, failures do not stop the others. The contents share buffers. */
 	readMany,
 	readText: async (path: string): Promise<string> => decoder.decode(await read(path)),
 	async readJson<T = unknown>(path: string): Promise<T> {

@@ -2,7 +2,7 @@ import { largestFrame, linkPath, requestPath, windowHeader } from "../addresses.
 import type { ShellNews, ShellRequests } from "../messages.ts";
 import { decodeFrame, encodeFrame, type Message } from "../wire.ts";
 import { birth, credentials } from "./birth.ts";
-import { logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./originals.ts";
+import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./originals.ts";
 
 interface Waiting {
 	resolve: (value: never) => void;
@@ -175,6 +175,29 @@ export function requestAnySync(name: string, args: unknown[], binary = false): u
 		throw outcome;
 	}
 	return outcome;
+}
+
+/**
+ * For answers of many megabytes. Developer tools get a copy of all that comes through the link, and so does the main process
+ * while it keeps a page from the network: each copy would take longer than the answer. Bytes share one buffer.
+ */
+export async function requestAside<K extends keyof ShellRequests>(
+	name: K,
+	...args: Parameters<ShellRequests[K]>
+): Promise<ReturnType<ShellRequests[K]>> {
+	if (!birth) {
+		throw outside();
+	}
+	const headers = { [windowHeader]: credentials };
+	const response = await fetch(requestPath, { method: "POST", headers, body: encodeFrame([name, args]) });
+	if (!response.ok) {
+		throw new Error(`"${name}" was refused: ${(await response.text()) || response.status}`);
+	}
+	const [kind, , outcome] = decodeFrame(new Uint8Array(await response.arrayBuffer()), true) as Message;
+	if (kind === "failure") {
+		throw outcome;
+	}
+	return outcome as ReturnType<ShellRequests[K]>; // the map is what both sides compile against
 }
 
 export function onAny(name: string, listener: Listener): () => void {

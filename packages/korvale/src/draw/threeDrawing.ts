@@ -306,6 +306,12 @@ export class ThreeDrawing implements Drawing, Painter {
 			return;
 		}
 		const drawing = this.drawingOf(scene);
+		while (!drawing.takeInSome(camera, this.engine.getAspectRatio(camera), this.width, this.height)) {
+			await new Promise((resolve) => setTimeout(resolve));
+			if (scene.isDisposed || this.isDisposed) {
+				return;
+			}
+		}
 		this.budget.begin(false);
 		const picture = drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
 		drawing.drawAhead(picture);

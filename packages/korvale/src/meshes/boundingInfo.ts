@@ -1,6 +1,9 @@
 import { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
 
+/** Only read: a matrix for each mesh would take longer than all the rest of its bounds. */
+const unmoved = new Matrix();
+
 /** The local box, and the box along the world's axes that holds it. */
 export class BoundingBox {
 	readonly minimum = new Vector3();
@@ -12,7 +15,7 @@ export class BoundingBox {
 	readonly maximumWorld = new Vector3();
 	readonly centerWorld = new Vector3();
 	readonly extendSizeWorld = new Vector3();
-	private _world = new Matrix();
+	private _world = unmoved;
 
 	/** The eight corners of the local box, in the world. */
 	get vectorsWorld(): Vector3[] {
@@ -80,7 +83,7 @@ export class BoundingInfo {
 	readonly boundingBox = new BoundingBox();
 	readonly boundingSphere = new BoundingSphere();
 
-	constructor(minimum: Vector3, maximum: Vector3, world: Matrix = new Matrix()) {
+	constructor(minimum: Vector3, maximum: Vector3, world: Matrix = unmoved) {
 		this._setExtent(minimum.x, minimum.y, minimum.z, maximum.x, maximum.y, maximum.z);
 		this.update(world);
 	}

@@ -385,14 +385,24 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				this._show(previous as EditScene); // with a scene it has all the rest
 			} else {
 				this._show(createEditScene(editor, await startEngine(editor)));
-				// It holds the page up for a moment. Only games need it, so it comes when nothing else is going on.
-				requestIdleCallback(() => initializePhysics(editor));
+				this._startPhysicsWhenIdle();
 			}
 		} catch (error) {
 			editor.layout.console.error(`The viewport could not be started: ${error instanceof Error ? error.message : error}`);
 		} finally {
 			this._isStarting = false;
 		}
+	}
+
+	/** It holds the page up for a moment. Only games need it, so it comes when nothing else is going on, such as a load. */
+	private _startPhysicsWhenIdle() {
+		requestIdleCallback(() => {
+			if (this._renderScene) {
+				void initializePhysics(this.props.editor);
+			} else {
+				setTimeout(() => this._startPhysicsWhenIdle(), 500);
+			}
+		});
 	}
 
 	private _show(editScene: EditScene) {

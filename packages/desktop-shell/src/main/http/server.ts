@@ -151,7 +151,10 @@ export class PageServer {
 		} catch (error) {
 			outcome = ["failure", 0, error instanceof Error ? error : new Error(String(error))];
 		}
-		response.writeHead(200, { "content-type": "application/octet-stream", "cache-control": "no-store" }).end(encodeFrame(outcome));
+		const frame = encodeFrame(outcome);
+		const content = typeof frame === "string" ? Buffer.from(frame) : frame;
+		const headers = { "content-type": "application/octet-stream", "content-length": content.length, "cache-control": "no-store" };
+		response.writeHead(200, headers).end(content);
 	}
 
 	/** The first message names the window with its secret; nothing else is read before it. */

@@ -8,8 +8,13 @@ import { findByPattern } from "./glob.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { listFolders } from "./list-folders.ts";
 import { listTree } from "./list-tree.ts";
-import { noFile, readRegularFile, readRegularText, requireRegularFile } from "./regular-file.ts";
+import { takeQuickSteps } from "./quick-steps.ts";
+import { noFile, readRegularFile, readRegularText, readSmallFileNow, requireRegularFile } from "./regular-file.ts";
 import { writeFile } from "./write-file.ts";
+
+/** Is read while the others wait. */
+const smallFile = 256 * 1024;
+const filesAtOnce = 16;
 
 export const toStat = (stats: Stats): FileStat => ({
 	isFolder: stats.isDirectory(),
@@ -24,38 +29,22 @@ async function readFile(territory: Territory, path: string): Promise<Uint8Array 
 	return readRegularFile(path, largeFile);
 }
 
-/** Where its folder is known to be open, only a file that is a link needs another look: one call of the system saved for each. */
-async function readFileIn(folder: Promise<boolean> | undefined, territory: Territory, path: string): Promise<Uint8Array | LargeFile> {
-	const { O_NOFOLLOW } = constants;
-	if (O_NOFOLLOW && (await folder)) {
-		try {
-			return await readRegularFile(path, largeFile, O_NOFOLLOW);
-		} catch (error) {
-			if ((error as NodeJS.ErrnoException).code !== "ELOOP") {
-				throw error;
-			}
-		}
-	}
-	return readFile(territory, path);
-}
+type Content = Uint8Array | LargeFile | Error;
 
-/** Few at once: more would only wait in the queue of the file system's threads, with their files open. */
-async function readMany(territory: Territory, paths: string[]): Promise<(Uint8Array | LargeFile | Error)[]> {
-	const results: (Uint8Array | LargeFile | Error)[] = new Array(paths.length);
-	const folders = new Map<string, Promise<boolean>>();
-	let next = 0;
-	const worker = async () => {
-		while (next < paths.length) {
-			const index = next++;
-			const path = paths[index]!;
-			const name = dirname(path);
-			const folder = folders.get(name) ?? territory.isOpenFolder(name).catch(() => false);
-			folders.set(name, folder);
-			results[index] = await readFileIn(folder, territory, path).catch((error: Error) => error);
+/** Where a folder is known to be open, only a file that is a link needs another look. */
+async function readMany(territory: Territory, paths: string[]): Promise<Content[]> {
+	const { O_NOFOLLOW } = constants;
+	const folders = [...new Set(paths.map((path) => dirname(path)))];
+	const areOpen = await Promise.all(folders.map((folder) => territory.isOpenFolder(folder).catch(() => false)));
+	const open = new Set(O_NOFOLLOW ? folders.filter((_, index) => areOpen[index]) : []);
+	const readNow = (path: string): Content | undefined => {
+		try {
+			return open.has(dirname(path)) ? readSmallFileNow(path, smallFile, O_NOFOLLOW) : undefined;
+		} catch (error) {
+			return (error as NodeJS.ErrnoException).code === "ELOOP" ? undefined : (error as Error);
 		}
 	};
-	await Promise.all(Array.from({ length: 16 }, worker));
-	return results;
+	return takeQuickSteps(paths, filesAtOnce, readNow, (path): Promise<Content> => readFile(territory, path).catch((error: Error) => error));
 }
 
 async function removeTree(territory: Territory, path: string, root: string): Promise<void> {

@@ -1,41 +1,26 @@
 import { promises as fs, type Stats, stat, statSync } from "node:fs";
 import { join } from "node:path";
-import { setImmediate } from "node:timers/promises";
 import { promisify } from "node:util";
 import type { FileTree } from "../../messages.ts";
+import { takeQuickSteps } from "./quick-steps.ts";
 
 const statFile = promisify(stat);
 const filesAtOnce = 64;
-const longestBatch = 4;
 
-/**
- * Asking for one file after the other takes a fifth of the time that the file system's threads need for it. Only a disk that
- * answers slowly is left to them: nobody else may wait for it.
- */
-async function statAll(paths: string[]): Promise<(Stats | undefined)[]> {
-	const found: (Stats | undefined)[] = [];
-	for (let isQuick = true; found.length < paths.length; ) {
-		const batch = paths.slice(found.length, found.length + filesAtOnce);
-		if (isQuick) {
-			const start = performance.now();
-			found.push(...batch.map(statNow));
-			isQuick = performance.now() - start < longestBatch;
-			await setImmediate();
-		} else {
-			found.push(...(await Promise.all(batch.map((path) => statFile(path).catch(() => undefined)))));
-		}
-	}
-	return found;
-}
+/** Of a file that has gone since its folder was read, and of a link to nothing. */
+const nothing = { isFile: () => false, isDirectory: () => false, size: 0, mtimeMs: 0 };
+type Facts = Pick<Stats, keyof typeof nothing>;
 
-/** Nothing for a file that has gone since its folder was read, and for a link to nothing. */
-function statNow(path: string): Stats | undefined {
+function statNow(path: string): Facts {
 	try {
-		return statSync(path, { throwIfNoEntry: false });
+		return statSync(path, { throwIfNoEntry: false }) ?? nothing;
 	} catch {
-		return undefined;
+		return nothing;
 	}
 }
+
+const statAll = (paths: string[]) =>
+	takeQuickSteps(paths, filesAtOnce, statNow, (path): Promise<Facts> => statFile(path).catch(() => nothing));
 
 /** Every ordinary file below a folder. What a page compares with it may have changed a moment ago: nothing is remembered. */
 export async function listTree(root: string, linkedFolders: readonly string[]): Promise<FileTree> {

@@ -1,4 +1,4 @@
-import { close, constants, promises as fs, fstat, open, read } from "node:fs";
+import { close, closeSync, constants, promises as fs, fstat, fstatSync, open, openSync, read, readSync } from "node:fs";
 import { promisify } from "node:util";
 
 // Scenes have thousands of small files; Node's file handles would take three times as long for them.
@@ -43,6 +43,24 @@ export async function readRegularFile(path: string, limit = Number.POSITIVE_INFI
 		return bytes.subarray(0, length);
 	} finally {
 		await closeFile(file);
+	}
+}
+
+/** The same, while everybody waits. Nothing for a file above `limit`. */
+export function readSmallFileNow(path: string, limit: number, linkFlag: number): Buffer | undefined {
+	const file = openSync(path, flags | linkFlag);
+	try {
+		const stats = fstatSync(file);
+		if (!stats.isFile()) {
+			throw noFile(path);
+		}
+		if (stats.size > limit) {
+			return undefined;
+		}
+		const bytes = Buffer.allocUnsafeSlow(stats.size);
+		return bytes.subarray(0, readSync(file, bytes, 0, bytes.length, 0));
+	} finally {
+		closeSync(file);
 	}
 }
 

@@ -53,10 +53,26 @@ export class SceneDrawing implements Stage {
 		this.steps = pictureSteps.map((make) => make(this));
 	}
 
+	/** Takes in some of the meshes that have come, in a moment too short to hold up the page. True when all are there. */
+	takeInSome(camera: Camera, aspect: number, width: number, height: number): boolean {
+		return this.meshes.takeInSome(this.begin(camera, aspect, width, height));
+	}
+
 	/** Brings everything up to date for a picture that this camera takes. */
 	update(camera: Camera, aspect: number, width: number, height: number): Picture {
-		const { scene, drawn } = this;
 		const before = countChanges();
+		const picture = this.begin(camera, aspect, width, height);
+		for (const kind of this.kinds) {
+			kind.update(picture);
+		}
+		this.changes += countChanges() - before;
+		this.picture = picture;
+		return picture;
+	}
+
+	/** What all kinds look at. */
+	private begin(camera: Camera, aspect: number, width: number, height: number): Picture {
+		const { scene, drawn } = this;
 		const drawnCamera = this.camera.update(camera, aspect, width, height);
 		const picture = { stage: this, scene, camera, drawnCamera, width, height, drawn };
 		this.lights.update(scene, this.look, drawnCamera);
@@ -64,11 +80,6 @@ export class SceneDrawing implements Stage {
 		for (const step of this.steps) {
 			step.prepare?.(picture);
 		}
-		for (const kind of this.kinds) {
-			kind.update(picture);
-		}
-		this.changes += countChanges() - before;
-		this.picture = picture;
 		return picture;
 	}
 

@@ -32,6 +32,9 @@ import { MeshValues } from "./meshValues.ts";
  */
 const patience = 120;
 
+/** New meshes that are taken in without a pause while a scene gets ready. */
+const newAtOnce = 400;
+
 const eye = new Vector3();
 
 export class MeshCopies implements DrawnKind {
@@ -89,6 +92,23 @@ export class MeshCopies implements DrawnKind {
 			}
 		}
 		this.showCamera(camera, drawnCamera);
+	}
+
+	/** True when all meshes of the scene are known. */
+	takeInSome({ camera }: Picture): boolean {
+		eye.copyFrom(camera.worldMatrix.getTranslation());
+		let left = newAtOnce;
+		for (const mesh of this.scene.meshes) {
+			if (!this.known.has(mesh)) {
+				if (left-- === 0) {
+					return false;
+				}
+				const copy = this.addMesh(mesh);
+				copy.seen = this.picture;
+				this.updateMesh(mesh, copy);
+			}
+		}
+		return true;
 	}
 
 	private showCamera(camera: Camera, drawnCamera: DrawnCamera): void {
