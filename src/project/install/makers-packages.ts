@@ -18,6 +18,9 @@ const usedByGames: ReadonlySet<string> = new Set([
 	"korvale-loaders",
 	"korvale-materials",
 	"@korvale/core",
+	"@korvale/gui",
+	"@korvale/loaders",
+	"@korvale/materials",
 	toolsPackage,
 ]);
 
