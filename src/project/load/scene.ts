@@ -5,7 +5,6 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { updateAllLights } from "../../tools/light/shadows.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
-import { loadVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
 import { separateIdentities } from "../identities.ts";
 import { rememberMaterials } from "../material-files.ts";
@@ -81,8 +80,7 @@ async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: Scene
 	sortRoots(editor, scene);
 	fillClusteredLights(editor, scene, settings.clusteredLight);
 	separateIdentities(scene);
-	applyCameraEffects(scene, settings.rendering, (error) => reader.fail("configuration", "config.json", error));
-	loadVolumetricLighting(scene, settings.volumetricLightingRenderingPipelineConfiguration);
+	applyCameraEffects(scene, settings, (error) => reader.fail("configuration", "config.json", error));
 	await refreshBounds(reader);
 	rememberFiles(scene, reader);
 	rememberMaterials(scene, reader.materials);

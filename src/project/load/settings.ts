@@ -1,8 +1,10 @@
 import { Animation, Camera, Color3, Color4, listenFrom, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
+import { normalizeVolumetricLightingConfiguration } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { findWrongValues, isRecord, leaveOut } from "../../kinds/files/unread-values.ts";
 import { isEditorCamera } from "../../tools/guards/nodes.ts";
 import { loadCameraEffects } from "../../tools/rendering/index.ts";
+import { loadVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { getMovedPath } from "../assets-cache.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import type { SceneReader } from "./scene-reader.ts";
@@ -74,13 +76,19 @@ export function applySceneSettings(
 }
 
 /** Gives each camera the effects that its entry describes, once all that they refer to is there. */
-export function applyCameraEffects(scene: Scene, entries: unknown, fail: (error: unknown) => void): void {
+export function applyCameraEffects(scene: Scene, settings: PlainRecord, fail: (error: unknown) => void): void {
+	const { rendering: entries, volumetricLightingRenderingPipelineConfiguration: air } = settings;
 	for (const entry of Array.isArray(entries) ? entries.filter(isRecord) : []) {
 		const camera = scene.getCameraById(entry.cameraId);
 		if (camera) {
 			loadCameraEffects(camera, entry, fail);
 		}
 	}
+	const wrong = isRecord(air) ? findWrongValues(air, normalizeVolumetricLightingConfiguration({})) : air ? ["its whole record"] : [];
+	if (wrong.length > 0) {
+		fail(new Error(`volumetric lighting: wrong values for ${wrong.join(", ")}`));
+	}
+	loadVolumetricLighting(scene, isRecord(air) ? air : null);
 }
 
 /** A file in which a merge has left two versions, with the first of them chosen everywhere. */

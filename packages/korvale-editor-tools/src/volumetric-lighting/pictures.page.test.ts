@@ -64,8 +64,9 @@ test("beams look the same with even depth, in a part of the picture and without 
 });
 
 test("light is gathered over some pictures, which then rest", async () => {
-	const { gathering, resting, gathered } = await page.call("gather");
+	const { gathering, rests, gathered, trails } = await page.call("gather");
 	expect(gathering).toBeGreaterThan(5);
-	expect(resting).toBe(0);
+	expect(rests).toBe(true);
 	expect(gathered).toBeLessThan(2);
+	expect(trails.short).toBeLessThan(trails.long - 5);
 });

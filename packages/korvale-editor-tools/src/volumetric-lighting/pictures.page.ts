@@ -316,23 +316,37 @@ export async function compareViews() {
 
 /** Pictures until it rests, and how much the gathered picture differs from one that gathers nothing. */
 export async function gather() {
-	const { scene, air } = makeWindow();
+	const { scene, camera, sun, air } = makeWindow();
 	const { engine } = stage;
 	const alone = await stage.read(scene);
 	air.configuration.temporalAccumulation = true;
 	const drawing = engine.drawing!;
 	engine.runRenderLoop(() => scene.render());
-	const frames = async (count: number) => {
+	let [gathering, quiet] = [0, 0];
+	for (let frame = 0; frame < 500 && quiet < 10; frame++) {
 		const before = drawing.pictures;
-		for (let frame = 0; frame < count; frame++) {
-			await new Promise((resolve) => requestAnimationFrame(resolve));
-		}
-		return drawing.pictures - before;
-	};
-	const gathering = await frames(40);
-	const resting = await frames(10);
+		await new Promise((resolve) => requestAnimationFrame(resolve));
+		const count = drawing.pictures - before;
+		gathering += count;
+		quiet = count === 0 ? quiet + 1 : 0;
+	}
 	engine.stopRenderLoop();
 	const gathered = comparePictures(alone, await stage.read(scene));
+
+	/** How bright a beam still is in the first picture after something cut it, while the camera moves on. */
+	const board = makeBox(scene, "board", [-150, 55, 0], [10, 80, 900]);
+	sun.getShadowGenerator()!.getShadowMap()!.renderList!.push(board);
+	const cutWhileMoving = async (factor: number) => {
+		air.configuration.temporalAccumulationFactor = factor;
+		for (const height of [700, 700, 700, 55]) {
+			board.position.y = height;
+			camera.position.x += 0.1;
+			await stage.read(scene);
+		}
+		camera.position.x += 0.1;
+		return brightness(await stage.read(scene), beams.above);
+	};
+	const trails = { long: await cutWhileMoving(0.005), short: await cutWhileMoving(0.3) };
 	scene.dispose();
-	return { gathering, resting, gathered };
+	return { gathering, rests: quiet >= 10, gathered, trails };
 }

@@ -4,6 +4,8 @@ import type { Picture } from "../frame/picture.ts";
 import type { Pass } from "./pass.ts";
 import { makeTarget, type Targets } from "./targets.ts";
 
+const longestRest = 60;
+
 function makeSceneTarget(width: number, height: number): RenderTarget {
 	const target = new RenderTarget(width, height, { type: HalfFloatType, samples: 0 });
 	target.depthTexture = new DepthTexture(width, height, FloatType);
@@ -21,7 +23,7 @@ export class EffectView {
 	/** What the scene was drawn into: shades as screens show them, without an upper bound, and depth. */
 	target: RenderTarget;
 	private current: RenderTarget | null = null;
-	private readonly kept = new Map<string, RenderTarget>();
+	private readonly kept = new Map<string, { target: RenderTarget; rest: number }>();
 
 	constructor(
 		private readonly renderer: WebGPURenderer,
@@ -90,28 +92,31 @@ export class EffectView {
 
 	/** A target that keeps its picture for this view. `isNew` the first time: nothing is in it yet. */
 	keep(name: string, scale = 1): { target: RenderTarget; isNew: boolean } {
-		const known = this.kept.get(name);
+		const entry = this.kept.get(name);
+		const known = entry?.target;
 		const [width, height] = [Math.max(1, Math.round(this.width * scale)), Math.max(1, Math.round(this.height * scale))];
-		if (known?.width === width && known.height === height) {
+		if (entry && known?.width === width && known.height === height) {
+			entry.rest = 0;
 			return { target: known, isNew: false };
 		}
 		known?.dispose();
 		const target = makeTarget(width, height);
-		this.kept.set(name, target);
+		this.kept.set(name, { target, rest: 0 });
 		return { target, isNew: true };
 	}
 
-	/** Gives up what only one effect kept: its name begins like this. */
-	forget(name: string): void {
-		for (const [key, target] of this.kept) {
-			if (key.startsWith(name)) {
-				target.dispose();
-				this.kept.delete(key);
+	/** Gives up what nobody has asked for in so many pictures: its effect is off. */
+	private forget(longest: number): void {
+		for (const [name, entry] of this.kept) {
+			if (++entry.rest > longest) {
+				entry.target.dispose();
+				this.kept.delete(name);
 			}
 		}
 	}
 
 	end(): void {
+		this.forget(longestRest);
 		this.current = null;
 		if (this.target instanceof FactTarget) {
 			this.target.memory.end();
@@ -125,6 +130,6 @@ export class EffectView {
 
 	dispose(): void {
 		this.disposeTarget();
-		this.forget("");
+		this.forget(0);
 	}
 }
