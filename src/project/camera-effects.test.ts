@@ -54,7 +54,7 @@ test("a damaged record costs only itself, says so, and stays in the file", async
 		config.volumetricLightingRenderingPipelineConfiguration.steps = "many";
 	});
 	const { scene, save, lines } = await openScene();
-	expect(trouble(lines).join("\n")).toMatch(/decay[^]*volumetric lighting: wrong values for steps/);
+	expect(trouble(lines).join("\n")).toMatch(/decay[\s\S]*volumetric lighting: wrong values for steps/);
 	expect(scene.getCameraById(config.rendering[0].cameraId)!.postProcesses).toHaveLength(effectKinds.length);
 	expect(serializeVolumetricLighting(scene)).toMatchObject({ intensity: 3, steps: 24 });
 	expect(await save()).toBe(true);

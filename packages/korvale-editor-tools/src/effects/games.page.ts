@@ -1,9 +1,25 @@
 // A page that knows the engine and this package alone, as a game's does.
 
-import { Color4, DefaultRenderingPipeline, FreeCamera, type ImageProcessing, MeshBuilder, Scene, SceneSerializer, Vector3 } from "korvale";
+import {
+	Color4,
+	DefaultRenderingPipeline,
+	FreeCamera,
+	type ImageProcessing,
+	MeshBuilder,
+	PointLight,
+	Scene,
+	SceneSerializer,
+	Vector3,
+} from "korvale";
 import { comparePictures, openTestStage } from "../../../korvale/src/draw/testStage.page.ts";
-import { getDefaultRenderingPipeline, loadScene } from "../index.ts";
-import { effectKinds, findEffect, serializeEffect } from "./index.ts";
+import {
+	ensureVolumetricLightConfiguration,
+	getDefaultRenderingPipeline,
+	getVolumetricLightingRenderingPipeline,
+	loadScene,
+	VolumetricLightingRenderingPipeline,
+} from "../index.ts";
+import { effectKinds, findEffect, keepRenderingPipelinesOrdered, serializeEffect } from "./index.ts";
 
 /** How much a scene with effects differs in a game from the picture where they were set, and from the plain one. */
 export async function compareWithGame(): Promise<{ plain: number; game: number; isShared: boolean }> {
@@ -21,11 +37,18 @@ export async function compareWithGame(): Promise<{ plain: number; game: number; 
 	processing.exposure = 1.4;
 	processing.colorCurves!.globalSaturation = -60;
 	pipeline.bloomEnabled = pipeline.chromaticAberrationEnabled = pipeline.sharpenEnabled = true;
+	const lamp = new PointLight("lamp", new Vector3(0, 1, 0), scene);
+	ensureVolumetricLightConfiguration(lamp).volumeIntensity = 3;
+	const air = new VolumetricLightingRenderingPipeline("air", scene, camera);
+	keepRenderingPipelinesOrdered(scene);
 	const edited = await read(scene);
 
 	const record = await SceneSerializer.SerializeAsync(scene);
 	const entries = effectKinds.map((kind) => [kind.key, findEffect(kind, camera) && serializeEffect(kind, findEffect(kind, camera)!)]);
-	record.metadata = { rendering: [{ cameraId: camera.id, ...Object.fromEntries(entries) }] };
+	record.metadata = {
+		rendering: [{ cameraId: camera.id, ...Object.fromEntries(entries) }],
+		volumetricLightingRenderingPipelineConfiguration: air.serializeConfiguration(),
+	};
 	const url = URL.createObjectURL(new Blob([JSON.stringify(record)]));
 	const game = new Scene(engine);
 	await loadScene(url.slice(0, url.lastIndexOf("/") + 1), url.slice(url.lastIndexOf("/") + 1), game);
@@ -33,7 +56,9 @@ export async function compareWithGame(): Promise<{ plain: number; game: number; 
 	const result = {
 		plain: comparePictures(plain, edited),
 		game: comparePictures(edited, played),
-		isShared: getDefaultRenderingPipeline() === game.activeCamera!.postProcesses[0],
+		isShared: [getVolumetricLightingRenderingPipeline(), getDefaultRenderingPipeline()].every(
+			(effect, index) => effect === game.activeCamera!.postProcesses[index],
+		),
 	};
 	engine.dispose();
 	return result;
