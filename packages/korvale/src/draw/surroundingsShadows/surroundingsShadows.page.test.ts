@@ -1,11 +1,21 @@
 import { expect, test } from "vitest";
 import { openTestPage } from "../../../../../tests/support/test-page.ts";
 
-test("a box throws its shadow away from the bright side of the surroundings", async () => {
+const engines = [
+	{ engine: "WebGL", webgpu: false },
+	{ engine: "WebGPU", webgpu: true },
+];
+
+test.each(engines)("a box throws its shadow away from the bright side of the surroundings ($engine)", async ({ webgpu }) => {
 	const page = await openTestPage<typeof import("./surroundingsShadows.page.ts")>(
 		"packages/korvale/src/draw/surroundingsShadows/surroundingsShadows.page.ts",
 	);
-	const { plain, shaded, turned, moved, hidden, faint, off } = await page.call("castShadows");
+	const seen = await page.call("castShadows", webgpu);
+	await page.close();
+	if (!seen) {
+		return; // this machine doesn't offer it
+	}
+	const { plain, shaded, turned, moved, hidden, faint, off } = seen;
 	expect(shaded.left).toBeLessThan(plain.left * 0.6);
 	expect(shaded.right).toBeGreaterThan(plain.right * 0.95);
 	expect(turned.right).toBeLessThan(plain.right * 0.6);
@@ -15,5 +25,4 @@ test("a box throws its shadow away from the bright side of the surroundings", as
 	expect(faint.left).toBeGreaterThan(shaded.left);
 	expect(faint.left).toBeLessThan(plain.left);
 	expect(off).toEqual(plain);
-	await page.close();
 });

@@ -22,9 +22,13 @@ function makeSky(scene: Scene): Promise<CubeTexture> {
 	});
 }
 
-/** Brightness of the ground at the left and at the right of the box, of 255, after each change. */
-export async function castShadows() {
-	const { engine, read } = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+/** Brightness of the ground at the left and at the right of the box, of 255, after each change. Null where the machine doesn't offer WebGPU. */
+export async function castShadows(webgpu: boolean) {
+	const stage = await openTestStage(webgpu, width, height);
+	if (!stage) {
+		return null;
+	}
+	const { engine, read } = stage;
 	const scene = new Scene(engine);
 	const camera = new FreeCamera("camera", new Vector3(0, 12, 0), scene);
 	camera.rotation.x = Math.PI / 2;
@@ -69,7 +73,6 @@ export async function castShadows() {
 	const faint = await measure();
 	pipeline.dispose();
 	const off = await measure();
-	const picture = [...(await read(scene))];
 	engine.dispose();
-	return { plain, shaded, turned, moved, hidden, faint, off, picture };
+	return { plain, shaded, turned, moved, hidden, faint, off };
 }

@@ -1,9 +1,19 @@
 import { expect, test } from "vitest";
 import { openTestPage } from "../../../../../../tests/support/test-page.ts";
 
-test("rays leave a bright mesh, are cut by what stands before it, and follow every value", async () => {
+const engines = [
+	{ engine: "WebGL", webgpu: false },
+	{ engine: "WebGPU", webgpu: true },
+];
+
+test.each(engines)("rays leave a bright mesh, are cut by what stands before it, and follow every value ($engine)", async ({ webgpu }) => {
 	const page = await openTestPage<typeof import("./scattering.page.ts")>("packages/korvale/src/draw/effects/scattering/scattering.page.ts");
-	const { off, on, cut, behind, changes } = await page.call("sendRays");
+	const seen = await page.call("sendRays", webgpu);
+	await page.close();
+	if (!seen) {
+		return; // this machine doesn't offer it
+	}
+	const { off, on, cut, behind, changes } = seen;
 	expect(off).toEqual({ side: 0, top: 0 });
 	expect(on.side).toBeGreaterThan(20);
 	expect(Math.abs(on.side - on.top)).toBeLessThan(10);
@@ -15,5 +25,4 @@ test("rays leave a bright mesh, are cut by what stands before it, and follow eve
 	for (const [name, change] of Object.entries(values)) {
 		expect(change, name).toBeGreaterThan(0.3);
 	}
-	await page.close();
 });

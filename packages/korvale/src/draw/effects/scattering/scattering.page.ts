@@ -3,7 +3,7 @@
 import { Color3, FreeCamera, MeshBuilder, Scene, StandardMaterial, Vector3, VolumetricLightScatteringPostProcess } from "../../../index.ts";
 import { comparePictures, openTestStage } from "../../testStage.page.ts";
 
-const [width, height] = [96, 96];
+const [width, height] = [128, 128];
 
 function glowing(scene: Scene, color: Color3): StandardMaterial {
 	const material = new StandardMaterial("glowing", scene);
@@ -12,8 +12,13 @@ function glowing(scene: Scene, color: Color3): StandardMaterial {
 	return material;
 }
 
-export async function sendRays() {
-	const { engine, read } = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+/** Null where the machine doesn't offer WebGPU. */
+export async function sendRays(webgpu: boolean) {
+	const stage = await openTestStage(webgpu, width, height);
+	if (!stage) {
+		return null;
+	}
+	const { engine, read } = stage;
 	const scene = new Scene(engine);
 	scene.clearColor.set(0, 0, 0, 1);
 	const camera = new FreeCamera("camera", new Vector3(0, 0, -10), scene);
@@ -51,7 +56,6 @@ export async function sendRays() {
 	changes["nothing"] = comparePictures(first, await read(scene));
 	camera.position.z = 10;
 	const behind = await measure();
-	const picture = [...first];
 	engine.dispose();
-	return { off, on, cut, behind, changes, picture };
+	return { off, on, cut, behind, changes };
 }

@@ -3,12 +3,14 @@ import { beforeEach, expect, test } from "vitest";
 import { createSceneEditor } from "../../../../../../tests/support/scene-editor.ts";
 import { defaultPipeline } from "../../../../../tools/rendering/default-pipeline.ts";
 import { editEffectsOf, saveRenderingConfigurationForCamera, serializeCameraEffects } from "../../../../../tools/rendering/index.ts";
+import { serializeVolumetricLighting } from "../../../../../tools/rendering/volumetric-lighting.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import type { FieldRow } from "../../../../fields/row-kinds.ts";
 import { getFieldOptions, getShownRows, isFieldRow } from "../../../../fields/rows.tsx";
 import { readValue, recordEdit, type ValueConversion, writeValue } from "../../../../fields/value.ts";
 import { effectSectionsOfScene } from "./index.ts";
+import { volumetricLightingSections } from "./volumetric-lighting.ts";
 
 let editor: EditorWindow;
 let scene: Scene;
@@ -39,7 +41,7 @@ function listFields(): Field[] {
 			}
 			return "rows" in row ? list(row.rows as never, shown.object, row.kind === "section" ? String(row.title) : title) : [];
 		});
-	return list(effectSectionsOfScene as never, scene, "");
+	return list([...volumetricLightingSections, ...effectSectionsOfScene] as never, scene, "");
 }
 
 const find = (title: string, label: string) => listFields().find((field) => field.title === title && field.row.label === label)!;
@@ -54,7 +56,7 @@ function edit({ row, object }: Field, shown: unknown) {
 	recordEdit(edited, before, after);
 }
 
-const records = () => JSON.stringify(scene.cameras.map(serializeCameraEffects));
+const records = () => JSON.stringify([...scene.cameras.map(serializeCameraEffects), serializeVolumetricLighting(scene)]);
 
 test("an effect is switched, edited and taken back on the camera that was looked through then", () => {
 	const first = scene.activeCamera!;
