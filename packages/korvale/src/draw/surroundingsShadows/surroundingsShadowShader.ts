@@ -20,7 +20,8 @@ export const directionRows = new Rows(
 	() => tsl.int(0),
 );
 
-const sheet = pictureNode(new DepthTexture(1, 1, FloatType));
+const noSheet = new DepthTexture(1, 1, FloatType);
+const sheet = pictureNode(noSheet);
 const shown = { count: 0, side: 1, size: 1, opacity: 0 };
 
 const number = (read: () => number, type: "int" | "float" = "float") => tsl.uniform(0, type).setGroup(tsl.renderGroup).onRenderUpdate(read);
@@ -31,8 +32,8 @@ const side = number(() => shown.side, "int");
 const size = number(() => shown.size);
 const opacity = number(() => shown.opacity);
 
-export function showSurroundingsShadows(texture: Texture, settings: typeof shown): void {
-	sheet.value = texture;
+export function showSurroundingsShadows(texture: Texture | null, settings: typeof shown): void {
+	sheet.value = texture ?? noSheet;
 	Object.assign(shown, settings);
 }
 

@@ -15,7 +15,7 @@ test.each(engines)("a box throws its shadow away from the bright side of the sur
 	if (!seen) {
 		return; // this machine doesn't offer it
 	}
-	const { plain, shaded, turned, moved, hidden, faint, off } = seen;
+	const { plain, shaded, turned, moved, hidden, faint, elsewhere, off } = seen;
 	expect(shaded.left).toBeLessThan(plain.left * 0.6);
 	expect(shaded.right).toBeGreaterThan(plain.right * 0.95);
 	expect(turned.right).toBeLessThan(plain.right * 0.6);
@@ -24,5 +24,6 @@ test.each(engines)("a box throws its shadow away from the bright side of the sur
 	expect(hidden).toEqual(plain);
 	expect(faint.left).toBeGreaterThan(shaded.left);
 	expect(faint.left).toBeLessThan(plain.left);
+	expect(elsewhere).toEqual(plain);
 	expect(off).toEqual(plain);
 });

@@ -71,8 +71,14 @@ export async function castShadows(webgpu: boolean) {
 	box.setEnabled(true);
 	pipeline.shadowOpacity = 0.3;
 	const faint = await measure();
+	const other = new FreeCamera("other", camera.position, scene);
+	other.rotation.x = Math.PI / 2;
+	other.minZ = 0.1;
+	scene.activeCamera = other;
+	const elsewhere = await measure();
+	scene.activeCamera = camera;
 	pipeline.dispose();
 	const off = await measure();
 	engine.dispose();
-	return { plain, shaded, turned, moved, hidden, faint, off };
+	return { plain, shaded, turned, moved, hidden, faint, elsewhere, off };
 }

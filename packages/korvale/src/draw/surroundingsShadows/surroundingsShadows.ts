@@ -1,4 +1,5 @@
 import { DepthTexture, FloatType, Matrix4, RedFormat, RenderTarget, UnsignedByteType, Vector3 } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
 import type { IblShadowsRenderPipeline } from "../../postProcesses/index.ts";
 import type { InternalTexture } from "../../textures/internalTexture.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
@@ -32,7 +33,10 @@ export class SurroundingsShadows implements PictureStep {
 	private readonly view = new LightView();
 	private entries = 0;
 	private sheet: RenderTarget | null = null;
+	/** Of the camera that looks. */
 	private effect: IblShadowsRenderPipeline | null = null;
+	/** Some camera of the scene has the effect. */
+	private isUsed = false;
 	private brightness: { picture: InternalTexture; version: number; values: Float64Array } | null = null;
 	/** All that the maps were drawn for. */
 	private drawnFor = "";
@@ -42,19 +46,17 @@ export class SurroundingsShadows implements PictureStep {
 		this.thinning.take();
 	}
 
-	prepare({ camera }: Picture): void {
+	prepare({ scene, camera }: Picture): void {
 		const { look } = this.stage;
-		const effect = camera.postProcesses.find((other) => other.getClassName() === "IblShadowsRenderPipeline");
-		const picture = look.environment?.internalTexture;
-		const isUsed = effect && picture?.data?.kind === "panorama" && camera.getScene().postProcessesEnabled;
-		this.effect = isUsed ? (effect as IblShadowsRenderPipeline) : null; // told by its class name
-		if (!this.effect?.hasReceivers) {
-			this.effect = null;
-			return;
-		}
-		this.casters.set(this.effect.shadowCasters);
-		if (this.casters.size > 0) {
+		const canShow = scene.postProcessesEnabled && look.environment?.internalTexture?.data?.kind === "panorama";
+		this.effect = canShow ? findEffect(camera) : null;
+		// Surfaces look for shadows as soon as one camera shows any: views that take turns must not need shaders in turn.
+		this.isUsed = canShow && scene.cameras.some((other) => findEffect(other) !== null);
+		if (this.isUsed) {
 			look.shadowFlags.add("surroundingsShadows");
+		}
+		if (this.effect) {
+			this.casters.set(this.effect.shadowCasters);
 		}
 	}
 
@@ -78,14 +80,19 @@ export class SurroundingsShadows implements PictureStep {
 	}
 
 	isNeeded(): boolean {
-		if (!this.effect) {
+		if (!this.isUsed) {
 			this.free();
 		}
-		return this.effect !== null && this.casters.size > 0;
+		return this.isUsed;
 	}
 
 	draw(): void {
-		const effect = this.effect!; // asked in `isNeeded`
+		const { effect } = this;
+		if (!effect) {
+			this.table.show();
+			showSurroundingsShadows(this.sheet?.depthTexture ?? null, { count: 0, side: 1, size: 1, opacity: 0 });
+			return;
+		}
 		const size = 2 ** Math.round(limit(effect.resolutionExp, 3, 9));
 		const directions = Math.round(limit((effect.sampleDirections * 6) / Math.max(0.01, 1 - effect.shadowRemanence), 1, mostDirections));
 		const side = Math.ceil(Math.sqrt(directions));
@@ -168,8 +175,11 @@ export class SurroundingsShadows implements PictureStep {
 	}
 
 	private free(): void {
-		this.sheet?.depthTexture?.dispose();
-		this.sheet?.dispose();
+		if (this.sheet) {
+			showSurroundingsShadows(null, { count: 0, side: 1, size: 1, opacity: 0 });
+			this.sheet.depthTexture?.dispose();
+			this.sheet.dispose();
+		}
 		this.sheet = null;
 		this.drawnFor = "";
 	}
@@ -180,6 +190,12 @@ export class SurroundingsShadows implements PictureStep {
 		this.thinning.dispose();
 		this.table.dispose();
 	}
+}
+
+function findEffect(camera: Camera): IblShadowsRenderPipeline | null {
+	const effect = camera.postProcesses.find((other) => other.getClassName() === "IblShadowsRenderPipeline");
+	const pipeline = (effect ?? null) as IblShadowsRenderPipeline | null; // told by its class name
+	return pipeline?.hasReceivers && pipeline.shadowCasters.size > 0 ? pipeline : null;
 }
 
 /** More than half the way to the directions around this one: together they leave no gap, and their edges melt into each other. */
