@@ -20,11 +20,11 @@ const shots: Shot[] = [
 	{ file: "house.stl", time: 0, eye: [1.4, 1.9, 2.2], target: [0, 0.4, 0] },
 ];
 
-test("a large text is read by a worker, which also refuses what is damaged", async () => {
+test("large texts are read by one worker, which also refuses what is damaged", async () => {
 	const text = Array.from({ length: 100_000 }, (_, index) => `v ${index} 0.5 1`).join("\n");
 	expect(await page.call("loadLargeObj", `${text}\nf 1 2 3`)).toEqual({ workers: 1, vertices: 3, error: "" });
 	const refused = await page.call("loadLargeObj", `${text}\nf 1 2 200000`);
-	expect(refused).toMatchObject({ workers: 1, vertices: 0, error: expect.stringContaining("line 100001") });
+	expect(refused).toMatchObject({ workers: 0, vertices: 0, error: expect.stringContaining("line 100001") });
 });
 
 test.each(shots)("$file looks as the WebGL library's own loader shows it", async (shot) => {

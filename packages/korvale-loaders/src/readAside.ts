@@ -12,6 +12,50 @@ async function joinChunks(chunks: FileChunks): Promise<Uint8Array> {
 	return new Uint8Array(await new Blob(all).arrayBuffer());
 }
 
+/** In milliseconds. */
+const longestRest = 20_000;
+
+/** One that has read a file reads the next in half the time: it is there, and its code is quick by now. */
+let resting: { worker: Worker; timer: ReturnType<typeof setTimeout> } | null = null;
+
+function next(worker: Worker): Promise<Answer | null> {
+	return new Promise((resolve) => {
+		worker.onmessage = ({ data }) => resolve(data);
+		worker.onerror = () => resolve(null);
+	});
+}
+
+/** Null where the game's bundler left the worker out, or the page allows none. */
+async function takeWorker(): Promise<Worker | null> {
+	if (resting) {
+		const { worker, timer } = resting;
+		clearTimeout(timer);
+		resting = null;
+		return worker;
+	}
+	if (typeof Worker === "undefined") {
+		return null;
+	}
+	const worker = new Worker(new URL("./readingWorker.ts", import.meta.url), { type: "module" });
+	if ((await next(worker)) === null) {
+		worker.terminate();
+		return null;
+	}
+	return worker;
+}
+
+function letRest(worker: Worker): void {
+	if (resting) {
+		worker.terminate();
+		return;
+	}
+	const timer = setTimeout(() => {
+		resting = null;
+		worker.terminate();
+	}, longestRest);
+	resting = { worker, timer };
+}
+
 /** Reads a large file beside the page's own thread, which only hands on what arrives. */
 export async function readAside<K extends ReaderName>(kind: K, data: ArrayBuffer | string | FileChunks): Promise<ReturnType<Readers[K]>> {
 	const readHere = (bytes: Uint8Array) => readers[kind](bytes) as ReturnType<Readers[K]>; // the kind's own reader
@@ -21,30 +65,25 @@ export async function readAside<K extends ReaderName>(kind: K, data: ArrayBuffer
 	if (data instanceof ArrayBuffer) {
 		return readHere(new Uint8Array(data));
 	}
-	if (typeof Worker === "undefined") {
+	const worker = await takeWorker();
+	if (!worker) {
 		return readHere(await joinChunks(data));
 	}
-	const worker = new Worker(new URL("./readingWorker.ts", import.meta.url), { type: "module" });
-	const next = () =>
-		new Promise<Answer | null>((resolve) => {
-			worker.onmessage = ({ data }) => resolve(data);
-			worker.onerror = () => resolve(null);
-		});
+	let answer: Answer | null = null;
 	try {
-		if ((await next()) === null) {
-			return readHere(await joinChunks(data)); // the game's bundler left the worker out, or the page allows none
-		}
-		const answered = next();
+		const answered = next(worker);
+		worker.postMessage(data.size);
 		for await (const chunk of data) {
 			worker.postMessage(chunk, [chunk.buffer]);
 		}
 		worker.postMessage(kind);
-		const answer = await answered;
-		if (!answer || !("result" in answer)) {
-			throw new Error(answer && "refusal" in answer ? answer.refusal : "there is not enough memory for it");
-		}
-		return answer.result as ReturnType<Readers[K]>; // the kind's own reader made it
+		answer = await answered;
 	} finally {
-		worker.terminate();
+		// One that has failed, or got only a part of a file, is of no use any more.
+		answer ? letRest(worker) : worker.terminate();
 	}
+	if (!answer || !("result" in answer)) {
+		throw new Error(answer && "refusal" in answer ? answer.refusal : "there is not enough memory for it");
+	}
+	return answer.result as ReturnType<Readers[K]>; // the kind's own reader made it
 }

@@ -1,30 +1,43 @@
 import type { Answer } from "./readAside.ts";
 import { type ReaderName, readers } from "./readers.ts";
 
-// Gets a file part by part, and last the name of its kind; answers what it holds.
+// Gets the size of a file, then the file part by part, and last the name of its kind; answers what it holds.
 
-const chunks: Uint8Array[] = [];
+/** Parts are put together as they arrive, while there is time. */
+let bytes = new Uint8Array(0);
+let length = 0;
 
-/** Once all are there: a place that grows with them would be copied again and again. */
-function joinChunks(): Uint8Array {
-	const bytes = new Uint8Array(chunks.reduce((sum, { length }) => sum + length, 0));
-	let at = 0;
-	for (const chunk of chunks.splice(0)) {
-		bytes.set(chunk, at);
-		at += chunk.length;
+function addPart(part: Uint8Array): void {
+	if (length + part.length > bytes.length) {
+		// The server has told another size, or none.
+		const larger = new Uint8Array(Math.max(length + part.length, bytes.length * 2));
+		larger.set(bytes);
+		bytes = larger;
 	}
-	return bytes;
+	bytes.set(part, length);
+	length += part.length;
+}
+
+function takeFile(): Uint8Array {
+	const file = bytes.subarray(0, length);
+	bytes = new Uint8Array(0);
+	length = 0;
+	return file;
 }
 
 const answer = (content: Answer, transfer: Transferable[] = []) => globalThis.postMessage(content, { transfer });
 
-globalThis.onmessage = ({ data }: MessageEvent<Uint8Array | ReaderName>) => {
+globalThis.onmessage = ({ data }: MessageEvent<number | Uint8Array | ReaderName>) => {
+	if (typeof data === "number") {
+		bytes = new Uint8Array(data);
+		return;
+	}
 	if (typeof data !== "string") {
-		chunks.push(data);
+		addPart(data);
 		return;
 	}
 	try {
-		const result = readers[data](joinChunks());
+		const result = readers[data](takeFile());
 		const arrays = ("parts" in result ? result.parts : result).flatMap((part) => Object.values(part).filter(ArrayBuffer.isView));
 		answer({ result }, [...new Set(arrays.map(({ buffer }) => buffer as ArrayBuffer))]);
 	} catch (error) {

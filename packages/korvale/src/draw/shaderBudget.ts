@@ -2,6 +2,8 @@ import type { MeshGroup } from "./scene/meshGroup.ts";
 
 /** Milliseconds of a frame that may go into new shaders. */
 const mostTime = 12;
+/** Whoever has had more than this to do before, in milliseconds, leaves new shaders to the next frame. */
+const busyTime = 3;
 
 /**
  * Building a shader holds up the page. While frames run, only a few new kinds of surfaces appear with each of them, so
@@ -65,7 +67,7 @@ export class ShaderBudget {
 		if (this.left <= 0) {
 			return false;
 		}
-		if (this.taken === 0 && !this.isPutOff && performance.now() - this.start > mostTime) {
+		if (this.taken === 0 && !this.isPutOff && performance.now() - this.start > busyTime) {
 			this.isPutOff = true;
 			this.left = 0;
 			return false;

@@ -51,10 +51,10 @@ async function request(url: string): Promise<Response> {
 	return response;
 }
 
-/** The parts of a file in the order in which they arrive. */
-export type FileChunks = AsyncIterable<Uint8Array<ArrayBuffer>>;
+/** The parts of a file in the order in which they arrive. `size`: of all together; 0 when the server doesn't tell. */
+export type FileChunks = AsyncIterable<Uint8Array<ArrayBuffer>> & { readonly size: number };
 
-async function* readChunks(response: Response, onProgress?: LoadProgress): FileChunks {
+async function* readChunks(response: Response, onProgress?: LoadProgress): AsyncGenerator<Uint8Array<ArrayBuffer>> {
 	const total = Number(response.headers.get("content-length") ?? 0);
 	let loaded = 0;
 	const pauses = new Pauses();
@@ -79,7 +79,7 @@ export async function LoadChunks(url: string, onProgress?: LoadProgress): Promis
 	const size = response.headers.get("content-length");
 	// Not every server says how much it sends.
 	const isSmall = size !== null && Number(size) < largeBytes;
-	return response.body && !isSmall ? readChunks(response, onProgress) : response.arrayBuffer();
+	return response.body && !isSmall ? Object.assign(readChunks(response, onProgress), { size: Number(size) }) : response.arrayBuffer();
 }
 
 /** Browsers refuse requests when a thousand are under way, and scenes have more files than that. */
