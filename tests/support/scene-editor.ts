@@ -1,6 +1,7 @@
 import { ClusteredLightContainer, NullEngine, Scene, Vector3 } from "korvale";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { EditorCamera } from "../../src/editor/nodes/camera.ts";
+import { editEffectsOf } from "../../src/tools/rendering/index.ts";
 import { enablePhysics } from "../../src/tools/scene/physics.ts";
 
 export interface SceneEditor {
@@ -14,6 +15,7 @@ export interface SceneEditor {
 export function createSceneEditor(state: Partial<EditorWindow["state"]> = {}): SceneEditor {
 	const scene = new Scene(new NullEngine());
 	enablePhysics(scene);
+	editEffectsOf(scene);
 	const camera = new EditorCamera("camera", Vector3.Zero(), scene);
 	scene.activeCamera = camera;
 	const lines: string[] = [];

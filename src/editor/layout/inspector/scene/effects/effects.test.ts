@@ -2,7 +2,7 @@ import { type Camera, FreeCamera, type Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test } from "vitest";
 import { createSceneEditor } from "../../../../../../tests/support/scene-editor.ts";
 import { defaultPipeline } from "../../../../../tools/rendering/default-pipeline.ts";
-import { editEffectsOf, saveRenderingConfigurationForCamera, serializeCameraEffects } from "../../../../../tools/rendering/index.ts";
+import { saveRenderingConfigurationForCamera, serializeCameraEffects } from "../../../../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../../../../tools/rendering/volumetric-lighting.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../../../tools/undoredo.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
@@ -18,7 +18,6 @@ let other: Camera;
 
 beforeEach(() => {
 	({ editor, scene } = createSceneEditor());
-	editEffectsOf(scene);
 	other = new FreeCamera("other", Vector3.Zero(), scene);
 	// As after their first look through: effects that are off are named.
 	scene.cameras.forEach(saveRenderingConfigurationForCamera);
