@@ -71,15 +71,13 @@ function addAll(scene, camera) {
 
 /** The page's own time for a frame with all effects, in that without any. */
 window.comparePageTime = async () => {
-	const { scene, camera, context, draw } = await openOurs(64, 64, 2000);
-	addAll(scene, camera);
-	const effects = camera.postProcesses;
+	const sides = [await openOurs(64, 64, 2000), await openOurs(64, 64, 2000)];
+	addAll(sides[1].scene, sides[1].camera);
 	const times = [[], []];
 	for (let frame = -10; frame < 60; frame++) {
-		for (const [index, list] of [[], effects].entries()) {
-			camera.postProcesses = list;
+		for (const [index, { context, draw }] of sides.entries()) {
 			const start = performance.now();
-			draw(frame + index / 2);
+			draw(frame);
 			const time = performance.now() - start;
 			finish(context);
 			if (frame >= 0) {

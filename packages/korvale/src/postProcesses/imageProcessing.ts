@@ -24,7 +24,8 @@ export class ColorCurves {
 /** From light to what a screen shows, for a whole picture. */
 export class ImageProcessing extends ImageProcessingConfiguration {
 	vignetteWeight = 1.5;
-	vignetteColor = new Color4(0, 0, 0, 0);
+	/** Its alpha says how much of it the corners take. */
+	vignetteColor = new Color4(0, 0, 0, 1);
 	colorCurves: ColorCurves | null = new ColorCurves();
 
 	/** For callers that know the values below this name. */

@@ -1,0 +1,20 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
+
+let page: TestPage<typeof import("./fields.page.ts")>;
+
+beforeAll(async () => {
+	page = await openTestPage("packages/korvale-editor-tools/src/effects/fields.page.ts");
+});
+afterAll(() => page.close());
+
+test("every value of every effect changes the picture", async () => {
+	const silent: Record<string, string[]> = {};
+	for (const kind of await page.call("listKinds")) {
+		const values = await page.call("findSilentValues", kind);
+		if (values.length > 0) {
+			silent[kind] = values;
+		}
+	}
+	expect(silent).toEqual({});
+}, 300_000);
