@@ -122,8 +122,8 @@ async function openReference(width, height, count) {
 	const metalrough = scenePass.getTextureNode("metalrough");
 	const occlusion = ao(depth, normal, camera);
 	const shaded = color.mul(vec4(occlusion.getTextureNode().r, occlusion.getTextureNode().r, occlusion.getTextureNode().r, 1));
-	const mirrored = ssr(shaded, depth, normal, metalrough.r, metalrough.g, camera);
-	const joined = shaded.add(mirrored.getTextureNode?.() ?? mirrored);
+	const mirrored = ssr(color, depth, normal, { metalnessNode: metalrough.r, roughnessNode: metalrough.g, camera });
+	const joined = shaded.add(mirrored);
 	const smooth = traa(joined, depth, scenePass.getTextureNode("velocity"), camera);
 	const soft = dof(smooth, scenePass.getViewZNode(), 20, 10, 3);
 	chain.outputNode = soft.add(bloom(soft, 0.2, 0.5, 0.9));
