@@ -47,8 +47,8 @@ function buildScene({ engine }: TestStage) {
 	return { scene, camera, casters };
 }
 
-/** Shadows in the light of surroundings, which this scene has none of, are tried beside their drawing. */
-const withOwnTests = new Set(["IblShadowsRenderPipeline"]);
+/** Soft shadows need surroundings, and some values of reflections a floor of their own: they are tried beside their drawings. */
+const withOwnTests = new Set(["IblShadowsRenderPipeline", "SSRRenderingPipeline"]);
 
 /** Counts that say how often something is done, or what the picture can't show. */
 const silent = new Set(["samples", "fromLinearSpace"]);
@@ -68,6 +68,7 @@ const telling: Record<string, unknown> = {
 	depthOfFieldBlurLevel: 2,
 	glowLayerBlurKernelSize: 200,
 	direction: [1, 0],
+	maxZ: 3,
 };
 
 /** Values that a field shows with when another one has left its default. */
