@@ -65,7 +65,9 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 	const tint = vec4(color).toVarying("quadTint");
 	const shade = (picture ? picture.sample(uv).mul(tint) : tint).toVar();
 	const clear = look.hasFog ? fogged(shade.rgb, at.z.abs()) : shade.rgb;
-	const shown = vec4(look.fadesToWhite ? tsl.mix(vec3(1), clear, shade.a) : clear, shade.a);
+	// Unblended, the alpha would reach the canvas, and the page behind would shine through.
+	const alpha = look.alphaMode === 0 ? tsl.float(1) : shade.a;
+	const shown = vec4(look.fadesToWhite ? tsl.mix(vec3(1), clear, shade.a) : clear, alpha);
 	material.fragmentNode = asNode(
 		tsl.Fn(() => {
 			// Corners that show nothing must not hide what lies behind.

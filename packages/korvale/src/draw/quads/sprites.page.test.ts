@@ -39,6 +39,13 @@ describe.each([
 		expect(wrong).toEqual([]);
 	}, 240_000);
 
+	test("eleven ways of blending give ten pictures, since two are the same", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		const seen = await page.call("showBlendModes");
+		expect(Object.keys(seen)).toHaveLength(11);
+		expect(new Set(Object.values(seen)).size, JSON.stringify(seen)).toBe(10);
+	});
+
 	test("what stands in front hides what is behind, for the eye and for a click", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");
 		expect(await page.call("tryDepth")).toEqual({ seen: [white, false, green, true], beside: false });

@@ -77,7 +77,39 @@ export async function showCells() {
 	return { seen, corners };
 }
 
-type Change = (made: Awaited<ReturnType<typeof makeScene>>) => void;
+type Made = Awaited<ReturnType<typeof makeScene>>;
+type Change = (made: Made) => void;
+
+/** A second sprite, or a box, that shares a place of the picture with the first one. */
+function addBehind({ scene, manager, sprite }: Made) {
+	sprite.color.a = 0.5;
+	const later = new SpriteManager("later", null, 1, { width: 10, height: 10 }, scene);
+	later.texture = manager.texture;
+	const behind = new Sprite("behind", later);
+	behind.size = 100;
+	behind.cellIndex = 1;
+	behind.position.z = 50;
+}
+
+/** So far away that usual depth can't tell them apart, a box stands before the sprite. */
+function addFar({ scene, sprite }: Made) {
+	const camera = scene.activeCamera!;
+	Object.assign(camera, { minZ: 0.01, maxZ: 1e7 });
+	sprite.position.z = 1e6;
+	sprite.size = 4e5;
+	const box = MeshBuilder.CreateBox("box", { size: 1e5 }, scene);
+	box.position.z = 9.4e5;
+	const material = new StandardMaterial("white", scene);
+	material.emissiveColor = new Color3(1, 1, 1);
+	box.material = material;
+}
+
+/** What must stand there for a change to show. */
+const preparations: Record<string, Change> = {
+	disableDepthWrite: addBehind,
+	useLogarithmicDepth: addFar,
+};
+
 const changes: Record<string, Change> = {
 	position: ({ sprite }) => (sprite.position.x = 40),
 	width: ({ sprite }) => (sprite.width = 30),
@@ -91,6 +123,9 @@ const changes: Record<string, Change> = {
 		sprite.color.a = 0.5;
 		manager.blendMode = Constants.ALPHA_ADD;
 	},
+	pixelPerfect: ({ manager }) => (manager.pixelPerfect = true),
+	disableDepthWrite: ({ manager }) => (manager.disableDepthWrite = true),
+	useLogarithmicDepth: ({ manager }) => (manager.useLogarithmicDepth = true),
 	fog: ({ scene }) => Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 0, fogEnd: 400, fogColor: new Color3(1, 1, 1) }),
 	removal: ({ manager, scene }) => scene.removeSpriteManager(manager),
 	disposal: ({ sprite }) => sprite.dispose(),
@@ -101,12 +136,27 @@ export const changeNames = () => Object.keys(changes);
 
 export async function tryChange(name: string): Promise<{ changed: number; still: number }> {
 	const made = await makeScene();
+	preparations[name]?.(made);
 	const before = await stage.read(made.scene);
 	const still = comparePictures(before, await stage.read(made.scene));
 	changes[name]!(made);
 	const changed = comparePictures(before, await stage.read(made.scene));
 	made.scene.dispose();
 	return { changed, still };
+}
+
+/** What a half see-through sprite makes of the colour behind it, in each way of blending. */
+export async function showBlendModes(): Promise<Record<string, string>> {
+	const { scene, sprite, manager } = await makeScene();
+	scene.clearColor = new Color4(0.6, 0.3, 0.2, 1);
+	sprite.color = new Color4(0.7, 0.9, 0.8, 0.4);
+	const seen: Record<string, string> = {};
+	for (const [name, mode] of Object.entries(Constants).filter(([name]) => name.startsWith("ALPHA_"))) {
+		manager.blendMode = mode;
+		seen[name] = colorAt(await stage.read(scene), 26, 26).join();
+	}
+	scene.dispose();
+	return seen;
 }
 
 /** A box before the sprite hides it, one behind it is hidden; a click finds whichever stands in front. */
