@@ -102,10 +102,63 @@ test("a sprite greys under the pointer, and the gizmo moves, sizes and turns it"
 	await expect.poll(() => field("Size width")).toBe(100);
 });
 
+test("frames of an atlas become sprites with animations, which come back when another sheet is undone", { timeout: 180_000 }, async () => {
+	const { page } = editor;
+	const inspector = page.getByTestId("inspector");
+	const row = (name: string) => page.getByRole("treeitem", { name, exact: true });
+	const frame = (filename: string, x: number, y: number) => ({ filename, frame: { x, y, w: 64, h: 64 }, sourceSize: { w: 120, h: 60 } });
+	const atlas = { frames: [frame("crow", 192, 0), frame("owl", 64, 64)], meta: { image: "birds.png" } };
+	writeFileSync(join(editor.projectFolder, "assets", "birds.json"), JSON.stringify(atlas));
+
+	await editor.select("New Sprite Manager Node");
+	await editor.click("Packed");
+	await editor.drop(page.getByText("No Atlas JSON file assigned yet."), "assets", join(editor.projectFolder, "assets", "birds.json"));
+	await editor.drag(page.getByRole("img", { name: "crow" }), await viewport.place([0, 0, 0]));
+	await expect.poll(() => viewport.field("Size width")).toBe("120");
+	await editor.type(inspector.getByLabel("Size width"), "30");
+	await editor.click("Reset to source size");
+	await expect.poll(() => viewport.field("Size width")).toBe("120");
+
+	const isGreen = async () => (await viewport.color([30, 15, 0]))[1] > 200;
+	expect(await isGreen()).toBe(false);
+	await inspector.getByRole("button", { name: "Add", exact: true }).click();
+	const name = inspector.locator("section", { hasText: "Sprite Animations" }).getByLabel("Name", { exact: true });
+	await editor.type(name, "Flap");
+	await editor.type("From Frame", "1");
+	await editor.click(inspector.getByRole("button", { name: "Play", exact: true }));
+	await expect.poll(isGreen).toBe(true);
+	await editor.type("From Frame", "0");
+	await editor.type("To Frame", "0");
+	await expect.poll(isGreen).toBe(false);
+	await editor.click(inspector.getByRole("button", { name: "Stop", exact: true }));
+	await inspector.getByRole("button", { name: "Add", exact: true }).click();
+	const animation = (text: string) => inspector.getByRole("option", { name: text, exact: true });
+	await animation("Animation 2").waitFor();
+	await inspector.getByRole("button", { name: "Remove", exact: true }).click();
+	await expect.poll(() => animation("Animation 2").count()).toBe(0);
+	await editor.screenshot("sprite animations");
+
+	await editor.select("New Sprite Manager Node");
+	await editor.click("Unpacked");
+	await editor.drop(page.getByRole("group", { name: "Texture", exact: true }), "assets", join(editor.projectFolder, "assets", "birds.png"));
+	await expect.poll(() => row("sprite-0").count()).toBe(0);
+	await editor.keys("Control+z");
+	await row("sprite-0").click();
+	await animation("Flap").waitFor();
+
+	const before = await viewport.view();
+	await editor.keys("Control+f");
+	await expect.poll(async () => (await viewport.view()).position).not.toEqual(before.position);
+});
+
 test("tiles of an atlas are laid out on a stage, one over the other, undone step by step, and found again", {
 	timeout: 180_000,
 }, async () => {
-	await viewport.reset();
+	const birds = editor.page.getByRole("treeitem", { name: "New Sprite Manager Node", exact: true });
+	if ((await birds.count()) > 0) {
+		await birds.click();
+		await editor.keys("Delete");
+	}
 	const assets = join(editor.projectFolder, "assets");
 	await sharp({ create: { width: 16, height: 8, channels: 4, background: "#ff0000" } })
 		.composite([{ input: { create: { width: 8, height: 8, channels: 4, background: "#00ff00" } }, left: 8, top: 0 }])

@@ -56,7 +56,10 @@ export function SpriteAnimations({ editor, object: sprite }: { editor: EditorWin
 		<PickedList
 			title="Sprite Animations"
 			items={getAnimations(sprite)}
-			onAdd={() => addAnimation(sprite)}
+			onAdd={() => {
+				redraw();
+				return addAnimation(sprite);
+			}}
 			onRemove={(animation) => {
 				removeAnimation(sprite, animation);
 				redraw();
