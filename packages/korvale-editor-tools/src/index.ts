@@ -27,6 +27,7 @@ export {
 	drawTiles,
 	fitSpriteMapOptions,
 	loadSpriteMap,
+	longestStage,
 	readSpriteMapOptions,
 	type SpriteMapTileConfiguration,
 } from "./sprite-maps.ts";

@@ -16,7 +16,7 @@ export interface SpriteMapTileConfiguration {
 }
 
 /** A longer stage would not fit into the memory of every graphics card. */
-const longestStage = 2048;
+export const longestStage = 2048;
 
 const toWhole = (size: number, largest = Number.MAX_SAFE_INTEGER) => Math.min(largest, Math.max(1, Math.round(size) || 1));
 

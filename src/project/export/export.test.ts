@@ -1,7 +1,18 @@
 import { existsSync } from "node:fs";
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { FileReading, type Mesh, type Node, NullEngine, type ParticleSystem, type PlainRecord, Scene, Texture } from "korvale";
+import {
+	FileReading,
+	type Mesh,
+	type Node,
+	NullEngine,
+	type ParticleSystem,
+	type PlainRecord,
+	Scene,
+	type ShaderMaterial,
+	Texture,
+	type TileBuffer,
+} from "korvale";
 import { loadScene } from "korvale-editor-tools";
 import sharp from "sharp";
 import { afterEach, expect, test, vi } from "vitest";
@@ -15,6 +26,7 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
+import type { SpriteMapNode } from "../../tools/sprite/sprite-map-node.ts";
 import { type ExportOptions, exportProject } from "./export.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
@@ -97,6 +109,23 @@ test("a game finds every kind of object as it is in the editor, and nothing that
 	expect(await run({ sceneOnly: true })).toBe(true);
 	expect(describe(await playExported())).toEqual(describe(scene));
 	expect(JSON.stringify(describe(scene))).toBe(before);
+});
+
+test("a game shows the tiles of a sprite map from the project's atlas", async () => {
+	const { scene, run } = await openEveryKind();
+	const frame = { x: 0, y: 0, w: 1, h: 1 };
+	const atlas = { frames: { grass: { frame }, stone: { frame } }, meta: { image: "tiles.png" } };
+	await writeFile(join(project(), "assets/tiles.json"), JSON.stringify(atlas));
+	await sharp({ create: { width: 1, height: 1, channels: 3, background: "red" } }).toFile(join(project(), "assets/tiles.png"));
+	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+	const meadow = scene.getNodeById("meadow") as SpriteMapNode;
+	await meadow.buildFromAbsolutePath(join(project(), "assets/tiles.json"), undefined, undefined, undefined, `${project()}/`);
+	await run();
+	const game = await playExported();
+	const plane = game.getMeshByName("Meadow:output")!;
+	expect([plane.parent?.id, plane.scaling.x, game.meshes.length]).toEqual(["meadow", 100, scene.meshes.length]);
+	const [layer] = (plane.material as ShaderMaterial).uniforms.get("tileMaps") as TileBuffer[];
+	expect(layer!.cells).toEqual(meadow.tileMaps![0]!.cells);
 });
 
 test("a second export writes only what has changed", async () => {

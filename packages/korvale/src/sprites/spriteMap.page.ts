@@ -55,7 +55,7 @@ export async function showTiles(): Promise<string[][]> {
 		frame: { x: (index % 2) * 10, y: Math.floor(index / 2) * 10, w: 10, h: 10 },
 	}));
 	const options = {
-		layerCount: 2,
+		layerCount: 8,
 		stageSize: new Vector2(4, 2),
 		outputSize: new Vector2(100, 100),
 		colorMultiply: new Vector3(1, 1, 1),
@@ -68,7 +68,7 @@ export async function showTiles(): Promise<string[][]> {
 	await scene.whenReadyAsync();
 	const read = async () => readStage(await stage.read(scene), options.stageSize.x, options.stageSize.y);
 	const seen = [await read()];
-	map.changeTile(1, 0, 0, 3);
+	map.changeTile(7, 0, 0, 3);
 	seen.push(await read());
 	map.tileMaps[0] = map.createTileBuffer(null);
 	map.changeTile(0, 1, 1, 2);

@@ -1,3 +1,4 @@
+import { longestStage } from "korvale-editor-tools";
 import { useEffect } from "react";
 import { isSpriteMapNode } from "../../../../tools/guards/sprites.ts";
 import type { SpriteMapNode } from "../../../../tools/sprite/sprite-map-node.ts";
@@ -33,7 +34,7 @@ const follow = (node: SpriteMapNode) => node.spriteMap && node.updateFromOptions
 
 const optionRows: Row<SpriteMapNode>[] = [
 	{ kind: "number", label: "Layer Count", property: "spriteMap.options.layerCount", min: 1, max: 8, step: 1, follow },
-	{ kind: "vector", label: "Stage Size", property: "spriteMap.options.stageSize", min: 1, step: 1, follow },
+	{ kind: "vector", label: "Stage Size", property: "spriteMap.options.stageSize", min: 1, max: longestStage, step: 1, follow },
 	{ kind: "vector", label: "Output Size", property: "spriteMap.options.outputSize", min: 1, step: 1, follow },
 	{ kind: "vector", label: "Color Multiply", property: "spriteMap.options.colorMultiply", min: 0, max: 1, step: 1, follow },
 ];
