@@ -26,11 +26,13 @@ test("without a shadow map the air is shaded by what is on the screen", async ()
 });
 
 test("lamps and spots hang in the dust, clustered ones as well", async () => {
-	const { single, clustered } = await page.call("hangInTheDust");
+	const { single, clustered, crowded } = await page.call("hangInTheDust");
 	expect(single.cone).toBeGreaterThan(15);
 	expect(single.lamp).toBeGreaterThan(30);
 	expect(single.beside).toBeLessThan(5);
 	expect(clustered).toEqual(single);
+	expect(Math.abs(crowded.cone - single.cone)).toBeLessThan(5);
+	expect(Math.abs(crowded.lamp - single.lamp)).toBeLessThan(5);
 });
 
 test("every setting of the air changes the picture", async () => {

@@ -153,10 +153,15 @@ export async function hangInTheDust() {
 		};
 	};
 	const single = await measure();
-	new ClusteredLightContainer("cluster", [spot, lamp], scene);
+	const container = new ClusteredLightContainer("cluster", [spot, lamp], scene);
 	const clustered = await measure();
+	// So many that only those count that reach a place.
+	for (let index = 0; index < 60; index++) {
+		container.addLight(Object.assign(new PointLight("other", new Vector3(0, 5000, 0), scene), { range: 1 }));
+	}
+	const crowded = await measure();
 	scene.dispose();
-	return { single, clustered };
+	return { single, clustered, crowded };
 }
 
 /** Every value of the air and of a light, with another one, in a scene where it matters. */

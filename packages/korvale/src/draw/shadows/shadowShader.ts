@@ -33,20 +33,21 @@ interface Map {
 function openMap(index: Value, isFlipped: boolean): Map {
 	const tile = readMap(index, "tile").toVar();
 	const range = readMap(index, "range").toVar();
-	const read = (row: MapRow) => (row === "tile" ? tile : row === "range" ? range : readMap(index, row));
-	const height = tsl.textureSize(sheet, int(0)).y;
 	return {
-		read,
-		distanceAt(place) {
-			const inside = place.clamp(0, tile.z.sub(1)).add(tile.xy).toVar();
-			const row = isFlipped ? int(height).sub(int(1)).sub(int(inside.y)) : int(inside.y);
-			const depth = sheet.load(ivec2(int(inside.x), row)).x;
-			const even = mix(range.x, range.y, depth);
-			const widening = range.x.mul(range.y).div(range.y.sub(depth.mul(range.y.sub(range.x))));
-			// Where nothing is, rounding must not put something just before the end.
-			return depth.greaterThan(0.99999).select(1e9, range.z.greaterThan(0.5).select(widening, even));
-		},
+		read: (row) => (row === "tile" ? tile : row === "range" ? range : readMap(index, row)),
+		distanceAt: (place) => distanceOnMap(tile, range, place, isFlipped),
 	};
+}
+
+function distanceOnMap(tile: Value, range: Value, place: Value, isFlipped: boolean): Value {
+	const height = tsl.textureSize(sheet, int(0)).y;
+	const inside = place.clamp(0, tile.z.sub(1)).add(tile.xy).toVar();
+	const row = isFlipped ? int(height).sub(int(1)).sub(int(inside.y)) : int(inside.y);
+	const depth = sheet.load(ivec2(int(inside.x), row)).x;
+	const even = mix(range.x, range.y, depth);
+	const widening = range.x.mul(range.y).div(range.y.sub(depth.mul(range.y.sub(range.x))));
+	// Where nothing is, rounding must not put something just before the end.
+	return depth.greaterThan(0.99999).select(1e9, range.z.greaterThan(0.5).select(widening, even));
 }
 
 /** The light's maps are `count` ones from `firstMap` on. A negative `count` tells that they are cascades of the sun. */
@@ -198,20 +199,31 @@ interface Spot {
 	distance: Value;
 }
 
-/** Whether a light reaches a place in the air, 1 or 0: by one pixel of its map, for those who ask at many places. */
-export function reachesAir(light: { place: Value; firstMap: Value; count: Value }, spot: Spot, noise: Value, builder: NodeBuilder): Value {
-	const index = int(chooseMap(light, spot, noise)).toVar();
-	const map = openMap(index, (builder as unknown as { isFlipY(): boolean }).isFlipY());
-	const size = map.read("tile").z;
-	const place = vec4(spot.place, 1).toVar();
-	const share = dot(map.read("share"), place).toVar();
-	const at = vec2(dot(map.read("across"), place), dot(map.read("down"), place))
-		.div(share)
-		.mul(size)
-		.toVar();
-	const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(size), at.y.lessThan(size), share.greaterThan(0));
-	const isHidden = map.distanceAt(at).lessThan(dot(map.read("depth"), place));
-	return isInside.and(isHidden).select(0, 1);
+/**
+ * Tells for one place after the other whether a light reaches it, 1 or 0, by one pixel of its maps. What a map says of itself
+ * is only read when the next place lies on another one.
+ */
+export function openAirMaps(light: { place: Value; firstMap: Value; count: Value }, builder: NodeBuilder) {
+	const isFlipped = (builder as unknown as { isFlipY(): boolean }).isFlipY();
+	const known = int(-1).toVar();
+	const names = ["tile", "range", "across", "down", "share", "depth"] as const;
+	const rows = Object.fromEntries(names.map((name) => [name, vec4(0, 0, 0, 0).toVar()])) as Record<(typeof names)[number], Value>;
+	return (spot: Spot & { noise: Value }): Value => {
+		const index = int(chooseMap(light, spot, spot.noise)).toVar();
+		If(index.notEqual(known), () => {
+			known.assign(index);
+			for (const name of names) {
+				rows[name].assign(readMap(index, name));
+			}
+		});
+		const size = rows.tile.z;
+		const place = vec4(spot.place, 1).toVar();
+		const share = dot(rows.share, place).toVar();
+		const at = vec2(dot(rows.across, place), dot(rows.down, place)).div(share).mul(size).toVar();
+		const isInside = at.x.greaterThan(0).and(at.y.greaterThan(0), at.x.lessThan(size), at.y.lessThan(size), share.greaterThan(0));
+		const isHidden = distanceOnMap(rows.tile, rows.range, at, isFlipped).lessThan(dot(rows.depth, place));
+		return isInside.and(isHidden).select(0, 1);
+	};
 }
 
 /** A cube's face for a lamp that shines all around, a cascade for the sun, else the only map. */

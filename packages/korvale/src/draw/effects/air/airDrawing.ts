@@ -17,6 +17,9 @@ const { vec2, vec3, vec4, float, int, mix, max, If, Loop } = tsl;
 /** Pictures over which light is gathered while nothing changes. */
 const gatheredPictures = 16;
 
+/** So many clustered lights are looked at one by one. */
+const mostSingle = 32;
+
 /** What one view keeps from picture to picture. */
 interface Memory {
 	toScreen: Matrix4;
@@ -70,7 +73,9 @@ export class AirDrawing implements EffectDrawing<VolumetricLighting> {
 			all.set(light, true);
 		}
 		this.lights.write(all.keys(), effect.readLights(all), effect.configuration.maxDistance);
-		air.hasClustered.value = clustered.length;
+		const areFew = clustered.length <= mostSingle;
+		air.fewClustered.value = areFew ? clustered.length : 0;
+		air.manyClustered.value = areFew ? 0 : clustered.length;
 	}
 
 	draw(effect: VolumetricLighting, view: EffectView): void {

@@ -5,7 +5,7 @@ import { Color, type NodeBuilder } from "three/webgpu";
 import { forEachLightNear } from "../../lights/lightClusters.ts";
 import { lampReach, lightCount, lightKinds, readLight } from "../../lights/lightTable.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
-import { reachesAir } from "../../shadows/shadowShader.ts";
+import { openAirMaps } from "../../shadows/shadowShader.ts";
 import { clipOfView, distanceAt, nearEnd, onScreen, placeInWorld, viewOf } from "../depth.ts";
 import { place } from "../pass.ts";
 import { airRows, occlusions } from "./airLights.ts";
@@ -25,7 +25,9 @@ export const air = {
 	ambient: tsl.uniform(new Color(0, 0, 0), "color"),
 	/** How far away something on the screen can shade a place. */
 	shadeDistance: number(),
-	hasClustered: number(),
+	/** Clustered lights are looked at like others while they are few; else only where they reach. */
+	fewClustered: tsl.uniform(0, "int"),
+	manyClustered: tsl.uniform(0, "int"),
 	countsLights: number(),
 	/** Moves the places at which light is looked for, from picture to picture. */
 	turn: number(),
@@ -63,37 +65,51 @@ export const brightest = 60_000;
 
 /** Light on its way to the camera; with it how long the line of sight is, as a share of the air. */
 export function scatteredLight(builder: NodeBuilder): Value {
-	const { start, way, length } = lineOfSight(place);
-	const noise = stepShare().toVar();
-	const total = vec3(0).toVar();
-	const before = float(0).toVar();
-	const clear = float(1).toVar();
-	const most = float(0).toVar();
-	Loop({ start: int(0), end: air.steps, type: "int" }, ({ i }) => {
-		// Steps are shorter near the camera, where shafts look large.
-		const after = float(i).add(1).div(float(air.steps)).pow(1.5).mul(length).toVar();
-		const spot = start.add(way.mul(mix(before, after, noise))).toVar();
-		const light = vec3(air.ambient).toVar();
-		const count = float(0).toVar();
-		const inView = viewOf(spot).toVar();
-		const distance = inView.z.negate().toVar();
-		const add = (index: Value) => addLight(index, { spot, way, inView, distance, noise }, light, count, builder);
-		Loop({ start: int(0), end: lightCount, type: "int" }, ({ i }) => add(i));
-		If(air.hasClustered.greaterThan(0), () => {
-			forEachLightNear(clipOfView(inView).toVar(), distance, add);
+	const line = { ...lineOfSight(place), noise: stepShare().toVar() };
+	const total = vec3(air.ambient).mul(clearness(line.length).oneMinus()).toVar();
+	const count = float(0).toVar();
+	// Light by light, so that each is read only once, and looked for only as far as it reaches.
+	Loop({ start: int(0), end: lightCount.add(air.fewClustered), type: "int" }, ({ i }) => {
+		const color = airRows.row("color", i).toVar();
+		If(max(max(color.r, color.g), color.b).greaterThan(0), () => {
+			const light = openLight(i, color, builder);
+			const [from, to] = reachOn(line, light);
+			If(to.greaterThan(from), () => {
+				const sum = float(0).toVar();
+				forEachStep(line, from, to, (spot, share) => {
+					sum.addAssign(strengthAt(light, spot).mul(share));
+				});
+				total.addAssign(color.rgb.mul(sum));
+				count.addAssign(sum.greaterThan(0).select(1, 0));
+			});
 		});
-		const next = clearness(after).toVar();
-		total.addAssign(light.mul(clear.sub(next)));
-		most.assign(max(most, count));
-		clear.assign(next);
-		before.assign(after);
 	});
-	const result = air.countsLights.greaterThan(0).select(vec3(most), total);
-	return vec4(result.clamp(0, brightest), length.div(air.maxDistance));
+	If(air.manyClustered.greaterThan(0), () => {
+		forEachStep(line, float(0).toVar(), line.length, (spot, share) => {
+			const near = float(0).toVar();
+			forEachLightNear(clipOfView(spot.inView).toVar(), spot.distance, (index) => {
+				const color = airRows.row("color", index).toVar();
+				If(max(max(color.r, color.g), color.b).greaterThan(0), () => {
+					total.addAssign(color.rgb.mul(strengthAt(openLight(index, color, builder), spot)).mul(share));
+					near.addAssign(1);
+				});
+			});
+			count.assign(max(count, near));
+		});
+	});
+	const result = air.countsLights.greaterThan(0).select(vec3(count), total);
+	return vec4(result.clamp(0, brightest), line.length.div(air.maxDistance));
+}
+
+interface Line {
+	start: Value;
+	way: Value;
+	length: Value;
+	noise: Value;
 }
 
 interface AirSpot {
-	spot: Value;
+	place: Value;
 	/** Where the camera looks there. */
 	way: Value;
 	inView: Value;
@@ -101,39 +117,87 @@ interface AirSpot {
 	noise: Value;
 }
 
-function addLight(index: Value, here: AirSpot, light: Value, count: Value, builder: NodeBuilder): void {
-	const color = airRows.row("color", index).toVar();
-	If(max(max(color.r, color.g), color.b).greaterThan(0), () => {
-		const source = readLight(index, "place").toVar();
-		const own = airRows.row("way", index).toVar();
-		const toLight = source.xyz.toVar();
-		const away = float(1e9).toVar();
-		const strength = float(1).toVar();
-		If(source.w.notEqual(lightKinds.directional), () => {
-			const whole = source.xyz.sub(here.spot).toVar();
-			away.assign(whole.length());
-			toLight.assign(whole.div(max(away, 1e-6)));
-			strength.assign(falloff(away, color.w, own.w));
-			If(source.w.equal(lightKinds.spot), () => {
-				const direction = readLight(index, "direction").toVar();
-				const cone = readLight(index, "cone").toVar();
-				const angle = dot(toLight.negate(), direction.xyz).toVar();
-				strength.mulAssign(max(angle, 0).pow(direction.w).mul(angle.sub(cone.x).mul(cone.y).clamp(0, 1)));
-			});
-		});
-		If(strength.greaterThan(1e-5), () => {
-			count.addAssign(1);
-			const maps = readLight(index, "cone").toVar();
-			If(own.y.equal(occlusions.shadowMap).and(maps.w.notEqual(0)), () => {
-				const spot = { place: here.spot, distance: here.distance };
-				const isLit = reachesAir({ place: source, firstMap: maps.z, count: maps.w }, spot, here.noise, builder);
-				strength.mulAssign(mix(own.z.oneMinus(), 1, isLit));
-			}).ElseIf(own.y.equal(occlusions.screen), () => {
-				strength.mulAssign(reachesOnScreen(here, toLight, min(away, air.shadeDistance)));
-			});
-			light.addAssign(color.rgb.mul(strength).mul(scatteredTo(dot(toLight, here.way), own.x)));
+/** `share`: how much of the light at this spot reaches the camera. */
+function forEachStep(line: Line, from: Value, to: Value, run: (spot: AirSpot, share: Value) => void): void {
+	const { start, way, noise } = line;
+	const before = float(from).toVar();
+	const clear = clearness(before).toVar();
+	Loop({ start: int(0), end: air.steps, type: "int" }, ({ i }) => {
+		// Steps are shorter near the camera, where shafts look large.
+		const after = mix(from, to, float(i).add(1).div(float(air.steps)).pow(1.5)).toVar();
+		const place = start.add(way.mul(mix(before, after, noise))).toVar();
+		const inView = viewOf(place).toVar();
+		const next = clearness(after).toVar();
+		run({ place, way, inView, distance: inView.z.negate().toVar(), noise }, clear.sub(next).toVar());
+		clear.assign(next);
+		before.assign(after);
+	});
+}
+
+interface AirLight {
+	source: Value;
+	/** 1 / range. */
+	inverseRange: Value;
+	own: Value;
+	direction: Value;
+	cone: Value;
+	isReached: (spot: AirSpot) => Value;
+}
+
+function openLight(index: Value, color: Value, builder: NodeBuilder): AirLight {
+	const source = readLight(index, "place").toVar();
+	const cone = readLight(index, "cone").toVar();
+	return {
+		source,
+		inverseRange: color.w,
+		own: airRows.row("way", index).toVar(),
+		direction: readLight(index, "direction").toVar(),
+		cone,
+		isReached: openAirMaps({ place: source, firstMap: cone.z, count: cone.w }, builder),
+	};
+}
+
+/** Where a line of sight enters and leaves what a light reaches. */
+function reachOn({ start, way, length }: Line, { source, inverseRange }: AirLight): [Value, Value] {
+	const from = float(0).toVar();
+	const to = float(length).toVar();
+	If(source.w.notEqual(lightKinds.directional), () => {
+		const toLamp = source.xyz.sub(start).toVar();
+		const nearest = dot(toLamp, way).toVar();
+		const range = float(1).div(inverseRange).toVar();
+		const half = max(range.mul(range).sub(dot(toLamp, toLamp).sub(nearest.mul(nearest))), 0)
+			.sqrt()
+			.toVar();
+		from.assign(max(nearest.sub(half), 0));
+		to.assign(min(nearest.add(half), length));
+	});
+	return [from, to];
+}
+
+/** How strongly a light shines at a spot, and from there to the camera. */
+function strengthAt({ source, inverseRange, own, direction, cone, isReached }: AirLight, spot: AirSpot): Value {
+	const toLight = source.xyz.toVar();
+	const away = float(1e9).toVar();
+	const strength = float(1).toVar();
+	If(source.w.notEqual(lightKinds.directional), () => {
+		const whole = source.xyz.sub(spot.place).toVar();
+		away.assign(whole.length());
+		toLight.assign(whole.div(max(away, 1e-6)));
+		strength.assign(falloff(away, inverseRange, own.w));
+		If(source.w.equal(lightKinds.spot), () => {
+			const angle = dot(toLight.negate(), direction.xyz).toVar();
+			strength.mulAssign(max(angle, 0).pow(direction.w).mul(angle.sub(cone.x).mul(cone.y).clamp(0, 1)));
 		});
 	});
+	If(strength.greaterThan(1e-5), () => {
+		If(own.y.equal(occlusions.shadowMap).and(cone.w.notEqual(0)), () => {
+			strength.mulAssign(mix(own.z.oneMinus(), 1, isReached(spot)));
+		}).ElseIf(own.y.equal(occlusions.screen), () => {
+			strength.mulAssign(reachesOnScreen(spot, toLight, min(away, air.shadeDistance)));
+		});
+		strength.mulAssign(scatteredTo(dot(toLight, spot.way), own.x));
+	});
+	return strength;
 }
 
 /** As on surfaces: with the square of the distance, from a lamp of some size, and nothing beyond its range. */
@@ -144,8 +208,8 @@ function falloff(distance: Value, inverseRange: Value, isMeasured: Value): Value
 }
 
 /**
- * How much light goes on in a direction. Spread evenly it is a quarter of what a white surface shows. `facing`: 1 when the camera looks at
- * the light.
+ * How much light goes on in a direction. Spread evenly it is a quarter of what a white surface shows. `facing`: 1 when the
+ * camera looks at the light.
  */
 function scatteredTo(facing: Value, anisotropy: Value): Value {
 	const square = anisotropy.mul(anisotropy).toVar();
