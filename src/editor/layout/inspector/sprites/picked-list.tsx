@@ -1,6 +1,7 @@
 import { Minus, Plus } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { Button } from "../../../../ui/button.tsx";
+import { getObjectKey } from "../../../../ui/object-key.ts";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
 
 interface PickedListProps<T extends object> {
@@ -15,15 +16,6 @@ interface PickedListProps<T extends object> {
 	onDragEnd?(): void;
 	/** The fields of the selected one. */
 	children(selected: T): ReactNode;
-}
-
-const keys = new WeakMap<object, number>();
-let lastKey = 0;
-
-function getKey(item: object): number {
-	const key = keys.get(item) ?? ++lastKey;
-	keys.set(item, key);
-	return key;
 }
 
 /** A list of named things, one of which is selected and edited below. */
@@ -64,18 +56,18 @@ export function PickedList<T extends { name: string }>(props: PickedListProps<T>
 				{onReorder ? (
 					<ReorderableList
 						items={items}
-						getKey={getKey}
+						getKey={getObjectKey}
 						renderItem={row}
 						onReorder={onReorder}
 						onDragStart={onDragStart}
 						onDragEnd={onDragEnd}
 					/>
 				) : (
-					items.map((item) => <div key={getKey(item)}>{row(item)}</div>)
+					items.map((item) => <div key={getObjectKey(item)}>{row(item)}</div>)
 				)}
 			</div>
 			{selected && (
-				<div key={getKey(selected)} className="flex flex-col gap-1">
+				<div key={getObjectKey(selected)} className="flex flex-col gap-1">
 					{children(selected)}
 				</div>
 			)}

@@ -14,6 +14,7 @@ import {
 } from "../../../../../ui/context-menu.tsx";
 import { showPrompt } from "../../../../../ui/dialog.tsx";
 import { Input } from "../../../../../ui/input.tsx";
+import { getObjectKey } from "../../../../../ui/object-key.ts";
 import { RenameInput } from "../../../../../ui/rename-input.tsx";
 import { ReorderableList } from "../../../../../ui/reorderable-list.tsx";
 import { FieldControls, FieldRow } from "../../../../fields/field-row.tsx";
@@ -39,25 +40,17 @@ export function EditorSceneAnimationGroupsInspector({ object: scene }: { object:
 	);
 }
 
-const keys = new WeakMap<AnimationGroup, number>();
-let lastKey = 0;
-
-/** Names may be equal, and so may numbers that came from files. */
-function getKey(group: AnimationGroup): number {
-	const key = keys.get(group) ?? ++lastKey;
-	keys.set(group, key);
-	return key;
-}
-
 function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 	const [search, setSearch] = useState("");
 	const [selected, setSelected] = useState<AnimationGroup[]>([]);
 	const [renamed, setRenamed] = useState<AnimationGroup | null>(null);
 	const [menuGroup, setMenuGroup] = useState<AnimationGroup | null>(null);
 
+	/** What was removed stays selected, for when it comes back. */
+	const listPresent = () => selected.filter((group) => scene.animationGroups.includes(group));
 	const playSelected = () => {
 		stopAnimations(scene);
-		tryAnimations(selected.filter((group) => scene.animationGroups.includes(group)));
+		tryAnimations(listPresent());
 	};
 	const remove = () => {
 		removeGroups(scene, selected);
@@ -66,7 +59,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 	const merge = async () => {
 		const name = await showPrompt("Merge Animation Groups", "Enter a name for the merged animation group", "Merged Animation Group");
 		if (name && !scene.isDisposed) {
-			setSelected([mergeGroups(scene, name, selected)]);
+			setSelected([mergeGroups(scene, name, listPresent())]);
 		}
 	};
 	const click = (group: AnimationGroup, { ctrlKey, metaKey, shiftKey }: MouseEvent) =>
@@ -116,7 +109,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 					<div role="listbox" aria-label={title} aria-multiselectable tabIndex={-1} className="max-h-96 overflow-y-auto outline-none">
 						<ReorderableList
 							items={scene.animationGroups.filter(({ name }) => name.toLowerCase().includes(text))}
-							getKey={getKey}
+							getKey={getObjectKey}
 							onReorder={(order) => {
 								reorderGroups(scene, order);
 								redraw();
