@@ -1,5 +1,5 @@
 import { Color, type Data3DTexture, Matrix4, Vector4 } from "three/webgpu";
-import type { ColorCurves, ImageProcessing } from "../../../postProcesses/index.ts";
+import { type ColorCurves, type DefaultRenderingPipeline, ImageProcessing } from "../../../postProcesses/index.ts";
 import type { BaseTexture } from "../../../textures/index.ts";
 import type { InternalTexture } from "../../../textures/internalTexture.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
@@ -8,15 +8,21 @@ import { ditherNoise, mapTones, withContrast } from "../../surface/imageProcessi
 import { brightness } from "../../surface/surfaceColor.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
+import { ChromaticAberration } from "./chromaticAberration.ts";
+import { Glow } from "./glow.ts";
 import { makeGradingTable, noTable } from "./gradingTable.ts";
 
 const { vec3, vec4, mix, max, dot } = tsl;
 
+const unprocessed = new ImageProcessing();
+
 const bands = ["global", "shadows", "midtones", "highlights"] as const;
 
-/** Exposure, tones, contrast, colours, vignette and dithering of a whole picture. */
+/** What comes to the film through the lens, and its exposure, tones, contrast, colours, vignette and dithering. */
 export class ImageProcessingStage {
 	private readonly input = inputPicture();
+	private readonly glow = new Glow();
+	private readonly lens = new ChromaticAberration();
 	/** Exposure, contrast, tone mapping, strength of dithering. */
 	private readonly tones = new Vector4();
 	/** Weight; 1 when the result is to be shades. */
@@ -36,7 +42,7 @@ export class ImageProcessingStage {
 	private develop(): Value {
 		const tones = tsl.uniform(this.tones, "vec4");
 		const switches = tsl.uniform(this.switches, "vec4");
-		const source = this.input.sample(place).toVar();
+		const source = this.lens.bend((at) => this.glow.lightAt(this.input, at));
 		const color = source.rgb.mul(tones.x).toVar();
 
 		const vignette = tsl.uniform(this.vignette, "vec4");
@@ -81,7 +87,10 @@ export class ImageProcessingStage {
 	}
 
 	/** `endsInShades`: later stages work on what the eye sees. */
-	draw(processing: ImageProcessing, view: EffectView, endsInShades: boolean): void {
+	draw(pipeline: DefaultRenderingPipeline, view: EffectView, endsInShades: boolean): void {
+		const processing = pipeline.imageProcessing ?? unprocessed;
+		this.glow.draw(pipeline, view);
+		this.lens.show(pipeline, view);
 		const { exposure, contrast, toneMappingEnabled, toneMappingType, ditheringEnabled, ditheringIntensity } = processing;
 		this.tones.set(exposure, contrast, toneMappingEnabled ? toneMappingType : -1, ditheringEnabled ? ditheringIntensity : 0);
 		this.vignette.set(processing.vignetteEnabled ? processing.vignetteWeight : 0, endsInShades ? 1 : 0, 0, 0);
@@ -97,6 +106,7 @@ export class ImageProcessingStage {
 		this.switches.set(curves ? 1 : 0, table ? 1 : 0, processing.colorGradingWithGreenDepth ? 1 : 0, table?.image.width ?? 2);
 		this.input.value = view.color;
 		view.paint(this.pass);
+		this.glow.giveBack(view);
 	}
 
 	private readCurves(curves: ColorCurves): void {
@@ -132,6 +142,7 @@ export class ImageProcessingStage {
 
 	dispose(): void {
 		this.pass.dispose();
+		this.glow.dispose();
 		for (const { table } of this.tables.values()) {
 			table?.dispose();
 		}
