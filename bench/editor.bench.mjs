@@ -97,7 +97,8 @@ export default async function benchEditor(report) {
 		}
 		const pick = (name) => times.map((list) => median(list.map((measured) => measured[name])));
 		for (const name of edits) {
-			const [few, many] = pick(name);
+			// The page's clock tells no shorter times.
+			const [few, many] = pick(name).map((time) => Math.max(0.1, time));
 			if (process.env.KORVALE_BENCH_DETAILS) console.log({ name, few, many });
 			report(`${name}, 10,000 nodes against 100`, many / few, 1.5);
 		}
