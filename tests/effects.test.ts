@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
@@ -68,4 +68,45 @@ test("each camera has a look of its own, through switches, undo, save and the ne
 	await expect.poll(brightness).toBeLessThan(plain / 2);
 	await editor.save();
 	expect(read().map((entry: Record<string, unknown>) => entry.defaultRenderingPipeline)).toEqual(records);
+});
+
+test("a saved picture of another size shows what the view shows, effects that gather several pictures included", async () => {
+	await editor.select("Scene");
+	await enable("Temporal Anti-aliasing (TAA)");
+	const seen = await brightness();
+	const path = join(editor.projectFolder, "shot.png");
+	const asked = editor.application.dialogs.answerNext(path);
+	await editor.click(editor.page.getByRole("menuitem", { name: "Preview", exact: true }), "Screenshot", "512x512");
+	await asked;
+	await expect.poll(() => existsSync(path)).toBe(true);
+	await expect
+		.poll(async () => {
+			const { data, info } = await sharp(path).removeAlpha().raw().toBuffer({ resolveWithObject: true });
+			const corner = Math.max(...data.subarray((20 * info.width - 20) * 3, (20 * info.width - 19) * 3));
+			return [info.width, info.height, Math.abs(corner - seen) < 4];
+		})
+		.toEqual([512, 512, true]);
+	await editor.keys("Control+Z");
+	await expect.poll(() => section("Temporal Anti-aliasing (TAA)").getByRole("switch").getAttribute("aria-checked")).toBe("false");
+});
+
+test("one switch shows the plain scene; a removed camera comes back with its effects", async () => {
+	const dark = await brightness();
+	await editor.click("Options", "Post-processes enabled");
+	await editor.keys("Escape");
+	await expect.poll(brightness).toBeGreaterThan(dark * 2);
+	await editor.click("Options", "Post-processes enabled");
+	await editor.keys("Escape");
+	await expect.poll(brightness).toBeCloseTo(dark, -1);
+
+	await lookThrough("Orbit");
+	await editor.select("Scene");
+	await enable("Rendering Pipeline");
+	await lookThrough("camera");
+	await editor.select("Orbit");
+	await editor.keys("Delete", "Control+Z");
+	await lookThrough("Orbit");
+	await editor.select("Scene");
+	await section("Image Processing").waitFor();
+	await lookThrough("camera");
 });
