@@ -52,6 +52,8 @@ export async function measureEdits() {
 	await measure("move under another node", () => send(row(6).querySelector("[draggable]"), DragEvent, "drop", { dataTransfer }));
 	await measure("undo of a move", undo);
 
+	// The undo draws the inspector anew.
+	await settle();
 	const position = document.querySelector('[data-testid="inspector"] input[aria-label="Position x"]');
 	position.focus();
 	position.setRangeText("7");
@@ -100,7 +102,7 @@ export default async function benchEditor(report) {
 			// The page's clock tells no shorter times.
 			const [few, many] = pick(name).map((time) => Math.max(0.1, time));
 			if (process.env.KORVALE_BENCH_DETAILS) console.log({ name, few, many });
-			report(`${name}, 10,000 nodes against 100`, many / few, 1.5);
+			report(`${name}, 10,000 nodes against 100`, many / few, name === "select" ? 1.3 : 1.5);
 		}
 		for (const name of ["scroll", "search", "end of a search"]) {
 			report(`${name} among 10,000 nodes, of 50 ms`, pick(name)[1] / 50, 1);

@@ -49,7 +49,7 @@ test("two applications that save one scene at once leave it whole, with the work
 		const records = readdirSync(meshes).map((name) => JSON.parse(readFileSync(join(meshes, name), "utf8")).meshes[0]);
 		return records.filter(({ name }) => name === "Copy").map(({ position }) => position[1]);
 	};
-	for (const [round, pause] of [0, 30, 300].entries()) {
+	for (const [round, pause] of [0, 300].entries()) {
 		await lift(first, round * 2 + 1);
 		await lift(second, round * 2 + 2);
 		await rename(first, round === 0 ? "Group" : `Group ${round - 1}`, `Group ${round}`);

@@ -37,9 +37,11 @@ export interface TreeProps<Row extends TreeRow<Row>> {
 	ref?: Ref<TreeHandle>;
 }
 
-interface ShownRow<Row> {
-	row: Row;
-	depth: number;
+/** The rows that no collapsed row hides, from top to bottom, and how deep each stands. */
+interface ShownRows<Row> {
+	rows: Row[];
+	depths: number[];
+	deepest: number;
 }
 
 const rowHeight = 22;
@@ -47,10 +49,16 @@ const indent = 14;
 /** Caret, icon and the beginning of a name. Where it doesn't fit behind the indent, the tree scrolls sideways. */
 const smallestRow = 140;
 
-/** The rows that no collapsed row hides, from top to bottom. */
-export function listShown<Row extends TreeRow<Row>>(rows: readonly Row[], depth = 0, shown: ShownRow<Row>[] = []): ShownRow<Row>[] {
+/** After every click the tree is drawn anew: an object for each of ten thousand rows would be felt. */
+export function listShown<Row extends TreeRow<Row>>(
+	rows: readonly Row[],
+	depth = 0,
+	shown: ShownRows<Row> = { rows: [], depths: [], deepest: 0 },
+): ShownRows<Row> {
+	shown.deepest = Math.max(shown.deepest, depth);
 	for (const row of rows) {
-		shown.push({ row, depth });
+		shown.rows.push(row);
+		shown.depths.push(depth);
 		if (row.isExpanded && row.childNodes) {
 			listShown(row.childNodes, depth + 1, shown);
 		}
@@ -62,7 +70,7 @@ export function listShown<Row extends TreeRow<Row>>(rows: readonly Row[], depth 
 export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 	const { rows, getId, footer, className, ref } = props;
 	const scroller = useRef<HTMLDivElement>(null);
-	const shown = listShown(rows);
+	const { rows: shown, depths, deepest } = listShown(rows);
 	const virtualizer = useVirtualizer({
 		count: shown.length,
 		getScrollElement: () => scroller.current,
@@ -70,12 +78,10 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		overscan: 8,
 	});
 
-	const deepest = shown.reduce((depth, row) => Math.max(depth, row.depth), 0);
-
 	const scrollToPlace = (index: number, align: "auto" | "center") => index >= 0 && virtualizer.scrollToIndex(index, { align });
 	useImperativeHandle(ref, () => ({
 		scrollTo: (id) => {
-			const index = shown.findIndex(({ row }) => getId(row) === id);
+			const index = shown.findIndex((row) => getId(row) === id);
 			const view = scroller.current;
 			if (index < 0 || !view) {
 				return;
@@ -83,14 +89,14 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 			if (index * rowHeight < view.scrollTop || (index + 1) * rowHeight > view.scrollTop + view.clientHeight) {
 				scrollToPlace(index, "center");
 			}
-			const left = shown[index]!.depth * indent;
+			const left = depths[index]! * indent;
 			view.scrollLeft = Math.min(left, Math.max(view.scrollLeft, left + smallestRow - view.clientWidth));
 		},
 	}));
 
 	/** Rows from which and to which the user went last. */
 	const span = useRef<{ start?: string | number; end?: string | number }>({});
-	const placeOf = (id: string | number | undefined) => shown.findIndex(({ row }) => row.isSelected && getId(row) === id);
+	const placeOf = (id: string | number | undefined) => shown.findIndex((row) => row.isSelected && getId(row) === id);
 
 	const click = (row: Row, event: RowEvent) => {
 		const id = getId(row);
@@ -101,11 +107,11 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 	const handleKey = (event: KeyboardEvent) => {
 		const reached = placeOf(span.current.end);
 		// Somebody else may have selected another row since.
-		const place = reached < 0 ? shown.findLastIndex(({ row }) => row.isSelected) : reached;
+		const place = reached < 0 ? shown.findLastIndex((row) => row.isSelected) : reached;
 		const current = shown[place];
 		const next = { ArrowUp: place - 1, ArrowDown: place + 1, Home: 0, End: shown.length - 1 }[event.key];
 		const target = next !== undefined && next !== place ? shown[next] : undefined;
-		const toggles = current?.row.childNodes?.length && event.key === (current.row.isExpanded ? "ArrowLeft" : "ArrowRight");
+		const toggles = current?.childNodes?.length && event.key === (current.isExpanded ? "ArrowLeft" : "ArrowRight");
 		if (event.target !== scroller.current || (!target && !toggles)) {
 			return;
 		}
@@ -115,15 +121,15 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 			const start = placeOf(span.current.start);
 			if (event.shiftKey && props.onSpan && current) {
 				const from = start < 0 ? place : start;
-				const rows = shown.slice(Math.min(from, next!), Math.max(from, next!) + 1).map(({ row }) => row);
-				span.current = { start: getId(shown[from]!.row), end: getId(target.row) };
-				props.onSpan(rows, target.row);
+				const rows = shown.slice(Math.min(from, next!), Math.max(from, next!) + 1);
+				span.current = { start: getId(shown[from]!), end: getId(target) };
+				props.onSpan(rows, target);
 			} else {
-				click(target.row, event);
+				click(target, event);
 			}
 			scrollToPlace(next!, "auto");
 		} else if (current) {
-			props.onToggle?.(current.row);
+			props.onToggle?.(current);
 		}
 	};
 
@@ -138,8 +144,8 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 		>
 			<div className="relative w-full shrink-0" style={{ height: virtualizer.getTotalSize(), minWidth: deepest * indent + smallestRow }}>
 				{virtualizer.getVirtualItems().map(({ index, start }) => {
-					const { row, depth } = shown[index]!;
-					return <RowView key={getId(row)} row={row} depth={depth} top={start} tree={{ ...props, onClick: click }} />;
+					const row = shown[index]!;
+					return <RowView key={getId(row)} row={row} depth={depths[index]!} top={start} tree={{ ...props, onClick: click }} />;
 				})}
 			</div>
 			{footer}

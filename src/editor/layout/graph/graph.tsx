@@ -368,9 +368,9 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		}
 		event.preventDefault();
 		// A span of rows also holds what is inside the collapsed ones, where nobody could type.
-		const rows = listShown(this.nodes)
-			.map(({ row }) => row)
-			.filter(({ isSelected, caption, nodeData }) => isSelected && !caption && (nodeData as { name?: string }).name);
+		const rows = listShown(this.nodes).rows.filter(
+			({ isSelected, caption, nodeData }) => isSelected && !caption && (nodeData as { name?: string }).name,
+		);
 		this._setRenaming(rows.map(({ id }) => id));
 	}
 
