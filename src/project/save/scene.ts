@@ -5,6 +5,7 @@ import { toFileText } from "../../kinds/files/records.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
+import { setTimeout } from "../../tools/load-time-timers.ts";
 import { onScenePictureSavedObservable } from "../../tools/observables.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { isLinked } from "../../tools/scene/scene-link-node.ts";
@@ -125,8 +126,15 @@ async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWri
 	files.settings = { stored, said: now };
 }
 
+/** Reading a picture back from the graphics card holds the page up: the user hears first that the scene is saved. */
+const pictureDelay = 150;
+
 /** How the assets browser shows the scene. Without a new picture the old one stays. */
 async function savePreviewPicture(scene: Scene, scenePath: string) {
+	await new Promise((resolve) => setTimeout(resolve, pictureDelay));
+	if (scene.isDisposed) {
+		return;
+	}
 	try {
 		const picture = await getBufferSceneScreenshot(scene);
 		if (picture) {

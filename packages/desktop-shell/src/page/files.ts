@@ -42,9 +42,12 @@ async function readMany(paths: string[]): Promise<(Uint8Array | Error)[]> {
 	return Promise.all(results.map((result, index) => (isLarge(result) ? readLarge(paths[index]!).catch((error: Error) => error) : result)));
 }
 
+/** More would hold the page up on its way through the link. */
+const largestInLink = 128 * 1024;
+
 /** What is put together of many parts comes best as a blob, which copies none of them. */
 async function write(path: string, content: string | Uint8Array | Blob, { mode }: { mode?: number } = {}): Promise<void> {
-	if (!(content instanceof Blob) && content.length <= largeFile) {
+	if (!(content instanceof Blob) && content.length <= largestInLink) {
 		return request("files.write", path, content, mode);
 	}
 	const query = new URLSearchParams({ path, ...(mode === undefined ? {} : { mode: String(mode) }) });
