@@ -21,27 +21,26 @@ const direction = new Vector3();
 const world = new Matrix();
 const scale = { x: 1, y: 1 };
 
-const arrays = [
-	"x",
-	"y",
-	"z",
-	"speedX",
-	"speedY",
-	"speedZ",
-	"age",
-	"life",
-	"angle",
-	"spin",
-	"size",
-	"scaleX",
-	"scaleY",
-	"tint",
-	"luck",
-	"cell",
-] as const;
+/** The graphics card takes the numbers in lines of this length. */
+export const particlesInLine = 64;
 
-/** One number of each kind for each particle, side by side: a hundred thousand are gone through in a moment. */
-export type ParticleNumbers = Record<(typeof arrays)[number], Float32Array>;
+/**
+ * Numbers of all particles, those of each one side by side: a hundred thousand are gone through in a moment, and what shows
+ * goes to the graphics card as it stands.
+ */
+export interface ParticleNumbers {
+	/** Four each: place, and what share of its life has passed. */
+	places: Float32Array;
+	/** Four each: width, height, turn, and its luck, from 0 to 1. */
+	looks: Float32Array;
+	/** Four each: speed in the three directions, and of the turn. */
+	speeds: Float32Array;
+	/** Four each: age, length of its life, and what its width and height are multiplied by. */
+	lives: Float32Array;
+	/** Count the moments at which anything was changed, and at which the looks were: mostly they stay as they are. */
+	version: number;
+	looksVersion: number;
+}
 
 const inner = Symbol("particles");
 
@@ -96,7 +95,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		return this[inner].count;
 	}
 
-	/** For drawing: the first `getActiveCount()` numbers of each list count. */
+	/** For drawing: those of the first `getActiveCount()` particles count. */
 	get _numbers(): ParticleNumbers {
 		return this[inner].numbers;
 	}
@@ -135,41 +134,60 @@ export class ParticleSystem extends BaseParticleSystem {
 
 	protected _move(seconds: number): void {
 		const own = this[inner];
-		const n = own.numbers;
+		if (own.count === 0) {
+			return;
+		}
+		const { places, looks, speeds, lives } = own.numbers;
 		const spins = sortGradients(this._angularSpeedGradients);
 		const sizes = sortGradients(this._sizeGradients);
 		const [fallX, fallY, fallZ] = [this.gravity.x * seconds, this.gravity.y * seconds, this.gravity.z * seconds];
 		let { count } = own;
+		let hasNewLooks = spins !== null || sizes !== null;
 		for (let index = 0; index < count; index++) {
-			const age = n.age[index]! + seconds;
-			if (age >= n.life[index]!) {
+			const at = index * 4;
+			const age = lives[at]! + seconds;
+			const moment = age / lives[at + 1]!;
+			if (moment >= 1) {
 				// The last one takes the place, and is looked at next.
 				count--;
-				for (const name of arrays) {
-					n[name][index] = n[name][count]!;
+				for (const numbers of [places, looks, speeds, lives]) {
+					numbers.copyWithin(at, count * 4, count * 4 + 4);
 				}
+				hasNewLooks = true;
 				index--;
 				continue;
 			}
-			n.age[index] = age;
-			n.speedX[index]! += fallX;
-			n.speedY[index]! += fallY;
-			n.speedZ[index]! += fallZ;
-			n.x[index]! += n.speedX[index]! * seconds;
-			n.y[index]! += n.speedY[index]! * seconds;
-			n.z[index]! += n.speedZ[index]! * seconds;
-			n.angle[index]! += (spins ? factorAt(spins, age / n.life[index]!, n.luck[index]!) : n.spin[index]!) * seconds;
+			lives[at] = age;
+			places[at + 3] = moment;
+			speeds[at]! += fallX;
+			speeds[at + 1]! += fallY;
+			speeds[at + 2]! += fallZ;
+			places[at]! += speeds[at]! * seconds;
+			places[at + 1]! += speeds[at + 1]! * seconds;
+			places[at + 2]! += speeds[at + 2]! * seconds;
+			const spin = spins ? factorAt(spins, moment, looks[at + 3]!) : speeds[at + 3]!;
+			if (spin !== 0) {
+				looks[at + 2]! += spin * seconds;
+				hasNewLooks = true;
+			}
 			if (sizes) {
-				n.size[index] = factorAt(sizes, age / n.life[index]!, n.luck[index]!);
+				const size = factorAt(sizes, moment, looks[at + 3]!);
+				looks[at] = size * lives[at + 2]!;
+				looks[at + 1] = size * lives[at + 3]!;
 			}
 		}
 		own.count = count;
+		own.numbers.version++;
+		own.numbers.looksVersion += Number(hasNewLooks);
 	}
 
 	protected _emit(due: number): void {
 		const own = this[inner];
-		const n = own.numbers;
+		const { places, looks, speeds, lives } = own.numbers;
 		const born = Math.min(due, Math.floor(this._capacity) - own.count);
+		if (born <= 0) {
+			return;
+		}
 		world.copyFrom(this.isLocal ? Matrix.Identity() : this._getEmitterMatrix());
 		const sizes = sortGradients(this._sizeGradients);
 		for (let count = 0; count < born; count++) {
@@ -178,25 +196,18 @@ export class ParticleSystem extends BaseParticleSystem {
 			Vector3.TransformPoint(place, world, place);
 			Vector3.TransformDirection(direction, world, direction);
 			const power = between(this.minEmitPower, this.maxEmitPower);
-			n.x[index] = place.x;
-			n.y[index] = place.y;
-			n.z[index] = place.z;
-			n.speedX[index] = direction.x * power;
-			n.speedY[index] = direction.y * power;
-			n.speedZ[index] = direction.z * power;
-			n.age[index] = 0;
-			n.life[index] = Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime));
-			n.angle[index] = 0;
-			n.spin[index] = between(this.minAngularSpeed, this.maxAngularSpeed);
-			n.luck[index] = Math.random();
-			n.tint[index] = Math.random();
-			n.cell[index] = this.spriteRandomStartCell ? Math.random() : 0;
-			n.size[index] = sizes ? factorAt(sizes, 0, n.luck[index]!) : between(this.minSize, this.maxSize);
+			const luck = Math.random();
+			const size = sizes ? factorAt(sizes, 0, luck) : between(this.minSize, this.maxSize);
 			scale.x = scale.y = 1;
 			this.onSizeAtCreation?.(scale);
-			n.scaleX[index] = scale.x;
-			n.scaleY[index] = scale.y;
+			places.set([place.x, place.y, place.z, 0], index * 4);
+			looks.set([size * scale.x, size * scale.y, 0, luck], index * 4);
+			const spin = between(this.minAngularSpeed, this.maxAngularSpeed);
+			speeds.set([direction.x * power, direction.y * power, direction.z * power, spin], index * 4);
+			lives.set([0, Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime)), scale.x, scale.y], index * 4);
 		}
+		own.numbers.version++;
+		own.numbers.looksVersion++;
 	}
 
 	// ── Files ──
@@ -225,8 +236,9 @@ export class ParticleSystem extends BaseParticleSystem {
 const between = (low: number, high: number) => low + Math.random() * (high - low);
 
 function makeNumbers(capacity: number): ParticleNumbers {
-	const size = Math.max(1, Math.floor(capacity));
-	return Object.fromEntries(arrays.map((name) => [name, new Float32Array(size)])) as ParticleNumbers; // one for each name
+	const size = Math.ceil(Math.max(1, capacity) / particlesInLine) * particlesInLine;
+	const [places, looks, speeds, lives] = [0, 1, 2, 3].map(() => new Float32Array(size * 4)) as Float32Array[] & { length: 4 };
+	return { places, looks, speeds, lives, version: 0, looksVersion: 0 };
 }
 
 function addPoint<T>(points: T[] | null, point: T): T[] {

@@ -78,9 +78,9 @@ test("gravity, power and the emitter's place decide where particles are", () => 
 	run(system, 0.02);
 	system.stop();
 	run(system, 1);
-	const { x, y } = system._numbers;
-	expect(x[0]).toBeCloseTo(110, 0);
-	expect(y[0]).toBeCloseTo(-2, 0);
+	const [x, y] = system._numbers.places;
+	expect(x).toBeCloseTo(110, 0);
+	expect(y).toBeCloseTo(-2, 0);
 });
 
 const up = new Vector3(0, 1, 0);
@@ -141,12 +141,12 @@ test("gradients are read between their points, whatever their order", () => {
 	run(system, 0.02);
 	system.stop();
 	run(system, 1);
-	expect(system._numbers.size[0]).toBeCloseTo(15, 0);
+	expect(system._numbers.looks[0]).toBeCloseTo(15, 0);
 	system.removeSizeGradient(0);
 	system.removeSizeGradient(1);
 	system.start();
 	run(system, 0.02);
-	expect(system._numbers.size[system.getActiveCount() - 1]).toBe(3);
+	expect(system._numbers.looks[system.getActiveCount() * 4 - 4]).toBe(3);
 });
 
 test("a file gives the same system again, and starts it unless it waits", () => {

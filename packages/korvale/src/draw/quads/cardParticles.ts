@@ -1,4 +1,4 @@
-import { BufferGeometry, type ComputeNode, StorageBufferAttribute, type Texture } from "three/webgpu";
+import { type ComputeNode, StorageBufferAttribute, type Texture } from "three/webgpu";
 import { type ParticleStep, shortestLife } from "../../particles/gpuParticleSystem.ts";
 import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.ts";
 import type { SlotRing } from "../../particles/slotRing.ts";
@@ -8,8 +8,9 @@ import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import { birthRows, getBirth, writeBirth } from "./cardBirth.ts";
 import { CardValues } from "./cardValues.ts";
+import { NumberedSquares, readCorner } from "./numberedSquares.ts";
 import type { SystemCopy } from "./particleCopies.ts";
-import { getSheet } from "./particleSheet.ts";
+import { ParticleLook } from "./particleLook.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
@@ -20,7 +21,6 @@ const stepRows = [
 	"births",
 	/** Seconds; what the random textures begin with; their sizes. */
 	"time",
-	/** And whether they begin with any cell of the sheet. */
 	"gravity",
 	/** Lowest and highest, of two values each. */
 	"lifeAndPower",
@@ -33,21 +33,7 @@ const stepRows = [
 	...birthRows,
 ] as const;
 
-const lookRows = [
-	"offset",
-	"color1",
-	"color2",
-	"colorDead",
-	/** First cell, number of cells, runs through them in a life, cells in a line. */
-	"cells",
-	/** Of a cell or the whole picture: top, width, height. */
-	"part",
-] as const;
-
-/** Two triangles. */
-const cornersPerSquare = 6;
-
-/** Three lists of four numbers: place and age; speed and life; size, spin, tint and first cell. */
+/** Three lists of four numbers: place and age; speed and life; size, spin, and luck with the colour and the first cell. */
 interface Lists {
 	attributes: StorageBufferAttribute[];
 	slots: SlotRing;
@@ -70,10 +56,9 @@ function makeLists(slots: SlotRing): Lists {
 export class CardParticles implements SystemCopy {
 	private readonly system: GPUParticleSystem;
 	private readonly studio: Studio;
-	/** Without any corners of its own: their numbers say which particle they belong to. */
-	private readonly geometry = new BufferGeometry();
+	private readonly squares = new NumberedSquares();
 	private readonly steps = new CardValues(stepRows);
-	private readonly looks = new CardValues(lookRows);
+	private readonly look = new ParticleLook();
 	private lists: Lists;
 	private passes: QuadPasses;
 	private program: { node: ComputeNode; emitter: string; random: [Value, Value] } | null = null;
@@ -96,10 +81,10 @@ export class CardParticles implements SystemCopy {
 		for (const step of system._takeSteps()) {
 			this.run(step);
 		}
-		this.writeLook();
+		this.look.update(system);
 		const { used } = system._slots;
-		this.geometry.setDrawRange(0, used * cornersPerSquare);
-		this.passes.show(this.geometry, hasPicture && used > 0, looks);
+		this.squares.count = used;
+		this.passes.show(this.squares.geometry, hasPicture && used > 0, looks);
 	}
 
 	private run({ seconds, births }: ParticleStep): void {
@@ -118,7 +103,7 @@ export class CardParticles implements SystemCopy {
 		steps.write("births", ...births);
 		const [width, width2] = [system._randomTexture, system._randomTexture2].map((texture) => texture.getSize().width) as [number, number];
 		steps.write("time", seconds, Math.floor(Math.random() * 65536), width, width2);
-		steps.write("gravity", gravity.x, gravity.y, gravity.z, system.spriteRandomStartCell ? 1 : 0);
+		steps.write("gravity", gravity.x, gravity.y, gravity.z);
 		steps.write("lifeAndPower", system.minLifeTime, system.maxLifeTime, system.minEmitPower, system.maxEmitPower);
 		steps.write("sizeAndSpin", system.minSize, system.maxSize, system.minAngularSpeed, system.maxAngularSpeed);
 		for (const [index, name] of (["x", "y", "z", "center"] as const).entries()) {
@@ -174,14 +159,7 @@ export class CardParticles implements SystemCopy {
 					const carried = (vector: Value) => read("x").xyz.mul(vector.x).add(read("y").xyz.mul(vector.y)).add(read("z").xyz.mul(vector.z));
 					place.assign(vec4(carried(from.toVar()).add(read("center").xyz), 0));
 					speed.assign(vec4(carried(direction.toVar()).mul(power), mix(lifeAndPower.x, lifeAndPower.y, life.x).max(shortestLife)));
-					look.assign(
-						vec4(
-							mix(sizeAndSpin.x, sizeAndSpin.y, life.z),
-							mix(sizeAndSpin.z, sizeAndSpin.w, life.w),
-							kind.x,
-							kind.y.mul(read("gravity").w),
-						),
-					);
+					look.assign(vec4(mix(sizeAndSpin.x, sizeAndSpin.y, life.z), mix(sizeAndSpin.z, sizeAndSpin.w, life.w), kind.x, kind.y));
 				})
 				.Else(() => {
 					const faster = speed.xyz.add(read("gravity").xyz.mul(time.x)).toVar();
@@ -194,42 +172,26 @@ export class CardParticles implements SystemCopy {
 	}
 
 	private readQuad(): Quad {
-		const vertex = int(tsl.vertexIndex).toVar();
-		const slot = vertex.div(int(cornersPerSquare)).toVar();
-		const number = vertex.sub(slot.mul(int(cornersPerSquare))).toVar();
-		const isOneOf = (first: number, second: number, third: number) =>
-			tsl.select(number.equal(int(first)).or(number.equal(int(second)), number.equal(int(third))), 0.5, -0.5);
+		const { square, corner } = readCorner();
 		const { lists } = this;
-		const [place, speed, look] = [lists.place, lists.speed, lists.look].map((list) => list.element(slot).toVar()) as [Value, Value, Value];
-		const read = (name: (typeof lookRows)[number]) => this.looks.row(name);
+		const [place, speed, look] = [lists.place, lists.speed, lists.look].map((list) => list.element(square).toVar()) as [
+			Value,
+			Value,
+			Value,
+		];
 		const moment = place.w.div(speed.w.max(shortestLife)).toVar();
 		// The dead are squares without a size.
 		const size = tsl.select(place.w.lessThan(speed.w), look.x, 0).toVar();
-		const cells = read("cells");
-		const part = read("part");
-		const passed = look.w.mul(cells.y).floor().add(moment.min(0.9999).mul(cells.y).mul(cells.z).floor()).toVar();
-		const cell = cells.x.add(passed.sub(passed.div(cells.y).floor().mul(cells.y))).toVar();
-		const line = cell.add(0.5).div(cells.w).floor().toVar();
-		const color = mix(mix(read("color1"), read("color2"), look.z), read("colorDead"), moment);
-		return {
-			corner: tsl.vec2(isOneOf(1, 2, 4), isOneOf(2, 4, 5)).toVar(),
-			place: vec4(place.xyz.add(read("offset").xyz), look.y.mul(place.w)),
-			size: vec4(size, size, 0, 0),
-			part: vec4(cell.sub(line.mul(cells.w)).mul(part.y), part.x.add(line.mul(part.z)), part.y, part.z),
-			color,
-		};
-	}
-
-	private writeLook(): void {
-		const { system, looks } = this;
-		const { worldOffset, color1, color2, colorDead } = system;
-		looks.write("offset", worldOffset.x, worldOffset.y, worldOffset.z);
-		for (const [name, { r, g, b, a }] of Object.entries({ color1, color2, colorDead })) {
-			looks.write(name as "color1", r, g, b, a);
-		}
-		const { first, count, runs, columns, top, width, height } = getSheet(system);
-		looks.write("cells", first, count, runs, columns);
-		looks.write("part", top, width, height);
+		return this.look.read({
+			corner,
+			place: place.xyz,
+			turn: look.y.mul(place.w),
+			width: size,
+			height: size,
+			moment,
+			luck: look.z,
+			cellLuck: look.w,
+		});
 	}
 
 	private forgetLists(): void {
@@ -243,7 +205,7 @@ export class CardParticles implements SystemCopy {
 
 	dispose(): void {
 		this.forgetLists();
-		this.geometry.dispose();
+		this.squares.dispose();
 	}
 }
 

@@ -1,29 +1,27 @@
+import { Vector4 } from "three/webgpu";
 import { noteChange } from "../changes.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 
-/** Rows of four numbers for one shader, read by name. */
+/** Rows of four numbers for the shaders of one thing, read by name. They go to the graphics card when one has changed. */
 export class CardValues<Name extends string> {
-	private readonly numbers: Float32Array;
-	private readonly node: Value;
-	private readonly names: readonly Name[];
+	private readonly rows = new Map<Name, { numbers: Vector4; node: Value }>();
 
 	constructor(names: readonly Name[]) {
-		this.names = names;
-		this.numbers = new Float32Array(names.length * 4);
-		this.node = tsl.buffer(this.numbers, "vec4", names.length);
+		for (const name of names) {
+			const numbers = new Vector4();
+			this.rows.set(name, { numbers, node: tsl.uniform(numbers, "vec4") });
+		}
 	}
 
 	row(name: Name): Value {
-		return this.node.element(tsl.int(this.names.indexOf(name)));
+		return this.rows.get(name)!.node;
 	}
 
 	write(name: Name, x: number, y = 0, z = 0, w = 0): void {
-		const at = this.names.indexOf(name) * 4;
-		for (const [index, number] of [x, y, z, w].entries()) {
-			if (this.numbers[at + index] !== Math.fround(number)) {
-				this.numbers[at + index] = number;
-				noteChange();
-			}
+		const { numbers } = this.rows.get(name)!;
+		if (numbers.x !== x || numbers.y !== y || numbers.z !== z || numbers.w !== w) {
+			numbers.set(x, y, z, w);
+			noteChange();
 		}
 	}
 }

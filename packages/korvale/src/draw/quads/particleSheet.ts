@@ -31,8 +31,3 @@ export function getSheet(system: BaseParticleSystem): ParticleSheet {
 		height: (side * spriteCellHeight) / height,
 	};
 }
-
-/** `start`, from 0 to 1, tells with which cell this particle began. */
-export function getCell({ first, count, runs }: ParticleSheet, moment: number, start: number): number {
-	return first + ((Math.floor(start * count) + Math.floor(Math.min(0.9999, moment) * count * runs)) % count);
-}

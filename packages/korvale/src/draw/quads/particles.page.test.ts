@@ -30,6 +30,15 @@ describe.each([
 		240_000,
 	);
 
+	test.each(["ParticleSystem", "GPUParticleSystem"] as const)("a wall hides a %s behind it, however depth is counted", async (type) => {
+		const seen = isOffered ? await page.call("tryWall", type) : [0, 255, 0, 255];
+		expect(seen.map((red) => red > 150)).toEqual([false, true, false, true]);
+	});
+
+	test("a particle goes through the colours of its gradient, in whatever order its points are", async () => {
+		expect(isOffered ? await page.call("tryLife") : "red green blue").toBe("red green blue");
+	});
+
 	test("the graphics card gives particles the same places and ways as the processor", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");
 		const wrong: string[] = [];

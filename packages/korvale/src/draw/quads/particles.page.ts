@@ -20,6 +20,7 @@ import {
 	Scene,
 	SphereDirectedParticleEmitter,
 	SphereParticleEmitter,
+	StandardMaterial,
 	Vector3,
 } from "../../index.ts";
 import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
@@ -91,6 +92,10 @@ const changes: Record<string, Change<BaseParticleSystem>> = {
 		system.minSize = system.maxSize = 30;
 		again(system);
 	},
+	emitPower: (system) => {
+		system.minEmitPower = system.maxEmitPower = 2000;
+		again(system);
+	},
 	gravity: (system) => system.gravity.set(0, 1e5, 0),
 	angularSpeed: (system) => {
 		system.minAngularSpeed = system.maxAngularSpeed = 45;
@@ -101,7 +106,7 @@ const changes: Record<string, Change<BaseParticleSystem>> = {
 		system.minLifeTime = system.maxLifeTime = 0.001;
 		again(system);
 	},
-	color1: (system) => system.color1.set(0, 0, 1, 1),
+	colors: (system) => [system.color1, system.color2].forEach((color) => void color.set(0, 0, 1, 1)),
 	blendOneOne: (system) => (system.blendMode = ParticleSystem.BLENDMODE_ONEONE),
 	blendAdd: (system) => (system.blendMode = ParticleSystem.BLENDMODE_ADD),
 	blendMultiply: (system) => (system.blendMode = ParticleSystem.BLENDMODE_MULTIPLY),
@@ -130,6 +135,16 @@ const ownChanges: Record<string, Change<ParticleSystem>> = {
 		mesh.position.x = 40;
 	},
 	colorGradient: (system) => system.addColorGradient(0, new Color4(0, 1, 0, 1)),
+	colorGradientPoints: (system) => {
+		// The middle one comes last, as after a drag.
+		for (const [gradient, r, g, b] of [
+			[0, 1, 0, 0],
+			[1, 0, 0, 1],
+			[0.5, 0, 1, 0],
+		] as const) {
+			system.addColorGradient(gradient, new Color4(r, g, b, 1));
+		}
+	},
 	isBillboardBased: (system) => (system.isBillboardBased = false),
 	billboardY: (system, scene) => {
 		system.billboardMode = ParticleSystem.BILLBOARDMODE_Y;
@@ -157,6 +172,43 @@ export async function tryChange(type: TypeName, name: string): Promise<{ changed
 	const changed = comparePictures(before, await stage.read(scene));
 	scene.dispose();
 	return { changed, still };
+}
+
+/** The light of a particle behind a wall and before it, with depth as usual and in even steps. */
+export async function tryWall(type: TypeName): Promise<number[]> {
+	const { scene, system } = makeSpark(type);
+	const wall = MeshBuilder.CreateBox("wall", { size: 100 }, scene);
+	const material = new StandardMaterial("dark", scene);
+	material.disableLighting = true;
+	material.diffuseColor = new Color3(0, 0, 0);
+	wall.material = material;
+	const seen: number[] = [];
+	for (const isEven of [false, true]) {
+		system.useLogarithmicDepth = isEven;
+		for (const z of [-100, 100]) {
+			wall.position.z = z;
+			seen.push((await run(scene, 2))[(32 * width + 32) * 4]!);
+		}
+	}
+	scene.dispose();
+	return seen;
+}
+
+/** The colours that are seen while a particle's life passes. */
+export async function tryLife(): Promise<string> {
+	const { scene, system } = makeSpark("ParticleSystem");
+	changesOf("ParticleSystem")["colorGradientPoints"]!(system, scene);
+	Object.assign(system, { minLifeTime: 1, maxLifeTime: 1, emitRate: 1e5 });
+	system.reset();
+	let seen = "";
+	for (let frame = 0; frame < 55; frame++) {
+		const at = (32 * width + 32) * 4;
+		const color = [...(await stage.read(scene)).slice(at, at + 3)];
+		const strongest = ["red", "green", "blue"][color.indexOf(Math.max(...color))]!;
+		seen += seen.endsWith(strongest) ? "" : ` ${strongest}`;
+	}
+	scene.dispose();
+	return seen.trim();
 }
 
 // ── Shapes ──

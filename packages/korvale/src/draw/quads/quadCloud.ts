@@ -9,7 +9,7 @@ import { tsl, type Value } from "../shaderWords.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
-/** Numbers of one square: place and turn; width, height and the way it goes, as two angles; part of the picture; colour. */
+/** Numbers of one square: place and turn; width and height; part of the picture; colour. */
 const numbersPerQuad = 16;
 
 const attributeNames = ["quadPlace", "quadSize", "quadPart", "quadColor"] as const;
@@ -65,14 +65,14 @@ export class QuadCloud {
 		}
 	}
 
-	/** Draws the first `count` squares from now on, once for each look. */
-	show(count: number, ...looks: QuadLook[]): void {
+	/** Draws the first `count` squares from now on. */
+	show(count: number, look: QuadLook): void {
 		if (this.hasChanged && this.buffer) {
 			this.buffer.needsUpdate = true;
 			this.hasChanged = false;
 		}
 		this.geometry.instanceCount = count;
-		this.passes.show(this.geometry, count > 0, looks);
+		this.passes.show(this.geometry, count > 0, [look]);
 	}
 
 	dispose(): void {

@@ -4,6 +4,8 @@ import type { Value } from "../shaderWords.ts";
 import { isSameLook, makeQuadMaterial, type Quad, type QuadLook } from "./quadShader.ts";
 
 interface Pass {
+	/** Of what the shader was made, beside its look. */
+	version: number;
 	mesh: Mesh<BufferGeometry, NodeMaterial>;
 	look: QuadLook;
 	picture: Value | null;
@@ -13,23 +15,24 @@ interface Pass {
 export class QuadPasses {
 	readonly drawn = new Group();
 	private readonly passes: Pass[] = [];
-	private readonly readQuad: () => Quad;
+	private readonly readQuad: (look: QuadLook) => Quad;
 
-	constructor(readQuad: () => Quad) {
+	constructor(readQuad: (look: QuadLook) => Quad) {
 		this.readQuad = readQuad;
 	}
 
-	show(geometry: BufferGeometry, isVisible: boolean, looks: readonly QuadLook[]): void {
+	/** `version`: another one asks for new shaders. */
+	show(geometry: BufferGeometry, isVisible: boolean, looks: readonly QuadLook[], version = 0): void {
 		for (const pass of this.passes.splice(looks.length)) {
 			this.forget(pass);
 		}
 		for (const [index, look] of looks.entries()) {
 			let pass = this.passes[index];
-			if (!pass || !isSameLook(pass.look, look)) {
+			if (!pass || pass.version !== version || !isSameLook(pass.look, look)) {
 				if (pass) {
 					this.forget(pass);
 				}
-				pass = this.make(geometry, look);
+				pass = { version, ...this.make(geometry, look) };
 				this.passes[index] = pass;
 			} else if (pass.picture && look.picture && pass.picture.value !== look.picture) {
 				pass.picture.value = look.picture;
@@ -40,8 +43,8 @@ export class QuadPasses {
 		}
 	}
 
-	private make(geometry: BufferGeometry, look: QuadLook): Pass {
-		const { material, picture } = makeQuadMaterial(look, this.readQuad());
+	private make(geometry: BufferGeometry, look: QuadLook): Omit<Pass, "version"> {
+		const { material, picture } = makeQuadMaterial(look, this.readQuad(look));
 		const mesh = new Mesh(geometry, material);
 		mesh.frustumCulled = mesh.matrixAutoUpdate = false;
 		this.drawn.add(mesh);

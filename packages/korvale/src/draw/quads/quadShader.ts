@@ -11,6 +11,9 @@ import { pictureNode } from "../textures/pictureNode.ts";
  */
 export type Facing = "camera" | "upright" | "along" | "across";
 
+/** Stretched squares are as much longer as they get on in this time, in seconds. */
+const stretching = 0.05;
+
 export interface QuadLook {
 	/** Null: plain squares. */
 	picture: Texture | null;
@@ -39,8 +42,10 @@ export interface Quad {
 	corner: Value;
 	/** In the scene's world, and its turn. */
 	place: Value;
-	/** Width, height, and its way as two angles. */
+	/** Width and height. */
 	size: Value;
+	/** Speed in the three directions, for squares that face it. */
+	way?: Value;
 	/** Of the picture: left, top, width, height. */
 	part: Value;
 	color: Value;
@@ -49,14 +54,16 @@ export interface Quad {
 /** The picture can be exchanged for another one. */
 export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMaterial; picture: Value | null } {
 	const { vec2, vec3, vec4 } = tsl;
-	const { corner, place, size, part, color } = quad;
+	const { corner, place, part, color } = quad;
+	const way = quad.way && tsl.vec3(quad.way).toVar();
+	const size = look.facing === "along" && way ? quad.size.add(vec2(0, way.length().mul(stretching))) : quad.size;
 	const material = new PlainMaterial();
 
 	const center = tsl.cameraViewMatrix.mul(vec4(place.x, place.y, place.z.negate(), 1)).toVar();
 	const [sine, cosine] = [place.w.sin(), place.w.cos()];
 	const flat = vec2(corner.x.mul(size.x), corner.y.mul(size.y)).toVar();
 	const turned = vec2(flat.x.mul(cosine).sub(flat.y.mul(sine)), flat.x.mul(sine).add(flat.y.mul(cosine))).toVar();
-	const [right, up] = getAxes(look.facing ?? "camera", size);
+	const [right, up] = getAxes(look.facing ?? "camera", way);
 	const at = center.xyz.add(right.mul(turned.x)).add(up.mul(turned.y)).toVarying("quadAt");
 	material.vertexNode = asNode(tsl.cameraProjectionMatrix.mul(vec4(at, 1)));
 
@@ -85,7 +92,7 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 }
 
 /** What is right and what is up for a square, as the camera sees it. */
-function getAxes(facing: Facing, size: Value): [right: Value, up: Value] {
+function getAxes(facing: Facing, speed: Value = tsl.vec3(1, 0, 0)): [right: Value, up: Value] {
 	const { vec3, vec4, cross, normalize } = tsl;
 	if (facing === "camera") {
 		return [vec3(1, 0, 0), vec3(0, 1, 0)];
@@ -94,8 +101,8 @@ function getAxes(facing: Facing, size: Value): [right: Value, up: Value] {
 	if (facing === "upright") {
 		return [vec3(1, 0, 0), intoView(0, 1, 0)];
 	}
-	const [turn, rise] = [size.z, size.w];
-	const way = intoView(turn.cos().mul(rise.cos()), rise.sin(), turn.sin().mul(rise.cos()).negate()).toVar();
+	// What stands still looks to the side.
+	const way = normalize(intoView(speed.x.add(1e-9), speed.y, speed.z.negate())).toVar();
 	if (facing === "along") {
 		const up = normalize(vec3(way.x, way.y, 1e-5)).toVar();
 		return [vec3(up.y, up.x.negate(), 0), up];
