@@ -59,36 +59,54 @@ const pageScript = `
 		};
 	}
 
-	/** Only the page's own time counts: the picture is waited for between two frames. */
-	async function compare(sides, frames) {
-		const times = sides.map(() => []);
-		for (let frame = -3; frame < frames; frame++) {
-			for (const [index, { context, draw }] of sides.entries()) {
-				const start = performance.now();
-				draw();
-				const end = performance.now();
-				context.readPixels(0, 0, 1, 1, context.RGBA, context.UNSIGNED_BYTE, new Uint8Array(4));
-				if (frame >= 0) {
-					times[index].push(end - start);
-				}
-				await new Promise((resolve) => setTimeout(resolve));
+	const kinds = {
+		plain: () => openReference(100_000),
+		counted: () => openOurs(ParticleSystem, 100, 1000),
+		few: () => openOurs(GPUParticleSystem, 1, 1000),
+		million: () => openOurs(GPUParticleSystem, 1, 1_000_000),
+	};
+	const sides = { nothing: { draw() {}, context: null } };
+	window.open = async (name) => {
+		sides[name] ??= await kinds[name]();
+	};
+	window.draw = (name) => sides[name].draw();
+	/** Until the picture is there, so that none is drawn while the next is made. */
+	window.finish = (name) => {
+		const { context } = sides[name];
+		context?.readPixels(0, 0, 1, 1, context.RGBA, context.UNSIGNED_BYTE, new Uint8Array(4));
+	};
+`;
+
+const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
+
+/** Only the time counts that the page's own thread works for a picture, whoever else uses the machine. */
+async function compare(page, reference, ours) {
+	const session = await page.context().newCDPSession(page);
+	await session.send("Performance.enable", { timeDomain: "threadTicks" });
+	const readTime = async () => (await session.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value;
+	const times = { nothing: [], [reference]: [], [ours]: [] };
+	for (let round = -3; round < 15; round++) {
+		for (const [name, list] of Object.entries(times)) {
+			await page.evaluate((name) => window.open(name), name);
+			const start = await readTime();
+			await page.evaluate((name) => window.draw(name), name);
+			const time = (await readTime()) - start;
+			await page.evaluate((name) => window.finish(name), name);
+			if (round >= 0) {
+				list.push(time * 1000);
 			}
 		}
-		return times.map((all) => all.sort((a, b) => a - b)[Math.floor(frames / 2)]);
 	}
-
-	window.compareCounted = async () => compare([openReference(100_000), await openOurs(ParticleSystem, 100, 1000)], 15);
-	window.compareOnCard = async () => compare([await openOurs(GPUParticleSystem, 1, 1000), await openOurs(GPUParticleSystem, 1, 1_000_000)], 9);
-`;
+	await session.detach();
+	const call = median(times.nothing);
+	const [expected, actual] = [reference, ours].map((name) => median(times[name]) - call);
+	if (process.env.KORVALE_BENCH_DETAILS) console.log({ [reference]: expected, [ours]: actual });
+	return actual / expected;
+}
 
 export default function benchParticles(report) {
 	return withPage({ stdin: { contents: pageScript, resolveDir: process.cwd() } }, async (page) => {
-		const print = (times) => process.env.KORVALE_BENCH_DETAILS && console.log(times);
-		const counted = await page.evaluate(() => window.compareCounted());
-		print(counted);
-		report("100,000 particles in 100 systems, against a plain loop", counted[1] / counted[0], 3);
-		const onCard = await page.evaluate(() => window.compareOnCard());
-		print(onCard);
-		report("1,000,000 particles on the graphics card, against 1,000", onCard[1] / onCard[0], 1.5);
+		report("100,000 particles in 100 systems, against a plain loop", await compare(page, "plain", "counted"), 3);
+		report("1,000,000 particles on the graphics card, against 1,000", await compare(page, "few", "million"), 1.5);
 	});
 }

@@ -1,3 +1,4 @@
+import { Matrix } from "../../maths/matrix.ts";
 import { sortGradients } from "../../particles/gradients.ts";
 import { type BaseParticleSystem, type ColorGradient, ParticleSystem } from "../../particles/index.ts";
 import { tsl, type Value } from "../shaderWords.ts";
@@ -22,6 +23,8 @@ const rows = [
 	"z",
 	"center",
 ] as const;
+
+const theWorld = Matrix.Identity();
 
 /** What a shader knows of one particle. */
 export interface ShownParticle extends Pick<Quad, "corner"> {
@@ -50,23 +53,19 @@ export class ParticleLook {
 		const { values } = this;
 		const { worldOffset, color1, color2, colorDead } = system;
 		values.write("offset", worldOffset.x, worldOffset.y, worldOffset.z);
-		for (const [name, { r, g, b, a }] of Object.entries({ color1, color2, colorDead })) {
-			values.write(name as "color1", r, g, b, a);
-		}
+		values.write("color1", color1.r, color1.g, color1.b, color1.a);
+		values.write("color2", color2.r, color2.g, color2.b, color2.a);
+		values.write("colorDead", colorDead.r, colorDead.g, colorDead.b, colorDead.a);
 		const { first, count, runs, columns, top, width, height } = getSheet(system);
 		values.write("cells", first, count, runs, columns);
 		values.write("part", top, width, height, system.spriteRandomStartCell ? 1 : 0);
 		const isCounted = system instanceof ParticleSystem;
-		this.updateSpace(isCounted && system.isLocal ? system._getEmitterMatrix().m : null);
+		const { m } = isCounted && system.isLocal ? system._getEmitterMatrix() : theWorld;
+		values.write("x", m[0]!, m[1]!, m[2]!);
+		values.write("y", m[4]!, m[5]!, m[6]!);
+		values.write("z", m[8]!, m[9]!, m[10]!);
+		values.write("center", m[12]!, m[13]!, m[14]!);
 		this.updatePoints(isCounted ? (sortGradients(system.getColorGradients()) ?? []) : []);
-	}
-
-	/** Null: the world itself. */
-	private updateSpace(m: ArrayLike<number> | null): void {
-		for (const [index, name] of (["x", "y", "z", "center"] as const).entries()) {
-			const [x, y, z] = m ? [m[index * 4]!, m[index * 4 + 1]!, m[index * 4 + 2]!] : [0, 1, 2].map((axis) => Number(axis === index));
-			this.values.write(name, x!, y, z);
-		}
 	}
 
 	private updatePoints(points: readonly ColorGradient[]): void {
