@@ -20,7 +20,7 @@ let viewport: Viewport;
 beforeAll(async () => {
 	editor = await openFixture("every-kind", { trust: true });
 	viewport = await Viewport.of(editor);
-	await editor.sees("Sphere");
+	await editor.sees("Scene loaded and editor is ready.");
 }, 120_000);
 
 const pathOf = (name: string) => join(editor.projectFolder, name);
@@ -91,37 +91,51 @@ const blur = async (picture: Buffer, width = 16, height = 8) => [
 ];
 
 test("a game looks as its scene does in the editor, from the same camera", async () => {
-	// What lies over the picture while a scene is edited, and what falls in a game.
-	const style = await editor.page.addStyleTag({ content: "[data-testid=preview] > :not(:has(canvas)) { display: none !important; }" });
-	const setGravity = (y: number) =>
-		viewport.editor.evaluate(({ layout: { preview } }, y) => {
-			preview.scene!.getPhysicsEngine()!.gravity.y = y;
-		}, y);
-	await setGravity(0);
-	await editor.select("Scene");
-	await viewport.editor.evaluate(({ layout: { preview } }) => {
-		preview.axis!.stop();
-		const camera = preview.scene!.getCameraByName("Orbit") as ArcRotateCamera;
-		camera.radius = 900;
-		preview.switchToCamera(camera);
-	});
-	await viewport.drawn(10);
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
-	const edited = await canvas.screenshot({ path: "tests/results/edited.png" });
-	await startGame();
-	const expected = await blur(edited, 64, 32);
-	const difference = async () => {
-		const played = await blur(await canvas.screenshot({ path: "tests/results/played.png" }), 64, 32);
-		return Math.max(...played.map((value, index) => Math.abs(value - expected[index]!)));
+	const look = async () => blur(await canvas.screenshot(), 64, 32);
+	const compare = (one: number[], other: number[]) => Math.max(...one.map((value, index) => Math.abs(value - other[index]!)));
+	/** Pictures come some time after a change. */
+	const lookWhenStill = async (former?: number[]) => {
+		let last: number[] | undefined;
+		const isStill = async () => {
+			await viewport.drawn(10);
+			const now = await look();
+			const isSame = last !== undefined && compare(now, last) < 2;
+			last = now;
+			return isSame && (!former || compare(now, former) > 50);
+		};
+		await expect.poll(isStill).toBe(true);
+		return last!; // looked at least twice
 	};
-	await expect.poll(difference).toBeLessThan(12);
-	await endGame();
-	await setGravity(-981);
-	await viewport.editor.evaluate(({ layout: { preview } }) => {
-		void preview.axis!.start();
-		preview.switchToCamera(preview.camera!);
-	});
-	await style.evaluate((element) => (element as Element).remove());
+	// What lies over the picture while a scene is edited, and what moves by itself.
+	const style = await editor.page.addStyleTag({ content: "[data-testid=preview] > :not(:has(canvas)) { display: none !important; }" });
+	const prepare = (isCompared: boolean) =>
+		viewport.editor.evaluate(({ layout: { preview } }, isCompared) => {
+			const scene = preview.scene!;
+			const camera = scene.getCameraByName("Orbit") as ArcRotateCamera;
+			scene.getPhysicsEngine()!.gravity.y = isCompared ? 0 : -981;
+			scene.getNodeByName("Campfire")!.metadata = { doNotSerialize: isCompared };
+			for (const system of scene.particleSystems) {
+				system.stop();
+				system.reset();
+			}
+			camera.radius = isCompared ? 900 : 300;
+			preview.switchToCamera(isCompared ? camera : preview.camera!);
+			isCompared ? preview.axis!.stop() : void preview.axis!.start();
+		}, isCompared);
+	await editor.select("Scene");
+	await prepare(false);
+	const before = await lookWhenStill();
+	await prepare(true);
+	try {
+		const edited = await lookWhenStill(before);
+		await startGame();
+		await expect.poll(async () => compare(await look(), edited)).toBeLessThan(12);
+	} finally {
+		await viewport.editor.evaluate(({ layout }) => layout.preview.play!.stop());
+		await prepare(false);
+		await style.evaluate((element) => (element as Element).remove());
+	}
 });
 
 test("a first game is played and stopped, and leaves the scene as it was", async () => {
@@ -379,11 +393,12 @@ test("the game is the same in a page of its own, with the project's packages and
 	write("src/first.ts", game("at home"));
 	await editor.select("Sphere");
 	await editor.type(inspector().getByLabel("Position y"), "300");
+	const landings = await lines("[LOG] height 50").count();
 	await startGame();
 	await editor.sees("[LOG] at home");
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
 	const size = (await canvas.boundingBox())!;
-	await expect.poll(() => lines("[LOG] height 50").count()).toBeGreaterThan(0);
+	await expect.poll(() => lines("[LOG] height 50").count()).toBeGreaterThan(landings);
 	const expected = await blur(await canvas.screenshot());
 	await endGame();
 
