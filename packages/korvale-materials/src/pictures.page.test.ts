@@ -33,4 +33,12 @@ describe.each([
 		const [top, bottom] = await page.call("shareShader");
 		expect([top!.indexOf(Math.max(...top!)), bottom!.indexOf(Math.max(...bottom!))]).toEqual([0, 2]);
 	});
+
+	test("water mirrors the meshes of its list where they stand", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		const { seen, expected, after, reread } = await page.call("mirrorBox");
+		expect(Math.hypot(seen[0]! - expected[0]!, seen[1]! - expected[1]!)).toBeLessThan(1.5);
+		expect(after).toBeNaN();
+		expect(reread).toBe(true);
+	});
 });

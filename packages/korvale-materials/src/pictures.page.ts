@@ -230,3 +230,37 @@ export async function shareShader(): Promise<number[][]> {
 		return [...pixels.slice(at, at + 3)];
 	});
 }
+
+/** A red box beside the middle stands above still water. Gives the middles of what is red in the water, and of a box that hangs below. */
+export async function mirrorBox(): Promise<{ seen: number[]; expected: number[]; after: number; reread: boolean }> {
+	const scene = makeScene();
+	const box = MeshBuilder.CreateBox("box", { size: 0.5 }, scene);
+	const red = new materials.GradientMaterial("red", scene);
+	Object.assign(red, { topColor: new Color3(1, 0, 0), bottomColor: new Color3(1, 0, 0), disableLighting: true });
+	box.material = red;
+	box.position.set(-0.8, -0.4, 1);
+	const findRed = async () => {
+		const pixels = await stage.read(scene);
+		const found: [number, number][] = [];
+		for (let at = 0; at < pixels.length; at += 4) {
+			const y = Math.floor(at / 4 / width);
+			if (pixels[at]! > pixels[at + 1]! + 30 && pixels[at]! > pixels[at + 2]! + 30 && y > height / 2) {
+				found.push([(at / 4) % width, y]);
+			}
+		}
+		return [0, 1].map((axis) => found.reduce((sum, place) => sum + place[axis]!, 0) / found.length);
+	};
+	const expected = await findRed();
+	box.position.y = 0.4;
+	const water = wear("WaterMaterial", scene) as materials.WaterMaterial;
+	give(water, "bumpTexture", texture(bumps));
+	Object.assign(water, { waveHeight: 0, bumpHeight: 0, windForce: 0, colorBlendFactor: 0, diffuseColor: new Color3(0, 0, 0) });
+	water.addToRenderList(box);
+	const seen = await findRed();
+	const copy = Material.Parse(water.serialize(), scene, "") as materials.WaterMaterial;
+	water.removeFromRenderList(box);
+	const [after] = await findRed();
+	const reread = copy.reflectionTexture?.renderList?.includes(box) ?? false;
+	scene.dispose();
+	return { seen, expected, after: after!, reread };
+}

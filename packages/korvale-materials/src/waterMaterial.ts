@@ -1,4 +1,15 @@
-import { type BaseTexture, type Brush, Color3, PaintedMaterial, type Painting, type PaintValue, RegisterClass, Vector2 } from "korvale";
+import {
+	type AbstractMesh,
+	type BaseTexture,
+	type Brush,
+	Color3,
+	PaintedMaterial,
+	type Painting,
+	type PaintValue,
+	RegisterClass,
+	RenderTargetTexture,
+	Vector2,
+} from "korvale";
 
 /** How the ripples lean at a place: they run with the wind. */
 function slopeAt(brush: Brush): PaintValue {
@@ -32,7 +43,7 @@ const painting: Painting = {
 		isSeparate: "number",
 		bendsMirror: "number",
 	},
-	textures: { bumpTexture: "bumps" },
+	textures: { bumpTexture: "bumps", mirror: "numbers" },
 	paint: (brush) =>
 		brush.words.vec4(brush.words.mix(brush.value("diffuseColor"), brush.value("waterColor"), brush.value("colorBlendFactor")), 1),
 	bend(brush) {
@@ -48,16 +59,27 @@ const painting: Painting = {
 	},
 	finish(light, brush) {
 		const { mix, vec3, dot } = brush.words;
-		const slope = slopeAt(brush).mul(brush.value("bendsMirror"));
+		const ripples = slopeAt(brush);
+		const slope = ripples.mul(brush.value("bendsMirror"));
 		const normal = brush.normal.add(vec3(slope.x, 0, slope.y)).normalize();
 		// The flatter one looks at water, the more it mirrors.
 		const mirrored = dot(normal, brush.toCamera).clamp(0, 1).oneMinus().pow(3).mul(0.9).add(0.05);
 		const own = mix(brush.value("waterColor"), brush.value("waterColor2"), brush.value("isSeparate"));
 		const tint = mix(brush.value("colorBlendFactor"), brush.value("colorBlendFactor2"), brush.value("isSeparate"));
-		const sky = vec3(0.35, 0.5, 0.65);
-		return mix(light, mix(sky, own, tint), mirrored);
+		const meshes = brush.mirrored(ripples.mul(0.05));
+		const seen = mix(vec3(0.35, 0.5, 0.65), meshes.rgb, meshes.a);
+		return mix(light, mix(seen, own, tint), mirrored);
 	},
 };
+
+/** Off the enumerable fields: it is no texture of the user's. */
+const reflection = Symbol("reflection");
+
+interface Reflection {
+	texture: RenderTargetTexture | null;
+	/** Ids of meshes that aren't there, or not yet. */
+	missing: string[];
+}
 
 /** Water with ripples and waves that run with the wind. */
 export class WaterMaterial extends PaintedMaterial {
@@ -80,6 +102,7 @@ export class WaterMaterial extends PaintedMaterial {
 		fresnelSeparate: "value",
 		bumpAffectsReflection: "value",
 		disableLighting: "value",
+		mirroredMeshes: "value",
 	} as const;
 
 	/** Of the ripples. */
@@ -105,8 +128,55 @@ export class WaterMaterial extends PaintedMaterial {
 	bumpAffectsReflection = false;
 	disableLighting = false;
 
+	[reflection]: Reflection = { texture: null, missing: [] };
+
 	override getClassName(): string {
 		return "WaterMaterial";
+	}
+
+	/** Its list holds the meshes that the water mirrors. Without any it isn't there. */
+	get reflectionTexture(): RenderTargetTexture | null {
+		const { missing } = this[reflection];
+		if (missing.length > 0) {
+			// Materials are read before the meshes.
+			const scene = this.getScene();
+			const found = missing.map((id) => scene.getMeshById(id)).filter((mesh) => mesh !== null);
+			this[reflection].missing = missing.filter((id) => !found.some((mesh) => mesh.id === id));
+			for (const mesh of found) {
+				this.addToRenderList(mesh);
+			}
+		}
+		return this[reflection].texture;
+	}
+
+	override get mirror(): RenderTargetTexture | null {
+		return this.reflectionTexture;
+	}
+
+	addToRenderList(mesh: AbstractMesh): void {
+		this[reflection].texture ??= new RenderTargetTexture(`${this.name} reflection`, 512, this.getScene(), false);
+		const list = this[reflection].texture.renderList!; // nobody takes it away
+		if (!list.includes(mesh)) {
+			list.push(mesh);
+		}
+	}
+
+	removeFromRenderList(mesh: AbstractMesh): void {
+		const list = this.reflectionTexture?.renderList;
+		const index = list?.indexOf(mesh) ?? -1;
+		if (index >= 0) {
+			list!.splice(index, 1);
+		}
+	}
+
+	/** Ids, for files. */
+	get mirroredMeshes(): string[] | undefined {
+		const ids = [...(this.reflectionTexture?.renderList ?? []).map(({ id }) => id), ...this[reflection].missing];
+		return ids.length > 0 ? ids : undefined;
+	}
+
+	set mirroredMeshes(ids: string[] | undefined) {
+		this[reflection] = { texture: null, missing: [...(ids ?? [])] };
 	}
 
 	override get painting(): Painting {

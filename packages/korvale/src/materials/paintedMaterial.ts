@@ -1,5 +1,6 @@
 import type { Painting } from "../draw/surface/painting.ts";
 import { Color3 } from "../maths/color.ts";
+import type { RenderTargetTexture } from "../textures/index.ts";
 import type { ImageProcessingConfiguration } from "./imageProcessingConfiguration.ts";
 import { Material } from "./material.ts";
 
@@ -22,6 +23,11 @@ export abstract class PaintedMaterial extends Material {
 	/** Colour of the highlights that lamps leave on it. */
 	get highlights(): Color3 {
 		return Color3.Black();
+	}
+
+	/** Shows what stands on the other side of the surface, as a level mirror does; its list says which meshes. */
+	get mirror(): RenderTargetTexture | null {
+		return null;
 	}
 
 	/** The present value under a name that the painting lists. */

@@ -1,6 +1,7 @@
 import { CameraEffects } from "../effects/cameraEffects.ts";
 import { BehindGlass } from "../glass/behindGlass.ts";
 import { TextureLayers } from "../layers/textureLayers.ts";
+import { Mirrors } from "../mirrors/mirrors.ts";
 import { SelectionOutline } from "../outline/selectionOutline.ts";
 import { ShadowMaps } from "../shadows/shadowMaps.ts";
 import { SurroundingsShadows } from "../surroundingsShadows/surroundingsShadows.ts";
@@ -11,6 +12,7 @@ import { SceneStep } from "./sceneStep.ts";
 export const pictureSteps: ((stage: Stage) => PictureStep)[] = [
 	(stage) => new ShadowMaps(stage),
 	(stage) => new SurroundingsShadows(stage),
+	(stage) => new Mirrors(stage),
 	(stage) => new BehindGlass(stage),
 	(stage) => new TextureLayers(stage, true),
 	() => new SceneStep(),

@@ -13,7 +13,10 @@ interface StandIn {
 	geometryVersion: number;
 }
 
-/** Draws listed meshes of a scene a second time, with another material: for shadow maps and outlines. */
+/**
+ * Draws listed meshes of a scene a second time: with another material for shadow maps and outlines, with their own in
+ * mirrors.
+ */
 export class StandIns {
 	readonly drawn = new DrawnScene();
 	private readonly makeMaterial: (surface: SurfaceMaterial) => Material;
@@ -28,7 +31,7 @@ export class StandIns {
 	gather(groups: ReadonlyMap<string, MeshGroup>, list: MeshList, isWanted: (group: MeshGroup) => boolean): void {
 		for (const [group, { drawn }] of this.standIns) {
 			if (groups.get(group.parts.key) !== group) {
-				forget(drawn);
+				forget(drawn, group);
 				this.standIns.delete(group);
 			}
 		}
@@ -53,8 +56,8 @@ export class StandIns {
 	}
 
 	dispose(): void {
-		for (const { drawn } of this.standIns.values()) {
-			forget(drawn);
+		for (const [group, { drawn }] of this.standIns) {
+			forget(drawn, group);
 		}
 		this.standIns.clear();
 	}
@@ -82,7 +85,9 @@ function fill(standIn: StandIn, group: MeshGroup, list: MeshList): void {
 	drawn.userData.list.end();
 }
 
-function forget(drawn: ListedMesh): void {
-	(drawn.material as Material).dispose(); // made for it alone
+function forget(drawn: ListedMesh, group: MeshGroup): void {
+	if (drawn.material !== group.parts.surface) {
+		drawn.material.dispose();
+	}
 	disposeListedMesh(drawn);
 }

@@ -237,6 +237,18 @@ export class Brush {
 		return tsl.vec4(color.rgb.mul(along.w), color.a);
 	};
 
+	/**
+	 * What the material's mirror shows at this place: an amount of light, and whether anything stands there. `shift` moves it,
+	 * as a share of the view.
+	 */
+	readonly mirrored = (shift: Value): Value => {
+		const clip = tsl.cameraProjectionMatrix.mul(tsl.vec4(tsl.positionView, 1)).toVar();
+		const place = clip.xy.div(clip.w).mul(0.5).add(0.5).add(shift).clamp(0.001, 0.999).toVar();
+		const isFlipped = (this.builder as unknown as { isFlipY(): boolean }).isFlipY();
+		const seen = this.picture("mirror", tsl.vec2(place.x.oneMinus(), isFlipped ? place.y : place.y.oneMinus())).toVar();
+		return tsl.vec4(seen.rgb.max(0).pow(tsl.vec3(2.2)), seen.a.mul(this.hasPicture("mirror")));
+	};
+
 	/** 1 with a picture, 0 without one. */
 	readonly hasPicture = (name: string): Value => surfaceRows.row(`${this.slot(name)}V`).w;
 

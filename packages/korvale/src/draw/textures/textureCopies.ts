@@ -18,6 +18,8 @@ const longestRest = 600;
 /** The scenes' pictures on the graphics card. Textures that show the same picture in the same way share it. */
 export class TextureCopies {
 	private readonly pictures = new Map<InternalTexture, PictureCopy>();
+	/** What is drawn of the scenes themselves. */
+	private readonly lent = new Map<BaseTexture, Texture>();
 	private readonly ktx2: Ktx2Reader;
 	/** How sharp pictures stay that are seen at a slant. */
 	private readonly anisotropy: number;
@@ -32,8 +34,25 @@ export class TextureCopies {
 		return this.ktx2.unpack(bytes);
 	}
 
+	/** A texture shows what somebody draws, who keeps it. */
+	lend(source: BaseTexture, texture: Texture): void {
+		this.lent.set(source, texture);
+	}
+
+	takeBack(texture: Texture): void {
+		for (const [source, lent] of this.lent) {
+			if (lent === texture) {
+				this.lent.delete(source);
+			}
+		}
+	}
+
 	/** Null while there is no picture, or none that can be shown. */
 	get(source: BaseTexture, isColor: boolean): Texture | null {
+		const lent = this.lent.get(source);
+		if (lent) {
+			return lent;
+		}
 		const picture = source.internalTexture;
 		if (!picture?.data) {
 			return null;

@@ -2,6 +2,7 @@ import type { WaterMaterial } from "korvale-materials";
 import { ofClass } from "../../../../../tools/guards/class-name.ts";
 import type { ObjectInspector } from "../../object-inspector.ts";
 import { materialSection } from "../common-rows.ts";
+import { MirroredMeshes } from "./mirrored-meshes.tsx";
 
 export const inspector: ObjectInspector<WaterMaterial> = {
 	accepts: ofClass<WaterMaterial>("WaterMaterial"),
@@ -32,6 +33,12 @@ export const inspector: ObjectInspector<WaterMaterial> = {
 				{ kind: "color", label: "Diffuse", property: "diffuseColor" },
 				{ kind: "color", label: "Specular", property: "specularColor" },
 			],
+		},
+		{
+			kind: "section",
+			title: "Reflection",
+			when: ({ bumpTexture }) => bumpTexture !== null,
+			rows: [{ kind: "component", component: MirroredMeshes }],
 		},
 		{
 			kind: "section",

@@ -1,0 +1,70 @@
+import {
+	type Camera as DrawnCamera,
+	Matrix4,
+	OrthographicCamera,
+	PerspectiveCamera,
+	Vector3,
+	Vector4,
+	WebGPUCoordinateSystem,
+} from "three/webgpu";
+
+/** The library's cameras are one of these two. */
+type PlainCamera = PerspectiveCamera | OrthographicCamera;
+
+const normal = new Vector3();
+const plane = new Vector4();
+const corner = new Vector4();
+const toCamera = new Matrix4();
+
+/** Sees what a level mirror shows to another camera. Its pictures are the wrong way round from left to right. */
+export class MirrorCamera {
+	private readonly perspective = new PerspectiveCamera();
+	private readonly orthographic = new OrthographicCamera();
+
+	constructor() {
+		for (const camera of [this.perspective, this.orthographic]) {
+			camera.matrixAutoUpdate = false;
+			camera.matrixWorldAutoUpdate = false;
+		}
+	}
+
+	lookInto(height: number, looking: DrawnCamera): DrawnCamera {
+		const isFlat = looking instanceof OrthographicCamera;
+		const camera: PlainCamera = isFlat ? this.orthographic : this.perspective;
+		const { near, far, coordinateSystem } = looking as PlainCamera;
+		Object.assign(camera, { near, far, coordinateSystem });
+		// The camera's place turned over at the mirror. Left and right change places too, so that the fronts of things stay fronts.
+		const { elements } = camera.matrixWorld.copy(looking.matrixWorld);
+		const isAbove = elements[13]! >= height;
+		elements[13] = 2 * height - elements[13]!;
+		for (const at of [1, 5, 9]) {
+			elements[at] = -elements[at]!;
+		}
+		for (const at of [0, 1, 2]) {
+			elements[at] = -elements[at]!;
+		}
+		camera.matrixWorldInverse.copy(camera.matrixWorld).invert();
+		camera.projectionMatrix.copy(looking.projectionMatrix);
+		camera.projectionMatrixInverse.copy(looking.projectionMatrixInverse);
+		cutAt(height, isAbove ? 1 : -1, camera);
+		return camera;
+	}
+}
+
+/** Puts the near end of what the camera sees into the mirror: what is behind it isn't mirrored. */
+function cutAt(height: number, side: number, camera: PlainCamera): void {
+	const { matrixWorldInverse, projectionMatrix, coordinateSystem } = camera;
+	normal.set(0, side, 0).transformDirection(matrixWorldInverse);
+	corner.set(0, height, 0, 1).applyMatrix4(matrixWorldInverse);
+	plane.set(normal.x, normal.y, normal.z, -(normal.x * corner.x + normal.y * corner.y + normal.z * corner.z));
+	// The corner at the far end that lies deepest behind the plane keeps its depth.
+	toCamera.copy(projectionMatrix).invert();
+	corner.set(Math.sign(plane.x), Math.sign(plane.y), 1, 1).applyMatrix4(toCamera);
+	const isWebGPU = coordinateSystem === WebGPUCoordinateSystem;
+	const scale = (isWebGPU ? 1 : 2) / plane.dot(corner);
+	const { elements } = projectionMatrix;
+	for (const [index, part] of [plane.x, plane.y, plane.z, plane.w].entries()) {
+		elements[index * 4 + 2] = part * scale - (isWebGPU ? 0 : elements[index * 4 + 3]!);
+	}
+	camera.projectionMatrixInverse.copy(projectionMatrix).invert();
+}

@@ -1,0 +1,65 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
+import type { AbstractMesh } from "korvale";
+import type { WaterMaterial } from "korvale-materials";
+import { useReducer, useRef, useState } from "react";
+import { Input } from "../../../../../ui/input.tsx";
+import { Switch } from "../../../../../ui/switch.tsx";
+import { useWearer } from "../wearer.ts";
+
+const rowHeight = 24;
+
+/** Which meshes the water mirrors. It can't mirror the one that wears it. */
+export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
+	const wearer = useWearer();
+	const [search, setSearch] = useState("");
+	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const list = useRef<HTMLDivElement>(null);
+	const text = search.toLowerCase();
+	const meshes = water.getScene().meshes.filter((mesh) => mesh !== wearer && mesh.name.toLowerCase().includes(text));
+	const virtualizer = useVirtualizer({
+		count: meshes.length,
+		getScrollElement: () => list.current,
+		estimateSize: () => rowHeight,
+		overscan: 4,
+	});
+	const switchMesh = (mesh: AbstractMesh, isMirrored: boolean) => {
+		if (isMirrored) {
+			water.addToRenderList(mesh);
+		} else {
+			water.removeFromRenderList(mesh);
+		}
+		redraw();
+	};
+	const mirrored = new Set(water.reflectionTexture?.renderList);
+	return (
+		<>
+			<Input
+				aria-label="Search mirrored meshes"
+				placeholder="Search..."
+				value={search}
+				onChange={(event) => setSearch(event.currentTarget.value)}
+			/>
+			<div ref={list} className="max-h-60 overflow-y-auto">
+				<div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+					{virtualizer.getVirtualItems().map(({ index, start }) => {
+						const mesh = meshes[index]!; // as many as counted
+						return (
+							<div
+								key={mesh.uniqueId}
+								className="absolute flex w-full items-center gap-2 px-1"
+								style={{ height: rowHeight, transform: `translateY(${start}px)` }}
+							>
+								<Switch
+									aria-label={`Reflect ${mesh.name}`}
+									checked={mirrored.has(mesh)}
+									onCheckedChange={(isMirrored) => switchMesh(mesh, isMirrored)}
+								/>
+								<span className="truncate">{mesh.name}</span>
+							</div>
+						);
+					})}
+				</div>
+			</div>
+		</>
+	);
+}
