@@ -21,9 +21,6 @@ const direction = new Vector3();
 const world = new Matrix();
 const scale = { x: 1, y: 1 };
 
-/** The graphics card takes the numbers in lines of this length. */
-export const particlesInLine = 64;
-
 /**
  * Numbers of all particles, those of each one side by side: a hundred thousand are gone through in a moment, and what shows
  * goes to the graphics card as it stands.
@@ -35,7 +32,7 @@ export interface ParticleNumbers {
 	looks: Float32Array;
 	/** Four each: speed in the three directions, and of the turn. */
 	speeds: Float32Array;
-	/** Four each: age, length of its life, and what its width and height are multiplied by. */
+	/** Four each: age, what share of its life a second is, and what its width and height are multiplied by. */
 	lives: Float32Array;
 	/** Count the moments at which anything was changed, and at which the looks were: mostly they stay as they are. */
 	version: number;
@@ -146,7 +143,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		for (let index = 0; index < count; index++) {
 			const at = index * 4;
 			const age = lives[at]! + seconds;
-			const moment = age / lives[at + 1]!;
+			const moment = age * lives[at + 1]!;
 			if (moment >= 1) {
 				// The last one takes the place, and is looked at next.
 				count--;
@@ -204,7 +201,7 @@ export class ParticleSystem extends BaseParticleSystem {
 			looks.set([size * scale.x, size * scale.y, 0, luck], index * 4);
 			const spin = between(this.minAngularSpeed, this.maxAngularSpeed);
 			speeds.set([direction.x * power, direction.y * power, direction.z * power, spin], index * 4);
-			lives.set([0, Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime)), scale.x, scale.y], index * 4);
+			lives.set([0, 1 / Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime)), scale.x, scale.y], index * 4);
 		}
 		own.numbers.version++;
 		own.numbers.looksVersion++;
@@ -236,7 +233,7 @@ export class ParticleSystem extends BaseParticleSystem {
 const between = (low: number, high: number) => low + Math.random() * (high - low);
 
 function makeNumbers(capacity: number): ParticleNumbers {
-	const size = Math.ceil(Math.max(1, capacity) / particlesInLine) * particlesInLine;
+	const size = Math.max(1, Math.floor(capacity));
 	const [places, looks, speeds, lives] = [0, 1, 2, 3].map(() => new Float32Array(size * 4)) as Float32Array[] & { length: 4 };
 	return { places, looks, speeds, lives, version: 0, looksVersion: 0 };
 }

@@ -9,8 +9,7 @@ import { pictureNode } from "../textures/pictureNode.ts";
 import { birthRows, getBirth, writeBirth } from "./cardBirth.ts";
 import { CardValues } from "./cardValues.ts";
 import { NumberedSquares, readCorner } from "./numberedSquares.ts";
-import type { SystemCopy } from "./particleCopies.ts";
-import { ParticleLook } from "./particleLook.ts";
+import { getLookRows, readLook, writeLook } from "./particleLook.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
@@ -53,12 +52,12 @@ function makeLists(slots: SlotRing): Lists {
 }
 
 /** Particles that live on the graphics card alone: a program there moves them, and their squares read its lists. */
-export class CardParticles implements SystemCopy {
+export class CardParticles {
 	private readonly system: GPUParticleSystem;
 	private readonly studio: Studio;
 	private readonly squares = new NumberedSquares();
 	private readonly steps = new CardValues(stepRows);
-	private readonly look = new ParticleLook();
+	private readonly look = new CardValues(getLookRows(0));
 	private lists: Lists;
 	private passes: QuadPasses;
 	private program: { node: ComputeNode; emitter: string; random: [Value, Value] } | null = null;
@@ -72,6 +71,7 @@ export class CardParticles implements SystemCopy {
 		this.drawn = this.passes.drawn;
 	}
 
+	/** `hasPicture` false: its texture is on the way. They fly, but none is seen. */
 	show(hasPicture: boolean, looks: readonly QuadLook[]): void {
 		const { system } = this;
 		if (this.lists.slots !== system._slots) {
@@ -81,7 +81,7 @@ export class CardParticles implements SystemCopy {
 		for (const step of system._takeSteps()) {
 			this.run(step);
 		}
-		this.look.update(system);
+		writeLook(system, (row, ...numbers) => this.look.write(row, ...numbers));
 		const { used } = system._slots;
 		this.squares.count = used;
 		this.passes.show(this.squares.geometry, hasPicture && used > 0, looks);
@@ -182,7 +182,7 @@ export class CardParticles implements SystemCopy {
 		const moment = place.w.div(speed.w.max(shortestLife)).toVar();
 		// The dead are squares without a size.
 		const size = tsl.select(place.w.lessThan(speed.w), look.x, 0).toVar();
-		return this.look.read({
+		return readLook((row) => this.look.row(row), 0, {
 			corner,
 			place: place.xyz,
 			turn: look.y.mul(place.w),

@@ -1,119 +1,170 @@
-import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import type { ParticleSystem } from "../../particles/index.ts";
-import { type ParticleNumbers, particlesInLine } from "../../particles/particleSystem.ts";
+import type { ParticleNumbers } from "../../particles/particleSystem.ts";
 import { noteChange } from "../changes.ts";
-import { tsl, type Value } from "../shaderWords.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
+import { tsl } from "../shaderWords.ts";
+import { GrowingTable } from "./growingTable.ts";
 import { NumberedSquares, readCorner } from "./numberedSquares.ts";
-import type { SystemCopy } from "./particleCopies.ts";
-import { ParticleLook } from "./particleLook.ts";
+import { getLookRows, readLook, writeLook } from "./particleLook.ts";
 import { QuadPasses } from "./quadPasses.ts";
 import type { Quad, QuadLook } from "./quadShader.ts";
 
-/** Numbers of particles on the graphics card, four each. */
-class Table {
-	private readonly texture: DataTexture;
-	private version = -1;
+const particlesInLine = 64;
 
-	constructor(numbers: Float32Array) {
-		this.texture = new DataTexture(numbers, particlesInLine, numbers.length / particlesInLine / 4, RGBAFormat, FloatType);
-	}
-
-	update(version: number): void {
-		if (version !== this.version) {
-			this.version = version;
-			this.texture.needsUpdate = true;
-			noteChange();
-		}
-	}
-
-	read(particle: Value): Value {
-		const line = particle.div(tsl.int(particlesInLine)).toVar();
-		const place = particle.sub(line.mul(tsl.int(particlesInLine)));
-		return pictureNode(this.texture).load(tsl.ivec2(place, line)).toVar();
-	}
-
-	dispose(): void {
-		this.texture.dispose();
-	}
+/** What was taken over of a system. */
+interface Taken {
+	numbers: ParticleNumbers;
+	version: number;
+	looksVersion: number;
+	count: number;
 }
 
-/** Particles that the processor moves. Their numbers go to the graphics card as they stand. */
-export class CountedParticles implements SystemCopy {
-	private readonly system: ParticleSystem;
-	private readonly look = new ParticleLook();
+/**
+ * Particles that the processor moves, of all systems that look alike: drawn with one call, however many systems they are of.
+ * Each system has whole lines of the tables.
+ */
+export class CountedParticles {
+	private readonly pointCount: number;
+	private readonly places = new GrowingTable(particlesInLine);
+	private readonly looks = new GrowingTable(particlesInLine);
+	private readonly speeds = new GrowingTable(particlesInLine);
+	/** For each line that is drawn: where its numbers stand, its system, and how many particles it has. */
+	private readonly lines = new GrowingTable(1);
+	/** Values of the systems, each in a line of its own. */
+	private readonly values: GrowingTable;
+	private readonly rowPlaces: ReadonlyMap<string, number>;
 	private readonly squares = new NumberedSquares();
 	private readonly passes = new QuadPasses((look) => this.readQuad(look));
 	readonly drawn = this.passes.drawn;
-	private count = 0;
-	private numbers: ParticleNumbers;
-	private tables: Record<"places" | "looks" | "speeds", Table>;
+	private taken: Taken[] = [];
+	private hasNewValues = false;
 
-	constructor(system: ParticleSystem) {
-		this.system = system;
-		this.numbers = system._numbers;
-		this.tables = makeTables(this.numbers);
+	constructor(pointCount: number) {
+		this.pointCount = pointCount;
+		const rows = getLookRows(pointCount);
+		this.rowPlaces = new Map(rows.map((name, index) => [name, index]));
+		this.values = new GrowingTable(rows.length);
 	}
 
-	show(hasPicture: boolean, looks: readonly QuadLook[]): void {
-		const { system, look, squares } = this;
-		const numbers = system._numbers;
-		if (numbers !== this.numbers) {
-			this.forgetTables();
-			this.numbers = numbers;
-			this.tables = makeTables(numbers);
-		}
-		const count = hasPicture ? system.getActiveCount() : 0;
-		if (count !== this.count) {
-			this.count = squares.count = count;
+	show(systems: readonly ParticleSystem[], looks: readonly QuadLook[]): void {
+		const counts = systems.map((system) => system.getActiveCount());
+		const lineCount = counts.reduce((sum, count) => sum + Math.ceil(count / particlesInLine), 0);
+		const isLaidOut =
+			counts.length === this.taken.length &&
+			counts.every((count, index) => count === this.taken[index]!.count && systems[index]!._numbers === this.taken[index]!.numbers);
+		if (!isLaidOut) {
+			this.layOut(systems, counts, lineCount);
 			noteChange();
 		}
-		if (count > 0) {
-			this.tables.places.update(numbers.version);
-			this.tables.looks.update(numbers.looksVersion);
-			// Only squares that face their way need to know it.
-			if (looks[0]?.facing !== "camera") {
-				this.tables.speeds.update(numbers.version);
-			}
+		this.takeNumbers(systems, looks[0]?.facing !== "camera");
+		this.values.reserve(systems.length);
+		for (const [index, system] of systems.entries()) {
+			writeLook(system, (row, x, y, z, w) => this.writeValue(index, row, x, y, z, w));
 		}
-		look.update(system);
-		this.passes.show(squares.geometry, count > 0, looks, look.pointCount);
+		if (this.hasNewValues) {
+			this.hasNewValues = false;
+			this.values.upload();
+			noteChange();
+		}
+		this.squares.count = lineCount * particlesInLine;
+		this.passes.show(this.squares.geometry, lineCount > 0, looks);
 	}
 
-	/** The shaders read them, too. */
-	private forgetTables(): void {
-		this.passes.dispose();
-		for (const table of Object.values(this.tables)) {
-			table.dispose();
+	private layOut(systems: readonly ParticleSystem[], counts: readonly number[], lineCount: number): void {
+		for (const table of [this.places, this.looks, this.speeds, this.lines]) {
+			table.reserve(lineCount);
+		}
+		let line = 0;
+		for (const [index, count] of counts.entries()) {
+			for (let first = 0; first < count; first += particlesInLine, line++) {
+				this.lines.numbers[line * 4] = index;
+				this.lines.numbers[line * 4 + 1] = Math.min(particlesInLine, count - first);
+			}
+		}
+		this.lines.upload();
+		this.taken = systems.map(({ _numbers }, index) => ({ numbers: _numbers, version: -1, looksVersion: -1, count: counts[index]! }));
+	}
+
+	/** Speeds only where squares face them. */
+	private takeNumbers(systems: readonly ParticleSystem[], needsSpeeds: boolean): void {
+		let [first, hasMoved, hasNewLooks] = [0, false, false];
+		for (const [index, { _numbers: numbers }] of systems.entries()) {
+			const taken = this.taken[index]!; // laid out just now
+			const size = taken.count * 4;
+			if (taken.version !== numbers.version && size > 0) {
+				this.places.numbers.set(numbers.places.subarray(0, size), first);
+				if (needsSpeeds) {
+					this.speeds.numbers.set(numbers.speeds.subarray(0, size), first);
+				}
+				hasMoved = true;
+			}
+			if (taken.looksVersion !== numbers.looksVersion && size > 0) {
+				this.looks.numbers.set(numbers.looks.subarray(0, size), first);
+				hasNewLooks = true;
+			}
+			taken.version = numbers.version;
+			taken.looksVersion = numbers.looksVersion;
+			first += Math.ceil(taken.count / particlesInLine) * particlesInLine * 4;
+		}
+		if (hasMoved) {
+			this.places.upload();
+			if (needsSpeeds) {
+				this.speeds.upload();
+			}
+		}
+		if (hasNewLooks) {
+			this.looks.upload();
+		}
+		if (hasMoved || hasNewLooks) {
+			noteChange();
+		}
+	}
+
+	private writeValue(system: number, row: string, x: number, y: number, z: number, w: number): void {
+		const { numbers } = this.values;
+		const at = (system * this.rowPlaces.size + this.rowPlaces.get(row)!) * 4;
+		if (
+			numbers[at] !== Math.fround(x) ||
+			numbers[at + 1] !== Math.fround(y) ||
+			numbers[at + 2] !== Math.fround(z) ||
+			numbers[at + 3] !== Math.fround(w)
+		) {
+			numbers[at] = x;
+			numbers[at + 1] = y;
+			numbers[at + 2] = z;
+			numbers[at + 3] = w;
+			this.hasNewValues = true;
 		}
 	}
 
 	private readQuad({ facing }: QuadLook): Quad {
+		const { int } = tsl;
 		const { square, corner } = readCorner();
-		const { places, looks, speeds } = this.tables;
-		const [place, state] = [places.read(square), looks.read(square)];
-		return this.look.read({
+		const line = square.div(int(particlesInLine)).toVar();
+		const at = square.sub(line.mul(int(particlesInLine))).toVar();
+		const [place, state, owner] = [this.places.read(at, line), this.looks.read(at, line), this.lines.read(int(0), line)];
+		const system = int(owner.x.add(0.5)).toVar();
+		const isThere = tsl.float(at).lessThan(owner.y.sub(0.5));
+		const row = (name: string) => this.values.read(int(this.rowPlaces.get(name)!), system);
+		return readLook(row, this.pointCount, {
 			corner,
 			place: place.xyz,
 			moment: place.w,
-			width: state.x,
-			height: state.y,
+			// The rest of a line is squares without a size.
+			width: tsl.select(isThere, state.x, 0),
+			height: tsl.select(isThere, state.y, 0),
 			turn: state.z,
 			// More random numbers, of the same one's later digits.
 			luck: state.w.mul(97).fract(),
 			cellLuck: state.w.mul(1009).fract(),
-			...(facing !== "camera" && { way: speeds.read(square).xyz }),
+			...(facing !== "camera" && { way: this.speeds.read(at, line).xyz }),
 		});
 	}
 
 	dispose(): void {
-		this.forgetTables();
+		for (const table of [this.places, this.looks, this.speeds, this.lines, this.values]) {
+			table.dispose();
+		}
 		this.squares.dispose();
+		this.passes.dispose();
 	}
 }
-
-const makeTables = ({ places, looks, speeds }: ParticleNumbers) => ({
-	places: new Table(places),
-	looks: new Table(looks),
-	speeds: new Table(speeds),
-});

@@ -1,10 +1,11 @@
-import { Group, type Object3D } from "three/webgpu";
+import { Group, type Texture } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
 import { BaseParticleSystem, GPUParticleSystem, ParticleSystem } from "../../particles/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { DrawnKind, Stage } from "../frame/picture.ts";
 import { CardParticles } from "./cardParticles.ts";
 import { CountedParticles } from "./countedParticles.ts";
+import { getColorPoints } from "./particleLook.ts";
 import type { Facing, QuadLook } from "./quadShader.ts";
 
 /** Blend modes, each as one or two passes over the same squares. */
@@ -26,18 +27,20 @@ const facings: Record<number, Facing> = {
 	[ParticleSystem.BILLBOARDMODE_STRETCHED_LOCAL]: "along",
 };
 
-/** What the graphics card has of one system. */
-export interface SystemCopy {
-	readonly drawn: Object3D;
-	/** `hasPicture` false: its texture is on the way. A system then shows nothing rather than white squares. */
-	show(hasPicture: boolean, looks: readonly QuadLook[]): void;
-	dispose(): void;
+/** Systems that look alike. */
+interface Alike {
+	systems: ParticleSystem[];
+	looks: QuadLook[];
+	pointCount: number;
 }
 
 /** All particles of a scene. */
 export class ParticleCopies implements DrawnKind {
 	readonly drawn = new Group();
-	private readonly copies = new Map<BaseParticleSystem, SystemCopy>();
+	/** Each of these systems lives on the graphics card. */
+	private readonly cards = new Map<GPUParticleSystem, CardParticles>();
+	/** Of the others, those that look alike are drawn together. */
+	private readonly counted = new Map<string, CountedParticles>();
 	private readonly scene: Scene;
 	private readonly studio: Stage["studio"];
 	private readonly look: Stage["look"];
@@ -49,55 +52,82 @@ export class ParticleCopies implements DrawnKind {
 	}
 
 	update(): void {
-		const systems = this.scene.particlesEnabled ? this.scene.particleSystems : [];
-		if (this.copies.size > 0) {
-			const present = new Set(systems);
-			for (const system of this.copies.keys()) {
-				if (!present.has(system)) {
-					this.forget(system);
-				}
+		const cards = new Set<GPUParticleSystem>();
+		const groups = new Map<string, Alike>();
+		for (const system of this.scene.particlesEnabled ? this.scene.particleSystems : []) {
+			const picture = system.particleTexture && this.studio.textures.get(system.particleTexture, false);
+			// While its texture is on the way, a system shows nothing rather than white squares.
+			const hasPicture = !system.particleTexture || picture !== null;
+			if (system instanceof GPUParticleSystem) {
+				cards.add(system);
+				this.getCard(system).show(hasPicture, this.getLooks(system, picture));
+			} else if (system instanceof ParticleSystem && hasPicture && system.isAlive) {
+				this.join(groups, system, picture);
 			}
 		}
-		for (const system of systems) {
-			this.updateSystem(system);
+		for (const [key, { systems, looks, pointCount }] of groups) {
+			this.getCounted(key, pointCount).show(systems, looks);
+		}
+		this.forgetOthers(this.cards, cards);
+		this.forgetOthers(this.counted, groups);
+	}
+
+	private join(groups: Map<string, Alike>, system: ParticleSystem, picture: Texture | null): void {
+		const pointCount = getColorPoints(system).length;
+		const isEven = system.useLogarithmicDepth;
+		const key = `${system.blendMode} ${getFacing(system)} ${isEven} ${picture?.id ?? ""} ${pointCount}`;
+		const group = groups.get(key);
+		if (group) {
+			group.systems.push(system);
+		} else {
+			groups.set(key, { systems: [system], looks: this.getLooks(system, picture), pointCount });
 		}
 	}
 
-	private forget(system: BaseParticleSystem): void {
-		const copy = this.copies.get(system)!; // one of the keys
-		this.drawn.remove(copy.drawn);
-		copy.dispose();
-		this.copies.delete(system);
+	private getLooks(system: BaseParticleSystem, picture: Texture | null): QuadLook[] {
+		return (passes[system.blendMode] ?? passes[BaseParticleSystem.BLENDMODE_STANDARD]!).map((pass) => ({
+			picture,
+			writesDepth: false,
+			hasFog: this.look.hasFog,
+			facing: system instanceof ParticleSystem ? getFacing(system) : "camera",
+			hasEvenDepth: system.useLogarithmicDepth || this.look.hasEvenDepth,
+			...pass,
+		}));
 	}
 
-	private makeCopy(system: BaseParticleSystem): SystemCopy {
-		const copy =
-			system instanceof GPUParticleSystem ? new CardParticles(system, this.studio) : new CountedParticles(system as ParticleSystem);
-		this.copies.set(system, copy);
-		this.drawn.add(copy.drawn);
-		return copy;
+	private getCard(system: GPUParticleSystem): CardParticles {
+		let card = this.cards.get(system);
+		if (!card) {
+			card = new CardParticles(system, this.studio);
+			this.cards.set(system, card);
+			this.drawn.add(card.drawn);
+		}
+		return card;
 	}
 
-	private updateSystem(system: BaseParticleSystem): void {
-		const { particleTexture } = system;
-		const picture = particleTexture && this.studio.textures.get(particleTexture, false);
-		const looks = (passes[system.blendMode] ?? passes[BaseParticleSystem.BLENDMODE_STANDARD]!).map(
-			(pass): QuadLook => ({
-				picture: picture ?? null,
-				writesDepth: false,
-				hasFog: this.look.hasFog,
-				facing: system instanceof ParticleSystem ? getFacing(system) : "camera",
-				hasEvenDepth: system.useLogarithmicDepth || this.look.hasEvenDepth,
-				...pass,
-			}),
-		);
-		(this.copies.get(system) ?? this.makeCopy(system)).show(!particleTexture || Boolean(picture), looks);
+	private getCounted(key: string, pointCount: number): CountedParticles {
+		let counted = this.counted.get(key);
+		if (!counted) {
+			counted = new CountedParticles(pointCount);
+			this.counted.set(key, counted);
+			this.drawn.add(counted.drawn);
+		}
+		return counted;
+	}
+
+	private forgetOthers<K>(copies: Map<K, CardParticles | CountedParticles>, kept: { has(key: K): boolean }): void {
+		for (const [key, copy] of copies) {
+			if (!kept.has(key)) {
+				this.drawn.remove(copy.drawn);
+				copy.dispose();
+				copies.delete(key);
+			}
+		}
 	}
 
 	dispose(): void {
-		for (const system of [...this.copies.keys()]) {
-			this.forget(system);
-		}
+		this.forgetOthers(this.cards, new Set());
+		this.forgetOthers(this.counted, new Set());
 	}
 }
 

@@ -4,8 +4,6 @@ import type { Value } from "../shaderWords.ts";
 import { isSameLook, makeQuadMaterial, type Quad, type QuadLook } from "./quadShader.ts";
 
 interface Pass {
-	/** Of what the shader was made, beside its look. */
-	version: number;
 	mesh: Mesh<BufferGeometry, NodeMaterial>;
 	look: QuadLook;
 	picture: Value | null;
@@ -21,18 +19,17 @@ export class QuadPasses {
 		this.readQuad = readQuad;
 	}
 
-	/** `version`: another one asks for new shaders. */
-	show(geometry: BufferGeometry, isVisible: boolean, looks: readonly QuadLook[], version = 0): void {
+	show(geometry: BufferGeometry, isVisible: boolean, looks: readonly QuadLook[]): void {
 		for (const pass of this.passes.splice(looks.length)) {
 			this.forget(pass);
 		}
 		for (const [index, look] of looks.entries()) {
 			let pass = this.passes[index];
-			if (!pass || pass.version !== version || !isSameLook(pass.look, look)) {
+			if (!pass || !isSameLook(pass.look, look)) {
 				if (pass) {
 					this.forget(pass);
 				}
-				pass = { version, ...this.make(geometry, look) };
+				pass = this.make(geometry, look);
 				this.passes[index] = pass;
 			} else if (pass.picture && look.picture && pass.picture.value !== look.picture) {
 				pass.picture.value = look.picture;
@@ -43,7 +40,7 @@ export class QuadPasses {
 		}
 	}
 
-	private make(geometry: BufferGeometry, look: QuadLook): Omit<Pass, "version"> {
+	private make(geometry: BufferGeometry, look: QuadLook): Pass {
 		const { material, picture } = makeQuadMaterial(look, this.readQuad(look));
 		const mesh = new Mesh(geometry, material);
 		mesh.frustumCulled = mesh.matrixAutoUpdate = false;

@@ -1,0 +1,47 @@
+import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
+import { tsl, type Value } from "../shaderWords.ts";
+import { pictureNode } from "../textures/pictureNode.ts";
+
+/** Lines of numbers for shaders, four together. It grows with what it has to hold. */
+export class GrowingTable {
+	numbers: Float32Array;
+	private texture: DataTexture;
+	private readonly node: Value;
+	private readonly width: number;
+
+	/** `width`: so many fours in a line. */
+	constructor(width: number) {
+		this.width = width;
+		this.numbers = new Float32Array(width * 4);
+		this.texture = this.makeTexture();
+		this.node = pictureNode(this.texture);
+	}
+
+	private makeTexture(): DataTexture {
+		return new DataTexture(this.numbers, this.width, this.numbers.length / this.width / 4, RGBAFormat, FloatType);
+	}
+
+	/** Tells whether all must be written again. */
+	reserve(lines: number): boolean {
+		if (lines * this.width * 4 <= this.numbers.length) {
+			return false;
+		}
+		this.numbers = new Float32Array(2 ** Math.ceil(Math.log2(lines)) * this.width * 4);
+		this.texture.dispose();
+		this.texture = this.makeTexture();
+		this.node.value = this.texture;
+		return true;
+	}
+
+	upload(): void {
+		this.texture.needsUpdate = true;
+	}
+
+	read(at: Value, line: Value): Value {
+		return this.node.load(tsl.ivec2(at, line)).toVar();
+	}
+
+	dispose(): void {
+		this.texture.dispose();
+	}
+}
