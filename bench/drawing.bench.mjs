@@ -8,17 +8,17 @@ const figures = [
 	{ figure: "the same, 50 of the materials with a texture", crowd: "different boxes with pictures", count: 2_000, limit: 0.5 },
 	{ figure: "2,000 see-through boxes", crowd: "see-through boxes", count: 2_000, limit: 0.3 },
 	{ figure: "200 playing characters of 40 bones", crowd: "characters", count: 200, limit: 0.8 },
-	{ figure: "100,000 moving sprites", crowd: "sprites", count: 100_000, limit: 4 },
+	{ figure: "100,000 moving sprites", crowd: "sprites", count: 100_000, limit: 4, frames: 10 },
 	{ figure: "one mesh of 500,000 triangles", crowd: "landscape", count: 500_000, limit: 1.2 },
 	{ figure: "longest pause when a model of 150 parts comes", crowd: "model", count: 150, limit: 1, arrives: true },
 ];
 
 export default function benchDrawing(report) {
 	return withPage({ entryPoints: ["bench/drawing/page.js"] }, async (page) => {
-		for (const { figure, crowd, count, limit, arrives = false } of figures) {
+		for (const { figure, crowd, count, limit, arrives = false, frames } of figures) {
 			const { ratio } = await page.evaluate(
-				([crowd, count, arrives]) => (arrives ? window.compareArrival(crowd, count) : window.compare(crowd, count)),
-				[crowd, count, arrives],
+				([crowd, count, arrives, frames]) => (arrives ? window.compareArrival(crowd, count) : window.compare(crowd, count, frames)),
+				[crowd, count, arrives, frames],
 			);
 			report(figure, ratio, limit);
 		}

@@ -52,10 +52,10 @@ function drawOnce({ step, context, draw }, frame) {
 }
 
 /** Both by turns, so that a busy moment of the machine hits both. Gives our time in theirs, and both in milliseconds. */
-window.compare = async (name, count) => {
+window.compare = async (name, count, frames = 40) => {
 	const sides = [openReference(crowds[name], count), await openOurs(crowds[name], count)];
 	const times = sides.map(() => []);
-	for (let frame = -5; frame < 40; frame++) {
+	for (let frame = -5; frame < frames; frame++) {
 		for (const [index, side] of sides.entries()) {
 			const time = drawOnce(side, frame);
 			if (frame >= 0) {

@@ -68,6 +68,8 @@ export class QuadCloud {
 	/** Draws the first `count` squares from now on. */
 	show(count: number, look: QuadLook): void {
 		if (this.hasChanged && this.buffer) {
+			this.buffer.clearUpdateRanges();
+			this.buffer.addUpdateRange(0, count * numbersPerQuad);
 			this.buffer.needsUpdate = true;
 			this.hasChanged = false;
 		}

@@ -66,32 +66,62 @@ export class SpriteCopies implements DrawnKind {
 	}
 }
 
+/** Where a cell lies on its sheet, from 0 to 1. Neighbours often show the same one, which is then looked up once. */
+class ShownCell {
+	left = 0;
+	top = 0;
+	across = 0;
+	down = 0;
+	private index = -1;
+	private frame: string | null = null;
+	private isThere = false;
+	private readonly manager: SpriteManager;
+	private readonly size: { width: number; height: number };
+	private readonly isFlipped: boolean;
+
+	constructor(manager: SpriteManager) {
+		const texture = manager.texture!; // asked for its picture before
+		this.manager = manager;
+		this.size = texture.getSize();
+		this.isFlipped = texture.internalTexture?.isFlipped ?? false;
+	}
+
+	/** False where the sheet has no such cell. */
+	find(sprite: Sprite): boolean {
+		if (sprite.cellIndex === this.index && sprite.cellRef === this.frame) {
+			return this.isThere;
+		}
+		this.index = sprite.cellIndex;
+		this.frame = sprite.cellRef;
+		const cell = this.manager.getCell(sprite);
+		this.isThere = cell !== null;
+		if (cell) {
+			const { width, height } = this.size;
+			this.left = cell.x / width;
+			this.top = this.isFlipped ? 1 - cell.y / height : cell.y / height;
+			this.across = cell.w / width;
+			this.down = (this.isFlipped ? -cell.h : cell.h) / height;
+		}
+		return this.isThere;
+	}
+}
+
 /** Returns how many there are to be seen. */
 function writeSprites(manager: SpriteManager, wanted: number, cloud: QuadCloud): number {
-	const { width, height } = manager.texture!.getSize(); // asked for its picture before
-	const isFlipped = manager.texture!.internalTexture?.isFlipped ?? false;
+	const cell = new ShownCell(manager);
+	const { sprites } = manager;
 	let count = 0;
 	for (let index = 0; index < wanted; index++) {
-		const sprite = manager.sprites[index]!;
-		if (sprite.isVisible && readSprite(sprite, manager, width, height, isFlipped, cloud.next)) {
+		const sprite = sprites[index]!;
+		if (sprite.isVisible && cell.find(sprite)) {
+			readSprite(sprite, cell, cloud.next);
 			cloud.write(count++);
 		}
 	}
 	return count;
 }
 
-function readSprite(
-	sprite: Sprite,
-	manager: SpriteManager,
-	width: number,
-	height: number,
-	isFlipped: boolean,
-	next: Float32Array,
-): boolean {
-	const cell = manager.getCell(sprite);
-	if (!cell) {
-		return false;
-	}
+function readSprite(sprite: Sprite, { left, top, across, down }: ShownCell, next: Float32Array): void {
 	const { position, color, overrideColor, invertU, invertV } = sprite;
 	next[0] = position.x;
 	next[1] = position.y;
@@ -99,16 +129,18 @@ function readSprite(
 	next[3] = sprite.angle;
 	next[4] = sprite.width;
 	next[5] = sprite.height;
-	const [across, down] = [cell.w / width, cell.h / height];
-	const top = isFlipped ? 1 - cell.y / height : cell.y / height;
-	const drop = isFlipped ? -down : down;
-	next[8] = cell.x / width + (invertU ? across : 0);
-	next[9] = top + (invertV ? drop : 0);
+	next[8] = invertU ? left + across : left;
+	next[9] = invertV ? top + down : top;
 	next[10] = invertU ? -across : across;
-	next[11] = invertV ? -drop : drop;
-	next[12] = color.r * (overrideColor?.r ?? 1);
-	next[13] = color.g * (overrideColor?.g ?? 1);
-	next[14] = color.b * (overrideColor?.b ?? 1);
-	next[15] = color.a * (overrideColor?.a ?? 1);
-	return true;
+	next[11] = invertV ? -down : down;
+	next[12] = color.r;
+	next[13] = color.g;
+	next[14] = color.b;
+	next[15] = color.a;
+	if (overrideColor) {
+		next[12] *= overrideColor.r;
+		next[13] *= overrideColor.g;
+		next[14] *= overrideColor.b;
+		next[15] *= overrideColor.a;
+	}
 }
