@@ -72,5 +72,6 @@ export interface SceneTreePanel {
 export interface InspectorPanel {
 	readonly state: { readonly editedObject: unknown };
 	setEditedObject(object: unknown): void;
+	showTab(tab: "entity" | "decal"): void;
 	refresh(): void;
 }

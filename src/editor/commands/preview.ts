@@ -12,7 +12,12 @@ export const commands: Record<string, Command> = {
 	"gizmo-rotation": { run: ({ layout }) => layout.preview.setActiveGizmo("rotation") },
 	"gizmo-scaling": { run: ({ layout }) => layout.preview.setActiveGizmo("scaling") },
 	"focus-selection": { run: ({ layout }) => layout.preview.focusObject() },
-	"edit-camera": { run: ({ layout }) => layout.inspector.setEditedObject(layout.preview.scene?.activeCamera ?? null) },
+	"edit-camera": {
+		run: ({ layout: { inspector, preview } }) => {
+			inspector.setEditedObject(preview.scene?.activeCamera ?? null);
+			inspector.showTab("entity");
+		},
+	},
 	...Object.fromEntries(screenshots),
 	"play-scene": { run: ({ layout }) => layout.preview.play?.triggerPlayScene() },
 };

@@ -16,8 +16,8 @@ import { EditorDecalsInspector } from "./decals/decals.tsx";
 import { findInspectors } from "./object-inspector.ts";
 
 /** Shows the properties of one object. It is refreshed after every edit that was made elsewhere. */
-export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string }> {
-	override state = { editedObject: null as unknown, search: inspectorSearch };
+export class EditorInspector extends Component<{ editor: Editor }, { editedObject: unknown; search: string; tab: string }> {
+	override state = { editedObject: null as unknown, search: inspectorSearch, tab: "entity" };
 
 	/** Inspectors read their object when they are made, so every drawing makes them anew. */
 	private _drawings = 0;
@@ -36,17 +36,21 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		this.setState({ editedObject });
 	}
 
+	showTab(tab: "entity" | "decal"): void {
+		this.setState({ tab });
+	}
+
 	refresh(): void {
 		this.forceUpdate();
 	}
 
 	override render() {
-		const { editedObject, search } = this.state;
+		const { editedObject, search, tab } = this.state;
 		const isLocked = isNode(editedObject) && isNodeLocked(editedObject);
 		this._drawings++;
 		return (
 			<div className="flex h-full w-full flex-col gap-2 p-2" data-testid="inspector">
-				<Tabs defaultValue="entity" className="flex min-h-0 flex-1 flex-col gap-2">
+				<Tabs value={tab} onValueChange={(tab) => this.setState({ tab })} className="flex min-h-0 flex-1 flex-col gap-2">
 					<TabsList className="w-full">
 						<TabsTrigger value="entity">
 							<Box className="size-4" /> Entity
