@@ -41,6 +41,9 @@ export async function loadScene(
 	const pictures = new SmallerPictures(rootUrl);
 	if (quality !== "high") {
 		await pictures.choose(record, quality, scene.getEngine());
+		if (scene.isDisposed) {
+			return;
+		}
 	}
 	await SceneLoader.GetPluginForExtension(".korvale")!.loadAsync(scene, record as never, rootUrl, undefined, fileName); // the engine's own format
 	pictures.claim(scene);

@@ -2,7 +2,7 @@
 //
 //     korvale-editor-cli pack [folder] [--optimize] [--merge-geometries] [--merge-decals]
 //     korvale-editor-cli upload [folder]
-import { readdir, readFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { resolve } from "node:path";
 import { parseArgs } from "node:util";
 import { CancellationToken } from "korvale-editor-cli";
@@ -10,6 +10,7 @@ import type { EditorWindow } from "../../../editor/editor-window.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { uploadProject } from "../../../tools/workers/upload.ts";
 import { packProject } from "../pack.ts";
+import { findProjectFile } from "./find-project-file.ts";
 
 const usage = "korvale-editor-cli pack [folder] [--optimize] [--merge-geometries] [--merge-decals]\nkorvale-editor-cli upload [folder]";
 
@@ -31,14 +32,6 @@ function createConsoleWindow(projectPath: string, settings: object): EditorWindo
 	};
 	const state = { compressedTextureQuality: "very-fast", ...settings, plugins: [], projectPath, lastOpenedScenePath: null };
 	return { state, props: {}, layout } as unknown as EditorWindow; // what packing uses
-}
-
-async function findProjectFile(folder: string): Promise<string> {
-	const name = (await readdir(folder)).find((name) => name.endsWith(".kvleditor"));
-	if (!name) {
-		throw new Error(`${folder} holds no project.`);
-	}
-	return `${folder}/${name}`;
 }
 
 async function pack(folder: string, options: { optimize: boolean; mergeGeometries: boolean; mergeDecals: boolean }): Promise<void> {
