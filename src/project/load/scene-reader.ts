@@ -28,6 +28,14 @@ class LoadBreath extends Breath {
 	}
 }
 
+function parseJson(text: string): unknown {
+	try {
+		return JSON.parse(text);
+	} catch (error) {
+		throw /^<{7} /m.test(text) ? new Error("it holds two versions that git could not merge") : error;
+	}
+}
+
 /** One load of a scene folder: what the kinds of objects get to read their files, and what became of them. */
 export class SceneReader implements SceneLoading {
 	readonly rootUrl: string;
@@ -99,7 +107,7 @@ export class SceneReader implements SceneLoading {
 	/** Remembers the content, so that a save can tell whether the file must change. */
 	parse(name: string, content: Uint8Array | Error): PlainRecord {
 		// At once and everywhere: the next save forgets the moves, and what still had an old path would bring it back.
-		const record: unknown = JSON.parse(replaceMovedPaths(decodeText(content), this._movedPaths));
+		const record: unknown = parseJson(replaceMovedPaths(decodeText(content), this._movedPaths));
 		if (typeof record !== "object" || record === null || Array.isArray(record)) {
 			throw new Error("it holds no record");
 		}
