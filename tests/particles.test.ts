@@ -47,6 +47,15 @@ test("a first fire on the graphics card: added below a mesh, started, seen, stop
 	expect(await flying()).toBeGreaterThan(100);
 	await editor.screenshot("gpu particles");
 
+	for (const [command, isFlying] of [
+		["Stop all Particle Systems", false],
+		["Start all Particle Systems", true],
+	] as const) {
+		await editor.keys("Control+p");
+		await editor.type(editor.page.getByPlaceholder("Type a command or search..."), command);
+		await expect.poll(async () => (await flying()) > 0).toBe(isFlying);
+	}
+
 	await inspector.getByLabel("Random Texture Size").click();
 	await editor.page.getByRole("option", { name: "256px", exact: true }).click();
 	await editor.type(inspector.getByLabel("Capacity"), "50.9");

@@ -1,3 +1,4 @@
+import type { LucideIcon } from "lucide-react";
 import type { CommandItem } from "../tools/commands/command-item.ts";
 import { getMenuItems } from "../tools/commands.ts";
 import { isDomTextInputFocused } from "../tools/dom.ts";
@@ -24,6 +25,8 @@ export interface Command extends Keys {
 	isSceneKey?: boolean;
 	/** The group of the command palette that lists it. */
 	palette?: "Commands" | "Scene";
+	/** In the palette, in place of its group's. */
+	icon?: LucideIcon;
 }
 
 // What adds objects stands with their kinds, and more kinds can come.

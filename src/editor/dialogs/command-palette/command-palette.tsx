@@ -19,6 +19,8 @@ interface Entry {
 	key: string;
 	text: string;
 	isDisabled?: boolean;
+	/** In place of its group's. */
+	icon?: LucideIcon | undefined;
 	run(): unknown;
 }
 
@@ -51,6 +53,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 				.map((command) => ({
 					key: command.id,
 					text: command.text,
+					icon: command.icon,
 					isDisabled: !(command.isEnabled?.(editor) ?? true),
 					run: () => command.run(editor),
 				}));
@@ -68,9 +71,9 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 				<CommandInput placeholder="Type a command or search..." />
 				<CommandList>
 					<CommandEmpty>No results found.</CommandEmpty>
-					{groups.map(([heading, Icon, entries]) => (
+					{groups.map(([heading, GroupIcon, entries]) => (
 						<CommandGroup key={heading} heading={heading}>
-							{entries.map((entry) => (
+							{entries.map(({ icon: Icon = GroupIcon, ...entry }) => (
 								<CommandItem
 									key={`${heading}-${entry.key}`}
 									value={`${entry.text} ${entry.key}`}
@@ -105,7 +108,7 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 			...scene.meshes.filter(isListed),
 			...scene.lights.filter(isListed),
 			...scene.cameras.filter(isListed),
-			...scene.particleSystems.filter((system) => !isLinked(system)),
+			...scene.particleSystems.filter((system) => !isLinked(system) && !system.isNodeGenerated),
 			...scene.transformNodes.filter(isListed),
 		];
 		this.setState({
