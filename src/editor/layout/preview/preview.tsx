@@ -207,8 +207,11 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		this.setState({ gizmoSnap });
 	}
 
-	/** Asking for the gizmo that is already shown hides it. */
+	/** Asking for the gizmo that is already shown hides it. While a game runs, there is none, and its keys change nothing. */
 	setActiveGizmo(kind: GizmoType): void {
+		if (this.play && !this.play.isStopped) {
+			return;
+		}
 		const activeGizmo = kind === this.state.activeGizmo ? "none" : kind;
 		this.gizmo?.setGizmoType(activeGizmo);
 		this.setState({ activeGizmo });
