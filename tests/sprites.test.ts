@@ -145,10 +145,6 @@ test("frames of an atlas become sprites with animations, which come back when an
 	await editor.keys("Control+z");
 	await row("sprite-0").click();
 	await animation("Flap").waitFor();
-
-	const before = await viewport.view();
-	await editor.keys("Control+f");
-	await expect.poll(async () => (await viewport.view()).position).not.toEqual(before.position);
 });
 
 test("tiles of an atlas are laid out on a stage, one over the other, undone step by step, and found again", {

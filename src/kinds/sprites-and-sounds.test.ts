@@ -1,4 +1,4 @@
-import { MeshBuilder, type Node, Sprite, TransformNode } from "korvale";
+import { FreeCamera, MeshBuilder, type Node, Sprite, TransformNode, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../tests/support/selecting-editor.ts";
 import { cloneObject } from "../editor/edits/clone.tsx";
@@ -9,6 +9,7 @@ import { SoundNode } from "../tools/sound/sound-node.ts";
 import { SpriteManagerNode } from "../tools/sprite/sprite-manager-node.ts";
 import { createTile, SpriteMapNode } from "../tools/sprite/sprite-map-node.ts";
 import { clearUndoRedo, redo, undo } from "../tools/undoredo.ts";
+import { getKind } from "./index.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("sonner", () => ({ toast: {} }));
@@ -91,4 +92,17 @@ test("removed and brought back, they are the very same objects", async () => {
 	expect(await describe(place)).toEqual(look);
 	redo();
 	expect(objects()).toEqual([]);
+});
+
+test("a sprite is looked at from as far away as its size needs", () => {
+	const camera = new FreeCamera("eye", new Vector3(0, 0, -10), window.scene);
+	const [crow] = (window.scene.getNodeByName("birds") as SpriteManagerNode).spriteManager!.sprites;
+	crow!.position.set(50, 0, 0);
+	const distances = [10, 100].map((size) => {
+		crow!.size = size;
+		const { target, position } = getKind(crow)!.getFocus!(crow!, camera);
+		expect(target.x).toBe(50);
+		return Vector3.Distance(target, position!);
+	});
+	expect(distances[1]! / distances[0]!).toBeCloseTo(10);
 });
