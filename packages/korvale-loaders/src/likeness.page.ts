@@ -89,6 +89,8 @@ export async function drawOurs({ file, time, eye, target, isLit, scale = 1 }: Sh
 		scene.render();
 		engine.endFrame();
 	}
+	// Outside of frames everything shows at once, however many shaders it needs.
+	scene.render();
 	const picture = await createImageBitmap(await engine.readCanvas());
 	engine.dispose();
 	return read(picture);

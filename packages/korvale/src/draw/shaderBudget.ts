@@ -29,6 +29,11 @@ export class ShaderBudget {
 		this.left = isRunning ? Math.max(1, Math.floor(mostTime / this.timeForOne)) : Number.POSITIVE_INFINITY;
 	}
 
+	/** This picture needs shaders that are new. */
+	get hasNew(): boolean {
+		return this.taken > 0;
+	}
+
 	/** Tells whether a group may be drawn in this frame. */
 	admit(group: MeshGroup): boolean {
 		if (this.admitted.has(group)) {

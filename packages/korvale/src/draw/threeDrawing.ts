@@ -40,6 +40,8 @@ export class ThreeDrawing implements Drawing, Painter {
 	private viewedFrame = -1;
 	/** A view of this frame has left its picture to the next one. */
 	private hasPutOff = false;
+	/** The present picture needs things that the graphics card doesn't have yet. */
+	private isLarge = false;
 	/** The canvas must show the present picture as soon as the page goes on. */
 	private isHurried = false;
 	/** Of pictures that are drawn in any case. */
@@ -137,6 +139,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			view.spoil();
 		}
 		view.begin(this.unseen?.areBusy && !this.isHurried);
+		this.isLarge = false;
 		this.view = view;
 		this.viewCanvas = canvas;
 	}
@@ -159,7 +162,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		}
 		const isNew = view?.end();
 		this.hasPutOff ||= view?.isPutOff === true;
-		if (isNew && this.unseen?.areSlow && !this.isHurried) {
+		if (isNew && this.unseen && (this.unseen.areSlow || this.isLarge) && !this.isHurried) {
 			this.unseen.bringLater(copy);
 		} else if (isNew) {
 			this.fitCanvas();
@@ -178,7 +181,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		const { engine } = this;
 		if (this.sweptFrame !== engine.frameId) {
 			this.sweptFrame = engine.frameId;
-			this.textures.sweep();
+			this.textures.sweep(engine.isInFrame);
 		}
 		const start = performance.now();
 		const drawing = this.drawingOf(scene);
@@ -203,7 +206,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	get isBehind(): boolean {
-		return this.hasPutOff || this.unseen?.areBusy === true;
+		return this.hasPutOff || this.textures.isWaiting || this.unseen?.areBusy === true;
 	}
 
 	get isAwake(): boolean {
@@ -217,6 +220,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean {
 		this.budget.begin(this.engine.isInFrame);
 		drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
+		this.isLarge ||= this.budget.hasNew || this.textures.hasLargeNew;
 		return drawing.isNew(numbers);
 	}
 

@@ -1,6 +1,6 @@
 import type { Texture } from "three/webgpu";
 import type { BaseTexture } from "../../textures/index.ts";
-import type { InternalTexture } from "../../textures/internalTexture.ts";
+import type { InternalTexture, PictureData } from "../../textures/internalTexture.ts";
 import { Ktx2Reader } from "./ktx2Reader.ts";
 import { makeTexture } from "./makeTexture.ts";
 
@@ -15,6 +15,9 @@ interface PictureCopy {
 /** Pictures that nobody has drawn for so many frames leave the graphics card. */
 const longestRest = 600;
 
+/** Pixels that come to the graphics card in one frame, or a single picture with more. */
+const mostNewPixels = 2 ** 20;
+
 /** The scenes' pictures on the graphics card. Textures that show the same picture in the same way share it. */
 export class TextureCopies {
 	private readonly pictures = new Map<InternalTexture, PictureCopy>();
@@ -24,6 +27,10 @@ export class TextureCopies {
 	/** How sharp pictures stay that are seen at a slant. */
 	private readonly anisotropy: number;
 	private frame = 0;
+	private newPixels = 0;
+	private limit = Number.POSITIVE_INFINITY;
+	/** Some pictures come with the next frames. */
+	isWaiting = false;
 
 	constructor(renderer: object, anisotropy: number) {
 		this.anisotropy = anisotropy;
@@ -47,7 +54,7 @@ export class TextureCopies {
 		}
 	}
 
-	/** Null while there is no picture, or none that can be shown. */
+	/** Null while there is no picture, or none that can be shown. While frames run, large ones come one after the other. */
 	get(source: BaseTexture, isColor: boolean): Texture | null {
 		const lent = this.lent.get(source);
 		if (lent) {
@@ -58,11 +65,16 @@ export class TextureCopies {
 			return null;
 		}
 		let copy = this.pictures.get(picture);
-		if (copy && copy.version !== picture.version) {
+		const isReplaced = copy !== undefined && copy.version !== picture.version;
+		if (copy && isReplaced) {
 			free(copy);
 			copy = undefined;
 		}
 		if (!copy) {
+			if (!isReplaced && !this.hasRoomFor(picture.data)) {
+				this.isWaiting = true;
+				return null;
+			}
 			copy = { version: picture.version, textures: new Map(), used: this.frame };
 			this.pictures.set(picture, copy);
 		}
@@ -82,9 +94,24 @@ export class TextureCopies {
 		return texture;
 	}
 
-	/** Once a frame: lets go of what is no longer shown. */
-	sweep(): void {
+	private hasRoomFor(data: PictureData): boolean {
+		const pixels = countPixels(data);
+		const hasRoom = this.newPixels === 0 || this.newPixels + pixels <= this.limit;
+		this.newPixels += hasRoom ? pixels : 0;
+		return hasRoom;
+	}
+
+	/** The present frame has brought pictures that take their time. */
+	get hasLargeNew(): boolean {
+		return this.newPixels > mostNewPixels / 4;
+	}
+
+	/** Once a frame: lets go of what is no longer shown. Without frames, everything comes at once. */
+	sweep(isRunning: boolean): void {
 		this.frame++;
+		this.newPixels = 0;
+		this.isWaiting = false;
+		this.limit = isRunning ? mostNewPixels : Number.POSITIVE_INFINITY;
 		for (const [picture, copy] of this.pictures) {
 			if (picture.references <= 0 || picture.data === null || this.frame - copy.used > longestRest) {
 				free(copy);
@@ -99,6 +126,21 @@ export class TextureCopies {
 		}
 		this.pictures.clear();
 		this.ktx2.dispose();
+	}
+}
+
+function countPixels(data: PictureData): number {
+	switch (data.kind) {
+		case "image":
+			return data.bitmap.width * data.bitmap.height;
+		case "pixels":
+			return data.width * data.height;
+		case "ktx2":
+			return mostNewPixels; // it has to be unpacked as well
+		case "compressed":
+			return (data.mipmaps[0]?.width ?? 0) * (data.mipmaps[0]?.height ?? 0);
+		default:
+			return 0; // surroundings decide about the shaders, which are built only once
 	}
 }
 
