@@ -224,14 +224,15 @@ export class Engine {
 		if (!canvas) {
 			return;
 		}
-		const size = "clientWidth" in canvas && canvas.clientWidth > 0 ? this._sizeOnPage(canvas) : canvas;
+		const size = "clientWidth" in canvas && canvas.clientWidth > 0 ? this._sizeOnPage(canvas.clientWidth, canvas.clientHeight) : canvas;
 		this.setSize(size.width, size.height);
 	}
 
-	private _sizeOnPage(element: HTMLElement): { width: number; height: number } {
+	/** In pixels of the picture. */
+	private _sizeOnPage(width: number, height: number): { width: number; height: number } {
 		return {
-			width: Math.max(1, Math.round(element.clientWidth / this.hardwareScalingLevel)),
-			height: Math.max(1, Math.round(element.clientHeight / this.hardwareScalingLevel)),
+			width: Math.max(1, Math.round(width / this.hardwareScalingLevel)),
+			height: Math.max(1, Math.round(height / this.hardwareScalingLevel)),
 		};
 	}
 
@@ -408,10 +409,11 @@ export class Engine {
 			view.customResize(view.target);
 			return;
 		}
-		if (view.target.clientWidth === 0) {
+		const { clientWidth, clientHeight } = view.target;
+		if (clientWidth === 0) {
 			return;
 		}
-		const { width, height } = this._sizeOnPage(view.target);
+		const { width, height } = this._sizeOnPage(clientWidth, clientHeight);
 		if (view.target.width !== width || view.target.height !== height) {
 			view.target.width = width;
 			view.target.height = height;

@@ -21,9 +21,12 @@ export interface Painter {
 	draw(drawing: SceneDrawing): void;
 }
 
-/** After so many frames without a picture, and without the user's doing, scenes are only looked at in every fourth frame. */
+/**
+ * After so many frames without a picture, and without the user's doing, scenes are only looked at in every fourth frame; in
+ * every eighth when that goes on.
+ */
 const framesUntilDoze = 60;
-const dozeRhythm = 4;
+const framesUntilSleep = 600;
 
 /**
  * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
@@ -60,7 +63,8 @@ export class ViewPictures {
 			this.isSpoilt ||= this.isPutOff;
 			this.isPutOff = false;
 		}
-		this.isDozing = this.rest > framesUntilDoze && this.rest % dozeRhythm !== 0 && !this.painter.isAwake;
+		const rhythm = this.rest > framesUntilSleep ? 8 : 4;
+		this.isDozing = this.rest > framesUntilDoze && this.rest % rhythm !== 0 && !this.painter.isAwake;
 	}
 
 	/** Whatever is to be seen must be drawn again, and at once. */

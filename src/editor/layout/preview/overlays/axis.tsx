@@ -43,6 +43,8 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 
 	private _root: TransformNode | null = null;
 	private _hovered: AbstractMesh | null = null;
+	/** What the axes were turned and placed after: mostly it is still the same. */
+	private _seen: readonly number[] = [];
 	private readonly _ends = new Map<string, AbstractMesh>();
 	private readonly _labels = createRef<HTMLDivElement>();
 
@@ -74,6 +76,7 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		this._root = null;
 		this._hovered = null;
 		this._ends.clear();
+		this._seen = [];
 		this.forceUpdate();
 	}
 
@@ -132,15 +135,21 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		if (!scene || !engine || !this._root) {
 			return;
 		}
-		const watched = preview.scene?.activeCamera;
-		if (watched) {
-			this._root.rotationQuaternion!.copyFrom(watched.absoluteRotation.inverse());
+		const rotation = preview.scene?.activeCamera?.absoluteRotation;
+		if (!rotation) {
+			return;
 		}
 		const size = cornerSize / engine.hardwareScalingLevel;
 		const width = engine.getRenderWidth();
 		const height = engine.getRenderHeight();
-		scene.activeCamera!.viewport = new Viewport(1 - size / width, 0, size / width, size / height);
-		this._placeLabels(scene);
+		const { x, y, z, w } = rotation;
+		const seen = [x, y, z, w, size, width, height, this._labels.current?.hidden ? 0 : 1];
+		if (seen.some((value, index) => value !== this._seen[index])) {
+			this._seen = seen;
+			this._root.rotationQuaternion!.copyFrom(rotation.inverse());
+			scene.activeCamera!.viewport = new Viewport(1 - size / width, 0, size / width, size / height);
+			this._placeLabels(scene);
+		}
 		this._hover(scene);
 	}
 
