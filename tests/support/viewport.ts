@@ -120,10 +120,14 @@ export class Viewport {
 		await this.editor.evaluate(
 			({ layout: { preview } }, frames) =>
 				new Promise<void>((resolve) => {
+					const engine = preview.engine!;
+					const drawing = engine.drawing!;
+					const enough = drawing.pictures + engine.views.length * 2;
 					let left = frames;
-					const observer = preview.scene!.onAfterRenderObservable.add(() => {
-						if (--left <= 0 && !preview.engine!.drawing!.isBehind) {
-							preview.scene!.onAfterRenderObservable.remove(observer);
+					const observer = engine.onEndFrameObservable.add(() => {
+						// Where things never stand still, the second picture of each view was begun after this moment.
+						if (--left < 0 && (!drawing.isBehind || drawing.pictures >= enough)) {
+							engine.onEndFrameObservable.remove(observer);
 							resolve();
 						}
 					});

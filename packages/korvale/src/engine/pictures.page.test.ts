@@ -58,5 +58,5 @@ test.each([
 ])("an untouched scene draws nothing, and everything that changes the picture brings one: $name", async ({ webgpu, hasInset, size }) => {
 	const counted = await pictures.call("countPictures", { webgpu, hasInset });
 	// Null where the machine doesn't offer WebGPU.
-	expect(counted).toEqual(counted && { wrong: [], whileMoving: 4, size });
+	expect(counted).toEqual(counted && { wrong: [], isMoving: true, size });
 });

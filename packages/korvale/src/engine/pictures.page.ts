@@ -48,11 +48,16 @@ function readPixel(canvas: HTMLCanvasElement | OffscreenCanvas, x: number, y: nu
 	return [...context.getImageData(x * canvas.width, y * canvas.height, 1, 1).data];
 }
 
+/** So many times, and until all canvases show it. Where things never stand still, the second picture of each does. */
 const rendered = (count: number) =>
 	new Promise<void>((resolve) => {
-		const observer = scene.onAfterRenderObservable.add(() => {
-			if (--count === 0) {
+		const { drawing, views } = engine;
+		const enough = drawing!.pictures + Math.max(1, views.length) * 2;
+		const observer = scene.onAfterRenderObservable.add(() => void count--);
+		const end = engine.onEndFrameObservable.add(() => {
+			if (count <= 0 && (!drawing!.isBehind || drawing!.pictures >= enough)) {
 				scene.onAfterRenderObservable.remove(observer);
+				engine.onEndFrameObservable.remove(end);
 				setTimeout(resolve);
 			}
 		});
@@ -345,9 +350,9 @@ export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; has
 	]);
 	scene.beginDirectAnimation(box, [moves], 0, 600, true);
 	await rendered(soon);
-	const whileMoving = await count();
+	const isMoving = (await count()) > 0;
 	const size = [canvas.width, canvas.height];
 	engine.dispose();
 	Reflect.deleteProperty(window, "devicePixelRatio");
-	return { wrong, whileMoving, size };
+	return { wrong, isMoving, size };
 }
