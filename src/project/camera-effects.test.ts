@@ -1,64 +1,137 @@
-import type { Camera, PlainRecord } from "korvale";
-import { effectKinds, normalizeVolumetricLightingConfiguration, serializeEffect } from "korvale-editor-tools";
-import { expect, test, vi } from "vitest";
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { type Camera, ColorGradingTexture, type PlainRecord, type Scene } from "korvale";
+import { effectKinds } from "korvale-editor-tools";
+import { beforeEach, expect, test, vi } from "vitest";
 import {
 	compare,
 	createScene,
 	openScene,
+	project,
 	readFolder,
+	scenePath,
 	startWithSceneFolder,
 	trouble,
-	writeFolder,
 } from "../../tests/support/scene-folder.ts";
-import { serializeVolumetricLighting } from "../tools/rendering/volumetric-lighting.ts";
+import { onAssetFailedObservable } from "../tools/failed-assets.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
 
 startWithSceneFolder();
-
-/** A folder in which two cameras have every effect. */
-async function writeEffects(change: (config: PlainRecord) => void = () => {}) {
-	const { saved, scene } = await createScene();
-	const records = (camera: Camera) =>
-		Object.fromEntries(effectKinds.map((kind) => [kind.key, serializeEffect(kind, kind.make(scene, camera, { meshId: "sphere" }))]));
-	const config = JSON.parse(saved["config.json"]!);
-	for (const entry of config.rendering.slice(0, 2)) {
-		Object.assign(entry, records(scene.getCameraById(entry.cameraId)!));
-	}
-	config.volumetricLightingRenderingPipelineConfiguration = { ...normalizeVolumetricLightingConfiguration({}), intensity: 3 };
-	change(config);
-	const folder = { ...saved, "config.json": JSON.stringify(config, null, 4) };
-	await writeFolder(folder);
-	return { folder, config, plain: saved };
-}
-
-test("two cameras with every effect are loaded and saved byte for byte, and another scene has none", async () => {
-	const { folder, plain } = await writeEffects();
-	const { scene, save, lines } = await openScene();
-	expect(trouble(lines)).toEqual([]);
-	expect(scene.cameras.filter(({ postProcesses }) => postProcesses.length === effectKinds.length + 1)).toHaveLength(2);
-	expect(await save()).toBe(true);
-	expect(compare(folder, await readFolder())).toEqual([]);
-
-	await writeFolder(plain);
-	const other = await openScene();
-	expect(other.scene.cameras.flatMap(({ postProcesses }) => postProcesses)).toEqual([]);
-	expect(serializeVolumetricLighting(other.scene)).toBeNull();
+beforeEach(() => {
+	projectConfiguration.path = join(project(), "project.kvleditor");
+	return () => {
+		projectConfiguration.path = null;
+	};
 });
 
-test("a damaged record costs only itself, says so, and stays in the file", async () => {
-	const { folder, config } = await writeEffects((config) => {
-		config.rendering[0].vlsPostProcess.decay = "slow";
-		config.rendering[1].vlsPostProcess.meshId = "gone";
-		config.volumetricLightingRenderingPipelineConfiguration.steps = "many";
-	});
+const configPath = () => join(scenePath(), "config.json");
+const readConfig = async (): Promise<PlainRecord> => JSON.parse(await readFile(configPath(), "utf8"));
+const writeConfig = (config: PlainRecord) => writeFile(configPath(), JSON.stringify(config, null, 4));
+
+/** Every effect on a camera, with all stages on and values of their own. */
+function addEveryEffect(scene: Scene, camera: Camera, shift: number) {
+	for (const kind of effectKinds) {
+		const effect = kind.make(scene, camera, null);
+		const change = (values: Record<string, unknown>) => {
+			for (const [name, value] of Object.entries(values)) {
+				if (name.endsWith("Enabled")) {
+					values[name] = true;
+				} else if (typeof value === "number" && name !== "samples") {
+					values[name] = value + shift;
+				} else if (value && typeof value === "object" && Object.getPrototypeOf(value) !== Object.prototype && !("uniqueId" in value)) {
+					change(value as Record<string, unknown>);
+				}
+			}
+		};
+		change(effect as unknown as Record<string, unknown>);
+		if ("imageProcessing" in effect) {
+			const table = new ColorGradingTexture("assets/warm.3dl", scene);
+			Object.assign(effect.imageProcessing as object, { colorGradingTexture: table });
+		}
+	}
+}
+
+test("every effect on two cameras is loaded and saved, byte for byte", async () => {
+	await createScene();
+	const first = await openScene();
+	const cameras = [first.scene.activeCamera!, first.scene.getCameraById("camera-1")!];
+	for (const [index, camera] of cameras.entries()) {
+		addEveryEffect(first.scene, camera, 0.25 + index);
+	}
+	expect(await first.save()).toBe(true);
+	const saved = await readFolder();
+	const entries: PlainRecord[] = (await readConfig()).rendering;
+	const full = entries.filter((entry) => entry.defaultRenderingPipeline);
+	expect(full.map(({ cameraId }) => cameraId).toSorted()).toEqual(cameras.map(({ id }) => id).toSorted());
+	for (const entry of full) {
+		expect(Object.keys(entry)).toEqual([
+			"cameraId",
+			"ssao2RenderingPipeline",
+			"vlsPostProcess",
+			"ssrRenderingPipeline",
+			"motionBlurPostProcess",
+			"defaultRenderingPipeline",
+			"taaRenderingPipeline",
+			"iblShadowsRenderPipeline",
+		]);
+		expect(entry.ssrRenderingPipeline).toHaveProperty("blurDispersionStrehgth");
+		expect(entry.defaultRenderingPipeline.colorGradingTexture).toMatchObject({ name: "assets/warm.3dl" });
+	}
+
+	const missing: string[] = [];
+	onAssetFailedObservable.add((text) => missing.push(text));
 	const { scene, save, lines } = await openScene();
-	expect(trouble(lines).join("\n")).toMatch(/decay[\s\S]*volumetric lighting: wrong values for steps/);
-	expect(scene.getCameraById(config.rendering[0].cameraId)!.postProcesses).toHaveLength(effectKinds.length);
-	expect(serializeVolumetricLighting(scene)).toMatchObject({ intensity: 3, steps: 24 });
+	expect(trouble(lines)).toEqual([]);
+	await expect.poll(() => missing.join()).toContain("warm.3dl");
+	expect(scene.getCameraById("camera-1")!.postProcesses).toHaveLength(effectKinds.length);
+	// Something else is saved, so that the settings are written anew.
+	const { fogDensity } = scene;
+	scene.fogDensity = 0.7;
 	expect(await save()).toBe(true);
-	const saved = JSON.parse((await readFolder())["config.json"]!);
-	expect(saved.rendering[0]).toEqual(JSON.parse(folder["config.json"]!).rendering[0]);
-	expect(saved.volumetricLightingRenderingPipelineConfiguration.steps).toBe("many");
+	const config = await readConfig();
+	expect(JSON.stringify(config.rendering)).toBe(JSON.stringify(entries));
+	scene.fogDensity = fogDensity;
+	expect(await save()).toBe(true);
+	expect(compare(saved, await readFolder())).toEqual([]);
+});
+
+test("a folder from before cameras had effects names them once, for the editor's camera", async () => {
+	await createScene();
+	const config = await readConfig();
+	const bare = { ...config, rendering: config.rendering.map(({ cameraId }: PlainRecord) => ({ cameraId })) };
+	await writeConfig(bare);
+	const { scene, save } = await openScene();
+	expect(scene.cameras.flatMap(({ postProcesses }) => postProcesses)).toEqual([]);
+	expect(await save()).toBe(true);
+	const { rendering } = await readConfig();
+	const named = rendering.filter((entry: PlainRecord) => Object.keys(entry).length > 1);
+	expect(named).toHaveLength(1);
+	expect(named[0]).toMatchObject({ cameraId: scene.activeCamera!.id, defaultRenderingPipeline: null, iblShadowsRenderPipeline: null });
+	const after = await readFolder();
+	expect(await (await openScene()).save()).toBe(true);
+	expect(compare(after, await readFolder())).toEqual([]);
+});
+
+test("a damaged record costs only itself, and stays until somebody switches that effect", async () => {
+	await createScene();
+	const config = await readConfig();
+	const entry = config.rendering.find(({ cameraId }: PlainRecord) => cameraId === "camera-1");
+	const damaged = { imageProcessingEnabled: true, exposure: "bright" };
+	Object.assign(entry, { defaultRenderingPipeline: damaged, taaRenderingPipeline: { factor: 0.1 } });
+	await writeConfig(config);
+	const { scene, save, lines } = await openScene();
+	const camera = scene.getCameraById("camera-1")!;
+	expect(trouble(lines).join()).toContain("exposure");
+	expect(camera.postProcesses.map((effect) => effect.getClassName())).toEqual(["TAARenderingPipeline"]);
+	const readRecord = async () =>
+		(await readConfig()).rendering.find(({ cameraId }: PlainRecord) => cameraId === "camera-1").defaultRenderingPipeline;
+	scene.fogDensity += 1;
+	expect(await save()).toBe(true);
+	expect(await readRecord()).toEqual(damaged);
+	addEveryEffect(scene, camera, 1);
+	expect(await save()).toBe(true);
+	expect((await readRecord()).exposure).toBe(2);
 });

@@ -2,10 +2,12 @@
 // the engine draws those of the camera that is being drawn. So each value has one home, and undo finds the effect that it
 // belongs to. To add an effect, copy default-pipeline.ts and add its line in index.ts.
 
-import type { Camera, CameraEffect, PlainRecord, Scene } from "korvale";
+import type { Camera, CameraEffect, PlainRecord, Scene, Texture } from "korvale";
 import { applyEffectRecord, type EffectKind, findEffect, parseEffect, serializeEffect } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { watchPicture } from "../failed-assets.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
+import { getInspectorPropertyValue } from "../property.ts";
 
 let edited: Scene | null = null;
 
@@ -35,8 +37,11 @@ class CameraConfigurations<E extends CameraEffect> extends Map<Camera, PlainReco
 		super.set(camera, record);
 		findEffect(this.kind, camera)?.dispose();
 		if (record) {
-			parseEffect(this.kind, camera.getScene(), camera, record, getProjectAssetsRootUrl());
+			const effect = parseEffect(this.kind, camera.getScene(), camera, record, getProjectAssetsRootUrl());
 			super.set(camera, null);
+			for (const { key, property = key } of this.kind.fields.filter(({ isTexture, key }) => isTexture && record[key])) {
+				watchPicture(getInspectorPropertyValue(effect, property) as Texture | null, camera); // of a texture's record
+			}
 		}
 		return this;
 	}

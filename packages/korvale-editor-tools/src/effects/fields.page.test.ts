@@ -18,3 +18,19 @@ test("every value of every effect changes the picture", async () => {
 	}
 	expect(silent).toEqual({});
 }, 300_000);
+
+test("after any value that a field lets through, the picture comes back", async () => {
+	const lasting: Record<string, string[]> = {};
+	for (const kind of [...(await page.call("listKinds")), "SSRRenderingPipeline"]) {
+		const values = await page.call("tryWildValues", kind);
+		if (values.length > 0) {
+			lasting[kind] = values;
+		}
+	}
+	expect(lasting).toEqual({});
+}, 300_000);
+
+test("switching cameras and all effects for long leaves nothing behind", async () => {
+	const { early, late } = await page.call("workLong");
+	expect(late).toEqual(early);
+}, 120_000);

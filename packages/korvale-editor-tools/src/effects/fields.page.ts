@@ -157,3 +157,75 @@ export async function findSilentValues(className: string): Promise<string[]> {
 	stage.engine.dispose();
 	return wrong;
 }
+
+/** Any of these may be typed into a field. Gives the values after which the former picture didn't come back. */
+export async function tryWildValues(className: string): Promise<string[]> {
+	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	const { scene, camera } = buildScene(stage);
+	const kind: EffectKind = effectKinds.find((kind) => kind.className === className)!;
+	const effect = kind.make(scene, camera, null);
+	const fields = kind.fields.filter(({ isTexture }) => !isTexture);
+	for (const field of fields.filter(({ key }) => key.endsWith("Enabled") && key !== "colorGradingEnabled")) {
+		write(effect, field, true);
+	}
+	const shoot = async () => {
+		await stage.read(scene);
+		while (stage.engine.drawing?.isGathering?.(scene)) {
+			scene.render();
+		}
+		return stage.read(scene);
+	};
+	const before = await shoot();
+	const wrong: string[] = [];
+	for (const field of fields) {
+		const value = read(effect, field);
+		if (typeof value !== "number") {
+			continue;
+		}
+		for (const wild of [0, -1, 1_000_000]) {
+			write(effect, field, wild);
+			await stage.read(scene);
+		}
+		write(effect, field, value);
+		const after = await shoot();
+		const far = before.reduce((count, shade, index) => count + (Math.abs(shade - after[index]!) > 12 ? 1 : 0), 0);
+		if (far > before.length / 200) {
+			wrong.push(field.key);
+		}
+	}
+	stage.engine.dispose();
+	return wrong;
+}
+
+/** What the graphics card holds after the second and after the twentieth round of switching cameras and all effects. */
+export async function workLong(): Promise<{ early: object; late: object }> {
+	const stage = (await openTestStage(false, width, height))!; // WebGL is offered everywhere
+	const { scene, camera } = buildScene(stage);
+	const other = new FreeCamera("other", new Vector3(1, 1.5, -6), scene);
+	other.minZ = 0.1;
+	const { renderer } = stage.engine.drawing as unknown as { renderer: { info: { memory: Record<string, number> } } };
+	const round = async () => {
+		for (const active of [camera, other]) {
+			scene.activeCamera = active;
+			const effects = effectKinds.map((kind) => kind.make(scene, active, null));
+			await stage.read(scene);
+			for (const effect of effects) {
+				effect.dispose();
+			}
+			await stage.read(scene);
+		}
+	};
+	const measure = () => {
+		const { geometries, textures, programs } = renderer.info.memory;
+		return { geometries, textures, programs };
+	};
+	await round();
+	await round();
+	const early = measure();
+	for (let index = 0; index < 18; index++) {
+		await round();
+	}
+	const late = measure();
+	stage.engine.dispose();
+	return { early, late };
+}

@@ -1,4 +1,5 @@
-import { type Camera, FreeCamera, type Scene, Vector3 } from "korvale";
+import { type Camera, FreeCamera, NullEngine, Scene, Vector3 } from "korvale";
+import { setDefaultRenderingPipelineRef } from "korvale-editor-tools";
 import { beforeEach, expect, test } from "vitest";
 import { createSceneEditor } from "../../../../../../tests/support/scene-editor.ts";
 import { defaultPipeline } from "../../../../../tools/rendering/default-pipeline.ts";
@@ -31,7 +32,7 @@ interface Field {
 }
 
 /** The fields that the scene's inspector shows now. */
-function listFields(): Field[] {
+function listFields(shown: Scene = scene): Field[] {
 	const list = (rows: never, object: object, title: string): Field[] =>
 		getShownRows(rows, object, editor).flatMap((shown) => {
 			const { row } = shown;
@@ -40,7 +41,7 @@ function listFields(): Field[] {
 			}
 			return "rows" in row ? list(row.rows as never, shown.object, row.kind === "section" ? String(row.title) : title) : [];
 		});
-	return list([...volumetricLightingSections, ...effectSectionsOfScene] as never, scene, "");
+	return list([...volumetricLightingSections, ...effectSectionsOfScene] as never, shown, "");
 }
 
 const find = (title: string, label: string) => listFields().find((field) => field.title === title && field.row.label === label)!;
@@ -128,4 +129,18 @@ test.each([1, 2, 3])("fifty edits of effects and switches of cameras are undone 
 		redo();
 		expect(records()).toBe(state);
 	}
+});
+
+test("while a game runs, the effects that it handed over are edited, and their switches rest", () => {
+	const game = new Scene(new NullEngine());
+	const camera = new FreeCamera("player", Vector3.Zero(), game);
+	const running = defaultPipeline.kind.make(game, camera, null);
+	setDefaultRenderingPipelineRef(running);
+	const fields = listFields(game);
+	const find = (title: string, label: string) => fields.find((field) => field.title === title && field.row.label === label)!;
+	const enabled = find("Rendering Pipeline", "Enabled");
+	expect(getFieldOptions(enabled.row, enabled.object, editor)).toMatchObject({ disabled: true });
+	expect(find("Image Processing", "Exposure").object).toBe(running.imageProcessing);
+	setDefaultRenderingPipelineRef(null);
+	expect(defaultPipeline.get()).toBeNull();
 });
