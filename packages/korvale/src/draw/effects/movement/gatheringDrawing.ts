@@ -89,7 +89,9 @@ export class GatheringDrawing implements EffectDrawing<TAARenderingPipeline> {
 		const isFirst = former.isNew || this.isPlain(effect, gathered);
 		// While nothing changes, all pictures count alike, and each thing is where it was.
 		const isStill = view.still > 0;
-		const part = isStill ? Math.max(effect.factor, 1 / (view.still + 1)) : effect.factor;
+		// Outside of these, what was gathered would never change again, or be lost for good.
+		const factor = Math.min(1, Math.max(0.001, effect.factor));
+		const part = isStill ? Math.max(factor, 1 / (view.still + 1)) : factor;
 		this.values.set(isFirst ? 1 : part, !isStill && effect.reprojectHistory ? 1 : 0, !isStill && effect.clampHistory ? 1 : 0, 0);
 		this.pixel.set(1 / view.width, 1 / view.height, 0, 0);
 		this.way.value = view.facts.way;
