@@ -38,6 +38,7 @@ test("a first fire on the graphics card: added below a mesh, started, seen, stop
 	await editor.click(editor.page.getByRole("menu").getByText("Add", { exact: true }), "GPU Particle System");
 	const system = row("New GPU Particle System");
 	await expect.poll(() => system.getAttribute("aria-selected")).toBe("true");
+	expect(await viewport.editor.evaluate(({ layout: { preview } }) => preview.gizmo.attachedObject?.name)).toBe("New Box");
 	expect(await flying()).toBe(0);
 	const before = await readGlow();
 

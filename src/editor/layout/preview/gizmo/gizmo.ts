@@ -13,6 +13,7 @@ import {
 } from "korvale";
 import { isDisposed } from "../../../../tools/disposed.ts";
 import { isAbstractMesh, isCamera, isNode } from "../../../../tools/guards/nodes.ts";
+import { isAnyParticleSystem } from "../../../../tools/guards/particles.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
 import { onGizmoNodeChangedObservable } from "../../../../tools/observables.ts";
@@ -106,8 +107,12 @@ export class EditorPreviewGizmo {
 		}
 	}
 
-	/** Anything that can't be moved, a locked or a disposed node included, gets no gizmo. */
-	setAttachedObject(object: unknown): void {
+	/**
+	 * Particle systems are moved by the mesh that they fly from. Anything that can't be moved, a locked or a disposed node
+	 * included, gets no gizmo.
+	 */
+	setAttachedObject(selected: unknown): void {
+		const object = isAnyParticleSystem(selected) ? selected.emitter : selected;
 		const node = isNode(object) && !object.isDisposed() && !isNodeLocked(object) ? object : null;
 		this._standIn.sprite = isSprite(object) ? object : null;
 		this._attachedNode = this._standIn.sprite ? this._standIn.node : node;
