@@ -73,8 +73,9 @@ function joinRenderingEntries(stored: unknown, said: PlainRecord[] | undefined, 
 				return entry;
 			}
 			const joined = keepUnread(entry, find(said, entry) ?? present, present) as PlainRecord; // of records comes a record
-			// Effects that the entry doesn't know yet come to their usual places.
-			return Object.keys(present).every((key) => key in joined) ? joined : { ...present, ...joined };
+			// Effects that the entry doesn't know yet come to their usual places; one that is off is no news.
+			const all = Object.keys(present).every((key) => key in joined) ? joined : { ...present, ...joined };
+			return Object.fromEntries(Object.entries(all).filter(([key, value]) => value !== null || Object.hasOwn(entry, key)));
 		});
 	return [...kept, ...now.filter((entry) => !find(former, entry))];
 }
