@@ -1,4 +1,5 @@
 import { currentWindow, files, paths } from "desktop-shell/page";
+import { waitForRunningExport } from "../project/export/export.ts";
 import { stopProjectDevProcess } from "../project/run-project.tsx";
 import { waitForRunningSave } from "../project/save/save.ts";
 import { closeAllPlugins } from "../tools/plugin.ts";
@@ -21,6 +22,7 @@ export async function openProjectFile(editor: EditorWindow, path: string): Promi
 	if (!(await askMainProcess("main:replace-project", path))) {
 		throw new Error(`${path} is open in another window. Two windows would save over each other's work.`);
 	}
+	await waitForRunningExport();
 	// What belongs to the old project must not reach into the new one.
 	clearUndoRedo();
 	stopProjectDevProcess();

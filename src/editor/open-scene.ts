@@ -1,4 +1,5 @@
 import { files, paths } from "desktop-shell/page";
+import { waitForRunningExport } from "../project/export/export.ts";
 import { loadScene } from "../project/load/scene.ts";
 import { saveProject, waitForRunningSave } from "../project/save/save.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
@@ -52,6 +53,7 @@ async function isReadyToLeave(editor: EditorWindow, scenePath: string, { isNew }
 
 async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Promise<void> {
 	const { preview, graph, inspector } = editor.layout;
+	await waitForRunningExport();
 	// What belongs to the old scene must not reach into the new one.
 	clearUndoRedo();
 	await preview.reset();

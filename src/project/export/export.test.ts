@@ -174,6 +174,22 @@ test("a scene that is not completely loaded, or has the name of the assets, leav
 	]);
 });
 
+test("a scene that ends while it is exported leaves the last export as it was, without a complaint", async () => {
+	const { scene, lines, run } = await openEveryKind();
+	await run();
+	const before = await readFolder(join(project(), "public"));
+	scene.getMeshByName("Twin")!.position.x = 5;
+	const serialize = scene.getMeshByName("Sphere")!.serialize;
+	scene.getMeshByName("Sphere")!.serialize = function (...values) {
+		queueMicrotask(() => scene.dispose());
+		return serialize.apply(this, values);
+	};
+	const said = lines.length;
+	expect(await run({ sceneOnly: true })).toBe(false);
+	expect(await readFolder(join(project(), "public"))).toEqual(before);
+	expect(lines.slice(said)).toEqual([]);
+});
+
 test("scenes that games can't tell apart are named", async () => {
 	const { lines, run } = await openEveryKind();
 	await mkdir(join(project(), "assets/old/main.old.scene"), { recursive: true });

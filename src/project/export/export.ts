@@ -57,6 +57,12 @@ export function exportProject(editor: EditorWindow, options: ExportOptions = {})
 	return next;
 }
 
+/** For those who are about to end the scene: what is being exported needs it. */
+export const waitForRunningExport = (): Promise<unknown> => last;
+
+/** Another scene was opened. What is left of this one is no game. */
+class SceneEndedError extends Error {}
+
 /** The name under which games load a scene. */
 export const getExportedName = (scenePath: string): string => paths.basename(scenePath).split(".")[0]!;
 
@@ -86,6 +92,9 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		}
 		return isComplete;
 	} catch (error) {
+		if (error instanceof SceneEndedError) {
+			return false;
+		}
 		console.error(error);
 		editor.layout.console.error(`Error exporting project:\n ${error instanceof Error ? error.message : error}`);
 		return tellOutcome(false);
@@ -123,7 +132,13 @@ export async function exportScene(
 
 	let isComplete = true;
 	const geometries = new ExportedGeometries(folder, name, mergeGeometries);
+	const stopWithScene = () => {
+		if (scene.isDisposed) {
+			throw new SceneEndedError();
+		}
+	};
 	const record = await createSceneRecord(editor, scene, geometries);
+	stopWithScene();
 	const extractedTextures = paths.join(target, extractedTexturesFolder);
 	await files.createFolder(extractedTextures);
 	await extractSceneTextures(editor, record, extractedTextures);
@@ -133,6 +148,7 @@ export async function exportScene(
 		console.error(`Export: Failed to write geometry for mesh ${meshName}: ${error instanceof Error ? error.message : error}`);
 	});
 	const captures = await writeCaptures(scene, record, { folder, name, present });
+	stopWithScene();
 	record.geometries = { vertexData: geometries.inline };
 	await files.write(paths.join(target, `${name}.korvale`), await toFile(record));
 	// What no longer belongs to the scene, now that its file doesn't name it any more.
