@@ -26,7 +26,7 @@ export function setNodeSerializable(node: Carrier, serializable: boolean): void 
 }
 
 /** False: part of something else, which the editor made and keeps itself. */
-export const isNodeVisibleInGraph = (node: Carrier): boolean => !(ensureNodeMetadata(node).notVisibleInGraph ?? false);
+export const isNodeVisibleInGraph = (node: Carrier): boolean => !(node.metadata?.["notVisibleInGraph"] ?? false);
 
 export function setNodeVisibleInGraph(node: Carrier, visible: boolean): void {
 	ensureNodeMetadata(node).notVisibleInGraph = !visible;
