@@ -1,4 +1,4 @@
-import { Animation, AnimationGroup, Mesh, NullEngine, Scene, Vector3 } from "korvale";
+import { Animation, AnimationGroup, Mesh, NullEngine, Scene, StandardMaterial, Vector3 } from "korvale";
 import { beforeEach, expect, test } from "vitest";
 import { clearUndoRedo, registerSimpleUndoRedo, undo } from "../undoredo.ts";
 import { endTrials, stopAnimations, tryAnimations } from "./tried-animations.ts";
@@ -51,4 +51,11 @@ test("an edit that is undone while a group plays counts for the place of rest", 
 	expect([box.position.x, group.isPlaying]).toEqual([50, true]);
 	endTrials(scene);
 	expect([box.position.x, group.isPlaying]).toEqual([1, false]);
+});
+
+test("a save goes on when the moved material has left its mesh", () => {
+	box.material = new StandardMaterial("Glow", scene);
+	tryAnimations([createGroup("Fade", "material.metadata", 1)]);
+	box.material = null;
+	expect(() => endTrials(scene)).not.toThrow();
 });

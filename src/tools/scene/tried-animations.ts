@@ -37,13 +37,17 @@ function write(object: object, path: string, value: unknown): void {
 	if (value === undefined) {
 		return;
 	}
-	const present = getInspectorPropertyValue(object, path) as Copyable | null | undefined;
-	// Fields of the inspector hold on to vectors and colours.
-	if (value && present?.copyFrom) {
-		present.copyFrom(value);
-		setInspectorEffectivePropertyValue(object, path, present);
-	} else {
-		setInspectorEffectivePropertyValue(object, path, (value as Copyable | null)?.clone?.() ?? value);
+	try {
+		const present = getInspectorPropertyValue(object, path) as Copyable | null | undefined;
+		// Fields of the inspector hold on to vectors and colours.
+		if (value && present?.copyFrom) {
+			present.copyFrom(value);
+			setInspectorEffectivePropertyValue(object, path, present);
+		} else {
+			setInspectorEffectivePropertyValue(object, path, (value as Copyable | null)?.clone?.() ?? value);
+		}
+	} catch {
+		// The material or the like that was moved has left the object since.
 	}
 }
 
@@ -99,6 +103,9 @@ export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = 
 			if (!moved.get(object)?.has(path)) {
 				write(object, path, values.get(path));
 				values.delete(path);
+			}
+			if (values.size === 0) {
+				trial.resting.delete(object);
 			}
 		});
 	}
