@@ -109,7 +109,11 @@ test("effects burn in games", { timeout: 300_000 }, async () => {
 	editor = await openFixture("every-kind", { trust: true });
 	viewport = await Viewport.of(editor);
 	await editor.sees("Sphere");
-	await editor.select("Sphere");
+	const browser = new AssetsBrowser(editor);
+	await browser.browse("assets");
+	await browser.choose("Add", "Node Particle System");
+	await browser.cell("New Node Particle System Set.npss").waitFor();
+	await editor.drop(row("Sphere").getByText("Sphere"), "assets", join(editor.projectFolder, "assets/New Node Particle System Set.npss"));
 	await expect.poll(flying).toBeGreaterThan(20);
 	const play = editor.page.getByRole("button", { name: "Play", exact: true });
 	await expect.poll(() => play.isEnabled(), { timeout: 60_000 }).toBe(true);

@@ -211,6 +211,8 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	for (const block of graph.attachedBlocks) {
 		block.id = ++lastNumber;
 	}
+	// Out, so that the viewport can rest.
+	graph.attachedBlocks.find((block) => block.name === "Rate")!.value = 0;
 	const campfire = name(new NodeParticleSystemSetMesh("Campfire", scene, group), "campfire");
 	await campfire.buildNodeParticleSystemSet({ ...graph.serialize(), id: "flames", uniqueId: ++lastNumber });
 

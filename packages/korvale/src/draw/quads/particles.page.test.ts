@@ -39,6 +39,11 @@ describe.each([
 		expect(isOffered ? await page.call("tryLife") : "red green blue").toBe("red green blue");
 	});
 
+	test("one graph shows systems of both kinds, with the picture that it holds", async () => {
+		const green = [0, 255, 0];
+		expect(isOffered ? await page.call("tryGraph") : [green, green]).toEqual([green, green]);
+	});
+
 	test("the graphics card gives particles the same places and ways as the processor", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");
 		const wrong: string[] = [];

@@ -2,6 +2,7 @@
 
 import {
 	type BaseParticleSystem,
+	BlockValueTypes,
 	BoxParticleEmitter,
 	Color3,
 	Color4,
@@ -13,6 +14,8 @@ import {
 	GPUParticleSystem,
 	HemisphericParticleEmitter,
 	MeshBuilder,
+	NodeParticleBlock,
+	NodeParticleSystemSet,
 	type ParticleEmitter,
 	ParticleSystem,
 	PointParticleEmitter,
@@ -209,6 +212,49 @@ export async function tryLife(): Promise<string> {
 	}
 	scene.dispose();
 	return seen.trim();
+}
+
+/** One graph with an embedded picture gives one system of each kind, side by side: what is seen of them, left and right. */
+export async function tryGraph(): Promise<number[][]> {
+	const scene = new Scene(stage.engine);
+	scene.useConstantAnimationDeltaTime = true;
+	scene.clearColor = new Color4(0, 0, 0, 1);
+	new FreeCamera("camera", new Vector3(0, 0, -300), scene);
+	const brush = new OffscreenCanvas(4, 4).getContext("2d")!;
+	brush.fillStyle = "lime";
+	brush.fillRect(0, 0, 4, 4);
+	const bytes = new Uint8Array(await (await brush.canvas.convertToBlob()).arrayBuffer());
+
+	const set = new NodeParticleSystemSet("lights");
+	const add = (className: string, inputs: Record<string, NodeParticleBlock> = {}, values = {}) => {
+		const block = Object.assign(new NodeParticleBlock(className), values);
+		for (const [name, from] of Object.entries(inputs)) {
+			block.connect(name, from);
+		}
+		set.attachedBlocks.push(block);
+		return block;
+	};
+	const input = (value: number | Vector3) =>
+		add("InputBlock", {}, { value, type: typeof value === "number" ? BlockValueTypes.Float : BlockValueTypes.Vector3 });
+	const textureDataUrl = `data:image/png;base64,${btoa(String.fromCharCode(...bytes))}`;
+	const common = {
+		texture: add("ParticleTextureSourceBlock", {}, { textureDataUrl }),
+		shape: add("PointShapeBlock"),
+		size: input(60),
+		lifeTime: input(1e5),
+		emitRate: input(1000),
+		emitPower: input(0),
+		capacity: input(1),
+	};
+	add("ParticleSystemBlock", { ...common, offset: input(new Vector3(-60, 0, 0)) });
+	add("GPUParticleSystemBlock", { ...common, offset: input(new Vector3(60, 0, 0)) });
+	const built = await NodeParticleSystemSet.Parse(set.serialize()).buildAsync(scene);
+	built.start();
+	await scene.whenReadyAsync();
+	const pixels = await run(scene, 3);
+	const seen = [16, 48].map((x) => [...pixels.slice((32 * width + x) * 4, (32 * width + x) * 4 + 3)]);
+	scene.dispose();
+	return seen;
 }
 
 // ── Shapes ──
