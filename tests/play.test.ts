@@ -458,7 +458,7 @@ test("the game is the same in a page of its own, with the project's packages and
 	}
 });
 
-test("the project's own server is started once, and its page opened", async () => {
+test("the project's own server is started once, its page opened, and both end with the window, after the last save has reached the game", async () => {
 	const opened = pathOf("opened.txt");
 	writeFileSync(join(editor.application.dialogs.programs, "xdg-open"), `#!/bin/sh\necho "$1" >> "${opened}"\n`, { mode: 0o755 });
 	const server = `
@@ -482,7 +482,12 @@ test("the project's own server is started once, and its page opened", async () =
 	await editor.click("File", "Run Project...");
 	await expect.poll(addresses).toEqual(["http://localhost:5173/", "http://localhost:5173/"]);
 
+	await editor.select("Ground");
+	await editor.type(inspector().getByLabel("Name", { exact: true }).first(), "Last ground");
+	await editor.keys("Control+S");
 	const pid = Number(readFileSync(pathOf("server.pid"), "utf8"));
 	await editor.close();
 	await expect.poll(() => existsSync(`/proc/${pid}`)).toBe(false);
+	const { meshes } = editor.readJson<PlainRecord>("public/scene/main.korvale");
+	expect(meshes.map(({ name }: PlainRecord) => name)).toContain("Last ground");
 });

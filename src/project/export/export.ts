@@ -4,6 +4,7 @@ import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder 
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Breath } from "../../tools/breath.ts";
+import { noteWriting } from "../../tools/running-writes.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { writeCaptures } from "./captures.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
@@ -48,10 +49,13 @@ export function exportProject(editor: EditorWindow, options: ExportOptions = {})
 	if (options.sceneOnly && waiting) {
 		return waiting;
 	}
-	const next = last.then(() => {
-		waiting = null;
-		return runExport(editor, options);
-	});
+	const endWriting = noteWriting();
+	const next = last
+		.then(() => {
+			waiting = null;
+			return runExport(editor, options);
+		})
+		.finally(endWriting);
 	waiting = options.sceneOnly ? next : waiting;
 	last = next;
 	return next;

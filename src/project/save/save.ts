@@ -6,6 +6,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { isClusteredLightContainer, isEditorCamera } from "../../tools/guards/nodes.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
+import { noteWriting } from "../../tools/running-writes.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { openNewScene } from "./new-scene.ts";
@@ -43,13 +44,16 @@ export function saveProject(editor: EditorWindow): Promise<boolean> {
 	if (isWriting) {
 		return Promise.resolve(false);
 	}
-	const save = writeProject(editor).then(async (isComplete) => {
-		// The files are there: from now on an edit may be saved again.
-		if (isComplete !== null) {
-			await followUp(editor);
-		}
-		return isComplete ?? false;
-	});
+	const endWriting = noteWriting();
+	const save = writeProject(editor)
+		.then(async (isComplete) => {
+			// The files are there: from now on an edit may be saved again.
+			if (isComplete !== null) {
+				await followUp(editor);
+			}
+			return isComplete ?? false;
+		})
+		.finally(endWriting);
 	running = save;
 	void save.finally(() => {
 		if (running === save) {
@@ -66,7 +70,6 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	}
 	commitTypedText();
 	isWriting = true;
-	sendToMainProcess("main:saving", true);
 	const notice = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		await held;
@@ -85,7 +88,6 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	} finally {
 		toast.dismiss(notice);
 		isWriting = false;
-		sendToMainProcess("main:saving", false);
 		lastSaveEndTime = Date.now();
 	}
 }
