@@ -1,0 +1,2 @@
+@rem "npm start" replaces its shell by the application, so that signals reach it. Windows has no such command.
+@%*
