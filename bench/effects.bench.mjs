@@ -1,45 +1,35 @@
 // What a camera's effects cost: the page's own time, whole frames against the WebGL library's own effects, and the frames
 // while somebody drags a value.
-import { createServer } from "node:http";
-import { build } from "esbuild";
-import { chromium } from "playwright-core";
-import { importTypescript } from "../scripts/run-typescript.mjs";
+import { withPage } from "./drawing/with-page.mjs";
 
 const figures = [
-	{ figure: "the page's time for 2,000 meshes with all effects, against none", run: "comparePageTime", limit: 1.6 },
-	{ figure: "a whole frame of 640 x 360, against the library's own effects", run: "compareFrames", limit: 1.3 },
-	{ figure: "slowest frame while a value is dragged, against the median", run: "dragValues", limit: 3 },
-	{ figure: "first frame after a switch back to a camera, against the median", run: "switchCameras", limit: 3 },
+	{ run: "comparePageTime", figures: [["the page's time for 2,000 meshes with all effects, against none", 1.6]] },
+	{ run: "compareFrames", figures: [["a whole frame of 640 x 360, against the library's own effects", 1.3]] },
+	{
+		run: "dragValues",
+		figures: [
+			["slowest frame while a value is dragged, against the median", 3],
+			["shaders built meanwhile", 0],
+		],
+	},
+	{
+		run: "switchCameras",
+		figures: [
+			["first frame after a switch back to a camera, against the median", 3],
+			["shaders built for it", 0],
+		],
+	},
 ];
 
 export default async function benchEffects(report) {
-	const { outputFiles } = await build({
-		entryPoints: ["bench/effects/page.js"],
-		bundle: true,
-		// Asked for in Node only.
-		external: ["node:*"],
-		format: "esm",
-		write: false,
-		logLevel: "error",
-	});
-	const server = createServer((request, response) => {
-		const isScript = request.url === "/script.js";
-		response.writeHead(200, { "content-type": isScript ? "text/javascript" : "text/html" });
-		response.end(isScript ? outputFiles[0].text : '<!doctype html><script type="module" src="/script.js"></script>');
-	});
-	await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));
-	const { findChromium, testBrowserFlags } = await importTypescript("tests/support/chromium.ts");
-	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
-	try {
-		for (const { figure, run, limit } of figures) {
-			const page = await browser.newPage();
-			await page.goto(`http://127.0.0.1:${server.address().port}/`);
+	for (const { run, figures: wanted } of figures) {
+		await withPage({ entryPoints: ["bench/effects/page.js"] }, async (page) => {
+			page.on("console", (message) => process.env.KORVALE_BENCH_DETAILS && console.log(message.text()));
 			await page.waitForFunction(() => window.ready);
-			report(figure, await page.evaluate((name) => window[name](), run), limit);
-			await page.close();
-		}
-	} finally {
-		await browser.close();
-		server.close();
+			const results = [await page.evaluate((name) => window[name](), run)].flat();
+			for (const [index, [figure, limit]] of wanted.entries()) {
+				report(figure, results[index], limit);
+			}
+		});
 	}
 }

@@ -43,13 +43,19 @@ async function openOurs(width, height, count) {
 		return box;
 	});
 	const context = canvas.getContext("webgl2");
+	let shaders = 0;
+	const link = context.linkProgram.bind(context);
+	context.linkProgram = (program) => {
+		shaders++;
+		link(program);
+	};
 	const draw = (frame) => {
 		boxes[0].position.y = 2 + Math.sin(frame);
 		engine.beginFrame();
 		scene.render();
 		engine.endFrame();
 	};
-	return { engine, scene, camera, context, draw };
+	return { engine, scene, camera, context, draw, countShaders: () => shaders };
 }
 
 const finish = (context) => context.readPixels(0, 0, 1, 1, context.RGBA, context.UNSIGNED_BYTE, new Uint8Array(4));
@@ -58,7 +64,7 @@ const find = (name) => effectKinds.find(({ className }) => className === name);
 
 function addAll(scene, camera) {
 	for (const name of ["SSAO2RenderingPipeline", "SSRRenderingPipeline", "MotionBlurPostProcess", "TAARenderingPipeline"]) {
-		find(name)?.make(scene, camera, null);
+		find(name).make(scene, camera, null);
 	}
 	const pipeline = find("DefaultRenderingPipeline").make(scene, camera, null);
 	for (const stage of ["fxaa", "bloom", "sharpen", "grain", "depthOfField", "chromaticAberration", "glowLayer"]) {
@@ -121,8 +127,12 @@ async function openReference(width, height, count) {
 	const normal = scenePass.getTextureNode("normal");
 	const metalrough = scenePass.getTextureNode("metalrough");
 	const occlusion = ao(depth, normal, camera);
+	occlusion.samples.value = 16;
 	const shaded = color.mul(vec4(occlusion.getTextureNode().r, occlusion.getTextureNode().r, occlusion.getTextureNode().r, 1));
 	const mirrored = ssr(color, depth, normal, { metalnessNode: metalrough.r, roughnessNode: metalrough.g, camera });
+	// As many looks along each ray as on our side.
+	mirrored.quality.value = 1;
+	mirrored.maxDistance.value = 100;
 	const joined = shaded.add(mirrored);
 	const smooth = traa(joined, depth, scenePass.getTextureNode("velocity"), camera);
 	const soft = dof(smooth, scenePass.getViewZNode(), 20, 10, 3);
@@ -141,8 +151,9 @@ async function openReference(width, height, count) {
 window.compareFrames = async () => {
 	const ours = await openOurs(640, 360, 200);
 	for (const name of ["SSAO2RenderingPipeline", "SSRRenderingPipeline", "TAARenderingPipeline"]) {
-		find(name)?.make(ours.scene, ours.camera, null);
+		find(name).make(ours.scene, ours.camera, null);
 	}
+	Object.assign(ours.camera.postProcesses[1], { maxSteps: 64, maxDistance: 100 });
 	Object.assign(find("DefaultRenderingPipeline").make(ours.scene, ours.camera, null), { bloomEnabled: true, depthOfFieldEnabled: true });
 	const sides = [await openReference(640, 360, 200), ours];
 	const times = [[], []];
@@ -163,12 +174,13 @@ window.compareFrames = async () => {
 
 /** Values that have a control each, moved a little in every frame. */
 window.dragValues = async () => {
-	const { scene, camera, context, draw } = await openOurs(320, 180, 200);
+	const { scene, camera, context, draw, countShaders } = await openOurs(320, 180, 200);
 	addAll(scene, camera);
 	for (let frame = 0; frame < 10; frame++) {
 		draw(frame);
 		finish(context);
 	}
+	const shaders = countShaders();
 	const holders = camera.postProcesses.flatMap((effect) => [
 		effect,
 		...Object.values(effect).filter((part) => part && typeof part === "object"),
@@ -193,36 +205,39 @@ window.dragValues = async () => {
 	}
 	const slowest = times.reduce((most, entry) => (entry.time > most.time ? entry : most));
 	console.log(`slowest: ${slowest.name} ${slowest.time.toFixed(1)} ms`);
-	return slowest.time / median(times.map(({ time }) => time));
+	return [slowest.time / median(times.map(({ time }) => time)), countShaders() - shaders];
 };
 
 window.switchCameras = async () => {
-	const { scene, camera, context, draw } = await openOurs(320, 180, 200);
+	const { scene, camera, context, draw, countShaders } = await openOurs(320, 180, 200);
 	addAll(scene, camera);
 	const other = new FreeCamera("other", new Vector3(5, 12, -20), scene);
 	other.setTarget(new Vector3(0, 0, 15));
-	addAll(scene, other);
-	const time = (frame) => {
-		const start = performance.now();
-		draw(frame);
-		finish(context);
-		return performance.now() - start;
-	};
-	const [firsts, others] = [[], []];
-	for (let round = 0; round < 8; round++) {
-		for (const active of [camera, other]) {
-			scene.activeCamera = active;
-			const first = time(round * 10);
-			if (round > 0) {
-				firsts.push(first);
-			}
-			for (let frame = 1; frame < 6; frame++) {
-				others.push(time(round * 10 + frame));
-			}
-			await new Promise((resolve) => setTimeout(resolve));
+	const look = async (active, pictures) => {
+		scene.activeCamera = active;
+		const times = [];
+		for (let frame = 0; frame < pictures; frame++) {
+			const start = performance.now();
+			draw(frame);
+			finish(context);
+			times.push(performance.now() - start);
 		}
+		await new Promise((resolve) => setTimeout(resolve));
+		return times;
+	};
+	await look(camera, 10);
+	const [firsts, others] = [[], []];
+	const shaders = [];
+	// The last time the other one, which has no effects, is looked through for long.
+	for (const pictures of [3, 3, 3, 200]) {
+		await look(other, pictures);
+		const before = countShaders();
+		const [first, ...rest] = await look(camera, 6);
+		firsts.push(first);
+		others.push(...rest);
+		shaders.push(countShaders() - before);
 	}
-	return Math.max(...firsts) / median(others);
+	return [Math.max(...firsts) / median(others), Math.max(...shaders)];
 };
 
 window.ready = true;

@@ -131,9 +131,9 @@ export async function rest(): Promise<{ still: number; moving: number }> {
 	const { engine } = stage;
 	const pipeline = addPipeline(scene, camera);
 	pipeline.grainEnabled = true;
-	const count = async () => {
+	const count = async (frames = 10, enough = Number.POSITIVE_INFINITY) => {
 		const before = engine.drawing!.pictures;
-		for (let frame = 0; frame < 10; frame++) {
+		for (let frame = 0; frame < frames && engine.drawing!.pictures - before < enough; frame++) {
 			await new Promise(requestAnimationFrame);
 		}
 		return engine.drawing!.pictures - before;
@@ -143,7 +143,8 @@ export async function rest(): Promise<{ still: number; moving: number }> {
 	await count();
 	const still = await count();
 	pipeline.grain.animated = true;
-	const moving = await count();
+	// Where the processor draws, a picture may take several frames.
+	const moving = await count(200, 3);
 	engine.stopRenderLoop(loop);
 	scene.dispose();
 	return { still, moving };

@@ -64,7 +64,7 @@ export class EffectView {
 		this.showColor(this.render(pass, this.lend()));
 	}
 
-	/** Takes a lent target as the new colour. */
+	/** Takes a lent target, or one that is kept, as the new colour. */
 	showColor(target: RenderTarget): void {
 		if (this.current) {
 			this.targets.giveBack(this.current);
@@ -73,11 +73,7 @@ export class EffectView {
 	}
 
 	render(pass: Pass, target: RenderTarget): RenderTarget {
-		const { renderer } = this;
-		const former = renderer.getRenderTarget();
-		renderer.setRenderTarget(target);
-		pass.render(renderer);
-		renderer.setRenderTarget(former);
+		pass.renderInto(target, this.renderer);
 		return target;
 	}
 

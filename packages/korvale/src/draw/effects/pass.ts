@@ -6,10 +6,12 @@ import {
 	OneFactor,
 	OneMinusSrcAlphaFactor,
 	QuadMesh,
+	type RenderTarget,
 	type Texture,
 	type WebGPURenderer,
 } from "three/webgpu";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { RepeatedQuad } from "./repeatedQuad.ts";
 
 /** Where a pass is painting: 0, 0 is the picture's top left corner, 1, 1 its bottom right one. */
 export const place = tsl.uv();
@@ -29,6 +31,7 @@ export function inputPicture(isDepth = false): Value & { value: Texture } {
 export class Pass {
 	private readonly material = new NodeMaterial();
 	private readonly quad = new QuadMesh(this.material);
+	private readonly repeated = new RepeatedQuad(this.quad);
 
 	/** `paint` gives four numbers for the present `place`. */
 	constructor(name: string, paint: () => Value) {
@@ -50,6 +53,11 @@ export class Pass {
 	/** Into the renderer's present target. */
 	render(renderer: WebGPURenderer): void {
 		this.quad.render(renderer);
+	}
+
+	/** Into a target of its own, with which it may be drawn often. */
+	renderInto(target: RenderTarget, renderer: WebGPURenderer): void {
+		this.repeated.render(renderer, target);
 	}
 
 	dispose(): void {

@@ -103,9 +103,9 @@ describe.each([
 	});
 
 	test.skipIf(webgpu).each(["SSAO2RenderingPipeline", "SSRRenderingPipeline", "MotionBlurPostProcess", "TAARenderingPipeline"] as const)(
-		"every value of %s shows",
+		"every value of %s shows, and leaves nothing behind",
 		async (name) => {
-			expect(await page.call("findDeadValues", name)).toEqual([]);
+			expect(await page.call("findWrongValues", name)).toEqual([]);
 		},
 	);
 });

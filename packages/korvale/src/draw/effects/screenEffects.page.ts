@@ -409,8 +409,11 @@ const makers = {
 
 export type EffectName = keyof typeof makers;
 
-/** Names of the values that don't show; "rest" when the picture differs though no value does. */
-export async function findDeadValues(name: EffectName): Promise<string[]> {
+/**
+ * Names of the values that don't show, or that leave something behind when they were wild for a while; "rest" when the
+ * picture differs though no value does.
+ */
+export async function findWrongValues(name: EffectName): Promise<string[]> {
 	const { scene, camera, floor } = openScene();
 	const [metal, mirror] = [0.4, 0.1].map((roughness) => {
 		const material = new PBRMaterial("metal", scene);
@@ -444,16 +447,27 @@ export async function findDeadValues(name: EffectName): Promise<string[]> {
 		return pixels;
 	};
 	before = await play();
-	const dead = compare(before, await play()) > 0.01 ? ["rest"] : [];
+	const wrong = compare(before, await play()) > 0.01 ? ["rest"] : [];
 	for (const [key, value] of Object.entries(otherValues[name])) {
 		const former = effect[key];
 		effect[key] = value;
 		const difference = compare(before, await play());
 		effect[key] = former;
 		if (difference < 0.02) {
-			dead.push(`${key}: ${difference.toFixed(4)}`);
+			wrong.push(`${key}: ${difference.toFixed(4)}`);
+		}
+		if (typeof value === "number") {
+			for (const wild of [0, -1, 1_000_000]) {
+				effect[key] = wild;
+				await draw(scene, 16);
+			}
+			effect[key] = former;
+			const rest = compare(before, await play());
+			if (!(rest < 0.01)) {
+				wrong.push(`${key} leaves ${rest.toFixed(4)}`);
+			}
 		}
 	}
 	scene.dispose();
-	return dead;
+	return wrong;
 }

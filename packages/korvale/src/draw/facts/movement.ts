@@ -12,14 +12,20 @@ const { vec2, vec3, vec4 } = tsl;
 
 let formerView = new Matrix4();
 
-/** From the drawn world to the last picture. */
-export const toFormerPicture = tsl
+const viewOfPasses = new Matrix4();
+
+/** From the drawn world to the last picture, for full-screen passes. */
+export const passToFormerPicture = tsl.uniform(viewOfPasses, "mat4");
+
+/** The same for surfaces. */
+const toFormerPicture = tsl
 	.uniform(formerView, "mat4")
 	.setGroup(tsl.renderGroup)
 	.onRenderUpdate(() => formerView);
 
 export function showFormerView(view: Matrix4): void {
 	formerView = view;
+	viewOfPasses.copy(view);
 }
 
 /** Where the vertex is and where it was, as the camera would have seen both from its former place. */

@@ -44,7 +44,6 @@ export class GatheringDrawing implements EffectDrawing<TAARenderingPipeline> {
 	private readonly color = inputPicture();
 	private readonly former = inputPicture();
 	private readonly mix: Pass;
-	private readonly copy = new Pass("copyPicture", () => vec4(this.color));
 
 	constructor() {
 		const [values, pixel] = [tsl.uniform(this.values, "vec4"), tsl.uniform(this.pixel, "vec4")];
@@ -97,9 +96,7 @@ export class GatheringDrawing implements EffectDrawing<TAARenderingPipeline> {
 		this.way.value = view.facts.way;
 		this.color.value = view.color;
 		this.former.value = former.target.texture;
-		view.render(this.mix, next.target);
-		this.color.value = next.target.texture;
-		view.paint(this.copy);
+		view.showColor(view.render(this.mix, next.target));
 	}
 
 	private mixPictures({ x: part, y: isSearched, z: isClamped }: Value, pixel: Value): Value {
@@ -118,6 +115,13 @@ export class GatheringDrawing implements EffectDrawing<TAARenderingPipeline> {
 			from.subAssign(cameraMovement(nearest).add(this.way.sample(nearest).xy));
 		});
 		const former = vec4(this.former.sample(from)).toVar();
+		// What is no number stays so in every mix, and would stay in all pictures to come.
+		former.assign(
+			tsl
+				.dot(former, vec4(1, 1, 1, 1))
+				.greaterThanEqual(0)
+				.select(former, color),
+		);
 		tsl.If(isClamped.greaterThan(0.5), () => {
 			const [least, most] = [vec4(color).toVar(), vec4(color).toVar()];
 			for (const [x, y] of around) {
@@ -133,6 +137,5 @@ export class GatheringDrawing implements EffectDrawing<TAARenderingPipeline> {
 
 	dispose(): void {
 		this.mix.dispose();
-		this.copy.dispose();
 	}
 }

@@ -23,14 +23,14 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 	private readonly look = new Vector4();
 	/** Neighbours, softness, tolerance; the width of a step. */
 	private readonly blurring = new Vector4();
-	/** One step of the blur. */
+	/** One step of the blur, which goes along the picture first and then down. */
 	private readonly direction = new Vector4();
 	private readonly way = inputPicture();
 	private readonly shade = inputPicture();
 	private readonly color = inputPicture();
 	private readonly find: Pass;
 	private readonly blur: Pass;
-	private readonly darken = new Pass("darken", () => vec4(this.color.rgb.mul(this.shade.x), this.color.a));
+	private readonly darken: Pass;
 
 	constructor() {
 		const [reach, look, blurring, direction] = [this.reach, this.look, this.blurring, this.direction].map((values) =>
@@ -38,6 +38,7 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 		) as [Value, Value, Value, Value];
 		this.find = new Pass("occlusion", () => vec4(this.findShade(reach, look), 0, 0, 1));
 		this.blur = new Pass("blurOcclusion", () => vec4(this.blurShade(blurring, direction), 0, 0, 1));
+		this.darken = new Pass("darken", () => vec4(this.color.rgb.mul(this.blurShade(blurring, direction)), this.color.a));
 	}
 
 	draw(effect: SSAO2RenderingPipeline, view: EffectView): void {
@@ -46,27 +47,23 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 		this.reach.set(Math.max(radius, 0), totalStrength, Math.min(Math.max(minZAspect, 0), 1), epsilon);
 		this.look.set(Math.min(Math.max(Math.round(samples), 1), mostSamples), maxZ, 0, 0);
 		this.way.value = view.facts.way;
-		let shade = view.render(this.find, view.lend(effect.ratio));
-		if (!effect.bypassBlur) {
-			const { expensiveBlur, bilateralSamples, bilateralSoften, bilateralTolerance } = effect;
-			const neighbours = expensiveBlur ? Math.min(Math.max(Math.round(bilateralSamples), 0), mostNeighbours) : 4;
-			const softness = expensiveBlur ? Math.min(Math.max(bilateralSoften, 0), 1) : 0.3;
-			this.blurring.set(neighbours, softness, Math.max(bilateralTolerance, 0), 0);
-			for (const [x, y] of [
-				[1 / width, 0],
-				[0, 1 / height],
-			] as const) {
-				this.direction.set(x, y, 0, 0);
-				this.shade.value = shade.texture;
-				const blurred = view.render(this.blur, view.lend(effect.ratio));
-				view.giveBack(shade);
-				shade = blurred;
-			}
-		}
+		this.takeBlur(effect);
+		const shade = view.render(this.find, view.lend(effect.ratio));
 		this.shade.value = shade.texture;
+		this.direction.set(1 / width, 0, 0, 0);
+		const blurred = view.render(this.blur, view.lend(effect.ratio));
+		this.shade.value = blurred.texture;
+		this.direction.set(0, 1 / height, 0, 0);
 		this.color.value = view.color;
 		view.paint(this.darken);
 		view.giveBack(shade);
+		view.giveBack(blurred);
+	}
+
+	private takeBlur({ bypassBlur, expensiveBlur, bilateralSamples, bilateralSoften, bilateralTolerance }: SSAO2RenderingPipeline): void {
+		const neighbours = expensiveBlur ? Math.min(Math.max(Math.round(bilateralSamples), 0), mostNeighbours) : 4;
+		const softness = expensiveBlur ? Math.min(Math.max(bilateralSoften, 0), 1) : 0.3;
+		this.blurring.set(bypassBlur ? 0 : neighbours, softness, Math.max(bilateralTolerance, 0), 0);
 	}
 
 	/** How much of its light a place keeps. */

@@ -74,23 +74,16 @@ export class ReflectionDrawing implements EffectDrawing<SSRRenderingPipeline> {
 		this.rays.value = rays.texture;
 		this.color.value = view.color;
 		const scale = scaleOf(effect.blurDownsample);
-		let mirrored = view.render(this.fetch, view.lend(scale));
-		if (this.blurring.values.x > 0 || this.blurring.values.y > 0) {
-			for (const [x, y] of [
-				[height / width, 0],
-				[0, 1],
-			] as const) {
-				this.blurring.values.setZ(x).setW(y);
-				this.mirrored.value = mirrored.texture;
-				const blurred = view.render(this.blur, view.lend(scale));
-				view.giveBack(mirrored);
-				mirrored = blurred;
-			}
-		}
+		const mirrored = view.render(this.fetch, view.lend(scale));
 		this.mirrored.value = mirrored.texture;
+		this.blurring.values.setZ(height / width).setW(0);
+		const blurred = view.render(this.blur, view.lend(scale));
+		this.mirrored.value = blurred.texture;
+		this.blurring.values.setZ(0).setW(1);
 		view.paint(this.lay);
-		view.giveBack(mirrored);
-		view.giveBack(rays);
+		for (const target of [rays, mirrored, blurred]) {
+			view.giveBack(target);
+		}
 	}
 
 	private takeValues(effect: SSRRenderingPipeline, { width, height }: EffectView): void {
@@ -119,6 +112,7 @@ export class ReflectionDrawing implements EffectDrawing<SSRRenderingPipeline> {
 		return vec4(this.color.sample(place.add(ray.xy)).rgb.max(0), 1).mul(ray.z);
 	}
 
+	/** Along the present direction. */
 	private blurColor(): Value {
 		const { x: withDistance, y: everywhere, z: stepX, w: stepY } = this.blurring.node;
 		const width = this.gloss.a.mul(withDistance.mul(this.rays.w).add(everywhere)).min(widestBlur).toVar();
@@ -146,7 +140,8 @@ export class ReflectionDrawing implements EffectDrawing<SSRRenderingPipeline> {
 
 	private layOver(): Value {
 		const { x: strength, y: fallOff } = this.mirror.node;
-		const { mirrored, gloss, color } = this;
+		const { gloss, color } = this;
+		const mirrored = this.blurColor().toVar();
 		const facing = tsl
 			.dot(readNormal(this.way.zw), lookTo(placeInView(place, distanceAt(place))).negate())
 			.clamp(0, 1)
