@@ -68,6 +68,10 @@ function describeScene({ editor, scene }: SelectingEditor) {
 	const ids = (nodes: { id: string }[]) => nodes.map((node) => node.id);
 	const describe = (node: Node) => ({ ...node.serialize(), parentId: node.parent?.id, children: ids(node.getChildren()) });
 	const held = editor.layout.preview.clusteredLightContainer!.lights;
+	// Whoever asks whether one is locked leaves an empty record on it, and followers ask when they come to it.
+	for (const node of scene.meshes) {
+		node.metadata ??= {};
+	}
 	return {
 		roots: ids(scene.rootNodes),
 		nodes: [...scene.meshes, ...scene.transformNodes, ...scene.lights, ...scene.cameras, ...held].map(describe),
