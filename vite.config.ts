@@ -44,5 +44,11 @@ export default defineConfig({
 			},
 		},
 	},
+	worker: {
+		rolldownOptions: {
+			// Some libraries ask for them in Node only.
+			external: ["node:module", "fs", "path", "crypto"],
+		},
+	},
 	logLevel: "warn",
 });

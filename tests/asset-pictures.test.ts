@@ -4,6 +4,7 @@ import sharp from "sharp";
 import { expect, test } from "vitest";
 import { TestApplication } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
+import { convertedLetters } from "./support/converted-letters.ts";
 import { letterAsStl } from "./support/letter-f.ts";
 import { Viewport } from "./support/viewport.ts";
 
@@ -17,6 +18,10 @@ const material = (albedo: number[]) =>
 		metallic: 0,
 		roughness: 1,
 	});
+
+/** One red pixel. */
+const storedPicture =
+	"data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==";
 
 /** The mean colour of the middle of a picture. */
 async function readMiddle(picture: Buffer): Promise<number[]> {
@@ -34,6 +39,7 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	writeFileSync(join(assets, "red.material"), material([1, 0, 0]));
 	writeFileSync(join(assets, "green.material"), material([0, 1, 0]));
 	writeFileSync(join(assets, "letter.stl"), letterAsStl(1));
+	writeFileSync(join(assets, "50% #1.fbx"), convertedLetters[".fbx"]!);
 	writeFileSync(join(assets, "broken.glb"), "no model");
 	writeFileSync(
 		join(assets, "wide.png"),
@@ -41,7 +47,10 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 			.png()
 			.toBuffer(),
 	);
-	writeFileSync(join(assets, "menu.gui"), JSON.stringify({ name: "Main menu", uniqueId: 4711, guiType: "fullscreen", content: {} }));
+	writeFileSync(
+		join(assets, "menu.gui"),
+		JSON.stringify({ name: "Main menu", uniqueId: 4711, guiType: "fullscreen", content: {}, base64String: storedPicture }),
+	);
 	await application.start({ args: [projectFile] });
 	const window = await application.editor(projectFile);
 	window.page.setDefaultTimeout(20_000);
@@ -49,8 +58,9 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	await browser.cell("assets").waitFor();
 	await browser.browse("assets");
 
-	await browser.cell("green.material").locator("img").waitFor();
-	await browser.cell("letter.stl").locator("img").waitFor();
+	for (const name of ["50% #1.fbx", "green.material", "letter.stl", "red.material"]) {
+		await browser.cell(name).locator("img").waitFor({ timeout: 60_000 });
+	}
 	const readThumbnail = async (name: string) => {
 		const address = await browser.cell(name).locator("img").getAttribute("src");
 		return readMiddle(Buffer.from(address!.split(",")[1]!, "base64"));
@@ -59,6 +69,8 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	expect(red[0]).toBeGreaterThan(red[1]! + 50);
 	expect(green[1]).toBeGreaterThan(green[0]! + 50);
 	expect(await readThumbnail("letter.stl")).not.toEqual(red);
+	expect(await readThumbnail("50% #1.fbx")).not.toEqual(await readThumbnail("letter.stl"));
+	expect(await browser.cell("menu.gui").locator("img").getAttribute("src")).toBe(storedPicture);
 	expect(await browser.cell("broken.glb").locator("img").count()).toBe(0);
 	const cache = join(dirname(projectFile), ".kvleditor/.assets-thumbnail-cache.json");
 	await expect.poll(() => existsSync(cache) && Object.keys(JSON.parse(readFileSync(cache, "utf8")))).toContain("assets/red.material");

@@ -52,6 +52,12 @@ test("folders are browsed by tree, breadcrumb and double click; searches find, h
 	await browser.cell("b.md").waitFor();
 	expect(await browser.names()).toEqual(["b.md", "level.scene", "textures", "walk.navmesh"]);
 	await browser.cell("textures").locator("img").waitFor({ state: "attached" });
+	// Other programs write here, too.
+	writeFileSync(join(folder, "assets/exported.txt"), "");
+	await browser.cell("exported.txt").waitFor();
+	rmSync(join(folder, "assets/exported.txt"));
+	await browser.cell("exported.txt").waitFor({ state: "detached" });
+
 	await browser.panel.getByLabel("Search assets").fill("LE");
 	await expect.poll(() => browser.names()).toEqual(["level.scene"]);
 	await window.click(browser.panel.getByLabel("Options"), "Show Generated Files");

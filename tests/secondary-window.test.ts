@@ -17,7 +17,7 @@ let browser: Browser;
 beforeAll(async () => {
 	const options = { name: "korvale-editor", title: "Test", version: "1.0.0", applicationFolder: process.cwd(), isPackaged: true };
 	shell = (await createShell({ ...options, profileFolder: join(folder, "profile"), debuggingPort: 0, headless: true }))!;
-	const installation = { usageEndpoint: "", updateFeed: "", sketchfabClientId: "" };
+	const installation = { usageEndpoint: "", updateFeed: "", sketchfabClientId: "", materialSnippets: "" };
 	application = createApplication(shell, installation, `${inject("builtApplication")}/pages`);
 	browser = await chromium.connectOverCDP(`http://127.0.0.1:${shell.debuggingPort}`);
 });

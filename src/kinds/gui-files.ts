@@ -1,4 +1,5 @@
 import type { BaseTexture, PlainRecord, Scene } from "korvale";
+import { findGuiPicture } from "korvale-editor-tools";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { isVisibleName } from "./files/file-for-each.ts";
 import { toFileText } from "./files/records.ts";
@@ -10,13 +11,13 @@ const folder = "gui";
 const places = new WeakMap<BaseTexture, string>();
 
 /** Lays a GUI over the whole view. Null for layouts that belong elsewhere. */
-export function createGui({ guiType, name, content, uniqueId }: PlainRecord, scene: Scene): AdvancedDynamicTexture | null {
+export function createGui({ guiType, name, content, uniqueId }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture | null {
 	if (guiType !== "fullscreen") {
 		return null;
 	}
 	const gui = AdvancedDynamicTexture.CreateFullscreenUI(name, true, scene);
 	try {
-		gui.parseContent(content);
+		gui.parseContent(content, findGuiPicture(rootUrl));
 	} catch (error) {
 		gui.dispose();
 		throw error;
@@ -54,7 +55,7 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 				if (loading.lists.textures.some(({ uniqueId }) => uniqueId === layout.uniqueId)) {
 					throw new Error("the scene has this GUI already");
 				}
-				const gui = loading.make(() => createGui(layout, loading.scene));
+				const gui = loading.make(() => createGui(layout, loading.scene, loading.rootUrl));
 				if (gui) {
 					gui.name = record.name ?? gui.name;
 					places.set(gui, place!);

@@ -8,7 +8,7 @@ import { completeSearchPath } from "./search-path.ts";
 const folder = mkdtempSync(join(tmpdir(), "environment-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-const installation = { usageEndpoint: "", updateFeed: "", sketchfabClientId: "" };
+const installation = { usageEndpoint: "", updateFeed: "", sketchfabClientId: "", materialSnippets: "" };
 
 function prepare(workingFolder: string, environment: NodeJS.ProcessEnv = {}, isPackaged = true): NodeJS.ProcessEnv {
 	prepareEnvironment(workingFolder, isPackaged, installation, environment);

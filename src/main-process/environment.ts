@@ -33,7 +33,7 @@ export function loadEnvironmentFile(folder: string, environment: NodeJS.ProcessE
 export function prepareEnvironment(
 	workingFolder: string,
 	isPackaged: boolean,
-	{ sketchfabClientId }: Installation,
+	{ sketchfabClientId, materialSnippets }: Installation,
 	environment: NodeJS.ProcessEnv = process.env,
 ): void {
 	try {
@@ -50,5 +50,8 @@ export function prepareEnvironment(
 	}
 	if (sketchfabClientId) {
 		environment.SKETCHFAB_CLIENT_ID ??= sketchfabClientId;
+	}
+	if (materialSnippets) {
+		environment.MATERIAL_SNIPPETS ??= materialSnippets;
 	}
 }

@@ -9,6 +9,8 @@ export interface Installation {
 	updateFeed: string;
 	/** The application's identifier at the 3-D model marketplace. */
 	sketchfabClientId: string;
+	/** Base address, by https, below which shared node materials lie as JSON, each under its id. */
+	materialSnippets: string;
 }
 
 export function readInstallation(applicationFolder: string): Installation {

@@ -33,7 +33,7 @@ const openUrl = vi.fn();
 function install(settings: { usageEndpoint?: string; updateFeed?: string }, isPackaged = true): Application {
 	// The services use no more of the shell than this.
 	const shell = { options: { isPackaged, version: "5.9.3" }, showMessageBox, openUrl } as unknown as Shell;
-	return createApplication(shell, { usageEndpoint: "", updateFeed: "", sketchfabClientId: "", ...settings }, "");
+	return createApplication(shell, { usageEndpoint: "", updateFeed: "", sketchfabClientId: "", materialSnippets: "", ...settings }, "");
 }
 
 test("usage is told to a configured endpoint, by installed applications only", async () => {

@@ -46,6 +46,11 @@ export interface WatchOptions {
 	ignore?: string[];
 	/** Report a file once its size stood still for so many milliseconds. */
 	settle?: number;
+	/**
+	 * Only says which entry of the folder something happened to, as "change". One watch serves the whole folder; otherwise each
+	 * of its files takes one.
+	 */
+	entriesOnly?: boolean;
 }
 
 export interface RunOptions {

@@ -3,6 +3,12 @@ import { AdvancedDynamicTexture } from "korvale-gui";
 
 const isComplete = (address: string) => /^([a-z][a-z0-9+.-]*:|\/)/i.test(address);
 
+/** Layouts name their pictures as seen from the project's folder. */
+export const findGuiPicture =
+	(rootUrl: string) =>
+	(address: string): string =>
+		isComplete(address) ? address : rootUrl + address;
+
 /** Lays a GUI over the view. One that the scene has already is that one. */
 export function showGui({ name, uniqueId, content }: PlainRecord, scene: Scene, rootUrl: string): AdvancedDynamicTexture {
 	const present = scene.textures.find((texture) => texture instanceof AdvancedDynamicTexture && texture.uniqueId === uniqueId);
@@ -11,7 +17,7 @@ export function showGui({ name, uniqueId, content }: PlainRecord, scene: Scene, 
 	}
 	const gui = AdvancedDynamicTexture.CreateFullscreenUI(name ?? "", true, scene);
 	try {
-		gui.parseContent(content, (url) => (isComplete(url) ? url : rootUrl + url));
+		gui.parseContent(content, findGuiPicture(rootUrl));
 	} catch (error) {
 		gui.dispose();
 		throw error;

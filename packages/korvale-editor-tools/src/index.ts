@@ -3,6 +3,7 @@
 export { getAnimationTypeForObject } from "./animation/animation-type.ts";
 export { type AtlasFrame, getAtlasImage, normalizeAtlasJson } from "./atlas.ts";
 export * from "./effects/index.ts";
+export { findGuiPicture } from "./guis.ts";
 export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";
 export { buildParticleSet } from "./particles.ts";
 export { parsePhysicsAggregate, type SerializedPhysicsAggregate, serializePhysicsAggregate } from "./physics/aggregate-record.ts";

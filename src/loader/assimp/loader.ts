@@ -9,15 +9,17 @@ const mimeTypes: Record<string, string> = { jpg: "image/jpeg" };
 
 type Convert = (fileName: string, data: ArrayBuffer | FileChunks) => Promise<ConvertedModel[]>;
 
-/** Reads the formats that go through the converter. `convert` says where that runs. */
-export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
+const isFileHere = async (path: string) => Boolean((await files.stat(path).catch(() => null))?.isFile);
+
+/** Reads the formats that go through the converter. `convert` says where that runs, `isFile` finds pictures beside the model. */
+export function createAssimpJSLoader(convert: Convert, isFile = isFileHere): SceneLoaderPlugin {
 	return CreateContainerPlugin({
 		name: "Korvale Editor AssimpJS Loader",
 		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, { isBinary: true, takesChunks: true }])),
 		async load({ scene, data, rootUrl, fileName }) {
 			const models = await convert(fileName, data as ArrayBuffer | FileChunks); // as asked for
 			const folder = paths.normalize(rootUrl);
-			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName)));
+			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName, isFile)));
 			return BuildInContainer(scene, () => {
 				for (const [index, model] of models.entries()) {
 					buildModel(model, pictures[index]!, scene);
@@ -28,12 +30,19 @@ export function createAssimpJSLoader(convert: Convert): SceneLoaderPlugin {
 }
 
 /** Before anything is built: while the scene collects nothing, there must be no waiting. */
-async function findPictures({ materials, pictures }: ConvertedModel, folder: string, fileName: string): Promise<PictureSources> {
+async function findPictures(
+	{ materials, pictures }: ConvertedModel,
+	folder: string,
+	fileName: string,
+	isFile: typeof isFileHere,
+): Promise<PictureSources> {
 	const found = new Map<string, PictureSource>();
 	await Promise.all(
 		listPictureNames(materials).map(async (name) => {
 			const inside = /^\*\d+$/.test(name) ? pictures[Number(name.slice(1))] : undefined;
-			const source = inside ? readInside(inside, `data:${folder}/${fileName}${name}`) : await findFile(folder, name.replaceAll("\\", "/"));
+			const source = inside
+				? readInside(inside, `data:${folder}/${fileName}${name}`)
+				: await findFile(folder, name.replaceAll("\\", "/"), isFile);
 			if (source) {
 				found.set(name, source);
 			}
@@ -47,9 +56,9 @@ function readInside({ extension, bytes }: ConvertedPicture, url: string): Pictur
 }
 
 /** Many files name their pictures by places on the computer where they were made; they lie beside the model now. */
-async function findFile(folder: string, name: string): Promise<PictureSource | null> {
+async function findFile(folder: string, name: string, isFile: typeof isFileHere): Promise<PictureSource | null> {
 	for (const path of [paths.join(folder, name), paths.join(folder, paths.basename(name))]) {
-		if ((await files.stat(path).catch(() => null))?.isFile) {
+		if (await isFile(path)) {
 			return { path };
 		}
 	}

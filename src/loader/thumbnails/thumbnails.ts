@@ -17,17 +17,22 @@ export interface ThumbnailOptions {
 	absolutePath: string;
 	/** A material file: all of the model wears it. */
 	overrideMaterialAbsolutePath?: string;
+	/** Whoever no longer wants the picture lets others go first. One that is being drawn is finished for the next time. */
+	signal?: AbortSignal;
 }
 
 /** By the path in the project. */
 export const thumbnailCache = new Map<string, Thumbnail>();
 
 const drawnAtOnce = 4;
-const longestWait = 10_000;
+/** In milliseconds, without any progress: where the processor draws, several at once take their time. */
+const longestPause = 10_000;
 
 let drawing = 0;
 let pending = 0;
 const waiting: (() => void)[] = [];
+/** Cells leave and come back while their picture is being drawn: it is drawn once. */
+const beingDrawn = new Map<string, Promise<string>>();
 let loaded: { rootUrl: string; done: Promise<void> } | null = null;
 
 const getCachePath = (rootUrl: string) => paths.join(rootUrl, temporaryDirectoryName, ".assets-thumbnail-cache.json");
@@ -48,12 +53,21 @@ export function getAssetThumbnailBase64(
 	const worker = createOrGetThumbnailWorker();
 	const id = Tools.RandomId();
 	return new Promise<string>((resolve) => {
-		const timer = setTimeout(() => resolve(""), longestWait);
+		let timer: ReturnType<typeof setTimeout>;
 		const finish = (preview: string) => {
 			clearTimeout(timer);
 			resolve(preview);
 		};
-		worker.onmessage = ({ data }: MessageEvent<ThumbnailWorkerResponse>) => data.id === id && finish(data.preview);
+		const wait = () => {
+			clearTimeout(timer);
+			timer = setTimeout(() => resolve(""), longestPause);
+		};
+		wait();
+		worker.onmessage = ({ data }: MessageEvent<ThumbnailWorkerResponse>) => {
+			if (data.id === id) {
+				data.preview === null ? wait() : finish(data.preview);
+			}
+		};
 		worker.onerror = () => finish("");
 		worker.postMessage({ ...options, absolutePath, id } satisfies ThumbnailWorkerRequest);
 	}).finally(() => terminateWorker(worker));
@@ -105,6 +119,23 @@ async function inTurn<T>(work: () => Promise<T>): Promise<T> {
 	}
 }
 
+async function draw(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string): Promise<string> {
+	const worn = options.overrideMaterialAbsolutePath;
+	return getAssetThumbnailBase64(options.absolutePath, {
+		type: options.type,
+		rootUrl,
+		serializedOverrideMaterial: worn ? await files.readJson<PlainRecord>(worn).catch(() => null) : null,
+		serializedEnvironmentTexture: editor.layout.preview.scene?.environmentTexture?.serialize() ?? null,
+	});
+}
+
+function drawOnce(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string, lastModified: string): Promise<string> {
+	const wanted = [options.absolutePath, lastModified, options.overrideMaterialAbsolutePath].join("\n");
+	const picture = beingDrawn.get(wanted) ?? draw(editor, options, rootUrl).finally(() => beingDrawn.delete(wanted));
+	beingDrawn.set(wanted, picture);
+	return picture;
+}
+
 /** A picture of the asset, drawn when its file has changed. Null without a project, empty when it can't be drawn. */
 export async function computeOrGetThumbnail(editor: EditorWindow, options: ThumbnailOptions): Promise<string | null> {
 	const rootUrl = getProjectAssetsRootUrl();
@@ -117,9 +148,13 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 	const [status] = await Promise.all([files.stat(options.absolutePath), loaded.done]);
 	const key = options.absolutePath.replace(rootUrl, "");
 	const lastModified = String(status?.modified);
-	const known = thumbnailCache.get(key);
-	if (known?.lastModified === lastModified) {
-		return known.thumbnail;
+	const findKnown = () => {
+		const known = thumbnailCache.get(key);
+		return known?.lastModified === lastModified ? known.thumbnail : null;
+	};
+	const known = findKnown();
+	if (known !== null) {
+		return known;
 	}
 	pending++;
 	let isCounted = true;
@@ -129,13 +164,7 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 	};
 	try {
 		return await inTurn(async () => {
-			const worn = options.overrideMaterialAbsolutePath;
-			const thumbnail = await getAssetThumbnailBase64(options.absolutePath, {
-				type: options.type,
-				rootUrl,
-				serializedOverrideMaterial: worn ? await files.readJson<PlainRecord>(worn).catch(() => null) : null,
-				serializedEnvironmentTexture: editor.layout.preview.scene?.environmentTexture?.serialize() ?? null,
-			});
+			const thumbnail = options.signal?.aborted ? "" : (findKnown() ?? (await drawOnce(editor, options, rootUrl, lastModified)));
 			leave();
 			if (thumbnail) {
 				thumbnailCache.set(key, { thumbnail, lastModified });

@@ -1,9 +1,18 @@
-import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, Vector3 } from "korvale";
+import { installFileAddresses } from "desktop-shell/page";
+import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, SceneLoader, Vector3 } from "korvale";
 import "korvale-loaders";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
+import { createAssimpJSLoader } from "../assimp/loader.ts";
+import { configureDecoders } from "../decoders.ts";
 import { createSphere, lightAssetScene, parseMaterial, showModel } from "./asset-scene.ts";
+import { convertHere } from "./convert-here.ts";
 
 // Draws one asset on a canvas of its own, answers, and is ended by whoever asked.
+
+installFileAddresses();
+configureDecoders();
+const isFile = async (path: string) => (await fetch(path, { method: "HEAD" })).ok;
+SceneLoader.RegisterPlugin(createAssimpJSLoader(convertHere, isFile));
 
 export interface ThumbnailWorkerRequest {
 	id: string;
@@ -15,10 +24,10 @@ export interface ThumbnailWorkerRequest {
 	serializedEnvironmentTexture: PlainRecord | null;
 }
 
-/** Without a picture when the asset can't be shown. */
 export interface ThumbnailWorkerResponse {
 	id: string;
-	preview: string;
+	/** Null while it comes on; empty when the asset can't be shown. */
+	preview: string | null;
 }
 
 async function fill(scene: Scene, request: ThumbnailWorkerRequest): Promise<void> {
@@ -33,24 +42,29 @@ async function fill(scene: Scene, request: ThumbnailWorkerRequest): Promise<void
 	createSphere(scene, 5).material = parseMaterial(scene, record, rootUrl);
 }
 
-async function draw(request: ThumbnailWorkerRequest): Promise<string> {
+async function draw(request: ThumbnailWorkerRequest, tellProgress: () => void): Promise<string> {
 	const engine = new Engine(new OffscreenCanvas(256, 256), { antialias: true, audioEngine: false, limitDeviceRatio: 1 });
 	await engine.initialize();
+	tellProgress();
 	const scene = new Scene(engine);
 	scene.clearColor = new Color4(0, 0, 0, 1);
 	await fill(scene, request);
+	tellProgress();
 	await scene.whenReadyAsync();
+	tellProgress();
 	await forceCompileAllSceneMaterials(scene);
+	tellProgress();
 	scene.render();
 	const bytes = new Uint8Array(await (await engine.readCanvas()).arrayBuffer());
 	return `data:image/png;base64,${btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""))}`;
 }
 
 self.onmessage = async ({ data }: MessageEvent<ThumbnailWorkerRequest>) => {
-	const preview = await draw(data).catch((error) => {
+	const answer = (preview: string | null) => self.postMessage({ id: data.id, preview } satisfies ThumbnailWorkerResponse);
+	try {
+		answer(await draw(data, () => answer(null)));
+	} catch (error) {
 		console.warn(`No picture of "${data.absolutePath}":`, error);
-		return "";
-	});
-	const response: ThumbnailWorkerResponse = { id: data.id, preview };
-	self.postMessage(response);
+		answer("");
+	}
 };

@@ -3,6 +3,7 @@ import type { PlainRecord } from "korvale";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { createGui } from "../../kinds/gui-files.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { showAlert } from "../../ui/show-dialog.tsx";
 
 /** Lays the GUI of a file over the open scene, once. */
@@ -16,5 +17,5 @@ export async function applyImportedGuiFile(editor: EditorWindow, absolutePath: s
 		showAlert("Gui already exists", "A Gui already exists in the scene for this file.");
 		return null;
 	}
-	return createGui(layout, scene);
+	return createGui(layout, scene, getProjectAssetsRootUrl() ?? "");
 }

@@ -1,6 +1,8 @@
 import type { PlainRecord } from "korvale";
+import { findGuiPicture } from "korvale-editor-tools";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 
 /** The layout of a GUI that has changed, by its number. */
 export function reloadGuiTexture({ layout: { preview } }: EditorWindow, data: PlainRecord): number {
@@ -8,6 +10,6 @@ export function reloadGuiTexture({ layout: { preview } }: EditorWindow, data: Pl
 	if (!(gui instanceof AdvancedDynamicTexture)) {
 		return 0;
 	}
-	gui.parseContent(data.content);
+	gui.parseContent(data.content, findGuiPicture(getProjectAssetsRootUrl() ?? ""));
 	return 1;
 }

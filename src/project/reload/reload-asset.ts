@@ -9,7 +9,7 @@ import { forgetAssetsCache } from "../assets-cache.ts";
 import { reloadSceneLinks } from "../load/scene-link.ts";
 import { followInWindow, type MovedAssets } from "../moves/follow-in-window.ts";
 import { reloadGuiTexture } from "./gui.ts";
-import { reloadMaterial } from "./material.ts";
+import { followNodeMaterial, reloadMaterial } from "./material.ts";
 import { reloadMeshes } from "./meshes.ts";
 import { reloadNodeParticleSystemSets } from "./particle-sets.ts";
 import { reloadTextures } from "./textures.ts";
@@ -87,6 +87,9 @@ export function followOtherWindows(editor: EditorWindow): () => void {
 		}
 		if (kind === "gui") {
 			reloadGuiTexture(editor, data as PlainRecord); // what the window for GUIs sends
+		}
+		if (kind === "material") {
+			followNodeMaterial(editor, data as PlainRecord); // what the window for material graphs sends
 		}
 		if (kind === "particle-system") {
 			void reloadNodeParticleSystemSets(editor, data as PlainRecord); // what the window for particle graphs sends

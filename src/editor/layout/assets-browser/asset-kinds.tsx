@@ -1,9 +1,10 @@
 import { paths } from "desktop-shell/page";
-import { Blend, FileCode, FileMusic, FileText, FileType, Globe, Image, LampCeiling, LayoutTemplate, Sparkles } from "lucide-react";
+import { Blend, FileCode, FileMusic, FileText, FileType, Globe, Image, LampCeiling, Sparkles } from "lucide-react";
 import logo from "../../../../assets/icon.svg";
 import { EXRIcon } from "../../../ui/icons.tsx";
 import { openInCodeEditor } from "../../code-editor.ts";
 import type { AssetKind } from "./asset-kind.ts";
+import { guiFile } from "./kinds/gui.tsx";
 import { hdrFile, imageFile } from "./kinds/image.tsx";
 import { jsonFile } from "./kinds/json.tsx";
 import { materialFile } from "./kinds/material.tsx";
@@ -12,7 +13,7 @@ import { FilePicture, icon } from "./kinds/pictures.tsx";
 import { sceneFolder } from "./kinds/scene.tsx";
 import { getScriptMenu } from "./kinds/script.ts";
 import { cinematicFile, navmeshFolder, ragdollFile } from "./kinds/tab-editors.tsx";
-import { inspectFile, openGuiEditor, openInWindow } from "./open.ts";
+import { inspectFile, openInWindow } from "./open.ts";
 import { openEnvViewer } from "./viewers/open.ts";
 
 /**
@@ -31,7 +32,7 @@ export const assetKinds: AssetKind[] = [
 	{ extensions: [".exr"], Picture: icon(EXRIcon) },
 	modelFile,
 	{ extensions: [".blend"], Picture: icon(Blend) },
-	{ extensions: [".gui"], Picture: icon(LayoutTemplate), open: openGuiEditor },
+	guiFile,
 	cinematicFile,
 	{ extensions: [".npss"], Picture: icon(Sparkles), open: openInWindow("npe") },
 	ragdollFile,

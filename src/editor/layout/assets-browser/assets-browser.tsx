@@ -1,4 +1,4 @@
-import { type FolderEntry, files, paths } from "desktop-shell/page";
+import { type FolderEntry, files, paths, watchers } from "desktop-shell/page";
 import { Component, createRef, type DragEvent, type MouseEvent } from "react";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
 import { followOtherWindows } from "../../../project/reload/reload-asset.ts";
@@ -33,6 +33,9 @@ export interface AssetsBrowserState {
 	showGeneratedFiles: boolean;
 }
 
+/** In milliseconds. A program that writes a file says so many times. */
+const shortestPause = 250;
+
 /**
  * The files of the project: a tree of its folders, and what one of them holds. The panel knows what is browsed, selected and
  * searched. Kinds of files stand in asset-kinds.tsx, work on files in work/, new assets in create/.
@@ -54,7 +57,11 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	private readonly _grid = createRef<AssetGridHandle>();
 	private readonly _tree = createRef<FolderPane>();
 	/** Pictures of one refresh stay; the next makes them anew. */
-	refreshes = 0;
+	private _refreshes = 0;
+	/** How often a file of the browsed folder has changed since it is shown. */
+	private readonly _changes = new Map<string, number>();
+	private _watch: { close(): void } | undefined;
+	private _isListingSoon = false;
 	private _listings = 0;
 	private readonly _stops: (() => void)[] = [];
 
@@ -73,6 +80,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	override componentWillUnmount() {
+		this._watch?.close();
 		for (const stop of this._stops.splice(0)) {
 			stop();
 		}
@@ -85,7 +93,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	/** Reads folder and tree anew. */
 	refresh(): Promise<void> {
 		const { browsedPath } = this.state;
-		this.refreshes++;
+		this._refreshes++;
 		return Promise.all([browsedPath && this.setBrowsePath(browsedPath), this._tree.current?.refresh()]).then(() => {});
 	}
 
@@ -95,10 +103,34 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		if (browsedPath !== this.state.browsedPath) {
 			// What is selected elsewhere must not be removed unseen.
 			this.setState({ files: [], selectedKeys: [], renamedPath: null, failure: null });
+			this._followFolder(browsedPath);
 		}
 		this.setState({ browsedPath, gridSearch: "" });
 		onAssetsBrowsedPathChanged.notify(browsedPath);
 		await this.refreshItems(browsedPath);
+	}
+
+	/** Other programs put files here, too, and write over them. */
+	private _followFolder(folder: string): void {
+		this._watch?.close();
+		this._changes.clear();
+		const follow = ({ path }: { path: string }) => {
+			this._changes.set(path, (this._changes.get(path) ?? 0) + 1);
+			if (!this._isListingSoon) {
+				this._isListingSoon = true;
+				setTimeout(() => {
+					this._isListingSoon = false;
+					void this.refreshItems();
+				}, shortestPause);
+			}
+		};
+		// A folder that can't be watched is still shown, and read again by "Refresh".
+		this._watch = watchers.watch(folder, { entriesOnly: true }, follow, () => {});
+	}
+
+	/** Changes when the picture of a file has to be made anew. */
+	getPictureKey(path: string): string {
+		return `${this._refreshes} ${this._changes.get(path) ?? 0}`;
 	}
 
 	/** Lists the browsed folder again, and leaves search and tree alone. */

@@ -53,7 +53,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 			}}
 		>
 			<div className="pointer-events-none grid min-h-0 flex-1 grid-rows-[minmax(0,1fr)] overflow-hidden [&_button]:pointer-events-auto">
-				<Picture key={browser.refreshes} editor={browser.props.editor} path={path} isFolder={isFolder} />
+				<Picture key={browser.getPictureKey(path)} editor={browser.props.editor} path={path} isFolder={isFolder} />
 			</div>
 			{isRenaming ? (
 				<RenameInput name={name} isActive onEnd={(text) => void browser.endRenaming(text)} />

@@ -1,7 +1,7 @@
 import { Animation, Engine, type EngineOptions, SceneLoader } from "korvale";
+import { configureDecoders } from "../../../loader/decoders.ts";
 import "../../../loader/readers.ts";
 import type { Editor } from "../../main.tsx";
-import { configureDecoders } from "./decoders.ts";
 
 const options: EngineOptions = {
 	antialias: true,

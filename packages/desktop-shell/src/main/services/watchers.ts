@@ -1,5 +1,5 @@
-import { relative } from "node:path";
-import type { FSWatcher } from "chokidar";
+import { watch as watchEntries } from "node:fs";
+import { join, relative } from "node:path";
 import type { WatchEventKind, WatchOptions } from "../../messages.ts";
 import type { PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
@@ -7,10 +7,10 @@ import type { HandlersOf } from "./handlers.ts";
 const slashes = (path: string) => (process.platform === "win32" ? path.replaceAll("\\", "/") : path);
 
 export class Watcher implements PageResource {
-	constructor(private readonly watcher: FSWatcher) {}
+	constructor(private readonly watcher: { close(): unknown }) {}
 
 	end(): void {
-		void this.watcher.close();
+		this.watcher.close();
 	}
 }
 
@@ -30,11 +30,16 @@ async function ignoreTest(
 
 export async function startWatcher(
 	path: string,
-	{ recursive = false, events, ignore, settle }: WatchOptions,
+	{ recursive = false, events, ignore, settle, entriesOnly = false }: WatchOptions,
 	onEvent: (kind: WatchEventKind, path: string) => void,
 	onError: (error: Error) => void,
 	isWayOut?: (path: string) => boolean,
 ): Promise<{ watcher: Watcher; ready: Promise<void> }> {
+	if (entriesOnly) {
+		const watcher = watchEntries(path, (_, name) => onEvent("change", slashes(join(path, name ?? ""))));
+		watcher.on("error", onError);
+		return { watcher: new Watcher(watcher), ready: Promise.resolve() };
+	}
 	const { watch } = await import("chokidar");
 	const watcher = watch(path, {
 		ignoreInitial: true,

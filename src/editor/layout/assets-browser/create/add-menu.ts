@@ -3,15 +3,17 @@ import { type Material, NodeParticleSystemSet, type Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { toFileName } from "../../../../tools/assets/file-name.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
+import { showPrompt } from "../../../../ui/dialog.tsx";
 import { libraryMaterialCommands, materialCommands } from "../../../commands/add.ts";
 import { assetEditors } from "../asset-editors.ts";
 import type { MenuEntry } from "../asset-kind.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { createAsset, createJsonAsset, toJson } from "./new-asset.ts";
 import { addScene } from "./scene.ts";
+import { hasSnippets, loadSnippet, parseSnippet } from "./snippet.ts";
 
-/** With a list of others it is a submenu. */
-type Entry = [text: string, create: Entry[] | ((browser: EditorAssetsBrowser) => Promise<unknown>)];
+/** With a list of others it is a submenu. What can't be had is disabled. */
+type Entry = [text: string, create: Entry[] | ((browser: EditorAssetsBrowser) => Promise<unknown>), isDisabled?: boolean];
 
 const toEntry = ({ text, make }: (typeof materialCommands)[number]): Entry => [text, (browser) => addMaterial(browser, make)];
 
@@ -20,7 +22,9 @@ const getAssetEntries = (browser: EditorAssetsBrowser): Entry[][] => {
 	const isExperimental = browser.props.editor.state.enableExperimentalFeatures;
 	return [
 		[["Scene", addScene]],
-		[...materialCommands.map(toEntry), ["Materials Library", libraryMaterialCommands.map(toEntry)]],
+		materialCommands.map(toEntry),
+		[["Node Material From Snippet...", addNodeMaterialFromSnippet, !hasSnippets()]],
+		[["Materials Library", libraryMaterialCommands.map(toEntry)]],
 		[["Node Particle System", addNodeParticleSystem]],
 		assetEditors.navmesh ? [["Navmesh", addNavmesh]] : [],
 		assetEditors.cinematic && isExperimental ? [["Cinematic", addCinematic]] : [],
@@ -39,10 +43,10 @@ const scriptEntries: Entry[][] = [
 /** What the "Add" menu offers in the browsed folder. */
 export function getAddGroups(browser: EditorAssetsBrowser): MenuEntry[][] {
 	const groups = browser.isAssetsFolder() ? getAssetEntries(browser) : browser.isSrcFolder() ? scriptEntries : [];
-	const toMenu = ([text, create]: Entry): MenuEntry =>
+	const toMenu = ([text, create, isDisabled = false]: Entry): MenuEntry =>
 		Array.isArray(create)
 			? { text, groups: [create.map(toMenu)] }
-			: { text, run: () => create(browser).catch((error) => browser.report(`"${text}" could not be added`, error)) };
+			: { text, isDisabled, run: () => create(browser).catch((error) => browser.report(`"${text}" could not be added`, error)) };
 	return groups.map((group) => group.map(toMenu));
 }
 
@@ -62,7 +66,15 @@ function describe<T extends { dispose(): void }, R>(make: (scene: Scene) => T, b
 
 async function addMaterial(browser: EditorAssetsBrowser, make: (scene: Scene) => Material) {
 	const record = describe(make, browser, (material) => material.serialize());
-	await createJsonAsset(browser, toFileName(record.name), ".material", record);
+	await createJsonAsset(browser, toFileName(record.name || "New Node Material"), ".material", record);
+}
+
+async function addNodeMaterialFromSnippet(browser: EditorAssetsBrowser) {
+	const id = await showPrompt("Snippet Id", "Enter the Node Material Snippet Id you want to import");
+	if (id?.trim()) {
+		const snippet = await loadSnippet(id);
+		await addMaterial(browser, (scene) => parseSnippet(snippet, scene));
+	}
 }
 
 async function addNodeParticleSystem(browser: EditorAssetsBrowser) {

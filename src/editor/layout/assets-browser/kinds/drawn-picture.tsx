@@ -8,14 +8,13 @@ export function drawnPicture(type: ThumbnailOptions["type"], Icon: ComponentType
 		const { editor, path } = asset;
 		const [picture, setPicture] = useState<string | null>(null);
 		useEffect(() => {
-			let isShown = true;
-			computeOrGetThumbnail(editor, { type, absolutePath: path }).then(
-				(drawn) => isShown && setPicture(drawn),
-				() => isShown && setPicture(null),
+			const leaving = new AbortController();
+			const { signal } = leaving;
+			computeOrGetThumbnail(editor, { type, absolutePath: path, signal }).then(
+				(drawn) => signal.aborted || setPicture(drawn),
+				() => signal.aborted || setPicture(null),
 			);
-			return () => {
-				isShown = false;
-			};
+			return () => leaving.abort();
 		}, [editor, path]);
 		return picture ? <img src={picture} alt="" draggable={false} className="size-full object-contain" /> : <Icon {...asset} />;
 	};

@@ -1,0 +1,36 @@
+import { application } from "desktop-shell/page";
+import { Material, type PlainRecord, type Scene, Tools } from "korvale";
+import { download } from "../../../../tools/download.ts";
+import { UniqueNumber } from "../../../../tools/tools.ts";
+
+// Node materials that people share. Where they lie is a setting of the installation.
+
+const getService = () => application.env["MATERIAL_SNIPPETS"];
+
+export const hasSnippets = (): boolean => Boolean(getService());
+
+/** Whatever is typed names one snippet, and leads nowhere else. */
+export function getSnippetAddress(service: string, id: string): string {
+	if (new URL(service).protocol !== "https:") {
+		throw new Error("snippets are only loaded by https");
+	}
+	const name = id.trim();
+	if (/^\.*$/.test(name)) {
+		throw new Error(`"${id}" is no id of a snippet`);
+	}
+	return `${service.replace(/\/+$/, "")}/${encodeURIComponent(name)}`;
+}
+
+export async function loadSnippet(id: string): Promise<PlainRecord> {
+	const content = await download(getSnippetAddress(getService() ?? "", id));
+	return JSON.parse(new TextDecoder().decode(content));
+}
+
+/** A material of its own: others may have taken the same snippet. */
+export function parseSnippet(record: PlainRecord, scene: Scene): Material {
+	const material = Material.Parse({ ...record, customType: "KORVALE.NodeMaterial" }, scene);
+	if (!material) {
+		throw new Error("the snippet holds no node material that can be drawn");
+	}
+	return Object.assign(material, { id: Tools.RandomId(), uniqueId: UniqueNumber.Get() });
+}
