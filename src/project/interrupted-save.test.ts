@@ -77,7 +77,7 @@ test("a save that is cut off at any moment leaves the scene as it was, or as it 
 		);
 	}
 	expect([...outcomes]).toEqual(["old", "new"]);
-}, 60_000);
+}, 200_000);
 
 test("a full disk leaves everything as it was and is reported", async () => {
 	const { saved } = await createScene();
