@@ -45,3 +45,9 @@ test("switching cameras and effects for long leaves nothing behind", async () =>
 	const { early, late } = await page.call("workLong");
 	expect(late).toEqual(early);
 });
+
+test("effects are back after the graphics card was reset", async () => {
+	const { before, after } = await page.call("resetCard");
+	expect(before[0]).toBeLessThan(100);
+	expect(after).toEqual(before);
+});

@@ -179,3 +179,26 @@ export async function workLong(): Promise<{ early: object; late: object }> {
 	scene.dispose();
 	return { early, late };
 }
+
+/** The middle of the background before the graphics card lost all that it held, and after it came back. */
+export async function resetCard(): Promise<{ before: number[]; after: number[] }> {
+	const { scene, camera } = openScene();
+	const pipeline = addPipeline(scene, camera, 0.3);
+	pipeline.fxaaEnabled = pipeline.bloomEnabled = true;
+	const look = async () => pixelAt(await stage.read(scene), 2, 2);
+	const before = await look();
+	const canvas = stage.engine.getRenderingCanvas() as HTMLCanvasElement; // made in `open`
+	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
+	// It can only come back once everybody has heard of the loss.
+	const lost = new Promise((resolve) => canvas.addEventListener("webglcontextlost", () => setTimeout(resolve), { once: true }));
+	card.loseContext();
+	await lost;
+	card.restoreContext();
+	let after = await look();
+	for (let tries = 0; tries < 200 && after.join() !== before.join(); tries++) {
+		await new Promise((resolve) => setTimeout(resolve, 20));
+		after = await look();
+	}
+	scene.dispose();
+	return { before, after };
+}
