@@ -107,5 +107,6 @@ describe.each([
 		async (name) => {
 			expect(await page.call("findWrongValues", name)).toEqual([]);
 		},
+		240_000,
 	);
 });

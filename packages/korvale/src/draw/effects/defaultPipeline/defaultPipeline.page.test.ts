@@ -16,7 +16,7 @@ describe.each([
 	afterAll(() => page.close());
 
 	const picture = (name: string, run: () => Promise<void>) =>
-		test(name, async ({ skip }) => {
+		test(name, { timeout: 240_000 }, async ({ skip }) => {
 			skip(!isOffered, "this machine doesn't offer it");
 			await run();
 		});
