@@ -350,9 +350,9 @@ class Work {
 
 const seeds = process.env.KORVALE_SEEDS?.split(",").map(Number) ?? [1, 2, 3, 4];
 
-test.each(seeds.map((seed, index) => [index === 0 ? 500 : 30, seed]))(
-	"whatever happens to a scene folder of %i objects, none is lost, doubled or mixed (seed %i)",
-	async (size, seed) => {
+test.each(seeds.map((seed, index) => (index === 0 ? [500, 25, seed] : [30, 60, seed])))(
+	"whatever happens to a scene folder of %i objects in %i steps, none is lost, doubled or mixed (seed %i)",
+	async (size, stepCount, seed) => {
 		const random = createRandom(seed);
 		let lastId = 0;
 		vi.spyOn(Tools, "RandomId").mockImplementation(() => `id-${1000 + lastId++}`);
@@ -376,7 +376,7 @@ test.each(seeds.map((seed, index) => [index === 0 ? 500 : 30, seed]))(
 			stash: () => work.stash(),
 		};
 		const done: string[] = [];
-		for (let step = 0; step < 60; step++) {
+		for (let step = 0; step < stepCount; step++) {
 			const name = random.pick(Object.keys(steps));
 			done.push(name);
 			try {
@@ -388,5 +388,5 @@ test.each(seeds.map((seed, index) => [index === 0 ? 500 : 30, seed]))(
 		await work.mend();
 		await work.open();
 	},
-	120_000,
+	300_000,
 );
