@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { mkdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	FileReading,
@@ -197,6 +197,36 @@ test("scenes that games can't tell apart are named", async () => {
 	expect(lines).toContain(
 		'warn: "assets/main.scene" and "assets/old/main.old.scene" have the same name in the game, "main": each export replaces the other.',
 	);
+});
+
+test("a smaller picture that could not be brought up to date is made by the next export", async () => {
+	const { run } = await openEveryKind();
+	const original = join(project(), "assets/wall.png");
+	const smaller = join(project(), "public/scene/assets/wall_32_32.png");
+	const paint = async (background: string) => {
+		await writeFile(
+			original,
+			await sharp({ create: { width: 64, height: 64, channels: 3, background } })
+				.png()
+				.toBuffer(),
+		);
+		await utimes(original, new Date(), new Date((lastChange += 10_000)));
+	};
+	let lastChange = Date.now() - 60_000;
+	const readColor = async () => [...(await sharp(smaller).raw().toBuffer()).subarray(0, 3)];
+	await paint("red");
+	await run({ optimize: true });
+	await paint("blue");
+	shell.beforeChange = (_, path) => {
+		if (path.endsWith("wall_32_32.png")) {
+			throw new Error("The disk is full.");
+		}
+	};
+	await run({ optimize: true });
+	expect(await readColor()).toEqual([255, 0, 0]);
+	shell.beforeChange = () => {};
+	await run({ optimize: true });
+	expect(await readColor()).toEqual([0, 0, 255]);
 });
 
 test("an optimized export adds smaller and compressed pictures, and takes pictures out of records", async () => {

@@ -3,7 +3,7 @@ import type { PlainRecord } from "korvale";
 import { extractedTexturesFolder } from "korvale-editor-cli";
 import { getScaledName, getScaledSizes } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { compressFileToKtx } from "../../tools/assets/compress.ts";
+import { compressFileToKtx, isNewerThan } from "../../tools/assets/compress.ts";
 import { assetsImageExtensions } from "../../tools/assets/extensions.ts";
 import { extractNodeMaterialTextures, extractNodeParticleSystemSetTextures } from "./extract-textures.ts";
 import { listFiles } from "./files.ts";
@@ -46,7 +46,7 @@ export async function processExportedTexture(
 		const copy = getScaledName(path, size);
 		const name = paths.basename(copy);
 		exportedAssets.push(copy);
-		if (force || !(await files.exists(copy))) {
+		if (force || !(await isNewerThan(copy, path))) {
 			const line = await console.progress(`Exporting scaled image "${name}"`);
 			try {
 				await files.write(copy, await images.resize(path, size.width, size.height, undefined, "cover"));

@@ -1,11 +1,12 @@
 import { cp, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { FileReading, NullEngine, type PlainRecord, Scene } from "korvale";
+import { FileReading, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
 import { CancellationToken } from "korvale-editor-cli";
 import { loadScene } from "korvale-editor-tools";
-import S3rver from "s3rver";
-import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { createScene, openScene, project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { account, startStorage } from "../../../tests/support/storage.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { uploadProject } from "../../tools/workers/upload.ts";
 import { exportProject } from "../export/export.ts";
@@ -58,11 +59,29 @@ async function openProject() {
 	return { ...window, pack };
 }
 
-async function countVertices(name: string): Promise<Record<string, number>> {
+async function play(name: string): Promise<Scene> {
 	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
 	const scene = new Scene(new NullEngine());
 	await loadScene(`${exported()}/`, `${name}.korvale`, scene);
-	return Object.fromEntries(scene.meshes.map((mesh) => [mesh.id, mesh.getTotalVertices()]));
+	return scene;
+}
+
+const countVertices = async (name: string) =>
+	Object.fromEntries((await play(name)).meshes.map((mesh) => [mesh.id, mesh.getTotalVertices()]));
+
+/** Where the corners of all shown triangles are in the world, with what they wear. */
+function listCorners({ meshes }: Scene): string[] {
+	const shown = meshes.filter((mesh) => mesh.isEnabled() && mesh.isVisible);
+	return shown
+		.flatMap((mesh) => {
+			const positions = mesh.getVerticesData("position") ?? [];
+			const world = mesh.computeWorldMatrix(true);
+			return [...(mesh.getIndices() ?? [])].map((index) => {
+				const place = Vector3.TransformPoint(Vector3.FromArray(positions, index * 3), world);
+				return `${mesh.material?.id} ${place.asArray().map((value) => Math.round(value * 10) / 10 + 0)}`;
+			});
+		})
+		.sort();
 }
 
 test("all scenes are packed from their folders as an export of the open scene would be, and a damaged file costs only itself", async () => {
@@ -97,32 +116,54 @@ test("a canceled run ends before the next scene", async () => {
 	expect((await readdir(exported())).filter((name) => name.endsWith(".korvale"))).toHaveLength(1);
 });
 
+test("merged decals lie where the single ones did, and none that was hidden or left out shows", async () => {
+	const { scene, save, pack } = await openProject();
+	const paint = scene.getMaterialById("paint")!;
+	const wall = giveNewIds(new TransformNode("Wall", scene));
+	wall.metadata = { isStaticGroup: true };
+	wall.position.set(100, 20, 0);
+	wall.rotation.y = 0.7;
+	const addDecal = (name: string, place: number) => {
+		const decal = giveNewIds(MeshBuilder.CreatePlane(name, { size: 10 }, scene));
+		Object.assign(decal, { parent: wall, material: paint, metadata: { decal: {} } });
+		decal.position.x = place * 50;
+		return decal;
+	};
+	addDecal("first", 1);
+	addDecal("second", 2).scaling.y = 3;
+	addDecal("hidden", 3).setEnabled(false);
+	addDecal("left out", 4).metadata!.doNotSerialize = true;
+	giveNewIds(addDecal("copied", 5).createInstance("copy")).position.y = 70;
+	expect(await save()).toBe(true);
+
+	await pack();
+	const before = await play("main");
+	await pack({ mergeDecals: true });
+	const after = await play("main");
+	expect(listCorners(after)).toEqual(listCorners(before));
+	expect(before.meshes.length - after.meshes.length).toBe(1);
+});
+
 test("the game is uploaded with the credentials of the project, and a refusal says why", async () => {
-	const directory = join(project(), "storage");
-	const storage = new S3rver({
-		port: 0,
-		address: "127.0.0.1",
-		silent: true,
-		directory,
-		configureBuckets: [{ name: "games", configs: [] }],
-	});
-	const { port } = await storage.run();
-	onTestFinished(() => storage.close());
+	const address = await startStorage(join(project(), "storage"));
+	const picture = "main/a (1)+é's!.png";
 	await mkdir(join(exported(), "main"), { recursive: true });
 	await writeFile(join(exported(), "main.korvale"), "{}");
-	await writeFile(join(exported(), "main/a b.png"), "picture");
+	await writeFile(join(exported(), picture), "picture");
 	const upload = () => uploadProject({ projectFolder: project() }, readFile, {});
 	await expect(upload()).rejects.toThrow("no .env file");
 
-	const write = (key: string) =>
+	const write = ({ region, key, secret }: typeof account) =>
 		writeFile(
 			join(project(), ".env"),
-			`SPACE_REGION=us-east-1\nSPACE_KEY="${key}"\nSPACE_SECRET=S3RVER\nSPACE_END_POINT=http://127.0.0.1:${port}\nSPACE_ROOT_KEY=games/first\n`,
+			`SPACE_REGION=${region}\nSPACE_KEY="${key}"\nSPACE_SECRET=${secret}\nSPACE_END_POINT=${address}\nSPACE_ROOT_KEY=games/first\n`,
 		);
-	await write("nobody");
+	await write({ ...account, key: "nobody" });
 	await expect(upload()).rejects.toThrow(/main.*403 \(InvalidAccessKeyId\)/);
-	await write("S3RVER");
+	await write({ ...account, secret: "guessed" });
+	await expect(upload()).rejects.toThrow(/main.*403 \(SignatureDoesNotMatch\)/);
+	await write(account);
 	await upload();
-	const picture = await fetch(`http://127.0.0.1:${port}/games/first/main/a%20b.png`);
-	expect([await picture.text(), picture.headers.get("content-type")]).toEqual(["picture", "image/png"]);
+	const response = await fetch(`${address}/games/first/${picture.split("/").map(encodeURIComponent).join("/")}`);
+	expect([await response.text(), response.headers.get("content-type")]).toEqual(["picture", "image/png"]);
 });

@@ -5,6 +5,7 @@ import { isMesh } from "../../tools/guards/nodes.ts";
 import { isNodeFromStaticGroup } from "../../tools/node/parenting.ts";
 import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
+import { findLeftOut } from "../export/left-out.ts";
 import type { SceneWriter } from "./scene-writer.ts";
 
 /**
@@ -50,7 +51,12 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 
 /** For a scene that is only exported: merged decals take the place of the single ones. */
 export function replaceDecals(scene: Scene): void {
-	for (const [material, decals] of groupDecals(scene, true)) {
+	const isLeftOut = findLeftOut(scene);
+	for (const [material, all] of groupDecals(scene, true)) {
+		// Merged, the hidden ones would show, and what hangs on a decal would end with it.
+		const decals = all.filter(
+			(decal) => !isLeftOut(decal) && isFullyShown(decal) && decal.instances.length === 0 && decal.getDescendants(true).length === 0,
+		);
 		const merged = decals.length > 1 ? mergeDecals(material, decals, []) : null;
 		if (merged) {
 			for (const decal of decals) {
@@ -59,6 +65,8 @@ export function replaceDecals(scene: Scene): void {
 		}
 	}
 }
+
+const isFullyShown = (decal: Mesh) => decal.isEnabled() && decal.isVisible && decal.visibility === 1;
 
 /** By material, in the order of the scene. */
 function groupDecals(scene: Scene, withLinked = false): Map<Material, Mesh[]> {

@@ -114,7 +114,8 @@ async function compress(
 	return output;
 }
 
-async function isNewerThan(path: string, source: string): Promise<boolean> {
+/** Tells whether what was derived from a file is there and up to date. */
+export async function isNewerThan(path: string, source: string): Promise<boolean> {
 	const [own, original] = await Promise.all([files.stat(path), files.stat(source)]);
 	return own !== null && (original === null || own.modified >= original.modified);
 }
