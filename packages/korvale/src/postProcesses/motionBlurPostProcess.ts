@@ -4,7 +4,7 @@ import { CameraEffect } from "./cameraEffect.ts";
 
 /** Smears what has moved since the last picture. */
 export class MotionBlurPostProcess extends CameraEffect {
-	/** Points in each pixel at which the picture is taken. */
+	/** Only kept for its records: the picture has one point in each pixel. */
 	samples = 1;
 	/** Off: only movements of the camera count. */
 	isObjectBased = true;

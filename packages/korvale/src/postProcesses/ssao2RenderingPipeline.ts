@@ -15,7 +15,7 @@ export class SSAO2RenderingPipeline extends CameraEffect {
 	minZAspect = 0.2;
 	/** How far in front of a place something must be to count, as a part of the radius. */
 	epsilon = 0.02;
-	/** Only kept for its records: the picture behind is never smoothed by more points than its own. */
+	/** Only kept for its records: the picture has one point in each pixel. */
 	textureSamples = 1;
 	/** Shows the grain that the looks leave. */
 	bypassBlur = false;

@@ -2,7 +2,7 @@ import { CameraEffect } from "./cameraEffect.ts";
 
 /** Lets polished surfaces mirror what else is in the picture. */
 export class SSRRenderingPipeline extends CameraEffect {
-	/** Points in each pixel at which the picture is taken. */
+	/** Only kept for its records: the picture has one point in each pixel. */
 	samples = 1;
 	/** Pixels from look to look along a ray. */
 	step = 2;

@@ -102,6 +102,12 @@ describe.each([
 		}
 	});
 
+	test.skipIf(webgpu)("switching them often leaves nothing on the graphics card, and they are back after its reset", async () => {
+		const { early, late } = await page.call("switchOften");
+		expect(late).toEqual(early);
+		expect(await page.call("resetCard")).toBeLessThan(0.5);
+	});
+
 	test.skipIf(webgpu).each(["SSAO2RenderingPipeline", "SSRRenderingPipeline", "MotionBlurPostProcess", "TAARenderingPipeline"] as const)(
 		"every value of %s shows, and leaves nothing behind",
 		async (name) => {

@@ -1,5 +1,6 @@
 // Small scenes for the effects that read the screen. Each function draws some pictures and tells what is in parts of them.
 
+import type { WebGPURenderer } from "three/webgpu";
 import {
 	Bone,
 	Camera,
@@ -324,6 +325,55 @@ export async function takeTurns() {
 function addGathering(scene: Scene, camera: Camera): TAARenderingPipeline {
 	const effect = new TAARenderingPipeline("smooth", scene, [camera]);
 	return Object.assign(effect, { samples: 16, disableOnCameraMove: false, reprojectHistory: true, clampHistory: true });
+}
+
+/** What the graphics card holds after two and after twelve rounds of switching the effects of a moving scene on and off. */
+export async function switchOften() {
+	const { scene, camera } = openScene();
+	const mover = box(scene, 60, [0, 30, 0], [1, 0, 0]);
+	const { renderer } = stage.engine.drawing as unknown as { renderer: WebGPURenderer };
+	const play = async (rounds: number) => {
+		for (let round = 0; round < rounds; round++) {
+			const effects = Object.values(makers).map((make) => make(scene, camera));
+			for (let step = 0; step < 3; step++) {
+				mover.position.x = step * 20;
+				await draw(scene);
+			}
+			for (const effect of effects) {
+				effect.dispose();
+			}
+			await draw(scene);
+		}
+		const { geometries, textures, programs } = renderer.info.memory as unknown as Record<string, number>;
+		return { geometries, textures, programs };
+	};
+	const result = { early: await play(2), late: await play(10) };
+	scene.dispose();
+	return result;
+}
+
+/** How much a picture with all effects differs after the graphics card was reset. */
+export async function resetCard(): Promise<number> {
+	const { scene, camera } = openScene();
+	box(scene, 60, [0, 30, 0], [1, 0, 0]);
+	for (const make of Object.values(makers)) {
+		make(scene, camera);
+	}
+	const before = await draw(scene, 32);
+	const canvas = stage.engine.getRenderingCanvas() as HTMLCanvasElement; // that of a test on WebGL
+	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
+	// It can only come back once everybody has heard of the loss.
+	const lost = new Promise((resolve) => canvas.addEventListener("webglcontextlost", () => setTimeout(resolve), { once: true }));
+	card.loseContext();
+	await lost;
+	card.restoreContext();
+	let difference = Number.POSITIVE_INFINITY;
+	for (let tries = 0; tries < 50 && difference > 0.5; tries++) {
+		await new Promise((resolve) => setTimeout(resolve, 20));
+		difference = compare(before, await draw(scene, 16));
+	}
+	scene.dispose();
+	return difference;
 }
 
 /** How much an effect that darkens nothing changes of a sprite, a mesh, and a picture behind them. */
