@@ -77,15 +77,13 @@ const pageScript = `
 	};
 `;
 
-const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
-/** Only the time counts that the page's own thread works for a picture, whoever else uses the machine. */
+/** Only the time counts that the page's own thread works for a picture: the best round, since others who use the machine slow it down. */
 async function compare(page, reference, ours) {
 	const session = await page.context().newCDPSession(page);
 	await session.send("Performance.enable", { timeDomain: "threadTicks" });
 	const readTime = async () => (await session.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value;
 	const times = { nothing: [], [reference]: [], [ours]: [] };
-	for (let round = -3; round < 15; round++) {
+	for (let round = -3; round < 20; round++) {
 		for (const [name, list] of Object.entries(times)) {
 			await page.evaluate((name) => window.open(name), name);
 			const start = await readTime();
@@ -98,8 +96,8 @@ async function compare(page, reference, ours) {
 		}
 	}
 	await session.detach();
-	const call = median(times.nothing);
-	const [expected, actual] = [reference, ours].map((name) => median(times[name]) - call);
+	const call = Math.min(...times.nothing);
+	const [expected, actual] = [reference, ours].map((name) => Math.min(...times[name]) - call);
 	if (process.env.KORVALE_BENCH_DETAILS) console.log({ [reference]: expected, [ours]: actual });
 	return actual / expected;
 }

@@ -138,6 +138,7 @@ export class ParticleSystem extends BaseParticleSystem {
 		const spins = sortGradients(this._angularSpeedGradients);
 		const sizes = sortGradients(this._sizeGradients);
 		const [fallX, fallY, fallZ] = [this.gravity.x * seconds, this.gravity.y * seconds, this.gravity.z * seconds];
+		const isFalling = fallX !== 0 || fallY !== 0 || fallZ !== 0;
 		let { count } = own;
 		let hasNewLooks = spins !== null || sizes !== null;
 		for (let index = 0; index < count; index++) {
@@ -156,9 +157,11 @@ export class ParticleSystem extends BaseParticleSystem {
 			}
 			lives[at] = age;
 			places[at + 3] = moment;
-			speeds[at]! += fallX;
-			speeds[at + 1]! += fallY;
-			speeds[at + 2]! += fallZ;
+			if (isFalling) {
+				speeds[at]! += fallX;
+				speeds[at + 1]! += fallY;
+				speeds[at + 2]! += fallZ;
+			}
 			places[at]! += speeds[at]! * seconds;
 			places[at + 1]! += speeds[at + 1]! * seconds;
 			places[at + 2]! += speeds[at + 2]! * seconds;
