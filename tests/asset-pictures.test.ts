@@ -6,6 +6,7 @@ import { TestApplication } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { convertedLetters } from "./support/converted-letters.ts";
 import { letterAsStl } from "./support/letter-f.ts";
+import { readMiddle } from "./support/read-middle.ts";
 import { Viewport } from "./support/viewport.ts";
 
 const material = (albedo: number[]) =>
@@ -22,14 +23,6 @@ const material = (albedo: number[]) =>
 /** One red pixel. */
 const storedPicture =
 	"data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg==";
-
-/** The mean colour of the middle of a picture. */
-async function readMiddle(picture: Buffer): Promise<number[]> {
-	const { width, height } = await sharp(picture).metadata();
-	const region = { left: Math.floor(width * 0.45), top: Math.floor(height * 0.45), width: 12, height: 12 };
-	const { channels } = await sharp(await sharp(picture).extract(region).toBuffer()).stats();
-	return channels.slice(0, 3).map(({ mean }) => mean);
-}
 
 test("materials and models are pictures of themselves, open in viewers, and images are cropped to smaller sizes", async () => {
 	const application = new TestApplication();

@@ -212,6 +212,7 @@ test("saves and moves of the open scene wait for each other", async () => {
 const refusals: [what: string, pair: [from: string, to: string], reason: RegExp][] = [
 	["onto a taken name", ["assets/sky.hdr", "assets/sky.hdr.env"], /already/],
 	["from where nothing is", ["assets/gone.png", "assets/textures/gone.png"], /not there/],
+	["to where the disk takes nothing", ["assets/sky.hdr", "assets/textures/wood.png/sky.hdr"], /ENOTDIR|not a directory/],
 	["into itself", ["assets/textures", "assets/textures/deep/textures"], /into itself/],
 	["of the project file", ["project.kvleditor", "assets/project.kvleditor"], /open project/],
 ];

@@ -5,6 +5,7 @@ import {
 	type InstancedMesh,
 	type Mesh,
 	MeshBuilder,
+	NodeMaterial,
 	NullEngine,
 	type PBRMaterial,
 	type PlainRecord,
@@ -66,6 +67,21 @@ test("a material that has changed takes the place of the former one wherever tha
 	expect([now.metallic, now.uniqueId, inspector.state.editedObject]).toEqual([0.25, wood.uniqueId, now]);
 	expect(worn()).toEqual(before);
 	expect(scene.textures).not.toContain(texture);
+});
+
+test("a material graph that has changed is drawn by the same material, which keeps its ids", async () => {
+	const { editor, scene } = await open();
+	const material = new NodeMaterial("velvet", scene);
+	material.setToDefault();
+	material.build();
+	const { id, uniqueId } = material;
+	const record = material.serialize();
+	record["blocks"].find(({ name }: PlainRecord) => name === "Color").value = [1, 0, 0];
+	const path = await write("assets/velvet.material", { ...record, id: "another" });
+	expect((await reloadAsset(editor, path)).reloaded).toBe(1);
+	expect(scene.materials.filter((other) => other.uniqueId === uniqueId)).toEqual([material]);
+	expect(material.id).toBe(id);
+	expect(material.serialize()["blocks"]).toEqual(record["blocks"]);
 });
 
 test("a model that has changed takes the place of the former one, and keeps what the user made of that", async () => {

@@ -61,6 +61,9 @@ export async function startWatcher(
 
 export const watchers: HandlersOf<"watchers"> = {
 	"watchers.start": async ({ page, window: { territory } }, id, path, options) => {
+		if (options.entriesOnly) {
+			await territory.mayRead(path);
+		}
 		const { watcher, ready } = await startWatcher(
 			path,
 			options,

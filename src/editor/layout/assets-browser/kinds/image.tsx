@@ -1,6 +1,7 @@
 import { files, images, paths } from "desktop-shell/page";
 import { EncodeEnvironment, HDRCubeTexture, type Scene } from "korvale";
 import { Sun } from "lucide-react";
+import { reloadAsset } from "../../../../project/reload/reload-asset.ts";
 import { getPowerOfTwoUntil } from "../../../../tools/maths/power-of-two.ts";
 import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
@@ -39,7 +40,8 @@ async function getImageMenu({ editor, path }: AssetProps): Promise<MenuEntry[][]
 }
 
 /** Each selected image that this size is offered for is cropped to it about its centre. */
-async function resizeSelected({ layout: { assets } }: Editor, chosen: string): Promise<void> {
+async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
+	const { assets } = editor.layout;
 	const isImage = (path: string) => imageFile.extensions.includes(paths.extname(path).toLowerCase());
 	const resized = await Promise.all(
 		assets.state.selectedKeys.filter(isImage).map(async (path) => {
@@ -48,6 +50,7 @@ async function resizeSelected({ layout: { assets } }: Editor, chosen: string): P
 				const size = getOfferedSizes(width, height).find((size) => toText(size) === chosen);
 				if (size) {
 					await files.write(path, await images.resize(path, size.width, size.height, undefined, "cover"));
+					await reloadAsset(editor, path);
 				}
 				return size !== undefined;
 			} catch (error) {

@@ -1,0 +1,121 @@
+import { execFileSync } from "node:child_process";
+import { chmodSync, existsSync, readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:https";
+import type { AddressInfo } from "node:net";
+import { dirname, join } from "node:path";
+import { NodeMaterial, NullEngine, Scene } from "korvale";
+import { expect, onTestFinished, test } from "vitest";
+import { TestApplication } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
+import { letterAsStl } from "./support/letter-f.ts";
+import { readMiddle } from "./support/read-middle.ts";
+import { Viewport } from "./support/viewport.ts";
+
+/** A sky of one colour, as cameras for light store it. */
+function makeSky(): Buffer {
+	const pixel = [128, 64, 0, 129];
+	return Buffer.concat([
+		Buffer.from("#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 16 +X 32\n"),
+		Buffer.from(
+			Array(16 * 32)
+				.fill(pixel)
+				.flat(),
+		),
+	]);
+}
+
+/** Answers every address with the same text, by https. The file holds the certificate that the application has to believe. */
+async function serveSecurely(folder: string, text: string): Promise<{ address: string; certificate: string; asked: string[] }> {
+	const [key, certificate] = [join(folder, "key.pem"), join(folder, "certificate.pem")];
+	const subject = ["-subj", "/CN=localhost", "-addext", "subjectAltName=DNS:localhost"];
+	execFileSync(
+		"openssl",
+		["req", "-x509", "-newkey", "rsa:2048", "-nodes", "-days", "2", ...subject, "-keyout", key, "-out", certificate],
+		{
+			stdio: "ignore",
+		},
+	);
+	const asked: string[] = [];
+	const server = createServer({ key: readFileSync(key), cert: readFileSync(certificate) }, (request, response) => {
+		asked.push(request.url!);
+		response.end(text);
+	});
+	await new Promise<void>((resolve) => server.listen(0, "localhost", resolve));
+	onTestFinished(() => void server.close());
+	return { address: `https://localhost:${(server.address() as AddressInfo).port}/shared`, certificate, asked };
+}
+
+test("skies become environments, shared materials are taken over, menus find their pictures, and closed viewers leave nothing", async () => {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("every-kind");
+	const assets = join(dirname(projectFile), "assets");
+	writeFileSync(join(assets, "a letter.stl"), letterAsStl(1));
+	writeFileSync(join(assets, "a sky.hdr"), makeSky());
+	const picture = { className: "Image", name: "picture", source: "assets/wood.png", width: "100%", height: "100%", stretch: "fill" };
+	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: [picture] };
+	writeFileSync(join(assets, "a menu.gui"), JSON.stringify({ name: "Menu", uniqueId: 4711, guiType: "fullscreen", content: { root } }));
+	const shown = join(application.folder, "shown");
+	writeFileSync(join(application.dialogs.programs, "dbus-send"), `#!/bin/sh\nprintf '%s\\n' "$@" > "${shown}"\n`);
+	chmodSync(join(application.dialogs.programs, "dbus-send"), 0o755);
+	const shared = new NodeMaterial("Velvet", new Scene(new NullEngine()));
+	shared.setToDefault();
+	const service = await serveSecurely(application.folder, JSON.stringify(shared.serialize()));
+	await application.start({ args: [projectFile], env: { MATERIAL_SNIPPETS: service.address, NODE_EXTRA_CA_CERTS: service.certificate } });
+	const window = await application.editor(projectFile);
+	const { page } = window;
+	page.setDefaultTimeout(20_000);
+	const browser = new AssetsBrowser(window);
+	await window.sees("Scene loaded and editor is ready.");
+	await browser.browse("assets");
+	const viewport = await Viewport.of(window);
+
+	await window.choose(browser.cell("a sky.hdr"), "Show in Explorer");
+	await expect.poll(() => existsSync(shown) && readFileSync(shown, "utf8")).toContain("/assets/a%20sky.hdr");
+
+	await browser.choose("Add", "Node Material From Snippet...");
+	await page.getByPlaceholder("Value...").fill("A1/2");
+	await window.click("Continue");
+	await browser.cell("Velvet.material").waitFor();
+	expect(service.asked).toEqual(["/shared/A1%2F2"]);
+
+	await window.choose(browser.cell("a sky.hdr"), "Convert to .env");
+	await browser.cell("a sky.hdr.env").waitFor();
+	const dialog = page.getByRole("alertdialog");
+	const readMirror = async (name: string) => {
+		await browser.cell(name).dblclick();
+		await dialog.getByRole("progressbar").waitFor({ state: "detached" });
+		// Until the sphere is there.
+		await expect.poll(async () => (await readMiddle(await dialog.locator("canvas").screenshot()))[0]!).toBeGreaterThan(120);
+		const color = await readMiddle(await dialog.locator("canvas").screenshot());
+		await window.click("Continue");
+		return color.map((value) => Math.round(value / 4));
+	};
+	expect(await readMirror("a sky.hdr.env")).toEqual(await readMirror("a sky.hdr"));
+
+	// Closed at every moment of loading.
+	const session = await page.context().newCDPSession(page);
+	const getMegabytes = async () => {
+		await session.send("HeapProfiler.collectGarbage");
+		return (await session.send("Runtime.getHeapUsage")).usedSize / 1e6;
+	};
+	const before = await getMegabytes();
+	for (let closed = 0; closed < 10; closed++) {
+		await browser.cell("a letter.stl").dispatchEvent("dblclick");
+		await dialog.getByText("Continue").waitFor();
+		await page.waitForTimeout((closed % 5) * 150);
+		await dialog.getByText("Continue").dispatchEvent("click");
+		await dialog.waitFor({ state: "detached" });
+	}
+	expect(await getMegabytes()).toBeLessThan(before + 5);
+
+	await viewport.dropAssets([0, 0, 0], join(assets, "a menu.gui"));
+	await page.getByTestId("graph").getByText("Menu", { exact: true }).waitFor();
+	const wood = [130, 90, 50];
+	const canvas = page.getByTestId("preview").locator("canvas").first();
+	await expect
+		.poll(async () => {
+			const color = await readMiddle(await canvas.screenshot());
+			return Math.max(...color.map((value, index) => Math.abs(value - wood[index]!)));
+		})
+		.toBeLessThan(12);
+});
