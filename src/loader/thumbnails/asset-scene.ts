@@ -59,6 +59,10 @@ export async function showModel(
 			mesh.material = worn;
 		}
 	}
+	for (const mesh of model.meshes) {
+		// Bones can hold a model far from where its vertices are stored.
+		mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
+	}
 	scene.createDefaultCameraAndLight();
 	scene.createDefaultEnvironment();
 	const camera = scene.activeCamera as ArcRotateCamera; // just made

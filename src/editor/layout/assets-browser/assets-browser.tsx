@@ -100,7 +100,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	/** Resolves once the folder is listed. */
 	async setBrowsePath(path: string): Promise<void> {
 		const browsedPath = paths.normalize(path);
-		if (browsedPath !== this.state.browsedPath) {
+		if (browsedPath !== this.state.browsedPath || this.state.failure !== null) {
 			// What is selected elsewhere must not be removed unseen.
 			this.setState({ files: [], selectedKeys: [], renamedPath: null, failure: null });
 			this._followFolder(browsedPath);
