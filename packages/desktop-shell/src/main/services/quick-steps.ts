@@ -17,9 +17,10 @@ export async function takeQuickSteps<T, R>(
 	for (let isQuick = true; results.length < items.length; ) {
 		const batch = items.slice(results.length, results.length + atOnce);
 		const start = performance.now();
-		const answers = isQuick ? batch.map(now) : [];
+		const answers = isQuick ? batch.map(now) : batch.map(() => undefined);
 		isQuick &&= performance.now() - start < longestBatch;
-		results.push(...(await Promise.all(batch.map((item, index) => answers[index] ?? later(item)))));
+		const isDone = (answers: (R | undefined)[]): answers is R[] => !answers.includes(undefined);
+		results.push(...(isDone(answers) ? answers : await Promise.all(answers.map((answer, index) => answer ?? later(batch[index]!)))));
 		await setImmediate();
 	}
 	return results;
