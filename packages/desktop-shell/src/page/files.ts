@@ -32,9 +32,51 @@ async function readLarge(path: string): Promise<Uint8Array> {
 
 const isLarge = (result: Uint8Array | LargeFile | Error): result is LargeFile => "large" in result;
 
-async function read(path: string): Promise<Uint8Array> {
-	const result = await request("files.read", path);
-	return isLarge(result) ? readLarge(path) : result;
+interface Wanted {
+	path: string;
+	resolve(content: Uint8Array | Promise<Uint8Array>): void;
+	reject(error: Error): void;
+}
+
+const wanted: Wanted[] = [];
+/** From here on one message for all is quicker than one for each. */
+const fewest = 8;
+/** They may be large. */
+const most = 200;
+
+/** What is asked for at the same moment comes together. */
+function read(path: string): Promise<Uint8Array> {
+	if (wanted.length === 0) {
+		queueMicrotask(readWanted);
+	}
+	return new Promise((resolve, reject) => wanted.push({ path, resolve, reject }));
+}
+
+function readWanted(): void {
+	const batch = wanted.splice(0, most);
+	if (wanted.length > 0) {
+		queueMicrotask(readWanted);
+	}
+	if (batch.length < fewest) {
+		for (const { path, resolve, reject } of batch) {
+			request("files.read", path).then((result) => resolve(isLarge(result) ? readLarge(path) : result), reject);
+		}
+		return;
+	}
+	readMany(batch.map(({ path }) => path)).then(
+		(contents) => {
+			for (const [index, { resolve, reject }] of batch.entries()) {
+				const content = contents[index]!;
+				// Callers look at `.buffer`.
+				content instanceof Error ? reject(content) : resolve(new Uint8Array(content));
+			}
+		},
+		(error) => {
+			for (const { reject } of batch) {
+				reject(error);
+			}
+		},
+	);
 }
 
 async function readMany(paths: string[]): Promise<(Uint8Array | Error)[]> {
