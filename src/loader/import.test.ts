@@ -118,6 +118,14 @@ test.each(["letter.glb", "letter.stl", "box.korvale", "skin.gltf"])("%s cut off 
 	expect(scene.meshes).toHaveLength(before + 1);
 });
 
+test("a picture is known by its plain path in the project, however the model names it", async () => {
+	const { editor, scene } = createSceneEditor();
+	writeFileSync(inProject("pictured.obj"), letterAsObj(100, "pictured.mtl"));
+	writeFileSync(inProject("pictured.mtl"), "newmtl ink\nmap_Kd .\\pictures\\..\\wood.png\n");
+	await loadImportedSceneFile(scene, inProject("pictured.obj"), editor);
+	expect(scene.textures.map(({ name }) => name)).toEqual(["wood.png"]);
+});
+
 test("an import into a scene that has ended meanwhile comes to its end", async () => {
 	const { editor, scene } = createSceneEditor();
 	const work = loadImportedSceneFile(scene, inProject("letter.glb"), editor);

@@ -88,6 +88,14 @@ test.each(Object.entries({ ...convertedLetters, ".stl": letterAsStl(100) }))(
 	},
 );
 
+test("a model whose materials are all written as invisible is seen", async () => {
+	const letter = String(convertedLetters[".dae"]);
+	const written = letter.replace("</diffuse>", "</diffuse><transparency><float>0</float></transparency>");
+	expect(written).not.toBe(letter);
+	writeFileSync(join(folder, "unseen.dae"), written);
+	expect((await load("unseen.dae")).materials.map(({ alpha }) => alpha)).toEqual([1]);
+});
+
 // ── Skins ──
 
 type Rows = number[];

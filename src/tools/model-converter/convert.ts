@@ -1,6 +1,6 @@
 import type { Assimp } from "assimpjs";
 import { type AssimpDocument, parseDocument } from "./document.ts";
-import type { ConvertedModel, ConvertedPicture } from "./model.ts";
+import type { ConvertedMaterial, ConvertedModel, ConvertedPicture } from "./model.ts";
 import { readAnimations } from "./read-animations.ts";
 import { readNodes } from "./read-nodes.ts";
 
@@ -29,10 +29,19 @@ export function readDocument(document: AssimpDocument): ConvertedModel {
 	const nodes = readNodes(document);
 	return {
 		nodes: nodes.nodes,
-		materials: (document.materials ?? []).map(({ properties = [] }) => ({ properties })),
+		materials: readMaterials(document),
 		pictures: (document.textures ?? []).map(readPicture),
 		animations: readAnimations(document, nodes),
 	};
+}
+
+const opacityKey = "$mat.opacity";
+
+/** Some programs write 0 for what is not transparent, where the format wants the opacity: nobody sends a model that can't be seen. */
+function readMaterials({ materials = [] }: AssimpDocument): ConvertedMaterial[] {
+	const read = materials.map(({ properties = [] }) => ({ properties }));
+	const isUnseen = read.every(({ properties }) => properties.some(({ key, value }) => key === opacityKey && value === 0));
+	return isUnseen ? read.map(({ properties }) => ({ properties: properties.filter(({ key }) => key !== opacityKey) })) : read;
 }
 
 /** One that can't be used stays as an empty one: materials count them. */

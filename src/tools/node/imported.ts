@@ -29,6 +29,8 @@ export function configureImportedTexture<T extends BaseTexture>(texture: T, noCh
 	if (!paths.isAbsolute(texture.name)) {
 		return texture;
 	}
+	// Models name them as "./wood.png" or "../pictures/wood.png"; the project knows each by one name.
+	texture.name = paths.normalize(texture.name);
 	if (!noCheckInvertY && isTexture(texture) && !texture.invertY && !texture.isFromBuffer()) {
 		loadUpsideDown(texture, texture.name);
 	}
