@@ -110,3 +110,13 @@ test("one switch shows the plain scene; a removed camera comes back with its eff
 	await section("Image Processing").waitFor();
 	await lookThrough("camera");
 });
+
+test("a double click on a slider of the colour curves puts its default back", async () => {
+	await editor.select("Scene");
+	await enable("Color Curves");
+	const hue = section("Color Curves").getByRole("slider").first();
+	await hue.press("End");
+	await expect.poll(() => hue.inputValue()).toBe("360");
+	await hue.dblclick();
+	await expect.poll(() => hue.inputValue()).toBe("30");
+});

@@ -48,7 +48,10 @@ class GlowLayer {
 
 /** The usual finish of a picture. Its stages keep their values while they are switched off. */
 export class DefaultRenderingPipeline extends CameraEffect {
-	/** Points in each pixel at which edges are looked at; more than one smooths them. */
+	/**
+	 * Points in each pixel; more than one smooth edges. With WebGL, and where no other effect needs to know more of the scene
+	 * than its colours.
+	 */
 	samples = 1;
 	fxaaEnabled = false;
 	imageProcessingEnabled = true;

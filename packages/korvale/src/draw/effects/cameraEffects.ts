@@ -66,7 +66,13 @@ export class CameraEffects implements PictureStep {
 		const view = this.open(picture);
 		this.projection.copy(picture.drawnCamera.projectionMatrix);
 		const effects = this.getEffects(picture);
-		view.wantFacts(effects.some((effect) => this.drawingOf(effect).readsFacts));
+		// On WebGPU effects can't read the depth of several points.
+		const points =
+			"gl" in this.stage.studio.renderer.backend ? effects.map((effect) => this.drawingOf(effect).countPoints?.(effect) ?? 1) : [];
+		view.wantFacts(
+			effects.some((effect) => this.drawingOf(effect).readsFacts),
+			Math.max(1, ...points),
+		);
 		if (!picture.scene.autoClear) {
 			this.clear(view.target);
 		}

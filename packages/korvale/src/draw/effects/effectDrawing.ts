@@ -9,6 +9,8 @@ import type { EffectView } from "./effectView.ts";
 export interface EffectDrawing<E extends CameraEffect = CameraEffect> {
 	/** It reads more of the scene than colour and depth; see `SceneFacts`. */
 	readonly readsFacts?: boolean;
+	/** Points in each pixel at which it wants the scene to be drawn, unless others read facts. */
+	countPoints?(effect: E): number;
 	/**
 	 * Comes before the scene is drawn. Changes of the drawn camera's projection hold for the scene only, not for the
 	 * effects and what lies over them.

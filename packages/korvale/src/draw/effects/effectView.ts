@@ -5,9 +5,11 @@ import type { Pass } from "./pass.ts";
 import { makeTarget, type Targets } from "./targets.ts";
 
 const longestRest = 60;
+/** As many as every graphics card offers. */
+const mostPoints = 4;
 
-function makeSceneTarget(width: number, height: number): RenderTarget {
-	const target = new RenderTarget(width, height, { type: HalfFloatType, samples: 0 });
+function makeSceneTarget(width: number, height: number, samples = 0): RenderTarget {
+	const target = new RenderTarget(width, height, { type: HalfFloatType, samples });
 	target.depthTexture = new DepthTexture(width, height, FloatType);
 	return target;
 }
@@ -36,12 +38,16 @@ export class EffectView {
 		this.target = makeSceneTarget(width, height);
 	}
 
-	/** Whether effects want to know more of the scene than colour and depth. */
-	wantFacts(isWanted: boolean): void {
-		if (isWanted !== this.target instanceof FactTarget) {
+	/**
+	 * Whether effects want to know more of the scene than colour and depth. Otherwise it may be drawn with several points in
+	 * each pixel, which smooths edges.
+	 */
+	wantFacts(isWanted: boolean, points: number): void {
+		const samples = isWanted || !(points > 1) ? 0 : Math.min(mostPoints, Math.floor(points));
+		if (isWanted !== this.target instanceof FactTarget || samples !== this.target.samples) {
 			this.disposeTarget();
 			const { width, height } = this;
-			this.target = isWanted ? new FactTarget(width, height) : makeSceneTarget(width, height);
+			this.target = isWanted ? new FactTarget(width, height) : makeSceneTarget(width, height, samples);
 		}
 	}
 

@@ -102,8 +102,11 @@ describe.each([
 	});
 
 	picture("a slanted edge is smooth at once", async () => {
-		const { rough, smooth } = await page.call("smoothEdges");
+		const { rough, smooth, sampled } = await page.call("smoothEdges");
 		expect(smooth).toBeGreaterThan(rough + 50);
+		if (!webgpu) {
+			expect(sampled).toBeGreaterThan(rough + 50);
+		}
 	});
 
 	picture("after any value that a field lets through, the picture comes back", async () => {

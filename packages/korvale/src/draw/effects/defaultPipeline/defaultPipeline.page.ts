@@ -349,13 +349,16 @@ export async function bendAndDarken() {
 }
 
 /** Shades between black and white along a slanted edge. */
-export async function smoothEdges(): Promise<{ rough: number; smooth: number }> {
+export async function smoothEdges(): Promise<{ rough: number; smooth: number; sampled: number }> {
 	const { scene, shoot } = openSet();
 	const wall = paint(MeshBuilder.CreatePlane("wall", { size: 3 }, scene), Color3.White());
 	wall.rotation.z = 0.2;
 	const countBetween = (pixels: Pixels) => pixels.filter((value, index) => index % 4 === 0 && value > 20 && value < 235).length;
 	const rough = countBetween(await shoot({}));
-	const result = { rough, smooth: countBetween(await shoot({ fxaaEnabled: true })) };
+	const smooth = countBetween(await shoot({ fxaaEnabled: true }));
+	// Blurred by depth as well: what lies behind the edge is still told from it.
+	const lens = { depthOfFieldEnabled: true, "depthOfField.fStop": 1000 };
+	const result = { rough, smooth, sampled: countBetween(await shoot({ samples: 4, ...lens })) };
 	end(scene);
 	return result;
 }

@@ -19,6 +19,10 @@ export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPip
 		numbers.add(imageProcessing?.colorGradingTexture?.internalTexture?.version ?? -1);
 	}
 
+	countPoints({ samples }: DefaultRenderingPipeline): number {
+		return samples;
+	}
+
 	isMoving({ grainEnabled, grain }: DefaultRenderingPipeline): boolean {
 		return grainEnabled && grain.animated && grain.intensity !== 0;
 	}
