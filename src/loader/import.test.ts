@@ -118,6 +118,19 @@ test.each(["letter.glb", "letter.stl", "box.korvale", "skin.gltf"])("%s cut off 
 	expect(scene.meshes).toHaveLength(before + 1);
 });
 
+test("the bounds of a deformed model are those of the shape that is seen", async () => {
+	const { editor, scene } = createSceneEditor();
+	const model = JSON.parse(readFileSync(inProject("morph.gltf"), "utf8"));
+	const measure = async (weights: number[]) => {
+		model.meshes[0].weights = weights;
+		writeFileSync(inProject("posed.gltf"), JSON.stringify(model));
+		const { meshes } = (await loadImportedSceneFile(scene, inProject("posed.gltf"), editor))!;
+		const { min, max } = meshes.find(({ parent }) => !parent)!.getHierarchyBoundingVectors();
+		return max.subtract(min).length();
+	};
+	expect(await measure([1, 0])).toBeLessThan((await measure([0, 0])) * 0.9);
+});
+
 test("a picture is known by its plain path in the project, however the model names it", async () => {
 	const { editor, scene } = createSceneEditor();
 	writeFileSync(inProject("pictured.obj"), letterAsObj(100, "pictured.mtl"));

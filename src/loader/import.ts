@@ -96,6 +96,10 @@ async function load(scene: Scene, path: string): Promise<AssetContainer> {
 		loaded.meshes.push(showCapture(scene, capture, extension));
 	}
 	for (const mesh of loaded.meshes) {
+		if (mesh.skeleton || mesh.morphTargetManager) {
+			// Rigs often stand in quite another size than their geometry: shadows would be cut off.
+			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
+		}
 		readBody(mesh, ({ message }) => console.error(`"${mesh.name}" of "${path}": ${message}.`));
 	}
 	for (const texture of textures) {
