@@ -39,7 +39,7 @@ async function choosePackageManager(projectFile: string, packageManager: Package
 }
 
 async function moveIn(draft: string, destination: string) {
-	await joinIgnored(draft, destination);
+	const hasOwnIgnored = await files.exists(paths.join(destination, ".gitignore"));
 	const moved: string[] = [];
 	try {
 		for (const { name } of await files.list(draft)) {
@@ -48,6 +48,9 @@ async function moveIn(draft: string, destination: string) {
 				await files.rename(paths.join(draft, name), target);
 				moved.push(target);
 			}
+		}
+		if (hasOwnIgnored) {
+			await joinIgnored(draft, destination);
 		}
 	} catch (error) {
 		await Promise.all(moved.map((path) => files.removeTree(path, destination)));
@@ -58,10 +61,8 @@ async function moveIn(draft: string, destination: string) {
 /** The folder may be a repository already. What it ignores stays ignored, and the project's secrets and packages as well. */
 async function joinIgnored(draft: string, destination: string) {
 	const path = paths.join(destination, ".gitignore");
-	if (await files.exists(path)) {
-		const own = await files.readText(path);
-		const more = await files.readText(paths.join(draft, ".gitignore"));
-		const missing = more.split("\n").filter((line) => line && !own.split(/\r?\n/).includes(line));
-		await files.write(path, `${own.trimEnd()}\n${missing.join("\n")}\n`);
-	}
+	const own = await files.readText(path);
+	const more = await files.readText(paths.join(draft, ".gitignore"));
+	const missing = more.split("\n").filter((line) => line && !own.split(/\r?\n/).includes(line));
+	await files.write(path, `${own.trimEnd()}\n${missing.join("\n")}\n`);
 }

@@ -153,15 +153,21 @@ test("the game is uploaded with the credentials of the project, and a refusal sa
 	const upload = () => uploadProject({ projectFolder: project() }, readFile, {});
 	await expect(upload()).rejects.toThrow("no .env file");
 
-	const write = ({ region, key, secret }: typeof account) =>
+	const write = ({ region, key, secret }: typeof account, endpoint = address) =>
 		writeFile(
 			join(project(), ".env"),
-			`SPACE_REGION=${region}\nSPACE_KEY="${key}"\nSPACE_SECRET=${secret}\nSPACE_END_POINT=${address}\nSPACE_ROOT_KEY=games/first\n`,
+			`SPACE_REGION=${region}\nSPACE_KEY="${key}"\nSPACE_SECRET=${secret}\nSPACE_END_POINT=${endpoint}\nSPACE_ROOT_KEY=games/first\n`,
 		);
 	await write({ ...account, key: "nobody" });
 	await expect(upload()).rejects.toThrow(/main.*403 \(InvalidAccessKeyId\)/);
 	await write({ ...account, secret: "guessed" });
 	await expect(upload()).rejects.toThrow(/main.*403 \(SignatureDoesNotMatch\)/);
+	await write(account, "no address");
+	await expect(upload()).rejects.toThrow("SPACE_END_POINT");
+	// The storage here speaks no HTTPS, which is meant without a word.
+	const host = new URL(address).host;
+	await write(account, host);
+	await expect(upload()).rejects.toThrow(`${host} can't be reached`);
 	await write(account);
 	await upload();
 	const response = await fetch(`${address}/games/first/${picture.split("/").map(encodeURIComponent).join("/")}`);

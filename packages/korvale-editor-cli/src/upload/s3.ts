@@ -75,7 +75,12 @@ export async function uploadFiles({ names, read }: UploadedFiles, options: Uploa
 		service: "s3",
 		retries: 2,
 	});
-	const base = `${endpoint!.replace(/\/+$/, "")}/${toPath(rootKey!.replace(/^\/+|\/+$/g, ""))}`;
+	// Storages often name their addresses without "https://".
+	const address = /^https?:\/\//i.test(endpoint!) ? endpoint! : `https://${endpoint}`;
+	if (!URL.canParse(address)) {
+		throw new Error(`The ${keys.endpoint} of the project's .env file is no address.`);
+	}
+	const base = `${address.replace(/\/+$/, "")}/${toPath(rootKey!.replace(/^\/+|\/+$/g, ""))}`;
 	let done = 0;
 	const next = names.values();
 	const work = async () => {

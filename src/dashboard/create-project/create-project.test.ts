@@ -1,0 +1,40 @@
+import { mkdir, mkdtemp, readdir, readFile, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { clean, shell } from "../../../tests/support/file-shell.ts";
+import { setupTemplate } from "./create-project.ts";
+
+const content = { "project.kvleditor": "{}", ".gitignore": "node_modules\n.env\n", "src/scripts.ts": "", "package.json": "{}" };
+vi.mock("desktop-shell/page", async () => ({
+	...(await import("../../../tests/support/file-shell.ts")),
+	archives: {
+		async extractTarGz(_archive: string, folder: string) {
+			await mkdir(join(folder, "src"));
+			await Promise.all(Object.entries(content).map(([name, text]) => writeFile(join(folder, name), text)));
+		},
+	},
+}));
+vi.mock("../../project/install/makers-packages.ts", () => ({ provideMakersPackages: async () => {} }));
+vi.mock("../../tools/application-folder.ts", () => ({ getApplicationFolder: (name: string) => name }));
+vi.mock("../../tools/project-trust.ts", () => ({ trustProject: async () => {} }));
+
+test("a project that can't be made leaves the folder as it was, and the next try can use it", async () => {
+	const folder = await mkdtemp(join(tmpdir(), "new-project-"));
+	onTestFinished(() => clean(folder));
+	await writeFile(join(folder, ".gitignore"), "notes\n");
+	shell.beforeChange = (_, path) => {
+		if (path.endsWith("/src")) {
+			throw new Error("The disk is full.");
+		}
+	};
+	await expect(setupTemplate(folder, "vanillajs", "pnpm")).rejects.toThrow("The disk is full.");
+	expect(await readdir(folder)).toEqual([".gitignore"]);
+	expect(await readFile(join(folder, ".gitignore"), "utf8")).toBe("notes\n");
+
+	shell.reset();
+	await setupTemplate(folder, "vanillajs", "pnpm");
+	expect((await readdir(folder)).sort()).toEqual([".gitignore", "package.json", "project.kvleditor", "src"]);
+	expect(await readFile(join(folder, ".gitignore"), "utf8")).toBe("notes\nnode_modules\n.env\n");
+	expect(JSON.parse(await readFile(join(folder, "project.kvleditor"), "utf8")).packageManager).toBe("pnpm");
+});
