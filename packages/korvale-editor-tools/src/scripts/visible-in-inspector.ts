@@ -84,7 +84,7 @@ export const visibleAsColor4 = decorate("color4");
 export const visibleAsKeyMap = decorate("keymap");
 export const visibleAsTexture = decorate("texture");
 
-/** An object of the scene. */
+/** An object of the scene. A property for a "sound" holds the engine's `Sound`, ready to be played. */
 export const visibleAsEntity = (entityType: EntityType, label?: string, options?: Common): PropertyDecorator =>
 	makeDecorator(label, { type: "entity", entityType, ...options });
 
