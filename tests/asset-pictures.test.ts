@@ -76,6 +76,9 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	await dialog.getByRole("alert").waitFor();
 	await dialog.getByText("Continue").click();
 
+	const inspector = window.page.getByTestId("inspector");
+	await browser.cell("wide.png").dblclick();
+	await inspector.getByText("1000px").waitFor();
 	await browser.cell("wide.png").click({ button: "right" });
 	await window.page.getByRole("menu").getByText("Resize", { exact: true }).click();
 	await window.page.getByText("128x128", { exact: true }).click();
@@ -89,6 +92,8 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 				)?.height,
 		)
 		.toBe(128);
+	await browser.cell("wide.png").dblclick();
+	await expect.poll(() => inspector.getByText("128px").count()).toBe(2);
 
 	await (await Viewport.of(window)).dropAssets([0, 0, 0], join(assets, "menu.gui"));
 	const row = window.page.getByTestId("graph").getByText("Main menu", { exact: true });

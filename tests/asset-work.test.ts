@@ -80,6 +80,9 @@ test("skies become environments, shared materials are taken over, menus find the
 
 	await window.choose(browser.cell("a sky.hdr"), "Convert to .env");
 	await browser.cell("a sky.hdr.env").waitFor();
+	await window.choose(browser.cell("a letter.stl"), "Convert to .korvale");
+	await browser.cell("a letter.stl.korvale").locator("img").waitFor({ timeout: 60_000 });
+
 	const dialog = page.getByRole("alertdialog");
 	const readMirror = async (name: string) => {
 		await browser.cell(name).dblclick();

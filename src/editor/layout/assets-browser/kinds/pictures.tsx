@@ -1,7 +1,7 @@
-import { files } from "desktop-shell/page";
 import { File, ImageOff, type LucideIcon } from "lucide-react";
-import { type ComponentType, useCallback, useEffect, useRef, useState } from "react";
+import { type ComponentType, useState } from "react";
 import { cn } from "../../../../ui/class-names.ts";
+import { usePictureAddress } from "../../../../ui/picture-address.ts";
 import type { AssetProps } from "../asset-kind.ts";
 
 interface IconLook {
@@ -20,29 +20,6 @@ export function icon(
 			<Icon size={size} strokeWidth={1.25} />
 		</span>
 	);
-}
-
-/**
- * The address of a picture that may be overwritten: the page goes on showing what it knows under an address. Absent until the
- * file is found; `check` looks again.
- */
-export function usePictureAddress(path: string): { address: string | undefined; check(): Promise<void> } {
-	const [address, setAddress] = useState<string>();
-	const shown = useRef<string>(null);
-	const check = useCallback(async () => {
-		const status = await files.stat(path);
-		if (shown.current === path) {
-			setAddress(status ? `${path}?${status.modified}` : undefined);
-		}
-	}, [path]);
-	useEffect(() => {
-		shown.current = path;
-		void check();
-		return () => {
-			shown.current = null;
-		};
-	}, [path, check]);
-	return { address, check };
 }
 
 /** The file is a picture itself. A damaged one shows as any other file. */

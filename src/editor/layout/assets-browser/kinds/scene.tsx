@@ -5,12 +5,12 @@ import logo from "../../../../../assets/icon.svg";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { copyScene } from "../../../../project/moves/scene-paths.ts";
 import { onScenePictureSavedObservable } from "../../../../tools/observables.ts";
+import { usePictureAddress } from "../../../../ui/picture-address.ts";
 import type { Editor } from "../../../main.tsx";
 import { openScene } from "../../../open-scene.ts";
 import type { AssetKind, AssetProps } from "../asset-kind.ts";
 import { toJson } from "../create/new-asset.ts";
 import { openSceneWindow } from "../open.ts";
-import { usePictureAddress } from "./pictures.tsx";
 
 export const sceneFolder: AssetKind = {
 	extensions: [".scene"],

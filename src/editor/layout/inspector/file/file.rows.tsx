@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { ReactNode } from "react";
 import { FileInspectorObject } from "../../../../tools/assets/file-inspector-object.ts";
+import { getObjectKey } from "../../../../ui/object-key.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { EditorInspectorImageComponent } from "./image.tsx";
 import { EditorInspectorMarkdownComponent } from "./markdown.tsx";
@@ -14,11 +15,11 @@ const previews: [extensions: string[], Preview: Preview][] = [
 	[[".mp3", ".wav", ".wave"], EditorInspectorSoundComponent],
 ];
 
-/** Shows a file of the assets browser by what it holds. Nothing can be edited here. */
+/** Shows a file of the assets browser by what it holds, read afresh each time. Nothing can be edited here. */
 function EditorFileInspector({ object }: { object: FileInspectorObject }) {
 	const extension = paths.extname(object.absolutePath).toLowerCase();
 	const Preview = previews.find(([extensions]) => extensions.includes(extension))?.[1];
-	return Preview ? <Preview key={object.absolutePath} object={object} /> : null;
+	return Preview ? <Preview key={getObjectKey(object)} object={object} /> : null;
 }
 
 export const inspector: ObjectInspector<FileInspectorObject> = {

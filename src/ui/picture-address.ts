@@ -1,0 +1,25 @@
+import { files } from "desktop-shell/page";
+import { useCallback, useEffect, useRef, useState } from "react";
+
+/**
+ * The address of a picture that may be overwritten: the page goes on showing what it knows under an address. Absent until the
+ * file is found; `check` looks again.
+ */
+export function usePictureAddress(path: string): { address: string | undefined; check(): Promise<void> } {
+	const [address, setAddress] = useState<string>();
+	const shown = useRef<string>(null);
+	const check = useCallback(async () => {
+		const status = await files.stat(path);
+		if (shown.current === path) {
+			setAddress(status ? `${path}?${status.modified}` : undefined);
+		}
+	}, [path]);
+	useEffect(() => {
+		shown.current = path;
+		void check();
+		return () => {
+			shown.current = null;
+		};
+	}, [path, check]);
+	return { address, check };
+}
