@@ -98,21 +98,20 @@ test("every effect on two cameras is loaded and saved, byte for byte", async () 
 	expect(compare(saved, await readFolder())).toEqual([]);
 });
 
-test("a folder from before cameras had effects names them once, for the editor's camera", async () => {
+test("a folder from before cameras had effects stays as it is until one is switched on", async () => {
 	await createScene();
 	const config = await readConfig();
-	const bare = { ...config, rendering: config.rendering.map(({ cameraId }: PlainRecord) => ({ cameraId })) };
-	await writeConfig(bare);
+	await writeConfig({ ...config, rendering: config.rendering.map(({ cameraId }: PlainRecord) => ({ cameraId })) });
+	const before = await readFolder();
 	const { scene, save } = await openScene();
 	expect(scene.cameras.flatMap(({ postProcesses }) => postProcesses)).toEqual([]);
 	expect(await save()).toBe(true);
+	expect(compare(before, await readFolder())).toEqual([]);
+	addEveryEffect(scene, scene.activeCamera!, 1);
+	expect(await save()).toBe(true);
 	const { rendering } = await readConfig();
 	const named = rendering.filter((entry: PlainRecord) => Object.keys(entry).length > 1);
-	expect(named).toHaveLength(1);
-	expect(named[0]).toMatchObject({ cameraId: scene.activeCamera!.id, defaultRenderingPipeline: null, iblShadowsRenderPipeline: null });
-	const after = await readFolder();
-	expect(await (await openScene()).save()).toBe(true);
-	expect(compare(after, await readFolder())).toEqual([]);
+	expect(named).toMatchObject([{ cameraId: scene.activeCamera!.id, taaRenderingPipeline: { clampHistory: true } }]);
 });
 
 test("a damaged record costs only itself, and stays until somebody switches that effect", async () => {
