@@ -5,6 +5,7 @@ import { toFileName } from "../../../../tools/assets/file-name.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
 import { showPrompt } from "../../../../ui/dialog.tsx";
 import { libraryMaterialCommands, materialCommands } from "../../../commands/add.ts";
+import { tellFailure } from "../../../tell-failure.ts";
 import { assetEditors } from "../asset-editors.ts";
 import type { MenuEntry } from "../asset-kind.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
@@ -46,7 +47,11 @@ export function getAddGroups(browser: EditorAssetsBrowser): MenuEntry[][] {
 	const toMenu = ([text, create, isDisabled = false]: Entry): MenuEntry =>
 		Array.isArray(create)
 			? { text, groups: [create.map(toMenu)] }
-			: { text, isDisabled, run: () => create(browser).catch((error) => browser.report(`"${text}" could not be added`, error)) };
+			: {
+					text,
+					isDisabled,
+					run: () => create(browser).catch((error) => tellFailure(browser.props.editor, error, `"${text}" could not be added: `)),
+				};
 	return groups.map((group) => group.map(toMenu));
 }
 

@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { findAvailableFilename } from "../../../../tools/fs.ts";
+import { tellFailure } from "../../../tell-failure.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
 export async function createDirectory(browser: EditorAssetsBrowser): Promise<void> {
@@ -13,6 +14,6 @@ export async function createDirectory(browser: EditorAssetsBrowser): Promise<voi
 		await browser.refreshItems();
 		browser.setSelectedFile(path);
 	} catch (error) {
-		browser.report("The folder could not be created", error);
+		tellFailure(browser.props.editor, error, "The folder could not be created: ");
 	}
 }
