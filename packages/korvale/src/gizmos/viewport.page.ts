@@ -55,7 +55,10 @@ export async function open(fixedSize: [number, number] | null) {
 	const view = engine.registerView(canvas);
 	if (fixedSize) {
 		view.customResize = (target) => {
-			[target.width, target.height] = fixedSize;
+			// Giving a canvas a size wipes it, also when it is the one it has.
+			if (target.width !== fixedSize[0] || target.height !== fixedSize[1]) {
+				[target.width, target.height] = fixedSize;
+			}
 			engine.setSize(...fixedSize);
 		};
 	}
@@ -132,9 +135,10 @@ export function readPlaces() {
 	return { box: box.position.asArray(), camera: camera.rotation.asArray() };
 }
 
-/** Several frames, so that shaders made on the way are in use. */
+/** Waits for the last picture: pictures are made out of sight, and the first ones while shaders are still being made. */
 export async function drawn() {
-	for (let frame = 0; frame < 5; frame++) {
+	const { drawing } = scene.getEngine();
+	for (let frame = 0; frame < 16 || drawing?.isBehind; frame++) {
 		await new Promise((resolve) => requestAnimationFrame(resolve));
 	}
 }
