@@ -4,7 +4,7 @@
 // every game. So the archives name each other only as optional peers, which no package manager fetches by itself.
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { build, buildSync } from "esbuild";
@@ -160,12 +160,19 @@ function layOutSecondName(name, target, version, license, folder) {
 	}
 }
 
-/** The same bytes from the same sources, whenever it runs. */
-async function pack(folder, file) {
+/**
+ * The same bytes from the same sources, whenever it runs. The name tells contents of one version apart: package managers keep
+ * what they have installed, and refuse what their lock files know otherwise, for as long as an archive is called the same.
+ */
+async function pack(folder, out, name) {
 	const mtime = new Date("2000-01-01T00:00:00Z");
 	const files = readdirSync(folder).sort();
-	await create({ cwd: folder, file, prefix: "package", gzip: { level: 9 }, portable: true, mtime }, files);
-	return createHash("sha256").update(readFileSync(file)).digest("hex");
+	const packed = join(out, `${name}.tgz`);
+	await create({ cwd: folder, file: packed, prefix: "package", gzip: { level: 9 }, portable: true, mtime }, files);
+	const sha256 = createHash("sha256").update(readFileSync(packed)).digest("hex");
+	const file = `${name}-${sha256.slice(0, 8)}.tgz`;
+	renameSync(packed, join(out, file));
+	return { file, sha256 };
 }
 
 export async function packMakers(outFolder) {
@@ -204,8 +211,7 @@ export async function packMakers(outFolder) {
 		for (const [name, packed] of [...laidOut].sort(([a], [b]) => a.localeCompare(b))) {
 			const { version } = readJson(join(packed, "package.json"));
 			// "@korvale/loaders" and "korvale-loaders" are two packages.
-			const file = `${name.replace("@korvale/", "alias-korvale-")}-${version}.tgz`;
-			digests[name] = { version, file, sha256: await pack(packed, join(out, file)) };
+			digests[name] = { version, ...(await pack(packed, out, `${name.replace("@korvale/", "alias-korvale-")}-${version}`)) };
 		}
 		writeJson(join(out, "digests.json"), digests);
 		return digests;

@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { createHash } from "node:crypto";
 import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -13,10 +14,9 @@ vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts
 let folder = "";
 let registry: Registry;
 
-/** Archives as the application carries them, here without content. */
-async function packArchives(): Promise<string> {
-	const { createHash } = await import("node:crypto");
-	const target = join(folder, "makers");
+/** Archives as the application carries them, here with nothing but the name of their build. */
+async function packArchives(build: string): Promise<string> {
+	const target = join(folder, build);
 	await mkdir(target);
 	const manifests = [
 		{ name: "korvale", dependencies: { three: "*" } },
@@ -27,8 +27,8 @@ async function packArchives(): Promise<string> {
 	];
 	const digests: Record<string, object> = {};
 	for (const manifest of manifests) {
-		const file = `${manifest.name.replace("@korvale/", "alias-korvale-")}-5.5.3.tgz`;
-		await writeFile(join(folder, "package.json"), JSON.stringify({ ...manifest, version: "5.5.3" }));
+		const file = `${manifest.name.replace("@korvale/", "alias-korvale-")}-5.5.3-${build}.tgz`;
+		await writeFile(join(folder, "package.json"), JSON.stringify({ ...manifest, version: "5.5.3", description: build }));
 		await create({ cwd: folder, file: join(target, file), gzip: true, prefix: "package" }, ["package.json"]);
 		const sha256 = createHash("sha256")
 			.update(await readFile(join(target, file)))
@@ -49,12 +49,12 @@ afterAll(async () => {
 });
 
 test("projects get the makers' packages from the application, whoever asks for them, and never from a registry", async () => {
-	const archives = await packArchives();
+	const archives = await packArchives("0a");
 	const project = join(folder, "game");
 	const plugin = join(folder, "plugin");
 	await mkdir(join(project, "korvale-packages"), { recursive: true });
 	await writeFile(join(project, "korvale-packages/korvale-5.0.0.tgz"), "of an older editor");
-	await writeFile(join(project, "korvale-packages/korvale-5.5.3.tgz"), "not what it says");
+	await writeFile(join(project, "korvale-packages/korvale-5.5.3-0a.tgz"), "not what it says");
 	await mkdir(plugin);
 	await writeFile(
 		join(plugin, "package.json"),
@@ -64,7 +64,7 @@ test("projects get the makers' packages from the application, whoever asks for t
 	await writeFile(join(project, "package.json"), JSON.stringify(manifest, null, 2));
 
 	const getSpecifier = await provideMakersPackages(project, "npm", archives);
-	expect(getSpecifier("korvale-editor-tools")).toBe("korvale-editor-tools@file:korvale-packages/korvale-editor-tools-5.5.3.tgz");
+	expect(getSpecifier("korvale-editor-tools")).toBe("korvale-editor-tools@file:korvale-packages/korvale-editor-tools-5.5.3-0a.tgz");
 	expect(await readdir(join(project, "korvale-packages"))).toEqual(
 		await readdir(archives).then((names) => names.filter((name) => name !== "digests.json")),
 	);
@@ -73,14 +73,23 @@ test("projects get the makers' packages from the application, whoever asks for t
 	await provideMakersPackages(project, "npm", archives);
 	expect(await readFile(join(project, "package.json"), "utf8")).toBe(text);
 
-	await promisify(execFile)("npm", ["i", "--no-audit", "--no-fund", "--install-links", "--registry", registry.address], {
-		cwd: project,
-		shell: process.platform === "win32",
-	});
-	const installed = async (name: string) => JSON.parse(await readFile(join(project, "node_modules", name, "package.json"), "utf8")).version;
-	for (const name of ["korvale", "korvale-gui", "korvale-editor-tools", "korvale-editor-cli", "@korvale/core"]) {
-		expect(await installed(name), name).toBe("5.5.3");
-	}
+	const install = () =>
+		promisify(execFile)("npm", ["i", "--no-audit", "--no-fund", "--install-links", "--registry", registry.address], {
+			cwd: project,
+			shell: process.platform === "win32",
+		});
+	const expectInstalled = async (build: string) => {
+		for (const name of ["korvale", "korvale-gui", "korvale-editor-tools", "korvale-editor-cli", "@korvale/core"]) {
+			const manifest = JSON.parse(await readFile(join(project, "node_modules", name, "package.json"), "utf8"));
+			expect(manifest, name).toMatchObject({ version: "5.5.3", description: build });
+		}
+	};
+	await install();
+	await expectInstalled("0a");
+	// Another build of the same version.
+	await provideMakersPackages(project, "npm", await packArchives("0b"));
+	await install();
+	await expectInstalled("0b");
 	expect(registry.requests).toContain("sharp");
 	expect(registry.requests.filter((path) => path.includes("korvale"))).toEqual([]);
 });
