@@ -172,8 +172,17 @@ export abstract class BaseParticleSystem {
 		}
 	}
 
+	/** Its mesh is switched off, and its particles with it: they stand still, unseen, until it is back. */
+	get _isSwitchedOff(): boolean {
+		const { emitter } = this;
+		return emitter !== null && !(emitter instanceof Vector3) && !emitter.isEnabled();
+	}
+
 	/** Moves everything on. */
 	_advance(seconds: number): void {
+		if (this._isSwitchedOff) {
+			return;
+		}
 		const own = this[links];
 		this._move(seconds);
 		if (!own.isStarted) {

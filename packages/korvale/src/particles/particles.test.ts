@@ -67,6 +67,21 @@ test("particles are born at the given rate, live their time and stop when told",
 	expect(system.getActiveCount()).toBe(10);
 });
 
+test("particles of a mesh that is switched off wait for it", () => {
+	const [parent, emitter] = [MeshBuilder.CreateBox("house", {}, scene), MeshBuilder.CreateBox("chimney", {}, scene)];
+	emitter.parent = parent;
+	const system = makeSystem({ emitter });
+	system.start();
+	run(system, 1);
+	const count = system.getActiveCount();
+	parent.setEnabled(false);
+	run(system, 5);
+	expect(system.getActiveCount()).toBe(count);
+	parent.setEnabled(true);
+	run(system, 3);
+	expect(system.getActiveCount()).toBeGreaterThan(count);
+});
+
 test("gravity, power and the emitter's place decide where particles are", () => {
 	const mesh = MeshBuilder.CreateBox("emitter", {}, scene);
 	mesh.position.set(100, 0, 0);

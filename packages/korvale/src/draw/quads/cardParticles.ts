@@ -71,8 +71,8 @@ export class CardParticles {
 		this.drawn = this.passes.drawn;
 	}
 
-	/** `hasPicture` false: its texture is on the way. They fly, but none is seen. */
-	show(hasPicture: boolean, looks: readonly QuadLook[]): void {
+	/** `isShown` false: its texture is on the way, or its mesh is switched off. They fly as far as time goes on, but none is seen. */
+	show(isShown: boolean, looks: readonly QuadLook[]): void {
 		const { system } = this;
 		if (this.lists.slots !== system._slots) {
 			this.forgetLists();
@@ -84,7 +84,7 @@ export class CardParticles {
 		writeLook(system, (row, ...numbers) => this.look.write(row, ...numbers));
 		const { used } = system._slots;
 		this.squares.count = used;
-		this.passes.show(this.squares.geometry, hasPicture && used > 0, looks);
+		this.passes.show(this.squares.geometry, isShown && used > 0, looks);
 	}
 
 	private run({ seconds, births }: ParticleStep): void {

@@ -57,11 +57,11 @@ export class ParticleCopies implements DrawnKind {
 		for (const system of this.scene.particlesEnabled ? this.scene.particleSystems : []) {
 			const picture = system.particleTexture && this.studio.textures.get(system.particleTexture, false);
 			// While its texture is on the way, a system shows nothing rather than white squares.
-			const hasPicture = !system.particleTexture || picture !== null;
+			const isShown = !system._isSwitchedOff && (!system.particleTexture || picture !== null);
 			if (system instanceof GPUParticleSystem) {
 				cards.add(system);
-				this.getCard(system).show(hasPicture, this.getLooks(system, picture));
-			} else if (system instanceof ParticleSystem && hasPicture && system.isAlive) {
+				this.getCard(system).show(isShown, this.getLooks(system, picture));
+			} else if (system instanceof ParticleSystem && isShown && system.isAlive) {
 				this.join(groups, system, picture);
 			}
 		}

@@ -91,6 +91,11 @@ const changes: Record<string, Change<BaseParticleSystem>> = {
 		system.emitter = new Vector3(0, 40, 0);
 		again(system);
 	},
+	emitterSwitchedOff: (system, scene) => {
+		const emitter = MeshBuilder.CreateBox("chimney", { size: 1 }, scene);
+		emitter.setEnabled(false);
+		system.emitter = emitter;
+	},
 	size: (system) => {
 		system.minSize = system.maxSize = 30;
 		again(system);
