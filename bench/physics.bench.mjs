@@ -50,8 +50,10 @@ export default async function benchPhysics(report) {
 	}
 	const plain = makeBoxes(false);
 	const times = [[], []];
-	for (let frame = 0; frame < 400; frame++) {
-		for (const [index, { scene }] of [edited, plain].entries()) {
+	for (let frame = 0; frame < 2000; frame++) {
+		// Whoever comes second finds the processor warm.
+		for (const index of frame % 2 ? [0, 1] : [1, 0]) {
+			const { scene } = [edited, plain][index];
 			const before = performance.now();
 			scene.render();
 			times[index].push(performance.now() - before);

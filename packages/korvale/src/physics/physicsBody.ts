@@ -24,17 +24,25 @@ export interface SimulatedBody {
 	applyImpulse(impulse: Vector3, point: Vector3): void;
 }
 
-const bodiesOfScenes = new WeakMap<Scene, Set<PhysicsBody>>();
+/** Bodies that were made for a scene and not disposed, whether or not their nodes hold them at present. */
+interface SceneBodies {
+	all: Set<PhysicsBody>;
+	/** Those that the simulation moves their nodes by. None: it has nothing to do, as under an editor. */
+	leading: Set<PhysicsBody>;
+}
 
-/** All bodies that were made for a scene and not disposed, whether or not their nodes hold them at present. */
-export function getPhysicsBodies(scene: Scene): ReadonlySet<PhysicsBody> {
+const bodiesOfScenes = new WeakMap<Scene, SceneBodies>();
+
+function getOwnBodies(scene: Scene): SceneBodies {
 	let bodies = bodiesOfScenes.get(scene);
 	if (!bodies) {
-		bodies = new Set();
+		bodies = { all: new Set(), leading: new Set() };
 		bodiesOfScenes.set(scene, bodies);
 	}
 	return bodies;
 }
+
+export const getPhysicsBodies: (scene: Scene) => { [K in keyof SceneBodies]: ReadonlySet<PhysicsBody> } = getOwnBodies;
 
 const links = Symbol("links");
 
@@ -45,8 +53,6 @@ let lastNumber = 0;
  * goes by; a scene without physics has bodies all the same.
  */
 export class PhysicsBody {
-	/** The simulation never moves the node. */
-	disableSync = false;
 	/** By which the simulation knows it. */
 	readonly _number = ++lastNumber;
 	/** Off the enumerable fields: whoever walks a body's values must not get lost in the scene. */
@@ -57,7 +63,9 @@ export class PhysicsBody {
 	constructor(node: TransformNode, motionType: PhysicsMotionType = PhysicsMotionType.DYNAMIC) {
 		this[links] = { node, shape: null, simulated: null, isDisposed: false };
 		this._motionType = motionType;
-		(getPhysicsBodies(node.getScene()) as Set<PhysicsBody>).add(this); // only bodies write the set
+		const { all, leading } = getOwnBodies(node.getScene());
+		all.add(this);
+		leading.add(this);
 		node.physicsBody = this;
 	}
 
@@ -75,6 +83,16 @@ export class PhysicsBody {
 
 	set shape(shape: PhysicsShape | null) {
 		this[links].shape = shape;
+	}
+
+	/** The simulation never moves the node. */
+	get disableSync(): boolean {
+		return !getOwnBodies(this[links].node.getScene()).leading.has(this);
+	}
+
+	set disableSync(isDisabled: boolean) {
+		const { all, leading } = getOwnBodies(this[links].node.getScene());
+		isDisabled || !all.has(this) ? leading.delete(this) : leading.add(this);
 	}
 
 	getMotionType(): PhysicsMotionType {
@@ -145,7 +163,9 @@ export class PhysicsBody {
 	dispose(): void {
 		const { node } = this[links];
 		this[links].isDisposed = true;
-		(getPhysicsBodies(node.getScene()) as Set<PhysicsBody>).delete(this);
+		const { all, leading } = getOwnBodies(node.getScene());
+		all.delete(this);
+		leading.delete(this);
 		if (node.physicsBody === this) {
 			node.physicsBody = null;
 		}

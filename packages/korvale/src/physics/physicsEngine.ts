@@ -43,11 +43,11 @@ export class PhysicsEngine {
 
 	/** Moves all bodies on, and their nodes with them. Waits until `startPhysics` has loaded the library. */
 	_step(milliseconds: number): void {
-		const bodies = getPhysicsBodies(this._scene);
-		if (!this._simulation && !hasMovingBody(bodies)) {
+		const { all, leading } = getPhysicsBodies(this._scene);
+		if (!this._simulation && leading.size === 0) {
 			return;
 		}
-		this._start()?.step(bodies, this.gravity, milliseconds);
+		this._start()?.step(all, this.gravity, milliseconds);
 	}
 
 	/** Brings a body into the simulation before its next step would. */
@@ -70,12 +70,3 @@ export class PhysicsEngine {
 }
 
 sceneServices.createPhysicsEngine = (scene, plugin) => new PhysicsEngine(scene, plugin);
-
-function hasMovingBody(bodies: ReadonlySet<PhysicsBody>): boolean {
-	for (const body of bodies) {
-		if (!body.disableSync) {
-			return true;
-		}
-	}
-	return false;
-}
