@@ -21,6 +21,9 @@ interface MaterialFile {
 	record: PlainRecord;
 }
 
+/** The same for a record that is written in another form. */
+const digestRecord = (record: PlainRecord): number => digestText(JSON.stringify(record));
+
 async function* readMaterialFiles(projectPath: string, fail: (path: string, error: unknown) => void): AsyncGenerator<MaterialFile> {
 	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, absolute: true, nodir: true });
 	for await (const { path, content } of readFiles(found)) {
@@ -60,15 +63,26 @@ const listMaterials = (scene: Scene): Material[] =>
 /** From now on a save can tell whether somebody has edited them. */
 export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, PlainRecord>): void {
 	for (const material of listMaterials(scene)) {
-		if (stored.has(material.uniqueId)) {
-			rememberMaterial(scene, material);
+		const record = stored.get(material.uniqueId);
+		if (record) {
+			rememberMaterial(material, record);
 		}
 	}
 }
 
 /** It says what its file says. */
-export function rememberMaterial(scene: Scene, material: Material): void {
-	getSceneFiles(scene).materials.set(material.uniqueId, digestText(toMaterialText(material)));
+export function rememberMaterial(material: Material, record: PlainRecord): void {
+	const known = getSceneFiles(material.getScene());
+	known.materials.set(material.uniqueId, digestText(toMaterialText(material)));
+	known.materialRecords.add(digestRecord(record));
+}
+
+/** The editor itself has written into the files: that is nobody else's news. */
+export async function rememberMaterialFiles(scene: Scene, projectPath: string): Promise<void> {
+	const { materialRecords } = getSceneFiles(scene);
+	for await (const { record } of readMaterialFiles(projectPath, () => {})) {
+		materialRecords.add(digestRecord(record));
+	}
 }
 
 /**
@@ -95,27 +109,23 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 			continue; // nobody has touched it here, and what is there may be newer
 		}
 		try {
-			if (await moveNewerToTrash(path, known.materialsSeenAt)) {
+			// Somebody else's work is not ours to destroy.
+			if (record.customType && !known.materialRecords.has(digestRecord(record))) {
+				moveToTrash(path);
 				console.warn(`"${path}" was changed by another program. That version is in the trash now.`);
 			}
 			await files.write(path, own);
 			known.materials.set(record.uniqueId, digest);
+			known.materialRecords.add(digestRecord(JSON.parse(own)));
 		} catch (error) {
 			fail(path, error);
 		}
 	}
-	known.materialsSeenAt = Date.now();
 	return isComplete;
 }
 
-/** Somebody else's work since then is not ours to destroy. */
-async function moveNewerToTrash(path: string, seenAt: number): Promise<boolean> {
-	const status = await files.stat(path);
-	if (!status || status.modified <= seenAt) {
-		return false;
-	}
+function moveToTrash(path: string): void {
 	if (!system.trash([path])) {
 		throw new Error("another program has changed it, and that version can't be moved to the trash");
 	}
-	return true;
 }

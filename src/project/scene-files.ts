@@ -18,8 +18,8 @@ export class SceneFiles implements SceneMemory {
 	readonly added = new Set<string>();
 	/** Digests of what materials with files of their own said when these were last read or written here, by their numbers. */
 	readonly materials = new Map<number, number>();
-	/** When this window last compared the project's material files with its scene, in milliseconds since 1970. */
-	materialsSeenAt = Date.now();
+	/** Digests of all that this window has read from material files or written there. Other content is somebody else's news. */
+	readonly materialRecords = new Set<number>();
 	/** By geometry or morph target. */
 	readonly data = new WeakMap<object, StoredData>();
 	/** Files of a mesh's levels of detail that could not be read. */

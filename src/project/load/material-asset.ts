@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { Material, type PlainRecord, type Scene } from "korvale";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
+import { rememberMaterial } from "../material-files.ts";
 
 /**
  * The material of a ".material" file. All that wear it share one, so it is read only when the scene doesn't have it yet.
@@ -33,5 +34,6 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		throw fail(isGraph ? "its graph is broken; the log of the window says where" : `nothing is known of "${record["customType"]}"`);
 	}
 	material.uniqueId = uniqueId || material.uniqueId;
+	rememberMaterial(material, record);
 	return material;
 }

@@ -12,7 +12,7 @@ export function reloadNodeMaterial(material: NodeMaterial, data: PlainRecord): v
 	material.parseSerializedObject({ ...data, id, uniqueId }, getProjectAssetsRootUrl() ?? "");
 	material.build();
 	normalizeNodeMaterialUniqueIds(material, data);
-	rememberMaterial(material.getScene(), material);
+	rememberMaterial(material, data);
 	disposeUnused(textures);
 }
 
@@ -54,7 +54,7 @@ export function reloadMaterial({ layout: { preview, inspector } }: EditorWindow,
 	const textures = old.getActiveTextures();
 	old.dispose();
 	Object.assign(material, { id, uniqueId });
-	rememberMaterial(scene, material);
+	rememberMaterial(material, data);
 	disposeUnused(textures);
 	if (inspector.state.editedObject === old) {
 		inspector.setEditedObject(material);

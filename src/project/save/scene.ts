@@ -13,7 +13,7 @@ import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
-import { refreshMaterialFiles } from "../material-files.ts";
+import { refreshMaterialFiles, rememberMaterialFiles } from "../material-files.ts";
 import { noticeOutsideChanges } from "../outside-changes.ts";
 import { getSceneFiles } from "../scene-files.ts";
 import { checkScenePath, ensureSceneFolders, getRelativeScenePath } from "../scene-folder.ts";
@@ -44,8 +44,8 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 		if (hasMoves) {
 			// The next save must not take these changes for somebody else's news.
 			await noticeOutsideChanges(scenePath, getSceneFiles(scene));
+			await rememberMaterialFiles(scene, projectPath);
 		}
-		getSceneFiles(scene).materialsSeenAt = Date.now();
 	} finally {
 		progress.dispose();
 	}

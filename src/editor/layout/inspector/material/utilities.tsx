@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { AbstractMesh, Material } from "korvale";
+import { rememberMaterial } from "../../../../project/material-files.ts";
 import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
 import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
 import { Button } from "../../../../ui/button.tsx";
@@ -43,6 +44,7 @@ async function exportMaterial(editor: EditorWindow, material: Material): Promise
 	}
 	try {
 		await files.write(path, `${JSON.stringify(record, null, 4)}\n`);
+		rememberMaterial(material, record);
 		toast.success("Material exported successfully!");
 	} catch (error) {
 		tellFailure(editor, error, `"${paths.basename(path)}" could not be written: `);
