@@ -1,5 +1,6 @@
 // Builds the application into build/: the main process, and one page for each window kind.
 // What has not changed since the last build stays as it is.
+import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
 	copyFileSync,
@@ -116,39 +117,48 @@ async function buildMakers(folder) {
 /** Folders of which a template is made beside "shared" and its own. */
 const templateBases = { electron: ["vanillajs"] };
 
+/** The scene with which projects begin, and the game that packing makes of it. */
+async function packShared(folder) {
+	const { bundleOperations } = await import("./pack-makers.mjs");
+	const packer = join(folder, "packer");
+	const shared = join(folder, "shared");
+	await bundleOperations("korvale-editor-cli", packer);
+	writeFileSync(join(packer, "package.json"), '{ "type": "module" }');
+	cpSync(join(top, "templates/shared"), shared, { recursive: true });
+	execFileSync(process.execPath, [join(packer, "dist/command.js"), "pack", shared], { stdio: ["ignore", "ignore", "inherit"] });
+	return shared;
+}
+
 /** One archive a template: what all have in common, and the files of its framework. */
 async function buildTemplates(folder) {
 	const { create } = await import("tar");
 	const templates = join(top, "templates");
+	const working = mkdtempSync(join(tmpdir(), "korvale-templates-"));
 	mkdirSync(folder, { recursive: true });
-	for (const name of readdirSync(templates).filter((name) => existsSync(join(templates, name, "package.json")))) {
-		const laidOut = mkdtempSync(join(tmpdir(), "korvale-template-"));
-		try {
-			for (const part of ["shared", ...(templateBases[name] ?? []), name]) {
-				const filter = (path) => !["node_modules", "dist"].includes(basename(path));
-				cpSync(join(templates, part), laidOut, { recursive: true, filter });
+	try {
+		const shared = await packShared(working);
+		for (const name of readdirSync(templates).filter((name) => existsSync(join(templates, name, "package.json")))) {
+			const laidOut = join(working, name);
+			for (const part of [shared, ...[...(templateBases[name] ?? []), name].map((part) => join(templates, part))]) {
+				cpSync(part, laidOut, { recursive: true, filter: (path) => !["node_modules", "dist"].includes(basename(path)) });
 			}
-			await create(
-				{ cwd: laidOut, file: join(folder, `${name}.tgz`), prefix: "package", gzip: true, portable: true },
-				readdirSync(laidOut),
-			);
-		} finally {
-			rmSync(laidOut, { recursive: true, force: true });
+			const file = join(folder, `${name}.tgz`);
+			await create({ cwd: laidOut, file, prefix: "package", gzip: true, portable: true }, readdirSync(laidOut));
 		}
+	} finally {
+		rmSync(working, { recursive: true, force: true });
 	}
 }
+
+/** The packer for projects is made of the editor's own code. */
+const packerSources = ["packages", "scripts/pack-makers.mjs", "src/kinds", "src/project", "src/tools"];
 
 const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 	// The engine and its siblings, as projects install them.
-	{
-		name: "makers",
-		build: buildMakers,
-		// The command for projects is made of the editor's own code.
-		sources: ["packages", "scripts/pack-makers.mjs", "src/kinds", "src/project", "src/tools"],
-	},
-	{ name: "templates", build: buildTemplates, sources: ["templates"] },
+	{ name: "makers", build: buildMakers, sources: packerSources },
+	{ name: "templates", build: buildTemplates, sources: ["templates", ...packerSources] },
 ];
 
 const usualFolder = join(top, "build");

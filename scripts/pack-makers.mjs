@@ -91,20 +91,27 @@ function packIn(name, target) {
 	writeFileSync(outfile, readFileSync(outfile, "utf8").replace(/import\("node:(\w+)"\)/g, 'import(["node", "$1"].join(":"))'));
 }
 
-/** Packages that bring a command of their own name, with the file that it starts from. It is made of the editor's own code. */
-const commands = { "korvale-editor-cli": "src/project/pack/command/index.ts" };
+/**
+ * Packages whose operations are made of the editor's own code, and the folder where that stands: index.ts is their main entry,
+ * command.ts a command of the package's name, and page.ts does what windows of the editor offer.
+ */
+const operations = { "korvale-editor-cli": "src/project/pack/package" };
 
-async function bundleCommand(name, target) {
+/** Writes "dist/main.js" and "dist/command.js". They run without any installed package, as long as no picture is worked on. */
+export async function bundleOperations(name, target) {
+	const folder = operations[name];
 	await build({
-		entryPoints: [commands[name]],
+		entryPoints: { main: `${folder}/index.ts`, command: `${folder}/command.ts` },
+		splitting: true,
 		bundle: true,
 		platform: "node",
 		format: "esm",
 		target: "node20",
-		outfile: join(target, "dist/command.js"),
+		outdir: join(target, "dist"),
+		chunkNames: "[name]-[hash]",
 		// Packages of the project that the command serves.
 		external: ["three", "three/*", "sharp", "node-pty"],
-		alias: { "desktop-shell/page": resolve("src/project/pack/command/page.ts") },
+		alias: { "desktop-shell/page": resolve(folder, "page.ts") },
 		define: { "process.env.NODE_ENV": '"production"' },
 		loader: { ".svg": "text", ".css": "empty" },
 		jsx: "automatic",
@@ -116,13 +123,20 @@ async function bundleCommand(name, target) {
 		},
 		logLevel: "error",
 	});
+	const names = ["pack", "s3", "overrideWorkerMethods"];
+	const types = names.map((name) => `export declare const ${name}: Operations["${name}"];\n`);
+	writeFileSync(
+		join(target, "dist/main.d.ts"),
+		`export * from "./index.js";\nimport type { Operations } from "./operations.js";\n${types.join("")}`,
+	);
 }
 
 function describe(source) {
 	const isOurs = (name) => name.startsWith("korvale");
 	const all = Object.entries(source.dependencies ?? {});
 	const peers = all.filter(([name]) => isOurs(name));
-	const exports = toCompiled(source.exports ?? { ".": "./src/index.ts" });
+	const main = operations[source.name] && { ".": "./src/main.ts" };
+	const exports = toCompiled({ ...(source.exports ?? { ".": "./src/index.ts" }), ...main });
 	return {
 		name: source.name,
 		version: source.version,
@@ -131,7 +145,7 @@ function describe(source) {
 		type: "module",
 		main: exports["."]?.default,
 		types: exports["."]?.types,
-		bin: commands[source.name] && { [source.name]: "./dist/command.js" },
+		bin: main && { [source.name]: "./dist/command.js" },
 		exports,
 		imports: source.imports && Object.fromEntries(Object.entries(source.imports).map(([key, name]) => [key, packedPath(name)])),
 		dependencies: Object.fromEntries(all.filter(([name]) => !isOurs(name) && !packedIn.includes(name))),
@@ -193,8 +207,8 @@ export async function packMakers(outFolder) {
 			for (const dependency of packedIn.filter((dependency) => source.dependencies?.[dependency])) {
 				packIn(dependency, target);
 			}
-			if (commands[name]) {
-				await bundleCommand(name, target);
+			if (operations[name]) {
+				await bundleOperations(name, target);
 			}
 			if (existsSync("LICENSE")) {
 				cpSync("LICENSE", join(target, "LICENSE"));

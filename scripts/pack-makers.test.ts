@@ -1,12 +1,14 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { extract } from "tar";
 import { expect, test } from "vitest";
 
-test("a project can use the packed engine under all its names, and they are one", { timeout: 60000 }, async () => {
+test("a project can use the packed engine under all its names, and they are one; the packer runs from its archive", {
+	timeout: 60000,
+}, async () => {
 	const folder = mkdtempSync(join(tmpdir(), "pack-test-"));
 	try {
 		execFileSync(process.execPath, ["scripts/pack-makers.mjs", join(folder, "archives")]);
@@ -33,6 +35,17 @@ test("a project can use the packed engine under all its names, and they are one"
 			console.log(Scene === engine.Scene, engine.SceneLoader.GetPluginForExtension(".glb") === gltfLoader);`,
 		);
 		expect(execFileSync(process.execPath, [join(folder, "game.mjs")], { encoding: "utf8" })).toBe("true true\n");
+
+		const project = join(folder, "project");
+		cpSync("templates/shared", project, { recursive: true });
+		writeFileSync(
+			join(folder, "pack.mjs"),
+			`import { pack, CancellationToken } from "korvale-editor-cli";
+			await pack(${JSON.stringify(`${project}/`)}, { optimize: false, cancellationToken: new CancellationToken() });`,
+		);
+		execFileSync(process.execPath, [join(folder, "pack.mjs")]);
+		expect(readdirSync(join(project, "public/scene"))).toContain("example.korvale");
+		expect(readFileSync(join(project, "src/scripts.ts"), "utf8")).toContain('from "./scripts/turn"');
 	} finally {
 		rmSync(folder, { recursive: true, force: true });
 	}

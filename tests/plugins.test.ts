@@ -14,7 +14,7 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 		const { createElement, Component } = require("react");
 		const { Vector3 } = require("korvale");
 		exports.title = "Greeter";
-		exports.main = (editor) => {
+		exports.main = async (editor) => {
 			const facts = {
 				editor: editor instanceof Editor && editor instanceof Component,
 				engine: editor.layout.preview.scene.activeCamera.position instanceof Vector3,
@@ -22,6 +22,7 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 				paths: require("korvale/Maths/math.vector") === require("korvale") && require("korvale-editor/any") === require("korvale-editor"),
 				others: ["korvale-editor-tools", "korvale-gui", "korvale-loaders", "@recast-navigation/core", "@recast-navigation/generators"]
 					.filter((name) => Object.keys(require(name)).length === 0),
+				packed: await require("korvale-editor-cli").pack(${JSON.stringify(`${dirname(projectFile)}/`)}).then(() => true, String),
 			};
 			showAlert("Hello", createElement("div", null, JSON.stringify(facts), createElement(Button, null, "Mine")), true);
 		};`,
@@ -31,7 +32,7 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 	const editor = await application.editor(projectFile, { trust: true });
 	await editor.sees("Hello");
 	expect(await editor.page.getByRole("alertdialog").textContent()).toContain(
-		'{"editor":true,"engine":true,"tools":"functionnumber","paths":true,"others":[]}',
+		'{"editor":true,"engine":true,"tools":"functionnumber","paths":true,"others":[],"packed":true}',
 	);
 });
 

@@ -9,6 +9,7 @@ import ReactDOM from "react-dom";
 import ReactDOMClient from "react-dom/client";
 import * as resizablePanels from "react-resizable-panels";
 import * as surface from "../export.ts";
+import * as commandLinePackage from "../project/pack/package/index.ts";
 
 // Plug-ins, played scripts and agents' scripts run in this page. What they ask for by these names is what the editor
 // itself runs on, never a copy from the project's folder. Loaded for its effect, before the editor starts.
@@ -20,6 +21,7 @@ const sources = import.meta.glob<object>("../../packages/korvale*/src/index.ts",
 const packages = new Map<string, object>([
 	["korvale-editor", surface],
 	...Object.entries(sources).map(([path, exports]) => [path.split("/").at(-3)!, exports] as const),
+	["korvale-editor-cli", commandLinePackage],
 ]);
 
 modules.provideFor((request) => packages.get(request.split("/")[0]!));

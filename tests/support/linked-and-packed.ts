@@ -1,4 +1,3 @@
-import { CancellationToken } from "korvale-editor-cli";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { loadScene } from "../../src/project/load/scene.ts";
 import { createSceneLink } from "../../src/project/load/scene-link.ts";
@@ -31,14 +30,7 @@ export function end({ layout }: EditorWindow): void {
 export async function pack(project: string): Promise<void> {
 	projectConfiguration.path = `${project}/project.kvleditor`;
 	const { editor } = createSceneEditor({ projectPath: projectConfiguration.path });
-	const failures = await packProject(editor, project, {
-		optimize: false,
-		mergeDecals: false,
-		mergeGeometries: false,
-		cancellationToken: new CancellationToken(),
-		onProgress() {},
-		onStepChanged() {},
-	});
+	const failures = await packProject(editor, project);
 	if (failures.length > 0) {
 		throw new Error(failures[0]);
 	}

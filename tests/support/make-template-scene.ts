@@ -1,22 +1,17 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { Vector3 } from "korvale";
-import { CancellationToken } from "korvale-editor-cli";
 import { addHemisphericLight } from "../../src/kinds/light.ts";
 import { createNewSceneDefaultNodes } from "../../src/project/load/default-nodes.ts";
-import { packProject } from "../../src/project/pack/pack.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
-import { projectConfiguration } from "../../src/tools/project-configuration.ts";
 import { createSceneEditor } from "./scene-editor.ts";
 
 /** The scene with which every new project begins: what a new scene has, and a script that turns the box. */
 export async function makeTemplateScene(folder: string): Promise<void> {
 	const project = resolve(folder);
 	const scenePath = join(project, "assets/example.scene");
-	for (const path of [scenePath, join(project, "public/scene")]) {
-		await rm(path, { recursive: true, force: true });
-		await mkdir(path, { recursive: true });
-	}
+	await rm(scenePath, { recursive: true, force: true });
+	await mkdir(scenePath, { recursive: true });
 	const settings = { plugins: [], version: "5.5.3", packageManager: "npm", lastOpenedScene: "/assets/example.scene" };
 	await writeFile(join(project, "project.kvleditor"), `${JSON.stringify(settings, null, "\t")}\n`);
 
@@ -35,18 +30,4 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 	if (!(await saveScene(editor, project, scenePath))) {
 		throw new Error(lines.join("\n"));
 	}
-	// As a save in the editor exports it.
-	projectConfiguration.path = join(project, "project.kvleditor");
-	const failures = await packProject(editor, project, {
-		optimize: false,
-		mergeDecals: false,
-		mergeGeometries: false,
-		cancellationToken: new CancellationToken(),
-		onProgress() {},
-		onStepChanged() {},
-	});
-	if (failures.length > 0) {
-		throw new Error(failures.join("\n"));
-	}
-	await rm(join(project, "assets/.export-cache.json"), { force: true });
 }

@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder } from "korvale-editor-cli";
+import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder, type PackOptions } from "korvale-editor-cli";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Breath } from "../../tools/breath.ts";
@@ -211,7 +211,7 @@ async function toFile(record: PlainRecord): Promise<Blob> {
 export async function copyAssets(
 	editor: EditorWindow,
 	{ projectFolder }: Pick<ExportedScene, "projectFolder">,
-	{ optimize }: Pick<ExportOptions, "optimize">,
+	{ optimize, pvrTexToolAbsolutePath }: Pick<PackOptions, "optimize" | "pvrTexToolAbsolutePath">,
 	progress: Pick<ExportProgress, "show">,
 	/** Throws when the user has had enough. */
 	goOn = () => {},
@@ -243,7 +243,7 @@ export async function copyAssets(
 		...(optimize && {
 			async process(path, isNew) {
 				goOn();
-				await optimizeAsset(editor, path, { force: isNew, scenePath, exportedAssets });
+				await optimizeAsset(editor, path, { force: isNew, scenePath, exportedAssets, pvrTexToolAbsolutePath });
 			},
 		}),
 	});

@@ -17,6 +17,7 @@ interface OptimizeOptions {
 	scenePath: string;
 	/** Takes all files that the export needs. */
 	exportedAssets: string[];
+	pvrTexToolAbsolutePath?: string | undefined;
 }
 
 /** Derives all that a copied asset can have. */
@@ -31,11 +32,8 @@ export async function optimizeAsset(editor: EditorWindow, path: string, options:
 }
 
 /** Makes the copies for medium and low quality. */
-export async function processExportedTexture(
-	editor: EditorWindow,
-	path: string,
-	{ force, exportedAssets }: Pick<OptimizeOptions, "force" | "exportedAssets">,
-): Promise<void> {
+export async function processExportedTexture(editor: EditorWindow, path: string, options: OptimizeOptions): Promise<void> {
+	const { force, exportedAssets } = options;
 	const { console } = editor.layout;
 	const { width, height } = await images.metadata(path);
 	if (!width || !height) {
@@ -56,12 +54,13 @@ export async function processExportedTexture(
 				continue;
 			}
 		}
-		await compressFileToKtx(editor, copy, { force, exportedAssets });
+		await compressFileToKtx(editor, copy, options);
 	}
 }
 
 /** Of a node material or a set of particles. The copy then names the new files. */
-async function extractAssetTextures(editor: EditorWindow, path: string, { force, scenePath, exportedAssets }: OptimizeOptions) {
+async function extractAssetTextures(editor: EditorWindow, path: string, options: OptimizeOptions) {
+	const { scenePath, exportedAssets } = options;
 	const record = await files.readJson<PlainRecord>(path);
 	const assetsDirectory = paths.join(scenePath, extractedTexturesFolder);
 	const extractions: Record<string, () => Promise<string[]>> = {
@@ -74,7 +73,7 @@ async function extractAssetTextures(editor: EditorWindow, path: string, { force,
 	}
 	const textures = extracted.map((name) => paths.join(scenePath, name));
 	exportedAssets.push(...textures);
-	await Promise.all(textures.map((texture) => compressFileToKtx(editor, texture, { force, exportedAssets })));
+	await Promise.all(textures.map((texture) => compressFileToKtx(editor, texture, options)));
 }
 
 /** Removes what earlier exports have left, but nothing that an exported file still names. */

@@ -1,16 +1,17 @@
 import { cp, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { FileReading, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
-import { CancellationToken } from "korvale-editor-cli";
+import { CancellationToken, type PackOptions, type S3Options } from "korvale-editor-cli";
 import { loadScene } from "korvale-editor-tools";
 import { afterEach, expect, test, vi } from "vitest";
 import { createScene, openScene, project, scenePath, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { account, startStorage } from "../../../tests/support/storage.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { uploadProject } from "../../tools/workers/upload.ts";
 import { exportProject } from "../export/export.ts";
-import { type PackOptions, packProject } from "./pack.ts";
+import { packProject } from "./pack.ts";
+import { overrideWorkerMethods, s3 } from "./package/index.ts";
+import { workers } from "./package/page.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -46,16 +47,7 @@ async function openProject() {
 	projectConfiguration.path = join(project(), "project.kvleditor");
 	const window = await openScene();
 	Object.assign(window.editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
-	const pack = (options: Partial<PackOptions> = {}) =>
-		packProject(window.editor, project(), {
-			optimize: false,
-			mergeDecals: false,
-			mergeGeometries: false,
-			cancellationToken: new CancellationToken(),
-			onProgress() {},
-			onStepChanged() {},
-			...options,
-		});
+	const pack = (options?: PackOptions) => packProject(window.editor, project(), options);
 	return { ...window, pack };
 }
 
@@ -150,7 +142,8 @@ test("the game is uploaded with the credentials of the project, and a refusal sa
 	await mkdir(join(exported(), "main"), { recursive: true });
 	await writeFile(join(exported(), "main.korvale"), "{}");
 	await writeFile(join(exported(), picture), "picture");
-	const upload = () => uploadProject({ projectFolder: project() }, readFile, {});
+	overrideWorkerMethods({ loadWorker: workers.start });
+	const upload = (storage?: S3Options) => s3(`${project()}/`, { noPack: true, ...storage });
 	await expect(upload()).rejects.toThrow("no .env file");
 
 	const write = ({ region, key, secret }: typeof account, endpoint = address) =>
@@ -168,8 +161,8 @@ test("the game is uploaded with the credentials of the project, and a refusal sa
 	const host = new URL(address).host;
 	await write(account, host);
 	await expect(upload()).rejects.toThrow(`${host} can't be reached`);
-	await write(account);
-	await upload();
+	await write({ ...account, key: "nobody" });
+	await upload({ accessKeyId: account.key });
 	const response = await fetch(`${address}/games/first/${picture.split("/").map(encodeURIComponent).join("/")}`);
 	expect([await response.text(), response.headers.get("content-type")]).toEqual(["picture", "image/png"]);
 });

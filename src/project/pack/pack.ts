@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import type { CancellationToken } from "korvale-editor-cli";
+import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { copyAssets, exportScene, getExportedName } from "../export/export.ts";
 import { listFiles } from "../export/files.ts";
@@ -14,32 +14,14 @@ import { createBackgroundWindow } from "./background-window.ts";
  * scripts. Each scene is read on its own, beside the one that is open, and exported like that.
  */
 
-export type PackStep = "assets" | "scenes" | "scripts" | "upload";
-
-export interface StepDetails {
-	message: string;
-	/** The step is done. */
-	success?: boolean;
-}
-
-export interface PackOptions {
-	optimize: boolean;
-	mergeDecals: boolean;
-	mergeGeometries: boolean;
-	cancellationToken: CancellationToken;
-	/** Percent. */
-	onProgress(progress: number): void;
-	onStepChanged(step: PackStep, details: StepDetails): void;
-}
-
 /** How much of the way the scenes are, in percent. */
 const scenesShare = 50;
 
 const noProgress = { step() {}, setName() {} };
 
 /** Answers what could not be done; each failure costs only itself. Rejects when it was canceled. */
-export async function packProject(editor: EditorWindow, projectFolder: string, options: PackOptions): Promise<string[]> {
-	const { cancellationToken: token, onProgress, onStepChanged } = options;
+export async function packProject(editor: EditorWindow, projectFolder: string, options: PackOptions = {}): Promise<string[]> {
+	const { cancellationToken: token = new CancellationToken(), onProgress = () => {}, onStepChanged = () => {} } = options;
 	const failures: string[] = [];
 	const scenes = await findScenes(projectFolder);
 	const names = new Map<string, string>();

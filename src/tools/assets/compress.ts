@@ -11,6 +11,8 @@ export interface CompressOptions {
 	exportedAssets?: string[];
 	/** The source's own folder when left out. */
 	destinationFolder?: string;
+	/** The one that the user has chosen when left out. */
+	pvrTexToolAbsolutePath?: string | undefined;
 }
 
 /** How PVRTexTool names the formats, and how much care it takes. */
@@ -42,7 +44,7 @@ export function compressFileToKtxFormat(
 	const { format } = options;
 	const name = getKtxCompressedTextureFilename(paths.basename(absolutePath), format);
 	return compress(editor, absolutePath, name, options, (output, hasAlpha) => {
-		const program = getCompressedTexturesCliPath();
+		const program = options.pvrTexToolAbsolutePath ?? getCompressedTexturesCliPath();
 		if (!program) {
 			return null;
 		}

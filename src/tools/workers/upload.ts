@@ -1,34 +1,59 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { parseEnv } from "node:util";
+import type { CancellationToken } from "korvale-editor-cli";
 import { readUploadOptions, type UploadOptions, uploadFiles } from "korvale-editor-cli/upload";
 
 export interface UploadRequest {
 	projectFolder: string;
+	/** Region, address and credentials of the storage. What is missing stands in the project's .env file. */
+	storage?: UploadOptions;
 }
 
 export type UploadNews = { progress: number } | { message: string; success?: boolean } | { end: true; error?: string };
 
 type ReadFile = (path: string) => Promise<Uint8Array>;
 
-/** Uploads what was generated for a project's game, with the credentials of its .env file. */
+/** Uploads what was generated for a project's game. `tell` hears how far it is, and how it ended. */
 export async function uploadProject(
-	{ projectFolder }: UploadRequest,
+	{ projectFolder, storage }: UploadRequest,
 	read: ReadFile,
-	options: Pick<UploadOptions, "onProgress" | "onStepChanged">,
+	tell: (news: UploadNews) => void,
+	cancellationToken?: CancellationToken,
 ): Promise<void> {
+	try {
+		const known = Object.entries(storage ?? {}).filter(([, value]) => value !== undefined);
+		const options = { ...(await readStorage(projectFolder, read, known.length > 0)), ...Object.fromEntries(known) };
+		const folder = join(projectFolder, "public/scene");
+		const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+		const names = entries
+			.filter((entry) => entry.isFile() && !entry.name.startsWith("."))
+			.map((entry) =>
+				join(entry.parentPath, entry.name)
+					.slice(folder.length + 1)
+					.replaceAll("\\", "/"),
+			);
+		await uploadFiles(
+			{ names, read: (name) => read(join(folder, name)) },
+			{
+				...options,
+				...(cancellationToken && { cancellationToken }),
+				onProgress: (progress) => tell({ progress }),
+				onStepChanged: (_, details) => tell(details),
+			},
+		);
+		tell({ end: true });
+	} catch (error) {
+		tell({ end: true, error: error instanceof Error ? error.message : String(error) });
+	}
+}
+
+async function readStorage(projectFolder: string, read: ReadFile, isOptional: boolean): Promise<UploadOptions> {
 	const text = await read(join(projectFolder, ".env")).catch(() => {
+		if (isOptional) {
+			return new Uint8Array();
+		}
 		throw new Error("The project has no .env file with the credentials of the storage.");
 	});
-	const values = parseEnv(new TextDecoder().decode(text)) as Record<string, string>;
-	const folder = join(projectFolder, "public/scene");
-	const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-	const names = entries
-		.filter((entry) => entry.isFile() && !entry.name.startsWith("."))
-		.map((entry) =>
-			join(entry.parentPath, entry.name)
-				.slice(folder.length + 1)
-				.replaceAll("\\", "/"),
-		);
-	await uploadFiles({ names, read: (name) => read(join(folder, name)) }, { ...readUploadOptions(values), ...options });
+	return readUploadOptions(parseEnv(new TextDecoder().decode(text)) as Record<string, string>);
 }

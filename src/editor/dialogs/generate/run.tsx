@@ -1,11 +1,10 @@
 import { paths } from "desktop-shell/page";
-import { CanceledError, type CancellationToken } from "korvale-editor-cli";
+import { CanceledError, type CancellationToken, type PackStep, type StepDetails } from "korvale-editor-cli";
 import { Check } from "lucide-react";
 import { Component } from "react";
-import { type PackStep, packProject, type StepDetails } from "../../../project/pack/pack.ts";
+import { packProject } from "../../../project/pack/pack.ts";
+import { s3 } from "../../../project/pack/package/index.ts";
 import { wait } from "../../../tools/tools.ts";
-import { loadWorker } from "../../../tools/worker.ts";
-import type { UploadNews } from "../../../tools/workers/upload.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { Editor } from "../../main.tsx";
 import type { GenerateOutcome } from "./complete.tsx";
@@ -77,47 +76,18 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 			onStepChanged: (step, details) => this._showStep(step, details),
 		});
 		if (options.uploadToS3) {
-			await this._upload(projectFolder);
+			await s3(projectFolder, {
+				noPack: true,
+				cancellationToken,
+				onProgress: (uploading) => this.setState({ uploading }),
+				onStepChanged: (step, details) => this._showStep(step, details),
+			});
 		}
 		return failures;
 	}
 
 	private _showStep(step: PackStep, details: StepDetails) {
 		this.setState(({ steps }) => ({ steps: { ...steps, [step]: details } }));
-	}
-
-	private async _upload(projectFolder: string) {
-		const { cancellationToken } = this.props;
-		const worker = loadWorker("workers/upload");
-		const ended = new Promise<void>((resolve, reject) => {
-			worker.onerror = reject;
-			worker.onmessage = ({ data }) => {
-				const news = data as UploadNews; // that is all this worker sends
-				if ("progress" in news) {
-					this.setState({ uploading: news.progress });
-				} else if ("message" in news) {
-					this._showStep("upload", news);
-				} else if (news.error) {
-					reject(new Error(news.error));
-				} else {
-					resolve();
-				}
-			};
-		});
-		worker.postMessage({ projectFolder });
-		let isOver = false;
-		const stopped = async () => {
-			while (!isOver && !cancellationToken.isCanceled) {
-				await wait(200);
-			}
-			cancellationToken.check();
-		};
-		try {
-			await Promise.race([ended, stopped()]);
-		} finally {
-			isOver = true;
-			worker.terminate();
-		}
 	}
 }
 

@@ -1,10 +1,10 @@
-import { readdir } from "node:fs/promises";
+import { files, paths } from "desktop-shell/page";
 
 export async function findProjectFile(folder: string): Promise<string> {
 	// The editor's own folder in the project has this ending for a name.
-	const file = (await readdir(folder, { withFileTypes: true })).find((entry) => entry.isFile() && entry.name.endsWith(".kvleditor"));
+	const file = (await files.list(folder)).find(({ name, isFolder }) => !isFolder && name.endsWith(".kvleditor"));
 	if (!file) {
 		throw new Error(`${folder} holds no project.`);
 	}
-	return `${folder}/${file.name}`;
+	return paths.join(folder, file.name);
 }

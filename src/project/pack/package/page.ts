@@ -1,7 +1,9 @@
-// Takes the place of "desktop-shell/page" in the command: there is no window, and nobody to ask.
+// Takes the place of "desktop-shell/page" outside the editor: there is no window, and nobody to ask.
 import { spawn } from "node:child_process";
 import { availableParallelism, homedir } from "node:os";
 import { createFiles, provideLocks } from "desktop-shell/node";
+import { type BackgroundWorker, CancellationToken } from "korvale-editor-cli";
+import { type UploadRequest, uploadProject } from "../../../tools/workers/upload.ts";
 
 export { digests, images, paths } from "desktop-shell/node";
 
@@ -39,7 +41,19 @@ export const processes = {
 const missing = (name: string) => () => {
 	throw new Error(`There is no ${name} outside the editor.`);
 };
-export const workers = { start: missing("worker") };
+export const workers = {
+	/** Uploads, the only work that is given to one here, have the program to themselves. */
+	start(): BackgroundWorker {
+		const token = new CancellationToken();
+		const worker: BackgroundWorker = {
+			postMessage: (request) => void uploadProject(request as UploadRequest, files.read, (data) => worker.onmessage?.({ data }), token),
+			onmessage: null,
+			onerror: null,
+			terminate: () => token.cancel(),
+		};
+		return worker;
+	},
+};
 export const terminals = { start: missing("terminal") };
 export const modules = { require: missing("plug-in"), forget() {} };
 export const watchers = { watch: missing("watcher") };

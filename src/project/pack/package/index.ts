@@ -1,0 +1,70 @@
+import { files, paths } from "desktop-shell/page";
+import type { Operations, WorkerMethods } from "korvale-editor-cli";
+import type { EditorWindow } from "../../../editor/editor-window.ts";
+import { projectConfiguration } from "../../../tools/project-configuration.ts";
+import { executeSimpleWorker, loadWorker } from "../../../tools/worker.ts";
+import { forgetAssetsCache } from "../../assets-cache.ts";
+import { packProject } from "../pack.ts";
+import { uploadGame } from "../upload.ts";
+import { findProjectFile } from "./find-project-file.ts";
+
+// What "korvale-editor-cli" is to projects and plug-ins: in the editor this very module, elsewhere an archive that
+// scripts/pack-makers.mjs makes of it. There, page.ts beside it stands in for the window.
+
+export * from "korvale-editor-cli";
+
+const workerMethods: WorkerMethods = { loadWorker, executeSimpleWorker };
+
+export const overrideWorkerMethods: Operations["overrideWorkerMethods"] = (methods) => void Object.assign(workerMethods, methods);
+
+const toFolder = (path: string) => path.replaceAll("\\", "/").replace(/(?<=.)\/+$/, "");
+
+export const pack: Operations["pack"] = async (path, options = {}) => {
+	const folder = toFolder(path);
+	const projectPath = await findProjectFile(folder);
+	const openPath = projectConfiguration.path;
+	if (openPath && openPath !== projectPath) {
+		throw new Error(`${folder} can't be packed while ${paths.dirname(openPath)} is open here.`);
+	}
+	projectConfiguration.path = projectPath;
+	try {
+		const window = createConsoleWindow(projectPath, await files.readJson<object>(projectPath));
+		const failures = await packProject(window, folder, options);
+		if (failures.length > 0) {
+			throw new Error(`Not everything could be generated:\n${failures.join("\n")}`);
+		}
+	} finally {
+		if (!openPath) {
+			projectConfiguration.path = null;
+			forgetAssetsCache();
+		}
+	}
+};
+
+export const s3: Operations["s3"] = async (path, options = {}) => {
+	if (!options.noPack) {
+		const { onProgress, ...packing } = options;
+		await pack(path, packing);
+	}
+	await uploadGame(toFolder(path), options, workerMethods.loadWorker);
+};
+
+/** Prints what the editor shows on its console, and its settings are those of the project file. */
+function createConsoleWindow(projectPath: string, settings: object): EditorWindow {
+	const progress = async (message: unknown) => {
+		console.log(String(message));
+		return { setState: ({ message, error }: { message?: string; error?: boolean }) => (error ? console.error(message) : undefined) };
+	};
+	const layout = {
+		selectTab() {},
+		preview: {},
+		console: {
+			log() {},
+			warn: (message: unknown) => console.warn(String(message)),
+			error: (message: unknown) => console.error(String(message)),
+			progress,
+		},
+	};
+	const state = { compressedTextureQuality: "very-fast", ...settings, plugins: [], projectPath, lastOpenedScenePath: null };
+	return { state, props: {}, layout } as unknown as EditorWindow; // what packing uses
+}

@@ -1,0 +1,42 @@
+import type { S3Options, UploadOptions, WorkerMethods } from "korvale-editor-cli";
+import { wait } from "../../tools/tools.ts";
+import type { UploadNews, UploadRequest } from "../../tools/workers/upload.ts";
+
+/** In a worker: pages may not send files to other servers. Rejects when the user stops it. */
+export async function uploadGame(
+	projectFolder: string,
+	{ cancellationToken, onProgress, onStepChanged, region, endpoint, accessKeyId, secretAccessKey, rootKey }: S3Options,
+	loadWorker: WorkerMethods["loadWorker"],
+): Promise<void> {
+	const worker = loadWorker("workers/upload");
+	const ended = new Promise<void>((resolve, reject) => {
+		worker.onerror = reject;
+		worker.onmessage = ({ data }) => {
+			const news = data as UploadNews; // that is all this worker sends
+			if ("progress" in news) {
+				onProgress?.(news.progress);
+			} else if ("message" in news) {
+				onStepChanged?.("upload", news);
+			} else if (news.error) {
+				reject(new Error(news.error));
+			} else {
+				resolve();
+			}
+		};
+	});
+	const storage: UploadOptions = { region, endpoint, accessKeyId, secretAccessKey, rootKey };
+	worker.postMessage({ projectFolder, storage } satisfies UploadRequest);
+	let isOver = false;
+	const stopped = async () => {
+		while (!isOver && !cancellationToken?.isCanceled) {
+			await wait(200);
+		}
+		cancellationToken?.check();
+	};
+	try {
+		await Promise.race([ended, stopped()]);
+	} finally {
+		isOver = true;
+		worker.terminate();
+	}
+}
