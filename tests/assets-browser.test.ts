@@ -57,6 +57,11 @@ test("folders are browsed by tree, breadcrumb and double click; searches find, h
 	await browser.cell("exported.txt").waitFor();
 	rmSync(join(folder, "assets/exported.txt"));
 	await browser.cell("exported.txt").waitFor({ state: "detached" });
+	await browser.folder("assets").dblclick();
+	mkdirSync(join(folder, "assets/unpacked"));
+	await browser.folder("unpacked").waitFor();
+	rmSync(join(folder, "assets/unpacked"), { recursive: true });
+	await browser.folder("unpacked").waitFor({ state: "detached" });
 
 	await browser.panel.getByLabel("Search assets").fill("LE");
 	await expect.poll(() => browser.names()).toEqual(["level.scene"]);

@@ -161,6 +161,9 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 				resolve,
 			),
 		);
+		if (failure === null) {
+			await this._tree.current?.follow(folder, entries);
+		}
 	}
 
 	/** Selects one file alone and brings it into view. */

@@ -1,4 +1,4 @@
-import { files, paths } from "desktop-shell/page";
+import { type FolderEntry, files, paths } from "desktop-shell/page";
 import { Folder, FolderOpen } from "lucide-react";
 import { Component, useState } from "react";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
@@ -23,6 +23,8 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 
 	private readonly _expanded = new Set<string>();
 	private _folders: readonly string[] = [];
+	/** Folders that stand in listings and in no tree, such as links. */
+	private _unseen = new Set<string>();
 	private _builds = 0;
 	private _browsed: AssetsTreeNode | undefined;
 
@@ -36,6 +38,24 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 		const folders = await files.listFolders(this.props.projectFolder, getPackageExtensions()).catch(() => []);
 		this._folders = leaveOut(folders, agentDataDirectoryName);
 		await this._build();
+	}
+
+	/** Other programs make and remove folders, too: looks again when those in `path` aren't those of the tree. */
+	async follow(path: string, entries: readonly FolderEntry[]): Promise<void> {
+		const parent = paths.relative(this.props.projectFolder, path);
+		const prefix = parent === "" ? "" : `${parent}/`;
+		const shown = new Set(this._folders.filter((id) => id.startsWith(prefix) && !id.includes("/", prefix.length)));
+		const closed = getPackageExtensions();
+		const found = entries
+			.filter(({ name, isFolder }) => isFolder && !name.startsWith(".") && !closed.includes(paths.extname(name).toLowerCase()))
+			.map(({ name }) => prefix + name)
+			.filter((id) => id !== agentDataDirectoryName && !this._unseen.has(id));
+		if (found.length === shown.size && found.every((id) => shown.has(id))) {
+			return;
+		}
+		await this.refresh();
+		const listed = new Set(this._folders);
+		this._unseen = new Set([...this._unseen, ...found].filter((id) => !listed.has(id)));
 	}
 
 	private async _build(): Promise<void> {
