@@ -90,6 +90,17 @@ describe("files", () => {
 	test("inline data needs no file", async () => {
 		expect(new Uint8Array(await LoadFile("data:application/octet-stream;base64,AQID"))).toEqual(new Uint8Array([1, 2, 3]));
 	});
+
+	test("reach the reader together when they are asked for together, however many they are", async () => {
+		const asked: string[] = [];
+		FileReading.read = async (url) => {
+			asked.push(url);
+			return new ArrayBuffer(1);
+		};
+		const files = Promise.all(Array.from({ length: 2000 }, (_, index) => LoadFile(`${index}`)));
+		expect(asked).toHaveLength(2000);
+		await files;
+	});
 });
 
 test("a reader of changes gets those that it has missed, unless they are too many", () => {

@@ -88,6 +88,10 @@ let underWay = 0;
 const waiting: (() => void)[] = [];
 
 export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<ArrayBuffer> {
+	if (FileReading.read) {
+		// It may answer many at once, if they are asked for at once.
+		return loadWhole(url, onProgress);
+	}
 	if (underWay >= filesAtOnce) {
 		// Whoever ends hands its place on.
 		await new Promise<void>((resolve) => waiting.push(resolve));

@@ -1,10 +1,9 @@
-import { paths } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import { Engine, FileReading, Observable, type Observer, TextureParsing, WebRequest } from "korvale";
 import { temporaryDirectoryName } from "../../../../tools/project.ts";
 import { isValidUrl } from "../../../../tools/tools.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { formatConsoleArgument } from "./console-text.ts";
-import { createFileReader } from "./read-together.ts";
 
 /*
  * A game runs in the editor's page, on the editor's engine. While it does, the sandbox stands between them: it leads the game's
@@ -327,7 +326,7 @@ function keepEngine({ editor, restore }: Sandbox) {
 	const loops = [...(engine?.activeRenderLoops ?? [])];
 	const { parser } = TextureParsing;
 	const { read } = FileReading;
-	FileReading.read = createFileReader();
+	FileReading.read = readFile;
 	restore.push(() => {
 		TextureParsing.parser = parser;
 		FileReading.read = read;
@@ -347,6 +346,18 @@ function keepEngine({ editor, restore }: Sandbox) {
 }
 
 // ── Where the game's files are ──
+
+/** Players get an exported scene's thousands of files from their servers one by one; here those asked for together come together. */
+async function readFile(url: string): Promise<ArrayBuffer> {
+	if (paths.isAbsolute(url)) {
+		return (await files.read(url)).buffer as ArrayBuffer; // holds this file alone
+	}
+	const response = await fetch(url);
+	if (!response.ok) {
+		throw new Error(`the server answered ${response.status} ${response.statusText}`.trimEnd());
+	}
+	return response.arrayBuffer();
+}
 
 const isComplete = (address: string) => paths.isAbsolute(address) || isValidUrl(address);
 
