@@ -1,10 +1,10 @@
 import type { FileChunks } from "korvale";
-import { type ReaderName, type Readers, readers } from "./readers.ts";
+import { type ReaderName, type ReadFile, readers } from "./readers.ts";
 
 /** What the worker answers; the first time, nothing but that it is there. */
-export type Answer = { result: ReturnType<Readers[ReaderName]> } | { refusal: string } | { isReady: true };
+export type Answer = { result: ReadFile } | { refusal: string } | { isReady: true };
 
-async function joinChunks(chunks: FileChunks): Promise<Uint8Array> {
+async function joinChunks(chunks: FileChunks): Promise<Uint8Array<ArrayBuffer>> {
 	const all: BlobPart[] = [];
 	for await (const chunk of chunks) {
 		all.push(chunk);
@@ -57,8 +57,8 @@ function letRest(worker: Worker): void {
 }
 
 /** Reads a large file beside the page's own thread, which only hands on what arrives. */
-export async function readAside<K extends ReaderName>(kind: K, data: ArrayBuffer | string | FileChunks): Promise<ReturnType<Readers[K]>> {
-	const readHere = (bytes: Uint8Array) => readers[kind](bytes) as ReturnType<Readers[K]>; // the kind's own reader
+export async function readAside<K extends ReaderName>(kind: K, data: ArrayBuffer | string | FileChunks): Promise<ReadFile<K>> {
+	const readHere = async (bytes: Uint8Array<ArrayBuffer>) => (await readers[kind](bytes)) as ReadFile<K>; // the kind's own reader
 	if (typeof data === "string") {
 		return readHere(new TextEncoder().encode(data));
 	}
@@ -85,5 +85,5 @@ export async function readAside<K extends ReaderName>(kind: K, data: ArrayBuffer
 	if (!answer || !("result" in answer)) {
 		throw new Error(answer && "refusal" in answer ? answer.refusal : "there is not enough memory for it");
 	}
-	return answer.result as ReturnType<Readers[K]>; // the kind's own reader made it
+	return answer.result as ReadFile<K>; // the kind's own reader made it
 }

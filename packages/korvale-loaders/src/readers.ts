@@ -1,8 +1,12 @@
 import { readObj } from "./obj/readObj.ts";
+import { readPly } from "./splats/readPly.ts";
+import { readSog } from "./splats/readSog.ts";
+import { readSplat } from "./splats/readSplat.ts";
+import { readSpz } from "./splats/readSpz.ts";
 import { readStl } from "./stl/readStl.ts";
 
 /** From a file's bytes to arrays for the engine. They run in workers too, so they use nothing of a page or a scene. */
-export const readers = { obj: readObj, stl: readStl };
+export const readers = { obj: readObj, stl: readStl, ply: readPly, splat: readSplat, spz: readSpz, sog: readSog };
 
-export type Readers = typeof readers;
-export type ReaderName = keyof Readers;
+export type ReaderName = keyof typeof readers;
+export type ReadFile<K extends ReaderName = ReaderName> = Awaited<ReturnType<(typeof readers)[K]>>;

@@ -18,7 +18,7 @@ function addPart(part: Uint8Array): void {
 	length += part.length;
 }
 
-function takeFile(): Uint8Array {
+function takeFile(): Uint8Array<ArrayBuffer> {
 	const file = bytes.subarray(0, length);
 	bytes = new Uint8Array(0);
 	length = 0;
@@ -27,7 +27,15 @@ function takeFile(): Uint8Array {
 
 const answer = (content: Answer, transfer: Transferable[] = []) => globalThis.postMessage(content, { transfer });
 
-globalThis.onmessage = ({ data }: MessageEvent<number | Uint8Array | ReaderName>) => {
+/** The memory of all typed arrays in it, so that it can be handed over. */
+function findBuffers(value: unknown): ArrayBuffer[] {
+	if (ArrayBuffer.isView(value)) {
+		return [value.buffer as ArrayBuffer]; // nothing here is shared
+	}
+	return value && typeof value === "object" ? Object.values(value).flatMap(findBuffers) : [];
+}
+
+globalThis.onmessage = async ({ data }: MessageEvent<number | Uint8Array | ReaderName>) => {
 	if (typeof data === "number") {
 		bytes = new Uint8Array(data);
 		return;
@@ -37,9 +45,8 @@ globalThis.onmessage = ({ data }: MessageEvent<number | Uint8Array | ReaderName>
 		return;
 	}
 	try {
-		const result = readers[data](takeFile());
-		const arrays = ("parts" in result ? result.parts : result).flatMap((part) => Object.values(part).filter(ArrayBuffer.isView));
-		answer({ result }, [...new Set(arrays.map(({ buffer }) => buffer as ArrayBuffer))]);
+		const result = await readers[data](takeFile());
+		answer({ result }, [...new Set(findBuffers(result))]);
 	} catch (error) {
 		answer({ refusal: error instanceof Error ? error.message : String(error) });
 	}

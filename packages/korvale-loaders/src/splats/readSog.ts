@@ -1,4 +1,5 @@
-import { bytesPerSplat, type PlainRecord } from "korvale";
+import type { PlainRecord } from "korvale";
+import { bytesPerSplat } from "korvale/splats";
 import { unzip } from "./unzip.ts";
 import { harmonicCounts, type SplatFile, toColor, toHarmonicByte, writeSplat } from "./writeSplat.ts";
 

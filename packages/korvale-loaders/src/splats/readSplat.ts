@@ -1,4 +1,4 @@
-import { bytesPerSplat } from "korvale";
+import { bytesPerSplat } from "korvale/splats";
 import { type SplatFile, writeSplat } from "./writeSplat.ts";
 
 /** The plainest form: 32 bytes a splat, without a header. */

@@ -1,4 +1,4 @@
-import { bytesPerSplat } from "korvale";
+import { bytesPerSplat } from "korvale/splats";
 import { harmonicCounts, type SplatFile, toColor, writeSplat } from "./writeSplat.ts";
 
 const magic = 0x5053474e;

@@ -1,4 +1,4 @@
-import { bytesPerSplat } from "korvale";
+import { bytesPerSplat } from "korvale/splats";
 
 export interface RawSplat {
 	place: readonly [number, number, number];

@@ -17,23 +17,23 @@ export function readSplats(data: Uint8Array): SplatReader {
 	return { count, floats: new Float32Array(bytes.buffer, bytes.byteOffset, count * 8), bytes };
 }
 
-/** The spread of a splat in each direction: xx, xy, xz, yy, yz, zz. */
+/** The spread of a splat in each direction: xx, xy, xz, yy, yz, zz. Captures have millions, so nothing is made for one. */
 export function writeSpread({ floats, bytes }: SplatReader, index: number, target: Float32Array, at: number): void {
 	const start = index * bytesPerSplat + 28;
-	const turn = [0, 1, 2, 3].map((part) => (bytes[start + part]! - 128) / 128);
-	const length = Math.hypot(...turn) || 1;
-	const [w, x, y, z] = turn.map((value) => value / length) as [number, number, number, number];
-	const sizes = [floats[index * 8 + 3]! ** 2, floats[index * 8 + 4]! ** 2, floats[index * 8 + 5]! ** 2] as const;
-	const rows = [
-		[1 - 2 * (y * y + z * z), 2 * (x * y - w * z), 2 * (x * z + w * y)],
-		[2 * (x * y + w * z), 1 - 2 * (x * x + z * z), 2 * (y * z - w * x)],
-		[2 * (x * z - w * y), 2 * (y * z + w * x), 1 - 2 * (x * x + y * y)],
-	] as const;
-	let place = at;
-	for (let row = 0; row < 3; row++) {
-		for (let column = row; column < 3; column++) {
-			const [a, b] = [rows[row]!, rows[column]!];
-			target[place++] = a[0] * b[0] * sizes[0] + a[1] * b[1] * sizes[1] + a[2] * b[2] * sizes[2];
-		}
-	}
+	let [w, x, y, z] = [bytes[start]! - 128, bytes[start + 1]! - 128, bytes[start + 2]! - 128, bytes[start + 3]! - 128];
+	const length = Math.sqrt(w * w + x * x + y * y + z * z) || 1;
+	w /= length;
+	x /= length;
+	y /= length;
+	z /= length;
+	const [a, b, c] = [floats[index * 8 + 3]! ** 2, floats[index * 8 + 4]! ** 2, floats[index * 8 + 5]! ** 2];
+	const [xa, xb, xc] = [1 - 2 * (y * y + z * z), 2 * (x * y - w * z), 2 * (x * z + w * y)];
+	const [ya, yb, yc] = [2 * (x * y + w * z), 1 - 2 * (x * x + z * z), 2 * (y * z - w * x)];
+	const [za, zb, zc] = [2 * (x * z - w * y), 2 * (y * z + w * x), 1 - 2 * (x * x + y * y)];
+	target[at] = xa * xa * a + xb * xb * b + xc * xc * c;
+	target[at + 1] = xa * ya * a + xb * yb * b + xc * yc * c;
+	target[at + 2] = xa * za * a + xb * zb * b + xc * zc * c;
+	target[at + 3] = ya * ya * a + yb * yb * b + yc * yc * c;
+	target[at + 4] = ya * za * a + yb * zb * b + yc * zc * c;
+	target[at + 5] = za * za * a + zb * zb * b + zc * zc * c;
 }

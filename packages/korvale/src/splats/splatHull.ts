@@ -1,10 +1,12 @@
 import { VertexData } from "../meshes/vertexData.ts";
-import { readSplats } from "./splatData.ts";
+import { bytesPerSplat, readSplats, type SplatReader } from "./splatData.ts";
 
 /** Blocks along the longest side. */
 const resolution = 48;
 /** So many blocks on each side a splat may take up. */
 const widest = 6;
+/** Of the grid, with room for splats that reach over its edge. */
+const side = resolution + 3 + 2 * widest;
 /** Fainter splats are mist, which nobody wants to click on: of 255. */
 const leastOpacity = 100;
 
@@ -18,62 +20,86 @@ const faces = [
 	[0, 0, 1, [0, 0, 1, 1, 0, 1, 1, 1, 1, 0, 1, 1]],
 ] as const;
 
+interface Grid {
+	/** Its lowest corner. */
+	low: [number, number, number];
+	blockSize: number;
+	/** For each block, how far the splats in it reach, counted from 1. */
+	reaches: Uint8Array;
+}
+
+const keyOf = (x: number, y: number, z: number): number => (x * side + y) * side + z;
+
 /** Rough blocks around the splats. They are never drawn, but hit by the pointer, and measured. */
 export function buildSplatHull(data: Uint8Array): VertexData {
-	const { count, floats, bytes } = readSplats(data);
-	const solid = Array.from({ length: count }, (_, index) => index).filter((index) => bytes[index * 32 + 27]! >= leastOpacity);
-	const used = solid.length > 0 ? solid : Array.from({ length: count }, (_, index) => index);
-	const [low, high] = [
-		[Infinity, Infinity, Infinity],
-		[-Infinity, -Infinity, -Infinity],
-	];
-	for (const index of used) {
-		for (let axis = 0; axis < 3; axis++) {
+	const splats = readSplats(data);
+	const grid = sortIntoGrid(splats, leastOpacity) ?? sortIntoGrid(splats, 0);
+	return grid ? buildBlocks(grid) : new VertexData();
+}
+
+/** Captures have millions of splats, so nothing is made for a single one. Null when none is that opaque. */
+function sortIntoGrid({ count, floats, bytes }: SplatReader, opacity: number): Grid | null {
+	const low: Grid["low"] = [Infinity, Infinity, Infinity];
+	const high: Grid["low"] = [-Infinity, -Infinity, -Infinity];
+	const isMeant = (index: number) => bytes[index * bytesPerSplat + 27]! >= opacity;
+	for (let index = 0; index < count; index++) {
+		for (let axis = 0; axis < 3 && isMeant(index); axis++) {
 			const value = floats[index * 8 + axis]!;
 			low[axis] = Math.min(low[axis]!, value);
 			high[axis] = Math.max(high[axis]!, value);
 		}
 	}
-	const result = new VertexData();
-	const longest = Math.max(...high.map((value, axis) => value - low[axis]!));
-	if (used.length === 0 || !Number.isFinite(longest)) {
-		return result;
+	const longest = Math.max(high[0] - low[0], high[1] - low[1], high[2] - low[2]);
+	if (!Number.isFinite(longest)) {
+		return null;
 	}
-	const size = longest / resolution || 0.01;
-	const side = resolution + 3 + 2 * widest;
-	const blocks = new Set<number>();
-	const keyOf = (x: number, y: number, z: number) => (x * side + y) * side + z;
-	for (const index of used) {
-		const [x, y, z] = [0, 1, 2].map((axis) => Math.floor((floats[index * 8 + axis]! - low[axis]!) / size) + 1 + widest) as [
-			number,
-			number,
-			number,
-		];
-		const reach = Math.min(widest, Math.round(Math.max(floats[index * 8 + 3]!, floats[index * 8 + 4]!, floats[index * 8 + 5]!) / size));
-		for (let dx = -reach; dx <= reach; dx++) {
-			for (let dy = -reach; dy <= reach; dy++) {
-				for (let dz = -reach; dz <= reach; dz++) {
-					blocks.add(keyOf(x + dx, y + dy, z + dz));
-				}
+	const blockSize = longest / resolution || 0.01;
+	const reaches = new Uint8Array(side ** 3);
+	const blockOf = (index: number, axis: 0 | 1 | 2) => Math.floor((floats[index * 8 + axis]! - low[axis]) / blockSize) + 1 + widest;
+	for (let index = 0; index < count; index++) {
+		if (isMeant(index)) {
+			const size = Math.max(floats[index * 8 + 3]!, floats[index * 8 + 4]!, floats[index * 8 + 5]!);
+			const key = keyOf(blockOf(index, 0), blockOf(index, 1), blockOf(index, 2));
+			reaches[key] = Math.max(reaches[key]!, 1 + Math.min(widest, Math.round(size / blockSize)));
+		}
+	}
+	return { low, blockSize, reaches };
+}
+
+/** All blocks that splats reach into. */
+function fillBlocks(reaches: Uint8Array): Uint8Array {
+	const filled = new Uint8Array(reaches.length);
+	for (let key = 0; key < reaches.length; key++) {
+		const reach = reaches[key]! - 1;
+		for (let x = -reach; x <= reach; x++) {
+			for (let y = -reach; y <= reach; y++) {
+				const start = key + keyOf(x, y, -reach);
+				filled.fill(1, start, start + 2 * reach + 1);
 			}
 		}
 	}
+	return filled;
+}
+
+function buildBlocks({ low, blockSize, reaches }: Grid): VertexData {
+	const filled = fillBlocks(reaches);
 	const positions: number[] = [];
 	const indices: number[] = [];
-	for (const key of blocks) {
+	for (let key = 0; key < filled.length; key++) {
+		if (filled[key] === 0) {
+			continue;
+		}
 		const place = [Math.floor(key / side / side), Math.floor(key / side) % side, key % side] as const;
 		for (const [dx, dy, dz, corners] of faces) {
-			if (blocks.has(keyOf(place[0] + dx, place[1] + dy, place[2] + dz))) {
+			if (filled[key + keyOf(dx, dy, dz)] === 1) {
 				continue;
 			}
 			const first = positions.length / 3;
 			for (const [at, corner] of corners.entries()) {
-				positions.push(low[at % 3]! + (place[at % 3]! - 1 - widest + corner) * size);
+				positions.push(low[at % 3]! + (place[at % 3]! - 1 - widest + corner) * blockSize);
 			}
 			indices.push(first, first + 2, first + 1, first, first + 3, first + 2);
 		}
 	}
-	result.positions = new Float32Array(positions);
-	result.indices = new Uint32Array(indices);
-	return result;
+	return Object.assign(new VertexData(), { positions: new Float32Array(positions), indices: new Uint32Array(indices) });
 }

@@ -201,7 +201,9 @@ function layHarmonics(parts: readonly GaussianSplattingMeshBase[], ranges: reado
 		const given = part._shownHarmonics;
 		const length = Math.min(45, Math.floor((given?.length ?? 0) / own));
 		for (let splat = 0; given && splat < own; splat++) {
-			bytes.set(given.subarray(splat * length, (splat + 1) * length), (first + splat) * size);
+			for (let number = 0; number < length; number++) {
+				bytes[(first + splat) * size + number] = given[splat * length + number]!;
+			}
 		}
 	}
 	const texture = new DataTexture(
