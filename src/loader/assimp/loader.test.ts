@@ -96,6 +96,16 @@ test("a model whose materials are all written as invisible is seen", async () =>
 	expect((await load("unseen.dae")).materials.map(({ alpha }) => alpha)).toEqual([1]);
 });
 
+test.each(["wood.png", "WOOD.PNG", "C:/models/wood.png", "../maps/WOOD.PNG"])(
+	"a picture called %s is found beside the model",
+	async (name) => {
+		writeFileSync(join(folder, "wood.png"), "");
+		const letter = String(convertedLetters[".x"]);
+		writeFileSync(join(folder, "wooden.x"), letter.replace("0.0;0.0;0.0;; }", `0.0;0.0;0.0;; TextureFilename { "${name}"; } }`));
+		expect((await load("wooden.x")).textures.map((texture) => texture.name)).toEqual([join(folder, "wood.png")]);
+	},
+);
+
 // ── Skins ──
 
 type Rows = number[];

@@ -55,9 +55,13 @@ function readInside({ extension, bytes }: ConvertedPicture, url: string): Pictur
 	return bytes.length > 0 ? { bytes, mimeType: mimeTypes[extension] ?? `image/${extension}`, url } : null;
 }
 
-/** Many files name their pictures by places on the computer where they were made; they lie beside the model now. */
+/**
+ * Many files name their pictures by places on the computer where they were made; they lie beside the model now. Some formats
+ * write all names in capitals.
+ */
 async function findFile(folder: string, name: string, isFile: typeof isFileHere): Promise<PictureSource | null> {
-	for (const path of [paths.join(folder, name), paths.join(folder, paths.basename(name))]) {
+	const ownName = paths.basename(name);
+	for (const path of [name, ownName, ownName.toLowerCase()].map((given) => paths.join(folder, given))) {
 		if (await isFile(path)) {
 			return { path };
 		}
