@@ -16,12 +16,15 @@ export class WebRequest {
 		this.url = url;
 	}
 
-	async send(): Promise<Response> {
+	/** What the reader gives; null for what comes over the network, or is in the address itself. */
+	read(): Promise<ArrayBuffer> | null {
 		const isInline = /^(data|blob):/.test(this.url);
-		if (FileReading.read && !isInline) {
-			return new Response(await FileReading.read(this.url));
-		}
-		return fetch(this.url, { method: this.method });
+		return FileReading.read && !isInline ? FileReading.read(this.url) : null;
+	}
+
+	async send(): Promise<Response> {
+		const bytes = await this.read();
+		return bytes ? new Response(bytes) : fetch(this.url, { method: this.method });
 	}
 }
 
@@ -35,20 +38,21 @@ export function GetAddressPath(address: string): string {
 
 export type LoadProgress = (event: { loaded: number; total: number; lengthComputable: boolean }) => void;
 
-async function request(url: string): Promise<Response> {
+function openRequest(url: string): WebRequest {
 	const request = new WebRequest();
 	request.open("GET", url);
+	return request;
+}
+
+/** `url` is what was asked for; the request may have been led elsewhere. */
+function fail(url: string, reason: unknown): never {
 	const shownUrl = url.startsWith("data:") ? `${url.slice(0, 40)}…` : url;
-	let response: Response;
-	try {
-		response = await request.send();
-	} catch (error) {
-		throw new Error(`Can't load "${shownUrl}": ${error instanceof Error ? error.message : error}`, { cause: error });
-	}
-	if (!response.ok) {
-		throw new Error(`Can't load "${shownUrl}": the server answered ${response.status} ${response.statusText}`.trimEnd());
-	}
-	return response;
+	throw new Error(`Can't load "${shownUrl}": ${reason instanceof Error ? reason.message : reason}`, { cause: reason });
+}
+
+async function request(url: string, opened = openRequest(url)): Promise<Response> {
+	const response = await opened.send().catch((error) => fail(url, error));
+	return response.ok ? response : fail(url, `the server answered ${response.status} ${response.statusText}`.trimEnd());
 }
 
 /** The parts of a file in the order in which they arrive. `size`: of all together; 0 when the server doesn't tell. */
@@ -88,9 +92,12 @@ let underWay = 0;
 const waiting: (() => void)[] = [];
 
 export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<ArrayBuffer> {
-	if (FileReading.read) {
-		// It may answer many at once, if they are asked for at once.
-		return loadWhole(url, onProgress);
+	// The reader may answer many at once, if they are asked for at once.
+	const opened = openRequest(url);
+	const bytes = await opened.read()?.catch((error) => fail(url, error));
+	if (bytes) {
+		onProgress?.({ loaded: bytes.byteLength, total: bytes.byteLength, lengthComputable: true });
+		return bytes;
 	}
 	if (underWay >= filesAtOnce) {
 		// Whoever ends hands its place on.
@@ -99,15 +106,14 @@ export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<
 		underWay++;
 	}
 	try {
-		return await loadWhole(url, onProgress);
+		return await loadWhole(await request(url, opened), onProgress);
 	} finally {
 		const next = waiting.shift();
 		next ? next() : underWay--;
 	}
 }
 
-async function loadWhole(url: string, onProgress?: LoadProgress): Promise<ArrayBuffer> {
-	const response = await request(url);
+async function loadWhole(response: Response, onProgress?: LoadProgress): Promise<ArrayBuffer> {
 	if (!onProgress || !response.body) {
 		return response.arrayBuffer();
 	}
