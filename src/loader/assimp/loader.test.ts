@@ -1,7 +1,7 @@
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import assimpjs from "assimpjs";
 import {
 	type AbstractMesh,
@@ -33,15 +33,7 @@ const scene = new Scene(new NullEngine());
 beforeAll(async () => {
 	const assimp = await assimpjs();
 	FileReading.read = async (path) => (await readFile(path)).buffer.slice(0) as ArrayBuffer;
-	SceneLoader.RegisterPlugin(
-		createAssimpJSLoader(async (name, data) => {
-			const pieces: Uint8Array[] = [];
-			for await (const piece of data instanceof ArrayBuffer ? [new Uint8Array(data)] : data) {
-				pieces.push(piece);
-			}
-			return convertModel(assimp, name, Buffer.concat(pieces));
-		}),
-	);
+	SceneLoader.RegisterPlugin(createAssimpJSLoader(async (path) => convertModel(assimp, basename(path), await readFile(path))));
 });
 
 const load = (name: string) => LoadAssetContainerAsync(name, scene, { rootUrl: `${folder}/` });

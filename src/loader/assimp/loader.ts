@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import { BuildInContainer, CreateContainerPlugin, type FileChunks, type SceneLoaderPlugin } from "korvale";
+import { BuildInContainer, CreateContainerPlugin, type SceneLoaderPlugin } from "korvale";
 import { convertedExtensions } from "../../tools/model-converter/convert.ts";
 import type { ConvertedModel, ConvertedPicture } from "../../tools/model-converter/model.ts";
 import { listPictureNames, type PictureSource, type PictureSources } from "./build-material.ts";
@@ -7,7 +7,7 @@ import { buildModel } from "./build-model.ts";
 
 const mimeTypes: Record<string, string> = { jpg: "image/jpeg" };
 
-type Convert = (fileName: string, data: ArrayBuffer | FileChunks) => Promise<ConvertedModel[]>;
+type Convert = (path: string) => Promise<ConvertedModel[]>;
 
 const isFileHere = async (path: string) => Boolean((await files.stat(path).catch(() => null))?.isFile);
 
@@ -15,9 +15,9 @@ const isFileHere = async (path: string) => Boolean((await files.stat(path).catch
 export function createAssimpJSLoader(convert: Convert, isFile = isFileHere): SceneLoaderPlugin {
 	return CreateContainerPlugin({
 		name: "Korvale Editor AssimpJS Loader",
-		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, { isBinary: true, takesChunks: true }])),
+		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, { isBinary: true, takesAddress: true }])),
 		async load({ scene, data, rootUrl, fileName }) {
-			const models = await convert(fileName, data as ArrayBuffer | FileChunks); // as asked for
+			const models = await convert(data as string); // as asked for
 			const folder = paths.normalize(rootUrl);
 			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName, isFile)));
 			return BuildInContainer(scene, () => {

@@ -1,20 +1,19 @@
+import { basename } from "node:path";
 import { parentPort } from "node:worker_threads";
 import assimpjs from "assimpjs";
+import { readBytes } from "desktop-shell/worker";
 import { convertModel } from "../../tools/model-converter/convert.ts";
 import type { ModelConverterReply, ModelConverterRequest } from "../../tools/model-converter/request.ts";
 
-// Converts one file, which comes in pieces, and ends.
+// Reads and converts one file, and ends.
 
-const assimp = assimpjs();
-const pieces: Uint8Array[] = [];
-
-parentPort!.on("message", async (request: ModelConverterRequest) => {
-	if (request instanceof Uint8Array) {
-		pieces.push(request);
-		return;
+parentPort!.once("message", async ({ path }: ModelConverterRequest) => {
+	let reply: ModelConverterReply;
+	try {
+		const [assimp, file] = await Promise.all([assimpjs(), readBytes(path)]);
+		reply = { models: convertModel(assimp, basename(path), file) };
+	} catch (error) {
+		reply = { refusal: error instanceof Error ? error.message : String(error) };
 	}
-	const reply: ModelConverterReply = await assimp
-		.then((ready) => ({ models: convertModel(ready, request.fileName, Buffer.concat(pieces)) }))
-		.catch((error) => ({ refusal: error instanceof Error ? error.message : String(error) }));
 	parentPort!.postMessage(reply);
 });

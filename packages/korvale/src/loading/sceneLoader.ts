@@ -61,11 +61,13 @@ async function open(path: string, options: LoadOptions): Promise<OpenedFile> {
 	if (!plugin) {
 		throw new Error(`nothing here reads files of the kind "${extension}"`);
 	}
-	const { isBinary = false, takesChunks = false } = plugin.extensions[extension] ?? {};
+	const { isBinary = false, takesChunks = false, takesAddress = false } = plugin.extensions[extension] ?? {};
 	const address = /^(data|blob|https?):/.test(fileName) ? fileName : rootUrl + fileName;
-	const data = takesChunks
-		? ((await LoadChunks(address, options.onProgress)) as ArrayBuffer) // or its parts, as the plug-in has asked for
-		: await loadWhole(address, isBinary, options.onProgress);
+	const read = () =>
+		takesChunks
+			? (LoadChunks(address, options.onProgress) as Promise<ArrayBuffer>) // or its parts, as the plug-in has asked for
+			: loadWhole(address, isBinary, options.onProgress);
+	const data = takesAddress ? address : await read();
 	return { plugin, data, rootUrl, fileName, options: options.pluginOptions?.[plugin.name] ?? {} };
 }
 

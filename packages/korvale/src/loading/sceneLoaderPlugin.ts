@@ -21,8 +21,11 @@ export type SceneLoadResultLists = Pick<ObjectLists, (typeof resultLists)[number
 /** A file format. `data` is bytes or text, as the extension says; `options` are the caller's for this plug-in. */
 export interface SceneLoaderPlugin {
 	name: string;
-	/** By ending, with its dot. With `takesChunks`, the `data` of large files is `FileChunks`. */
-	extensions: Record<string, { isBinary: boolean; takesChunks?: boolean }>;
+	/**
+	 * By ending, with its dot. With `takesChunks`, the `data` of large files is `FileChunks`; with `takesAddress` it is the
+	 * address, for those who let somebody else read the file.
+	 */
+	extensions: Record<string, { isBinary: boolean; takesChunks?: boolean; takesAddress?: boolean }>;
 	importMeshAsync(
 		names: string | string[] | null,
 		scene: Scene,
