@@ -89,8 +89,8 @@ test.each([
 
 test("a capture goes out with a node, and into games, and comes back with its splats", async () => {
 	const { editor, scene } = createSceneEditor();
-	writeFileSync(join(folder, "room.splat"), captureAsSplat());
-	const [part] = (await loadImportedSceneFile(scene, join(folder, "room.splat"), editor))!.meshes as GaussianSplattingPartProxyMesh[];
+	writeFileSync(join(folder, "room.ply"), captureAsPly());
+	const [part] = (await loadImportedSceneFile(scene, join(folder, "room.ply"), editor))!.meshes as GaussianSplattingPartProxyMesh[];
 	const group = new TransformNode("group", scene);
 	part!.parent = group;
 	part!.position.x = 7;
@@ -104,15 +104,17 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 		["room", 7, "group"],
 		["room (Clone)", 7, "group"],
 	]);
-	expect(parts.map((one) => Buffer.compare(one._shownSplats!, part!._shownSplats!))).toEqual([0, 0]);
+	const isSame = (one: GaussianSplattingPartProxyMesh) =>
+		Buffer.compare(one._shownSplats!, part!._shownSplats!) === 0 && Buffer.compare(one._shownHarmonics!, part!._shownHarmonics!) === 0;
+	expect(parts.map(isSame)).toEqual([true, true]);
 
 	const record = await createWholeRecord(scene);
 	const names = await writeCaptures(scene, record, { folder, name: "level", present: new Map() });
-	expect(names.size).toBe(1);
+	expect(names.size).toBe(2);
 	const game = createSceneEditor().scene;
 	FileReading.read = async (path) => (await readFile(path.replace("/level/", "/"))).buffer.slice(0) as ArrayBuffer;
 	const { splatsData: _inline, ...own } = record.meshes[0];
 	const played = GaussianSplattingPartProxyMesh.Parse(own, game, `${folder}/`);
-	await expect.poll(() => played._shownSplats && Buffer.compare(played._shownSplats, part!._shownSplats!)).toBe(0);
+	await expect.poll(() => played._shownSplats && isSame(played)).toBe(true);
 	expect(played.getTotalVertices()).toBeGreaterThan(0);
 });

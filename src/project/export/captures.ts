@@ -18,13 +18,16 @@ export async function writeCaptures(
 			continue;
 		}
 		// Ids come from files, too, and must not lead elsewhere.
-		const file = `${capture.id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_")}.korvalebinarysplatdata`;
-		own.splatDataPath = `${name}/${file}`;
-		if (!written.has(file)) {
+		const id = capture.id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_");
+		const splats: [file: string, content: Uint8Array] = [`${id}.korvalebinarysplatdata`, capture.splatsData];
+		const harmonics = (capture.shData ?? []).map((content, index): typeof splats => [`${id}-sh${index}.korvalebinarysplatshdata`, content]);
+		own.splatDataPath = `${name}/${splats[0]}`;
+		own.shDataPaths = harmonics.map(([file]) => `${name}/${file}`);
+		for (const [file, content] of [splats, ...harmonics].filter(([file]) => !written.has(file))) {
 			written.add(file);
 			// The splats of a capture never change.
-			if (present.get(file)?.size !== capture.splatsData.length) {
-				await files.write(paths.join(folder, file), capture.splatsData);
+			if (present.get(file)?.size !== content.length) {
+				await files.write(paths.join(folder, file), content);
 			}
 		}
 	}

@@ -145,6 +145,7 @@ function addSplats(part: GaussianSplattingPartProxyMesh, record: PlainRecord, wr
 	if (capture?.splatsData && !written.has(capture)) {
 		written.add(capture);
 		record.splatsData = toBase64(capture.splatsData);
+		record.shData = capture.shData?.map(toBase64);
 	}
 }
 

@@ -34,7 +34,10 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 		return this[source]?._shownHarmonics ?? null;
 	}
 
-	/** Without the splats: who writes files adds them to one of those that share them, as text (`splatsData`) or file (`splatDataPath`). */
+	/**
+	 * Without the splats: who writes files adds them to one of those that share them, as texts (`splatsData`, `shData`) or
+	 * files (`splatDataPath`, `shDataPaths`).
+	 */
 	override serialize(): PlainRecord {
 		const { name, id, uniqueId, metadata, parent, position, rotation, rotationQuaternion, scaling } = this;
 		return {
@@ -70,20 +73,21 @@ export class GaussianSplattingPartProxyMesh extends GaussianSplattingMeshBase {
 		}
 		part.baseGaussianSplattingMesh = capture;
 		if (record.splatsData && !capture.splatsData) {
-			part._receive(fromBase64(record.splatsData));
+			part._receive([record.splatsData, ...(record.shData ?? [])].map(fromBase64));
 		} else if (record.splatDataPath && !capture.splatsData) {
-			LoadFile(rootUrl + record.splatDataPath).then(
-				(bytes) => !part.isDisposed() && part._receive(new Uint8Array(bytes)),
+			const names: string[] = [record.splatDataPath, ...(record.shDataPaths ?? [])];
+			Promise.all(names.map((name) => LoadFile(rootUrl + name))).then(
+				(files) => !part.isDisposed() && part._receive(files.map((bytes) => new Uint8Array(bytes))),
 				(error) => console.error(`The splats of "${part.name}" could not be loaded.`, error),
 			);
 		}
 		return part;
 	}
 
-	/** The splats have come, for all that show them. */
-	private _receive(bytes: Uint8Array): void {
+	/** The splats have come, and their harmonics behind them, for all that show them. */
+	private _receive([splats, ...harmonics]: Uint8Array[]): void {
 		const capture = this[source]!; // each parsed part has one
-		capture.updateData(bytes);
+		capture.updateData(splats!, harmonics.length > 0 ? harmonics : null); // the first is there
 		for (const mesh of new Set([this, ...this.getScene().meshes])) {
 			if (mesh instanceof GaussianSplattingPartProxyMesh && mesh[source] === capture) {
 				mesh.baseGaussianSplattingMesh = capture;
