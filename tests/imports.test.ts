@@ -5,7 +5,7 @@ import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
-import { captureAsSog, captureAsSplat } from "./support/captures.ts";
+import { captureAsPly, captureAsSog, captureAsSplat, captureAsSpz } from "./support/captures.ts";
 import { convertedLetters } from "./support/converted-letters.ts";
 import { letterAsGlb, letterAsObj } from "./support/letter-f.ts";
 import { type Point, Viewport } from "./support/viewport.ts";
@@ -226,7 +226,9 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 			}),
 		);
 	writeFileSync(asset("room.sog"), await captureAsSog());
-	for (const name of ["room.sog", "room.splat"]) {
+	writeFileSync(asset("room.ply"), captureAsPly());
+	writeFileSync(asset("room.spz"), captureAsSpz());
+	for (const name of ["room.ply", "room.spz", "room.sog", "room.splat"]) {
 		await expect.poll(colors).toEqual(["-", "-", "-", "-", "-"]);
 		await viewport.dropAssets([0, 0, 0], asset(name));
 		await expect.poll(colors).toEqual(["r", "g", "b", "b", "-"]);
