@@ -46,6 +46,9 @@ export function buildModel(model: ConvertedModel, pictures: PictureSources, scen
 		if (mesh !== node) {
 			mesh.parent = made[spaces[index]!] ?? null;
 		}
+		if (model.isOrderFinal && mesh.computeWorldMatrix(true).determinant() < 0) {
+			turnSides(geometry.indices);
+		}
 		fillMesh(mesh, geometry, materials, scene);
 		if (geometry.skin) {
 			skins.apply(mesh, index, spaces[index]!, geometry.skin);
@@ -56,6 +59,12 @@ export function buildModel(model: ConvertedModel, pictures: PictureSources, scen
 		if (tracks.length > 0) {
 			buildAnimation({ ...animation, tracks }, made, scene);
 		}
+	}
+}
+
+function turnSides(indices: Uint32Array): void {
+	for (let at = 0; at < indices.length; at += 3) {
+		[indices[at + 1], indices[at + 2]] = [indices[at + 2]!, indices[at + 1]!];
 	}
 }
 

@@ -80,6 +80,19 @@ test.each(Object.entries({ ...convertedLetters, ".stl": letterAsStl(100) }))(
 	},
 );
 
+test("a .x file shows its outside below a mirror, as many programs write it", async () => {
+	const letter = String(convertedLetters[".x"]);
+	const mirror = "FrameTransformMatrix { -1.0,0.0,0.0,0.0, 0.0,1.0,0.0,0.0, 0.0,0.0,1.0,0.0, 0.0,0.0,0.0,1.0;; }";
+	const mirrored = letter
+		.replace("Mesh letter {", `Frame Root { ${mirror}\nMesh letter {`)
+		.replaceAll(/^3;(\d+),(\d+),(\d+)/gm, "3;$1,$3,$2");
+	writeFileSync(join(folder, "mirrored.x"), `${mirrored}}\n`);
+	const triangles = listTriangles(await load("mirrored.x"));
+	const front = triangles.filter(({ corners }) => corners.every(({ z }) => z < -9));
+	expect(front.length).toBeGreaterThan(0);
+	expect(new Set(front.map(({ normal }) => round(normal)))).toEqual(new Set(["0 0 -1"]));
+});
+
 test("a model whose materials are all written as invisible is seen", async () => {
 	const letter = String(convertedLetters[".dae"]);
 	const written = letter.replace("</diffuse>", "</diffuse><transparency><float>0</float></transparency>");

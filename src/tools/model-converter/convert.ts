@@ -20,9 +20,12 @@ export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array
 		throw new Error(`it is damaged, or not of the kind that its name says (${converted.GetErrorCode()})`);
 	}
 	const decoder = new TextDecoder();
-	return Array.from({ length: converted.FileCount() }, (_, index) =>
-		readDocument(parseDocument(decoder.decode(converted.GetFile(index).GetContent()))),
-	);
+	// Whoever made this format never turned sides for a mirror; many programs write their models below one.
+	const isOrderFinal = /\.x$/i.test(fileName);
+	return Array.from({ length: converted.FileCount() }, (_, index) => ({
+		...readDocument(parseDocument(decoder.decode(converted.GetFile(index).GetContent()))),
+		isOrderFinal,
+	}));
 }
 
 export function readDocument(document: AssimpDocument): ConvertedModel {
@@ -32,6 +35,7 @@ export function readDocument(document: AssimpDocument): ConvertedModel {
 		materials: readMaterials(document),
 		pictures: (document.textures ?? []).map(readPicture),
 		animations: readAnimations(document, nodes),
+		isOrderFinal: false,
 	};
 }
 

@@ -6,6 +6,8 @@ export interface ConvertedModel {
 	/** Pictures that the file has inside. Materials call the first one "*0". */
 	pictures: ConvertedPicture[];
 	animations: ConvertedAnimation[];
+	/** The order of corners holds for triangles as they are seen, also where nodes mirror them. */
+	isOrderFinal: boolean;
 }
 
 export interface ConvertedNode {
