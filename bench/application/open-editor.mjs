@@ -5,10 +5,10 @@ import { setTimeout } from "node:timers/promises";
 import { chromium } from "playwright-core";
 
 /** The built application on the project of a folder, which also holds its settings. */
-export async function openEditor(build, folder) {
+export async function openEditor(build, folder, environment = {}) {
 	const profile = join(folder, "profile");
 	const application = spawn(process.execPath, [join(build, "main/index.js"), join(folder, "project/project.kvleditor")], {
-		env: { ...process.env, HOME: folder, KORVALE_PROFILE: profile, KORVALE_DEBUGGING_PORT: "0", KORVALE_HEADLESS: "1" },
+		env: { ...process.env, HOME: folder, KORVALE_PROFILE: profile, KORVALE_DEBUGGING_PORT: "0", KORVALE_HEADLESS: "1", ...environment },
 		stdio: "ignore",
 	});
 	const portFile = join(profile, "DevToolsActivePort");
