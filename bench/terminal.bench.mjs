@@ -21,7 +21,7 @@ function makeText() {
 async function openBarePage(context, { columns, rows }) {
 	const { outputFiles } = await build({
 		stdin: {
-			contents: `export { Terminal } from "@xterm/xterm"; export { WebglAddon } from "@xterm/addon-webgl";`,
+			contents: `export { Terminal } from "@xterm/xterm";`,
 			resolveDir: process.cwd(),
 		},
 		bundle: true,
@@ -35,10 +35,9 @@ async function openBarePage(context, { columns, rows }) {
 	await page.addScriptTag({ content: outputFiles[0].text });
 	await page.evaluate(
 		([cols, rows]) => {
-			const { Terminal, WebglAddon } = globalThis.library;
+			const { Terminal } = globalThis.library;
 			globalThis.terminal = new Terminal({ cols, rows, convertEol: true });
 			globalThis.terminal.open(document.getElementById("area"));
-			globalThis.terminal.loadAddon(new WebglAddon());
 		},
 		[columns, rows],
 	);

@@ -24,6 +24,16 @@ const settings: ITerminalOptions = {
 	windowOptions: { getWinSizePixels: true, getCellSizePixels: true, getWinSizeChars: true },
 };
 
+/** Where the processor stands in for it, each picture of such a canvas holds up the whole page: the emulator's own is quicker. */
+function hasGraphicsCard(): boolean {
+	const context = document.createElement("canvas").getContext("webgl2", { failIfMajorPerformanceCaveat: true });
+	context?.getExtension("WEBGL_lose_context")?.loseContext();
+	return context !== null;
+}
+
+/** Read in a few hundredths of a second. */
+const longestPiece = 2_000_000;
+
 /** The emulator in an area of the page, always as large as the area. `changes` adjust the settings. */
 export class TerminalView {
 	private readonly terminal: Terminal;
@@ -31,6 +41,9 @@ export class TerminalView {
 	private readonly watching: ResizeObserver;
 	private renderer: WebglAddon | undefined;
 	private nextFit = 0;
+	/** Text that the emulator has not got yet, because it still reads the text before. */
+	private waiting = "";
+	private isReading = false;
 
 	constructor(
 		private readonly area: HTMLElement,
@@ -41,13 +54,15 @@ export class TerminalView {
 		this.terminal.open(area);
 		area.classList.add("terminal-area");
 		this.terminal.attachCustomKeyEventHandler((event) => this.copyByKey(event));
-		try {
-			const renderer = new WebglAddon();
-			renderer.onContextLoss(() => renderer.dispose());
-			this.terminal.loadAddon(renderer);
-			this.renderer = renderer;
-		} catch {
-			// The emulator draws by itself then.
+		if (hasGraphicsCard()) {
+			try {
+				const renderer = new WebglAddon();
+				renderer.onContextLoss(() => renderer.dispose());
+				this.terminal.loadAddon(renderer);
+				this.renderer = renderer;
+			} catch {
+				// The emulator draws by itself then.
+			}
 		}
 		this.watching = new ResizeObserver(() => this.scheduleFit());
 		this.watching.observe(area);
@@ -72,11 +87,29 @@ export class TerminalView {
 	}
 
 	write(text: string): void {
-		this.terminal.write(text);
+		this.waiting += text;
+		if (!this.isReading) {
+			this.readOn();
+		}
+	}
+
+	/**
+	 * The emulator lets the page draw after each few pieces that it has read, and loses text when too many wait. So it gets what has
+	 * come meanwhile as one. Nobody can read a long text that rushes by: it is drawn a few times only.
+	 */
+	private readOn() {
+		const text = this.waiting.slice(0, longestPiece);
+		this.waiting = this.waiting.slice(longestPiece);
+		this.isReading = text !== "";
+		if (text) {
+			const isRushing = text.length > 50_000 && this.waiting.length < longestPiece;
+			this.terminal.write(text, () => (isRushing ? setTimeout(() => this.readOn(), 100) : this.readOn()));
+		}
 	}
 
 	/** Behind all that was written so far. Also ends the modes that a killed program left behind. */
 	clear(): void {
+		this.waiting = "";
 		this.terminal.write("", () => this.terminal.reset());
 	}
 
@@ -89,6 +122,7 @@ export class TerminalView {
 	}
 
 	dispose(): void {
+		this.waiting = "";
 		cancelAnimationFrame(this.nextFit);
 		this.watching.disconnect();
 		try {

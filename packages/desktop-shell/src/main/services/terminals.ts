@@ -23,6 +23,8 @@ function chooseShell(forced: string | undefined): string | undefined {
 }
 
 const largestBacklog = 4 * 1024 * 1024;
+/** In milliseconds: half of a picture's time. */
+const outputPause = 8;
 
 const shellArguments = process.platform === "darwin" ? ["-l"] : [];
 
@@ -118,7 +120,9 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 				: startWithoutTerminal(program, [programArguments].flat(), place.cwd, place.env);
 			const terminal = page.own(id, new Terminal(guard, pty));
 			let output = "";
+			let lastFlush = 0;
 			const flush = () => {
+				lastFlush = performance.now();
 				if (output) {
 					page.tell("terminals.data", id, output);
 					output = "";
@@ -135,7 +139,9 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 			// Both come after this answer: the acknowledgement is on its way before the first output.
 			pty.onData((text) => {
 				if (!output) {
-					setImmediate(flush);
+					// What is typed appears at once. A long text comes in thousands of pieces, each of which costs the page.
+					const pause = lastFlush + outputPause - performance.now();
+					pause > 0 ? setTimeout(flush, pause) : setImmediate(flush);
 				}
 				output += text;
 				// A program may print faster than its page can read.
