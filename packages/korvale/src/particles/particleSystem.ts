@@ -28,12 +28,12 @@ const scale = { x: 1, y: 1 };
 export interface ParticleNumbers {
 	/** Four each: place, and what share of its life has passed. */
 	places: Float32Array;
+	/** Four each: how much these four grow in a second. */
+	speeds: Float32Array;
 	/** Four each: width, height, turn, and its luck, from 0 to 1. */
 	looks: Float32Array;
-	/** Four each: speed in the three directions, and of the turn. */
-	speeds: Float32Array;
-	/** Four each: age, what share of its life a second is, and what its width and height are multiplied by. */
-	lives: Float32Array;
+	/** Four each: what its width and height are multiplied by, and the speed of its turn. */
+	builds: Float32Array;
 	/** Count the moments at which anything was changed, and at which the looks were: mostly they stay as they are. */
 	version: number;
 	looksVersion: number;
@@ -63,11 +63,12 @@ export class ParticleSystem extends BaseParticleSystem {
 	private _sizeGradients: FactorGradient[] | null = null;
 	private _colorGradients: ColorGradient[] | null = null;
 
-	[inner]: { numbers: ParticleNumbers; count: number };
+	/** `isTurning`: some of the particles were born with a spin. */
+	[inner]: { numbers: ParticleNumbers; count: number; isTurning: boolean };
 
 	constructor(name: string, capacity: number, scene: Scene) {
 		super(name, capacity, scene);
-		this[inner] = { numbers: makeNumbers(capacity), count: 0 };
+		this[inner] = { numbers: makeNumbers(capacity), count: 0, isTurning: false };
 	}
 
 	getClassName(): string {
@@ -81,11 +82,12 @@ export class ParticleSystem extends BaseParticleSystem {
 
 	reset(): void {
 		this[inner].count = 0;
+		this[inner].isTurning = false;
 	}
 
 	_reset(): void {
 		this[inner].numbers = makeNumbers(this._capacity);
-		this[inner].count = 0;
+		this.reset();
 	}
 
 	getActiveCount(): number {
@@ -134,56 +136,31 @@ export class ParticleSystem extends BaseParticleSystem {
 		if (own.count === 0) {
 			return;
 		}
-		const { places, looks, speeds, lives } = own.numbers;
-		const spins = sortGradients(this._angularSpeedGradients);
-		const sizes = sortGradients(this._sizeGradients);
-		const [fallX, fallY, fallZ] = [this.gravity.x * seconds, this.gravity.y * seconds, this.gravity.z * seconds];
-		const isFalling = fallX !== 0 || fallY !== 0 || fallZ !== 0;
-		let { count } = own;
-		let hasNewLooks = spins !== null || sizes !== null;
-		for (let index = 0; index < count; index++) {
-			const at = index * 4;
-			const age = lives[at]! + seconds;
-			const moment = age * lives[at + 1]!;
-			if (moment >= 1) {
-				// The last one takes the place, and is looked at next.
-				count--;
-				for (const numbers of [places, looks, speeds, lives]) {
-					numbers.copyWithin(at, count * 4, count * 4 + 4);
-				}
-				hasNewLooks = true;
-				index--;
-				continue;
-			}
-			lives[at] = age;
-			places[at + 3] = moment;
-			if (isFalling) {
-				speeds[at]! += fallX;
-				speeds[at + 1]! += fallY;
-				speeds[at + 2]! += fallZ;
-			}
-			places[at]! += speeds[at]! * seconds;
-			places[at + 1]! += speeds[at + 1]! * seconds;
-			places[at + 2]! += speeds[at + 2]! * seconds;
-			const spin = spins ? factorAt(spins, moment, looks[at + 3]!) : speeds[at + 3]!;
-			if (spin !== 0) {
-				looks[at + 2]! += spin * seconds;
-				hasNewLooks = true;
-			}
-			if (sizes) {
-				const size = factorAt(sizes, moment, looks[at + 3]!);
-				looks[at] = size * lives[at + 2]!;
-				looks[at + 1] = size * lives[at + 3]!;
-			}
+		const { numbers } = own;
+		if (this.gravity.x !== 0 || this.gravity.y !== 0 || this.gravity.z !== 0) {
+			fall(numbers, own.count, this.gravity, seconds);
 		}
-		own.count = count;
-		own.numbers.version++;
-		own.numbers.looksVersion += Number(hasNewLooks);
+		let hasNewLooks = false;
+		if (fly(numbers, own.count, seconds)) {
+			own.count = removeDead(numbers, own.count);
+			hasNewLooks = true;
+		}
+		const [spins, sizes] = [sortGradients(this._angularSpeedGradients), sortGradients(this._sizeGradients)];
+		if (spins || own.isTurning) {
+			turn(numbers, own.count, spins, seconds);
+			hasNewLooks = true;
+		}
+		if (sizes) {
+			grow(numbers, own.count, sizes);
+			hasNewLooks = true;
+		}
+		numbers.version++;
+		numbers.looksVersion += Number(hasNewLooks);
 	}
 
 	protected _emit(due: number): void {
 		const own = this[inner];
-		const { places, looks, speeds, lives } = own.numbers;
+		const { places, speeds, looks, builds } = own.numbers;
 		const born = Math.min(due, Math.floor(this._capacity) - own.count);
 		if (born <= 0) {
 			return;
@@ -200,11 +177,13 @@ export class ParticleSystem extends BaseParticleSystem {
 			const size = sizes ? factorAt(sizes, 0, luck) : between(this.minSize, this.maxSize);
 			scale.x = scale.y = 1;
 			this.onSizeAtCreation?.(scale);
-			places.set([place.x, place.y, place.z, 0], index * 4);
-			looks.set([size * scale.x, size * scale.y, 0, luck], index * 4);
+			const shareOfSecond = 1 / Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime));
 			const spin = between(this.minAngularSpeed, this.maxAngularSpeed);
-			speeds.set([direction.x * power, direction.y * power, direction.z * power, spin], index * 4);
-			lives.set([0, 1 / Math.max(1e-3, between(this.minLifeTime, this.maxLifeTime)), scale.x, scale.y], index * 4);
+			own.isTurning ||= spin !== 0;
+			places.set([place.x, place.y, place.z, 0], index * 4);
+			speeds.set([direction.x * power, direction.y * power, direction.z * power, shareOfSecond], index * 4);
+			looks.set([size * scale.x, size * scale.y, 0, luck], index * 4);
+			builds.set([scale.x, scale.y, spin, 0], index * 4);
 		}
 		own.numbers.version++;
 		own.numbers.looksVersion++;
@@ -237,8 +216,62 @@ const between = (low: number, high: number) => low + Math.random() * (high - low
 
 function makeNumbers(capacity: number): ParticleNumbers {
 	const size = Math.max(1, Math.floor(capacity));
-	const [places, looks, speeds, lives] = [0, 1, 2, 3].map(() => new Float32Array(size * 4)) as Float32Array[] & { length: 4 };
-	return { places, looks, speeds, lives, version: 0, looksVersion: 0 };
+	const make = () => new Float32Array(size * 4);
+	return { places: make(), speeds: make(), looks: make(), builds: make(), version: 0, looksVersion: 0 };
+}
+
+// ── Steps of the particles, each over all of them: loops that do one thing cost a fraction of one that does everything ──
+
+function fall({ speeds }: ParticleNumbers, count: number, { x, y, z }: Vector3, seconds: number): void {
+	const [moreX, moreY, moreZ] = [x * seconds, y * seconds, z * seconds];
+	for (let at = 0; at < count * 4; at += 4) {
+		speeds[at]! += moreX;
+		speeds[at + 1]! += moreY;
+		speeds[at + 2]! += moreZ;
+	}
+}
+
+/** Tells whether the life of any has passed. */
+function fly({ places, speeds }: ParticleNumbers, count: number, seconds: number): boolean {
+	let hasDead = false;
+	for (let at = 0; at < count * 4; at += 4) {
+		places[at]! += speeds[at]! * seconds;
+		places[at + 1]! += speeds[at + 1]! * seconds;
+		places[at + 2]! += speeds[at + 2]! * seconds;
+		const moment = places[at + 3]! + speeds[at + 3]! * seconds;
+		places[at + 3] = moment;
+		hasDead ||= moment >= 1;
+	}
+	return hasDead;
+}
+
+/** Gives the places of the dead to the last ones. Returns how many are left. */
+function removeDead({ places, speeds, looks, builds }: ParticleNumbers, count: number): number {
+	let left = count;
+	for (let index = 0; index < left; index++) {
+		while (index < left && places[index * 4 + 3]! >= 1) {
+			left--;
+			for (const numbers of [places, speeds, looks, builds]) {
+				numbers.copyWithin(index * 4, left * 4, left * 4 + 4);
+			}
+		}
+	}
+	return left;
+}
+
+/** At the speed with which they were born, or with the one that the gradient says. */
+function turn({ places, looks, builds }: ParticleNumbers, count: number, spins: readonly FactorGradient[] | null, seconds: number): void {
+	for (let at = 0; at < count * 4; at += 4) {
+		looks[at + 2]! += (spins ? factorAt(spins, places[at + 3]!, looks[at + 3]!) : builds[at + 2]!) * seconds;
+	}
+}
+
+function grow({ places, looks, builds }: ParticleNumbers, count: number, sizes: readonly FactorGradient[]): void {
+	for (let at = 0; at < count * 4; at += 4) {
+		const size = factorAt(sizes, places[at + 3]!, looks[at + 3]!);
+		looks[at] = size * builds[at]!;
+		looks[at + 1] = size * builds[at + 1]!;
+	}
 }
 
 function addPoint<T>(points: T[] | null, point: T): T[] {

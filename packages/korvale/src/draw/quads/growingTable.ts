@@ -26,7 +26,9 @@ export class GrowingTable {
 		if (lines * this.width * 4 <= this.numbers.length) {
 			return false;
 		}
-		this.numbers = new Float32Array(2 ** Math.ceil(Math.log2(lines)) * this.width * 4);
+		// All of it goes to the graphics card each time, so there is little in reserve.
+		const present = this.numbers.length / this.width / 4;
+		this.numbers = new Float32Array(Math.max(lines, Math.ceil(present * 1.25)) * this.width * 4);
 		this.texture.dispose();
 		this.texture = this.makeTexture();
 		this.node.value = this.texture;
