@@ -192,5 +192,8 @@ test("however objects come, move and go, the rows are those of a tree made anew"
 		if (pick(3) === 0) {
 			expect(showWith(tree, everything)).toBe(showWith(new SceneTree(), everything));
 		}
+		if (pick(4) === 0) {
+			show({ search: "box", showOnlyLights: pick(2) === 0 });
+		}
 	}
 });

@@ -19,32 +19,48 @@ interface Place {
 	parent: GraphTreeNode | null;
 }
 
+/** The rows that a scene has under some filters, and what they were made from. */
+class MadeRows {
+	groups: GraphTreeNode[] = [];
+	roots: GraphTreeNode[] = [];
+	readonly places = new Map<unknown, Place>();
+	clusteredLights: readonly Node[] = [];
+	/** Objects that aren't nodes, by the nodes below which they stand. */
+	owned: ReadonlyMap<unknown, NamedObject[]> = new Map();
+	/** What nodes held when their rows were made: it comes and goes without a word in the scene's changes. */
+	readonly held = new Map<Node, readonly object[]>();
+	/** Null: none were made yet. */
+	changesRead: number | null = null;
+
+	constructor(
+		readonly scene: Scene | null,
+		readonly filters: GraphFilters,
+	) {}
+
+	get all(): GraphTreeNode[] {
+		return [...this.groups, ...this.roots];
+	}
+
+	isFor(scene: Scene, filters: GraphFilters): boolean {
+		return scene === this.scene && filterNames.every((name) => filters[name] === this.filters[name]);
+	}
+}
+
 /**
  * The rows of a scene. `update` runs after every edit, so an edit of one node must not cost more among ten thousand
  * others: as a rule, only the rows of the nodes that moved are made anew.
  */
 export class SceneTree {
-	private _groups: GraphTreeNode[] = [];
-	private _roots: GraphTreeNode[] = [];
-	private readonly _places = new Map<unknown, Place>();
-
+	private _made = new MadeRows(null, everything);
+	/** The rows of the whole scene wait for the end of a search. */
+	private _whole = this._made;
 	private readonly _expanded = new Set<RowId>();
-
-	// What the rows were made from.
-	private _scene: Scene | null = null;
-	private _filters: GraphFilters | null = null;
 	private _search = "";
 	/** What a search has found once stays while it lasts, under another name too. */
 	private readonly _kept = new Set<unknown>();
-	private _clusteredLights: readonly Node[] = [];
-	/** Objects that aren't nodes, by the nodes below which they stand. */
-	private _owned: ReadonlyMap<unknown, NamedObject[]> = new Map();
-	private _changesRead = 0;
-	/** What nodes held when their rows were made: it comes and goes without a word in the scene's changes. */
-	private readonly _held = new Map<Node, readonly object[]>();
 
 	get rows(): GraphTreeNode[] {
-		return [...this._groups, ...this._roots];
+		return this._made.all;
 	}
 
 	/** The search shows this object too, until it looks for something else. */
@@ -53,25 +69,33 @@ export class SceneTree {
 	}
 
 	update(scene: Scene, container: ClusteredLightContainer | undefined, filters: GraphFilters): void {
-		if (scene !== this._scene || filters.search !== this._filters?.search) {
+		const former = this._made;
+		if (scene !== former.scene || filters.search !== former.filters.search) {
 			this._kept.clear();
 		} else if (filters.search) {
 			forEachRow(this.rows, ({ isSelected, nodeData }) => isSelected && this._kept.add(nodeData));
 		}
+		this._search = filters.search.toLowerCase();
+		if (!former.isFor(scene, filters)) {
+			this._made = this._whole.isFor(scene, filters) ? this._whole : new MadeRows(scene, filters);
+		}
+		const made = this._made;
+		if (showsAll(filters) || scene !== this._whole.scene) {
+			this._whole = made;
+		}
 		const clusteredLights = (container?.lights ?? []).filter((light) => !isLinked(light));
 		const owned = groupByOwner(scene);
-		const moved = this._findMoved(scene, filters, clusteredLights, owned);
-		this._scene = scene;
-		this._filters = filters;
-		this._search = filters.search.toLowerCase();
-		this._clusteredLights = clusteredLights;
-		this._owned = owned;
-		this._changesRead = scene._treeChanges.end;
+		const moved = findMoved(made, clusteredLights, owned);
+		Object.assign(made, { clusteredLights, owned, changesRead: scene._treeChanges.end });
 
-		const replaced = [...this._groups, ...(moved ? moved.flatMap((node) => this._takeOutRow(node)) : this._roots)];
-		this._groups = this._buildGroups(scene);
-		const created = [...this._groups, ...(moved ? moved.flatMap((node) => this._putInRow(node)) : this._buildAll(scene))];
-		this._takeOverFlags(replaced, created);
+		const replaced = [...made.groups, ...(moved ? moved.flatMap((node) => this._takeOutRow(node)) : made.roots)];
+		made.groups = this._buildGroups(scene);
+		const created = [...made.groups, ...(moved ? moved.flatMap((node) => this._putInRow(node)) : this._buildAll(scene))];
+		if (made === former) {
+			this._takeOverFlags(replaced, created);
+		} else {
+			this._takeOverFlags(former.all, made.all);
+		}
 	}
 
 	/**
@@ -90,66 +114,35 @@ export class SceneTree {
 				this._expanded.delete(row.id);
 			}
 		});
-		if (selected.size + this._expanded.size > 0) {
-			forEachRow(to, (row) => {
-				row.isSelected = selected.has(row.id);
-				row.isExpanded = this._expanded.has(row.id);
-			});
-		}
-	}
-
-	/** The nodes to which all changes since the last update are confined; null when everything must be looked at. */
-	private _findMoved(
-		scene: Scene,
-		filters: GraphFilters,
-		clusteredLights: readonly Node[],
-		owned: ReadonlyMap<unknown, NamedObject[]>,
-	): Node[] | null {
-		const isPlain = !filters.search && !isFlat(filters);
-		// What the container holds is not told in the scene's changes, and has two rows when it hangs under a node as well.
-		const hasSameLights =
-			clusteredLights.length === this._clusteredLights.length &&
-			clusteredLights.every((light, index) => light === this._clusteredLights[index] && !light.parent && light._children.length === 0);
-		if (scene !== this._scene || filters !== this._filters || !isPlain || !hasSameLights) {
-			return null;
-		}
-		const changed = scene._treeChanges.since(this._changesRead);
-		if (!changed || changed.some((node) => getNodeKind(node).isLight)) {
-			return null;
-		}
-		const owners = [...new Set([...owned.keys(), ...this._owned.keys()])].filter((owner): owner is Node => this._places.has(owner));
-		return [
-			...new Set([
-				...changed,
-				...owners.filter((owner) => !isSameList(owned.get(owner), this._owned.get(owner))),
-				...[...this._held].filter(([node, held]) => !isSameList(getNodeKind(node).getHeld!(node), held)).map(([node]) => node), // they hold things
-			]),
-		];
+		forEachRow(to, (row) => {
+			row.isSelected = selected.has(row.id);
+			row.isExpanded = this._expanded.has(row.id);
+		});
 	}
 
 	private _takeOutRow(node: Node): GraphTreeNode[] {
-		const place = this._places.get(node);
+		const place = this._made.places.get(node);
 		if (!place) {
 			return [];
 		}
 		const { row, parent } = place;
-		const list = parent?.childNodes ?? this._roots;
+		const list = parent?.childNodes ?? this._made.roots;
 		list.splice(list.indexOf(row), 1);
 		if (parent && list.length === 0) {
 			parent.childNodes = undefined;
 		}
 		forEachRow([row], ({ nodeData }) => {
-			this._places.delete(nodeData);
-			this._held.delete(nodeData as Node); // of others there is nothing
+			this._made.places.delete(nodeData);
+			this._made.held.delete(nodeData as Node); // of others there is nothing
 		});
 		return [row];
 	}
 
 	private _putInRow(node: Node): GraphTreeNode[] {
-		const parent = node.parent && this._places.get(node.parent)?.row;
+		const parent = node.parent && this._made.places.get(node.parent)?.row;
 		const isShown = !node.parent || (parent && !getNodeKind(node.parent).isClosed);
 		// A parent that moved as well has brought its children along.
-		if (!isShown || this._places.has(node)) {
+		if (!isShown || this._made.places.has(node)) {
 			return [];
 		}
 		const rows: GraphTreeNode[] = [];
@@ -157,7 +150,7 @@ export class SceneTree {
 		if (rows.length === 0) {
 			return rows;
 		}
-		const list = parent ? (parent.childNodes ??= []) : this._roots;
+		const list = parent ? (parent.childNodes ??= []) : this._made.roots;
 		list.splice(this._findIndex(node, parent ?? null, list), 0, ...rows);
 		return rows;
 	}
@@ -166,32 +159,32 @@ export class SceneTree {
 	private _findIndex(node: Node, parent: GraphTreeNode | null, list: GraphTreeNode[]): number {
 		const siblings = node.parent ? node.parent._children : node.getScene().rootNodes;
 		for (let index = siblings.indexOf(node) + 1; index < siblings.length; index++) {
-			const next = this._places.get(siblings[index]);
+			const next = this._made.places.get(siblings[index]);
 			if (next?.parent === parent) {
 				return list.indexOf(next.row);
 			}
 		}
 		// Nodes stand before what else the parent has.
-		return list.findLastIndex(({ nodeData }) => this._places.has(nodeData)) + 1;
+		return list.findLastIndex(({ nodeData }) => this._made.places.has(nodeData)) + 1;
 	}
 
 	private _buildAll(scene: Scene): GraphTreeNode[] {
-		this._places.clear();
-		this._held.clear();
-		this._roots = [];
-		const isListFlat = isFlat(this._filters!); // set by now
+		this._made.places.clear();
+		this._made.held.clear();
+		this._made.roots = [];
+		const isListFlat = isFlat(this._made.filters);
 		for (const node of isListFlat ? this._listFiltered(scene) : scene.rootNodes) {
-			this._addNode(this._roots, node, null, isListFlat);
+			this._addNode(this._made.roots, node, null, isListFlat);
 		}
-		return this._roots;
+		return this._made.roots;
 	}
 
 	/** An object that fits several filters stands once for each. */
 	private _listFiltered(scene: Scene): Node[] {
-		const { showOnlyLights, showOnlyDecals, showOnlyScriptAttached } = this._filters!;
+		const { showOnlyLights, showOnlyDecals, showOnlyScriptAttached } = this._made.filters;
 		const all: Node[] = [...scene.transformNodes, ...scene.meshes, ...scene.lights, ...scene.cameras];
 		return [
-			...(showOnlyLights ? [...scene.lights, ...this._clusteredLights] : []),
+			...(showOnlyLights ? [...scene.lights, ...this._made.clusteredLights] : []),
 			...(showOnlyDecals ? scene.meshes.filter((mesh) => mesh.metadata?.decal) : []),
 			...(showOnlyScriptAttached ? all.filter((node) => node.metadata?.scripts?.length > 0) : []),
 		];
@@ -210,7 +203,7 @@ export class SceneTree {
 		}
 		if (row.childNodes || this._matches(node)) {
 			rows.push(row);
-			this._places.set(node, { row, parent });
+			this._made.places.set(node, { row, parent });
 		}
 	}
 
@@ -219,17 +212,17 @@ export class SceneTree {
 		for (const child of node._children) {
 			this._addNode(rows, child, row);
 		}
-		if (this._owned.size > 0) {
-			const owned = this._owned.get(node) ?? [];
+		if (this._made.owned.size > 0) {
+			const owned = this._made.owned.get(node) ?? [];
 			rows.push(...owned.filter((object) => this._matches(object)).map(createRow));
 		}
 		if (kind.getHeld) {
 			const held = kind.getHeld(node) as readonly NamedObject[]; // all that has a row has a name
-			this._held.set(node, held.slice());
+			this._made.held.set(node, held.slice());
 			rows.push(...held.map(createRow));
 		}
 		if (kind.isContainer) {
-			for (const light of this._clusteredLights) {
+			for (const light of this._made.clusteredLights) {
 				this._addNode(rows, light, row);
 			}
 		}
@@ -239,10 +232,10 @@ export class SceneTree {
 	}
 
 	private _isHidden(node: Node, kind: NodeKind): boolean {
-		const { showOnlyLights, showOnlyDecals, hideInstancedMeshes } = this._filters!;
+		const { showOnlyLights, showOnlyDecals, hideInstancedMeshes } = this._made.filters;
 		return (
 			// Removed nodes can still hang under a parent.
-			(kind.isNode && !node._isInScene && !this._clusteredLights.includes(node)) ||
+			(kind.isNode && !node._isInScene && !this._made.clusteredLights.includes(node)) ||
 			(kind.isMesh && (isLevelOfDetail(node) || Boolean(node.metadata?.notVisibleInGraph))) ||
 			!kind.hasRow ||
 			isLinked(node) ||
@@ -273,10 +266,46 @@ export class SceneTree {
 	}
 }
 
+/** The nodes to which all changes since the rows were made are confined; null when everything must be looked at. */
+function findMoved(made: MadeRows, clusteredLights: readonly Node[], owned: ReadonlyMap<unknown, NamedObject[]>): Node[] | null {
+	// What the container holds is not told in the scene's changes, and has two rows when it hangs under a node as well.
+	const hasSameLights =
+		clusteredLights.length === made.clusteredLights.length &&
+		clusteredLights.every((light, index) => light === made.clusteredLights[index] && !light.parent && light._children.length === 0);
+	if (made.changesRead === null || !showsAll(made.filters) || !hasSameLights) {
+		return null;
+	}
+	const changed = made.scene!._treeChanges.since(made.changesRead);
+	if (!changed || changed.some((node) => getNodeKind(node).isLight)) {
+		return null;
+	}
+	const owners = [...new Set([...owned.keys(), ...made.owned.keys()])].filter((owner): owner is Node => made.places.has(owner));
+	return [
+		...new Set([
+			...changed,
+			...owners.filter((owner) => !isSameList(owned.get(owner), made.owned.get(owner))),
+			...[...made.held].filter(([node, held]) => !isSameList(getNodeKind(node).getHeld!(node), held)).map(([node]) => node), // they hold things
+		]),
+	];
+}
+
 const isSameList = (a: readonly object[] = [], b: readonly object[] = []) =>
 	a.length === b.length && a.every((object, index) => object === b[index]);
 
 const createRow = (object: NamedObject) => new GraphTreeNode(object, getKind(object)?.isNumbered && object.uniqueId);
+
+const everything: GraphFilters = {
+	search: "",
+	showOnlyLights: false,
+	showOnlyDecals: false,
+	showOnlyScriptAttached: false,
+	hideInstancedMeshes: false,
+};
+
+const filterNames = Object.keys(everything) as (keyof GraphFilters)[];
+
+/** Nothing is searched, and no kind alone is listed. */
+const showsAll = (filters: GraphFilters) => !filters.search && !isFlat(filters);
 
 function isFlat({ showOnlyLights, showOnlyDecals, showOnlyScriptAttached }: GraphFilters): boolean {
 	return showOnlyLights || showOnlyDecals || showOnlyScriptAttached;
