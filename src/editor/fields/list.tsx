@@ -43,7 +43,8 @@ export function EditorInspectorListField(props: EditorInspectorListFieldProps) {
 	const chosen = offered.find((item) => item.value === value);
 
 	const choose = (item: EditorInspectorListFieldItem) => {
-		if (item.value !== value) {
+		// The toolkit can tell of one choice twice before the field is drawn anew.
+		if (item.value !== (state.value ?? null)) {
 			state.change(item.value);
 			onChange?.(item.value, value);
 			state.commit();

@@ -53,15 +53,6 @@ const emitters: Record<string, { text: string; type: new () => object; rows: Row
 	HemisphericParticleEmitter: { text: "Hemispheric", type: HemisphericParticleEmitter, rows: sphere },
 };
 
-let lastMade: object | null = null;
-
-/** Asked twice for one choice, it gives the same emitter. */
-function makeEmitter(name: string): object {
-	const { type } = emitters[name]!; // one of the items
-	lastMade = lastMade?.constructor === type ? lastMade : new type();
-	return lastMade;
-}
-
 /** Another type brings an emitter with the usual values; undo brings the very emitter back that was there. */
 export const emitterSection: Row<BaseParticleSystem> = {
 	kind: "section",
@@ -74,7 +65,7 @@ export const emitterSection: Row<BaseParticleSystem> = {
 			items: Object.entries(emitters).map(([value, { text }]) => ({ text, value })),
 			convert: {
 				show: (emitter: { getClassName(): string }) => emitter.getClassName(),
-				store: makeEmitter,
+				store: (name: string) => new emitters[name]!.type(), // one of the items
 			},
 		},
 		...Object.entries(emitters).map(([name, { rows }]) =>

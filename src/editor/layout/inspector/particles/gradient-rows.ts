@@ -22,27 +22,25 @@ function copy(point: Point, gradient: number): Point {
 		: new ColorGradient(gradient, point.color1.clone(), point.color2?.clone());
 }
 
-/** Whether a gradient is used. Switched off, it keeps its points for the undo. */
-class GradientUse {
-	private kept: Point[] = [];
-
+/** All points of a gradient as one value, which the switch gives and takes: undo brings back the very same ones. */
+class GradientPoints {
 	constructor(
 		private readonly system: ParticleSystem,
 		private readonly gradient: Gradient<Point>,
 	) {}
 
-	get isUsed(): boolean {
-		return (this.gradient.getPoints(this.system)?.length ?? 0) > 0;
+	get points(): readonly Point[] {
+		return this.gradient.getPoints(this.system)?.slice() ?? [];
 	}
 
-	set isUsed(value: boolean) {
-		if (!value) {
-			this.kept = this.gradient.getPoints(this.system)?.splice(0) ?? [];
-		} else if (this.kept.length > 0) {
-			this.gradient.getPoints(this.system)!.push(...this.kept);
-		} else {
-			this.gradient.addFirst(this.system);
-		}
+	set points(points: readonly Point[]) {
+		this.gradient.getPoints(this.system)?.splice(0, Number.POSITIVE_INFINITY, ...points);
+	}
+
+	/** A gradient begins with the plain values of this moment. */
+	makeFirst(): Point {
+		this.gradient.addFirst(this.system);
+		return this.gradient.getPoints(this.system)!.pop()!; // added just now
 	}
 }
 
@@ -107,13 +105,23 @@ const getAddRow = (points: Point[]): Row<ParticleSystem> => ({
 });
 
 export function gradientBlock<P extends Point>(gradient: Gradient<P>): Row<ParticleSystem> {
-	const uses = new WeakMap<ParticleSystem, GradientUse>();
-	const getUse = (system: ParticleSystem) => {
-		const use = uses.get(system) ?? new GradientUse(system, gradient as unknown as Gradient<Point>);
-		uses.set(system, use);
-		return use;
+	const lists = new WeakMap<ParticleSystem, GradientPoints>();
+	const getList = (system: ParticleSystem) => {
+		const list = lists.get(system) ?? new GradientPoints(system, gradient as unknown as Gradient<Point>);
+		lists.set(system, list);
+		return list;
 	};
-	const useRow = on(getUse, [{ kind: "switch", label: gradient.switchLabel, property: "isUsed" }]);
+	const useRow = on(getList, [
+		{
+			kind: "switch",
+			label: gradient.switchLabel,
+			property: "points",
+			convert: (list) => ({
+				show: (points: readonly Point[]) => points.length > 0,
+				store: (isOn: boolean) => (isOn ? [list.makeFirst()] : []),
+			}),
+		},
+	]);
 	const rows: RowsOf<ParticleSystem> = (system) => {
 		const points = (gradient.getPoints(system) ?? []) as Point[];
 		return points.length === 0
