@@ -1,33 +1,7 @@
 // What a full inspector costs: 200 value fields against 200 plain inputs of the UI framework, and a number that is dragged.
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
-import tailwindcss from "@tailwindcss/vite";
-import react from "@vitejs/plugin-react";
-import { chromium } from "playwright-core";
-import { build, preview } from "vite";
-import { importTypescript } from "../scripts/run-typescript.mjs";
-
-const folder = join(process.cwd(), `node_modules/.cache/bench-fields-${process.pid}`);
+import { withBuiltPage } from "./application/with-built-page.mjs";
 
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
-
-async function buildPage() {
-	await build({
-		configFile: false,
-		root: join(process.cwd(), "bench/fields"),
-		plugins: [react(), tailwindcss()],
-		build: { outDir: folder, emptyOutDir: true, target: "chrome130", chunkSizeWarningLimit: Number.POSITIVE_INFINITY },
-		define: { "process.env.NODE_ENV": '"production"' },
-		logLevel: "error",
-	});
-	return preview({
-		configFile: false,
-		root: folder,
-		build: { outDir: folder },
-		preview: { port: 0, host: "127.0.0.1" },
-		logLevel: "error",
-	});
-}
 
 async function benchMounting(page, report) {
 	const times = await page.evaluate(() => window.measureMounting(40));
@@ -58,18 +32,9 @@ async function benchDragging(page, report) {
 }
 
 export default async function benchFields(report) {
-	const server = await buildPage();
-	const { findChromium, testBrowserFlags } = await importTypescript("tests/support/chromium.ts");
-	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
-	try {
-		const page = await browser.newPage({ viewport: { width: 400, height: 800 } });
-		await page.goto(server.resolvedUrls.local[0]);
+	await withBuiltPage("fields", { width: 400, height: 800 }, async (page) => {
 		await page.waitForFunction(() => window.measureMounting);
 		await benchMounting(page, report);
 		await benchDragging(page, report);
-	} finally {
-		await browser.close();
-		await server.close();
-		await rm(folder, { recursive: true, force: true });
-	}
+	});
 }
