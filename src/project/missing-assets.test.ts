@@ -3,8 +3,18 @@ import { join } from "node:path";
 import { FileReading, type PlainRecord, type TransformNode } from "korvale";
 import sharp from "sharp";
 import { afterEach, expect, test, vi } from "vitest";
-import { createScene, openScene, project, scenePath, startWithSceneFolder, trouble } from "../../tests/support/scene-folder.ts";
+import {
+	compare,
+	createScene,
+	openScene,
+	project,
+	readFolder,
+	scenePath,
+	startWithSceneFolder,
+	trouble,
+} from "../../tests/support/scene-folder.ts";
 import { onAssetFailedObservable } from "../tools/failed-assets.ts";
+import type { NodeParticleSystemSetMesh } from "../tools/particles/node-particle-system-set-mesh.ts";
 import type { SpriteManagerNode } from "../tools/sprite/sprite-manager-node.ts";
 import type { SpriteMapNode } from "../tools/sprite/sprite-map-node.ts";
 
@@ -28,39 +38,84 @@ const changed: Record<string, PlainRecord> = {
 	},
 };
 
-test("what lacks its files is named, survives every save, and shows again once they are there", async () => {
-	await createScene();
-	for (const [name, values] of Object.entries(changed)) {
-		await writeFile(join(scenePath(), name), JSON.stringify({ ...(await readRecord(name)), ...values }, null, 4));
-	}
-	const failures: string[] = [];
-	onAssetFailedObservable.add((message) => failures.push(message));
-	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+const frame = { x: 0, y: 0, w: 1, h: 1 };
+const writeAtlas = (image: string) =>
+	writeFile(
+		join(project(), "assets/tiles.json"),
+		JSON.stringify({ frames: [1, 2].map((name) => ({ filename: `${name}`, frame })), meta: { image } }),
+	);
+
+// Sprites know their picture without the atlas, maps don't.
+const both = ["Birds", "Meadow"];
+
+test.each<[string, string[], RegExp, () => unknown]>([
+	["an atlas that is missing", both, /assets\/tiles\.json/, () => {}],
+	["a damaged atlas", both, /assets\/tiles\.json/, () => writeFile(join(project(), "assets/tiles.json"), '{ "frames": [')],
+	["an atlas without frames", both, /assets\/tiles\.json" is no atlas/, () => writeFile(join(project(), "assets/tiles.json"), "{}")],
+	["an atlas whose picture is missing", ["Meadow"], /assets\/tiles\.png/, () => writeAtlas("tiles.png")],
+	[
+		"an atlas whose picture lies outside the project",
+		["Meadow"],
+		/assets\/tiles\.json" lies outside/,
+		() => writeAtlas("../../secret.png"),
+	],
+])(
+	"%s is named, like a missing sound; all survives every save, and shows again once the files are mended",
+	async (_, names, complaint, harm) => {
+		await createScene();
+		await harm();
+		for (const [name, values] of Object.entries(changed)) {
+			await writeFile(join(scenePath(), name), JSON.stringify({ ...(await readRecord(name)), ...values }, null, 4));
+		}
+		const failures: string[] = [];
+		onAssetFailedObservable.add((message) => failures.push(message));
+		FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
+
+		const { scene, save, lines } = await openScene();
+		expect(trouble(lines)).toEqual([]);
+		const failuresOf = (name: string) => failures.filter((failure) => failure.includes(`"${name}"`)).join("\n");
+		await expect.poll(() => failuresOf("Wind")).toContain("assets/wind.wav");
+		for (const name of names) {
+			await expect.poll(() => failuresOf(name)).toMatch(complaint);
+		}
+		const before = await Promise.all(Object.keys(changed).map(readRecord));
+		for (const id of ["wind", "birds", "meadow"]) {
+			(scene.getNodeById(id) as TransformNode).position.x = 7;
+		}
+		expect([await save(), await save()]).toEqual([true, true]);
+		const after = await Promise.all(Object.keys(changed).map(readRecord));
+		expect(after).toEqual(before.map((record) => ({ ...record, position: [7, 0, 0] })));
+
+		await writeAtlas("tiles.png");
+		await sharp({ create: { width: 2, height: 1, channels: 3, background: "red" } }).toFile(join(project(), "assets/tiles.png"));
+		const reopened = await openScene();
+		const meadow = reopened.scene.getNodeById("meadow") as SpriteMapNode;
+		const birds = reopened.scene.getNodeById("birds") as SpriteManagerNode;
+		await expect.poll(() => [meadow.spriteMap?.options.stageSize.x, birds.spriteManager?.frameNames]).toEqual([4, ["1", "2"]]);
+		expect(await reopened.save()).toBe(true);
+		expect(await Promise.all(Object.keys(changed).map(readRecord))).toEqual(after);
+	},
+);
+
+test("an effect with a block that nobody knows is named and stays in the folder, and burns again once it is mended", async () => {
+	const { saved } = await createScene();
+	const name = "nodeParticleSystemSets/campfire.json";
+	const record = await readRecord(name);
+	const { blocks } = record.nodeParticleSystemSet;
+	const dream = { customType: "KORVALE.Dream", id: 99, name: "Dream" };
+	const damaged = JSON.stringify({ ...record, nodeParticleSystemSet: { ...record.nodeParticleSystemSet, blocks: [...blocks, dream] } });
+	await writeFile(join(scenePath(), name), damaged);
 
 	const { scene, save, lines } = await openScene();
-	expect(trouble(lines)).toEqual([]);
-	for (const name of ["Wind", "Birds", "Meadow"]) {
-		await expect.poll(() => failures.join("\n")).toContain(`"${name}"`);
-	}
-	expect(failures.join("\n")).toContain("assets/tiles.json");
-	const before = await Promise.all(Object.keys(changed).map(readRecord));
-	for (const id of ["wind", "birds", "meadow"]) {
-		(scene.getNodeById(id) as TransformNode).position.x = 7;
-	}
+	expect(trouble(lines)).toEqual([expect.stringMatching(/campfire\.json.*Dream/s)]);
+	expect([scene.getNodeById("campfire"), scene.getNodeById("birds")?.name]).toEqual([null, "Birds"]);
 	expect([await save(), await save()]).toEqual([true, true]);
-	const after = await Promise.all(Object.keys(changed).map(readRecord));
-	expect(after).toEqual(before.map((record) => ({ ...record, position: [7, 0, 0] })));
+	expect(compare({ ...saved, [name]: damaged }, await readFolder())).toEqual([]);
 
-	const frame = { x: 0, y: 0, w: 1, h: 1 };
-	await writeFile(
-		join(project(), "assets/tiles.json"),
-		JSON.stringify({ frames: [1, 2].map((name) => ({ filename: `${name}`, frame })), meta: { image: "tiles.png" } }),
-	);
-	await sharp({ create: { width: 2, height: 1, channels: 3, background: "red" } }).toFile(join(project(), "assets/tiles.png"));
-	const reopened = await openScene();
-	const meadow = reopened.scene.getNodeById("meadow") as SpriteMapNode;
-	const birds = reopened.scene.getNodeById("birds") as SpriteManagerNode;
-	await expect.poll(() => [meadow.spriteMap?.options.stageSize.x, birds.spriteManager?.frameNames]).toEqual([4, ["1", "2"]]);
-	expect(await reopened.save()).toBe(true);
-	expect(await Promise.all(Object.keys(changed).map(readRecord))).toEqual(after);
+	await writeFile(join(scenePath(), name), saved[name]!, "latin1");
+	const mended = await openScene();
+	const campfire = mended.scene.getNodeById("campfire") as NodeParticleSystemSetMesh;
+	await expect.poll(() => campfire.particleSystemSet?.systems.length).toBeGreaterThan(0);
+	expect(await mended.save()).toBe(true);
+	expect(compare(saved, await readFolder())).toEqual([]);
 });
