@@ -24,11 +24,19 @@ const settings: ITerminalOptions = {
 	windowOptions: { getWinSizePixels: true, getCellSizePixels: true, getWinSizeChars: true },
 };
 
-/** Where the processor stands in for it, each picture of such a canvas holds up the whole page: the emulator's own is quicker. */
+/**
+ * Where the processor stands in for it, each picture of such a canvas holds up the whole page: the emulator's own is quicker.
+ * Browsers that were told to draw like that call it no caveat, so the card's name decides.
+ */
 function hasGraphicsCard(): boolean {
 	const context = document.createElement("canvas").getContext("webgl2", { failIfMajorPerformanceCaveat: true });
-	context?.getExtension("WEBGL_lose_context")?.loseContext();
-	return context !== null;
+	if (!context) {
+		return false;
+	}
+	const details = context.getExtension("WEBGL_debug_renderer_info");
+	const name = String(context.getParameter(details?.UNMASKED_RENDERER_WEBGL ?? context.RENDERER));
+	context.getExtension("WEBGL_lose_context")?.loseContext();
+	return !/swiftshader|llvmpipe|basic render/i.test(name);
 }
 
 /** Read in a few hundredths of a second. */
