@@ -1,13 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { Viewport } from "./support/viewport.ts";
 
-test("one dialog generates the whole project, says what is missing, and only its buttons close it", async () => {
+test("one dialog generates the whole project, says what is missing, and only its buttons close it or end its work", async () => {
 	const editor = await openFixture("every-kind");
 	const { page, projectFolder } = editor;
-	await Viewport.of(editor);
+	const viewport = await Viewport.of(editor);
 	await editor.page.getByTestId("graph").getByRole("treeitem").nth(3).waitFor();
 	const exported = join(projectFolder, "public/scene");
 	mkdirSync(join(projectFolder, "src"), { recursive: true });
@@ -32,4 +32,21 @@ test("one dialog generates the whole project, says what is missing, and only its
 	await editor.sees("The project has no .env file with the credentials of the storage.");
 	await editor.click("Close");
 	await expect.poll(() => page.getByRole("dialog").count()).toBe(0);
+
+	// A picture takes for ever, until the user has had enough.
+	const program = join(editor.application.folder, "compress");
+	const started = join(editor.application.folder, "compressing");
+	writeFileSync(program, `#!/bin/sh\necho $$ >> "${started}"\nexec sleep 600\n`);
+	chmodSync(program, 0o755);
+	await viewport.editor.evaluate((editor, program) => {
+		localStorage.setItem("editor-compressed-textures-cli-path", program);
+		editor.setState({ compressedTexturesEnabled: true });
+	}, program);
+	await editor.click("File", "Generate All Scenes and Assets...", "Upload to S3", "Next");
+	await expect.poll(() => existsSync(started)).toBe(true);
+	await editor.click("Stop");
+	await editor.sees("Canceled");
+	const programs = readFileSync(started, "utf8").trim().split("\n");
+	await expect.poll(() => programs.filter((id) => existsSync(`/proc/${id}`))).toEqual([]);
+	expect(await viewport.editor.evaluate(({ layout }) => layout.preview.renderScene)).toBe(true);
 });

@@ -22,12 +22,16 @@ async function readDarwinSearchPath(): Promise<string | undefined> {
 	}
 }
 
-/** Runs a program with its arguments, without a shell. Rejects when it can't start or ends with a failure. */
-export async function executeAsync(program: string, args: string[] = []): Promise<void> {
+/** Runs a program with its arguments, without a shell. Rejects when it can't start, ends with a failure or is cut off by the signal. */
+export async function executeAsync(program: string, args: string[] = [], signal?: AbortSignal): Promise<void> {
 	searchPath ??= isDarwin() ? readDarwinSearchPath() : Promise.resolve(undefined);
 	const PATH = await searchPath;
 	const command = [program, ...args].join(" ");
-	const { code, stdout, stderr } = await processes.run(program, args, PATH ? { env: { ...definedEnvironment(), PATH } } : {}).result;
+	signal?.throwIfAborted();
+	const run = processes.run(program, args, PATH ? { env: { ...definedEnvironment(), PATH } } : {});
+	signal?.addEventListener("abort", run.kill);
+	const { code, stdout, stderr } = await run.result.finally(() => signal?.removeEventListener("abort", run.kill));
+	signal?.throwIfAborted();
 	if (code !== 0) {
 		console.error(command, stderr);
 		throw new Error(`${program} ended with status ${code}: ${stderr.trim().split("\n").at(-1) ?? ""}`);

@@ -7,16 +7,23 @@ export class CanceledError extends Error {
 
 /** Stops long work between two of its steps. */
 export class CancellationToken {
-	isCanceled = false;
+	private readonly controller = new AbortController();
+
+	get isCanceled(): boolean {
+		return this.signal.aborted;
+	}
+
+	/** For work that can be cut off at any moment, such as other programs. */
+	get signal(): AbortSignal {
+		return this.controller.signal;
+	}
 
 	cancel(): void {
-		this.isCanceled = true;
+		this.controller.abort(new CanceledError());
 	}
 
 	/** For those who do the work: throws once it was canceled. */
 	check(): void {
-		if (this.isCanceled) {
-			throw new CanceledError();
-		}
+		this.signal.throwIfAborted();
 	}
 }

@@ -211,10 +211,8 @@ async function toFile(record: PlainRecord): Promise<Blob> {
 export async function copyAssets(
 	editor: EditorWindow,
 	{ projectFolder }: Pick<ExportedScene, "projectFolder">,
-	{ optimize, pvrTexToolAbsolutePath }: Pick<PackOptions, "optimize" | "pvrTexToolAbsolutePath">,
+	{ optimize, pvrTexToolAbsolutePath, cancellationToken }: Pick<PackOptions, "optimize" | "pvrTexToolAbsolutePath" | "cancellationToken">,
 	progress: Pick<ExportProgress, "show">,
-	/** Throws when the user has had enough. */
-	goOn = () => {},
 ): Promise<boolean> {
 	let isComplete = true;
 	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
@@ -227,7 +225,7 @@ export async function copyAssets(
 		files: {
 			...exportFiles,
 			async copy(from, to) {
-				goOn();
+				cancellationToken?.check();
 				await exportFiles.copy(from, to);
 			},
 		},
@@ -242,8 +240,8 @@ export async function copyAssets(
 		},
 		...(optimize && {
 			async process(path, isNew) {
-				goOn();
-				await optimizeAsset(editor, path, { force: isNew, scenePath, exportedAssets, pvrTexToolAbsolutePath });
+				cancellationToken?.check();
+				await optimizeAsset(editor, path, { force: isNew, scenePath, exportedAssets, pvrTexToolAbsolutePath, cancellationToken });
 			},
 		}),
 	});

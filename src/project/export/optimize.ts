@@ -1,6 +1,6 @@
 import { files, images, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
-import { extractedTexturesFolder } from "korvale-editor-cli";
+import { type CancellationToken, extractedTexturesFolder } from "korvale-editor-cli";
 import { getScaledName, getScaledSizes } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { compressFileToKtx, isNewerThan } from "../../tools/assets/compress.ts";
@@ -18,6 +18,7 @@ interface OptimizeOptions {
 	/** Takes all files that the export needs. */
 	exportedAssets: string[];
 	pvrTexToolAbsolutePath?: string | undefined;
+	cancellationToken?: CancellationToken | undefined;
 }
 
 /** Derives all that a copied asset can have. */
@@ -29,11 +30,13 @@ export async function optimizeAsset(editor: EditorWindow, path: string, options:
 	} else if (ending === ".material" || ending === ".npss") {
 		await extractAssetTextures(editor, path, options);
 	}
+	// Otherwise what was cut off would count as done.
+	options.cancellationToken?.check();
 }
 
 /** Makes the copies for medium and low quality. */
 export async function processExportedTexture(editor: EditorWindow, path: string, options: OptimizeOptions): Promise<void> {
-	const { force, exportedAssets } = options;
+	const { force, exportedAssets, cancellationToken } = options;
 	const { console } = editor.layout;
 	const { width, height } = await images.metadata(path);
 	if (!width || !height) {
@@ -41,6 +44,7 @@ export async function processExportedTexture(editor: EditorWindow, path: string,
 		return;
 	}
 	for (const size of getScaledSizes({ width, height })) {
+		cancellationToken?.check();
 		const copy = getScaledName(path, size);
 		const name = paths.basename(copy);
 		exportedAssets.push(copy);

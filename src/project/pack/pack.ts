@@ -55,7 +55,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 
 	onStepChanged("assets", { message: options.optimize ? "Copying and optimizing assets" : "Copying assets" });
 	const show = (done: number) => onProgress(scenesShare + done * (100 - scenesShare));
-	const areAssetsComplete = await copyAssets(editor, { projectFolder }, options, { show }, () => token.check());
+	const areAssetsComplete = await copyAssets(editor, { projectFolder }, options, { show });
 	token.check();
 	if (!areAssetsComplete) {
 		failures.push("Some assets could not be copied. The console names them.");

@@ -1,5 +1,4 @@
 import type { S3Options, UploadOptions, WorkerMethods } from "korvale-editor-cli";
-import { wait } from "../../tools/tools.ts";
 import type { UploadNews, UploadRequest } from "../../tools/workers/upload.ts";
 
 /** In a worker: pages may not send files to other servers. Rejects when the user stops it. */
@@ -26,17 +25,12 @@ export async function uploadGame(
 	});
 	const storage: UploadOptions = { region, endpoint, accessKeyId, secretAccessKey, rootKey };
 	worker.postMessage({ projectFolder, storage } satisfies UploadRequest);
-	let isOver = false;
-	const stopped = async () => {
-		while (!isOver && !cancellationToken?.isCanceled) {
-			await wait(200);
-		}
-		cancellationToken?.check();
-	};
+	const stopped = new Promise<never>((_, reject) => {
+		cancellationToken?.signal.addEventListener("abort", ({ target }) => reject((target as AbortSignal).reason));
+	});
 	try {
-		await Promise.race([ended, stopped()]);
+		await Promise.race([ended, stopped]);
 	} finally {
-		isOver = true;
 		worker.terminate();
 	}
 }

@@ -1,4 +1,5 @@
 import { files, paths } from "desktop-shell/page";
+import type { CancellationToken } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getCompressedTexturesCliPath } from "../local-storage.ts";
 import { executeAsync } from "../process.ts";
@@ -13,6 +14,8 @@ export interface CompressOptions {
 	destinationFolder?: string;
 	/** The one that the user has chosen when left out. */
 	pvrTexToolAbsolutePath?: string | undefined;
+	/** Ends the program that compresses. */
+	cancellationToken?: CancellationToken | undefined;
 }
 
 /** How PVRTexTool names the formats, and how much care it takes. */
@@ -78,7 +81,7 @@ async function compress(
 	editor: EditorWindow,
 	source: string,
 	name: string,
-	{ force = false, exportedAssets, destinationFolder = paths.dirname(source) }: CompressOptions,
+	{ force = false, exportedAssets, destinationFolder = paths.dirname(source), cancellationToken }: CompressOptions,
 	getCommand: (output: string, hasAlpha: boolean) => { program: string; args: string[] } | null,
 ): Promise<string | null> {
 	if (!isCompressible(source)) {
@@ -104,10 +107,11 @@ async function compress(
 	try {
 		// Refused where the folder itself lies outside the project.
 		await files.createFolder(destinationFolder);
-		await executeAsync(command.program, command.args);
+		await executeAsync(command.program, command.args, cancellationToken?.signal);
 		await files.rename(written, output);
 	} catch {
-		line.setState({ error: true, message: `Failed to compress image "${name}"` });
+		const message = cancellationToken?.isCanceled ? `Canceled compressing image "${name}"` : `Failed to compress image "${name}"`;
+		line.setState({ error: true, message });
 		await files.remove(written).catch(() => {});
 		return null;
 	}
