@@ -162,7 +162,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			),
 		);
 		if (failure === null) {
-			await this._tree.current?.follow(folder, entries);
+			void this._tree.current?.follow(folder, entries);
 		}
 	}
 

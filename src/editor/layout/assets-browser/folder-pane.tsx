@@ -23,6 +23,7 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 
 	private readonly _expanded = new Set<string>();
 	private _folders: readonly string[] = [];
+	private _reading = Promise.resolve();
 	/** Folders that stand in listings and in no tree, such as links. */
 	private _unseen = new Set<string>();
 	private _builds = 0;
@@ -33,7 +34,12 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 	}
 
 	/** Looks for folders again. Resolves once the tree shows them. */
-	async refresh(): Promise<void> {
+	refresh(): Promise<void> {
+		this._reading = this._read();
+		return this._reading;
+	}
+
+	private async _read(): Promise<void> {
 		// Without its folder a project has none.
 		const folders = await files.listFolders(this.props.projectFolder, getPackageExtensions()).catch(() => []);
 		this._folders = leaveOut(folders, agentDataDirectoryName);
@@ -42,6 +48,8 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 
 	/** Other programs make and remove folders, too: looks again when those in `path` aren't those of the tree. */
 	async follow(path: string, entries: readonly FolderEntry[]): Promise<void> {
+		// It may bring these folders already, and a project can have many thousands.
+		await this._reading;
 		const parent = paths.relative(this.props.projectFolder, path);
 		const prefix = parent === "" ? "" : `${parent}/`;
 		const shown = new Set(this._folders.filter((id) => id.startsWith(prefix) && !id.includes("/", prefix.length)));
