@@ -3,12 +3,14 @@ import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import sharp from "sharp";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 
 const rounds = 3;
 const meshes = 1000;
 const links = 5;
 const scenes = 10;
+const pictures = 200;
 
 /** The best of a few: whatever else the machine does only adds. */
 async function measure(work) {
@@ -37,6 +39,22 @@ async function readAndWrite(assets, target) {
 		}
 	};
 	await Promise.all(Array.from({ length: 64 }, work));
+}
+
+/** Pictures as photographs are: no two parts alike. */
+async function writePictures(folder, count) {
+	await mkdir(folder, { recursive: true });
+	const noise = { type: "gaussian", mean: 128, sigma: 40 };
+	const picture = await sharp({ create: { width: 1024, height: 1024, channels: 3, noise } })
+		.jpeg()
+		.toBuffer();
+	await Promise.all(Array.from({ length: count }, (_, index) => writeFile(join(folder, `picture ${index}.jpg`), picture)));
+}
+
+async function measureOnce(work) {
+	const start = performance.now();
+	await work();
+	return performance.now() - start;
 }
 
 export default async function bench(report) {
@@ -85,6 +103,13 @@ export default async function bench(report) {
 		const reference = await measure((round) => readAndWrite(join(many, "assets"), join(folder, `copy${round}`)));
 		const packing = await measure(() => editor.pack(many));
 		report(`pack ${scenes} scenes of ${meshes} meshes, against reading and writing their files`, packing / reference, 3);
+
+		const illustrated = join(folder, "illustrated");
+		await makeLargeScene(illustrated, 10);
+		await writePictures(join(illustrated, "assets/pictures"), pictures);
+		const packOptimized = () => editor.pack(illustrated, { optimize: true });
+		const firstPacking = await measureOnce(packOptimized);
+		report(`pack ${pictures} optimized pictures again, of the first time`, (await measure(packOptimized)) / firstPacking, 1 / 5);
 	} finally {
 		rmSync(folder, { recursive: true, force: true });
 	}

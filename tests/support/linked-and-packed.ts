@@ -1,3 +1,4 @@
+import type { PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { loadScene } from "../../src/project/load/scene.ts";
 import { createSceneLink } from "../../src/project/load/scene-link.ts";
@@ -27,10 +28,10 @@ export function end({ layout }: EditorWindow): void {
 	layout.preview.engine?.dispose();
 }
 
-export async function pack(project: string): Promise<void> {
+export async function pack(project: string, options: PackOptions = {}): Promise<void> {
 	projectConfiguration.path = `${project}/project.kvleditor`;
 	const { editor } = createSceneEditor({ projectPath: projectConfiguration.path });
-	const failures = await packProject(editor, project);
+	const failures = await packProject(editor, project, options);
 	if (failures.length > 0) {
 		throw new Error(failures[0]);
 	}
