@@ -45,6 +45,12 @@ test("a card runs its project once it is trusted, says why it doesn't, and ends 
 	await start();
 	await dashboard.sees(/the port is taken/);
 
+	writeFileSync(join(folder, "project.kvleditor"), '{ "packageManager": ');
+	await start();
+	await dashboard.sees(/project\.kvleditor is no valid JSON/);
+	await expect.poll(() => page.getByRole("button", { name: "Output" }).count()).toBe(0);
+	writeFileSync(join(folder, "project.kvleditor"), '{ "packageManager": "npm" }');
+
 	provide(
 		"npm",
 		`[ "$1" = i ] && { echo "all installed"; exit 0; }

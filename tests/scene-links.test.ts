@@ -50,4 +50,13 @@ test("a scene is dropped into another as one thing, edited in a window of its ow
 		);
 	await expect.poll(hasNewBox).toBe(true);
 	expect(readFileSync(editor.projectFile)).toEqual(projectFile);
+
+	// Closed at once, the window still saves to the end.
+	await other.click("Add", "Sphere Mesh");
+	const closed = page.waitForEvent("close");
+	await other.keys("Control+S");
+	await other.close();
+	await closed;
+	const meshes = readdirSync(join(part, "meshes")).map((name) => readFileSync(join(part, "meshes", name), "utf8"));
+	expect(meshes.filter((mesh) => mesh.includes("New Sphere"))).toHaveLength(1);
 });
