@@ -1,7 +1,8 @@
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, inject, onTestFinished, test } from "vitest";
 import { openDashboard } from "./support/application.ts";
 import { findChromium, testBrowserFlags } from "./support/chromium.ts";
 import type { TestWindow } from "./support/window.ts";
@@ -28,8 +29,22 @@ async function openGame(address: string): Promise<{ page: Page; errors: string[]
 	return { page, errors };
 }
 
+/** A copy of the built application in which the archive of one template ends too early. */
+function damageTemplate(name: string): string {
+	const built = inject("builtApplication");
+	const build = `${built}-damaged-${process.pid}`;
+	onTestFinished(() => rmSync(build, { recursive: true, force: true }));
+	mkdirSync(build);
+	execFileSync("cp", ["-al", ...["main", "pages", "makers", "templates"].map((part) => join(built, part)), build]);
+	const archive = join(build, `templates/${name}.tgz`);
+	const content = readFileSync(archive);
+	rmSync(archive);
+	writeFileSync(archive, content.subarray(0, content.length / 2));
+	return build;
+}
+
 test("a new project is made in an empty folder, runs from its card and opens without a question", async () => {
-	const dashboard = await openDashboard();
+	const dashboard = await openDashboard({ build: damageTemplate("solidjs") });
 	const { application, page } = dashboard;
 	// In place of the user's browser.
 	const opened = join(application.folder, "opened");
@@ -51,6 +66,15 @@ test("a new project is made in an empty folder, runs from its card and opens wit
 	await dashboard.sees(/holds files already/);
 	await dashboard.click("Continue");
 	expect(readdirSync(used)).toEqual(["letter.txt"]);
+
+	await choose(dashboard, "Template", "solidjs");
+	await browse(dashboard, folder);
+	await dashboard.click("Create");
+	await dashboard.sees("An unexpected error occured");
+	await dashboard.screenshot("damaged-template");
+	await dashboard.click("Continue");
+	expect(readdirSync(folder).sort()).toEqual([".git", ".gitignore"]);
+	expect(readFileSync(join(folder, ".gitignore"), "utf8")).toBe("notes\n");
 
 	await choose(dashboard, "Template", "vanillajs");
 	await browse(dashboard, folder);

@@ -20,6 +20,8 @@ export interface StartOptions {
 	args?: string[];
 	env?: Record<string, string>;
 	workingFolder?: string;
+	/** A built application in place of the one that all tests share. */
+	build?: string;
 }
 
 export interface OpenOptions {
@@ -65,11 +67,11 @@ export class TestApplication {
 		return join(this.folder, "profile");
 	}
 
-	private spawn({ args = [], env = {}, workingFolder = this.folder }: StartOptions): ChildProcess {
+	private spawn({ args = [], env = {}, workingFolder = this.folder, build = inject("builtApplication") }: StartOptions): ChildProcess {
 		const { DISPLAY, WAYLAND_DISPLAY, DEBUG, ...inherited } = process.env;
 		const home = join(this.folder, "home");
 		mkdirSync(home, { recursive: true });
-		return spawn(process.execPath, [join(inject("builtApplication"), "main/index.js"), ...args], {
+		return spawn(process.execPath, [join(build, "main/index.js"), ...args], {
 			cwd: workingFolder,
 			env: {
 				...inherited,

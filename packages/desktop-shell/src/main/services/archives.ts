@@ -8,9 +8,11 @@ export const archives: HandlersOf<"archives"> = {
 	/** Entries that would leave the folder are refused by the library; links that lead out are not followed. */
 	"archives.extractTarGz": async ({ window: { territory } }, archive, folder, strip) => {
 		const cwd = await territory.placeToWrite(folder);
-		const { extract } = await import("tar");
-		const source =
-			typeof archive === "string" ? createReadStream(await requireRegularFile(archive)) : Readable.from([Buffer.from(archive)]);
-		await pipeline(source, extract({ cwd, strip, strict: true }));
+		const { extract, list } = await import("tar");
+		const file = typeof archive === "string" ? await requireRegularFile(archive) : null;
+		const open = () => (file ? createReadStream(file) : Readable.from([Buffer.from(archive)]));
+		// Looked through first: a damaged one would go on writing files for a while after its error was told.
+		await pipeline(open(), list({ strict: true }));
+		await pipeline(open(), extract({ cwd, strip, strict: true }));
 	},
 };
