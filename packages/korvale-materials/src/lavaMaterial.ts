@@ -11,7 +11,7 @@ const painting: Painting = {
 	},
 	textures: { diffuseTexture: "color", noiseTexture: "numbers" },
 	paint(brush) {
-		const { vec2, vec3, vec4, mix, smoothstep, exp, cameraPosition } = brush.words;
+		const { vec2, vec3, vec4, mix, smoothstep, exp } = brush.words;
 		const at = brush.uv.add(vec2(brush.value("drift"), 0)).toVar();
 		const place = vec3(at.mul(6), brush.value("flow"));
 		const ripples = mix(
@@ -26,7 +26,7 @@ const painting: Painting = {
 			.mul(0.6)
 			.add(0.7);
 		const color = mix(glowing, picture.rgb, brush.hasPicture("diffuseTexture")).mul(heat);
-		const far = brush.position.sub(cameraPosition).length().mul(brush.value("fogDensity"));
+		const far = brush.position.sub(brush.cameraPosition).length().mul(brush.value("fogDensity"));
 		return vec4(mix(brush.value("fogColor"), color, exp(far.mul(far).negate())), 1);
 	},
 };

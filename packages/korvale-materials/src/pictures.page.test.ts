@@ -34,6 +34,16 @@ describe.each([
 		expect([top!.indexOf(Math.max(...top!)), bottom!.indexOf(Math.max(...bottom!))]).toEqual([0, 2]);
 	});
 
+	test("the sun stands where its values say, and bumps turn with their mesh", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		const [behind, left, right] = await page.call("findSun");
+		expect(left![0] - left![1]).toBeGreaterThan(5);
+		expect(right![1] - right![0]).toBeGreaterThan(5);
+		expect(left![0]).toBeGreaterThan(behind![0] + 5);
+		const [upright, turned] = await page.call("turnBumps");
+		expect(upright! - turned!).toBeGreaterThan(20);
+	});
+
 	test("water mirrors the meshes of its list where they stand", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");
 		const { seen, expected, after, reread } = await page.call("mirrorBox");

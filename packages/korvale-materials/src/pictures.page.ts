@@ -264,3 +264,46 @@ export async function mirrorBox(): Promise<{ seen: number[]; expected: number[];
 	scene.dispose();
 	return { seen, expected, after: after!, reread };
 }
+
+/** Average brightness of the left and the right half. */
+function weighHalves(pixels: Uint8ClampedArray): [number, number] {
+	const sums: [number, number] = [0, 0];
+	for (let at = 0; at < pixels.length; at += 4) {
+		const half = (at / 4) % width < width / 2 ? 0 : 1;
+		sums[half] += (pixels[at]! + pixels[at + 1]! + pixels[at + 2]!) / 3 / (pixels.length / 8);
+	}
+	return sums;
+}
+
+/** The sun stands behind the camera, to its left; and where it looks, to the left and to the right. */
+export async function findSun(): Promise<[number, number][]> {
+	const scene = makeScene();
+	const sky = Object.assign(new materials.SkyMaterial("sky", scene), { useSunPosition: true, backFaceCulling: false });
+	MeshBuilder.CreateBox("sky", { size: 100 }, scene).material = sky;
+	(scene.activeCamera as FreeCamera).setTarget(new Vector3(0, 0.9, 0));
+	const halves: [number, number][] = [];
+	for (const [x, z] of [
+		[-0.3, -1],
+		[-0.3, 1],
+		[0.3, 1],
+	] as const) {
+		sky.sunPosition = new Vector3(x, 0.15, z);
+		halves.push(weighHalves(await stage.read(scene)));
+	}
+	scene.dispose();
+	return halves;
+}
+
+/** Brightness of a wall whose bumps all lean to the lamp, and of the same wall upside down. */
+export async function turnBumps(): Promise<number[]> {
+	const scene = makeScene();
+	(scene.lights[1] as DirectionalLight).direction = new Vector3(-1, 0, 1);
+	const wall = MeshBuilder.CreatePlane("wall", { size: 10 }, scene);
+	const leaning = squares(scene, [220, 128, 200, 255], [220, 128, 200, 255]);
+	wall.material = Object.assign(new materials.TriPlanarMaterial("wall", scene), { normalTextureZ: leaning });
+	const upright = weighHalves(await stage.read(scene))[0];
+	wall.rotation.z = Math.PI;
+	const turned = weighHalves(await stage.read(scene))[0];
+	scene.dispose();
+	return [upright, turned];
+}

@@ -34,7 +34,7 @@ const painting: Painting = {
 		const lean = vec3(0, x.x, x.y)
 			.mul(share.x)
 			.add(vec3(y.x, 0, y.y).mul(share.y), vec3(z.x, z.y, 0).mul(share.z));
-		return brush.normal.add(lean).normalize();
+		return brush.normal.add(brush.turn(lean)).normalize();
 	},
 };
 

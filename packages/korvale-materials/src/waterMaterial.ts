@@ -46,13 +46,10 @@ const painting: Painting = {
 	textures: { bumpTexture: "bumps", mirror: "numbers" },
 	paint: (brush) =>
 		brush.words.vec4(brush.words.mix(brush.value("diffuseColor"), brush.value("waterColor"), brush.value("colorBlendFactor")), 1),
-	bend(brush) {
-		const slope = slopeAt(brush);
-		return brush.normal.add(brush.words.vec3(slope.x, 0, slope.y)).normalize();
-	},
+	bend: (brush) => brush.lean(slopeAt(brush)),
 	move(brush) {
-		const { vec3, positionLocal, dot } = brush.words;
-		const place = vec3(positionLocal).toVar();
+		const { vec3, dot } = brush.words;
+		const place = brush.position.toVar();
 		const waves = brush.value("waves");
 		const height = dot(place.xz, brush.value("heading")).mul(waves.y).add(waves.z).sin().mul(waves.x);
 		return place.add(vec3(0, height, 0));
@@ -60,8 +57,7 @@ const painting: Painting = {
 	finish(light, brush) {
 		const { mix, vec3, dot } = brush.words;
 		const ripples = slopeAt(brush);
-		const slope = ripples.mul(brush.value("bendsMirror"));
-		const normal = brush.normal.add(vec3(slope.x, 0, slope.y)).normalize();
+		const normal = brush.lean(ripples.mul(brush.value("bendsMirror")));
 		// The flatter one looks at water, the more it mirrors.
 		const mirrored = dot(normal, brush.toCamera).clamp(0, 1).oneMinus().pow(3).mul(0.9).add(0.05);
 		const own = mix(brush.value("waterColor"), brush.value("waterColor2"), brush.value("isSeparate"));

@@ -441,6 +441,17 @@ const cases: Case[] = [
 		change: (material: ShaderMaterial) => void material.setVector3("tint", new Vector3(0, 0, 1)),
 	},
 	{
+		name: "a matrix of an own shader",
+		build: (scene) => {
+			const material = new ShaderMaterial("own", scene, {
+				paint: ({ words, uniform }: Brush) => uniform("turn", "mat4").mul(words.vec4(1, 0, 0, 1)),
+			});
+			ball(scene).material = material;
+			return material.setMatrix("turn", Matrix.Identity());
+		},
+		change: (material: ShaderMaterial) => void material.setMatrix("turn", Matrix.Scaling(0, 1, 1)),
+	},
+	{
 		name: "node material: an input",
 		build: (scene) => {
 			const material = new NodeMaterial("graph", scene);

@@ -1,4 +1,5 @@
 import { Color3, Color4 } from "../maths/color.ts";
+import { Matrix } from "../maths/matrix.ts";
 import { Vector2 } from "../maths/vector2.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { Vector4 } from "../maths/vector4.ts";
@@ -14,16 +15,26 @@ export const BlockValueTypes = {
 	Vector4: 5,
 	Color3: 6,
 	Color4: 7,
+	Matrix: 8,
 } as const;
 
-export type BlockValue = number | Vector2 | Vector3 | Vector4 | Color3 | Color4;
+export type BlockValue = number | Vector2 | Vector3 | Vector4 | Color3 | Color4 | Matrix;
 
-const vectors: Record<number, { FromArray(array: number[]): BlockValue }> = { 3: Vector2, 4: Vector3, 5: Vector4, 6: Color3, 7: Color4 };
+const vectors: Record<number, { FromArray(array: number[]): BlockValue }> = {
+	[BlockValueTypes.Vector2]: Vector2,
+	[BlockValueTypes.Vector3]: Vector3,
+	[BlockValueTypes.Vector4]: Vector4,
+	[BlockValueTypes.Color3]: Color3,
+	[BlockValueTypes.Color4]: Color4,
+	[BlockValueTypes.Matrix]: Matrix,
+};
 
 /** What can be connected to a kind of block. */
-export interface BlockPlugs {
+export interface BlockPlugs<Type extends string = string> {
 	readonly inputs: readonly string[];
 	readonly outputs: readonly string[];
+	/** By the names of inputs and outputs: what may be connected. */
+	readonly types: Readonly<Record<string, readonly Type[]>>;
 }
 
 export interface BlockOutput<B> {
@@ -68,9 +79,18 @@ export abstract class GraphBlock {
 		return this._className === "InputBlock";
 	}
 
+	/** What comes out there. */
+	getOutputTypes(output: string): readonly string[] {
+		return this.kind.types[output] ?? [];
+	}
+
 	connect(input: string, block: this, output = block.kind.outputs[0] ?? ""): this {
 		if (!this.kind.inputs.includes(input) || !block.kind.outputs.includes(output)) {
 			throw new Error(`"${output}" of the block "${block.name}" can't be connected to "${input}" of "${this.name}"`);
+		}
+		const taken = this.kind.types[input] ?? [];
+		if (!block.getOutputTypes(output).some((type) => taken.includes(type))) {
+			throw new Error(`"${input}" of the block "${this.name}" doesn't take what "${block.name}" gives`);
 		}
 		this.connections.set(input, { block, output });
 		return this;

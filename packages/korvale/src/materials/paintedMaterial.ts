@@ -20,6 +20,11 @@ export abstract class PaintedMaterial extends Material {
 		return false;
 	}
 
+	/** What stands behind it shows in it, as its painting must say too. */
+	get isGlass(): boolean {
+		return false;
+	}
+
 	/** Colour of the highlights that lamps leave on it. */
 	get highlights(): Color3 {
 		return Color3.Black();

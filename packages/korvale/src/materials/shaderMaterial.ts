@@ -1,6 +1,6 @@
 import type { Painting, PaintTextureKind, PaintValueKind } from "../draw/surface/painting.ts";
 import type { Color3, Color4 } from "../maths/color.ts";
-import type { Matrix } from "../maths/matrix.ts";
+import { Matrix } from "../maths/matrix.ts";
 import type { Vector2 } from "../maths/vector2.ts";
 import type { Vector3 } from "../maths/vector3.ts";
 import type { Vector4 } from "../maths/vector4.ts";
@@ -50,7 +50,7 @@ export class ShaderMaterial extends PaintedMaterial {
 					textures[`${name}[${index}]`] = "color";
 				}
 			} else {
-				values[name] = typeof value === "number" ? "number" : "vector4";
+				values[name] = typeof value === "number" ? "number" : value instanceof Matrix ? "matrix" : "vector4";
 			}
 		}
 		const key = JSON.stringify([values, textures]);

@@ -1,5 +1,5 @@
 import { HalfFloatType, LinearFilter, LinearMipmapLinearFilter, type Mesh, type Object3D, RenderTarget } from "three/webgpu";
-import type { PBRMaterial } from "../../materials/index.ts";
+import type { PaintedMaterial, PBRMaterial } from "../../materials/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import { setClearColor } from "../frame/sceneStep.ts";
 import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
@@ -18,7 +18,9 @@ export class BehindGlass implements PictureStep {
 	describe(): void {}
 
 	isNeeded({ scene }: Picture): boolean {
-		const isNeeded = scene.materials.some((material) => (material as Partial<PBRMaterial>).subSurface?.isRefractionEnabled);
+		const isNeeded = scene.materials.some(
+			(material) => (material as Partial<PBRMaterial>).subSurface?.isRefractionEnabled || (material as Partial<PaintedMaterial>).isGlass,
+		);
 		if (!isNeeded) {
 			this.dispose();
 		}
@@ -32,7 +34,7 @@ export class BehindGlass implements PictureStep {
 		const glass: Object3D[] = [];
 		drawn.traverseVisible((object) => {
 			const { material } = object as Partial<Mesh>;
-			if (material instanceof SurfaceMaterial && material.shape.has("refraction")) {
+			if (material instanceof SurfaceMaterial && material.isGlass) {
 				glass.push(object);
 			}
 		});

@@ -34,13 +34,13 @@ export function cutSide(): void {
 }
 
 /** Everything that comes after the light: overlay, fog, and the way to the screen. */
-export function finishColor(lit: Value, shape: SurfaceShape): Value {
+export function finishColor(lit: Value, shape: SurfaceShape, hasFog: boolean): Value {
 	const color = vec3(lit.rgb).toVar();
 	if (shape.has("overlay")) {
 		color.assign(mix(color, meshRows.row("overlay").rgb, meshRows.row("look").z));
 	}
-	if (shape.has("fog")) {
-		color.assign(mix(sceneRows.row("fog").rgb, color, clearness()));
+	if (hasFog) {
+		color.assign(inFog(color));
 	}
 	if (shape.has("processed")) {
 		color.assign(processed(color));
@@ -49,6 +49,8 @@ export function finishColor(lit: Value, shape: SurfaceShape): Value {
 	const alpha = lit.a;
 	return shape.has("premultiplied") ? vec4(shown.mul(alpha), alpha) : vec4(shown, alpha);
 }
+
+export const inFog = (light: Value): Value => mix(sceneRows.row("fog").rgb, light, clearness());
 
 /** Depth whose steps grow with the distance, so that far things don't flicker. `z` is that of the camera's space. */
 export function evenDepth(z: Value): Value {

@@ -29,9 +29,12 @@ export function keepHighlights(highlights: Value): void {
 export class StandardModel extends LightingModel {
 	private readonly shape: SurfaceShape;
 	private readonly pictures: SurfacePictures;
+	private readonly mirrors: boolean;
 
-	constructor(shape: SurfaceShape, pictures: SurfacePictures) {
+	/** `isPainted`: the material's own shader says what is mirrored. */
+	constructor(shape: SurfaceShape, pictures: SurfacePictures, isPainted: boolean) {
 		super();
+		this.mirrors = !isPainted && shape.has("surroundings");
 		this.shape = shape;
 		this.pictures = pictures;
 	}
@@ -65,7 +68,7 @@ export class StandardModel extends LightingModel {
 		if (this.shape.has("specularOverAlpha")) {
 			keepHighlights(reflectedLight.directSpecular);
 		}
-		if (this.shape.has("surroundings")) {
+		if (this.mirrors) {
 			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView).transformDirection(tsl.cameraWorldMatrix);
 			reflectedLight.indirectSpecular.addAssign(lookAround(this.pictures, mirrored, tsl.float(0)));
 		}

@@ -12,7 +12,7 @@ import { setBlending } from "./blending.ts";
 import { bumpedNormal, coatNormal } from "./bump.ts";
 import { type DeformationData, deform, showDeformation } from "./deformation.ts";
 import { cutAway, cutSide, evenDepth, finishColor } from "./finishColor.ts";
-import { Brush, type Painting } from "./painting.ts";
+import { Brush, flipZ, type Painting } from "./painting.ts";
 import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { placeInstance } from "./placement.ts";
@@ -72,6 +72,11 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		(this as { emissive: unknown }).emissive = null;
 	}
 
+	/** What stands behind it shows in it. */
+	get isGlass(): boolean {
+		return this.shape.has("refraction") || this._painting?.seesBehind === true;
+	}
+
 	override customProgramCacheKey(): string {
 		return this._shader;
 	}
@@ -96,9 +101,9 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		if (writesFacts(builder)) {
 			noteMovement(this.shape);
 		}
-		const moved = this._painting?.move?.(this.brush(builder));
+		const moved = this._painting?.move?.(new Brush(this._painting, builder, this.shape, true));
 		if (moved) {
-			tsl.positionLocal.assign(moved);
+			tsl.positionLocal.assign(flipZ(moved));
 		}
 		return asNode(tsl.positionLocal);
 	}
@@ -127,7 +132,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	private brush(builder: NodeBuilder): Brush {
-		return new Brush(this._painting!, builder, this.shape.has("flat")); // only asked for with a painting
+		return new Brush(this._painting!, builder, this.shape); // only asked for with a painting
 	}
 
 	private paint(painting: Painting, pictures: SurfacePictures, builder: NodeBuilder): Value {
@@ -142,7 +147,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		const { shape } = this;
 		const bent = this._painting?.bend?.(this.brush(builder!));
 		if (bent) {
-			return asNode(bent.transformDirection(tsl.cameraViewMatrix));
+			return asNode(flipZ(bent).transformDirection(tsl.cameraViewMatrix));
 		}
 		const isPlain = shape.useOf("bump") === 0 && shape.useOf("detail") === 0 && !shape.has("forwardNormal");
 		// The pictures are read again: this part of the shader may stand before all others.
@@ -165,7 +170,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		// The library only asks for what every lighting model has.
 		return this.shape.has("physical")
 			? new PhysicalModel(this.shape, pictures)
-			: (new StandardModel(this.shape, pictures) as unknown as PhysicalLightingModel);
+			: (new StandardModel(this.shape, pictures, this._painting !== null) as unknown as PhysicalLightingModel);
 	}
 
 	override setupEnvironment(): null {
@@ -218,9 +223,10 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	override setupOutput(builder: NodeBuilder, output: Node): Node {
+		const { shape } = this;
 		if (writesFacts(builder)) {
-			tellFacts(this.shape);
+			tellFacts(shape);
 		}
-		return asNode(finishColor(output as unknown as Value, this.shape));
+		return asNode(finishColor(output as unknown as Value, shape, shape.has("fog") && !this._painting?.bringsFog));
 	}
 }

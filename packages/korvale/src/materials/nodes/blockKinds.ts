@@ -1,46 +1,74 @@
 // The blocks that node materials are made of. To add one, add its line: editors of graphs show the inputs and outputs that
-// stand here. Files keep the names.
+// stand here, with what each of them takes and gives. Files keep the names.
 
 import type { Value as PaintValue } from "../../draw/shaderWords.ts";
 import type { Brush } from "../../draw/surface/painting.ts";
+import type { BlockPlugs } from "../../graphs/graphBlock.ts";
 
-export type BlockInputs = Readonly<Record<string, PaintValue | undefined>>;
+const sizes = ["number", "vector2", "vector3", "vector4", "any"] as const;
+
+/** What goes from one block to the next. Colours are vectors. What comes out of "any" has the size of what goes in. */
+export type PlugType = (typeof sizes)[number] | "matrix";
+
+type Types = BlockPlugs<PlugType>["types"];
+
+/** Numbers and vectors of all sizes fit each other. Its own type comes first. */
+const sized = (type: PlugType): PlugType[] => [type, ...sizes.filter((other) => other !== type)];
+const [number, vector2, vector3, vector4, any] = [sized("number"), sized("vector2"), sized("vector3"), sized("vector4"), sized("any")];
+const matrix: PlugType[] = ["matrix"];
 
 export interface BlockContext {
 	brush: Brush;
 	/** What stands under an input; undefined where nothing is connected. */
-	inputs: BlockInputs;
+	inputs: Readonly<Record<string, PaintValue | undefined>>;
 	/** The block's own choice among several, such as the function that it applies. */
 	option: string;
 }
 
-export interface BlockKind {
-	readonly inputs: readonly string[];
-	readonly outputs: readonly string[];
+export interface BlockKind extends BlockPlugs<PlugType> {
 	readonly options?: readonly string[];
 	make(context: BlockContext): Record<string, PaintValue>;
 }
 
-type Operation = (a: PaintValue, b: PaintValue, brush: Brush) => PaintValue;
+const plugs = (inputs: Types, outputs: Types): BlockPlugs<PlugType> => ({
+	inputs: Object.keys(inputs),
+	outputs: Object.keys(outputs),
+	types: { ...inputs, ...outputs },
+});
+
+const kind = (inputs: Types, outputs: Types, make: BlockKind["make"], options?: readonly string[]): BlockKind => ({
+	...plugs(inputs, outputs),
+	make,
+	...(options && { options }),
+});
 
 /** Of two values. One that isn't connected counts as `missing`. */
-const pair = (missing: number, run: Operation): BlockKind => ({
-	inputs: ["left", "right"],
-	outputs: ["output"],
-	make({ brush, inputs: { left, right } }) {
+const pair = (missing: number, run: (a: PaintValue, b: PaintValue, brush: Brush) => PaintValue, type = any, output = type): BlockKind =>
+	kind({ left: type, right: type }, { output }, ({ brush, inputs: { left, right } }) => {
 		const { float } = brush.words;
 		return { output: run(left ?? float(missing), right ?? float(missing), brush) };
-	},
-});
+	});
 
 const functions: Record<string, (value: PaintValue, brush: Brush) => PaintValue> = {
 	Cos: (value) => value.cos(),
 	Sin: (value) => value.sin(),
+	Tan: (value) => value.sin().div(value.cos()),
+	ArcCos: (value) => value.acos(),
+	ArcSin: (value) =>
+		value
+			.acos()
+			.negate()
+			.add(Math.PI / 2),
+	ArcTan: (value, { words }) => words.atan(value),
+	ToRadians: (value) => value.mul(Math.PI / 180),
+	ToDegrees: (value) => value.mul(180 / Math.PI),
 	Abs: (value) => value.abs(),
 	Exp: (value) => value.exp(),
 	Log: (value) => value.log(),
 	Sqrt: (value) => value.sqrt(),
 	Floor: (value) => value.floor(),
+	Ceiling: (value) => value.negate().floor().negate(),
+	Round: (value) => value.add(0.5).floor(),
 	Fract: (value) => value.fract(),
 	Sign: (value) => value.sign(),
 	Negate: (value) => value.negate(),
@@ -70,123 +98,152 @@ export const blockKinds: Readonly<Record<string, BlockKind>> = {
 	MinBlock: pair(0, (a, b, { words }) => words.min(a, b)),
 	MaxBlock: pair(0, (a, b, { words }) => words.max(a, b)),
 	StepBlock: pair(0, (a, b, { words }) => words.step(a, b)),
-	DotBlock: pair(0, (a, b) => a.dot(b)),
-	CrossBlock: pair(0, (a, b, { words }) => words.vec3(a).cross(words.vec3(b))),
-	DistanceBlock: pair(0, (a, b) => a.sub(b).length()),
-	ReflectBlock: pair(0, (a, b, { words }) => words.reflect(words.vec3(a), words.vec3(b))),
-	NormalizeBlock: {
-		inputs: ["input"],
-		outputs: ["output"],
-		make: ({ brush, inputs: { input } }) => ({ output: (input ?? brush.normal).normalize() }),
-	},
-	LengthBlock: {
-		inputs: ["input"],
-		outputs: ["output"],
-		make: ({ brush, inputs: { input } }) => ({ output: input?.length() ?? zero(brush) }),
-	},
-	MathFunctionBlock: {
-		inputs: ["input"],
-		outputs: ["output"],
-		options: Object.keys(functions),
-		make: ({ brush, inputs: { input }, option }) => ({
-			output: (functions[option] ?? functions["Saturate"]!)(input ?? zero(brush), brush),
-		}),
-	},
-	ClampBlock: {
-		inputs: ["value", "minimum", "maximum"],
-		outputs: ["output"],
-		make: ({ brush, inputs: { value, minimum, maximum } }) => ({ output: (value ?? zero(brush)).clamp(minimum ?? 0, maximum ?? 1) }),
-	},
-	LerpBlock: {
-		inputs: ["left", "right", "gradient"],
-		outputs: ["output"],
-		make: ({ brush, inputs: { left, right, gradient } }) => ({
-			output: brush.words.mix(left ?? zero(brush), right ?? brush.words.float(1), gradient ?? 0.5),
-		}),
-	},
-	SmoothStepBlock: {
-		inputs: ["value", "edge0", "edge1"],
-		outputs: ["output"],
-		make: ({ brush, inputs: { value, edge0, edge1 } }) => ({
-			output: brush.words.smoothstep(edge0 ?? 0, edge1 ?? 1, value ?? zero(brush)),
-		}),
-	},
-	ConditionalBlock: {
-		inputs: ["a", "b", "true", "false"],
-		outputs: ["output"],
-		options: Object.keys(comparisons),
-		make({ brush, inputs, option }) {
+	/** The angle of a point from its y and x. */
+	ArcTan2Block: kind({ y: number, x: number }, { output: number }, ({ brush, inputs: { y, x } }) => ({
+		output: brush.words.atan(y ?? zero(brush), x ?? brush.words.float(1)),
+	})),
+	DotBlock: pair(0, (a, b) => a.dot(b), any, number),
+	CrossBlock: pair(0, (a, b, { words }) => words.vec3(a).cross(words.vec3(b)), vector3),
+	DistanceBlock: pair(0, (a, b) => a.sub(b).length(), any, number),
+	ReflectBlock: pair(0, (a, b, { words }) => words.reflect(words.vec3(a), words.vec3(b)), vector3),
+	/** Bends a direction where it meets a surface with this normal; `ratio`: of the indices of refraction, outside by inside. */
+	RefractBlock: kind(
+		{ direction: vector3, normal: vector3, ratio: number },
+		{ output: vector3 },
+		({ brush, inputs: { direction, normal, ratio } }) => {
+			const { refract } = brush.words;
+			return { output: refract(direction ?? brush.toCamera.negate(), normal ?? brush.normal, ratio ?? 1 / 1.5) };
+		},
+	),
+	NormalizeBlock: kind({ input: any }, { output: any }, ({ brush, inputs: { input } }) => ({
+		output: (input ?? brush.normal).normalize(),
+	})),
+	LengthBlock: kind({ input: any }, { output: number }, ({ brush, inputs: { input } }) => ({ output: input?.length() ?? zero(brush) })),
+	/** Carries a place or a direction through a matrix. */
+	TransformBlock: kind(
+		{ vector: vector3, matrix },
+		{ xyz: vector3, xyzw: vector4 },
+		({ brush, inputs: { vector, matrix: through }, option }) => {
+			const { vec4 } = brush.words;
+			const start = vec4(vector ?? brush.meshPosition, option === "Direction" ? 0 : 1);
+			const output = (through ? through.mul(start) : start).toVar();
+			return { xyz: output.xyz, xyzw: output };
+		},
+		["Place", "Direction"],
+	),
+	MathFunctionBlock: kind(
+		{ input: any },
+		{ output: any },
+		({ brush, inputs: { input }, option }) => ({ output: (functions[option] ?? functions["Saturate"]!)(input ?? zero(brush), brush) }),
+		Object.keys(functions),
+	),
+	ClampBlock: kind({ value: any, minimum: any, maximum: any }, { output: any }, ({ brush, inputs: { value, minimum, maximum } }) => ({
+		output: (value ?? zero(brush)).clamp(minimum ?? 0, maximum ?? 1),
+	})),
+	LerpBlock: kind({ left: any, right: any, gradient: any }, { output: any }, ({ brush, inputs: { left, right, gradient } }) => ({
+		output: brush.words.mix(left ?? zero(brush), right ?? brush.words.float(1), gradient ?? 0.5),
+	})),
+	SmoothStepBlock: kind({ value: any, edge0: any, edge1: any }, { output: any }, ({ brush, inputs: { value, edge0, edge1 } }) => ({
+		output: brush.words.smoothstep(edge0 ?? 0, edge1 ?? 1, value ?? zero(brush)),
+	})),
+	ConditionalBlock: kind(
+		{ a: number, b: number, true: any, false: any },
+		{ output: any },
+		({ brush, inputs, option }) => {
 			const compare = comparisons[option] ?? comparisons["LessThan"]!;
 			const { float } = brush.words;
 			return {
 				output: compare(inputs["a"] ?? float(0), inputs["b"] ?? float(0)).select(inputs["true"] ?? float(1), inputs["false"] ?? float(0)),
 			};
 		},
-	},
-	VectorSplitterBlock: {
-		inputs: ["input"],
-		outputs: ["xyz", "xy", "x", "y", "z", "w"],
-		make({ brush, inputs: { input } }) {
-			const value = brush.words.vec4(input ?? zero(brush)).toVar();
+		Object.keys(comparisons),
+	),
+	VectorSplitterBlock: kind(
+		{ input: vector4 },
+		{ xyz: vector3, xy: vector2, x: number, y: number, z: number, w: number },
+		({ brush, inputs: { input } }) => {
+			const value = (input ?? brush.words.vec4(0, 0, 0, 0)).toVar();
 			return { xyz: value.xyz, xy: value.xy, x: value.x, y: value.y, z: value.z, w: value.w };
 		},
-	},
-	VectorMergerBlock: {
-		inputs: ["x", "y", "z", "w"],
-		outputs: ["xyzw", "xyz", "xy"],
-		make({ brush, inputs: { x, y, z, w } }) {
+	),
+	VectorMergerBlock: kind(
+		{ x: number, y: number, z: number, w: number },
+		{ xyzw: vector4, xyz: vector3, xy: vector2 },
+		({ brush, inputs: { x, y, z, w } }) => {
 			const { vec2, vec3, vec4 } = brush.words;
 			const [a, b, c] = [x ?? 0, y ?? 0, z ?? 0];
 			return { xyzw: vec4(a, b, c, w ?? 1), xyz: vec3(a, b, c), xy: vec2(a, b) };
 		},
-	},
-	NoiseBlock: {
-		inputs: ["seed"],
-		outputs: ["output"],
-		make: ({ brush, inputs: { seed } }) => ({ output: brush.noise(brush.words.vec3(seed ?? brush.meshPosition)) }),
-	},
-	NormalMapBlock: {
-		inputs: ["color", "strength"],
-		outputs: ["output"],
-		make: ({ brush, inputs: { color, strength } }) => ({
-			output: color ? brush.bump(color, strength ?? brush.words.float(1)) : brush.normal,
-		}),
-	},
-	DiscardBlock: {
-		inputs: ["value", "cutoff"],
-		outputs: ["output"],
-		make({ brush, inputs: { value, cutoff } }) {
-			const shown = (value ?? brush.words.float(1)).toVar();
-			shown.lessThan(cutoff ?? 0.5).discard();
-			return { output: shown };
-		},
-	},
+	),
+	NoiseBlock: kind({ seed: vector3 }, { output: number }, ({ brush, inputs: { seed } }) => ({
+		output: brush.noise(seed ?? brush.meshPosition),
+	})),
+	NormalMapBlock: kind({ color: vector3, strength: number }, { output: vector3 }, ({ brush, inputs: { color, strength } }) => ({
+		output: color ? brush.bump(color, strength ?? brush.words.float(1)) : brush.normal,
+	})),
+	/** What the scene's surroundings show in a direction; without one, as in a mirror. */
+	ReflectionBlock: kind({ direction: vector3, roughness: number }, { rgb: vector3 }, ({ brush, inputs: { direction, roughness } }) => {
+		const { float, reflect } = brush.words;
+		return { rgb: brush.lookAround(direction ?? reflect(brush.toCamera.negate(), brush.normal), roughness ?? float(0)) };
+	}),
+	/** What stands behind the surface and, where nothing does, the scene's surroundings; without a direction, as through glass. */
+	RefractionBlock: kind({ direction: vector3, roughness: number }, { rgb: vector3 }, ({ brush, inputs: { direction, roughness } }) => {
+		const { float, refract, mix } = brush.words;
+		const bent = (direction ?? refract(brush.toCamera.negate(), brush.normal, 1 / 1.5)).toVar();
+		const blur = roughness ?? float(0);
+		const behind = brush.lookBehind(bent, blur);
+		return { rgb: mix(brush.lookAround(bent, blur), behind.rgb, behind.a.clamp(0, 1)) };
+	}),
+	/** Puts the scene's fog over a colour. A surface with this block gets no other fog. */
+	FogBlock: kind({ color: vector3 }, { output: vector3 }, ({ brush, inputs: { color } }) => ({
+		output: brush.fog(color ?? brush.words.vec3(0, 0, 0)),
+	})),
+	DiscardBlock: kind({ value: number, cutoff: number }, { output: number }, ({ brush, inputs: { value, cutoff } }) => {
+		const shown = (value ?? brush.words.float(1)).toVar();
+		shown.lessThan(cutoff ?? 0.5).discard();
+		return { output: shown };
+	}),
 };
+
+const picture = plugs({ uv: vector2 }, { rgba: vector4, rgb: vector3, r: number, g: number, b: number, a: number });
 
 /** Blocks with a part in the material itself: what it is given, and what it gives. */
-export const ownKinds: Readonly<Record<string, Pick<BlockKind, "inputs" | "outputs">>> = {
-	InputBlock: { inputs: [], outputs: ["output"] },
-	TextureBlock: { inputs: ["uv"], outputs: ["rgba", "rgb", "r", "g", "b", "a"] },
-	ImageSourceBlock: { inputs: ["uv"], outputs: ["rgba", "rgb", "r", "g", "b", "a"] },
+export const ownKinds: Readonly<Record<string, BlockPlugs<PlugType>>> = {
+	/** Its own `type` or `source` says which of these it gives. */
+	InputBlock: plugs({}, { output: [...any, "matrix"] }),
+	TextureBlock: picture,
+	ImageSourceBlock: picture,
 	/** Lets the scene's lights shine on a matt colour. */
-	LightBlock: { inputs: ["color", "normal"], outputs: ["output"] },
+	LightBlock: plugs({ color: vector3, normal: vector3 }, { output: vector3 }),
 	/** Lets the scene's lights and surroundings shine on a surface after physics. */
-	PBRLightBlock: { inputs: ["color", "normal", "metallic", "roughness"], outputs: ["output"] },
+	PBRLightBlock: plugs({ color: vector3, normal: vector3, metallic: number, roughness: number }, { output: vector3 }),
 	/** Place of a corner in the world. */
-	VertexOutputBlock: { inputs: ["position"], outputs: [] },
-	FragmentOutputBlock: { inputs: ["rgba", "rgb", "a"], outputs: [] },
+	VertexOutputBlock: plugs({ position: vector3 }, {}),
+	FragmentOutputBlock: plugs({ rgba: vector4, rgb: vector3, a: number }, {}),
 };
 
+interface Source {
+	type: PlugType;
+	read(brush: Brush): PaintValue;
+}
+
+const source = (type: PlugType, read: Source["read"]): Source => ({ type, read });
+
 /** What the mesh, the camera and the clock give to an input block. */
-export const sources: Readonly<Record<string, (brush: Brush) => PaintValue>> = {
-	position: (brush) => brush.position,
-	meshPosition: (brush) => brush.meshPosition,
-	normal: (brush) => brush.normal,
-	meshNormal: (brush) => brush.meshNormal,
-	uv: (brush) => brush.uv,
-	uv2: (brush) => brush.uv2,
-	color: (brush) => brush.vertexColor,
-	cameraPosition: (brush) => brush.words.cameraPosition,
-	toCamera: (brush) => brush.toCamera,
-	time: (brush) => brush.value("time"),
+export const sources: Readonly<Record<string, Source>> = {
+	position: source("vector3", (brush) => brush.position),
+	meshPosition: source("vector3", (brush) => brush.meshPosition),
+	normal: source("vector3", (brush) => brush.normal),
+	meshNormal: source("vector3", (brush) => brush.meshNormal),
+	tangent: source("vector3", (brush) => brush.tangent),
+	uv: source("vector2", (brush) => brush.uv),
+	uv2: source("vector2", (brush) => brush.uv2),
+	color: source("vector4", (brush) => brush.vertexColor),
+	/** From the mesh's own space into the world, from there into the camera's, and onto the screen. */
+	world: source("matrix", (brush) => brush.world),
+	view: source("matrix", (brush) => brush.view),
+	projection: source("matrix", (brush) => brush.projection),
+	cameraPosition: source("vector3", (brush) => brush.cameraPosition),
+	toCamera: source("vector3", (brush) => brush.toCamera),
+	time: source("number", (brush) => brush.value("time")),
 };

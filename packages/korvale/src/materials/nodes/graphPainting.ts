@@ -1,7 +1,7 @@
 import type { Value } from "../../draw/shaderWords.ts";
 import type { Brush, Painting, PaintTextureKind, PaintValueKind } from "../../draw/surface/painting.ts";
 import { refuseCycles } from "../../graphs/graphBlock.ts";
-import { blockKinds, sources } from "./blockKinds.ts";
+import { blockKinds, ownKinds, type PlugType, sources } from "./blockKinds.ts";
 import { type NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes as types } from "./nodeMaterialBlock.ts";
 
 const valueKinds: Record<number, PaintValueKind> = {
@@ -12,6 +12,7 @@ const valueKinds: Record<number, PaintValueKind> = {
 	[types.Vector4]: "vector4",
 	[types.Color3]: "color",
 	[types.Color4]: "color4",
+	[types.Matrix]: "matrix",
 };
 
 /** Equal graphs have one painting, so that their materials share a compiled shader. */
@@ -47,6 +48,23 @@ export function paintGraph(blocks: readonly NodeMaterialBlock[]): Painting {
 	return painting;
 }
 
+/** The blocks that have a part in what comes out at these ones. */
+function findUsed(parts: readonly Part[], ends: readonly Part[]): Set<Part> {
+	const used = new Set<Part>();
+	const visit = (part: Part) => {
+		if (!used.has(part)) {
+			used.add(part);
+			for (const [from] of Object.values(part.inputs)) {
+				visit(parts[from]!);
+			}
+		}
+	};
+	for (const end of ends) {
+		visit(end);
+	}
+	return used;
+}
+
 function makePainting(parts: readonly Part[]): Painting {
 	const values: Record<string, PaintValueKind> = {};
 	const textures: Record<string, PaintTextureKind> = {};
@@ -61,36 +79,44 @@ function makePainting(parts: readonly Part[]): Painting {
 	}
 	const output = parts.find(({ kind }) => kind === "FragmentOutputBlock");
 	const corner = parts.find(({ kind }) => kind === "VertexOutputBlock");
-	const light = parts.find(({ kind }) => lights.includes(kind));
 	if (!output) {
 		throw new Error("it has no block that gives the colour of a pixel");
 	}
+	// Blocks that lie about unconnected change nothing.
+	const used = [...findUsed(parts, [output])];
+	const uses = (...kinds: string[]) => used.some(({ kind }) => kinds.includes(kind));
+	const light = used.find(({ kind }) => lights.includes(kind));
 	const color = (reader: GraphReader, { words }: Brush) => {
-		const whole = words.vec4(reader.input(output, "rgba") ?? words.vec4(reader.input(output, "rgb") ?? words.vec3(0, 0, 0), 1)).toVar();
+		const whole = (reader.input(output, "rgba") ?? words.vec4(reader.input(output, "rgb") ?? words.vec3(0, 0, 0), 1)).toVar();
 		return words.vec4(whole.rgb, reader.input(output, "a") ?? whole.a);
 	};
 	const painting: Painting = {
 		values,
 		textures,
+		bringsFog: uses("FogBlock"),
+		seesSurroundings: uses("ReflectionBlock", "RefractionBlock"),
+		seesBehind: uses("RefractionBlock"),
 		paint(brush) {
 			const reader = new GraphReader(parts, brush, brush.words.vec3(1, 1, 1));
-			return light ? brush.words.vec4(brush.words.vec3(reader.input(light, "color") ?? 1), color(reader, brush).a) : color(reader, brush);
+			return light
+				? brush.words.vec4(reader.input(light, "color") ?? brush.words.vec3(1, 1, 1), color(reader, brush).a)
+				: color(reader, brush);
 		},
 		...(light && {
 			finish: (shone: Value, brush: Brush) => color(new GraphReader(parts, brush, shone), brush).rgb,
 		}),
 		...(light?.inputs["normal"] && {
-			bend: (brush: Brush) => brush.words.vec3(new GraphReader(parts, brush).input(light, "normal")!).normalize(),
+			bend: (brush: Brush) => new GraphReader(parts, brush).input(light, "normal")!.normalize(),
 		}),
 		...(light?.kind === "PBRLightBlock" && {
 			substance(brush: Brush) {
 				const reader = new GraphReader(parts, brush);
-				const read = (name: string, missing: number) => brush.words.float(reader.input(light, name) ?? missing);
+				const read = (name: string, missing: number) => reader.input(light, name) ?? brush.words.float(missing);
 				return { metallic: read("metallic", 0), roughness: read("roughness", 1) };
 			},
 		}),
 		...(corner?.inputs["position"] && {
-			move: (brush: Brush) => brush.words.vec3(new GraphReader(parts, brush).input(corner, "position")!),
+			move: (brush: Brush) => new GraphReader(parts, brush).input(corner, "position")!,
 		}),
 	};
 	return painting;
@@ -98,6 +124,11 @@ function makePainting(parts: readonly Part[]): Painting {
 
 const feeds = (parts: readonly Part[], index: number, kind: string) =>
 	parts.some((part) => part.kind === kind && Object.values(part.inputs).some(([from]) => from === index));
+
+function resize(value: Value, size: PlugType, { words: { float, vec2, vec3, vec4 } }: Brush): Value {
+	const make = { number: float, vector2: vec2, vector3: vec3, vector4: vec4, any: null, matrix: null }[size];
+	return make ? make(value) : value;
+}
 
 /** Works out the values of a graph, each block once. */
 class GraphReader {
@@ -110,9 +141,12 @@ class GraphReader {
 		private readonly light: Value = brush.words.vec3(0, 0, 0),
 	) {}
 
-	input({ inputs }: Part, name: string): Value | undefined {
+	/** With the size that the block wants. */
+	input({ kind, inputs }: Part, name: string): Value | undefined {
 		const from = inputs[name];
-		return from && this.outputs(from[0])[from[1]];
+		const value = from && this.outputs(from[0])[from[1]];
+		const size = (blockKinds[kind] ?? ownKinds[kind]!).types[name]![0]!; // every input has a type
+		return value && resize(value, size, this.brush);
 	}
 
 	private outputs(index: number): Record<string, Value> {
@@ -129,12 +163,11 @@ class GraphReader {
 		const { brush } = this;
 		const { kind, source, option } = part;
 		if (kind === "InputBlock") {
-			const read = source === null ? null : (sources[source] ?? sources["uv"]!);
-			return { output: read ? read(brush) : brush.value(String(index)) };
+			return { output: source === null ? brush.value(String(index)) : (sources[source] ?? sources["uv"]!).read(brush) };
 		}
 		if (kind === "TextureBlock" || kind === "ImageSourceBlock") {
 			const at = this.input(part, "uv");
-			const color = brush.picture(String(index), at && brush.words.vec2(at)).toVar();
+			const color = brush.picture(String(index), at).toVar();
 			return { rgba: color, rgb: color.rgb, r: color.r, g: color.g, b: color.b, a: color.a };
 		}
 		if (lights.includes(kind)) {

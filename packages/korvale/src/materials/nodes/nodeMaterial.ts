@@ -37,6 +37,10 @@ export class NodeMaterial extends PaintedMaterial {
 		return this._painting.finish !== undefined;
 	}
 
+	override get isGlass(): boolean {
+		return this._painting.seesBehind === true;
+	}
+
 	override getPaintValue(name: string): unknown {
 		const block = this.attachedBlocks[Number(name)];
 		return name === "time" ? this.time : block?.isTexture ? block.texture : block?.value;

@@ -3,11 +3,20 @@ import type { PlainRecord } from "../../misc/plainRecord.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { BaseTexture } from "../../textures/baseTexture.ts";
 import { Texture } from "../../textures/texture.ts";
-import { type BlockKind, blockKinds, ownKinds } from "./blockKinds.ts";
+import { type BlockKind, blockKinds, ownKinds, type PlugType, sources } from "./blockKinds.ts";
 
 export const NodeMaterialBlockConnectionPointTypes = BlockValueTypes;
 
 const textureKinds = ["TextureBlock", "ImageSourceBlock"];
+
+const typesOfValues: Record<number, PlugType> = {
+	[BlockValueTypes.Vector2]: "vector2",
+	[BlockValueTypes.Vector3]: "vector3",
+	[BlockValueTypes.Vector4]: "vector4",
+	[BlockValueTypes.Color3]: "vector3",
+	[BlockValueTypes.Color4]: "vector4",
+	[BlockValueTypes.Matrix]: "matrix",
+};
 
 const plainFields = ["name", "type", "source", "option", "min", "max", "comments", "visibleInInspector", "groupInInspector"] as const;
 
@@ -27,8 +36,15 @@ export class NodeMaterialBlock extends GraphBlock {
 		super(className, name);
 	}
 
-	override get kind(): Pick<BlockKind, "inputs" | "outputs"> {
+	override get kind(): Omit<BlockKind, "make"> {
 		return blockKinds[this._className] ?? ownKinds[this._className]!; // tested when it was made
+	}
+
+	override getOutputTypes(output: string): readonly string[] {
+		if (!this.isInput) {
+			return super.getOutputTypes(output);
+		}
+		return [this.source === null ? (typesOfValues[this.type] ?? "number") : (sources[this.source]?.type ?? "vector2")];
 	}
 
 	override get hasValue(): boolean {

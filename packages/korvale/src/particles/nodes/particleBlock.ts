@@ -38,17 +38,8 @@ export class NodeParticleBlock extends GraphBlock {
 		return this.isInput ? valueFields : this.isTexture ? textureFields : otherFields;
 	}
 
-	/** What comes out there. */
-	getOutputTypes(output: string): readonly PlugType[] {
-		return this.isInput ? [typesOfValues[this.type] ?? "number"] : (this.kind.types[output] ?? []);
-	}
-
-	override connect(input: string, block: this, output = block.kind.outputs[0] ?? ""): this {
-		const taken = this.kind.types[input] ?? [];
-		if (block.kind.outputs.includes(output) && !block.getOutputTypes(output).some((type) => taken.includes(type))) {
-			throw new Error(`"${input}" of the block "${this.name}" doesn't take what "${block.name}" gives`);
-		}
-		return super.connect(input, block, output);
+	override getOutputTypes(output: string): readonly string[] {
+		return this.isInput ? [typesOfValues[this.type] ?? "number"] : super.getOutputTypes(output);
 	}
 
 	static Parse(record: PlainRecord): NodeParticleBlock {

@@ -29,9 +29,7 @@ export type PlugValue =
 	BlockValue | ValueRange | ValueGradient | BaseTexture | ParticleEmitter | Partial<BaseParticleSystem> | BaseParticleSystem;
 type Inputs = Readonly<Record<string, PlugValue | undefined>>;
 
-export interface ParticleBlockKind extends BlockPlugs {
-	/** By the names of inputs and outputs: what may be connected. */
-	readonly types: Readonly<Record<string, readonly PlugType[]>>;
+export interface ParticleBlockKind extends BlockPlugs<PlugType> {
 	/** Of the values under the inputs; undefined where nothing is connected. */
 	make(inputs: Inputs): PlugValue;
 }

@@ -1,0 +1,260 @@
+// Small scenes for `blocks.page.test.ts`: each draws a graph of blocks and tells the colour of some pixels.
+
+import { comparePictures, openTestStage, type TestStage } from "../../draw/testStage.page.ts";
+import {
+	type BlockValue,
+	Color3,
+	CubeTexture,
+	FreeCamera,
+	type Material,
+	Matrix,
+	type Mesh,
+	MeshBuilder,
+	NodeMaterial,
+	NodeMaterialBlock,
+	PBRMaterial,
+	Scene,
+	StandardMaterial,
+	NodeMaterialBlockConnectionPointTypes as types,
+	Vector3,
+} from "../../index.ts";
+
+const [width, height] = [64, 48];
+let stage: TestStage;
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	const opened = await openTestStage(webgpu, width, height);
+	stage = opened ?? stage;
+	return opened !== null;
+}
+
+/** What can stand under an input: a value, the name of a source, or the output of a block. */
+type Wire = BlockValue | string | NodeMaterialBlock | [NodeMaterialBlock, output: string];
+
+const typeOf = (value: BlockValue): number => (typeof value === "number" ? types.Float : types[value.getClassName() as keyof typeof types]);
+
+function toPlug(wire: Wire): [NodeMaterialBlock, string?] {
+	if (Array.isArray(wire)) {
+		return wire;
+	}
+	if (wire instanceof NodeMaterialBlock) {
+		return [wire];
+	}
+	const isSource = typeof wire === "string";
+	return [Object.assign(new NodeMaterialBlock("InputBlock"), isSource ? { source: wire } : { type: typeOf(wire), value: wire })];
+}
+
+function block(name: string, inputs: Record<string, Wire> = {}, option = ""): NodeMaterialBlock {
+	const made = Object.assign(new NodeMaterialBlock(`${name}Block`), { option });
+	for (const [input, wire] of Object.entries(inputs)) {
+		made.connect(input, ...toPlug(wire));
+	}
+	return made;
+}
+
+/** A graph of all that these blocks are connected to. */
+function graph(scene: Scene, ...ends: NodeMaterialBlock[]): NodeMaterial {
+	const all = new Set<NodeMaterialBlock>();
+	const visit = (from: NodeMaterialBlock) => {
+		all.add(from);
+		for (const to of from.connections.values()) {
+			visit(to.block);
+		}
+	};
+	ends.forEach(visit);
+	const material = new NodeMaterial("graph", scene);
+	material.attachedBlocks = [...all];
+	material.build();
+	return material;
+}
+
+const show = (rgb: Wire) => block("FragmentOutput", { rgb });
+
+function makeScene(): Scene {
+	const scene = new Scene(stage.engine);
+	new FreeCamera("camera", new Vector3(0, 0, -4), scene);
+	return scene;
+}
+
+/** What a screen shows, of 255, as an amount of light. */
+function toLight(shade: number): number {
+	const share = shade / 255;
+	return share <= 0.04045 ? share / 12.92 : ((share + 0.055) / 1.055) ** 2.4;
+}
+
+type Triple = [number, number, number];
+
+interface Case {
+	name: string;
+	wire: Wire;
+	/** What the wire gives in the middle of the picture, or where `at` says. */
+	light: Triple;
+	at?: [x: number, y: number];
+}
+
+const same = (value: number): Triple => [value, value, value];
+const times = (left: Wire, right: Wire) => block("Multiply", { left, right });
+/** From -1..1 to 0..1. */
+const halved = (wire: Wire) => block("Add", { left: times(wire, 0.5), right: 0.5 });
+const apply = (name: string, input: Wire) => block("MathFunction", { input }, name);
+const transform = (vector: Wire, matrix: Wire, option = "Place") => block("Transform", { vector, matrix }, option);
+
+function screenPlace(): Wire {
+	const corner = block("VectorSplitter", { input: [transform(transform("position", "view"), "projection"), "xyzw"] });
+	const place = block("VectorSplitter", { input: halved(block("Divide", { left: [corner, "xy"], right: [corner, "w"] })) });
+	return [block("VectorMerger", { x: [place, "x"], y: [place, "y"] }), "xyz"];
+}
+
+/** Moves by (0.1, 0.2, 0), and twice as far along x. */
+const ownMatrix = Matrix.Scaling(2, 1, 1).setTranslation({ x: 0.1, y: 0.2, z: 0 });
+
+// On a wall two units behind the middle of the world, turned by a quarter about the view. The camera looks at (0, 0, 2).
+const cases: Case[] = [
+	{ name: "place in the world", wire: times("position", 0.25), light: [0, 0, 0.5] },
+	{ name: "place on the mesh", wire: halved("meshPosition"), light: [0.25, 1, 0.5] },
+	{ name: "direction of the surface", wire: halved("normal"), light: [0.5, 0.5, 0] },
+	{ name: "direction in which pictures run", wire: halved("tangent"), light: [0.5, 1, 0.5] },
+	{ name: "direction to the camera", wire: halved("toCamera"), light: [0.5, 0.5, 0] },
+	{ name: "place of the camera", wire: times("cameraPosition", -0.1), light: [0, 0, 0.4] },
+	{ name: "from the mesh into the world", wire: times(transform("meshPosition", "world"), 0.25), light: [0, 0, 0.5] },
+	{ name: "turned with the mesh", wire: halved(transform(new Vector3(1, 0, 0), "world", "Direction")), light: [0.5, 1, 0.5] },
+	{ name: "distance before the camera", wire: times(transform("position", "view"), 0.1), light: [0, 0, 0.6] },
+	{ name: "place on the screen", wire: screenPlace(), light: [0.76, 0.74, 0], at: [48, 12] },
+	{ name: "a matrix of one's own", wire: transform(new Vector3(0.1, 0.2, 0.3), ownMatrix), light: [0.3, 0.4, 0.3] },
+	{ name: "sine", wire: apply("Sin", 0.5), light: same(Math.sin(0.5)) },
+	{ name: "cosine", wire: apply("Cos", 0.5), light: same(Math.cos(0.5)) },
+	{ name: "tangent", wire: apply("Tan", 0.5), light: same(Math.tan(0.5)) },
+	{ name: "arc sine", wire: apply("ArcSin", 0.5), light: same(Math.asin(0.5)) },
+	{ name: "arc cosine", wire: apply("ArcCos", 0.9), light: same(Math.acos(0.9)) },
+	{ name: "arc tangent", wire: apply("ArcTan", 0.5), light: same(Math.atan(0.5)) },
+	{ name: "angle of a point", wire: times(block("ArcTan2", { y: 1, x: -1 }), 0.25), light: same(Math.PI * 0.1875) },
+	{ name: "degrees", wire: apply("ToRadians", 30), light: same(Math.PI / 6) },
+	{ name: "rounded", wire: times(apply("Round", 2.6), 0.2), light: same(0.6) },
+	{ name: "rounded up", wire: times(apply("Ceiling", 2.1), 0.2), light: same(0.6) },
+	{
+		name: "bent direction",
+		wire: halved(block("Refract", { direction: new Vector3(0.6, 0, 0.8), normal: new Vector3(0, 0, -1), ratio: 0.5 })),
+		light: [0.65, 0.5, 0.5 + Math.sqrt(0.91) / 2],
+	},
+];
+
+/** Cases that show another colour than they should. */
+export async function findWrong(): Promise<string[]> {
+	const scene = makeScene();
+	const wall = MeshBuilder.CreatePlane("wall", { size: 12 }, scene);
+	wall.position.set(1, 0.5, 2);
+	wall.rotation.z = Math.PI / 2;
+	const wrong: string[] = [];
+	for (const { name, wire, light, at: [x, y] = [width / 2, height / 2] } of cases) {
+		wall.material = graph(scene, show(wire));
+		const pixels = await stage.read(scene);
+		const seen = [0, 1, 2].map((channel) => toLight(pixels[(y * width + x) * 4 + channel]!));
+		if (seen.some((value, channel) => Math.abs(value - light[channel]!) > 0.04)) {
+			wrong.push(`${name}: ${seen.map((value) => value.toFixed(2))} instead of ${light.map((value) => value.toFixed(2))}`);
+		}
+	}
+	scene.dispose();
+	return wrong;
+}
+
+/** How much a ball's picture differs between two ways to make it. */
+async function compare(
+	prepare: (scene: Scene) => void | Promise<void>,
+	...looks: ((scene: Scene, ball: Mesh) => Material)[]
+): Promise<number> {
+	const scene = makeScene();
+	await prepare(scene);
+	const ball = MeshBuilder.CreateSphere("ball", { diameter: 2, segments: 16 }, scene);
+	const pictures: Uint8ClampedArray[] = [];
+	for (const look of looks) {
+		ball.material = look(scene, ball);
+		pictures.push(await stage.read(scene));
+	}
+	scene.dispose();
+	return comparePictures(pictures[0]!, pictures[1]!);
+}
+
+const red = new Color3(0.8, 0.1, 0.1);
+
+function fill(scene: Scene): void {
+	Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 2, fogEnd: 5, fogColor: new Color3(0, 0.5, 1) });
+}
+
+/** A graph without a block for fog against one with: at its end, unconnected, and before its last step. */
+export const compareFogs = async (): Promise<number[]> => [
+	await compare(
+		fill,
+		(scene) => graph(scene, show(red)),
+		(scene) => graph(scene, show(block("Fog", { color: red }))),
+	),
+	await compare(
+		fill,
+		(scene) => graph(scene, show(red)),
+		(scene) => graph(scene, show(red), block("Fog", { color: red })),
+	),
+	await compare(
+		fill,
+		(scene) => graph(scene, show(red)),
+		(scene) => graph(scene, show(times(block("Fog", { color: red }), 0.5))),
+	),
+];
+
+/** Half red, half green; the border stands behind the world's middle. */
+function surround(scene: Scene): Promise<void> {
+	const canvas = new OffscreenCanvas(64, 32);
+	const context = canvas.getContext("2d")!;
+	for (const [x, color] of ["#f00", "#ff0", "#0f0", "#00f"].entries()) {
+		context.fillStyle = color;
+		context.fillRect(x * 16, 0, 16, 32);
+	}
+	return new Promise((resolve, reject) => {
+		const read = new FileReader();
+		read.onload = () => {
+			scene.environmentTexture = new CubeTexture(read.result as string, scene, {
+				onLoad: () => resolve(),
+				onError: (message) => reject(new Error(message)),
+			});
+		};
+		void canvas.convertToBlob().then((blob) => read.readAsDataURL(blob));
+	});
+}
+
+const metal = (scene: Scene) =>
+	Object.assign(new PBRMaterial("metal", scene), { metallic: 1, roughness: 0, albedoColor: new Color3(1, 1, 1) });
+
+/** A block that reads the surroundings against polished metal. */
+export const compareReflections = (): Promise<number> =>
+	compare(surround, metal, (scene) => graph(scene, show([block("Reflection"), "rgb"])));
+
+/** How much the picture changes when a box behind the surface goes away: with the block, and without it. */
+export async function lookThrough(): Promise<number[]> {
+	const changes: number[] = [];
+	for (const wire of [[block("Refraction"), "rgb"] as Wire, red]) {
+		const scene = makeScene();
+		MeshBuilder.CreateSphere("ball", { diameter: 2 }, scene).material = graph(scene, show(wire));
+		const box = MeshBuilder.CreateBox("box", { size: 0.8 }, scene);
+		box.position.z = 2;
+		box.material = Object.assign(new StandardMaterial("red", scene), { emissiveColor: red });
+		const before = await stage.read(scene);
+		box.setEnabled(false);
+		changes.push(comparePictures(before, await stage.read(scene)));
+		scene.dispose();
+	}
+	return changes;
+}
+
+/** A ball whose corners move outwards against a larger one. */
+export const compareMoved = (): Promise<number> =>
+	compare(
+		() => {},
+		(scene, ball) => {
+			ball.position.set(0.3, 0.2, 1);
+			ball.scaling.set(1.3, 1.3, 1.3);
+			return graph(scene, show(halved("normal")));
+		},
+		(scene, ball) => {
+			ball.scaling.set(1, 1, 1);
+			const position = block("Add", { left: "position", right: times("normal", 0.3) });
+			return graph(scene, show(halved("normal")), block("VertexOutput", { position }));
+		},
+	);
