@@ -1,5 +1,7 @@
-import { writeFileSync } from "node:fs";
+import { cpSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import type { Locator } from "playwright-core";
 import { afterEach, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { Viewport } from "./support/viewport.ts";
@@ -13,7 +15,7 @@ afterEach(async ({ task }) => {
 	}
 });
 
-/** One second of a tone. */
+/** One second of a tone, high enough to be heard on one side only. */
 function makeTone(): Buffer {
 	const rate = 8000;
 	const header = Buffer.alloc(44);
@@ -30,7 +32,7 @@ function makeTone(): Buffer {
 	header.writeUInt32LE(rate * 2, 40);
 	const tone = Buffer.alloc(rate * 2);
 	for (let at = 0; at < rate; at++) {
-		tone.writeInt16LE(Math.round(Math.sin((at / rate) * 400 * Math.PI * 2) * 16_000), at * 2);
+		tone.writeInt16LE(Math.round(Math.sin((at / rate) * 3000 * Math.PI * 2) * 16_000), at * 2);
 	}
 	return Buffer.concat([header, tone]);
 }
@@ -41,8 +43,9 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 	editor = await openFixture("empty");
 	const viewport = await Viewport.of(editor);
 	const { page } = editor;
-	const tone = join(editor.projectFolder, "assets", "wind.wav");
-	writeFileSync(tone, makeTone());
+	const assets = join(editor.projectFolder, "assets");
+	cpSync(fileURLToPath(new URL("support/sounds", import.meta.url)), assets, { recursive: true });
+	writeFileSync(join(assets, "wind.wav"), makeTone());
 	// All that goes to the loudspeakers is measured on its way.
 	await page.evaluate(() => {
 		const outputs = new Set<BaseAudioContext>();
@@ -86,13 +89,17 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 	const set = (label: string, value: number) => editor.type(inspector.getByLabel(label, { exact: true }), String(value));
 	const sounds = (expected: string) => expect.poll(side).toBe(expected);
 
-	const playSound = async () => {
+	const play = () => editor.click(inspector.getByRole("button", { name: "Play" }));
+	const playSound = async (file: string) => {
 		await editor.press(page.getByRole("treeitem", { name: "Scene", exact: true }), { button: "right" });
 		await editor.click(page.getByRole("menu").getByRole("menuitem", { name: "Add" }), "Sound Node");
-		await editor.drop(page.getByText("No Sound file assigned yet."), "assets", tone);
-		await editor.click(inspector.getByRole("button", { name: "Play" }));
+		await editor.drop(page.getByText("No Sound file assigned yet."), "assets", join(assets, file));
+		await play();
 	};
-	await playSound();
+	// One who stands where the user does and looks the other way.
+	await editor.click("Add", "Free Camera");
+	await editor.type("Rotation y", String(Number(await viewport.field("Rotation y")) + 180));
+	await playSound("wind.wav");
 	await expect.poll(side).not.toBe("none");
 
 	// Right and left as the camera sees them.
@@ -105,6 +112,25 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 	await set("Position x", right[0]! * -300);
 	await set("Position z", right[1]! * -300);
 	await sounds("left");
+	const choose = async (list: Locator, item: string) => {
+		await list.click();
+		await page.getByRole("option", { name: item, exact: true }).click();
+	};
+	for (const [list, item] of [
+		["Panning Model", "HRTF"],
+		["Distance Model", "Inverse"],
+		["Distance Model", "Exponential"],
+		["Panning Model", "Equal Power"],
+	] as const) {
+		await choose(inspector.getByLabel(list), item);
+		await sounds("left");
+	}
+	const cameras = page.getByRole("combobox", { name: "Camera" });
+	await choose(cameras, "New Free Camera");
+	await sounds("right");
+	await choose(cameras, "camera");
+	await sounds("left");
+	await choose(inspector.getByLabel("Distance Model"), "Linear");
 	await editor.click("Spatial");
 	await sounds("both");
 	await set("Volume", 0);
@@ -113,7 +139,16 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 	await editor.click("Spatial");
 	await set("Max Distance", 100);
 	await sounds("none");
+	// What the history or the gizmo changes ends the listening.
 	await editor.keys("Control+z");
+	await play();
+	await sounds("left");
+	await editor.click(page.getByRole("radio", { name: "Toggle position gizmo" }));
+	await viewport.drawn();
+	const [x, y, z] = (await viewport.handle("yGizmo")).center;
+	await viewport.drag([x, y, z], [x, y + 50, z]);
+	await sounds("none");
+	await play();
 	await sounds("left");
 	await editor.click(inspector.getByRole("button", { name: "Stop" }));
 	await sounds("none");
@@ -122,9 +157,10 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 	await expect.poll(() => page.getByText("wind.wav", { exact: true }).count()).toBeGreaterThan(0);
 
 	// Scenes come and go, and each has a sound that plays.
-	for (let round = 0; round < 5; round++) {
+	for (const file of ["wind.ogg", "wind.mp3", "wind.wav"]) {
 		await viewport.reset();
-		await playSound();
+		await playSound(file);
+		await expect.poll(side).not.toBe("none");
 	}
 	const open = () =>
 		page.evaluate(

@@ -9,5 +9,6 @@ export const gpuParticleSystem: typeof particleSystem = {
 	add: [],
 	// Both kinds lie in one folder, and are read together; menus offer them together, too.
 	...(particleSystem.file && { file: { ...particleSystem.file, load: async () => {} } }),
+	copy: () => null,
 	icon: Sparkles,
 };

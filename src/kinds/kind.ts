@@ -59,8 +59,8 @@ export interface ObjectKind<T extends object = object> {
 	file?: SceneFileKind<T>;
 	/** Makes a copy beside the object, with all below it. Without this, they can't be copied. */
 	clone?(object: T, name: string, options: CloneNodeOptions): T | null;
-	/** What pasting adds for one that was copied, without what is below it, if that is no clone. */
-	copy?(object: T): object;
+	/** What pasting adds for one that was copied, without what is below it, if that is no clone. Null: it can't be pasted. */
+	copy?(object: T): object | null;
 	/** Its glyph in the scene tree. Kinds without one have no rows there. */
 	icon?: LucideIcon;
 	/** CSS classes of the glyph. */
@@ -69,7 +69,7 @@ export interface ObjectKind<T extends object = object> {
 	group?: RowGroup;
 	/** They are told apart by their `uniqueId`, not by their `id`. */
 	isNumbered?: true;
-	/** For what is no node itself, but stands below the row of one, and goes where that goes. */
+	/** For what is no node itself, but stands below the row of one, and goes where that goes. It is only pasted onto such a node. */
 	owner?: OwnerLink;
 	/** The live list that holds one, for what stands in no list of the scene. */
 	getHolder?(object: T): object[];

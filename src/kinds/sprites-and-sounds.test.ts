@@ -1,10 +1,11 @@
-import { FreeCamera, MeshBuilder, type Node, Sprite, TransformNode, Vector3 } from "korvale";
+import { FreeCamera, MeshBuilder, type Node, NodeParticleSystemSet, type Scene, Sprite, TransformNode, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../tests/support/selecting-editor.ts";
 import { cloneObject } from "../editor/edits/clone.tsx";
 import { pasteCopies } from "../editor/edits/paste.ts";
 import { removeNodes } from "../editor/edits/remove.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
+import { NodeParticleSystemSetMesh } from "../tools/particles/node-particle-system-set-mesh.ts";
 import { SoundNode } from "../tools/sound/sound-node.ts";
 import { SpriteManagerNode } from "../tools/sprite/sprite-manager-node.ts";
 import { createTile, SpriteMapNode } from "../tools/sprite/sprite-map-node.ts";
@@ -92,6 +93,49 @@ test("removed and brought back, they are the very same objects", async () => {
 	expect(await describe(place)).toEqual(look);
 	redo();
 	expect(objects()).toEqual([]);
+});
+
+test.each([
+	[
+		"sounds",
+		(scene: Scene) => {
+			const node = new SoundNode("late", scene);
+			return [node, node.setSoundAbsolutePath("/game/wind.wav")] as const;
+		},
+	],
+	[
+		"sprite maps",
+		(scene: Scene) => {
+			const node = new SpriteMapNode("late", scene);
+			return [node, node.buildFromAbsolutePath("/game/map.json")] as const;
+		},
+	],
+	[
+		"effects",
+		(scene: Scene) => {
+			const graph = new NodeParticleSystemSet("fire");
+			graph.setToDefault();
+			const node = new NodeParticleSystemSetMesh("late", scene);
+			return [node, node.buildNodeParticleSystemSet(graph.serialize())] as const;
+		},
+	],
+])("%s removed while they load bring nothing into the scene before they are back", async (_, load) => {
+	const { scene } = window;
+	const count = () => scene.meshes.length + scene.transformNodes.length + scene.particleSystems.length;
+	const before = count();
+	const [node, loading] = load(scene);
+	window.select(node);
+	removeNodes(window.editor);
+	await loading;
+	expect(count()).toBe(before);
+	undo();
+	scene.render();
+	const whole = count();
+	expect(whole).toBeGreaterThan(before);
+	redo();
+	expect(count()).toBe(before);
+	undo();
+	expect(count()).toBe(whole);
 });
 
 test("a sprite is looked at from as far away as its size needs", () => {

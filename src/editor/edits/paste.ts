@@ -1,4 +1,4 @@
-import type { Node } from "korvale";
+import type { Node, PlainRecord } from "korvale";
 import { cloneNode } from "../../kinds/clone.ts";
 import { getKind } from "../../kinds/index.ts";
 import { isCollisionInstancedMesh, isInstancedMesh, isNode } from "../../tools/guards/nodes.ts";
@@ -25,7 +25,14 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 		const clones: GraphObject[] = [];
 		runMove(editor, keepPlace, (temporary) => {
 			for (const object of copied) {
+				const { owner } = getKind(object) ?? {};
+				if (owner && !owner.accepts(target)) {
+					continue;
+				}
 				const clone = cloneWithChildren(editor, object, clones);
+				if (owner && clone) {
+					(clone as PlainRecord)[owner.property] = target;
+				}
 				if (!target || !isNode(clone)) {
 					continue;
 				}
@@ -53,8 +60,8 @@ function cloneWithChildren(editor: EditorWindow, object: GraphObject, clones: Gr
 	// Instances get their collision shapes by themselves, and sprite maps their planes.
 	const isCopied = (child: Node) => isNode(child) && !isCollisionInstancedMesh(child) && isNodeVisibleInGraph(child);
 	const children = isNode(object) ? object.getChildren(isCopied) : [];
-	const copy = getKind(object)?.copy?.(object) as GraphObject | undefined; // of the same sort as the object
-	const clone = copy ?? cloneNode(editor, object, { doNotCloneChildren: true });
+	const copy = getKind(object)?.copy as ((object: GraphObject) => GraphObject | null) | undefined; // of the same sort as the object
+	const clone = copy ? copy(object) : cloneNode(editor, object, { doNotCloneChildren: true });
 	if (!clone) {
 		return null;
 	}

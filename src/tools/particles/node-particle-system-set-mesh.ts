@@ -1,6 +1,7 @@
 import { Mesh, type Node, NodeParticleSystemSet, type ParticleSystemSet, type PlainRecord, ReadMeshRecord, type Scene } from "korvale";
 import { buildParticleSet } from "korvale-editor-tools";
 import { giveNewIds } from "../new-ids.ts";
+import { keepOutUntilBack } from "../node/late-parts.ts";
 import { setNodeVisibleInGraph } from "../node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 
@@ -69,6 +70,11 @@ export class NodeParticleSystemSetMesh extends Mesh {
 			setNodeVisibleInGraph(system, false);
 		}
 		set.start();
+		const scene = this.getScene();
+		keepOutUntilBack(this, {
+			leave: () => set.systems.map((system) => scene.removeParticleSystem(system)),
+			join: () => links.set === set && set.systems.map((system) => scene.addParticleSystem(system)),
+		});
 	}
 
 	private _buildLater(record: PlainRecord): void {

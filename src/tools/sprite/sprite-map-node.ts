@@ -19,6 +19,7 @@ import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, ty
 import { tellAssetFailure, watchPicture } from "../failed-assets.ts";
 import { giveNewIds } from "../new-ids.ts";
 import { cloneShownChildren } from "../node/clone-children.ts";
+import { keepOutUntilBack } from "../node/late-parts.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 
@@ -135,6 +136,10 @@ export class SpriteMapNode extends TransformNode {
 		this.spriteMap = map;
 		this.atlasJsonRelativePath = path.replace(rootUrl, () => "");
 		this.buildTiles();
+		keepOutUntilBack(this, {
+			leave: () => this.getScene().removeMesh(map.outputPlane),
+			join: () => this.spriteMap === map && this.getScene().addMesh(map.outputPlane),
+		});
 	}
 
 	/** Shows the map after other values: what it is laid out by, what it shows and what is saved are the same. */

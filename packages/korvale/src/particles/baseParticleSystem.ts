@@ -311,7 +311,7 @@ export abstract class BaseParticleSystem {
 		this.metadata = record.metadata ? CopyRecord(record.metadata) : null;
 	}
 
-	/** A clone that shares the texture, or has one of its own that shows the same picture. */
+	/** A clone that shares the texture, or has one of its own that shows the same picture. It runs when this one does. */
 	clone(name: string, emitter: EmitterPlace, sharesTexture = false): this {
 		const type = this.constructor as unknown as { Parse(record: PlainRecord, scene: Scene): BaseParticleSystem };
 		const { id: _id, uniqueId: _uniqueId, emitterId: _emitterId, emitter: _emitter, ...record } = this.serialize(false);
@@ -319,6 +319,9 @@ export abstract class BaseParticleSystem {
 		clone.preventAutoStart = this.preventAutoStart;
 		clone.emitter = emitter;
 		clone.particleTexture = sharesTexture ? this.particleTexture : (this.particleTexture?.clone() ?? null);
+		if (this.isStarted) {
+			clone.start();
+		}
 		return clone;
 	}
 

@@ -1,9 +1,10 @@
 import { SoundState } from "korvale";
 import { Play, Square } from "lucide-react";
 import { useEffect, useReducer } from "react";
-import { onSelectedAssetChanged } from "../../../../tools/observables.ts";
+import { onGizmoNodeChangedObservable, onSelectedAssetChanged } from "../../../../tools/observables.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import type { SoundNode } from "../../../../tools/sound/sound-node.ts";
+import { onRedoObservable, onUndoObservable } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { cn } from "../../../../ui/class-names.ts";
 import { toast } from "../../../../ui/toaster.tsx";
@@ -18,15 +19,27 @@ const started = new Set<SoundNode>();
 /** The file of a sound: dropped here, shown in the assets browser with a click, heard with a button. */
 export function SoundFile({ editor, object: node }: { editor: EditorWindow; object: SoundNode }) {
 	const [, redraw] = useReducer((count: number) => count + 1, 0);
-	useEffect(
-		() => () => {
-			// Redrawn, the inspector still shows it. What a game or a script plays is not for us to end.
-			if (editor.layout.inspector.state.editedObject !== node && started.delete(node)) {
+	useEffect(() => {
+		// What a game or a script plays is not for us to end.
+		const end = () => {
+			if (started.delete(node)) {
 				node.stop();
+				redraw();
 			}
-		},
-		[editor, node],
-	);
+		};
+		const moved = onGizmoNodeChangedObservable.add((moved) => moved === node && end());
+		const undone = onUndoObservable.add(end);
+		const redone = onRedoObservable.add(end);
+		return () => {
+			onGizmoNodeChangedObservable.remove(moved);
+			onUndoObservable.remove(undone);
+			onRedoObservable.remove(redone);
+			// Drawn anew, as after a look through another camera, the inspector still shows it.
+			if (editor.layout.inspector.state.editedObject !== node) {
+				end();
+			}
+		};
+	}, [editor, node]);
 	const zone = useDropZone(assetsDragType, async (path) => {
 		if (!soundFile.test(path)) {
 			return;
