@@ -22,6 +22,7 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 				paths: require("korvale/Maths/math.vector") === require("korvale") && require("korvale-editor/any") === require("korvale-editor"),
 				others: ["korvale-editor-tools", "korvale-gui", "korvale-loaders", "@recast-navigation/core", "@recast-navigation/generators"]
 					.filter((name) => Object.keys(require(name)).length === 0),
+				text: require("react-dom/server").renderToStaticMarkup(createElement("b", null, "bold")),
 				packed: await require("korvale-editor-cli").pack(${JSON.stringify(`${dirname(projectFile)}/`)}).then(() => true, String),
 			};
 			showAlert("Hello", createElement("div", null, JSON.stringify(facts), createElement(Button, null, "Mine")), true);
@@ -32,7 +33,7 @@ test("a project's plug-in runs with the editor's own engine, UI framework and to
 	const editor = await application.editor(projectFile, { trust: true });
 	await editor.sees("Hello");
 	expect(await editor.page.getByRole("alertdialog").textContent()).toContain(
-		'{"editor":true,"engine":true,"tools":"functionnumber","paths":true,"others":[],"packed":true}',
+		'{"editor":true,"engine":true,"tools":"functionnumber","paths":true,"others":[],"text":"<b>bold</b>","packed":true}',
 	);
 });
 

@@ -10,6 +10,7 @@ import ReactDOMClient from "react-dom/client";
 import * as resizablePanels from "react-resizable-panels";
 import * as surface from "../export.ts";
 import * as commandLinePackage from "../project/pack/package/index.ts";
+import { getApplicationFolder } from "../tools/application-folder.ts";
 
 // Plug-ins, played scripts and agents' scripts run in this page. What they ask for by these names is what the editor
 // itself runs on, never a copy from the project's folder. Loaded for its effect, before the editor starts.
@@ -41,3 +42,13 @@ const exact: Record<string, unknown> = {
 for (const [name, exports] of Object.entries(exact)) {
 	modules.provide(name, exports);
 }
+
+/** Other paths inside the UI framework, such as its drawing to text: the editor's installation has them, and they run on the above. */
+modules.provideFor((request) => {
+	if (!/^react(-dom)?\//.test(request)) {
+		return undefined;
+	}
+	// The builds for servers want a server; beside them lie those for pages.
+	const file = request.replace(/^react-dom\/(server|static)$/, "$&.browser");
+	return modules.require(modules.resolve(file, getApplicationFolder("makers")));
+});
