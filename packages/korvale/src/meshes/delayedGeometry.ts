@@ -3,6 +3,7 @@
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { Tools } from "../misc/tools.ts";
 import { LoadFile } from "../misc/webRequest.ts";
+import type { Scene } from "../scene/index.ts";
 import { ReadBinaryGeometry } from "./binaryGeometry.ts";
 import { Geometry } from "./geometry.ts";
 import { readVertexData } from "./geometryRecord.ts";
@@ -23,6 +24,9 @@ interface DelayedLoad {
 }
 
 const fileOf = new WeakMap<Geometry, GeometryFile>();
+
+/** What was named before: only then another mesh can have it. In most scenes each mesh has a geometry of its own. */
+const namedIn = new WeakMap<Scene, Set<string>>();
 const loadOf = new WeakMap<Mesh, DelayedLoad>();
 
 const keptKeys = [
@@ -57,7 +61,7 @@ function loadOnce(url: string): ReturnType<typeof LoadFile> {
 export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: string): void {
 	const url = rootUrl + record.delayLoadingFile;
 	const scene = mesh.getScene();
-	const shared = findParsed<Geometry>(scene, ["geometries"], (other) => other.id === record.geometryId && fileOf.get(other)?.url === url);
+	const shared = findShared(scene, record.geometryId, url);
 	const geometry = shared ?? new Geometry(record.geometryId ?? Tools.RandomId(), scene);
 	const file = fileOf.get(geometry) ?? { url, bytes: loadOnce(url) };
 	fileOf.set(geometry, file);
@@ -76,6 +80,17 @@ export function loadDelayedGeometry(mesh: Mesh, record: PlainRecord, rootUrl: st
 			console.error(error.message);
 		}
 	});
+}
+
+function findShared(scene: Scene, id: string | undefined, url: string): Geometry | null {
+	const named = namedIn.get(scene) ?? new Set();
+	namedIn.set(scene, named);
+	const name = `${id} ${url}`;
+	if (!named.has(name)) {
+		named.add(name);
+		return null;
+	}
+	return findParsed<Geometry>(scene, ["geometries"], (other) => other.id === id && fileOf.get(other)?.url === url);
 }
 
 async function fillMesh(mesh: Mesh, geometry: Geometry, file: GeometryFile, record: PlainRecord): Promise<void> {

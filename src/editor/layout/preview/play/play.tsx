@@ -4,7 +4,7 @@ import * as runtime from "korvale-editor-tools";
 import { Play, RotateCw, Square } from "lucide-react";
 import { Component } from "react";
 import { toast } from "sonner";
-import { exportProject, getExportedName } from "../../../../project/export/export.ts";
+import { exportProject, getExportedName, waitForRunningExport } from "../../../../project/export/export.ts";
 import { compileScript } from "../../../../tools/compile-script.ts";
 import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
@@ -19,7 +19,7 @@ import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.tsx";
 import type { Editor } from "../../../main.tsx";
 import { Run } from "./run.ts";
-import { applyOverrides, restorePlayOverrides } from "./sandbox.tsx";
+import { applyOverrides, type EarlyFile, restorePlayOverrides } from "./sandbox.tsx";
 import { SourceWatch } from "./source-watch.ts";
 
 /** What the compiled game exports: its scripts, and its own copy of the runtime package. */
@@ -104,6 +104,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		commitTypedText();
 		const run = this._beginRun();
+		let sceneFile: EarlyFile;
 		this._setPhase("preparing");
 		this._leaveViewport = this._takeViewport();
 		try {
@@ -113,6 +114,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			if (run.isOver) {
 				return;
 			}
+			sceneFile = this._readSceneFile();
 			if (!(await this._compileScripts())) {
 				if (!run.isOver) {
 					this.stop();
@@ -123,7 +125,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			this._fail(run, "Failed to load scene", error);
 			return;
 		}
-		await this._load(run);
+		await this._load(run, sceneFile);
 		if (!run.isOver) {
 			this._watch ??= new SourceWatch(paths.join(this._projectFolder, "src"), (path) => this._restartWithChanges(path));
 		}
@@ -147,7 +149,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	}
 
 	/** Loads the game again as it was exported and compiled last. */
-	async restart(): Promise<void> {
+	async restart(sceneFile?: EarlyFile): Promise<void> {
 		if (this._phase !== "loading" && this._phase !== "running") {
 			return;
 		}
@@ -157,7 +159,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const run = this._beginRun();
 		this._setPhase("loading");
 		await wait(0);
-		await this._load(run);
+		await this._load(run, sceneFile);
 	}
 
 	async playOrStopApplication(): Promise<void> {
@@ -184,6 +186,22 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	private get _bundlePath(): string {
 		return paths.join(this._projectFolder, ".kvleditor/play/script.cjs");
+	}
+
+	private get _exportFolder(): string {
+		return `${this._projectFolder}/public/scene/`;
+	}
+
+	private get _sceneFileName(): string {
+		return `${getExportedName(this.props.editor.state.lastOpenedScenePath!)}.korvale`;
+	}
+
+	/** While the code is compiled, the page has nothing else to do. A save that is exported meanwhile comes first. */
+	private _readSceneFile(): EarlyFile {
+		const path = this._exportFolder + this._sceneFileName;
+		const content = waitForRunningExport().then(() => files.read(path));
+		content.catch(() => {}); // Told by the load that misses it.
+		return { path, content };
 	}
 
 	private _setPhase(phase: Phase) {
@@ -220,13 +238,13 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		};
 	}
 
-	private async _load(run: Run) {
+	private async _load(run: Run, sceneFile?: EarlyFile) {
 		if (run.isOver) {
 			return;
 		}
 		this._setPhase("loading");
 		try {
-			applyOverrides(this.props.editor);
+			applyOverrides(this.props.editor, sceneFile);
 			await this._loadScene(run);
 		} catch (error) {
 			this._fail(run, "Failed to load scene", error);
@@ -242,15 +260,12 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		enablePhysics(scene);
 		graph.setState({ isLoading: true });
 
-		const fileName = `${getExportedName(editor.state.lastOpenedScenePath!)}.korvale`;
 		const onProgress = (progress: number) => {
 			if (!run.isOver) {
 				this.setState({ progress });
 			}
 		};
-		await run.wait(
-			bundle.loadScene(`${this._projectFolder}/public/scene/`, fileName, scene, bundle.scriptsMap, { quality: "high", onProgress }),
-		);
+		await run.wait(bundle.loadScene(this._exportFolder, this._sceneFileName, scene, bundle.scriptsMap, { quality: "high", onProgress }));
 		if (run.isOver) {
 			return;
 		}
@@ -357,8 +372,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			return;
 		}
 		this.props.editor.layout.console.log(`Detected change in ${path}, restarting play...`);
+		const sceneFile = this._readSceneFile();
 		if ((await this._compileScripts()) && this._watch) {
-			await this.restart();
+			await this.restart(sceneFile);
 		}
 	}
 

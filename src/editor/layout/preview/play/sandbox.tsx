@@ -14,8 +14,15 @@ import { formatConsoleArgument } from "./console-text.ts";
 type AnyFunction = (...args: never[]) => unknown;
 type Callable = (this: unknown, ...args: unknown[]) => unknown;
 
+/** A file that the game is about to ask for, already on its way. */
+export interface EarlyFile {
+	path: string;
+	content: Promise<Uint8Array>;
+}
+
 interface Sandbox {
 	editor: EditorWindow;
+	early: EarlyFile | undefined;
 	projectFolder: string;
 	/** The folder of the compiled game, which stands in the call stack of all that it does, also after it has waited. */
 	codeFolder: string;
@@ -26,11 +33,11 @@ interface Sandbox {
 let sandbox: Sandbox | null = null;
 
 /** Call it before any code of the game is loaded. */
-export function applyOverrides(editor: EditorWindow): void {
+export function applyOverrides(editor: EditorWindow, early?: EarlyFile): void {
 	restorePlayOverrides();
 	const projectFolder = paths.dirname(editor.state.projectPath!);
 	const codeFolder = paths.join(projectFolder, temporaryDirectoryName, "play");
-	sandbox = { editor, projectFolder, codeFolder, restore: [] };
+	sandbox = { editor, early, projectFolder, codeFolder, restore: [] };
 	for (const part of [
 		keepPageEvents,
 		keepObservers,
@@ -321,12 +328,13 @@ function keepObservers(sandbox: Sandbox) {
 }
 
 /** Render loops, the reading of textures, the pointer and the screen. */
-function keepEngine({ editor, restore }: Sandbox) {
+function keepEngine(sandbox: Sandbox) {
+	const { editor, restore } = sandbox;
 	const { engine } = editor.layout.preview;
 	const loops = [...(engine?.activeRenderLoops ?? [])];
 	const { parser } = TextureParsing;
 	const { read } = FileReading;
-	FileReading.read = readFile;
+	FileReading.read = (url) => readFile(sandbox, url);
 	restore.push(() => {
 		TextureParsing.parser = parser;
 		FileReading.read = read;
@@ -348,9 +356,12 @@ function keepEngine({ editor, restore }: Sandbox) {
 // ── Where the game's files are ──
 
 /** Players get an exported scene's thousands of files from their servers one by one; here those asked for together come together. */
-async function readFile(url: string): Promise<ArrayBuffer> {
+async function readFile(sandbox: Sandbox, url: string): Promise<ArrayBuffer> {
 	if (paths.isAbsolute(url)) {
-		return (await files.read(url)).buffer as ArrayBuffer; // holds this file alone
+		const early = sandbox.early?.path === url ? sandbox.early.content : undefined;
+		// Later it may have changed, and whoever has it may change it.
+		sandbox.early = early ? undefined : sandbox.early;
+		return (await (early ?? files.read(url))).buffer as ArrayBuffer; // holds this file alone
 	}
 	const response = await fetch(url);
 	if (!response.ok) {
