@@ -53,9 +53,26 @@ test("a cell dragged out of its sheet stands in the viewport, is clicked on, und
 	await expect.poll(() => row.getAttribute("aria-selected")).toBe("true");
 	await editor.screenshot("sprite");
 
-	await editor.keys("Control+z");
+	await editor.keys("Delete");
 	await expect.poll(isRed).toBe(false);
-	await editor.keys("Control+y");
+	await editor.keys("Control+z");
+	await expect.poll(isRed).toBe(true);
+
+	// Sprites that are dropped between two edits stay when these are undone.
+	await row.click();
+	await editor.type("position x", "300");
+	await editor.select("New Sprite Manager Node");
+	await editor.type("Capacity", "5000");
+	await editor.drag(cells.last(), await viewport.place([0, 0, 0]));
+	const second = editor.page.getByRole("treeitem", { name: "sprite-1", exact: true });
+	await second.waitFor();
+	await editor.keys("Control+z");
+	await expect.poll(() => viewport.field("Capacity")).toBe("1000");
+	await editor.keys("Control+z");
+	await row.click();
+	await expect.poll(() => viewport.field("position x")).toBe("0");
+	await second.click();
+	await editor.keys("Delete");
 	await expect.poll(isRed).toBe(true);
 
 	await editor.save();
@@ -78,9 +95,9 @@ test("a sprite greys under the pointer, and the gizmo moves, sizes and turns it"
 	await viewport.drawn();
 	const arm = (await viewport.handle("xGizmo")).center;
 	await viewport.drag(arm, [arm[0] + 60, arm[1], arm[2]]);
-	await expect.poll(() => field("Position x")).toBeCloseTo(60, 0);
+	await expect.poll(() => field("position x")).toBeCloseTo(60, 0);
 	await editor.keys("Control+z");
-	await expect.poll(() => field("Position x")).toBe(0);
+	await expect.poll(() => field("position x")).toBe(0);
 
 	const toolbar = (kind: string) => editor.click(editor.page.getByRole("radio", { name: `Toggle ${kind} gizmo` }));
 	await toolbar("scaling");
@@ -114,6 +131,7 @@ test("frames of an atlas become sprites with animations, which come back when an
 	await editor.click("Packed");
 	await editor.drop(page.getByText("No Atlas JSON file assigned yet."), "assets", join(editor.projectFolder, "assets", "birds.json"));
 	await editor.drag(page.getByRole("img", { name: "crow" }), await viewport.place([0, 0, 0]));
+	await row("sprite-0").click();
 	await expect.poll(() => viewport.field("Size width")).toBe("120");
 	await editor.type(inspector.getByLabel("Size width"), "30");
 	await editor.click("Reset to source size");

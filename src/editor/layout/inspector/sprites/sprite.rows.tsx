@@ -48,7 +48,7 @@ export const inspector: ObjectInspector<Sprite> = {
 			title: "Common",
 			rows: [{ kind: "text", label: "Name", property: "name", follow: (sprite) => onSpriteModifiedObservable.notify(sprite) }],
 		},
-		{ kind: "section", title: "Transforms", rows: [{ kind: "vector", label: "Position", property: "position" }] },
+		{ kind: "section", title: "Transforms", rows: [{ kind: "vector", label: "position", property: "position" }] },
 		{
 			kind: "section",
 			title: "Dimensions",
@@ -65,7 +65,7 @@ export const inspector: ObjectInspector<Sprite> = {
 				{ kind: "number", label: "Angle", property: "angle", asDegrees: true },
 				{ kind: "switch", label: "Invert U", property: "invertU" },
 				{ kind: "switch", label: "Invert V", property: "invertV" },
-				{ kind: "switch", label: "Is Visible", property: "isVisible" },
+				{ kind: "switch", label: "is Visible", property: "isVisible" },
 				{ kind: "list", label: "Texture", property: "cellRef", search: true, items: listItems, when: hasAtlas },
 				{ kind: "list", label: "Texture", property: "cellIndex", search: true, items: listItems, when: (sprite) => !hasAtlas(sprite) },
 				{ kind: "color", label: "Color", property: "color" },

@@ -2,7 +2,6 @@ import { Sprite } from "korvale";
 import { isSpriteManagerNode } from "../../../../tools/guards/sprites.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
-import { createObjects } from "../../../edits/create-objects.ts";
 import type { DropPlace } from "./drops.ts";
 
 /** One picture of a sheet: the number of its cell, or the name of its frame in an atlas. */
@@ -21,29 +20,32 @@ function readPayload(text: string): Partial<SpriteDragPayload> {
 	}
 }
 
-/** A sprite with the dragged picture stands where it was dropped. */
+/**
+ * A sprite with the dragged picture stands where it was dropped. Its sheet stays selected, so that the next one can follow;
+ * it is no step of the history.
+ */
 export function dropSprite(editor: EditorWindow, dragged: string, { point }: DropPlace): void {
+	const { graph, preview } = editor.layout;
 	const { cellIndex, cellRef, spriteNodeId } = readPayload(dragged);
-	const node = editor.layout.preview.scene?.transformNodes.find(({ id }) => id === spriteNodeId);
+	const node = preview.scene?.transformNodes.find(({ id }) => id === spriteNodeId);
 	const manager = isSpriteManagerNode(node) ? node.spriteManager : null;
 	if (!manager) {
 		return;
 	}
-	createObjects(editor, () => {
-		const sprite = new Sprite(`sprite-${manager.sprites.length}`, manager);
-		sprite.uniqueId = UniqueNumber.Get();
-		sprite.size = 100;
-		if (point) {
-			sprite.position.copyFrom(point);
-		}
-		if (typeof cellRef === "string") {
-			sprite.cellRef = cellRef;
-			const { w, h } = manager.atlas?.frames[cellRef]?.sourceSize ?? { w: 100, h: 100 };
-			sprite.width = w;
-			sprite.height = h;
-		} else {
-			sprite.cellIndex = Number(cellIndex) || 0;
-		}
-		return [sprite];
-	});
+	const sprite = new Sprite(`sprite-${manager.sprites.length}`, manager);
+	sprite.uniqueId = UniqueNumber.Get();
+	sprite.size = 100;
+	if (point) {
+		sprite.position.copyFrom(point);
+	}
+	if (typeof cellRef === "string") {
+		sprite.cellRef = cellRef;
+		const { w, h } = manager.atlas?.frames[cellRef]?.sourceSize ?? { w: 100, h: 100 };
+		sprite.width = w;
+		sprite.height = h;
+	} else {
+		sprite.cellIndex = Number(cellIndex) || 0;
+	}
+	preview.gizmo.setAttachedObject(sprite);
+	void graph.refresh();
 }
