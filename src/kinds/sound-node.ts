@@ -33,4 +33,5 @@ export const soundNode: ObjectKind<SoundNode> = {
 	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),
 	icon: Volume2,
 	picture: SpeakerPicture,
+	isPictured: ({ sound, isSpatial }) => sound !== null && isSpatial,
 };

@@ -1,9 +1,20 @@
-import { FreeCamera, MeshBuilder, type Node, NodeParticleSystemSet, type Scene, Sprite, TransformNode, Vector3 } from "korvale";
+import {
+	FreeCamera,
+	MeshBuilder,
+	type Node,
+	NodeParticleSystemSet,
+	type PlainRecord,
+	type Scene,
+	Sprite,
+	TransformNode,
+	Vector3,
+} from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../tests/support/selecting-editor.ts";
 import { cloneObject } from "../editor/edits/clone.tsx";
 import { pasteCopies } from "../editor/edits/paste.ts";
 import { removeNodes } from "../editor/edits/remove.ts";
+import { listPictured } from "../editor/layout/preview/overlays/icons.tsx";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
 import { NodeParticleSystemSetMesh } from "../tools/particles/node-particle-system-set-mesh.ts";
 import { SoundNode } from "../tools/sound/sound-node.ts";
@@ -27,6 +38,12 @@ vi.mock("../tools/project-root.ts", () => ({ getProjectAssetsRootUrl: () => "/ga
 let window: SelectingEditor;
 let place: TransformNode;
 
+function makeGraph(): PlainRecord {
+	const graph = new NodeParticleSystemSet("fire");
+	graph.setToDefault();
+	return graph.serialize();
+}
+
 /** One of each, below one node, and a box below each of them. */
 beforeEach(async () => {
 	clearUndoRedo();
@@ -41,6 +58,9 @@ beforeEach(async () => {
 	const meadow = new SpriteMapNode("meadow", scene);
 	meadow.tiles = [createTile("grass")];
 	await meadow.buildFromAbsolutePath("/game/map.json");
+	const campfire = new NodeParticleSystemSetMesh("campfire", scene);
+	await campfire.buildNodeParticleSystemSet(makeGraph());
+	campfire.parent = place;
 	for (const node of [wind, birds, meadow]) {
 		node.parent = place;
 		MeshBuilder.CreateBox(`box of ${node.name}`, {}, scene).parent = node;
@@ -50,12 +70,13 @@ beforeEach(async () => {
 /** What a user sees and hears of what hangs below a node. */
 async function describe(root: Node) {
 	const find = <T extends Node>(kind: string) => root.getChildren((node) => node.getClassName() === kind)[0] as T;
-	const [wind, birds, meadow] = [
+	const [wind, birds, meadow, campfire] = [
 		find<SoundNode>("SoundNode"),
 		find<SpriteManagerNode>("SpriteManagerNode"),
 		find<SpriteMapNode>("SpriteMapNode"),
+		find<NodeParticleSystemSetMesh>("NodeParticleSystemSetMesh"),
 	];
-	await expect.poll(() => [wind.sound !== null, meadow.spriteMap !== null]).toEqual([true, true]);
+	await expect.poll(() => [wind.sound, meadow.spriteMap, campfire.particleSystemSet].includes(null)).toBe(false);
 	return {
 		names: root
 			.getDescendants(false, isNodeVisibleInGraph)
@@ -65,6 +86,7 @@ async function describe(root: Node) {
 		crow: birds.spriteManager!.sprites.map(({ name, cellIndex }) => [name, cellIndex]),
 		sheet: birds.spritesheet!.url,
 		cells: [...meadow.spriteMap!.tileMaps[0]!.cells.slice(0, 4)],
+		burning: window.scene.particleSystems.filter(({ emitter, isStarted }) => emitter === campfire && isStarted).length,
 		planes: meadow.getChildren((node) => node === meadow.outputPlane).length,
 	};
 }
@@ -77,7 +99,7 @@ test.each([
 	copy();
 	const clone = window.scene.transformNodes.find(({ name }) => name === "place (Clone)")!;
 	expect(await describe(clone)).toEqual(before);
-	expect(window.scene.meshes).toHaveLength(8);
+	expect(window.scene.meshes).toHaveLength(10);
 	place.dispose();
 	expect((await describe(clone)).cells).toEqual([2, 0, 0, 0]);
 });
@@ -113,10 +135,8 @@ test.each([
 	[
 		"effects",
 		(scene: Scene) => {
-			const graph = new NodeParticleSystemSet("fire");
-			graph.setToDefault();
 			const node = new NodeParticleSystemSetMesh("late", scene);
-			return [node, node.buildNodeParticleSystemSet(graph.serialize())] as const;
+			return [node, node.buildNodeParticleSystemSet(makeGraph())] as const;
 		},
 	],
 ])("%s removed while they load bring nothing into the scene before they are back", async (_, load) => {
@@ -136,6 +156,15 @@ test.each([
 	expect(count()).toBe(before);
 	undo();
 	expect(count()).toBe(whole);
+});
+
+test("a speaker stands where a sound is heard from", () => {
+	const wind = window.scene.getNodeByName("wind") as SoundNode;
+	const silent = new SoundNode("silent", window.scene);
+	expect(listPictured(window.scene)).toContain(wind);
+	expect(listPictured(window.scene)).not.toContain(silent);
+	wind.isSpatial = false;
+	expect(listPictured(window.scene)).not.toContain(wind);
 });
 
 test("a sprite is looked at from as far away as its size needs", () => {

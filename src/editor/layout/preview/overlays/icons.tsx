@@ -235,8 +235,14 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 
 /** All that can have an icon. */
 export function listPictured(scene: Scene | undefined): Node[] {
-	const objects = kinds.flatMap(({ picture, list }) => (scene && picture && list?.(scene)) || []) as Node[]; // with a place to show
-	return objects.filter((object) => object !== scene?.activeCamera);
+	if (!scene) {
+		return [];
+	}
+	const objects = kinds.flatMap(({ picture, isPictured, list }) => {
+		const all = (picture && list?.(scene)) || [];
+		return isPictured ? all.filter((object) => isPictured(object)) : all;
+	}) as Node[]; // with a place to show
+	return objects.filter((object) => object !== scene.activeCamera);
 }
 
 export function KindPicture({ node }: { node: Node }) {
