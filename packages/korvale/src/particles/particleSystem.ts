@@ -63,12 +63,12 @@ export class ParticleSystem extends BaseParticleSystem {
 	private _sizeGradients: FactorGradient[] | null = null;
 	private _colorGradients: ColorGradient[] | null = null;
 
-	/** `isTurning`: some of the particles were born with a spin. */
-	[inner]: { numbers: ParticleNumbers; count: number; isTurning: boolean };
+	/** `isTurning`: some of the particles were born with a spin. `center` and `drift`: where the emitter is, and how fast it moves. */
+	[inner]: { numbers: ParticleNumbers; count: number; isTurning: boolean; center: Vector3 | null; drift: Vector3 };
 
 	constructor(name: string, capacity: number, scene: Scene) {
 		super(name, capacity, scene);
-		this[inner] = { numbers: makeNumbers(capacity), count: 0, isTurning: false };
+		this[inner] = { numbers: makeNumbers(capacity), count: 0, isTurning: false, center: null, drift: new Vector3() };
 	}
 
 	getClassName(): string {
@@ -97,6 +97,22 @@ export class ParticleSystem extends BaseParticleSystem {
 	/** For drawing: those of the first `getActiveCount()` particles count. */
 	get _numbers(): ParticleNumbers {
 		return this[inner].numbers;
+	}
+
+	/** What the emitter's own speed takes from the way along which particles are drawn. */
+	get _drift(): Vector3 {
+		return this[inner].drift;
+	}
+
+	private _followEmitter(seconds: number): void {
+		const own = this[inner];
+		const isFollowed = this.billboardMode === ParticleSystem.BILLBOARDMODE_STRETCHED_LOCAL && !this.isLocal;
+		const center = isFollowed ? this._getEmitterMatrix().getTranslation() : null;
+		own.drift.set(0, 0, 0);
+		if (center && own.center && seconds > 0) {
+			own.drift.copyFrom(center.subtract(own.center).scale(1 / seconds));
+		}
+		own.center = center;
 	}
 
 	// ── Gradients ──
@@ -133,6 +149,7 @@ export class ParticleSystem extends BaseParticleSystem {
 
 	protected _move(seconds: number): void {
 		const own = this[inner];
+		this._followEmitter(seconds);
 		if (own.count === 0) {
 			return;
 		}

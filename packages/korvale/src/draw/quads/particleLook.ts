@@ -2,6 +2,7 @@
 // there for all particles at once.
 
 import { Matrix } from "../../maths/matrix.ts";
+import { Vector3 } from "../../maths/vector3.ts";
 import { sortGradients } from "../../particles/gradients.ts";
 import { type BaseParticleSystem, type ColorGradient, ParticleSystem } from "../../particles/index.ts";
 import { tsl, type Value } from "../shaderWords.ts";
@@ -12,6 +13,8 @@ const { vec4, mix } = tsl;
 
 const rows = [
 	"offset",
+	/** Taken from the speed of those that are drawn along their way. */
+	"drift",
 	"color1",
 	"color2",
 	"colorDead",
@@ -36,10 +39,13 @@ export const getColorPoints = (system: BaseParticleSystem): readonly ColorGradie
 	(system instanceof ParticleSystem && sortGradients(system.getColorGradients())) || [];
 
 const theWorld = Matrix.Identity();
+const still = Vector3.Zero();
 
 export function writeLook(system: BaseParticleSystem, write: (row: string, x: number, y: number, z: number, w: number) => void): void {
 	const { worldOffset, color1, color2, colorDead } = system;
 	write("offset", worldOffset.x, worldOffset.y, worldOffset.z, 0);
+	const drift = system instanceof ParticleSystem ? system._drift : still;
+	write("drift", drift.x, drift.y, drift.z, 0);
 	write("color1", color1.r, color1.g, color1.b, color1.a);
 	write("color2", color2.r, color2.g, color2.b, color2.a);
 	write("colorDead", colorDead.r, colorDead.g, colorDead.b, colorDead.a);
@@ -89,7 +95,7 @@ export function readLook(row: (name: string) => Value, pointCount: number, parti
 		part: vec4(cell.sub(line.mul(cells.w)).mul(part.y), part.x.add(line.mul(part.z)), part.y, part.z),
 		color:
 			pointCount > 0 ? readPoints(row, pointCount, moment, luck) : mix(mix(row("color1"), row("color2"), luck), row("colorDead"), moment),
-		...(way && { way: carried(way) }),
+		...(way && { way: carried(way).sub(row("drift").xyz) }),
 	};
 }
 

@@ -35,6 +35,12 @@ describe.each([
 		expect(seen.map((red) => red > 150)).toEqual([false, true, false, true]);
 	});
 
+	test("particles are drawn out along their way in the world, or along the way that their moving emitter sees", async () => {
+		const [inWorld, fromEmitter] = isOffered ? await page.call("tryPassing") : [1, 3];
+		expect(inWorld).toBeLessThan(1.2);
+		expect(fromEmitter).toBeGreaterThan(1.5);
+	});
+
 	test("a particle goes through the colours of its gradient, in whatever order its points are", async () => {
 		expect(isOffered ? await page.call("tryLife") : "red green blue").toBe("red green blue");
 	});

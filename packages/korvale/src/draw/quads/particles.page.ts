@@ -182,6 +182,29 @@ export async function tryChange(type: TypeName, name: string): Promise<{ changed
 	return { changed, still };
 }
 
+/** The shape of a particle that hangs above a passing emitter: how much wider than high, drawn along its way in the world and as the emitter sees it. */
+export async function tryPassing(): Promise<number[]> {
+	const shapes: number[] = [];
+	for (const mode of [ParticleSystem.BILLBOARDMODE_STRETCHED, ParticleSystem.BILLBOARDMODE_STRETCHED_LOCAL]) {
+		const { scene, system } = makeSpark("ParticleSystem");
+		scene.clearColor.set(0, 0, 0, 1);
+		const emitter = MeshBuilder.CreateBox("train", { size: 0.001 }, scene);
+		Object.assign(system, { emitter, billboardMode: mode, minSize: 30, maxSize: 30 });
+		(system.particleEmitterType as PointParticleEmitter).direction1.set(0, 1, 0);
+		(system.particleEmitterType as PointParticleEmitter).direction2.set(0, 1, 0);
+		await stage.read(scene);
+		let pixels = await stage.read(scene);
+		for (let frame = 0; frame < 3; frame++) {
+			emitter.position.x += 20;
+			pixels = await stage.read(scene);
+		}
+		const lit = [...pixels.keys()].filter((at) => at % 4 === 0 && pixels[at]! > 0).map((at) => at / 4);
+		shapes.push(new Set(lit.map((at) => at % width)).size / new Set(lit.map((at) => Math.floor(at / width))).size);
+		scene.dispose();
+	}
+	return shapes;
+}
+
 /** The light of a particle behind a wall and before it, with depth as usual and in even steps. */
 export async function tryWall(type: TypeName): Promise<number[]> {
 	const { scene, system } = makeSpark(type);

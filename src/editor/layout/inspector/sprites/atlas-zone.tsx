@@ -1,8 +1,8 @@
 import { paths } from "desktop-shell/page";
 import { cn } from "../../../../ui/class-names.ts";
+import { showAlert } from "../../../../ui/dialog.tsx";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
-import { tellFailure } from "../../../tell-failure.ts";
 
 interface AtlasZoneProps {
 	editor: EditorWindow;
@@ -15,7 +15,11 @@ interface AtlasZoneProps {
 export function AtlasZone({ editor, path, onDrop }: AtlasZoneProps) {
 	const zone = useDropZone(assetsDragType, async (dropped) => {
 		if (paths.extname(dropped).toLowerCase() === ".json") {
-			await onDrop(dropped).catch((error) => tellFailure(editor, error));
+			await onDrop(dropped).catch((error) => {
+				const message = error instanceof Error ? error.message : String(error);
+				editor.layout.console.error(message);
+				showAlert("Error", message);
+			});
 		}
 	});
 	return (
