@@ -6,7 +6,7 @@ import { type Slot, slots } from "./slots.ts";
 /** A picture of one colour. */
 export function makePixel(red: number, green: number, blue: number): DataTexture {
 	const texture = new DataTexture(new Uint8Array([red, green, blue, 255]), 1, 1);
-	// WebGPU goes on reading as it read the first picture of a slot, so this one is read as most pictures are.
+	// Like those of `makeTexture`, never the plain nearest filter.
 	texture.wrapS = texture.wrapT = RepeatWrapping;
 	texture.magFilter = LinearFilter;
 	texture.minFilter = LinearMipmapLinearFilter;

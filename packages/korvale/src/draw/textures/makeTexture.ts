@@ -10,6 +10,7 @@ import {
 	LinearMipmapLinearFilter,
 	MirroredRepeatWrapping,
 	NearestFilter,
+	NearestMipmapNearestFilter,
 	NoColorSpace,
 	RepeatWrapping,
 	RGBAFormat,
@@ -81,7 +82,12 @@ export function makeTexture(data: PictureData, source: BaseTexture, isColor: boo
 		texture.wrapT = ClampToEdgeWrapping;
 	}
 	texture.magFilter = isNearest ? NearestFilter : LinearFilter;
-	texture.minFilter = isNearest ? NearestFilter : hasMipmaps && source.samplingMode !== 2 ? LinearMipmapLinearFilter : LinearFilter;
+	// Not the plain nearest one: WebGPU would build shaders that can't read any other picture evenly later on.
+	texture.minFilter = isNearest
+		? NearestMipmapNearestFilter
+		: hasMipmaps && source.samplingMode !== 2
+			? LinearMipmapLinearFilter
+			: LinearFilter;
 	texture.generateMipmaps = canMakeMipmaps && texture.minFilter === LinearMipmapLinearFilter;
 	texture.anisotropy = texture.minFilter === LinearMipmapLinearFilter ? anisotropy : 1;
 	texture.colorSpace = isColor && data.kind !== "panorama" ? SRGBColorSpace : NoColorSpace;

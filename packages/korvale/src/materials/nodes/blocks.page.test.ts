@@ -34,6 +34,13 @@ describe.each([
 		expect(through).toBeGreaterThan(solid! + 1);
 	});
 
+	test("each picture is read as its texture says, whatever the shader has shown before", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		const [hard, even] = await page.call("countShades");
+		expect(hard).toBe(2);
+		expect(even).toBeGreaterThan(10);
+	});
+
 	test("corners move in the world", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");
 		expect(await page.call("compareMoved")).toBeLessThan(0.5);

@@ -13,8 +13,10 @@ import {
 	NodeMaterial,
 	NodeMaterialBlock,
 	PBRMaterial,
+	RawTexture,
 	Scene,
 	StandardMaterial,
+	Texture,
 	NodeMaterialBlockConnectionPointTypes as types,
 	Vector3,
 } from "../../index.ts";
@@ -258,3 +260,21 @@ export const compareMoved = (): Promise<number> =>
 			return graph(scene, show(halved("normal")), block("VertexOutput", { position }));
 		},
 	);
+
+/** How many shades a picture of two pixels has on a wall: read hard, and evenly, with the shader that was built for the first. */
+export async function countShades(): Promise<number[]> {
+	const scene = makeScene();
+	const wall = MeshBuilder.CreatePlane("wall", { size: 4 }, scene);
+	const counts: number[] = [];
+	for (const samplingMode of [Texture.NEAREST_SAMPLINGMODE, Texture.BILINEAR_SAMPLINGMODE]) {
+		const picture = block("Texture");
+		picture.texture = new RawTexture(new Uint8Array([255, 255, 255, 255, 0, 0, 0, 255]), 2, 1, scene);
+		picture.texture.updateSamplingMode(samplingMode);
+		wall.material = graph(scene, show([picture, "rgb"]));
+		const pixels = await stage.read(scene);
+		const row = (height / 2) * width;
+		counts.push(new Set(Array.from({ length: width / 2 }, (_, x) => pixels[(row + width / 4 + x) * 4])).size);
+	}
+	scene.dispose();
+	return counts;
+}
