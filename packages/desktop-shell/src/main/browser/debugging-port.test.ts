@@ -62,8 +62,11 @@ test("a tool finds the port in the profile, lists the pages and talks to one alo
 	socket.terminate();
 });
 
-test("the browser's own inspector is served, though it names no host", async () => {
-	const socket = createConnection(shell.shell.debuggingPort, "127.0.0.1", () => socket.write("GET /json HTTP/1.1\r\n\r\n"));
+test.each([
+	["127.0.0.1", "the browser's own inspector"],
+	["::ffff:127.0.0.1", "a program that speaks the newer protocol only"],
+])("at %s %s is served, though it names no host", async (host) => {
+	const socket = createConnection(shell.shell.debuggingPort, host, () => socket.write("GET /json HTTP/1.1\r\n\r\n"));
 	const answer = await new Promise((resolve) => socket.once("data", (data) => resolve(String(data))));
 	socket.destroy();
 	expect(answer).toMatch(/^HTTP\/1.1 200 OK\r\n.*content-length: \d+.*"webSocketDebuggerUrl": "ws:\/\/localhost:\d+\/devtools\/page\//is);

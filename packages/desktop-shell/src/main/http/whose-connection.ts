@@ -5,30 +5,34 @@ import { promisify } from "node:util";
 
 const run = promisify(execFile);
 
-/** "127.0.0.1", 8315 → "0100007F:207B", as the system lists it. Of the newer addresses only "::1" comes here. */
-function toHex(address: string, port: number): string {
-	const host = isIPv6(address)
-		? `${"0".repeat(24)}01000000`
-		: address
-				.split(".")
-				.reverse()
-				.map((part) => Number(part).toString(16).padStart(2, "0"))
-				.join("");
-	return `${host}:${port.toString(16).padStart(4, "0")}`.toUpperCase();
+/**
+ * 127.0.0.1:8315 → "0100007F:207B", as the system lists it, and as it lists programs that speak the newer protocol only.
+ * Of the newer addresses only "::1" comes here.
+ */
+function toHex(address: string, port: number): string[] {
+	const end = `:${port.toString(16).padStart(4, "0").toUpperCase()}`;
+	if (isIPv6(address)) {
+		return [`${"0".repeat(24)}01000000${end}`];
+	}
+	const parts = address.split(".").reverse();
+	const host = parts.map((part) => Number(part).toString(16).padStart(2, "0").toUpperCase()).join("");
+	return [`${host}${end}`, `${"0".repeat(16)}FFFF0000${host}${end}`];
 }
 
 const established = "01";
 
-async function askLinux(client: string, server: string, table: string): Promise<boolean | undefined> {
-	const lines = (await readFile(table, "utf8").catch(() => "")).split("\n");
+async function askLinux(clients: string[], servers: string[]): Promise<boolean | undefined> {
+	const tables = await Promise.all(["tcp", "tcp6"].map((name) => readFile(`/proc/self/net/${name}`, "utf8").catch(() => "")));
+	const lines = tables.join("").split("\n");
 	if (lines.length < 2) {
 		return undefined;
 	}
 	const uid = String(process.getuid?.());
 	return lines.some((line) => {
-		const [, from, to, state, , , , owner, , inode] = line.trim().split(/\s+/);
+		const [, from = "", to, state, , , , owner, , inode] = line.trim().split(/\s+/);
+		const form = clients.indexOf(from);
 		// A connection whose program has let go of it is listed as root's, without an inode.
-		return from === client && to === server && state === established && owner === uid && inode !== "0";
+		return form >= 0 && to === servers[form] && state === established && owner === uid && inode !== "0";
 	});
 }
 
@@ -38,8 +42,7 @@ export async function isOwnConnection({ remoteAddress, remotePort, localAddress,
 		return false;
 	}
 	if (process.platform === "linux") {
-		const table = `/proc/self/net/${isIPv6(remoteAddress) ? "tcp6" : "tcp"}`;
-		return askLinux(toHex(remoteAddress, remotePort), toHex(localAddress, localPort), table);
+		return askLinux(toHex(remoteAddress, remotePort), toHex(localAddress, localPort));
 	}
 	if (process.platform === "darwin") {
 		// It lists the connections of its own account only.
