@@ -50,7 +50,6 @@ export function answerRequests(application: Application): void {
 			}
 		},
 		"main:open-window": (sender, modulePath, options) => createCustomWindow(application, modulePath, options, sender),
-		"main:start-sign-in-listener": (sender) => startSignInListener(sender),
 	};
 	const replies: Replies = {
 		"main:replace-project": (sender, projectFile) => replaceProject(application, sender, projectFile),
@@ -60,6 +59,7 @@ export function answerRequests(application: Application): void {
 			}
 		},
 		"main:trust-project": (sender) => sender.trustProject(),
+		"main:start-sign-in-listener": (sender) => startSignInListener(sender),
 	};
 	for (const [name, answer] of Object.entries({ ...answers, ...replies })) {
 		shell.handle(name, answer);

@@ -1,3 +1,4 @@
+import { spawn } from "node:child_process";
 import { request } from "node:http";
 import { createServer } from "node:net";
 import type { ShellWindow } from "desktop-shell/main";
@@ -34,12 +35,18 @@ function call({ method = "GET", path = "/sketchfab/callback", headers = {}, body
 
 const origin = "http://localhost:9542";
 
+/** Whether the callback page is kept from another account of the machine. Only root can ask as one. */
+async function isStrangerRefused(): Promise<boolean> {
+	const script = `fetch("${origin}/sketchfab/callback").then(({ status }) => process.exit(status === 403 ? 0 : 1))`;
+	const stranger = spawn(process.execPath, ["-e", script], { uid: 65534, gid: 65534, cwd: "/", env: {} });
+	return new Promise((resolve) => stranger.once("exit", (status) => resolve(status === 0)));
+}
+
 test("the answer of a sign-in reaches the window that asked last, once, and nobody else", async () => {
 	const log = vi.spyOn(console, "log").mockImplementation(() => {});
 	const [first, last] = [createWindow(), createWindow()];
-	startSignInListener(first);
-	startSignInListener(last);
-	await vi.waitFor(() => expect(log).toHaveBeenCalledWith(`OAuth callback server listening on ${origin}`));
+	await Promise.all([startSignInListener(first), startSignInListener(last)]);
+	expect(log).toHaveBeenCalledWith(`OAuth callback server listening on ${origin}`);
 
 	const refused: [Call, number][] = [
 		[{ headers: { host: "evil.example:9542" } }, 403],
@@ -49,6 +56,9 @@ test("the answer of a sign-in reaches the window that asked last, once, and nobo
 	];
 	for (const [attempt, status] of refused) {
 		expect(await call(attempt)).toMatchObject({ status });
+	}
+	if (process.getuid?.() === 0) {
+		expect(await isStrangerRefused(), "he would end the listener, and could take its place").toBe(true);
 	}
 	expect(last.send).not.toHaveBeenCalled();
 
@@ -71,8 +81,8 @@ test("no sign-in begins while somebody else stands at one of the two loopback ad
 	const log = vi.spyOn(console, "error").mockImplementation(() => {});
 	const stranger = createServer().listen(9542, "::1");
 	await new Promise((resolve) => stranger.once("listening", resolve));
-	startSignInListener(createWindow());
-	await vi.waitFor(() => expect(log).toHaveBeenCalledWith(expect.stringContaining("OAuth callback server error: ")));
+	await expect(startSignInListener(createWindow())).rejects.toThrow();
+	expect(log).toHaveBeenCalledWith(expect.stringContaining("OAuth callback server error: "));
 	await expect(fetch("http://127.0.0.1:9542/sketchfab/callback")).rejects.toThrow();
 	await new Promise((resolve) => stranger.close(resolve));
 });

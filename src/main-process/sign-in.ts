@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
-import { listenOnLoopback, type ShellWindow } from "desktop-shell/main";
+import { isOwnConnection, listenOnLoopback, type ShellWindow } from "desktop-shell/main";
 import { callbackPage } from "./sign-in-page.ts";
 
 // The way back from a sign-in in the browser. The access token comes in the fragment of the callback address, which only
@@ -14,23 +14,26 @@ let requester: ShellWindow | undefined;
 let server: ReturnType<typeof listenOnLoopback> | undefined;
 let stopTimer: NodeJS.Timeout | undefined;
 
-export function startSignInListener(sender: ShellWindow): void {
+/** Fails when the port can't be had. */
+export async function startSignInListener(sender: ShellWindow): Promise<void> {
 	requester = sender;
 	if (server) {
+		await server;
 		return;
 	}
 	const starting = createServer((request, response) => {
 		answer(request, response).catch(() => response.destroy());
 	});
 	server = listenOnLoopback(starting, port);
-	server.then(
-		() => console.log(`OAuth callback server listening on http://localhost:${port}`),
-		(error) => {
-			console.error(`OAuth callback server error: ${error.message}`);
-			stopSignInListener();
-		},
-	);
 	stopTimer = setTimeout(stopSignInListener, 5 * 60_000);
+	try {
+		await server;
+		console.log(`OAuth callback server listening on http://localhost:${port}`);
+	} catch (error) {
+		console.error(`OAuth callback server error: ${error instanceof Error ? error.message : error}`);
+		stopSignInListener();
+		throw error;
+	}
 }
 
 function stopSignInListener(): void {
@@ -47,7 +50,8 @@ function stopSignInListener(): void {
 
 async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
 	const { host = "", origin } = request.headers;
-	if (!acceptedHosts.includes(host)) {
+	// Another account could end the listener with a request of its own, and take its place before the user comes back.
+	if (!acceptedHosts.includes(host) || (await isOwnConnection(request.socket)) === false) {
 		response.writeHead(403).end();
 		return;
 	}

@@ -38,8 +38,6 @@ export interface MainProcessMessages {
 	"main:open-project": [projectFile: string, closeDashboard: boolean];
 	/** One of the known window modules ("build/src/editor/windows/..."); anything else is ignored. */
 	"main:open-window": [modulePath: string, options: Record<string, unknown>];
-	/** The address that the browser comes back with goes to this window only, as "sign-in:callback". */
-	"main:start-sign-in-listener": [];
 }
 
 /** A page → the main process, which answers. */
@@ -50,6 +48,11 @@ export interface MainProcessRequests {
 	"main:prepare-project": (projectFile: string) => void;
 	/** The user lets the window's project run programs. Until then no link that leads out of it is read. */
 	"main:trust-project": () => void;
+	/**
+	 * The address that the browser comes back with goes to this window only, as "sign-in:callback". Fails when somebody
+	 * else has the listener's port: he would receive the token, so don't open the browser then.
+	 */
+	"main:start-sign-in-listener": () => void;
 }
 
 /** Main process → windows of any kind. */

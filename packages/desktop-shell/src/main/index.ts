@@ -10,6 +10,7 @@
  * What pages may ask for stands in ../messages.ts; one file in services/ answers each subject.
  */
 export { listenOnLoopback } from "./http/loopback.ts";
+export { isOwnConnection } from "./http/whose-connection.ts";
 export type { Accelerator, Menu, MenuItem, MenuRole } from "./menu.ts";
 export type { MessageBoxOptions } from "./message-box.ts";
 export { readRegularText } from "./services/regular-file.ts";
