@@ -57,7 +57,7 @@ test.each<[string, (project: string, home: string) => void, RegExp]>([
 	[
 		"scene files that lead out of it",
 		(project, home) => {
-			for (const name of ["nodes/group.json", "preview.png", "meshes/box.json"]) {
+			for (const name of ["nodes/group.json", "preview.png", "meshes/box.json", "config.json"]) {
 				link(project, `${scene}/${name}`, join(home, "notes.txt"));
 			}
 		},

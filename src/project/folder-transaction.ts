@@ -35,6 +35,8 @@ export type Journal = Record<string, FileChange>;
 /** Why single files could not be changed, by name. */
 export type TransactionFailures = Map<string, Error>;
 
+const mayNotRead = (error: unknown) => /^(EACCES|EPERM)$/.test((error as { code?: string }).code ?? "");
+
 /** Nothing can be written at all: no file is to blame. */
 export class NothingWritableError extends Error {}
 
@@ -139,9 +141,17 @@ export class FolderTransaction {
 		}
 		const replaced = Object.entries(journal).filter(([, { before, digest, isTrashed }]) => before && (digest !== null || isTrashed));
 		// Another name for the same file: this takes neither time nor space.
-		await forEachPooled(replaced, filesAtOnce, ([name, { number }]) =>
-			files.link(paths.join(this._folder, name), paths.join(this._staging, `${number}.former`)),
-		);
+		await forEachPooled(replaced, filesAtOnce, async ([name, change]) => {
+			try {
+				await files.link(paths.join(this._folder, name), paths.join(this._staging, `${change.number}.former`));
+			} catch (error) {
+				if (!change.isTrashed || !mayNotRead(error)) {
+					throw error;
+				}
+				// It can't be brought back from here, only from the trash.
+				change.before = null;
+			}
+		});
 		await files.write(paths.join(this._staging, journalName), JSON.stringify(journal));
 		return journal;
 	}

@@ -142,7 +142,8 @@ class Work {
 		if (kind === "create") {
 			this.create(scene);
 		} else if (kind === "reshape" && node instanceof Mesh) {
-			setRows(node, this.random.pick([1, 2, 3, 4]));
+			// A new geometry of the same shape would be an edit that the list doesn't show.
+			setRows(node, this.random.pick([1, 2, 3, 4].filter((rows) => rows !== node.metadata?.rows)));
 		} else if (kind === "remove" && node.getChildren().length === 0) {
 			node.dispose();
 		} else {

@@ -5,7 +5,7 @@ import { readAnimationGroup } from "../../kinds/animation-group.ts";
 import { kinds } from "../../kinds/index.ts";
 import { findStoredMaterials } from "../material-files.ts";
 import { mendInterruptedTransaction } from "../mend-transaction.ts";
-import { getSceneSubfolders, listSceneFiles } from "../scene-folder.ts";
+import { getSceneSubfolders, isMissing, listSceneFiles } from "../scene-folder.ts";
 import { createNewSceneDefaultNodes } from "./default-nodes.ts";
 import { nameTextures, resolveParents } from "./finish.ts";
 import { decodeText } from "./read-files.ts";
@@ -67,15 +67,15 @@ export async function readObjects(
 /** Without its settings a folder is no scene; with damaged ones the objects still load. */
 async function readSettings(reader: SceneReader): Promise<PlainRecord> {
 	const [content] = await files.readMany([paths.join(reader.scenePath, "config.json")]);
-	if (content instanceof Error) {
+	if (isMissing(content)) {
 		throw content;
 	}
 	try {
 		return reader.parse("config.json", content!);
 	} catch (error) {
-		const reason = error instanceof Error ? error.message : error;
+		const reason = String(error instanceof Error ? error.message : error).replace(/\.$/, "");
 		reader.fail("configuration", "config.json", `${reason}. The next save writes it anew and moves this version to the trash.`);
-		return readFirstVersion(content!, reader);
+		return content instanceof Error ? {} : readFirstVersion(content!, reader);
 	}
 }
 

@@ -24,9 +24,17 @@ async function prepareTrashOfDisk(top: string): Promise<string> {
 	const shared = await fs.lstat(join(top, ".Trash")).catch(() => undefined);
 	const isSafe = shared?.isDirectory() && (shared.mode & 0o1000) !== 0;
 	const folder = isSafe ? join(top, ".Trash", String(userId())) : join(top, `.Trash-${userId()}`);
-	await fs.mkdir(folder, { recursive: true, mode: 0o700 });
+	for (const path of foldersOf(folder)) {
+		await fs.mkdir(path, { recursive: true, mode: 0o700 });
+		// The disk may be a stranger's: a link would lead what is trashed into any folder of the user's.
+		if (!(await fs.lstat(path)).isDirectory()) {
+			throw new Error(`${path} is a link.`);
+		}
+	}
 	return folder;
 }
+
+const foldersOf = (trash: string) => [trash, join(trash, "files"), join(trash, "info")];
 
 async function moveAcrossDisks(from: string, to: string): Promise<void> {
 	try {
@@ -68,7 +76,9 @@ async function claimName(trash: string, name: string, originalPath: string): Pro
 /** The trash that an item goes to, and the folder that its record counts from. */
 async function chooseTrash(item: string): Promise<{ trash: string; top: string }> {
 	const home = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "Trash");
-	await fs.mkdir(home, { recursive: true, mode: 0o700 });
+	for (const path of foldersOf(home)) {
+		await fs.mkdir(path, { recursive: true, mode: 0o700 });
+	}
 	if ((await deviceOf(item)) !== (await deviceOf(home))) {
 		const top = await findMountPoint(dirname(item));
 		// Where the user may not write at the top of a disk, the home trash takes a copy.
@@ -83,8 +93,6 @@ async function chooseTrash(item: string): Promise<{ trash: string; top: string }
 async function trashOnLinux(path: string): Promise<void> {
 	const item = resolve(path);
 	const { trash, top } = await chooseTrash(item);
-	await fs.mkdir(join(trash, "files"), { recursive: true, mode: 0o700 });
-	await fs.mkdir(join(trash, "info"), { recursive: true, mode: 0o700 });
 	const name = await claimName(trash, basename(item), top ? relative(top, item) : item);
 	try {
 		await moveAcrossDisks(item, join(trash, "files", name));
