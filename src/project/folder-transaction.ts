@@ -1,6 +1,7 @@
 import { type FileFacts, files, paths, system } from "desktop-shell/page";
 import { Breath } from "../tools/breath.ts";
 import { digestBytes, digestText } from "../tools/digest.ts";
+import { toJsonBlob } from "../tools/json-blob.ts";
 import { forEachPooled } from "../tools/pool.ts";
 
 // Changes many files of a folder as one: either all changes happen or none. New contents first gather in a hidden folder
@@ -152,7 +153,7 @@ export class FolderTransaction {
 				change.before = null;
 			}
 		});
-		await files.write(paths.join(this._staging, journalName), JSON.stringify(journal));
+		await files.write(paths.join(this._staging, journalName), await toJsonBlob(journal));
 		return journal;
 	}
 }

@@ -1,9 +1,8 @@
 import { files, paths } from "desktop-shell/page";
-import type { PlainRecord } from "korvale";
 import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder, type PackOptions } from "korvale-editor-cli";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { Breath } from "../../tools/breath.ts";
+import { toJsonBlob } from "../../tools/json-blob.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { writeCaptures } from "./captures.ts";
@@ -154,7 +153,7 @@ export async function exportScene(
 	const captures = await writeCaptures(scene, record, { folder, name, present });
 	stopWithScene();
 	record.geometries = { vertexData: geometries.inline };
-	await files.write(paths.join(target, `${name}.korvale`), await toFile(record));
+	await files.write(paths.join(target, `${name}.korvale`), await toJsonBlob(record));
 	// What no longer belongs to the scene, now that its file doesn't name it any more.
 	await Promise.all(
 		[...present.keys()]
@@ -173,39 +172,6 @@ async function warnOfNamesakes({ layout }: EditorWindow, { projectFolder, sceneP
 		const names = [scenePath, other].map((folder) => `"${paths.relative(projectFolder, folder)}"`).join(" and ");
 		layout.console.warn(`${names} have the same name in the game, "${name}": each export replaces the other.`);
 	}
-}
-
-/** Long enough that few parts make up a file, short enough that none holds up the page. */
-const partLength = 200_000;
-
-/** As JSON without indentation. A large scene lets the page draw meanwhile: nothing handles all of its text at once. */
-async function toFile(record: PlainRecord): Promise<Blob> {
-	const breath = new Breath();
-	await breath.pause();
-	const parts: Blob[] = [];
-	let text = "";
-	const add = (more: string) => {
-		text += more;
-		if (text.length > partLength) {
-			parts.push(new Blob([text]));
-			text = "";
-		}
-	};
-	let separator = "{";
-	for (const [key, value] of Object.entries(record).filter(([, value]) => value !== undefined)) {
-		add(`${separator}${JSON.stringify(key)}:`);
-		separator = ",";
-		if (!Array.isArray(value)) {
-			add(JSON.stringify(value));
-			continue;
-		}
-		for (const [index, element] of value.entries()) {
-			add(`${index === 0 ? "[" : ","}${JSON.stringify(element) ?? "null"}`);
-			await breath.take();
-		}
-		add(value.length === 0 ? "[]" : "]");
-	}
-	return new Blob([...parts, `${text}}`]);
 }
 
 export async function copyAssets(

@@ -39,6 +39,8 @@ export async function readObjects(
 		editor.layout.console.warn(news);
 	}
 	const [present, materials] = await Promise.all([listSceneFiles(reader.scenePath), findStoredMaterials(reader.projectPath)]);
+	// Thousands of names have just been taken in.
+	await reader.breath.pause();
 	reader.files.seen = present;
 	reader.materials = materials;
 	const listings = sortByFolder(reader.files.seen.keys());

@@ -1,11 +1,12 @@
-import { files } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 
 /** One message carries about this much, so that neither its size nor the number of messages holds the page up. */
-const bytesAtOnce = 2 * 1024 * 1024;
+const bytesAtOnce = 512 * 1024;
 const filesAtOnce = 400;
 
-/** Files that are read one after the other are mostly alike. */
-let usualSize = bytesAtOnce / 32;
+/** Files of one folder are mostly alike. */
+const usualSizes = new Map<string, number>();
+const firstSize = bytesAtOnce / 32;
 
 const decoder = new TextDecoder();
 
@@ -15,11 +16,12 @@ export interface ReadFile {
 }
 
 /** Reads many files in few messages, in the order given. While the caller works on some, the next are on their way. */
-export async function* readFiles(paths: readonly string[]): AsyncGenerator<ReadFile> {
+export async function* readFiles(wanted: readonly string[]): AsyncGenerator<ReadFile> {
 	let next = 0;
 	const request = () => {
+		const usualSize = usualSizes.get(paths.dirname(wanted[next] ?? "")) ?? firstSize;
 		const count = Math.floor(bytesAtOnce / Math.max(usualSize, 1));
-		const batch = paths.slice(next, next + Math.max(1, Math.min(filesAtOnce, count)));
+		const batch = wanted.slice(next, next + Math.max(1, Math.min(filesAtOnce, count)));
 		next += batch.length;
 		return batch.length > 0 ? files.readMany(batch).then((contents) => ({ batch, contents })) : undefined;
 	};
@@ -28,7 +30,7 @@ export async function* readFiles(paths: readonly string[]): AsyncGenerator<ReadF
 	while (coming) {
 		const { batch, contents } = await coming;
 		const size = contents.reduce((sum, content) => sum + (content instanceof Error ? 0 : content.length), 0);
-		usualSize = size / batch.length;
+		usualSizes.set(paths.dirname(batch[0]!), size / batch.length);
 		coming = request();
 		// A failure while the caller is busy must not count as unhandled; it arrives with the next await.
 		coming?.catch(() => {});

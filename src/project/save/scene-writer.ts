@@ -58,6 +58,7 @@ export class SceneWriter implements SceneSaving {
 
 	async open(): Promise<void> {
 		this._changes = await noticeOutsideChanges(this.scenePath, this.files);
+		await this.breath.pause();
 		if ([...this._changes.present.keys()].every((name) => standingFiles.has(name))) {
 			// Nobody empties a scene object by object: the folder was lost, and gets everything anew.
 			this.files.forget();

@@ -143,7 +143,7 @@ export const files = {
 	 * Links to folders are followed only directly in the folder, and only those named in `linkedFolders`.
 	 */
 	listTree: async (folder: string, linkedFolders: readonly string[] = []): Promise<Map<string, FileFacts>> =>
-		readFileTree(await request("files.listTree", folder, linkedFolders)),
+		readFileTree(await requestAside("files.listTree", folder, linkedFolders)),
 	/**
 	 * All folders below one by their names in it, each behind the folder that holds it. Hidden ones and those with a closed
 	 * ending (lower case) are left out with all that they hold.

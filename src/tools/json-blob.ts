@@ -1,0 +1,35 @@
+import { Breath } from "./breath.ts";
+
+/** Long enough that few parts make up a file, short enough that none holds up the page. */
+const partLength = 200_000;
+
+/** A large record as JSON without indentation. The page draws meanwhile: nothing handles all of the text at once. */
+export async function toJsonBlob(record: object): Promise<Blob> {
+	const breath = new Breath();
+	await breath.pause();
+	const parts: Blob[] = [];
+	let text = "{";
+	const add = (more: string) => {
+		text += more;
+		if (text.length > partLength) {
+			parts.push(new Blob([text]));
+			text = "";
+		}
+	};
+	let separator = "";
+	for (const [key, value] of Object.entries(record).filter(([, value]) => value !== undefined)) {
+		add(`${separator}${JSON.stringify(key)}:`);
+		separator = ",";
+		if (!Array.isArray(value)) {
+			add(JSON.stringify(value));
+			await breath.take();
+			continue;
+		}
+		for (const [index, element] of value.entries()) {
+			add(`${index === 0 ? "[" : ","}${JSON.stringify(element) ?? "null"}`);
+			await breath.take();
+		}
+		add(value.length === 0 ? "[]" : "]");
+	}
+	return new Blob([...parts, `${text}}`]);
+}
