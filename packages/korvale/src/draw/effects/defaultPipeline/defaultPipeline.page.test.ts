@@ -1,32 +1,15 @@
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { openTestPage, type TestPage } from "../../../../../../tests/support/test-page.ts";
+import { expect } from "vitest";
+import { describePictures } from "../../../../../../tests/support/picture-page.ts";
 
 type Pictures = typeof import("./defaultPipeline.page.ts");
 
-describe.each([
-	{ name: "WebGL", webgpu: false },
-	{ name: "WebGPU", webgpu: true },
-])("$name", ({ webgpu }) => {
-	let page: TestPage<Pictures>;
-	let isOffered = false;
-	beforeAll(async () => {
-		page = await openTestPage<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/defaultPipeline.page.ts");
-		isOffered = await page.call("open", webgpu);
-	});
-	afterAll(() => page.close());
-
-	const picture = (name: string, run: () => Promise<void>) =>
-		test(name, { timeout: 240_000 }, async ({ skip }) => {
-			skip(!isOffered, "this machine doesn't offer it");
-			await run();
-		});
-
+describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/defaultPipeline.page.ts", ({ call, webgpu, picture }) => {
 	picture("switched on, the pipeline changes nothing by itself", async () => {
-		expect(await page.call("addNothing")).toBeLessThanOrEqual(1);
+		expect(await call("addNothing")).toBeLessThanOrEqual(1);
 	});
 
 	picture("exposure, contrast and four tone mappings develop a bright picture", async () => {
-		const { plain, darker, brighter, flatter, steeper, ...tones } = await page.call("developRamp");
+		const { plain, darker, brighter, flatter, steeper, ...tones } = await call("developRamp");
 		expect(darker![0]).toBeLessThan(plain![0]);
 		expect(brighter![0]).toBeGreaterThan(darker![0]);
 		expect(flatter![0]).toBeLessThan(plain![0]);
@@ -35,13 +18,13 @@ describe.each([
 	});
 
 	picture("dithering breaks the bands of a dark ramp", async () => {
-		const mixed = await page.call("dither");
+		const mixed = await call("dither");
 		expect(mixed.without).toBe(0);
 		expect(mixed.with).toBeGreaterThan(60);
 	});
 
 	picture("tables of colours from .3dl files and images tint the picture", async () => {
-		const { plain, table, strip, otherDepth } = await page.call("grade");
+		const { plain, table, strip, otherDepth } = await call("grade");
 		const [red, green, blue] = plain!;
 		const isNear = (a: number[], b: number[]) => a.every((value, index) => Math.abs(value - b[index]!) <= 4);
 		expect(isNear(table!, [blue, green, red]), String(table)).toBe(true);
@@ -50,7 +33,7 @@ describe.each([
 	});
 
 	picture("curves take the colour from one part of the shades alone", async () => {
-		const { global, shadows, midtones, highlights } = await page.call("takeColorFromBands");
+		const { global, shadows, midtones, highlights } = await call("takeColorFromBands");
 		const isGrey = (colors: number[]) => colors.map((color) => Math.abs(color) < 6);
 		expect(isGrey(global!)).toEqual([true, true, true]);
 		expect(isGrey(shadows!)).toEqual([true, false, false]);
@@ -59,7 +42,7 @@ describe.each([
 	});
 
 	picture("what is bright blooms, what shines by itself has a halo", async () => {
-		const { none, bloom, wide, highThreshold, glowLayer } = await page.call("glow");
+		const { none, bloom, wide, highThreshold, glowLayer } = await call("glow");
 		expect(none).toEqual([0, 0, 0]);
 		const [lamp, lit, dark] = bloom!;
 		expect(lamp).toBeGreaterThan(10);
@@ -72,7 +55,7 @@ describe.each([
 	});
 
 	picture("an edge gains contrast; grains only move when they are animated", async () => {
-		const { plain, sharpened, still, noise, moving } = await page.call("sharpenAndGrain");
+		const { plain, sharpened, still, noise, moving } = await call("sharpenAndGrain");
 		expect(sharpened).toBeGreaterThan(plain + 10);
 		expect(noise).toBeGreaterThan(8);
 		expect(still).toBe(0);
@@ -80,7 +63,7 @@ describe.each([
 	});
 
 	picture("the post at the focus distance is sharp, those before and behind it aren't", async () => {
-		const { middle, near, smallHole } = await page.call("focus");
+		const { middle, near, smallHole } = await call("focus");
 		expect(middle![1]).toBeGreaterThan(200);
 		expect(middle![0]).toBeLessThan(150);
 		expect(middle![2]).toBeLessThan(150);
@@ -90,7 +73,7 @@ describe.each([
 	});
 
 	picture("corners take the vignette's colour; fringes grow from the centre and go along their direction", async () => {
-		const { middle, corner, none, outwards, even, upwards } = await page.call("bendAndDarken");
+		const { middle, corner, none, outwards, even, upwards } = await call("bendAndDarken");
 		expect(middle).toEqual([255, 255, 255]);
 		expect(corner[0]).toBe(255);
 		expect(corner[1]).toBeLessThan(80);
@@ -102,7 +85,7 @@ describe.each([
 	});
 
 	picture("a slanted edge is smooth at once", async () => {
-		const { rough, smooth, sampled } = await page.call("smoothEdges");
+		const { rough, smooth, sampled } = await call("smoothEdges");
 		expect(smooth).toBeGreaterThan(rough + 50);
 		if (!webgpu) {
 			expect(sampled).toBeGreaterThan(rough + 50);
@@ -110,6 +93,6 @@ describe.each([
 	});
 
 	picture("after any value that a field lets through, the picture comes back", async () => {
-		expect(await page.call("tryWildValues")).toEqual([]);
+		expect(await call("tryWildValues")).toEqual([]);
 	});
 });
