@@ -1,83 +1,19 @@
+import { FourNumbers } from "./fourNumbers.ts";
 import { Matrix } from "./matrix.ts";
 import { Vector3 } from "./vector3.ts";
 
-export class Quaternion {
-	x = 0;
-	y = 0;
-	z = 0;
-	w = 1;
-
+export class Quaternion extends FourNumbers {
 	constructor(x = 0, y = 0, z = 0, w = 1) {
-		this.x = x;
-		this.y = y;
-		this.z = z;
-		this.w = w;
+		super();
+		this.set(x, y, z, w);
 	}
 
 	getClassName(): string {
 		return "Quaternion";
 	}
 
-	set(x: number, y: number, z: number, w: number): this {
-		this.x = x;
-		this.y = y;
-		this.z = z;
-		this.w = w;
-		return this;
-	}
-
-	clone(): Quaternion {
-		return new Quaternion(this.x, this.y, this.z, this.w);
-	}
-
-	copyFrom(other: Quaternion): this {
-		return this.set(other.x, other.y, other.z, other.w);
-	}
-
-	equals(other: Quaternion | null | undefined): boolean {
-		return !!other && this.x === other.x && this.y === other.y && this.z === other.z && this.w === other.w;
-	}
-
-	equalsWithEpsilon(other: Quaternion | null | undefined, epsilon = 0.001): boolean {
-		return (
-			!!other &&
-			Math.abs(this.x - other.x) <= epsilon &&
-			Math.abs(this.y - other.y) <= epsilon &&
-			Math.abs(this.z - other.z) <= epsilon &&
-			Math.abs(this.w - other.w) <= epsilon
-		);
-	}
-
-	asArray(): number[] {
-		return [this.x, this.y, this.z, this.w];
-	}
-
-	add(other: Quaternion): Quaternion {
-		return this.clone().addInPlace(other);
-	}
-
-	addInPlace(other: Quaternion): this {
-		return this.set(this.x + other.x, this.y + other.y, this.z + other.z, this.w + other.w);
-	}
-
-	subtract(other: Quaternion): Quaternion {
-		return this.clone().subtractInPlace(other);
-	}
-
-	subtractInPlace(other: Quaternion): this {
-		return this.set(this.x - other.x, this.y - other.y, this.z - other.z, this.w - other.w);
-	}
-
-	scale(factor: number): Quaternion {
-		return this.clone().scaleInPlace(factor);
-	}
-
-	scaleInPlace(factor: number): this {
-		return this.set(this.x * factor, this.y * factor, this.z * factor, this.w * factor);
-	}
-
-	negate(): Quaternion {
-		return this.scale(-1);
+	clone(): this {
+		return new Quaternion(this.x, this.y, this.z, this.w) as this; // nothing extends it
 	}
 
 	/** One turn made of two: `other` turns first, then this one. */
@@ -88,22 +24,6 @@ export class Quaternion {
 			this.w * other.z + this.x * other.y - this.y * other.x + this.z * other.w,
 			this.w * other.w - this.x * other.x - this.y * other.y - this.z * other.z,
 		);
-	}
-
-	dot(other: Quaternion): number {
-		return this.x * other.x + this.y * other.y + this.z * other.z + this.w * other.w;
-	}
-
-	lengthSquared(): number {
-		return this.dot(this);
-	}
-
-	length(): number {
-		return Math.sqrt(this.lengthSquared());
-	}
-
-	normalize(): this {
-		return this.scaleInPlace(1 / (this.length() || 1));
 	}
 
 	inverse(): Quaternion {
