@@ -1,7 +1,7 @@
 import { type PlainRecord, RegisterNodeType, readTransformRecord, type Scene, Sound, type SoundPlayOptions, TransformNode } from "korvale";
 import { tellAssetFailure } from "../failed-assets.ts";
 import { giveNewIds } from "../new-ids.ts";
-import { cloneShownChildren } from "../node/clone-children.ts";
+import { cloneFromRecord } from "../node/clone-from-record.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 
 declare module "../guards/own-kinds.ts" {
@@ -149,15 +149,8 @@ export class SoundNode extends TransformNode {
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 
-	/** The clone hears the same file as soon as it is loaded. */
 	override clone(name: string, parent = this.parent, doNotCloneChildren = false): SoundNode {
-		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
-		const clone = SoundNode.Parse({ ...record, name }, this.getScene(), getProjectAssetsRootUrl() ?? "");
-		clone.parent = parent;
-		if (!doNotCloneChildren) {
-			cloneShownChildren(this, clone);
-		}
-		return clone;
+		return cloneFromRecord(this, { ...this.serialize(), name }, SoundNode.Parse, parent, doNotCloneChildren);
 	}
 
 	override serialize(record: PlainRecord = {}): PlainRecord {

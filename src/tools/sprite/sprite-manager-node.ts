@@ -11,7 +11,7 @@ import {
 import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
 import { tellAssetFailure, watchPicture } from "../failed-assets.ts";
 import { giveNewIds } from "../new-ids.ts";
-import { cloneShownChildren } from "../node/clone-children.ts";
+import { cloneFromRecord } from "../node/clone-from-record.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
 
 declare module "../guards/own-kinds.ts" {
@@ -124,16 +124,11 @@ export class SpriteManagerNode extends TransformNode {
 	}
 
 	override clone(name: string, parent = this.parent, doNotCloneChildren = false): SpriteManagerNode {
-		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
+		const record = this.serialize();
 		for (const sprite of record.spriteManager?.sprites ?? []) {
 			delete sprite.uniqueId;
 		}
-		const clone = SpriteManagerNode.Parse({ ...record, name }, this.getScene(), getProjectAssetsRootUrl() ?? "");
-		clone.parent = parent;
-		if (!doNotCloneChildren) {
-			cloneShownChildren(this, clone);
-		}
-		return clone;
+		return cloneFromRecord(this, { ...record, name }, SpriteManagerNode.Parse, parent, doNotCloneChildren);
 	}
 
 	override serialize(record: PlainRecord = {}): PlainRecord {

@@ -18,7 +18,7 @@ import {
 import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
 import { tellAssetFailure, watchPicture } from "../failed-assets.ts";
 import { giveNewIds } from "../new-ids.ts";
-import { cloneShownChildren } from "../node/clone-children.ts";
+import { cloneFromRecord } from "../node/clone-from-record.ts";
 import { keepOutUntilBack } from "../node/late-parts.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../node/metadata.ts";
 import { getProjectAssetsRootUrl } from "../project-root.ts";
@@ -200,15 +200,8 @@ export class SpriteMapNode extends TransformNode {
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 
-	/** The clone shows the same as soon as its atlas is loaded. */
 	override clone(name: string, parent = this.parent, doNotCloneChildren = false): SpriteMapNode {
-		const { id: _id, uniqueId: _uniqueId, ...record } = this.serialize();
-		const clone = SpriteMapNode.Parse({ ...record, name }, this.getScene(), getProjectAssetsRootUrl() ?? "");
-		clone.parent = parent;
-		if (!doNotCloneChildren) {
-			cloneShownChildren(this, clone);
-		}
-		return clone;
+		return cloneFromRecord(this, { ...this.serialize(), name }, SpriteMapNode.Parse, parent, doNotCloneChildren);
 	}
 
 	override serialize(record: PlainRecord = {}): PlainRecord {
