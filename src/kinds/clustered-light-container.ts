@@ -6,4 +6,6 @@ export const clusteredLightContainer: ObjectKind<ClusteredLightContainer> = {
 	classNames: ["ClusteredLightContainer"],
 	icon: Lightbulb,
 	look: "text-amber-500",
+	isOnly: true,
+	isEquipment: true,
 };

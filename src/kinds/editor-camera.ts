@@ -4,4 +4,5 @@ import type { ObjectKind } from "./kind.ts";
 export const editorCamera: ObjectKind<Camera> = {
 	classNames: ["EditorCamera"],
 	family: "camera",
+	isEquipment: true,
 };

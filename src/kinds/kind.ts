@@ -67,6 +67,10 @@ export interface ObjectKind<T extends object = object> {
 	look?: string;
 	/** Above the nodes, the tree has a row for all of them together. */
 	group?: RowGroup;
+	/** Each scene has just one, which is neither copied nor removed. */
+	isOnly?: true;
+	/** The editor's own equipment: saved scenes, games and exported files go without it. */
+	isEquipment?: true;
 	/** They are told apart by their `uniqueId`, not by their `id`. */
 	isNumbered?: true;
 	/** For what is no node itself, but stands below the row of one, and goes where that goes. It is only pasted onto such a node. */

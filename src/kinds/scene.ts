@@ -5,4 +5,5 @@ import type { ObjectKind } from "./kind.ts";
 export const scene: ObjectKind<Scene> = {
 	classNames: ["Scene"],
 	icon: Clapperboard,
+	isOnly: true,
 };

@@ -1,5 +1,4 @@
-import { isClusteredLightContainer } from "../../tools/guards/nodes.ts";
-import { isScene } from "../../tools/guards/scene.ts";
+import { getKind } from "../../kinds/index.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
 import { takeOut } from "./take-out.ts";
@@ -11,7 +10,7 @@ export function removeNodes(editor: EditorWindow): void {
 	const objects = graph
 		.getSelectedNodes()
 		.map((row) => row.nodeData)
-		.filter((object) => !isScene(object) && !isClusteredLightContainer(object));
+		.filter((object) => !getKind(object)?.isOnly);
 	if (!scene || objects.length === 0) {
 		return;
 	}

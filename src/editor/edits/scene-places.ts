@@ -1,46 +1,7 @@
-import type { AbstractMesh, Camera, Light, Node, Scene, TransformNode } from "korvale";
-import { isAbstractMesh, isAnyTransformNode, isCamera, isCollisionMesh, isInstancedMesh, isLight } from "../../tools/guards/nodes.ts";
+import type { AbstractMesh, Light, Node, Scene } from "korvale";
+import { isInstancedMesh } from "../../tools/guards/nodes.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { ListPlaces, removeFrom } from "./list-places.ts";
-
-/** How the nodes of one kind join and leave the scene. */
-interface NodeList {
-	list: (scene: Scene) => Node[];
-	add: (scene: Scene, node: Node) => void;
-	remove: (scene: Scene, node: Node) => void;
-}
-
-// Each is only asked for nodes of its kind.
-const meshList: NodeList = {
-	list: (scene) => scene.meshes,
-	add: (scene, node) => scene.addMesh(node as AbstractMesh),
-	remove: (scene, node) => scene.removeMesh(node as AbstractMesh),
-};
-const transformNodeList: NodeList = {
-	list: (scene) => scene.transformNodes,
-	add: (scene, node) => scene.addTransformNode(node as TransformNode),
-	remove: (scene, node) => scene.removeTransformNode(node as TransformNode),
-};
-const lightList: NodeList = {
-	list: (scene) => scene.lights,
-	add: (scene, node) => scene.addLight(node as Light),
-	remove: (scene, node) => scene.removeLight(node as Light),
-};
-const cameraList: NodeList = {
-	list: (scene) => scene.cameras,
-	add: (scene, node) => scene.addCamera(node as Camera),
-	remove: (scene, node) => scene.removeCamera(node as Camera),
-};
-
-function getNodeList(node: Node): NodeList | null {
-	if (isAbstractMesh(node) || isCollisionMesh(node)) {
-		return meshList;
-	}
-	if (isAnyTransformNode(node)) {
-		return transformNodeList;
-	}
-	return isLight(node) ? lightList : isCamera(node) ? cameraList : null;
-}
 
 /** Removed nodes are still alive, but neither in the scene nor in its clustered light container. */
 export function isPresent(editor: EditorWindow, node: Node): boolean {
@@ -66,13 +27,13 @@ function getSiblings(node: Node): Node[] {
 
 /** All lists that can hold some of the nodes. */
 function getLists(scene: Scene, clusteredLights: Light[], nodes: readonly Node[]): Set<unknown[]> {
-	const kinds = new Set(nodes.map(getNodeList));
+	const names = new Set(nodes.map((node) => node._listName));
 	return new Set<unknown[]>([
 		...nodes.map(getSiblings),
-		...[...kinds].flatMap((kind) => (kind ? [kind.list(scene)] : [])),
+		...[...names].flatMap((name) => (name ? [scene[name]] : [])),
 		...nodes.filter(isInstancedMesh).map((instance) => instance.sourceMesh.instances),
-		...(kinds.has(meshList) ? getShadowLists(scene.lights) : []),
-		...(kinds.has(lightList) ? [clusteredLights] : []),
+		...(names.has("meshes") ? getShadowLists(scene.lights) : []),
+		...(names.has("lights") ? [clusteredLights] : []),
 	]);
 }
 
@@ -92,12 +53,12 @@ export function rememberPlaces(editor: EditorWindow, nodes: readonly Node[]): ()
 			if (node.isDisposed()) {
 				continue;
 			}
-			const kind = getNodeList(node);
+			const name = node._listName;
 			if (places.has(clusteredLights, node)) {
 				preview.clusteredLightContainer?.addLight(node as Light); // only lights are in there
-			} else if (kind && places.has(kind.list(scene), node)) {
+			} else if (name && places.has(scene[name], node)) {
 				preview.clusteredLightContainer?.removeLight(node as Light);
-				kind.add(scene, node);
+				scene._join(name, node);
 			}
 			const parent = parents[index]!;
 			node.parent = parent?.isDisposed() ? null : parent;
@@ -118,7 +79,9 @@ export function takeOutNodes(editor: EditorWindow, nodes: readonly Node[]): () =
 	// The last ones first: lists are searched from their end.
 	for (const node of nodes.toReversed()) {
 		preview.clusteredLightContainer?.removeLight(node as Light); // others are not found there
-		getNodeList(node)?.remove(scene, node);
+		if (node._listName) {
+			scene._leave(node._listName, node);
+		}
 		// Left under its parent, it would come back with the parent's next clone.
 		if (node.parent && !removed.has(node.parent)) {
 			node.parent = null;

@@ -1,15 +1,15 @@
-import type { AbstractMesh, BaseParticleSystem, Node, PlainRecord, Scene } from "korvale";
-import { isClusteredLightContainer, isCollisionMesh, isEditorCamera, isMesh, isNode } from "../../tools/guards/nodes.ts";
+import { type AbstractMesh, type BaseParticleSystem, Node, type PlainRecord, type Scene } from "korvale";
+import { getKind } from "../../kinds/index.ts";
+import { isCollisionMesh, isMesh, isNode } from "../../tools/guards/nodes.ts";
 
 interface Flagged {
 	metadata?: PlainRecord | null;
 	reservedDataStore?: PlainRecord | null;
 }
 
-/** The editor's own equipment, or what games build anew. */
-const isEquipment = (object: object) =>
-	isEditorCamera(object) ||
-	isClusteredLightContainer(object) ||
+export const isEquipment = (object: object): boolean => object instanceof Node && getKind(object)?.isEquipment === true;
+
+const isMadeAnew = (object: object) =>
 	(object as Partial<BaseParticleSystem>).isNodeGenerated === true ||
 	(object as { getClassName?(): string }).getClassName?.() === "ShaderMaterial";
 
@@ -50,5 +50,5 @@ export function findLeftOut(scene: Scene): (object: object) => boolean {
 		known.set(object, isOut);
 		return isOut;
 	};
-	return (object) => equipment.has(object) || isEquipment(object) || isMarked(object);
+	return (object) => equipment.has(object) || isEquipment(object) || isMadeAnew(object) || isMarked(object);
 }

@@ -16,23 +16,16 @@ import {
 } from "korvale";
 import { writeBody } from "../../kinds/mesh/body-records.ts";
 import { isMultiMaterial } from "../../tools/guards/material.ts";
-import {
-	isAbstractMesh,
-	isAnyTransformNode,
-	isClusteredLightContainer,
-	isEditorCamera,
-	isInstancedMesh,
-	isLight,
-	isMesh,
-} from "../../tools/guards/nodes.ts";
+import { isAbstractMesh, isAnyTransformNode, isInstancedMesh, isLight, isMesh } from "../../tools/guards/nodes.ts";
 import { getAllLights } from "../../tools/light/cluster.ts";
+import { isEquipment } from "./left-out.ts";
 
 // Parts of the open scene in the engine's own format. What says who goes along reads the live objects, and changes none.
 
 /** The whole scene, without what belongs to the editor. */
 export async function createWholeRecord(scene: Scene): Promise<PlainRecord> {
 	const record = await SceneSerializer.SerializeAsync(scene, {
-		filter: (object) => !isEditorCamera(object) && !isClusteredLightContainer(object),
+		filter: (object) => !isEquipment(object),
 		complete: createCompletion(),
 	});
 	addClusteredLights(record, scene, () => true);

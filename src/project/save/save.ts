@@ -3,8 +3,8 @@ import type { Scene } from "korvale";
 import { createElement } from "react";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { getKind } from "../../kinds/index.ts";
 import { commitTypedText } from "../../tools/dom.ts";
-import { isClusteredLightContainer, isEditorCamera } from "../../tools/guards/nodes.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
@@ -111,7 +111,7 @@ async function followUp(editor: EditorWindow): Promise<void> {
 /** Whether there is more than every new viewport has. */
 function holdsWork({ meshes, transformNodes, lights, cameras }: Scene): boolean {
 	const nodes = [...meshes, ...transformNodes, ...lights, ...cameras];
-	return nodes.some((node) => !isEditorCamera(node) && !isClusteredLightContainer(node));
+	return nodes.some((node) => !getKind(node)?.isEquipment);
 }
 
 async function writeFiles(editor: EditorWindow): Promise<boolean> {

@@ -11,6 +11,7 @@ import type { CameraEffect } from "../postProcesses/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { links, Node } from "../scene/node.ts";
 import { readNodeRecord } from "../scene/nodeRecord.ts";
+import type { ListName } from "../scene/objectLists.ts";
 import { service } from "../scene/services.ts";
 import { cloneChildren } from "../scene/transformNode.ts";
 import { Frustum } from "./frustum.ts";
@@ -73,8 +74,8 @@ export class Camera extends Node {
 		}
 	}
 
-	protected override _joinScene(scene: Scene): void {
-		scene.addCamera(this);
+	override get _listName(): ListName {
+		return "cameras";
 	}
 
 	override getClassName(): string {

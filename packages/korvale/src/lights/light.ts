@@ -8,6 +8,7 @@ import type { PlainRecord } from "../misc/plainRecord.ts";
 import { BuildNodeOfType, RegisterClass } from "../misc/registries.ts";
 import { Node } from "../scene/node.ts";
 import { readNodeRecord } from "../scene/nodeRecord.ts";
+import type { ListName } from "../scene/objectLists.ts";
 import type { Scene } from "../scene/scene.ts";
 import { cloneChildren } from "../scene/transformNode.ts";
 import type { ShadowGenerator } from "./shadowGenerator.ts";
@@ -56,8 +57,8 @@ export class Light extends Node {
 
 	[shadowGenerators]: Map<Camera | null, ShadowGenerator> = new Map();
 
-	protected override _joinScene(scene: Scene): void {
-		scene.addLight(this);
+	override get _listName(): ListName {
+		return "lights";
 	}
 
 	override getClassName(): string {

@@ -1,7 +1,7 @@
 import type { Material } from "../materials/index.ts";
 import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
-import type { Scene } from "../scene/index.ts";
+import type { ListName } from "../scene/index.ts";
 import { service } from "../scene/services.ts";
 import { TransformNode } from "../scene/transformNode.ts";
 import { BoundingInfo } from "./boundingInfo.ts";
@@ -73,8 +73,8 @@ export abstract class AbstractMesh extends TransformNode {
 
 	[meshLinks] = new MeshLinks();
 
-	protected override _joinScene(scene: Scene): void {
-		scene.addMesh(this);
+	override get _listName(): ListName {
+		return "meshes";
 	}
 
 	override getClassName(): string {

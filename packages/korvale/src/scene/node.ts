@@ -7,6 +7,7 @@ import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import { takeOut } from "../misc/takeOut.ts";
 import { Tools } from "../misc/tools.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
+import type { ListName } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
 import { startPass, WorldMatrix } from "./worldMatrix.ts";
 
@@ -63,11 +64,15 @@ export class Node {
 		this.name = name;
 		this.id = Tools.RandomId();
 		this.uniqueId = NextUniqueId();
-		this._joinScene(scene);
+		if (this._listName) {
+			scene._join(this._listName, this);
+		}
 	}
 
-	/** Enters a new node into the scene's list of its kind. Runs before the fields of subclasses exist. */
-	protected _joinScene(_scene: Scene): void {}
+	/** The list of a scene that nodes of this class stand in. */
+	get _listName(): ListName | null {
+		return null;
+	}
 
 	/** The scene has taken this node into its lists, or out of them. */
 	_listedChanged(isListed: boolean): void {

@@ -1,5 +1,5 @@
 import { ChangeLog } from "../misc/changeLog.ts";
-import { placeOf, takeOut } from "../misc/takeOut.ts";
+import { takeOut } from "../misc/takeOut.ts";
 import type { AssetContainer } from "./assetContainer.ts";
 import { links, Node } from "./node.ts";
 import { defineMethods, type ListName, listNames, listRows, ObjectLists, type ObjectOf } from "./objectLists.ts";
@@ -51,9 +51,8 @@ export class SceneLists extends (ObjectLists as new () => ObjectLists & Joining)
 
 	/** Takes a node that ends out of whatever list has it. */
 	_forgetNode(node: Node): void {
-		const name = nodeLists.find((name) => placeOf<Node>(this[name], node) >= 0);
-		if (name) {
-			this._leave(name, node);
+		if (node._listName) {
+			this._leave(node._listName, node);
 		}
 	}
 

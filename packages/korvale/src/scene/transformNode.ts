@@ -7,6 +7,7 @@ import { BuildNodeOfType, RegisterClass, RegisterNodeType } from "../misc/regist
 import type { PhysicsAggregate, PhysicsBody } from "../physics/index.ts";
 import { links, Node } from "./node.ts";
 import { readNodeRecord } from "./nodeRecord.ts";
+import type { ListName } from "./objectLists.ts";
 import type { Scene } from "./scene.ts";
 
 const turn = new Quaternion();
@@ -37,8 +38,8 @@ export class TransformNode extends Node {
 	/** Off the enumerable fields, as all links are. */
 	[physics]: { body: PhysicsBody | null; aggregate: PhysicsAggregate | null } | null = null;
 
-	protected override _joinScene(scene: Scene): void {
-		scene.addTransformNode(this);
+	override get _listName(): ListName {
+		return "transformNodes";
 	}
 
 	override getClassName(): string {

@@ -1,10 +1,8 @@
 import type { Node } from "korvale";
 import { getKind } from "../../../kinds/index.ts";
 import { exportNode, exportScene } from "../../../project/export/korvale-files.ts";
-import { isClusteredLightContainer, isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
-import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
+import { isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
-import { isSprite } from "../../../tools/guards/sprites.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
 import { showUpdateResourcesFromAsset } from "../../dialogs/update-resources/update-resources.tsx";
@@ -38,17 +36,17 @@ export interface AddMenu {
 export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | AddMenu)[][] {
 	const { graph, preview } = editor.layout;
 	const { clipboard } = graph;
+	const kind = getKind(object);
 	const node = isNode(object) && object;
 	const mesh = isMesh(object) && object;
 	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
 	const meshes = selected.filter(isMesh).filter(({ geometry }) => geometry);
-	const isContainer = isClusteredLightContainer(object);
 	const isExperimental = editor.state.enableExperimentalFeatures;
-	const isThing = !isScene(object) && !isContainer;
-	const canBeCopied = isThing && !isSprite(object);
-	const hasFlags = canBeCopied && !isAnyParticleSystem(object);
-	const canHold =
-		isScene(object) || isContainer || (node && !getKind(node)?.isClosed && !(isLight(node) && isClusteredLight(node, editor)));
+	const isThing = !kind?.isOnly;
+	// What lives inside another object is copied with that one.
+	const canBeCopied = isThing && !kind?.getHolder;
+	const hasFlags = canBeCopied && !kind?.owner;
+	const canHold = !isThing || (node && !kind?.isClosed && !(isLight(node) && isClusteredLight(node, editor)));
 
 	const groups: (MenuItem | AddMenu | false)[][] = [
 		[node && { text: "Focus", command: "focus-selection", run: () => preview.focusObject(node) }],
