@@ -1,4 +1,4 @@
-import type { DirectionalLight, Mesh, ShadowGenerator, TargetCamera } from "korvale";
+import type { DirectionalLight, Mesh, PointLight, ShadowGenerator, TargetCamera } from "korvale";
 import type { JSHandle } from "playwright-core";
 import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
@@ -25,7 +25,7 @@ const spot: Point = [75, 0, 0];
 
 beforeEach(async () => {
 	await viewport.reset();
-	await editor.click("Add", "Ground Mesh", "Add", "Directional Light", "Add", "Transform Node", "Add", "Box Mesh");
+	await editor.click("Add", "Ground Mesh", "Add", "Directional Light", "Add", "Point Light", "Add", "Transform Node", "Add", "Box Mesh");
 	await viewport.editor.evaluate(({ layout }, Shadows) => {
 		const { activeGizmo } = layout.preview.state;
 		if (activeGizmo !== "none") {
@@ -40,6 +40,10 @@ beforeEach(async () => {
 		map.renderList = [scene.getMeshByName("New Box")!];
 		(scene.getMeshByName("New Box") as Mesh).position.set(-250, 200, 0);
 		scene.transformNodes[0]!.position.x = 150;
+		const lamp = scene.getLightByName("New Point Light") as PointLight;
+		lamp.intensity = 0;
+		lamp.parent = scene.getMeshByName("New Box");
+		lamp.position.set(0, 100, 0);
 		const camera = scene.activeCamera as TargetCamera;
 		camera.position.set(0, 900, -900);
 		camera.setTarget(scene.transformNodes[0]!.position.scale(0));
@@ -72,6 +76,21 @@ const held = () =>
 		(inspector.state.editedObject as Mesh).name,
 	]);
 
+/** How far the icons of the lamp on the box, and of its copies, are from where they belong; endless while one is missing or left over. */
+async function getIconError(): Promise<number> {
+	const lamps = await viewport.editor.evaluate(({ layout }) => {
+		const lights = layout.preview.scene!.lights.filter(({ name }) => name.startsWith("New Point Light"));
+		return lights.map((light) => light.getWorldMatrix().getTranslation().asArray() as Point);
+	});
+	const places = await Promise.all(lamps.map((lamp) => viewport.place(lamp)));
+	const icons = await editor.page.getByTestId("preview").getByRole("button", { name: "New Point Light" }).all();
+	const boxes = (await Promise.all(icons.map((icon) => icon.boundingBox()))).filter((box) => box !== null);
+	const errors = places.map(({ x, y }) =>
+		Math.min(...boxes.map((box) => Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y))),
+	);
+	return boxes.length === places.length ? Math.max(0, ...errors) : Number.POSITIVE_INFINITY;
+}
+
 const all = (name: string) => [[name], name, name];
 
 const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unknown[]; x?: string }[] = [
@@ -79,6 +98,16 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 	{
 		way: "a number that is still being typed",
 		edit: () => editor.page.getByLabel("Scaling x", { exact: true }).fill("2.5"),
+		isLit: false,
+		holds: all("New Box"),
+	},
+	{
+		way: "a number that is dragged",
+		edit: async () => {
+			const { x, y, width, height } = (await editor.page.getByLabel("Scaling x", { exact: true }).boundingBox())!;
+			const middle = { x: x + width / 2, y: y + height / 2 };
+			await editor.drag(middle, { x: middle.x + 150, y: middle.y });
+		},
 		isLit: false,
 		holds: all("New Box"),
 	},
@@ -157,10 +186,11 @@ const ways: { way: string; edit(): Promise<unknown>; isLit: boolean; holds: unkn
 	},
 ];
 
-test.each(ways)("a shadow drawn once, tree, inspector and gizmo follow $way", async ({ edit, isLit: lit, holds, x }) => {
+test.each(ways)("a shadow drawn once, tree, inspector, gizmo and icons follow $way", async ({ edit, isLit: lit, holds, x }) => {
 	await edit();
 	await expect.poll(isLit).toBe(lit);
 	await expect.poll(held).toEqual(holds);
+	await expect.poll(getIconError).toBeLessThan(2);
 	if (x !== undefined) {
 		await expect.poll(() => viewport.field("Position x")).toBe(x);
 	}
