@@ -20,7 +20,8 @@ interface Box {
 interface Gesture {
 	x: number;
 	y: number;
-	/** The rectangle itself must not make the content longer. */
+	/** The rectangle itself must not make the content larger. */
+	width: number;
 	height: number;
 	/** Cells come and go as the grid scrolls; each stays known where it was. */
 	cells: Map<string, Box>;
@@ -51,8 +52,9 @@ export function SelectionArea({ ref, enabled = true, onSelect, className, childr
 		if (!current) {
 			return;
 		}
-		const { x, y: height } = toContent(pointer.current.x, pointer.current.y);
-		const y = Math.max(0, Math.min(height, current.height));
+		const { x: beside, y: below } = toContent(pointer.current.x, pointer.current.y);
+		const x = Math.max(0, Math.min(beside, current.width));
+		const y = Math.max(0, Math.min(below, current.height));
 		const next = {
 			left: Math.min(x, current.x),
 			top: Math.min(y, current.y),
@@ -104,13 +106,22 @@ export function SelectionArea({ ref, enabled = true, onSelect, className, childr
 			onPointerDown={(event) => {
 				const element = event.currentTarget;
 				const onScrollbar = event.nativeEvent.offsetX > element.clientWidth && event.target === element;
-				if (!enabled || event.button !== 0 || onScrollbar || (event.target as Element).closest("[data-selectable-key], button, input")) {
+				// Beside a handle that divides panels, the press belongs to the handle.
+				const isTaken = event.defaultPrevented;
+				if (
+					!enabled ||
+					event.button !== 0 ||
+					onScrollbar ||
+					isTaken ||
+					(event.target as Element).closest("[data-selectable-key], button, input")
+				) {
 					return;
 				}
 				element.setPointerCapture(event.pointerId);
 				pointer.current = { x: event.clientX, y: event.clientY };
 				gesture.current = {
 					...toContent(event.clientX, event.clientY),
+					width: element.scrollWidth,
 					height: element.scrollHeight,
 					cells: new Map(),
 					reported: "",

@@ -74,8 +74,8 @@ export interface ImageFacts {
 	hasAlpha: boolean;
 }
 
-/** Stretched, or cropped around its middle. */
-export type ImageFit = "fill" | "cover";
+/** Stretched, cropped around its middle, or whole and as large as it can be. */
+export type ImageFit = "fill" | "cover" | "inside";
 
 export interface RawImage {
 	data: Uint8Array;

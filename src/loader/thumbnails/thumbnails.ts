@@ -3,6 +3,7 @@ import { type PlainRecord, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../tools/project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
+import { createTurns } from "../../tools/turns.ts";
 import type { ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
 
 export interface Thumbnail {
@@ -24,13 +25,11 @@ export interface ThumbnailOptions {
 /** By the path in the project. */
 export const thumbnailCache = new Map<string, Thumbnail>();
 
-const drawnAtOnce = 4;
+const inTurn = createTurns(4);
 /** In milliseconds, without any progress: where the processor draws, several at once take their time. */
 const longestPause = 10_000;
 
-let drawing = 0;
 let pending = 0;
-const waiting: (() => void)[] = [];
 /** Cells leave and come back while their picture is being drawn: it is drawn once. */
 const beingDrawn = new Map<string, Promise<string>>();
 let loaded: { rootUrl: string; done: Promise<void> } | null = null;
@@ -98,25 +97,6 @@ export async function saveAssetsThumbnailCache(): Promise<void> {
 	);
 	await ensureTemporaryDirectoryExists(projectConfiguration.path);
 	await files.write(getCachePath(rootUrl), JSON.stringify(Object.fromEntries(thumbnailCache), null, "\t"));
-}
-
-/** Runs a few at a time, in the order in which they were asked for. */
-async function inTurn<T>(work: () => Promise<T>): Promise<T> {
-	if (drawing >= drawnAtOnce) {
-		await new Promise<void>((resolve) => waiting.push(resolve));
-	} else {
-		drawing++;
-	}
-	try {
-		return await work();
-	} finally {
-		const next = waiting.shift();
-		if (next) {
-			next();
-		} else {
-			drawing--;
-		}
-	}
 }
 
 async function draw(editor: EditorWindow, options: ThumbnailOptions, rootUrl: string): Promise<string> {

@@ -20,7 +20,7 @@ import { assetsCache, forgetAssetsCache, forgetInterruptedMoves, getMovedPath } 
 import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
 import { followInWindow, type MovedAssets } from "./follow-in-window.ts";
-import { moveAsset, moveAssets } from "./move-assets.ts";
+import { moveAssets, moveAssetsNow } from "./move-assets.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -57,18 +57,27 @@ afterEach(() => {
 type Opened = Awaited<ReturnType<typeof openScene>>;
 
 /** A scene that uses files in several ways, as a window shows it that has opened it. */
-async function open(): Promise<Opened & { move(...pairs: [from: string, to: string][]): Promise<string[]> }> {
+async function open() {
 	const window = await openScene();
 	Object.assign(window.editor.state, {
 		projectPath: projectConfiguration.path,
 		lastOpenedScenePath: window.editor.layout.preview.loadedScenePath,
 	});
 	Object.assign(window.editor.layout.inspector, { refresh() {}, state: {} });
+	const moveTogether = async (...pairs: [from: string, to: string][]) => {
+		const moves = pairs.map(([from, to]) => ({ from: inProject(from), to: inProject(to) }));
+		return (await moveAssets(window.editor, moves)).map(({ error }) => error.message);
+	};
 	return {
 		...window,
-		async move(...pairs) {
-			const moves = pairs.map(([from, to]) => ({ from: inProject(from), to: inProject(to) }));
-			return (await moveAssets(window.editor, moves)).map(({ error }) => error.message);
+		moveTogether,
+		/** One after the other. */
+		async move(...pairs: [from: string, to: string][]) {
+			const failures: string[] = [];
+			for (const pair of pairs) {
+				failures.push(...(await moveTogether(pair)));
+			}
+			return failures;
 		},
 	};
 }
@@ -221,7 +230,7 @@ test.each(refusals)("a move %s changes nothing, and the others happen", async (_
 	await createProject();
 	const before = await readFolder(project());
 	const window = await open();
-	const failures = await window.move(pair, ["assets/table.material", "assets/desk.material"]);
+	const failures = await window.moveTogether(pair, ["assets/table.material", "assets/desk.material"]);
 	expect(failures).toEqual([expect.stringMatching(reason)]);
 	const after = await readFolder(project());
 	const { "assets/table.material": table, ...others } = before;
@@ -248,7 +257,11 @@ test("whenever the application ends during a move, every asset has one place and
 		const window = await open();
 		shell.changes = 0;
 		shell.endsAtChange = end;
-		const done = moveAsset(window.editor, { from: inProject("assets/textures"), to: inProject("assets/pictures") }).then(() => false);
+		const moves = [
+			{ from: inProject("assets/textures"), to: inProject("assets/pictures") },
+			{ from: inProject("assets/sky.hdr"), to: inProject("assets/night.hdr") },
+		];
+		const done = moveAssetsNow(window.editor, moves).then(() => false);
 		isInterrupted = await Promise.race([done, new Promise<boolean>((resolve) => setTimeout(() => resolve(true), 400))]);
 		shell.reset();
 		forgetAssetsCache();

@@ -20,64 +20,87 @@ export interface FailedMove extends AssetMove {
 
 const isScene = (path: string) => path.toLowerCase().endsWith(".scene");
 
-/**
- * Moves or renames files and folders of the project, one after the other. The open scene names them by their new paths from
- * then on, all other files from the next save on. What can't be moved stays where it is, with all that names it.
- */
-export function moveAssets(editor: EditorWindow, moves: readonly AssetMove[]): Promise<FailedMove[]> {
-	return holdSaves(async () => {
-		const failed: FailedMove[] = [];
-		for (const move of moves) {
-			try {
-				await moveAsset(editor, move);
-			} catch (error) {
-				failed.push({ ...move, error: error instanceof Error ? error : new Error(String(error)) });
-			}
-		}
-		return failed;
-	});
+/** With all that is named by its own path: old path in the project → new path. */
+interface PlannedMove extends AssetMove {
+	named: Map<string, string>;
 }
 
-/** One of them, whatever is being saved. */
-export async function moveAsset(editor: EditorWindow, { from, to }: AssetMove): Promise<void> {
+/**
+ * Moves or renames files and folders of the project, none of which lies in another. The open scene names them by their new
+ * paths from then on, all other files from the next save on. What can't be moved stays where it is, with all that names it.
+ */
+export const moveAssets = (editor: EditorWindow, moves: readonly AssetMove[]): Promise<FailedMove[]> =>
+	holdSaves(() => moveAssetsNow(editor, moves));
+
+/** Whatever is being saved. */
+export async function moveAssetsNow(editor: EditorWindow, moves: readonly AssetMove[]): Promise<FailedMove[]> {
+	const failed: FailedMove[] = [];
+	/** Those for which the work succeeds. */
+	const forEach = async <T extends AssetMove, R>(moves: readonly T[], work: (move: T) => Promise<R>): Promise<R[]> => {
+		const results: R[] = [];
+		for (const move of moves) {
+			try {
+				results.push(await work(move));
+			} catch (error) {
+				failed.push({ from: move.from, to: move.to, error: error instanceof Error ? error : new Error(String(error)) });
+			}
+		}
+		return results;
+	};
+	const planned = await forEach(moves, (move) => planMove(editor, move));
+	if (planned.length === 0) {
+		return failed;
+	}
+	const known = { ...loadSavedAssetsCache() };
+	const recorded = record(planned);
+	const done = await forEach(planned, async (move) => {
+		// First: who is interrupted during the moves must still find where everything went.
+		await recorded;
+		await files.move(move.from, move.to);
+		return move;
+	});
+	if (done.length < planned.length) {
+		for (const path of Object.keys(assetsCache)) {
+			delete assetsCache[path];
+		}
+		Object.assign(assetsCache, known);
+		await record(done).catch(() => {}); // the next opening of the project drops what never happened
+	}
+	if (done.length > 0) {
+		await followEverywhere(editor, done);
+	}
+	return failed;
+}
+
+const joinNamed = (moves: readonly PlannedMove[]) => new Map(moves.flatMap(({ named }) => [...named]));
+
+async function record(moves: readonly PlannedMove[]): Promise<void> {
+	recordAssetMoves(joinNamed(moves));
+	await saveAssetsCache();
+}
+
+async function planMove(editor: EditorWindow, { from, to }: AssetMove): Promise<PlannedMove> {
 	const { projectPath } = editor.state;
 	const projectFolder = paths.dirname(projectPath!); // the browser is empty without a project
-	if (from === to) {
-		return;
-	}
 	if (paths.isInside(from, to)) {
 		throw new Error("a folder can't be moved into itself");
 	}
 	if (from === projectPath || from === paths.join(projectFolder, "assets")) {
 		throw new Error("the open project needs it where it is");
 	}
-	if (await files.exists(to)) {
+	const isOnlyCase = from.toLowerCase() === to.toLowerCase(); // then the disk decides
+	if (!isOnlyCase && (await files.exists(to))) {
 		throw new Error(`there is a "${paths.basename(to)}" already`);
 	}
-	const moved = await listMoves(projectFolder, { from, to });
+	const named = await listNamed(projectFolder, { from, to });
 	const isReturning = ([oldPath, newPath]: [string, string]) => loadSavedAssetsCache()[newPath]?.newRelativePath === oldPath;
-	const arriving = [...moved].filter((pair) => !isReturning(pair)).map(([, newPath]) => newPath);
+	const arriving = [...named].filter((pair) => !isReturning(pair)).map(([, newPath]) => newPath);
 	await freeNames(editor, arriving);
-
-	const known = { ...loadSavedAssetsCache() };
-	// First: who is interrupted after the move must still find where everything went.
-	recordAssetMoves(moved);
-	await saveAssetsCache();
-	try {
-		await files.move(from, to);
-	} catch (error) {
-		for (const path of Object.keys(assetsCache)) {
-			delete assetsCache[path];
-		}
-		Object.assign(assetsCache, known);
-		await saveAssetsCache();
-		throw error;
-	}
-	await followEverywhere(editor, projectFolder, { from, to }, moved);
+	return { from, to, named };
 }
 
 /** What names the moved entry and all in it: files by their own paths, scenes as a whole. */
-async function listMoves(projectFolder: string, { from, to }: AssetMove): Promise<Map<string, string>> {
+async function listNamed(projectFolder: string, { from, to }: AssetMove): Promise<Map<string, string>> {
 	const [oldPath, newPath] = [paths.relative(projectFolder, from), paths.relative(projectFolder, to)];
 	const status = await files.stat(from);
 	if (!status) {
@@ -112,15 +135,17 @@ export async function freeNames(editor: EditorWindow, newPaths: readonly string[
 	}
 }
 
-async function followEverywhere(editor: EditorWindow, projectFolder: string, { from, to }: AssetMove, moved: Map<string, string>) {
-	const { lastOpenedScenePath } = editor.state;
-	const news: MovedAssets = { projectFolder, from, to, moved: [...moved] };
+async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMove[]): Promise<void> {
+	const { lastOpenedScenePath, projectPath } = editor.state;
+	const projectFolder = paths.dirname(projectPath!);
+	const named = [...joinNamed(moves)];
+	const news: MovedAssets = { projectFolder, moves: moves.map(({ from, to }) => ({ from, to })), named };
 	await followInWindow(editor, news);
 	sendToMainProcess("main:asset-updated", "moved", news);
 	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
 		await saveProjectConfiguration(editor);
 	}
-	for (const [oldPath, newPath] of [...moved].filter(([path]) => isScene(path))) {
+	for (const [oldPath, newPath] of named.filter(([path]) => isScene(path))) {
 		try {
 			await rewriteAsOwn(editor, () => rewriteSceneFolder(paths.join(projectFolder, newPath), oldPath, newPath));
 			await removeExportedScene(projectFolder, paths.join(projectFolder, oldPath));

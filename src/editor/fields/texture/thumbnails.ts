@@ -3,9 +3,10 @@ import type { BaseTexture } from "korvale";
 import { useEffect, useReducer } from "react";
 import { isTexture } from "../../../tools/guards/texture.ts";
 import { getAssetPath } from "../../../tools/project-configuration.ts";
+import { createTurns } from "../../../tools/turns.ts";
 
-// Small pictures of textures. Panels are built anew after every undo: what was shown once is there at once, and only then
-// looked at again.
+// Small pictures of textures and image files. Panels are built anew after every undo, and cells of the assets browser when
+// they come back into view: what was shown once is there at once, and only then looked at again.
 
 export interface Thumbnail {
 	/** An address for an image; null while the file is missing, or can't be shown. */
@@ -15,9 +16,11 @@ export interface Thumbnail {
 	stamp: string;
 }
 
-const size = 128;
+const size = 256;
 /** Some 20 KB each. */
 const largestCount = 300;
+/** The main process reads files with the same few threads. */
+const inTurn = createTurns(2);
 const thumbnails = new Map<string, Thumbnail>();
 
 function keep(key: string, thumbnail: Thumbnail): Thumbnail {
@@ -41,16 +44,17 @@ function keep(key: string, thumbnail: Thumbnail): Thumbnail {
 /** Some formats are known to the browser only. */
 async function shrinkHere(source: string | Uint8Array<ArrayBuffer>): Promise<Blob> {
 	const bytes = typeof source === "string" ? await files.read(source) : source;
-	const picture = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]), { resizeWidth: size, resizeHeight: size });
-	const canvas = new OffscreenCanvas(size, size);
-	canvas.getContext("2d")!.drawImage(picture, 0, 0);
+	const picture = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>]));
+	const scale = size / Math.max(picture.width, picture.height);
+	const canvas = new OffscreenCanvas(Math.ceil(picture.width * scale), Math.ceil(picture.height * scale));
+	canvas.getContext("2d")!.drawImage(picture, 0, 0, canvas.width, canvas.height);
 	picture.close();
 	return canvas.convertToBlob();
 }
 
 async function shrink(source: string | Uint8Array<ArrayBuffer>): Promise<Blob> {
 	try {
-		return new Blob([(await images.resize(source, size, size, "png")) as Uint8Array<ArrayBuffer>], { type: "image/png" });
+		return new Blob([(await images.resize(source, size, size, "webp", "inside")) as Uint8Array<ArrayBuffer>], { type: "image/webp" });
 	} catch {
 		return shrinkHere(source);
 	}
@@ -64,20 +68,26 @@ async function make(key: string, stamp: string, source: string | Uint8Array<Arra
 	}
 }
 
-async function lookAtFile(path: string): Promise<Thumbnail> {
+/** Null when nobody waits for it any more. */
+async function lookAtFile(path: string, isWanted: () => boolean): Promise<Thumbnail | null> {
 	const facts = await files.stat(path);
 	const stamp = facts ? `${facts.size} ${facts.modified}` : "";
-	const known = thumbnails.get(path);
-	if (known?.stamp === stamp) {
-		return known;
+	const findKnown = () => {
+		const known = thumbnails.get(path);
+		return known?.stamp === stamp ? known : null;
+	};
+	if (!facts) {
+		return findKnown() ?? keep(path, { address: null, isMissing: true, stamp });
 	}
-	return facts ? make(path, stamp, path) : keep(path, { address: null, isMissing: true, stamp });
+	return findKnown() ?? inTurn(async () => findKnown() ?? (isWanted() ? make(path, stamp, path) : null));
 }
 
 interface Source {
 	key: string;
-	look(): Promise<Thumbnail>;
+	look(isWanted: () => boolean): Promise<unknown>;
 }
+
+const findFile = (path: string): Source => ({ key: path, look: (isWanted) => lookAtFile(path, isWanted) });
 
 const readDataUrl = async (url: string) => new Uint8Array(await (await fetch(url)).arrayBuffer());
 
@@ -99,22 +109,28 @@ function findSource(texture: BaseTexture): Source | null {
 		return { key, look: async () => thumbnails.get(key) ?? make(key, "", await read()) };
 	}
 	const path = url && getAssetPath(url);
-	return path ? { key: path, look: () => lookAtFile(path) } : null;
+	return path ? findFile(path) : null;
 }
 
 /** The thumbnail of a texture, null while it is made, and a function that looks at its file again. */
-export function useThumbnail(texture: BaseTexture | null): [Thumbnail | null, () => void] {
+export const useThumbnail = (texture: BaseTexture | null): [Thumbnail | null, () => void] => useSource(texture && findSource(texture));
+
+/** That of an image file, null while it is made. */
+export const useFileThumbnail = (path: string): Thumbnail | null => useSource(findFile(path))[0];
+
+function useSource(source: Source | null): [Thumbnail | null, () => void] {
 	const [, redraw] = useReducer((count: number) => count + 1, 0);
 	const [look, lookAgain] = useReducer((count: number) => count + 1, 0);
-	const source = texture && findSource(texture);
 	const key = source?.key;
 	// biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the source, and `look` for a wish
 	useEffect(() => {
 		let isShown = true;
-		source?.look().then(
-			() => isShown && redraw(),
-			() => {}, // a window that closes
-		);
+		source
+			?.look(() => isShown)
+			.then(
+				() => isShown && redraw(),
+				() => {}, // a window that closes
+			);
 		return () => {
 			isShown = false;
 		};

@@ -144,7 +144,8 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		try {
 			entries = await files.list(folder);
 		} catch (error) {
-			failure = error instanceof Error ? error.message : String(error);
+			const reason = error instanceof Error ? error.message : String(error);
+			failure = (await files.exists(folder)) ? reason : "It was removed or has another name now.";
 		}
 		if (listing !== this._listings) {
 			return;
@@ -161,9 +162,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 				resolve,
 			),
 		);
-		if (failure === null) {
-			void this._tree.current?.follow(folder, entries);
-		}
+		void (failure === null ? this._tree.current?.follow(folder, entries) : this._tree.current?.refresh());
 	}
 
 	/** Selects one file alone and brings it into view. */
@@ -289,7 +288,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 					)}
 				</ResizablePanel>
 				<ResizableHandle />
-				<ResizablePanel defaultSize="75%">
+				<ResizablePanel defaultSize="75%" minSize="20%">
 					<div className="flex h-full flex-col">
 						<AssetsToolbar browser={this} />
 						{browsedPath && projectFolder && (

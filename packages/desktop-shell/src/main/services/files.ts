@@ -77,8 +77,14 @@ async function copy(territory: Territory, from: string, to: string): Promise<voi
 	});
 }
 
+/** Where small letters and capitals count as the same, an entry that gets others is in its own way. */
+async function isSameEntry(from: string, to: string): Promise<boolean> {
+	const [moved, found] = await Promise.all([fs.lstat(from), fs.lstat(to)]);
+	return from.toLowerCase() === to.toLowerCase() && moved.ino === found.ino && moved.dev === found.dev;
+}
+
 async function move(from: string, to: string): Promise<void> {
-	if (await fs.lstat(to).catch(() => undefined)) {
+	if ((await fs.lstat(to).catch(() => undefined)) && !(await isSameEntry(from, to))) {
 		throw Object.assign(new Error(`${to} exists already; ${from} was not moved.`), { code: "EEXIST" });
 	}
 	try {

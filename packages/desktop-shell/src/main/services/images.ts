@@ -10,13 +10,14 @@ async function open(territory: Territory, input: string | Uint8Array): Promise<S
 		await requireRegularFile(input);
 	}
 	const { default: sharp } = await import("sharp");
-	return sharp(input, { limitInputPixels: false });
+	// Photos of phones lie on their side, with a note how to turn them. Pages and graphics cards heed it.
+	return sharp(input, { limitInputPixels: false, autoOrient: true });
 }
 
 export const images: HandlersOf<"images"> = {
 	"images.metadata": async ({ window: { territory } }, input) => {
-		const { format = "", width = 0, height = 0, hasAlpha = false } = await (await open(territory, input)).metadata();
-		return { format, width, height, hasAlpha };
+		const { format = "", autoOrient, hasAlpha = false } = await (await open(territory, input)).metadata();
+		return { format, ...autoOrient, hasAlpha };
 	},
 	"images.resize": async ({ window: { territory } }, input, width, height, format, fit = "fill") => {
 		const image = (await open(territory, input)).resize(width, height, { fit });

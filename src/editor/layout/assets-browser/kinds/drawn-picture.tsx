@@ -1,12 +1,14 @@
 import { type ComponentType, useEffect, useState } from "react";
 import { computeOrGetThumbnail, type ThumbnailOptions } from "../../../../loader/thumbnails/thumbnails.ts";
+import { cn } from "../../../../ui/class-names.ts";
+import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
 import type { AssetProps } from "../asset-kind.ts";
 
-/** A picture of the asset itself; until it is drawn, and where it can't be, the icon of its kind. */
+/** A picture of the asset itself; where it can't be drawn, the icon of its kind. */
 export function drawnPicture(type: ThumbnailOptions["type"], Icon: ComponentType<AssetProps>): ComponentType<AssetProps> {
 	return function DrawnPicture(asset: AssetProps) {
 		const { editor, path } = asset;
-		const [picture, setPicture] = useState<string | null>(null);
+		const [picture, setPicture] = useState<string | null>();
 		useEffect(() => {
 			const leaving = new AbortController();
 			const { signal } = leaving;
@@ -16,6 +18,10 @@ export function drawnPicture(type: ThumbnailOptions["type"], Icon: ComponentType
 			);
 			return () => leaving.abort();
 		}, [editor, path]);
-		return picture ? <img src={picture} alt="" draggable={false} className="size-full object-contain" /> : <Icon {...asset} />;
+		if (picture) {
+			const ring = "rounded-lg outline-2 outline-blue-500 -outline-offset-2";
+			return <img src={picture} alt="" draggable={false} className={cn("m-auto h-full", ring)} />;
+		}
+		return picture === undefined ? <SpinnerUIComponent width={50} wrapperClass="m-auto" /> : <Icon {...asset} />;
 	};
 }

@@ -5,18 +5,28 @@ import { reloadAsset } from "../../../../project/reload/reload-asset.ts";
 import { getPowerOfTwoUntil } from "../../../../tools/maths/power-of-two.ts";
 import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
+import { useFileThumbnail } from "../../../fields/texture/thumbnails.ts";
 import type { Editor } from "../../../main.tsx";
 import type { AssetKind, AssetProps, MenuEntry } from "../asset-kind.ts";
 import { inspectFile } from "../open.ts";
 import { openEnvViewer } from "../viewers/open.ts";
-import { FilePicture, icon } from "./pictures.tsx";
+import { DamagedPicture, icon } from "./pictures.tsx";
 
 export const imageFile: AssetKind = {
 	extensions: [".png", ".jpg", ".jpeg", ".webp"],
-	Picture: FilePicture,
+	Picture: ImagePicture,
 	getMenu: getImageMenu,
 	open: inspectFile,
 };
+
+/** A small copy: two dozen large textures at once would hold up the whole window. */
+function ImagePicture(asset: AssetProps) {
+	const thumbnail = useFileThumbnail(asset.path);
+	if (thumbnail?.address) {
+		return <img src={thumbnail.address} alt="" draggable={false} className="size-full object-contain" />;
+	}
+	return thumbnail ? <DamagedPicture {...asset} /> : <SpinnerUIComponent width={50} wrapperClass="m-auto" />;
+}
 
 const toText = ({ width, height }: { width: number; height: number }) => `${width}x${height}`;
 

@@ -32,5 +32,5 @@ export function FilePicture(asset: AssetProps) {
 	return address && <img src={address} alt="" draggable={false} className="size-full object-contain" onError={() => setDamaged(true)} />;
 }
 
-const DamagedPicture = icon(ImageOff, { className: "text-muted-foreground/60" });
+export const DamagedPicture = icon(ImageOff, { className: "text-muted-foreground/60" });
 export const UnknownPicture = icon(File, { className: "text-muted-foreground/60" });

@@ -50,7 +50,14 @@ function ScenePicture({ path }: AssetProps) {
 		return () => void onScenePictureSavedObservable.remove(saved);
 	}, [path, check]);
 	if (address) {
-		return <img src={address} alt="" draggable={false} className="size-full rounded-lg object-cover ring-2 ring-purple-500 ring-inset" />;
+		return (
+			<img
+				src={address}
+				alt=""
+				draggable={false}
+				className="size-full rounded-lg object-cover outline-2 outline-purple-500 -outline-offset-2"
+			/>
+		);
 	}
 	return <img src={logo} alt="" draggable={false} className="m-auto size-16" />;
 }
