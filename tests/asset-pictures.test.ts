@@ -31,6 +31,7 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	mkdirSync(assets, { recursive: true });
 	writeFileSync(join(assets, "red.material"), material([1, 0, 0]));
 	writeFileSync(join(assets, "green.material"), material([0, 1, 0]));
+	writeFileSync(join(assets, "blend.material"), '{ "customType": "KORVALE.GradientMaterial", "name": "Blend" }');
 	writeFileSync(join(assets, "letter.stl"), letterAsStl(1));
 	writeFileSync(join(assets, "50% #1.fbx"), convertedLetters[".fbx"]!);
 	writeFileSync(join(assets, "broken.glb"), "no model");
@@ -51,7 +52,7 @@ test("materials and models are pictures of themselves, open in viewers, and imag
 	await browser.cell("assets").waitFor();
 	await browser.browse("assets");
 
-	for (const name of ["50% #1.fbx", "green.material", "letter.stl", "red.material"]) {
+	for (const name of ["50% #1.fbx", "blend.material", "green.material", "letter.stl", "red.material"]) {
 		await browser.cell(name).locator("img").waitFor({ timeout: 60_000 });
 	}
 	const readThumbnail = async (name: string) => {

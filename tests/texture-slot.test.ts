@@ -68,7 +68,7 @@ test("a dropped picture is worn, has a thumbnail, and its settings act", async (
 	for (const format of ["png", "jpeg", "webp", "bmp"]) {
 		await drop(`green.${format}`);
 		await expect.poll(read).toMatchObject({ url: `assets/green.${format}`, isReady: true });
-		await expect.poll(() => thumbnail().evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(128);
+		await expect.poll(() => thumbnail().evaluate((image) => (image as HTMLImageElement).naturalWidth)).toBe(256);
 	}
 	await editor.type(slot().getByLabel("Size", { exact: true }), "3");
 	expect(await read()).toMatchObject({ scales: [3, 3] });

@@ -1,6 +1,7 @@
 import { installFileAddresses } from "desktop-shell/page";
 import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, SceneLoader, Vector3 } from "korvale";
 import "korvale-loaders";
+import "korvale-materials";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { createAssimpJSLoader } from "../assimp/loader.ts";
 import { configureDecoders } from "../decoders.ts";
