@@ -471,4 +471,11 @@ test("an image that is overwritten shows on every object that uses it, and so do
 	const [green, blue] = seen;
 	expect(green![1]).toBeGreaterThan(blue![1]);
 	expect(blue![2]).toBeGreaterThan(green![2]);
+
+	// A damaged one takes nothing away from the scene.
+	const damaged = join(application.folder, "wood.png");
+	writeFileSync(damaged, "no picture");
+	await browser.dropFiles(damaged);
+	await window.sees(/The scene shows the former version/);
+	expect(await colors()).toEqual(["0,0,255"]);
 });

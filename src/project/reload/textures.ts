@@ -1,10 +1,23 @@
 import { files, paths } from "desktop-shell/page";
-import type { Texture } from "korvale";
+import { type Scene, Texture } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isTexture } from "../../tools/guards/texture.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 
 const toPath = (address: string | null) => address?.replaceAll("\\", "/").replace(/\?.*$/, "");
+
+/** Fails when the picture is damaged: then everybody goes on showing the former one. */
+async function tryPicture(scene: Scene, path: string, buffer: Uint8Array): Promise<void> {
+	let trial: Texture | undefined;
+	try {
+		await new Promise<void>((onLoad, reject) => {
+			const onError = (message: string) => reject(new Error(message));
+			trial = new Texture(path, scene.getEngine(), { buffer, noMipmap: true, onLoad, onError });
+		});
+	} finally {
+		trial?.dispose();
+	}
+}
 
 /** All textures that show the picture. Its bytes are handed over: an address could lead to a copy that the page has kept. */
 export async function reloadTextures({ layout: { preview } }: EditorWindow, absolutePath: string): Promise<number> {
@@ -18,6 +31,7 @@ export async function reloadTextures({ layout: { preview } }: EditorWindow, abso
 		return 0;
 	}
 	const buffer = await files.read(absolutePath);
+	await tryPicture(scene, absolutePath, buffer);
 	// Whoever asks for the address from now on must not get the former picture.
 	scene.getEngine().removeTextureFromCache(absolutePath);
 	for (const texture of textures.filter(({ isDisposed }) => !isDisposed)) {
