@@ -193,6 +193,8 @@ export interface ShellRequests {
 
 	"workers.start"(id: number, name: string): void;
 	"workers.post"(id: number, data: unknown): void;
+	/** A piece of the large message that "workers.large" has told of. With its last piece it is forgotten. */
+	"workers.take"(id: number, messageId: number, from: number, to: number): Uint8Array;
 	"workers.terminate"(id: number): void;
 
 	"archives.extractTarGz"(archive: string | Uint8Array, folder: string, strip: number): void;
@@ -215,6 +217,7 @@ export interface ShellNews {
 	"watchers.error": [id: number, error: Error];
 	"servers.request": [id: number, requestId: number, request: { method: string; target: string; headers: Record<string, string> }];
 	"workers.message": [id: number, data: unknown];
+	"workers.large": [id: number, messageId: number, size: number];
 	"workers.error": [id: number, error: Error];
 	"menu.accelerators": [accelerators: PageAccelerator[]];
 }

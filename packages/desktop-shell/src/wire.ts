@@ -100,8 +100,16 @@ function restore(marked: Marked, parts: Uint8Array[]): unknown {
 	if (kind === "Uint8Array") {
 		return bytes;
 	}
-	const buffer = (bytes.length < bytes.buffer.byteLength ? new Uint8Array(bytes) : bytes).buffer as ArrayBuffer;
-	return kind === "ArrayBuffer" ? buffer : kind === "DataView" ? new DataView(buffer) : new arrays[kind as ArrayName](buffer);
+	const isAlone = bytes.length === bytes.buffer.byteLength;
+	if (kind === "ArrayBuffer") {
+		return (isAlone ? bytes : new Uint8Array(bytes)).buffer;
+	}
+	const { buffer, byteOffset, length } = bytes as Uint8Array<ArrayBuffer>;
+	if (kind === "DataView") {
+		return new DataView(buffer, byteOffset, length);
+	}
+	const TypedArray = arrays[kind as ArrayName];
+	return new TypedArray(buffer, byteOffset, length / TypedArray.BYTES_PER_ELEMENT);
 }
 
 function restoreMarked(value: unknown, parts: Uint8Array[]): unknown {
@@ -118,6 +126,9 @@ function restoreMarked(value: unknown, parts: Uint8Array[]): unknown {
 	}
 	return value;
 }
+
+/** Under this name a worker thread hands over a message of many megabytes, as the frame that the page decodes. */
+export const largeMessage = "~large";
 
 /** Each part begins where numbers can be read in place. */
 const align = (offset: number) => Math.ceil(offset / 8) * 8;

@@ -1,19 +1,20 @@
 import { basename } from "node:path";
 import { parentPort } from "node:worker_threads";
 import assimpjs from "assimpjs";
-import { readBytes } from "desktop-shell/worker";
+import { postLarge, readBytes } from "desktop-shell/worker";
 import { convertModel } from "../../tools/model-converter/convert.ts";
 import type { ModelConverterReply, ModelConverterRequest } from "../../tools/model-converter/request.ts";
 
-// Reads and converts one file, and ends.
+// Reads and converts one file. The page ends it.
 
-parentPort!.once("message", async ({ path }: ModelConverterRequest) => {
-	let reply: ModelConverterReply;
+parentPort!.on("message", async ({ path }: ModelConverterRequest) => {
+	const reply = (part: ModelConverterReply) => postLarge(part);
 	try {
 		const [assimp, file] = await Promise.all([assimpjs(), readBytes(path)]);
-		reply = { models: convertModel(assimp, basename(path), file) };
+		const models = convertModel(assimp, basename(path), file);
+		reply({ models: models.map(({ pictures: _, ...model }) => model) });
+		reply({ pictures: models.map(({ pictures }) => pictures) });
 	} catch (error) {
-		reply = { refusal: error instanceof Error ? error.message : String(error) };
+		reply({ refusal: error instanceof Error ? error.message : String(error) });
 	}
-	parentPort!.postMessage(reply);
 });

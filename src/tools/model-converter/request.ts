@@ -1,11 +1,20 @@
 import { workers } from "desktop-shell/page";
-import type { ConvertedModel } from "./model.ts";
+import type { ConvertedModel, ConvertedPicture } from "./model.ts";
 
 export interface ModelConverterRequest {
 	path: string;
 }
 
-export type ModelConverterReply = { models: ConvertedModel[] } | { refusal: string };
+/**
+ * Comes in parts. Pictures are one of their own: what a message brings shares its memory, and a shape that stays must not keep
+ * the pictures that went to the disk.
+ */
+export interface ModelConverterReply {
+	models?: Omit<ConvertedModel, "pictures">[];
+	/** Of each model. */
+	pictures?: ConvertedPicture[][];
+	refusal?: string;
+}
 
 /** In seconds. The converter may turn in circles on a damaged file. */
 const longestWait = 300;
@@ -15,16 +24,20 @@ export async function requestConversion(path: string, wait = longestWait): Promi
 	const worker = workers.start("model-converter");
 	let timer: ReturnType<typeof setTimeout> | undefined;
 	try {
-		const reply = await new Promise<ModelConverterReply>((resolve, reject) => {
-			worker.onmessage = ({ data }) => resolve(data as ModelConverterReply); // the thread says nothing else
+		return await new Promise((resolve, reject) => {
+			const reply: ModelConverterReply = {};
+			worker.onmessage = ({ data }) => {
+				const { models, pictures, refusal } = Object.assign(reply, data); // the thread says nothing else
+				if (refusal !== undefined) {
+					reject(new Error(refusal));
+				} else if (models && pictures) {
+					resolve(models.map((model, index) => ({ ...model, pictures: pictures[index]! })));
+				}
+			};
 			worker.onerror = () => reject(new Error("the converter has failed on it"));
 			timer = setTimeout(() => reject(new Error(`the converter found no end within ${wait} seconds`)), wait * 1000);
 			worker.postMessage({ path } satisfies ModelConverterRequest);
 		});
-		if ("refusal" in reply) {
-			throw new Error(reply.refusal);
-		}
-		return reply.models;
 	} finally {
 		clearTimeout(timer);
 		worker.terminate();

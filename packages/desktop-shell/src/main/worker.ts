@@ -1,5 +1,6 @@
 // Files for the scripts that pages start as worker threads, within the borders of the window that started them.
-import { workerData } from "node:worker_threads";
+import { parentPort, workerData } from "node:worker_threads";
+import { encodeFrame, largeMessage } from "../wire.ts";
 import { readRegularFile, readRegularText } from "./services/regular-file.ts";
 import { writeFile } from "./services/write-file.ts";
 import { Territory } from "./territory.ts";
@@ -29,4 +30,14 @@ export async function writeBytes(path: string, bytes: Uint8Array): Promise<void>
 /** Whole or not at all. */
 export async function writeText(path: string, text: string): Promise<void> {
 	await writeFile(await placeToWrite(path), text);
+}
+
+/**
+ * Sends the page a message of many megabytes. It is packed here, once, and the page fetches it: on its way through the link it
+ * would hold the page up. The thread has to stay until the page ends it.
+ */
+export function postLarge(message: unknown): void {
+	const frame = encodeFrame([message]);
+	const bytes = typeof frame === "string" ? new TextEncoder().encode(frame) : frame;
+	parentPort!.postMessage({ [largeMessage]: bytes }, [bytes.buffer]);
 }

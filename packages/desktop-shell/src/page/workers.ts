@@ -1,4 +1,5 @@
-import { on, request, send } from "./link.ts";
+import { decodeFrame } from "../wire.ts";
+import { on, request, requestAside, send } from "./link.ts";
 
 export interface ShellWorker {
 	postMessage(data: unknown, transfer?: Transferable[]): void;
@@ -9,8 +10,22 @@ export interface ShellWorker {
 
 const running = new Map<number, ShellWorker>();
 let lastId = 0;
+/** In bytes. The browser copies whatever arrives in one go, and the page stands still meanwhile. */
+const largestPiece = 1024 * 1024;
 
 on("workers.message", (id, data) => running.get(id)?.onmessage?.({ data }));
+on("workers.large", async (id, messageId, size) => {
+	try {
+		const frame = new Uint8Array(size);
+		for (let from = 0; from < size; from += largestPiece) {
+			frame.set(await requestAside("workers.take", id, messageId, from, from + largestPiece), from);
+		}
+		const [data] = decodeFrame(frame, true) as unknown[];
+		running.get(id)?.onmessage?.({ data });
+	} catch (error) {
+		running.get(id)?.onerror?.(error as Error); // what fails here are requests
+	}
+});
 on("workers.error", (id, error) => running.get(id)?.onerror?.(error));
 
 export const workers = {
