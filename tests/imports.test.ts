@@ -247,7 +247,9 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 	await editor.type("Position x", "-150");
 	await editor.screenshot("capture");
 	await editor.save();
-	const list = () => readdirSync(editor.projectFolder, { recursive: true, encoding: "utf8" }).filter((name) => /splatdata$/.test(name));
+	// The game's copy in "public" follows the save.
+	const list = () =>
+		readdirSync(editor.projectFolder, { recursive: true, encoding: "utf8" }).filter((name) => /^assets.*splatdata$/.test(name));
 	expect(list()).toHaveLength(1);
 	editor = await editor.reopen();
 	viewport = await Viewport.of(editor);
