@@ -1,0 +1,68 @@
+// What the looks of things cost: their inspector, a value that is dragged, materials with shaders of their own, and decals.
+import { withBuiltPage } from "./application/with-built-page.mjs";
+
+const say = (details) => process.env.KORVALE_BENCH_DETAILS && console.log(details);
+
+/** Milliseconds that the page's thread works for a frame while `act` goes on. */
+async function measureFrames(page, session, act) {
+	const read = async () => ({
+		time: (await session.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value * 1000,
+		frames: await page.evaluate(() => window.countFrames()),
+	});
+	const before = await read();
+	const end = Date.now() + 2000;
+	while (Date.now() < end) {
+		await act();
+	}
+	const after = await read();
+	return (after.time - before.time) / (after.frames - before.frames);
+}
+
+async function compareDrags(page, report) {
+	await page.evaluate(() => window.showDraggable());
+	const session = await page.context().newCDPSession(page);
+	await session.send("Performance.enable", { timeDomain: "threadTicks" });
+	const wait = () => new Promise((resolve) => setTimeout(resolve, 8));
+	for (const [name, label] of [
+		["roughness", "Roughness"],
+		["colour", "Albedo r"],
+	]) {
+		const field = page.getByLabel(label, { exact: true }).first();
+		await field.scrollIntoViewIfNeeded();
+		const { x, y, width, height } = await field.boundingBox();
+		const times = { untouched: [], dragged: [] };
+		for (let round = 0; round < 5; round++) {
+			times.untouched.push(await measureFrames(page, session, wait));
+			await page.mouse.move(x + width / 2, y + height / 2);
+			await page.mouse.down();
+			let move = 0;
+			times.dragged.push(
+				await measureFrames(page, session, async () => {
+					await page.mouse.move(x + width / 2 + 30 * Math.sin(move++ / 10), y + height / 2);
+					await wait();
+				}),
+			);
+			await page.mouse.up();
+		}
+		say({ name, ...times });
+		report(`a frame while a ${name} is dragged, against an untouched one`, Math.min(...times.dragged) / Math.min(...times.untouched), 1.5);
+	}
+}
+
+export default async function benchLooks(report) {
+	await withBuiltPage("looks", { width: 900, height: 800 }, async (page) => {
+		page.on("console", (message) => say(message.text()));
+		page.on("pageerror", (error) => say(error.stack));
+		await page.waitForFunction(() => window.paintDecals);
+		const { inspector, plain, inputs } = await page.evaluate(() => window.measureInspector(20));
+		say({ inspector, plain, inputs });
+		report("inspector of a material with eleven textures, against as many plain inputs", inspector / plain, 4);
+		for (const [kind, ratio] of Object.entries(await page.evaluate(() => window.compareMaterials(30)))) {
+			report(`1,000 boxes with 20 materials, against standard ones: ${kind}`, ratio, 1.5);
+		}
+		const { longest, triangles } = await page.evaluate(() => window.paintDecals(60));
+		say({ longest, triangles });
+		report("longest pause while decals are painted over a million triangles, of 50 ms", longest / 50, 1);
+		await compareDrags(page, report);
+	});
+}
