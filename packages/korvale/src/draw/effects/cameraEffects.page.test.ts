@@ -24,6 +24,10 @@ test("each camera has its own effects, and one switch turns all off", async () =
 	expect(off).toEqual(other);
 });
 
+test("a light that is far too bright leaves white, not holes", async () => {
+	expect(await page.call("dazzle")).toBe(255);
+});
+
 test("the line round what is selected lies over all effects", async () => {
 	const { plain, dark } = await page.call("drawOutlineOver");
 	expect(dark.map((value) => Math.round(value / 16))).toEqual(plain.map((value) => Math.round(value / 16)));

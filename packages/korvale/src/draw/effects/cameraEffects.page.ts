@@ -4,6 +4,7 @@ import {
 	Color3,
 	Color4,
 	DefaultRenderingPipeline,
+	DirectionalLight,
 	FreeCamera,
 	type Mesh,
 	MeshBuilder,
@@ -70,6 +71,21 @@ export async function compareCameras(): Promise<Record<string, number>> {
 		scene.dispose();
 	}
 	return results;
+}
+
+/** The darkest colour part of a white box under a light brighter than any film bears, with effects that blur it. */
+export async function dazzle(): Promise<number> {
+	const { scene, camera, box } = openScene();
+	const white = new PBRMaterial("white", scene);
+	[white.metallic, white.roughness] = [0, 0.4];
+	box.material = white;
+	box.rotation.set(0, 0, 0);
+	new DirectionalLight("sun", new Vector3(0, 0, 1), scene).intensity = 200_000;
+	const pipeline = addPipeline(scene, camera);
+	pipeline.bloomEnabled = pipeline.depthOfFieldEnabled = pipeline.fxaaEnabled = true;
+	const pixels = await stage.read(scene);
+	scene.dispose();
+	return Math.min(...[-4, 0, 4].flatMap((x) => pixelAt(pixels, width / 2 + x, height / 2)));
 }
 
 /** Two cameras by turns, one with effects; then all effects off. Gives the colour of the background each time. */

@@ -7,6 +7,7 @@ import { tsl } from "../shaderWords.ts";
 import { toScreen } from "../surface/finishColor.ts";
 import { showLens } from "./depth.ts";
 import { describeValues } from "./describeEffect.ts";
+import { drawnLight } from "./drawnLight.ts";
 import type { EffectDrawing } from "./effectDrawing.ts";
 import { effectKinds } from "./effectKinds.ts";
 import { EffectView } from "./effectView.ts";
@@ -24,7 +25,7 @@ export class CameraEffects implements PictureStep {
 	private pictures = 0;
 	private readonly projection = new Matrix4();
 	private readonly input = inputPicture();
-	private readonly toLight = new Pass("toLight", () => tsl.vec4(tsl.sRGBTransferEOTF(this.input.rgb), this.input.a.min(1)));
+	private readonly toLight = new Pass("toLight", () => tsl.vec4(drawnLight(this.input.rgb), this.input.a.min(1)));
 	private readonly toScreen = new Pass("toScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a));
 	/** For a scene that lies over another. */
 	private readonly overScreen = new Pass("overScreen", () => tsl.vec4(toScreen(this.input.rgb), this.input.a)).overlay();

@@ -3,6 +3,7 @@ import type { DefaultRenderingPipeline } from "../../../postProcesses/index.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { brightness } from "../../surface/surfaceColor.ts";
 import { Blur } from "../blur.ts";
+import { drawnLight } from "../drawnLight.ts";
 import type { EffectView } from "../effectView.ts";
 import { inputPicture, Pass, place } from "../pass.ts";
 
@@ -33,7 +34,7 @@ export class Glow {
 	/** The scene's alpha tells in its part above 1 how much of a colour is a light of its own. */
 	private readonly glowing = new Pass("glowing", () => {
 		const color = this.input.sample(place).toVar();
-		return tsl.vec4(tsl.sRGBTransferEOTF(color.rgb).mul(color.a.sub(1).clamp(0, 1)), 1);
+		return tsl.vec4(drawnLight(color.rgb).mul(color.a.sub(1).clamp(0, 1)), 1);
 	});
 
 	/** The picture with all glows, as later stages read it. */
