@@ -16,7 +16,12 @@ export async function withPage(source, measure) {
 	});
 	const server = createServer((request, response) => {
 		const isScript = request.url === "/script.js";
-		response.writeHead(200, { "content-type": isScript ? "text/javascript" : "text/html" });
+		response.writeHead(200, {
+			"content-type": isScript ? "text/javascript" : "text/html",
+			// Other pages get a clock that counts tenths of milliseconds, too coarse for a small scene.
+			"cross-origin-opener-policy": "same-origin",
+			"cross-origin-embedder-policy": "require-corp",
+		});
 		response.end(isScript ? outputFiles[0].text : '<!doctype html><script type="module" src="/script.js"></script>');
 	});
 	await new Promise((resolve) => server.listen(0, "127.0.0.1", resolve));

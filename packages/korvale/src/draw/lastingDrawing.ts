@@ -63,6 +63,10 @@ export class LastingDrawing implements Drawing {
 		return this.current?.isBehind ?? true;
 	}
 
+	get isDozing(): boolean {
+		return this.current?.isDozing ?? false;
+	}
+
 	get gpuFrameTime(): number | null {
 		return this.current?.gpuFrameTime ?? null;
 	}

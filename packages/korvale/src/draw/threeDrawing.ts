@@ -72,7 +72,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.surroundings = new Surroundings(renderer, this.capabilities.isSoftware);
 		this.studio = { renderer, card: this.capabilities, textures: this.textures, surroundings: this.surroundings, budget: this.budget };
 		this.unseen = context && this.capabilities.isSoftware ? new UnseenPictures(renderer) : null;
-		for (const event of ["pointermove", "pointerdown", "pointerup", "wheel", "keydown", "keyup", "input", "drop"]) {
+		for (const event of ["pointermove", "pointerdown", "pointerup", "wheel", "keydown", "keyup", "input", "drop", "resize"]) {
 			globalThis.addEventListener?.(event, () => void (this.lastInput = performance.now()), {
 				capture: true,
 				passive: true,
@@ -209,6 +209,10 @@ export class ThreeDrawing implements Drawing, Painter {
 		return this.hasPutOff || this.textures.isWaiting || this.unseen?.areBusy === true;
 	}
 
+	get isDozing(): boolean {
+		return this.view?.isDozing === true;
+	}
+
 	get isAwake(): boolean {
 		return performance.now() - this.lastInput < 1000;
 	}
@@ -219,6 +223,10 @@ export class ThreeDrawing implements Drawing, Painter {
 
 	look(drawing: SceneDrawing, camera: Camera, numbers: PictureNumbers): boolean {
 		this.budget.begin(this.engine.isInFrame);
+		if (this.isDozing) {
+			// Somebody wants a picture after all, and the scene has left this out.
+			drawing.scene._settle();
+		}
 		drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
 		this.isLarge ||= this.budget.hasNew || this.textures.hasLargeNew;
 		return drawing.isNew(numbers);

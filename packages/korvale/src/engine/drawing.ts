@@ -24,6 +24,8 @@ export interface Drawing {
 	 */
 	beginView(canvas: HTMLCanvasElement | OffscreenCanvas): void;
 	endView(): void;
+	/** Nothing has happened for a while, so that this frame of the view isn't looked at: its scenes need no preparation. */
+	readonly isDozing?: boolean;
 	/** Somebody wants to read the picture: what was left out because nothing has changed is drawn now. */
 	finishView(): void;
 	/** Largest texture side, and compressed-texture suffixes in order of preference. */

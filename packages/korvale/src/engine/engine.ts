@@ -401,7 +401,7 @@ export class Engine {
 	/** Gives the picture the size of the view being drawn. Scenes call this when they begin to render. */
 	prepareView(): void {
 		const view = this._activeView;
-		if (!view || this._isViewPrepared) {
+		if (!view || this._isViewPrepared || this.drawing?.isDozing) {
 			return;
 		}
 		this._isViewPrepared = true;

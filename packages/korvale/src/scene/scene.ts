@@ -259,9 +259,8 @@ export class Scene extends SceneLists {
 		try {
 			const start = performance.now();
 			camera.getWorldMatrix();
-			refreshWorldMatrices([this.transformNodes, this.meshes, this.lights, this.cameras]);
-			for (const skeleton of this.skeletons) {
-				skeleton.prepare();
+			if (!engine.drawing?.isDozing) {
+				this._settle();
 			}
 			camera.notifyViewChange();
 			this._report("activeMeshes", start);
@@ -272,6 +271,14 @@ export class Scene extends SceneLists {
 			if (this.activeCamera === camera) {
 				this.activeCamera = activeCamera;
 			}
+		}
+	}
+
+	/** Brings up to date where everything stands. */
+	_settle(): void {
+		refreshWorldMatrices([this.transformNodes, this.meshes, this.lights, this.cameras]);
+		for (const skeleton of this.skeletons) {
+			skeleton.prepare();
 		}
 	}
 

@@ -347,7 +347,8 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 						role="status"
 						className={`pointer-events-none absolute left-0 flex h-10 items-center gap-2 bg-black/50 px-4 text-white transition-all duration-300 ${informationMessage ? "top-0 opacity-100" : "-top-10 opacity-0"}`}
 					>
-						<SpinnerUIComponent width="16" height="16" />
+						{/* While it turns, even unseen, the browser prepares every frame anew. */}
+						{informationMessage && <SpinnerUIComponent width="16" height="16" />}
 						{informationMessage}
 					</div>
 				</div>

@@ -45,7 +45,7 @@ export class ViewPictures {
 	/** Frames in a row that needed no picture. */
 	private rest = 0;
 	/** This frame isn't looked at. */
-	private isDozing = false;
+	isDozing = false;
 	/** There will be a picture with the next frame. */
 	isPutOff = false;
 	/** Another picture is under way: this frame has none, whatever happens. */

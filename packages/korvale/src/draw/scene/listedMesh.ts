@@ -133,7 +133,14 @@ export function learnLists(renderer: WebGPURenderer): void {
 		}
 		const { starts, counts, copies, rangeCount, length } = list;
 		const { mode, type, index, info } = buffers;
-		if (multiDraw && index !== 0) {
+		if (multiDraw && rangeCount === 1) {
+			// Costs the page a fraction, and the shader reads the same number of the draw.
+			if (index !== 0) {
+				gl.drawElementsInstanced(mode, counts[0]!, type, starts[0]!, copies[0]!);
+			} else {
+				gl.drawArraysInstanced(mode, starts[0]!, counts[0]!, copies[0]!);
+			}
+		} else if (multiDraw && index !== 0) {
 			multiDraw.multiDrawElementsInstancedWEBGL(mode, counts, 0, type, starts, 0, copies, 0, rangeCount);
 		} else if (multiDraw) {
 			multiDraw.multiDrawArraysInstancedWEBGL(mode, starts, 0, counts, 0, copies, 0, rangeCount);
