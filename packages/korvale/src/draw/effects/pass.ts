@@ -11,7 +11,7 @@ import {
 	type WebGPURenderer,
 } from "three/webgpu";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
-import { RepeatedQuad } from "./repeatedQuad.ts";
+import { isWholeCanvas, RepeatedQuad } from "./repeatedQuad.ts";
 
 /** Where a pass is painting: 0, 0 is the picture's top left corner, 1, 1 its bottom right one. */
 export const place = tsl.uv();
@@ -32,6 +32,7 @@ export class Pass {
 	private readonly material = new NodeMaterial();
 	private readonly quad = new QuadMesh(this.material);
 	private readonly repeated = new RepeatedQuad(this.quad);
+	private readonly repeatedOnCanvas = new RepeatedQuad(this.quad);
 
 	/** `paint` gives four numbers for the present `place`. */
 	constructor(name: string, paint: () => Value) {
@@ -52,7 +53,11 @@ export class Pass {
 
 	/** Into the renderer's present target. */
 	render(renderer: WebGPURenderer): void {
-		this.quad.render(renderer);
+		if (isWholeCanvas(renderer)) {
+			this.repeatedOnCanvas.render(renderer, null);
+		} else {
+			this.quad.render(renderer);
+		}
 	}
 
 	/** Into a target of its own, with which it may be drawn often. */

@@ -2,7 +2,16 @@
 // with all effects has dozens of them. So the library draws each pass once, and from then on it is repeated here: the same
 // program, with the present numbers and pictures. What isn't that simple goes on being drawn by the library.
 
-import type { DepthTexture, Material, QuadMesh, RenderTarget, Texture, WebGPURenderer } from "three/webgpu";
+import {
+	type DepthTexture,
+	type Material,
+	type QuadMesh,
+	type RenderTarget,
+	type Texture,
+	Vector2,
+	Vector4,
+	type WebGPURenderer,
+} from "three/webgpu";
 
 /** Numbers or a picture that a program reads. */
 interface Binding {
@@ -30,7 +39,7 @@ interface WebGLSide {
 	state: {
 		currentVAO: WebGLVertexArrayObject;
 		currentBoundFramebuffers: Record<number, WebGLFramebuffer>;
-		bindFramebuffer(kind: number, framebuffer: WebGLFramebuffer): void;
+		bindFramebuffer(kind: number, framebuffer: WebGLFramebuffer | null): void;
 		viewport(x: number, y: number, width: number, height: number): void;
 		setScissorTest(isOn: boolean): void;
 		bindBufferBase(kind: number, place: number, buffer: WebGLBuffer): void;
@@ -50,6 +59,17 @@ interface Inside {
 
 /** Others are pictures from outside. */
 const isDrawnOn = (texture: Texture): boolean => texture.isRenderTargetTexture || (texture as DepthTexture).isDepthTexture;
+
+const size = new Vector2();
+const filled = new Vector4();
+
+/** The canvas, when the renderer draws on it, and the camera fills all of it. */
+export function isWholeCanvas(renderer: WebGPURenderer): boolean {
+	renderer.getSize(size);
+	renderer.getViewport(filled);
+	const { x, y, z: width, w: height } = filled;
+	return renderer.getRenderTarget() === null && x === 0 && y === 0 && width === size.x && height === size.y;
+}
 
 /** Of targets into which the library has drawn. */
 const framebuffers = new WeakMap<RenderTarget, WebGLFramebuffer>();
@@ -73,7 +93,8 @@ export class RepeatedQuad {
 
 	constructor(private readonly quad: QuadMesh) {}
 
-	render(renderer: WebGPURenderer, target: RenderTarget): void {
+	/** Without a target: on the canvas, all of it. Its shaders are others, so each quad is repeated for one of both. */
+	render(renderer: WebGPURenderer, target: RenderTarget | null): void {
 		const side = renderer.backend as unknown as WebGLSide;
 		const former = renderer.getRenderTarget();
 		renderer.setRenderTarget(target);
@@ -86,14 +107,16 @@ export class RepeatedQuad {
 		}
 	}
 
-	private renderAnew(renderer: WebGPURenderer, side: WebGLSide, target: RenderTarget): void {
+	private renderAnew(renderer: WebGPURenderer, side: WebGLSide, target: RenderTarget | null): void {
 		const { draw } = side;
 		if (side.gl) {
 			side.draw = (prepared, info) => {
 				draw.call(side, prepared, info);
 				this.prepared = prepared.getNodeBuilderState().updateAfterNodes.length === 0 ? prepared : null;
 				this.vertices = side.state.currentVAO;
-				remember(target, side.state.currentBoundFramebuffers[side.gl!.FRAMEBUFFER]!);
+				if (target) {
+					remember(target, side.state.currentBoundFramebuffers[side.gl!.FRAMEBUFFER]!);
+				}
 			};
 		}
 		try {
@@ -105,11 +128,11 @@ export class RepeatedQuad {
 	}
 
 	/** False when the library must draw: something is new. */
-	private repeat(renderer: Inside, side: WebGLSide, gl: WebGL2RenderingContext, target: RenderTarget): boolean {
+	private repeat(renderer: Inside, side: WebGLSide, gl: WebGL2RenderingContext, target: RenderTarget | null): boolean {
 		const { prepared } = this;
 		const material = this.quad.material as Material; // a quad has one
-		const framebuffer = framebuffers.get(target);
-		if (!prepared || !framebuffer || material.version !== this.materialVersion) {
+		const framebuffer = target ? framebuffers.get(target) : null;
+		if (!prepared || framebuffer === undefined || material.version !== this.materialVersion) {
 			return false;
 		}
 		const { state } = side;
@@ -138,7 +161,7 @@ export class RepeatedQuad {
 			}
 		}
 		state.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
-		state.viewport(0, 0, target.width, target.height);
+		state.viewport(0, 0, target?.width ?? gl.drawingBufferWidth, target?.height ?? gl.drawingBufferHeight);
 		state.setScissorTest(false);
 		state.setMaterial(material, false, 0);
 		state.useProgram(side.get(prepared.pipeline).programGPU);
