@@ -64,6 +64,11 @@ export class NodePtyInstance {
 		return this._exitCode;
 	}
 
+	/** A program may print faster than its text can be shown: no more comes before this. */
+	waitFor(hasRead: () => Promise<void>): void {
+		this.terminal.hasRead = hasRead;
+	}
+
 	write(text: string): void {
 		if (!this._exited) {
 			this.terminal.write(text);

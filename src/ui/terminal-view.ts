@@ -39,9 +39,6 @@ function hasGraphicsCard(): boolean {
 	return !/swiftshader|llvmpipe|basic render/i.test(name);
 }
 
-/** Read in a few hundredths of a second. */
-const longestPiece = 2_000_000;
-
 /** The emulator in an area of the page, always as large as the area. `changes` adjust the settings. */
 export class TerminalView {
 	private readonly terminal: Terminal;
@@ -49,9 +46,8 @@ export class TerminalView {
 	private readonly watching: ResizeObserver;
 	private renderer: WebglAddon | undefined;
 	private nextFit = 0;
-	/** Text that the emulator has not got yet, because it still reads the text before. */
-	private waiting = "";
-	private isReading = false;
+	private endReading = () => {};
+	private readonly hasEnded = new Promise<void>((resolve) => (this.endReading = resolve));
 
 	constructor(
 		private readonly area: HTMLElement,
@@ -95,29 +91,16 @@ export class TerminalView {
 	}
 
 	write(text: string): void {
-		this.waiting += text;
-		if (!this.isReading) {
-			this.readOn();
-		}
+		this.terminal.write(text);
 	}
 
-	/**
-	 * The emulator lets the page draw after each few pieces that it has read, and loses text when too many wait. So it gets what has
-	 * come meanwhile as one. Nobody can read a long text that rushes by: it is drawn a few times only.
-	 */
-	private readOn() {
-		const text = this.waiting.slice(0, longestPiece);
-		this.waiting = this.waiting.slice(longestPiece);
-		this.isReading = text !== "";
-		if (text) {
-			const isRushing = text.length > 50_000 && this.waiting.length < longestPiece;
-			this.terminal.write(text, () => (isRushing ? setTimeout(() => this.readOn(), 100) : this.readOn()));
-		}
+	/** Once all that was written so far is read. The emulator loses text when too much waits. */
+	hasRead(): Promise<void> {
+		return Promise.race([new Promise<void>((resolve) => this.terminal.write("", resolve)), this.hasEnded]);
 	}
 
 	/** Behind all that was written so far. Also ends the modes that a killed program left behind. */
 	clear(): void {
-		this.waiting = "";
 		this.terminal.write("", () => this.terminal.reset());
 	}
 
@@ -130,7 +113,7 @@ export class TerminalView {
 	}
 
 	dispose(): void {
-		this.waiting = "";
+		this.endReading();
 		cancelAnimationFrame(this.nextFit);
 		this.watching.disconnect();
 		try {

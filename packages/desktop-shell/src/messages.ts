@@ -171,6 +171,8 @@ export interface ShellRequests {
 
 	/** False: no terminal could be started. */
 	"terminals.start"(id: string, command: string, options: Record<string, unknown>, forcedShell?: string): boolean;
+	/** All that waits since "terminals.more"; asked again until it is nothing. */
+	"terminals.read"(id: string): Uint8Array;
 	"terminals.write"(id: string, text: string): void;
 	"terminals.resize"(id: string, columns: number, rows: number): void;
 	"terminals.kill"(id: string): void;
@@ -211,6 +213,7 @@ export interface ShellRequests {
 /** Main process → page, one-way. */
 export interface ShellNews {
 	"terminals.data": [id: string, text: string];
+	"terminals.more": [id: string];
 	"terminals.exit": [id: string, code: number];
 	"processes.output": [id: number, text: string, stream: "stdout" | "stderr"];
 	"watchers.event": [id: number, kind: WatchEventKind, path: string];

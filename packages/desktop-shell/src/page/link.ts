@@ -2,6 +2,7 @@ import { largestFrame, linkPath, requestPath, windowHeader } from "../addresses.
 import type { ShellNews, ShellRequests } from "../messages.ts";
 import { decodeFrame, encodeFrame, type Message } from "../wire.ts";
 import { birth, credentials } from "./birth.ts";
+import { fetchAside } from "./fetch-aside.ts";
 import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./originals.ts";
 
 interface Waiting {
@@ -181,15 +182,22 @@ export function requestAnySync(name: string, args: unknown[], binary = false): u
  * For answers of many megabytes. Developer tools get a copy of all that comes through the link, and so does the main process
  * while it keeps a page from the network: each copy would take longer than the answer. Bytes share one buffer.
  */
-export async function requestAside<K extends keyof ShellRequests>(
+export const requestAside = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>) => ask(fetch, name, args);
+
+/** The same while the page is at work. */
+export const requestFromWorker = <K extends keyof ShellRequests>(name: K, ...args: Parameters<ShellRequests[K]>) =>
+	ask(fetchAside, name, args);
+
+async function ask<K extends keyof ShellRequests>(
+	by: (path: string, init: RequestInit) => Promise<Response>,
 	name: K,
-	...args: Parameters<ShellRequests[K]>
+	args: Parameters<ShellRequests[K]>,
 ): Promise<ReturnType<ShellRequests[K]>> {
 	if (!birth) {
 		throw outside();
 	}
 	const headers = { [windowHeader]: credentials };
-	const response = await fetch(requestPath, { method: "POST", headers, body: encodeFrame([name, args]) });
+	const response = await by(requestPath, { method: "POST", headers, body: encodeFrame([name, args]) });
 	if (!response.ok) {
 		throw new Error(`"${name}" was refused: ${(await response.text()) || response.status}`);
 	}

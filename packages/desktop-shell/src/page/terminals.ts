@@ -1,16 +1,21 @@
-import { on, onConnectionLost, request, send } from "./link.ts";
+import { on, onConnectionLost, request, requestFromWorker, send } from "./link.ts";
 import { logError } from "./originals.ts";
 
 export interface Terminal {
 	onData: (text: string) => void;
 	onExit: (code: number) => void;
+	/** Long output waits for this before more of it comes. */
+	hasRead?: () => Promise<void>;
 	write(text: string): void;
 	resize(columns: number, rows: number): void;
 	kill(): void;
 }
 
+const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+
 /** Output that comes before its first listener waits for it. */
 class PageTerminal implements Terminal {
+	hasRead?: () => Promise<void>;
 	private early: string[] = [];
 	private exitCode: number | undefined;
 	private dataListener: ((text: string) => void) | undefined;
@@ -48,6 +53,19 @@ class PageTerminal implements Terminal {
 		}
 	}
 
+	/** Long texts wait until they are fetched. */
+	async fetchOutput(): Promise<void> {
+		try {
+			let bytes = await requestFromWorker("terminals.read", this.id);
+			while (bytes.length > 0) {
+				this.receive(decoder.decode(bytes));
+				[bytes] = await Promise.all([requestFromWorker("terminals.read", this.id), this.hasRead?.()]);
+			}
+		} catch (error) {
+			logError("The output of a terminal could not be read.", error);
+		}
+	}
+
 	end(code: number): void {
 		this.exitCode = code;
 		this.exitListener?.(code);
@@ -69,6 +87,7 @@ class PageTerminal implements Terminal {
 const running = new Map<string, PageTerminal>();
 
 on("terminals.data", (id, text) => running.get(id)?.receive(text));
+on("terminals.more", (id) => void running.get(id)?.fetchOutput());
 on("terminals.exit", (id, code) => end(id, code));
 onConnectionLost(() => {
 	for (const id of running.keys()) {

@@ -99,6 +99,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, { hasProject: 
 			return;
 		}
 		this._shell = shell;
+		shell.waitFor(() => view.hasRead());
 		shell.onGetDataObservable.add((text) => {
 			if (this._shell === shell) {
 				view.write(text);

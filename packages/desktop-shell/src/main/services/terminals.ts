@@ -4,6 +4,7 @@ import type { PageResource } from "../windows/page.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { startWithoutTerminal, type TerminalProcess } from "./plain-terminal.ts";
+import { TerminalOutput } from "./terminal-output.ts";
 
 interface TerminalRequest {
 	file?: string;
@@ -21,10 +22,6 @@ function chooseShell(forced: string | undefined): string | undefined {
 	const system = process.platform === "win32" ? process.env.COMSPEC : process.env.SHELL;
 	return forced && forced !== "Automatic" && isFile(forced) ? forced : system || undefined;
 }
-
-const largestBacklog = 4 * 1024 * 1024;
-/** In milliseconds: half of a picture's time. */
-const outputPause = 8;
 
 const shellArguments = process.platform === "darwin" ? ["-l"] : [];
 
@@ -119,41 +116,12 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 					})
 				: startWithoutTerminal(program, [programArguments].flat(), place.cwd, place.env);
 			const terminal = page.own(id, new Terminal(guard, pty));
-			let output = "";
-			let lastFlush = 0;
-			const flush = () => {
-				lastFlush = performance.now();
-				if (output) {
-					page.tell("terminals.data", id, output);
-					output = "";
-				}
-			};
-			const waitForPage = () => {
-				if (page.backlog > largestBacklog) {
-					pty.pause();
-					setTimeout(waitForPage, 20);
-				} else {
-					pty.resume();
-				}
-			};
-			// Both come after this answer: the acknowledgement is on its way before the first output.
-			pty.onData((text) => {
-				if (!output) {
-					// What is typed appears at once. A long text comes in thousands of pieces, each of which costs the page.
-					const pause = lastFlush + outputPause - performance.now();
-					pause > 0 ? setTimeout(flush, pause) : setImmediate(flush);
-				}
-				output += text;
-				// A program may print faster than its page can read.
-				if (page.backlog > largestBacklog) {
-					waitForPage();
-				}
-			});
+			// Its first text comes after this answer: the acknowledgement is on its way before.
+			const output = page.own(id, new TerminalOutput(page, id, pty));
 			pty.onExit(({ exitCode }) => {
-				flush();
 				terminal.hasEnded();
 				page.release(Terminal, id);
-				page.tell("terminals.exit", id, exitCode);
+				output.hasExited(exitCode);
 			});
 			if (!file && !interactive) {
 				const isSystemInterpreter = program.toLowerCase() === process.env.COMSPEC?.toLowerCase();
@@ -162,6 +130,7 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 			}
 			return true;
 		},
+		"terminals.read": ({ page }, id) => page.find(TerminalOutput, id)?.read() ?? new Uint8Array(),
 		"terminals.write": ({ page }, id, text) => page.find(Terminal, id)?.write(text),
 		"terminals.resize": ({ page }, id, columns, rows) => page.find(Terminal, id)?.resize(columns, rows),
 		"terminals.kill": ({ page }, id) => {

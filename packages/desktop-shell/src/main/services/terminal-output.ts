@@ -1,0 +1,80 @@
+import type { Page, PageResource } from "../windows/page.ts";
+import type { TerminalProcess } from "./plain-terminal.ts";
+
+/** In milliseconds: half of a picture's time. */
+const pause = 8;
+const longestInLink = 32 * 1024;
+const mostWaiting = 4 * 1024 * 1024;
+
+/**
+ * Brings what a program prints to its page: what is typed appears at once. Developer tools, and the guard of a project that isn't
+ * trusted, get copies of all that comes through the page's link, so the page fetches longer texts, as fast as it can read them.
+ */
+export class TerminalOutput implements PageResource {
+	private text = "";
+	private isFetched = false;
+	private lastSent = 0;
+	private exitCode: number | undefined;
+
+	constructor(
+		private readonly page: Page,
+		private readonly id: string,
+		private readonly program: TerminalProcess,
+	) {
+		program.onData((text) => this.add(text));
+	}
+
+	/** Nothing left: what comes from now on is sent again. */
+	read(): Uint8Array {
+		const text = Buffer.from(this.text);
+		this.text = "";
+		this.isFetched = text.length > 0;
+		this.program.resume();
+		this.tellExit();
+		return text;
+	}
+
+	/** The page hears of it once it has the whole output. */
+	hasExited(code: number): void {
+		this.send();
+		this.exitCode = code;
+		this.tellExit();
+	}
+
+	end(): void {
+		this.text = "";
+	}
+
+	private add(text: string) {
+		if (!this.text && !this.isFetched) {
+			// A long text comes in thousands of pieces, each of which costs the page.
+			const rest = this.lastSent + pause - performance.now();
+			rest > 0 ? setTimeout(() => this.send(), rest) : setImmediate(() => this.send());
+		}
+		this.text += text;
+		if (this.text.length > mostWaiting) {
+			this.program.pause();
+		}
+	}
+
+	private send() {
+		if (!this.text || this.isFetched) {
+			return;
+		}
+		this.lastSent = performance.now();
+		if (this.text.length > longestInLink || this.page.backlog > longestInLink) {
+			this.isFetched = true;
+			this.page.tell("terminals.more", this.id);
+		} else {
+			this.page.tell("terminals.data", this.id, this.text);
+			this.text = "";
+		}
+	}
+
+	private tellExit() {
+		if (this.exitCode !== undefined && !this.isFetched) {
+			this.page.release(TerminalOutput, this.id);
+			this.page.tell("terminals.exit", this.id, this.exitCode);
+		}
+	}
+}

@@ -1,0 +1,36 @@
+/** What a page does anyway must not wait for it: there, an answer comes in as thousands of small steps between all others. */
+const code = `onmessage = async ({ data: [id, address, init] }) => {
+	try {
+		const response = await fetch(address, init);
+		const content = await response.arrayBuffer();
+		postMessage([id, response.status, content], [content]);
+	} catch (error) {
+		postMessage([id, 0, error.message]);
+	}
+}`;
+
+const waiting = new Map<number, (outcome: [status: number, content: ArrayBuffer | string]) => void>();
+let lastId = 0;
+let worker: Worker | undefined;
+
+function startWorker(): Worker {
+	const address = URL.createObjectURL(new Blob([code], { type: "text/javascript" }));
+	const worker = new Worker(address);
+	worker.onmessage = ({ data: [id, ...outcome] }) => {
+		waiting.get(id)?.(outcome);
+		waiting.delete(id);
+	};
+	return worker;
+}
+
+/** `fetch` on a thread of its own, for long answers that come while the page is at work. */
+export async function fetchAside(path: string, init: RequestInit): Promise<Response> {
+	worker ??= startWorker();
+	const id = ++lastId;
+	worker.postMessage([id, new URL(path, location.href).href, init]);
+	const [status, content] = await new Promise<[number, ArrayBuffer | string]>((resolve) => waiting.set(id, resolve));
+	if (status === 0) {
+		throw new TypeError(String(content));
+	}
+	return new Response(content, { status });
+}
