@@ -93,6 +93,12 @@ test("a .x file shows its outside below a mirror, as many programs write it", as
 	expect(new Set(front.map(({ normal }) => round(normal)))).toEqual(new Set(["0 0 -1"]));
 });
 
+test.each(["le", "be"])("a .dae file may be written in UTF-16 %s", async (order) => {
+	const bytes = Buffer.from(`\ufeff${convertedLetters[".dae"]}`, "utf16le");
+	writeFileSync(join(folder, "wide-text.dae"), order === "le" ? bytes : bytes.swap16());
+	expect(listTriangles(await load("wide-text.dae")).length).toBeGreaterThan(0);
+});
+
 test("a model whose materials are all written as invisible is seen", async () => {
 	const letter = String(convertedLetters[".dae"]);
 	const written = letter.replace("</diffuse>", "</diffuse><transparency><float>0</float></transparency>");

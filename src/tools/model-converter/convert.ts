@@ -14,7 +14,7 @@ export const convertedExtensions = [".x", ".fbx", ".3ds", ".stl", ".dae", ".b3d"
 /** Fails when the converter can make nothing of the file. */
 export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array): ConvertedModel[] {
 	const list = new assimp.FileList();
-	list.AddFile(fileName, bytes);
+	list.AddFile(fileName, /\.dae$/i.test(fileName) ? toUtf8(bytes) : bytes);
 	const converted = assimp.ConvertFileList(list, "assjson");
 	if (!converted.IsSuccess() || converted.FileCount() === 0) {
 		throw new Error(`it is damaged, or not of the kind that its name says (${converted.GetErrorCode()})`);
@@ -26,6 +26,13 @@ export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array
 		...readDocument(parseDocument(decoder.decode(converted.GetFile(index).GetContent()))),
 		isOrderFinal,
 	}));
+}
+
+/** The converter reads no other text, though XML may come as UTF-16. */
+function toUtf8(bytes: Uint8Array): Uint8Array {
+	const [first, second] = bytes;
+	const encoding = first === 0xff && second === 0xfe ? "utf-16le" : first === 0xfe && second === 0xff ? "utf-16be" : null;
+	return encoding ? new TextEncoder().encode(new TextDecoder(encoding).decode(bytes)) : bytes;
 }
 
 export function readDocument(document: AssimpDocument): ConvertedModel {
