@@ -31,9 +31,9 @@ class DepthOfField {
 
 class ChromaticAberration {
 	/** In pixels of the picture. */
-	aberrationAmount = 30;
+	aberrationAmount = 10;
 	/** 0: equally strong everywhere. The greater, the more the middle stays sharp. */
-	radialIntensity = 0;
+	radialIntensity = 1;
 	/** 0, 0: away from the centre. */
 	direction = new Vector2(0, 0);
 	/** 0, 0 is the picture's bottom left corner, 1, 1 its top right one. */

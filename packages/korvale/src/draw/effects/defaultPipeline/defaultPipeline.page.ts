@@ -341,7 +341,7 @@ export async function bendAndDarken() {
 		...corners,
 		none: fringes(await shoot({})),
 		outwards: fringes(await shoot({ ...aberration, "chromaticAberration.radialIntensity": 2 })),
-		even: fringes(await shoot({ ...aberration, "chromaticAberration.direction.x": 1 })),
+		even: fringes(await shoot({ ...aberration, "chromaticAberration.radialIntensity": 0, "chromaticAberration.direction.x": 1 })),
 		upwards: fringes(await shoot({ ...aberration, "chromaticAberration.direction.y": 1 })),
 	};
 	end(scene);
