@@ -8,7 +8,7 @@ import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { trace } from "./application/tasks.mjs";
 
-const rounds = 7;
+const rounds = 15;
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 function writeFiles(folder, count) {
@@ -60,15 +60,25 @@ function preparePage() {
 		async browse(folder) {
 			const { assets } = layout;
 			await assets.setBrowsePath(assets.projectFolder);
+			const areShown = new Promise((resolve) => {
+				const observer = new MutationObserver(() => {
+					if (cells()[0]?.dataset.selectableKey.includes(`/${folder}/`)) {
+						observer.disconnect();
+						resolve(performance.now());
+					}
+				});
+				observer.observe(document.querySelector('[data-testid="assets-browser"]'), { childList: true, subtree: true });
+			});
 			const start = performance.now();
-			await assets.setBrowsePath(`${assets.projectFolder}/assets/${folder}`);
-			await until(() => cells()[0]?.dataset.selectableKey.includes(`/${folder}/`));
-			const shown = performance.now();
+			const listed = assets.setBrowsePath(`${assets.projectFolder}/assets/${folder}`);
+			const shown = await areShown;
+			await listed;
+			const searched = performance.now();
 			await new Promise((resolve) => assets.setState({ gridSearch: "7" }, resolve));
 			const found = performance.now();
 			cells()[2].click();
 			await until(() => cells()[2].ariaSelected === "true");
-			return [shown - start, found - shown, performance.now() - found];
+			return [shown - start, found - searched, performance.now() - found];
 		},
 		async refresh() {
 			const { startTime } = performance.mark("refresh");

@@ -81,7 +81,10 @@ test("folders are browsed by tree, breadcrumb and double click; searches find, h
 	await browser.panel.getByLabel("Back").click();
 	await browser.cell("src").waitFor();
 
-	// From elsewhere in the window.
+	// From elsewhere in the window, behind more files than are listed at first.
+	for (let index = 0; index < 600; index++) {
+		writeFileSync(join(folder, `assets/textures/wood/leaf ${index}.txt`), "");
+	}
 	await window.click("Console");
 	await window.keys("Control+P");
 	await window.page.getByPlaceholder("Type a command or search...").fill("oak.png");

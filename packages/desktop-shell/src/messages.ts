@@ -115,7 +115,7 @@ export interface ShellRequests {
 	"files.exists"(path: string): boolean;
 	"files.stat"(path: string): FileStat | null;
 	/** One text for thousands of entries: "+" before a folder's name, "-" before others, "/" between them. */
-	"files.list"(folder: string): string;
+	"files.list"(folder: string, most?: number): string;
 	"files.listTree"(folder: string, linkedFolders: readonly string[]): FileTree;
 	/** As names relative to the folder, with "//" between them. */
 	"files.listFolders"(folder: string, closedEndings: readonly string[]): string;

@@ -42,7 +42,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 			change("files.write", path, content instanceof Blob ? new Uint8Array(await content.arrayBuffer()) : content, options?.mode),
 		exists: (path: string) => call<boolean>("files.exists", path),
 		stat: (path: string) => call("files.stat", path),
-		list: async (folder: string) => readEntries(await call<string>("files.list", folder)),
+		list: async (folder: string, most?: number) => readEntries(await call<string>("files.list", folder, most)),
 		listTree: async (folder: string, linkedFolders: string[] = []) =>
 			readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders)),
 		listFolders: async (folder: string, closedEndings: string[] = []) =>

@@ -137,7 +137,8 @@ export const files = {
 	claim: (path: string, content: string): Promise<boolean> => request("files.claim", path, content),
 	exists: (path: string): Promise<boolean> => request("files.exists", path),
 	stat: (path: string): Promise<FileStat | null> => request("files.stat", path),
-	list: (folder: string): Promise<FolderEntry[]> => request("files.list", folder).then(readEntries),
+	/** All that a folder holds, or no more than its first entries. Both come in the same order. */
+	list: (folder: string, most?: number): Promise<FolderEntry[]> => request("files.list", folder, most).then(readEntries),
 	/**
 	 * All files below a folder by their names in it, with size and time; hidden ones are left out with all that they hold.
 	 * Links to folders are followed only directly in the folder, and only those named in `linkedFolders`.

@@ -33,8 +33,18 @@ export interface AssetsBrowserState {
 	showGeneratedFiles: boolean;
 }
 
+/** More than a large screen holds. */
+const firstFiles = 500;
 /** In milliseconds. A program that writes a file says so many times. */
 const shortestPause = 250;
+
+function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): string[] {
+	if (selectedKeys.length === 0) {
+		return selectedKeys;
+	}
+	const names = new Set(listed.map(({ name }) => name));
+	return selectedKeys.filter((key) => names.has(paths.basename(key)));
+}
 
 /**
  * The files of the project: a tree of its folders, and what one of them holds. The panel knows what is browsed, selected and
@@ -100,14 +110,15 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	/** Resolves once the folder is listed. */
 	async setBrowsePath(path: string): Promise<void> {
 		const browsedPath = paths.normalize(path);
-		if (browsedPath !== this.state.browsedPath || this.state.failure !== null) {
+		const isNew = browsedPath !== this.state.browsedPath || this.state.failure !== null;
+		if (isNew) {
 			// What is selected elsewhere must not be removed unseen.
 			this.setState({ files: [], selectedKeys: [], renamedPath: null, failure: null });
 			this._followFolder(browsedPath);
 		}
 		this.setState({ browsedPath, gridSearch: "" });
 		onAssetsBrowsedPathChanged.notify(browsedPath);
-		await this.refreshItems(browsedPath);
+		await this._list(browsedPath, isNew);
 	}
 
 	/** Other programs put files here, too, and write over them. */
@@ -134,35 +145,47 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	/** Lists the browsed folder again, and leaves search and tree alone. */
-	async refreshItems(folder = this.state.browsedPath): Promise<void> {
-		if (!folder) {
-			return;
+	async refreshItems(): Promise<void> {
+		if (this.state.browsedPath) {
+			await this._list(this.state.browsedPath);
 		}
+	}
+
+	/** Of a new folder, the user sees the first files while thousands of others are still on their way. */
+	private async _list(folder: string, isNew = false): Promise<void> {
 		const listing = ++this._listings;
 		let entries: FolderEntry[] = [];
 		let failure: string | null = null;
 		try {
-			entries = await files.list(folder);
+			entries = await files.list(folder, isNew ? firstFiles : undefined);
+			if (isNew && entries.length === firstFiles && listing === this._listings) {
+				this.setState({ files: this._getListed(folder, entries) });
+				entries = await files.list(folder);
+			}
 		} catch (error) {
+			entries = [];
 			const reason = error instanceof Error ? error.message : String(error);
 			failure = (await files.exists(folder)) ? reason : "It was removed or has another name now.";
 		}
 		if (listing !== this._listings) {
 			return;
 		}
-		const isListed = ({ name }: FolderEntry) =>
-			!name.startsWith(".") &&
-			!(name === agentDataDirectoryName && folder === this.projectFolder) &&
-			(this.state.showGeneratedFiles || !name.startsWith("editor-generated_"));
-		const listed = entries.filter(isListed);
-		const names = new Set(listed.map(({ name }) => name));
+		const listed = this._getListed(folder, entries);
 		await new Promise<void>((resolve) =>
-			this.setState(
-				({ selectedKeys }) => ({ files: listed, failure, selectedKeys: selectedKeys.filter((key) => names.has(paths.basename(key))) }),
-				resolve,
-			),
+			this.setState(({ selectedKeys }) => ({ files: listed, failure, selectedKeys: keepListed(selectedKeys, listed) }), resolve),
 		);
 		void (failure === null ? this._tree.current?.follow(folder, entries) : this._tree.current?.refresh());
+	}
+
+	private _getListed(folder: string, entries: FolderEntry[]): FolderEntry[] {
+		const isTop = folder === this.projectFolder;
+		const { showGeneratedFiles } = this.state;
+		return entries.filter(
+			({ name }) =>
+				!name.startsWith(".") &&
+				!(isTop && name === agentDataDirectoryName) &&
+				(showGeneratedFiles || !name.startsWith("editor-generated_")),
+		);
 	}
 
 	/** Selects one file alone and brings it into view. */

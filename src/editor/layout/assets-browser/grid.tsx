@@ -27,11 +27,13 @@ interface AssetGridProps {
 /** The cells of the browsed folder. Only rows in view are drawn, so ten files and ten thousand cost the same. */
 export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 	const area = useRef<HTMLDivElement>(null);
-	const [columns, setColumns] = useState(1);
+	const [{ columns, isShown }, setPlace] = useState({ columns: 1, isShown: false });
+	const awaited = useRef<string>(undefined);
 	useLayoutEffect(() => {
 		const observer = new ResizeObserver(([entry]) => {
-			const width = entry!.contentRect.width - 2 * margin;
-			setColumns(Math.max(1, Math.floor((width + gap) / (cellSize + gap))));
+			const { width } = entry!.contentRect;
+			const columns = Math.max(1, Math.floor((width - 2 * margin + gap) / (cellSize + gap)));
+			setPlace((former) => (width > 0 ? { columns, isShown: true } : { ...former, isShown: false }));
 		});
 		observer.observe(area.current!);
 		return () => observer.disconnect();
@@ -43,15 +45,20 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 		paddingStart: margin,
 		overscan: 1,
 	});
-	useImperativeHandle(ref, () => ({
-		focus: () => area.current?.focus({ preventScroll: true }),
-		scrollTo(path) {
-			const index = entries.findIndex(({ name }) => paths.join(folder, name) === path);
-			if (index >= 0) {
-				virtualizer.scrollToIndex(Math.floor(index / columns), { align: "center" });
-			}
-		},
-	}));
+	const scrollTo = (path: string) => {
+		// Behind another tab, cells have no places.
+		awaited.current = isShown ? undefined : path;
+		const index = entries.findIndex(({ name }) => paths.join(folder, name) === path);
+		if (isShown && index >= 0) {
+			virtualizer.scrollToIndex(Math.floor(index / columns), { align: "center" });
+		}
+	};
+	useImperativeHandle(ref, () => ({ focus: () => area.current?.focus({ preventScroll: true }), scrollTo }));
+	useLayoutEffect(() => {
+		if (isShown && awaited.current) {
+			scrollTo(awaited.current);
+		}
+	});
 
 	const { selectedKeys, renamedPath } = browser.state;
 	const selected = new Set(selectedKeys);

@@ -85,7 +85,9 @@ test("a write replaces a file whole, keeps its mode and leaves nothing beside it
 	expect([readFileSync(file, "utf8"), statSync(file).mode & 0o777, statSync(`${file}.secret`).mode & 0o777]).toEqual(["new", 0o755, 0o600]);
 	await expect(page.run(({ files }, folder) => files.write(folder, "x"), join(root, "keep"))).rejects.toThrow("is a folder");
 	await expect(page.run(({ files }, file) => files.write(file, "x"), join(root, "gone/one.txt"))).rejects.toThrow("gone/one.txt'");
-	expect(await page.run(({ files }, folder) => files.list(folder), join(root, "keep"))).toHaveLength(2);
+	const [all, first] = await page.run(({ files }, folder) => Promise.all([files.list(folder), files.list(folder, 1)]), join(root, "keep"));
+	expect(all).toHaveLength(2);
+	expect(first).toEqual(all.slice(0, 1));
 });
 
 test("moving never overwrites, copying does", async () => {

@@ -159,9 +159,9 @@ export const files: HandlersOf<"files"> = {
 			() => false,
 		),
 	"files.stat": async ({ window: { territory } }, path) => (territory.isElsewhere(path) ? null : fs.stat(path).then(toStat, () => null)),
-	"files.list": async ({ window: { territory } }, folder) => {
+	"files.list": async ({ window: { territory } }, folder, most) => {
 		await territory.mayRead(folder);
-		const entries = await fs.readdir(folder, { withFileTypes: true });
+		const entries = (await fs.readdir(folder, { withFileTypes: true })).slice(0, most);
 		const leadsToFolder = ({ name }: Dirent) =>
 			fs.stat(join(folder, name)).then(
 				(stats) => stats.isDirectory(),
