@@ -1,7 +1,8 @@
 import { mkdtempSync, writeFileSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { MeshBuilder, PBRMaterial, TransformNode, Vector3 } from "korvale";
+import { FileReading, MeshBuilder, PBRMaterial, TransformNode, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { isSoundNode } from "../../tools/guards/sound.ts";
@@ -60,9 +61,12 @@ test("a sound dropped on an object stands below it, one below the tree at the to
 	const { editor, scene } = createSelectingEditor();
 	const box = MeshBuilder.CreateBox("box", {}, scene);
 	writeFileSync(join(folder, "wind.ogg"), "");
-	applyAssets(editor, box, [join(folder, "wind.ogg")]);
-	applyAssets(editor, scene, [join(folder, "wind.ogg")], { onEmptyArea: true });
+	FileReading.read = async (path) => new Uint8Array(await readFile(path)).buffer;
 	const sounds = () => scene.transformNodes.filter(isSoundNode);
+	applyAssets(editor, box, [join(folder, "wind.ogg")]);
+	await expect.poll(() => stack.length).toBe(1);
+	applyAssets(editor, scene, [join(folder, "wind.ogg")], { onEmptyArea: true });
+	await expect.poll(() => stack.length).toBe(2);
 	expect(sounds().map(({ name, parent }) => [name, parent])).toEqual([
 		["wind.ogg", box],
 		["wind.ogg", null],
@@ -70,6 +74,10 @@ test("a sound dropped on an object stands below it, one below the tree at the to
 	expect(sounds()[0]!.soundRelativePath).toBe("wind.ogg");
 	undo();
 	undo();
+	expect(sounds()).toEqual([]);
+	const error = vi.spyOn(editor.layout.console, "error");
+	applyAssets(editor, box, [join(folder, "gone.ogg")]);
+	await expect.poll(() => error.mock.calls.length).toBe(1);
 	expect(sounds()).toEqual([]);
 });
 

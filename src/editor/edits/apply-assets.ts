@@ -1,4 +1,5 @@
-import { paths } from "desktop-shell/page";
+import { paths, system } from "desktop-shell/page";
+import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { applyMaterialAssetToObject } from "./apply-material.ts";
 import { applyParticleSetAsset } from "./apply-particle-set.ts";
@@ -22,6 +23,10 @@ const appliedAssets: readonly AppliedAsset[] = [
 ];
 
 export function applyAssets(editor: EditorWindow, object: unknown, files: readonly string[], { onEmptyArea = false } = {}): void {
+	if (files.length > 0 && !isUndoRedoEnabled()) {
+		system.beep(); // a game runs
+		return;
+	}
 	for (const path of files) {
 		const extension = paths.extname(path).toLowerCase();
 		const asset = appliedAssets.find(({ extensions }) => extensions.includes(extension));

@@ -3,6 +3,7 @@ import type { AbstractMesh, PlainRecord, Scene } from "korvale";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { NodeParticleSystemSetMesh } from "../../tools/particles/node-particle-system-set-mesh.ts";
+import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
@@ -28,7 +29,7 @@ export async function applyParticleSetAsset(editor: EditorWindow, object: unknow
 	}
 	try {
 		const mesh = await loadImportedParticleSystemFile(scene, object, path);
-		if (editor.layout.preview.scene !== scene || object.isDisposed()) {
+		if (editor.layout.preview.scene !== scene || object.isDisposed() || !isUndoRedoEnabled()) {
 			mesh.dispose();
 			return;
 		}

@@ -3,6 +3,7 @@ import { isAbstractMesh, isTransformNode } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 import { SoundNode } from "../../tools/sound/sound-node.ts";
+import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
@@ -15,20 +16,22 @@ export async function applySoundAsset(editor: EditorWindow, parent: unknown, pat
 	if (!scene || !(isScene(parent) || isAbstractMesh(parent) || isTransformNode(parent))) {
 		return;
 	}
-	const created: SoundNode[] = [];
-	createObjects(editor, () => {
-		const node = new SoundNode(
-			path.replace(getProjectAssetsRootUrl() ?? "", () => ""),
-			scene,
-		);
-		node.parent = isScene(parent) ? null : parent;
-		created.push(node);
-		return [node];
-	});
+	const node = new SoundNode(
+		path.replace(getProjectAssetsRootUrl() ?? "", () => ""),
+		scene,
+	);
+	node.parent = isScene(parent) ? null : parent;
 	try {
-		await created[0]?.setSoundAbsolutePath(path);
+		await node.setSoundAbsolutePath(path);
 	} catch (error) {
+		node.dispose();
 		tellFailure(editor, error, `"${paths.basename(path)}" can't be heard: `);
+		return;
 	}
-	editor.layout.inspector.refresh();
+	// It ends with its parent and with its scene. A game may have begun since.
+	if (node.isDisposed() || !isUndoRedoEnabled()) {
+		node.dispose();
+		return;
+	}
+	createObjects(editor, () => [node]);
 }
