@@ -29,6 +29,14 @@ export function loadEnvironmentFile(folder: string, environment: NodeJS.ProcessE
 	}
 }
 
+function findLoginShell(): string | null {
+	try {
+		return userInfo().shell;
+	} catch {
+		return null; // containers run programs under numbers that no account has
+	}
+}
+
 /** Sets what the application and its windows rely on. Windows inherit it. */
 export function prepareEnvironment(
 	workingFolder: string,
@@ -43,7 +51,7 @@ export function prepareEnvironment(
 	}
 	if (process.platform !== "win32") {
 		// A start from the desktop may lack it, and without it no terminal works.
-		environment.SHELL ||= userInfo().shell || "/bin/sh";
+		environment.SHELL ||= findLoginShell() || "/bin/sh";
 	}
 	if (!isPackaged) {
 		environment.DEBUG ??= "true";

@@ -441,6 +441,8 @@ test("settings that can't be read are written anew, and the old ones go to the t
 		expect(scene.fogMode).toBe(fogMode);
 		scene.getNodeById("torch")!.dispose();
 		expect(await save()).toBe(true);
+		expect(trouble(lines).at(-1)).toMatch(/Could not be read, and was replaced.*config\.json/);
+		expect(trouble(lines).join()).not.toMatch(/another program/);
 		const { scene: reopened, lines: later } = await openScene();
 		expect(trouble(later)).toEqual([]);
 		expect(reopened.getNodeById("torch")).toBeNull();

@@ -9,6 +9,8 @@ interface MetFiles {
 	left: string[];
 	/** Changed on both sides: their versions go to the trash. */
 	replaced: string[];
+	/** Damaged files that this save has replaced: they go to the trash. */
+	unreadable: string[];
 	/** Objects that only the folder has. */
 	added: string[];
 	/** No part of a scene. */
@@ -26,8 +28,10 @@ export async function describeOthers(scenePath: string, met: MetFiles): Promise<
 		const contents = await files.readMany(told.map((name) => paths.join(scenePath, name)));
 		return told.map((name, index) => ({ name, words: describeFile(name, contents[index]!) }));
 	};
-	const [left, replaced, added, dropped] = await Promise.all([met.left, met.replaced, met.added, met.dropped].map(describe));
-	return { left: left!, replaced: replaced!, added: added!, dropped: dropped! };
+	const [left, replaced, unreadable, added, dropped] = await Promise.all(
+		[met.left, met.replaced, met.unreadable, met.added, met.dropped].map(describe),
+	);
+	return { left: left!, replaced: replaced!, unreadable: unreadable!, added: added!, dropped: dropped! };
 }
 
 function describeFile(name: string, content: Uint8Array | Error): string {
@@ -51,12 +55,16 @@ export function tellOfOthers(editor: EditorWindow, news: News, failures: Transac
 	const { console } = editor.layout;
 	const isDone = ({ name }: { name: string }) => !failures.has(name);
 	const replaced = news.replaced.filter(isDone);
+	const unreadable = news.unreadable.filter(isDone);
 	const dropped = news.dropped.filter(isDone);
 	if (news.left.length > 0) {
 		console.warn(`Changed by another program and not here, so that version stays; open the scene again to see it: ${enumerate(news.left)}`);
 	}
 	if (replaced.length > 0) {
 		console.warn(`Changed here and by another program. This version was saved, the other one is in the trash: ${enumerate(replaced)}`);
+	}
+	if (unreadable.length > 0) {
+		console.warn(`Could not be read, and was replaced by this save. The former file is in the trash: ${enumerate(unreadable)}`);
 	}
 	if (news.added.length > 0) {
 		console.warn(

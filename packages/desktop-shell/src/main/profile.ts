@@ -57,7 +57,12 @@ export function prepareProfileFolder(name: string, given?: string): string {
 	mkdirSync(join(folder, "Default"), { recursive: true, mode: 0o700 });
 	const file = join(folder, "Default", "Preferences");
 	if (!existsSync(file)) {
-		writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
+		try {
+			writeFileSync(file, JSON.stringify(preferences), { mode: 0o600 });
+		} catch {
+			// On a full disk the browser starts without them. The next start tries again.
+			rmSync(file, { force: true });
+		}
 	}
 	return folder;
 }
