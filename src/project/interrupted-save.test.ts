@@ -129,6 +129,16 @@ test("what another program has written meanwhile is not lost", async () => {
 	expect((await readFolder())["nodes/inner.json"]).toBe(foreign);
 });
 
+test("an object that another program has added under the same name is told of, and kept in the trash", async () => {
+	await createScene();
+	const { scene, save, lines } = await openScene();
+	scene.getNodeById("lamp")!.id = "twin";
+	await writeFile(join(scenePath(), "lights/twin.json"), '{"name":"from elsewhere"}');
+	expect(await save()).toBe(true);
+	expect(trouble(lines).join("\n")).toMatch(/Changed here and by another program.*from elsewhere \(lights\/twin.json\)/);
+	expect(await readdir(join(project(), "trash"))).toContain("twin.json");
+});
+
 test("a material's own file is read, follows the scene, and goes to the trash only where both have changed", async () => {
 	const { scene: first } = await createScene();
 	const path = join(project(), "assets/wood.material");

@@ -174,8 +174,9 @@ export class SceneWriter implements SceneSaving {
 		const unwanted = [...present.keys()].filter((name) => !this.savedFiles.has(name) && !standingFiles.has(name));
 		const left = this._others.getLeft();
 		const stale = await findStaleFiles(this.scenePath, unwanted, this.files, [...left, ...this._failed]);
-		// It lay there damaged when the scene was opened, and nobody has touched it since.
-		const isUnread = (name: string) => !this.files.digests.has(name) && !this.files.theirs.has(name);
+		// Damaged since before the scene was opened. Of all damaged files, saves replace only this one.
+		const isUnread = (name: string) =>
+			name === "config.json" && !this.files.digests.has(name) && !this.files.theirs.has(name) && !this._changes.added.includes(name);
 		const news = await describeOthers(this.scenePath, {
 			left: left.filter((name) => this._changes.changed.includes(name) || this._changes.gone.includes(name)),
 			replaced: [...[...this._foreign].filter((name) => !isUnread(name)), ...stale.contested],
