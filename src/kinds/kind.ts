@@ -1,4 +1,4 @@
-import type { Camera, Node, Scene } from "korvale";
+import type { Camera, Node, PlainRecord, Scene } from "korvale";
 import type { LucideIcon } from "lucide-react";
 import type { ComponentType } from "react";
 import type { EditorWindow } from "../editor/editor-window.ts";
@@ -57,6 +57,8 @@ export interface ObjectKind<T extends object = object> {
 	addMenu?: string;
 	/** How a scene folder stores them. `keepFiles` leaves alone what can't be read. */
 	file?: SceneFileKind<T>;
+	/** Adds to the engine's own record of one what its game must know beside that. */
+	completeForGame?(object: T, record: PlainRecord): void;
 	/** Makes a copy beside the object, with all below it. Without this, they can't be copied. */
 	clone?(object: T, name: string, options: CloneNodeOptions): T | null;
 	/** What pasting adds for one that was copied, without what is below it, if that is no clone. Null: it can't be pasted. */

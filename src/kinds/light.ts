@@ -69,6 +69,12 @@ export const light: ObjectKind<Light> = {
 			return light;
 		},
 	}),
+	completeForGame(light, record) {
+		const refreshRate = light.getShadowGenerator()?.getShadowMap()?.refreshRate;
+		if (refreshRate !== undefined) {
+			record.metadata = { ...record.metadata, refreshRate };
+		}
+	},
 	clone(light, name, { doNotCloneChildren }) {
 		const clone = light.clone(name, light.parent, doNotCloneChildren);
 		const container = light.getScene().lights.find(isClusteredLightContainer);

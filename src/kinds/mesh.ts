@@ -2,6 +2,7 @@ import type { Mesh } from "korvale";
 import { Box } from "lucide-react";
 import type { ObjectKind } from "./kind.ts";
 import { getMeshFocus } from "./mesh/focus.ts";
+import { completeMeshForGame } from "./mesh/game-record.ts";
 import { createInstanceCopy } from "./mesh/instance-copy.ts";
 import { meshFiles } from "./mesh/mesh-files.ts";
 import { addMeshCommands } from "./mesh/primitives.ts";
@@ -15,6 +16,7 @@ export const mesh: ObjectKind<Mesh> = {
 	clone: (mesh, name, { doNotCloneChildren, cloneThinInstances = true }) =>
 		mesh.clone(name, mesh.parent, doNotCloneChildren, false, cloneThinInstances),
 	copy: createInstanceCopy,
+	completeForGame: completeMeshForGame,
 	icon: Box,
 	look: "fill-current/20",
 	getFocus: getMeshFocus,

@@ -3,12 +3,14 @@ import { Box } from "lucide-react";
 import { addGaussianSplattingMeshPartProxyMesh } from "../tools/mesh/splat.ts";
 import type { ObjectKind } from "./kind.ts";
 import { getMeshFocus } from "./mesh/focus.ts";
+import { completeMeshForGame } from "./mesh/game-record.ts";
 import { configureGaussianSplattingMeshFromData, splatFiles } from "./splat/splat-files.ts";
 
 export const splat: ObjectKind<GaussianSplattingPartProxyMesh> = {
 	classNames: ["GaussianSplattingMesh", "GaussianSplattingMeshBase", "GaussianSplattingPartProxyMesh"],
 	family: "mesh",
 	file: splatFiles,
+	completeForGame: completeMeshForGame,
 	/** Shows the same splats once more. */
 	clone(part, name) {
 		const { baseGaussianSplattingMesh: source } = part;

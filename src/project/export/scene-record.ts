@@ -1,21 +1,9 @@
-import {
-	type AbstractMesh,
-	type Camera,
-	Light,
-	type Mesh,
-	type PlainRecord,
-	RenderTargetTexture,
-	type Scene,
-	SceneSerializer,
-	type TransformNode,
-} from "korvale";
+import { type AbstractMesh, type Camera, type Mesh, Node, type PlainRecord, type Scene, SceneSerializer } from "korvale";
 import { serializePhysicsAggregate } from "korvale-editor-tools";
 import type { AdvancedDynamicTexture } from "korvale-gui";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { isAbstractMesh, isCollisionMesh, isLight, isMesh } from "../../tools/guards/nodes.ts";
+import { getKind } from "../../kinds/index.ts";
 import { isAdvancedDynamicTexture, isHDRCubeTexture } from "../../tools/guards/texture.ts";
-import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
-import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { addBaseSizes } from "../../tools/texture/base-size.ts";
@@ -32,10 +20,11 @@ export async function createSceneRecord(editor: EditorWindow, scene: Scene, geom
 		filter: (object) => !isLeftOut(object),
 		withGeometries: false,
 		complete(object, own) {
-			completeNode(object, own);
-			if (isMesh(object) || isCollisionMesh(object)) {
-				completeMesh(object, own);
-				geometries.extract(object, own);
+			if (object instanceof Node) {
+				completeNode(object, own);
+			}
+			if (own.geometryId) {
+				geometries.extract(object as Mesh, own); // nothing else names one
 			}
 		},
 	});
@@ -97,40 +86,23 @@ function describeEffects(camera: Camera): PlainRecord {
 	return entry;
 }
 
-function addMetadata(record: PlainRecord, values: PlainRecord) {
-	record.metadata = { ...record.metadata, ...values };
+/** With the bodies of the node and its instances, and what its kind says. */
+function completeNode(node: Node, record: PlainRecord) {
+	const instances = new Map((node as Partial<Mesh>).instances?.map((instance) => [instance.id, instance]));
+	completeBody(node, record);
+	for (const instance of record.instances ?? []) {
+		completeBody(instances.get(instance.id), instance);
+	}
+	getKind(node)?.completeForGame?.(node, record);
 }
 
-function completeNode(object: object, record: PlainRecord) {
-	const { physicsAggregate } = object as Partial<TransformNode>;
+function completeBody(node: Node | undefined, record: PlainRecord) {
+	const { physicsAggregate } = (node ?? {}) as Partial<AbstractMesh>;
+	const { physicsAggregate: stored, ...metadata } = record.metadata ?? {};
 	if (physicsAggregate) {
-		addMetadata(record, { physicsAggregate: serializePhysicsAggregate(physicsAggregate) });
-	} else if (record.metadata?.physicsAggregate) {
+		record.metadata = { ...metadata, physicsAggregate: serializePhysicsAggregate(physicsAggregate) };
+	} else if (stored) {
 		// It could not be made, and games would fail with it.
-		const { physicsAggregate: _, ...metadata } = record.metadata;
 		record.metadata = metadata;
-	}
-	const generator = isLight(object) && object instanceof Light ? object.getShadowGenerator() : null;
-	if (generator) {
-		const refreshRate = generator.getShadowMap()?.refreshRate ?? RenderTargetTexture.REFRESHRATE_RENDER_ONEVERYFRAME;
-		addMetadata(record, { refreshRate });
-	}
-}
-
-function completeMesh(mesh: Mesh, record: PlainRecord) {
-	leaveOutPassingLook(mesh, record);
-	const instances: PlainRecord[] = record.instances ?? [];
-	const byId = new Map<string, AbstractMesh>(mesh.instances.map((instance) => [instance.id, instance]));
-	for (const instance of instances) {
-		completeNode(byId.get(instance.id) ?? {}, instance);
-	}
-	for (const own of [record, ...instances]) {
-		if (isCollisionMesh(mesh)) {
-			own.checkCollisions = true;
-		} else if (isAbstractMesh(mesh) && getCollisionMeshFor(mesh)) {
-			// Its simple shape takes part in collisions in its place.
-			own.isPickable = false;
-			own.checkCollisions = false;
-		}
 	}
 }

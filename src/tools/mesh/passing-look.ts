@@ -1,4 +1,4 @@
-import type { AbstractMesh, Mesh, PlainRecord } from "korvale";
+import type { AbstractMesh, PlainRecord } from "korvale";
 import { isCollisionMesh } from "../guards/nodes.ts";
 
 // How meshes look for as long as the pointer rests somewhere. No save, game or copy may take it for their real look.
@@ -19,7 +19,7 @@ export function lookThrough(mesh: AbstractMesh, isLookedThrough: boolean): void 
 export const getVisibility = (mesh: AbstractMesh): number => visibilities.get(mesh) ?? mesh.visibility;
 
 /** Puts the real look into a mesh's record. */
-export function leaveOutPassingLook(mesh: Mesh, record: PlainRecord): void {
+export function leaveOutPassingLook(mesh: AbstractMesh, record: PlainRecord): void {
 	Object.assign(record, { renderOverlay: false, overlayAlpha: 1, overlayColor: [0, 0, 0], visibility: getVisibility(mesh) });
 	for (const own of isCollisionMesh(mesh) ? [record, ...(record.instances ?? [])] : []) {
 		own.isVisible = false;
