@@ -101,22 +101,30 @@ test("a saved project comes first, with a small picture of its scene", async () 
 	await importProject(dashboard, projectFile);
 	await importProject(dashboard, createProject(dashboard, "harbour"));
 	await expect.poll(() => cardNames(dashboard)).toEqual(["harbour", "every-kind"]);
-	await dashboard.choose("every-kind", "Open");
+	await dashboard.page.getByRole("article", { name: "every-kind" }).press("Enter");
 	const editor = await dashboard.application.editor(projectFile);
 	await editor.sees("Scene loaded and editor is ready.");
 	await editor.save();
 	await expect.poll(() => cardNames(dashboard)).toEqual(["every-kind", "harbour"]);
 	const picture = dashboard.page.getByRole("article", { includeHidden: true }).first().locator("img");
-	const [longest, colors] = await picture.evaluate(async (image: HTMLImageElement) => {
+	const [width, height, colors] = await picture.evaluate(async (image: HTMLImageElement) => {
 		await image.decode();
 		const canvas = new OffscreenCanvas(64, 64);
 		const context = canvas.getContext("2d")!;
 		context.drawImage(image, 0, 0, 64, 64);
 		const pixels = new Uint32Array(context.getImageData(0, 0, 64, 64).data.buffer);
-		return [Math.max(image.naturalWidth, image.naturalHeight), new Set(pixels).size] as const;
+		return [image.naturalWidth, image.naturalHeight, new Set(pixels).size] as const;
 	});
-	expect(longest).toBe(512);
+	expect([width, height]).toEqual([512, 512]);
 	expect(colors).toBeGreaterThan(5);
+
+	const readEntry = () => editor.page.evaluate(() => JSON.parse(localStorage.getItem("korvale-editor-dashboard-projects")!)[0]);
+	const before = await readEntry();
+	await editor.select("Sphere");
+	await editor.click("Toggle position gizmo");
+	await editor.save();
+	await expect.poll(async () => (await readEntry()).updatedAt).not.toBe(before.updatedAt);
+	expect((await readEntry()).preview === before.preview, "handles and outlines show in the picture").toBe(true);
 });
 
 test("a missing Node.js is told, with the way to get it", async () => {

@@ -7,8 +7,8 @@ import { sendToMainProcess } from "../tools/window-messages.ts";
 import { Button } from "../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuSeparator, ContextMenuTrigger } from "../ui/context-menu.tsx";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuItem, DropdownMenuSeparator, DropdownMenuTrigger } from "../ui/dropdown-menu.tsx";
-
 import { SpinnerUIComponent } from "../ui/spinner.tsx";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../ui/tooltip.tsx";
 import type { ProjectRun } from "./run/project-run.ts";
 import { useProjectRun } from "./run/use-project-run.tsx";
 
@@ -56,11 +56,13 @@ export function DashboardProjectItem({ project, isOpened, closeDashboardOnProjec
 			<ContextMenuTrigger asChild>
 				<article
 					aria-label={name}
-					className={`group flex flex-col overflow-hidden rounded-xl border bg-card outline-offset-2 transition-[outline-color,opacity] hover:outline-2 hover:outline-ring data-[state=open]:outline-2 data-[state=open]:outline-ring ${
+					className={`group flex flex-col overflow-hidden rounded-xl border bg-card outline-offset-2 transition-[outline-color,opacity] hover:outline-2 hover:outline-ring focus-visible:outline-2 focus-visible:outline-ring data-[state=open]:outline-2 data-[state=open]:outline-ring ${
 						isOpened ? "pointer-events-none opacity-15" : ""
 					}`}
 					inert={isOpened}
+					tabIndex={0}
 					onDoubleClick={handleLoadProject}
+					onKeyDown={(event) => event.key === "Enter" && event.target === event.currentTarget && handleLoadProject()}
 				>
 					<div className="grid aspect-square place-items-center overflow-hidden bg-field">
 						{project.preview ? (
@@ -71,14 +73,22 @@ export function DashboardProjectItem({ project, isOpened, closeDashboardOnProjec
 					</div>
 					<div className="flex flex-col gap-1 border-t px-4 py-3">
 						<div className="flex h-7 items-center gap-2">
-							<h3 className="min-w-0 flex-1 truncate text-lg font-medium">{name}</h3>
+							<Tooltip>
+								<TooltipTrigger asChild>
+									<h3 className="min-w-0 flex-1 truncate text-lg font-medium">{name}</h3>
+								</TooltipTrigger>
+								<TooltipContent side="bottom" align="start">
+									{name}
+									<div className="text-muted-foreground">{folder}</div>
+								</TooltipContent>
+							</Tooltip>
 							<DropdownMenu>
 								<DropdownMenuTrigger asChild>
 									<Button
 										variant="ghost"
 										size="icon"
 										aria-label="More"
-										className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100 data-[state=open]:opacity-100"
+										className="opacity-0 focus-visible:opacity-100 group-hover:opacity-100 group-focus-visible:opacity-100 data-[state=open]:opacity-100"
 										onDoubleClick={(event) => event.stopPropagation()}
 									>
 										<Ellipsis />
@@ -109,7 +119,7 @@ function RunButton({ run }: { run: ProjectRun }) {
 			size="icon"
 			aria-label={state === "resting" ? "Run" : "Stop"}
 			disabled={state === "preparing"}
-			className={state === "resting" ? "opacity-0 focus-visible:opacity-100 group-hover:opacity-100" : ""}
+			className={state === "resting" ? "opacity-0 focus-visible:opacity-100 group-hover:opacity-100 group-focus-visible:opacity-100" : ""}
 			onClick={() => (state === "resting" ? run.start() : run.stop())}
 			onDoubleClick={(event) => event.stopPropagation()}
 		>

@@ -107,7 +107,7 @@ export class Dashboard extends Component<object, DashboardState> {
 						<Button onClick={() => this.setState({ createProjectOpen: true })}>Create project</Button>
 					</div>
 				</div>
-				<div className="min-h-0 flex-1 overflow-y-auto py-1 pr-[30px] pl-10 pb-10 [scrollbar-gutter:stable] animate-in fade-in fill-mode-both delay-750 duration-500">
+				<div className="min-h-0 flex-1 overflow-y-auto py-1 pr-[30px] pl-10 [scrollbar-gutter:stable] animate-in fade-in fill-mode-both delay-750 duration-500">
 					<Suspense>
 						<ProjectList
 							projects={projects}
@@ -117,7 +117,7 @@ export class Dashboard extends Component<object, DashboardState> {
 						/>
 					</Suspense>
 				</div>
-				<div className="fixed bottom-6 right-6 animate-in fade-in fill-mode-both delay-1000 duration-500">
+				<div className="mx-10 flex justify-end border-t py-2 animate-in fade-in fill-mode-both delay-1000 duration-500">
 					<Button variant="ghost" size="icon" aria-label="Preferences" onClick={() => this.setState({ preferencesOpen: true })}>
 						<Settings />
 					</Button>

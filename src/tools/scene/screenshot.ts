@@ -24,7 +24,31 @@ function finishEffects(scene: Scene) {
 	}
 }
 
-/** The next picture of the scene as a PNG; null when none comes. With a size, a picture of exactly that size. */
+/** What shows over a scene only to help edit it: each hides itself, and answers how it comes back. */
+const helpers = new WeakMap<Scene, () => () => void>();
+
+/** Handles and outlines that no picture of the scene is to show. */
+export function leaveOutOfScreenshots(scene: Scene, hide: () => () => void): void {
+	helpers.set(scene, hide);
+}
+
+/** Draws the scene once more, by itself, and answers that picture. The next frame shows the user what he saw before. */
+async function drawAlone(scene: Scene, size?: ScreenshotSize): Promise<Blob> {
+	const engine = scene.getEngine();
+	const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
+	const bringBack = helpers.get(scene)?.();
+	try {
+		engine.setSize(size?.width ?? width, size?.height ?? height);
+		scene.render();
+		finishEffects(scene);
+		return engine.readCanvas();
+	} finally {
+		engine.setSize(width, height);
+		bringBack?.();
+	}
+}
+
+/** A picture of the scene as a PNG; null while nobody draws it. With a size, a picture of exactly that size. */
 async function takeScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Blob | null> {
 	const engine = scene.getEngine();
 	if (!engine.getRenderingCanvas()) {
@@ -33,29 +57,20 @@ async function takeScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Blob
 	return new Promise((resolve, reject) => {
 		const finish = (picture: Blob | Promise<Blob> | null) => {
 			clearTimeout(timeout);
-			scene.onAfterRenderObservable.remove(observer);
+			scene.onAfterRenderObservable.remove(drawn);
+			engine.onBeginFrameObservable.remove(begun);
 			Promise.resolve(picture).then(resolve, reject);
 		};
 		const timeout = setTimeout(() => finish(null), longestWait);
-		const observer = scene.onAfterRenderObservable.add(() => {
-			// The same canvas also draws the small pictures of other cameras.
-			if (engine.activeView?.camera) {
-				return;
-			}
-			scene.onAfterRenderObservable.remove(observer);
-			if (!size) {
-				finishEffects(scene);
-				finish(engine.readCanvas());
-				return;
-			}
-			const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
-			engine.setSize(size.width, size.height);
-			try {
-				scene.render();
-				finishEffects(scene);
-				finish(engine.readCanvas());
-			} finally {
-				engine.setSize(width, height);
+		let isDrawn = false;
+		const drawn = scene.onAfterRenderObservable.add(() => {
+			// The same engine also draws the small pictures of other cameras.
+			isDrawn ||= !engine.activeView?.camera;
+		});
+		// Between two frames: what is drawn there never comes before the user's eyes.
+		const begun = engine.onBeginFrameObservable.add(() => {
+			if (isDrawn) {
+				finish(drawAlone(scene, size));
 			}
 		});
 	});

@@ -3,6 +3,7 @@ import { keepRenderingPipelinesOrdered } from "korvale-editor-tools";
 import { giveNewIds } from "../../../tools/new-ids.ts";
 import { editEffectsOf } from "../../../tools/rendering/camera-effects.ts";
 import { enablePhysics } from "../../../tools/scene/physics.ts";
+import { leaveOutOfScreenshots } from "../../../tools/scene/screenshot.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { EditorCamera } from "../../nodes/camera.ts";
 import { EditorPreviewGizmo } from "./gizmo/gizmo.ts";
@@ -45,5 +46,13 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 	const clusteredLightContainer = new ClusteredLightContainer("Clustered Light Container", [], scene);
 	giveNewIds(clusteredLightContainer);
 
-	return { engine, scene, camera, gizmo: new EditorPreviewGizmo(scene, editor), selectionOutlineLayer, clusteredLightContainer };
+	const gizmo = new EditorPreviewGizmo(scene, editor);
+	leaveOutOfScreenshots(scene, () => {
+		gizmo._gizmosLayer.shouldRender = selectionOutlineLayer.isEnabled = false;
+		return () => {
+			gizmo._gizmosLayer.shouldRender = selectionOutlineLayer.isEnabled = true;
+		};
+	});
+
+	return { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer };
 }
