@@ -245,6 +245,13 @@ const lamp = withLight((scene) => new PointLight("lamp", new Vector3(0.5, 4, 0),
 const spot = withLight((scene) => new SpotLight("spot", new Vector3(0.5, 4, 0), new Vector3(0, -1, 0), 1.2, 2, scene));
 const fromAbove = withLight((scene) => new HemisphericLight("sky", new Vector3(0, 1, 0), scene));
 
+/** Without a sun. */
+const skyOn = (build: (scene: Scene) => Promise<unknown>) => async (scene: Scene) => {
+	await build(scene);
+	scene.lights[0]!.setEnabled(false);
+	return new HemisphericLight("sky", new Vector3(0, 1, 0), scene);
+};
+
 const shadow =
 	(make: (scene: Scene) => Light, prepare?: (generator: ShadowGenerator) => void, isCascaded = false) =>
 	(scene: Scene): ShadowGenerator => {
@@ -419,6 +426,8 @@ const cases: Case[] = [
 			["spot", spot, "direction.x", 0.5],
 			["sky", fromAbove, "groundColor.r", 1, 0.3],
 			["sky", fromAbove, "direction.y", -1],
+			["sky on a matt ball", skyOn(standard()), "specular.g", 0],
+			["sky on metal", skyOn(pbr((m) => void (m.metallic = 1))), "specular.g", 0, 5],
 			["sun", withLight(shine), "direction.y", -0.2],
 		] as const
 	).map(([light, build, path, to, least = 0.5]) => ({

@@ -7,17 +7,30 @@ import { forEachClusteredLight } from "./lightClusters.ts";
 import { bitsInNumber } from "./lightMasks.ts";
 import { lampReach, lightCount, lightKinds, readLight } from "./lightTable.ts";
 
-const { float, vec3, vec4, int, mix, min, max, dot, If, Loop, Continue } = tsl;
+const { float, vec3, vec4, int, min, max, dot, If, Loop, Continue } = tsl;
 
 interface LightShare {
 	directDiffuse: Value;
 	directSpecular: Value;
 }
 
+/** Light from all around: it changes from the ground's colour to those of the sky, straight up. */
+export interface SkyLight {
+	up: Value;
+	ground: Value;
+	diffuse: Value;
+	specular: Value;
+}
+
 interface LightingContext {
 	reflectedLight: LightShare;
 	irradiance: Value;
-	lightingModel: { direct(light: { lightDirection: Value; lightColor: Value; reflectedLight: LightShare }, builder: NodeBuilder): void };
+	iblIrradiance: Value;
+	radiance: Value;
+	lightingModel: {
+		direct(light: { lightDirection: Value; lightColor: Value; reflectedLight: LightShare }, builder: NodeBuilder): void;
+		fromAllAround(light: SkyLight, builder: NodeBuilder): void;
+	};
 }
 
 interface Shining {
@@ -46,7 +59,9 @@ export class SurfaceLights extends LightsNode {
 		const total = context.reflectedLight;
 		total.directDiffuse.toStack();
 		total.directSpecular.toStack();
-		context.irradiance.toStack();
+		for (const light of [context.irradiance, context.iblIrradiance, context.radiance]) {
+			light.toStack();
+		}
 		super.setupLights(builder, lightNodes);
 
 		tsl.Fn(() => {
@@ -96,8 +111,8 @@ export class SurfaceLights extends LightsNode {
 			return;
 		}
 		If(kind.equal(lightKinds.hemispheric), () => {
-			const fromAbove = dot(tsl.normalView, toLight).mul(0.5).add(0.5);
-			context.irradiance.addAssign(mix(readLight(index, "direction").xyz, diffuse.xyz, fromAbove).mul(Math.PI));
+			const [ground, specular] = [readLight(index, "direction").xyz, readLight(index, "specular").xyz];
+			context.lightingModel.fromAllAround({ up: toLight, ground, diffuse: diffuse.xyz, specular }, builder);
 		}).Else(shine);
 	}
 

@@ -1,5 +1,6 @@
 import { type NodeBuilder, PhysicalLightingModel } from "three/webgpu";
 import { lookBehind } from "../glass/glassShader.ts";
+import type { SkyLight } from "../lights/surfaceLights.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { surroundingsShare } from "../surroundingsShadows/surroundingsShadowShader.ts";
 import { type DirectLight, keepHighlights, type SurfaceContext } from "./standardModel.ts";
@@ -9,6 +10,12 @@ import type { SurfaceShape } from "./surfaceShape.ts";
 import { lookAround } from "./surroundingsLight.ts";
 
 const { vec3, mix, float } = tsl;
+
+/** Where a surface looks. Rough ones look more along their normal than a mirror does. */
+function lookingAway(): Value {
+	const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.normalView);
+	return mix(mirrored, tsl.normalView, tsl.roughness.pow2().pow2()).normalize();
+}
 
 /** The library's model after physics, and what our materials can do besides. */
 export class PhysicalModel extends PhysicalLightingModel {
@@ -28,10 +35,9 @@ export class PhysicalModel extends PhysicalLightingModel {
 			context.irradiance.addAssign(ambientLight(this.pictures).mul(Math.PI));
 		}
 		if (this.shape.has("surroundings")) {
-			const [normal, view] = [tsl.normalView, tsl.positionViewDirection];
+			const normal = tsl.normalView;
 			const blur = tsl.roughness;
-			// Rough surfaces look more along their normal than a mirror does.
-			const mirrored = mix(tsl.reflect(view.negate(), normal), normal, blur.pow2().pow2()).normalize();
+			const mirrored = lookingAway();
 			const radiance = lookAround(this.pictures, mirrored.transformDirection(tsl.cameraWorldMatrix), blur).toVar();
 			if (this.shape.has("horizonOcclusion")) {
 				// Bumps must not mirror what lies behind the surface that they are on.
@@ -49,6 +55,15 @@ export class PhysicalModel extends PhysicalLightingModel {
 			context.iblIrradiance.addAssign(around);
 		}
 		super.start(builder);
+	}
+
+	/** Metals mirror it, as they do their surroundings. */
+	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
+		const context = builder.context as unknown as SurfaceContext;
+		const strength = this.pictures.row("lighting").x;
+		const look = (direction: Value, sky: Value) => mix(ground, sky, direction.dot(up).mul(0.5).add(0.5)).mul(strength);
+		context.iblIrradiance.addAssign(look(tsl.normalView, diffuse).mul(Math.PI));
+		context.radiance.addAssign(look(lookingAway(), specular));
 	}
 
 	override direct(light: never, builder: NodeBuilder): void {

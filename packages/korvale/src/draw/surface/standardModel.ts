@@ -1,4 +1,5 @@
 import { LightingModel, type NodeBuilder } from "three/webgpu";
+import type { SkyLight } from "../lights/surfaceLights.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
 import { brightness } from "./surfaceColor.ts";
@@ -42,14 +43,24 @@ export class StandardModel extends LightingModel {
 	override direct(light: never): void {
 		const { lightDirection, lightColor, reflectedLight } = light as DirectLight;
 		const facing = tsl.normalView.dot(lightDirection).clamp();
-		const half = lightDirection.add(tsl.positionViewDirection).normalize();
-		const sharpness = tsl.max(this.pictures.row("surface").w, 0.0001);
-		// The blunter, the wider: at 0 the whole surface would be one highlight, so it fades on the way there.
-		const strength = facing.greaterThan(0).select(sharpness.min(1), 0);
-		const highlight = tsl.max(tsl.normalView.dot(half), 0.00001).pow(sharpness).mul(strength);
 		const color = lightColor.mul(this.pictures.row("lighting").x.div(Math.PI)).toVar();
 		reflectedLight.directDiffuse.addAssign(color.mul(facing).mul(tsl.diffuseColor.rgb));
-		reflectedLight.directSpecular.addAssign(color.mul(highlight));
+		reflectedLight.directSpecular.addAssign(color.mul(this.highlight(lightDirection)));
+	}
+
+	/** Its highlight is that of a lamp straight above. */
+	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
+		const { irradiance, reflectedLight } = builder.context as unknown as SurfaceContext; // made by the library for each surface
+		irradiance.addAssign(tsl.mix(ground, diffuse, tsl.normalView.dot(up).mul(0.5).add(0.5)).mul(Math.PI));
+		reflectedLight.directSpecular.addAssign(specular.mul(this.pictures.row("lighting").x).mul(this.highlight(up)));
+	}
+
+	private highlight(toLight: Value): Value {
+		const half = toLight.add(tsl.positionViewDirection).normalize();
+		const sharpness = tsl.max(this.pictures.row("surface").w, 0.0001);
+		// The blunter, the wider: at 0 the whole surface would be one highlight, so it fades on the way there.
+		const strength = tsl.normalView.dot(toLight).greaterThan(0).select(sharpness.min(1), 0);
+		return tsl.max(tsl.normalView.dot(half), 0.00001).pow(sharpness).mul(strength);
 	}
 
 	override indirect(builder: NodeBuilder): void {
