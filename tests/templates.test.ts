@@ -81,7 +81,8 @@ test.skipIf(!process.env.ALL_TEMPLATES)("every template runs and builds, with ev
 	}
 	// As a user has it: some programs say less when they know of tests.
 	const { CI, NODE_ENV, TEST, VITEST, ...inherited } = process.env;
-	const env = { ...inherited, ...application.dialogs.environment };
+	// Yarn breaks a cache that two of its installations fill at once, and others may install meanwhile.
+	const env = { ...inherited, ...application.dialogs.environment, YARN_CACHE_FOLDER: join(application.folder, "yarn-cache") };
 
 	for (const { template, manager } of cases) {
 		const folder = join(application.folder, template);

@@ -2,6 +2,9 @@
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what is looked for
 const controlSequences = /\u001b(?:\][^\u0007\u001b]*(?:\u0007|\u001b\\)|[@-Z\\^_]|\[[0-?]*[ -/]*[@-~])/g;
 
+// biome-ignore lint/suspicious/noControlCharactersInRegex: as above
+const toLineStart = /\u001b\[[01]?G/g;
+
 /** Longer than any line in which an address stands. */
 const keptLength = 4096;
 
@@ -21,10 +24,11 @@ export class ServerOutput {
 		this.isReady ||= /\bready\b/i.test(text);
 	}
 
-	/** The last lines, for whoever must learn why a program ended. */
+	/** The last lines, for whoever must learn why a program ended. What was written over, such as a growing bar, is left out. */
 	get lastLines(): string {
-		const lines = this.end.replace(controlSequences, "").split(/[\r\n]+/);
+		const lines = this.end.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
 		return lines
+			.map((line) => line.slice(line.lastIndexOf("\r") + 1))
 			.filter((line) => line.trim())
 			.slice(-5)
 			.join("\n");

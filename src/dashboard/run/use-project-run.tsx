@@ -4,7 +4,9 @@ import { DashboardProgressComponent } from "./progress.tsx";
 import { ProjectRun, type RunProgress } from "./project-run.ts";
 
 /** A notice that stays until the run ends or its server has an address. */
-function showProgress(name: string): RunProgress {
+function showProgress(projectFile: string, name: string): RunProgress {
+	const failureNotice = `${projectFile} does not run`;
+	toast.dismiss(failureNotice);
 	const view = createRef<DashboardProgressComponent>();
 	const waiting: ((view: DashboardProgressComponent) => void)[] = [];
 	// Notices are mounted a moment after they were asked for.
@@ -26,8 +28,10 @@ function showProgress(name: string): RunProgress {
 			toast.dismiss(notice);
 			if (failure) {
 				toast.error(`${name} does not run`, {
-					description: <div className="whitespace-pre-wrap break-words">{failure}</div>,
-					duration: 30_000,
+					id: failureNotice,
+					description: <div className="max-h-72 overflow-y-auto whitespace-pre-wrap break-words">{failure}</div>,
+					// An installation takes minutes, and its user may be elsewhere when it fails.
+					duration: Number.POSITIVE_INFINITY,
 					closeButton: true,
 				});
 			}
@@ -38,7 +42,7 @@ function showProgress(name: string): RunProgress {
 /** The run of a project's card. It ends with the card. */
 export function useProjectRun(projectFile: string, name: string): ProjectRun {
 	const [, redraw] = useReducer((count: number) => count + 1, 0);
-	const [run] = useState(() => new ProjectRun(projectFile, redraw, () => showProgress(name)));
+	const [run] = useState(() => new ProjectRun(projectFile, redraw, () => showProgress(projectFile, name)));
 	useEffect(() => () => run.dispose(), [run]);
 	return run;
 }

@@ -1,6 +1,7 @@
 import { digests, files, paths } from "desktop-shell/page";
 import { getApplicationFolder } from "../../tools/application-folder.ts";
 import { getPackageManager } from "./package-managers.ts";
+import { pointPnpmWorkspace } from "./pnpm-workspace.ts";
 
 // The engine and its siblings are on no registry. Whoever registered one of their names there could put code into every
 // game, so projects take them from archives that the application carries and that lie in the project itself.
@@ -38,6 +39,8 @@ type Archives = Record<string, Archive>;
 type Manifest = Record<string, unknown> & {
 	dependencies?: Record<string, string>;
 	devDependencies?: Record<string, string>;
+	overrides?: Record<string, unknown>;
+	resolutions?: Record<string, unknown>;
 };
 
 const getSpecifier = ({ file }: Archive) => `file:${archiveFolder}/${file}`;
@@ -56,7 +59,10 @@ export async function provideMakersPackages(
 ): Promise<(name: string) => string | undefined> {
 	const archives = await files.readJson<Archives>(paths.join(source, "digests.json"));
 	await copyArchives(archives, source, paths.join(projectFolder, archiveFolder));
-	await pointManifest(projectFolder, packageManager, archives);
+	const overrides = await pointManifest(projectFolder, packageManager, archives);
+	if (packageManager === "pnpm") {
+		await pointPnpmWorkspace(projectFolder, overrides);
+	}
 	return (name) => (Object.hasOwn(archives, name) ? `${name}@${getSpecifier(archives[name]!)}` : undefined);
 }
 
@@ -83,18 +89,22 @@ async function copyArchives(archives: Archives, source: string, target: string):
 	}
 }
 
-async function pointManifest(projectFolder: string, packageManager: string, archives: Archives): Promise<void> {
+/** Answers what everybody gets who asks for one of the packages. */
+async function pointManifest(projectFolder: string, packageManager: string, archives: Archives): Promise<Record<string, string>> {
 	const path = paths.join(projectFolder, "package.json");
 	const text = (await files.exists(path)) ? await files.readText(path) : "{}";
 	const manifest: Manifest = JSON.parse(text);
 	pointDependencies(manifest, archives);
-	pointOverrides(manifest, packageManager, archives);
+	const overrides = getOverrides(manifest, archives);
+	const place = getPackageManager(packageManager).overridesKey;
+	manifest[place] = { ...manifest[place], ...overrides };
 
 	const indent = /^([ \t]+)"/m.exec(text)?.[1] ?? "\t";
 	const changed = JSON.stringify(manifest, null, indent) + (text.endsWith("\n") || text === "{}" ? "\n" : "");
 	if (changed !== text) {
 		await files.write(path, changed);
 	}
+	return overrides;
 }
 
 function pointDependencies(manifest: Manifest, archives: Archives) {
@@ -112,13 +122,8 @@ function pointDependencies(manifest: Manifest, archives: Archives) {
 	}
 }
 
-function pointOverrides(manifest: Manifest, packageManager: string, archives: Archives) {
-	let overrides: Record<string, unknown> = manifest;
-	for (const key of getPackageManager(packageManager).overridesPath) {
-		overrides = (overrides[key] ??= {}) as Record<string, unknown>; // objects, by the manifest's own rules
-	}
-	for (const [name, archive] of Object.entries(archives)) {
-		// Word for word as the manifest's own entry. Anything else, npm looks up on the registry.
-		overrides[name] = manifest.dependencies?.[name] ?? manifest.devDependencies?.[name] ?? getSpecifier(archive);
-	}
+function getOverrides(manifest: Manifest, archives: Archives): Record<string, string> {
+	// Word for word as the manifest's own entry. Anything else, npm looks up on the registry.
+	const getOverride = (name: string) => manifest.dependencies?.[name] ?? manifest.devDependencies?.[name] ?? getSpecifier(archives[name]!);
+	return Object.fromEntries(Object.keys(archives).map((name) => [name, getOverride(name)]));
 }

@@ -10,7 +10,7 @@ interface PackageManager {
 	/** Brings one package to the newest version that the manifest allows. */
 	update: string;
 	/** Where the manifest says which version of a package everybody gets. */
-	overridesPath: string[];
+	overridesKey: "overrides" | "resolutions";
 }
 
 const packageManagers: Record<string, PackageManager> = {
@@ -20,7 +20,7 @@ const packageManagers: Record<string, PackageManager> = {
 		serve: ["run", "dev"],
 		add: (specifier, isDevelopment) => ["install", isDevelopment ? "--save-dev" : "--save", specifier],
 		update: "update",
-		overridesPath: ["overrides"],
+		overridesKey: "overrides",
 	},
 	pnpm: {
 		program: "pnpm",
@@ -28,7 +28,8 @@ const packageManagers: Record<string, PackageManager> = {
 		serve: ["dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["-D"] : []), specifier],
 		update: "up",
-		overridesPath: ["pnpm", "overrides"],
+		// For versions before 10.5. Later ones read pnpm-workspace.yaml.
+		overridesKey: "resolutions",
 	},
 	bun: {
 		program: "bun",
@@ -36,7 +37,7 @@ const packageManagers: Record<string, PackageManager> = {
 		serve: ["run", "dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["--dev"] : []), specifier],
 		update: "update",
-		overridesPath: ["overrides"],
+		overridesKey: "overrides",
 	},
 	yarn: {
 		program: "yarn",
@@ -44,7 +45,7 @@ const packageManagers: Record<string, PackageManager> = {
 		serve: ["dev"],
 		add: (specifier, isDevelopment) => ["add", ...(isDevelopment ? ["-D"] : []), specifier],
 		update: "upgrade",
-		overridesPath: ["resolutions"],
+		overridesKey: "resolutions",
 	},
 };
 
