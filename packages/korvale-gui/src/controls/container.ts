@@ -130,9 +130,10 @@ abstract class Line extends Container {
 		// The row as a whole lies in the middle of a container that is longer.
 		let at = inside[start] + Math.max(0, inside[this.along] - this.getLength(brush, inside)) / 2;
 		for (const child of this.shownChildren) {
-			const length = child.getSize(brush, inside)[this.along];
-			child.draw(brush, { ...inside, [start]: at, [this.along]: length });
-			at += length + this.gap;
+			// A share is one of the whole line, not of the place that the child gets in it.
+			const size = child.getSize(brush, inside);
+			child.draw(brush, { ...inside, [start]: at, [this.along]: size[this.along] }, size);
+			at += size[this.along] + this.gap;
 		}
 	}
 }

@@ -86,8 +86,7 @@ export class Control {
 	}
 
 	/** Paints the control at its place within a room. */
-	draw(brush: Brush, room: Box): void {
-		const size = this.getSize(brush, room);
+	draw(brush: Brush, room: Box, size = this.getSize(brush, room)): void {
 		const box = {
 			...size,
 			left: room.left + (room.width - size.width) * (shares[this.horizontalAlignment] ?? 0.5) + this.left,

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { Button } from "./button.ts";
+import { Column, Row } from "./container.ts";
+import type { Brush } from "./control.ts";
+
+/** Whatever is painted with it leaves no trace. */
+const brush = new Proxy(
+	{ globalAlpha: 1 },
+	{ get: (own, name) => (name in own ? own.globalAlpha : () => {}), set: () => true },
+) as unknown as Brush;
+
+test.each([
+	["row", new Row(), "width", [10, 0], [290, 0]],
+	["column", new Column(), "height", [0, 10], [0, 290]],
+] as const)("what stands in a %s takes its share of the whole", (_, line, along, first, last) => {
+	Object.assign(line, { width: 300, height: 300 });
+	const [quarter, rest] = [line.add(new Button("quarter")), line.add(new Button("rest"))];
+	Object.assign(quarter, { width: "100%", height: "100%", [along]: "25%" });
+	Object.assign(rest, { width: "100%", height: "100%", [along]: "75%" });
+	line.draw(brush, { left: 0, top: 0, width: 300, height: 300 });
+	const at = ([x, y]: readonly [number, number]) => line.findAt(x, y)?.name;
+	const middle = along === "width" ? ([80, 0] as const) : ([0, 80] as const);
+	expect([at(first), at(middle), at(last)]).toEqual(["quarter", "rest", "rest"]);
+});
