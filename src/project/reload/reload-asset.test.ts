@@ -3,6 +3,7 @@ import { join } from "node:path";
 import {
 	FileReading,
 	type InstancedMesh,
+	type Material,
 	type Mesh,
 	MeshBuilder,
 	NodeMaterial,
@@ -17,11 +18,13 @@ import {
 } from "korvale";
 import { AdvancedDynamicTexture, Text } from "korvale-gui";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { messages } from "../../../tests/support/file-shell.ts";
 import { createScene, project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { redo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { linkToSourceAsset } from "./meshes.ts";
-import { getReloadableAssetType, reloadAsset } from "./reload-asset.ts";
+import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reload-asset.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -82,6 +85,32 @@ test("a material graph that has changed is drawn by the same material, which kee
 	expect(scene.materials.filter((other) => other.uniqueId === uniqueId)).toEqual([material]);
 	expect(material.id).toBe(id);
 	expect(material.serialize()["blocks"]).toEqual(record["blocks"]);
+});
+
+test("a material graph that another window saves is drawn here, and undo still finds its material", async () => {
+	const listen = vi.spyOn(messages, "on");
+	const { editor, scene } = await open();
+	const errors: string[] = [];
+	Object.assign(editor.layout, { console: { error: (line: string) => errors.push(line) } });
+	followOtherWindows(editor);
+	const hear = listen.mock.calls[0]!.at(1) as unknown as (kind: string, data: unknown) => Promise<void>;
+	const material = new NodeMaterial("velvet", scene);
+	material.setToDefault();
+	material.build();
+	const [mesh] = scene.meshes;
+	const put = (worn: Material | null) => () => void (mesh!.material = worn);
+	registerUndoRedo({ executeRedo: true, undo: put(mesh!.material), redo: put(material) });
+	const record = material.serialize();
+	record["blocks"].find(({ name }: PlainRecord) => name === "Color").value = [1, 0, 0];
+	await hear("material", record);
+	undo();
+	redo();
+	expect(mesh!.material).toBe(material);
+	expect(material.serialize()["blocks"]).toEqual(record["blocks"]);
+
+	await hear("material", { ...record, blocks: [{ ...record["blocks"][0], customType: "KORVALE.NoSuchBlock" }] });
+	expect(material.serialize()["blocks"]).toEqual(record["blocks"]);
+	expect(errors).toEqual([expect.stringContaining("NoSuchBlock")]);
 });
 
 test("a model that has changed takes the place of the former one, and keeps what the user made of that", async () => {

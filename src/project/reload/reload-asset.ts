@@ -79,28 +79,31 @@ async function followSavedScene(editor: EditorWindow, scenePath: string) {
 	}
 }
 
+function followMoves(editor: EditorWindow, news: MovedAssets) {
+	if (projectConfiguration.path && news.projectFolder === paths.dirname(projectConfiguration.path)) {
+		// The other window looks after the list of moves; here it is read again when it is needed.
+		forgetAssetsCache();
+		return followInWindow(editor, news);
+	}
+}
+
+/** By the kind of news. Each takes what the window sends that saves such assets. */
+const followers = new Map<string, (editor: EditorWindow, data: never) => unknown>([
+	["scene", followSavedScene],
+	["gui", reloadGuiTexture],
+	["material", followNodeMaterial],
+	["particle-system", reloadNodeParticleSystemSets],
+	["moved", followMoves],
+]);
+
 /** What other windows save, this one shows. Returns how to stop. */
 export function followOtherWindows(editor: EditorWindow): () => void {
-	return onWindowMessage("asset-updated", (kind, data) => {
-		if (kind === "scene") {
-			void followSavedScene(editor, data as string); // its folder
-		}
-		if (kind === "gui") {
-			reloadGuiTexture(editor, data as PlainRecord); // what the window for GUIs sends
-		}
-		if (kind === "material") {
-			followNodeMaterial(editor, data as PlainRecord); // what the window for material graphs sends
-		}
-		if (kind === "particle-system") {
-			void reloadNodeParticleSystemSets(editor, data as PlainRecord); // what the window for particle graphs sends
-		}
-		if (kind === "moved") {
-			const news = data as MovedAssets; // from the same function in another window
-			if (projectConfiguration.path && news.projectFolder === paths.dirname(projectConfiguration.path)) {
-				// That window looks after the list of moves; here it is read again when it is needed.
-				forgetAssetsCache();
-				void followInWindow(editor, news);
-			}
+	return onWindowMessage("asset-updated", async (kind, data) => {
+		try {
+			await followers.get(kind)?.(editor, data as never); // see above
+		} catch (error) {
+			const reason = error instanceof Error ? error.message : error;
+			editor.layout.console.error(`This scene can't show what another window has saved: ${reason}`);
 		}
 	});
 }
