@@ -9,6 +9,8 @@ import { openEditor } from "./application/open-editor.mjs";
 import { trace } from "./application/tasks.mjs";
 
 const rounds = 15;
+/** In milliseconds. A finger is seldom quicker. */
+const pressLength = 60;
 const median = (values) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)];
 
 function writeFiles(folder, count) {
@@ -56,11 +58,12 @@ function preparePage() {
 		}
 	};
 	globalThis.measure = {
-		/** Milliseconds until the first cells of a folder, its cells after a letter, and a selected cell are there. */
-		async browse(folder) {
-			const { assets } = layout;
-			await assets.setBrowsePath(assets.projectFolder);
-			const areShown = new Promise((resolve) => {
+		/** Resolves with the milliseconds from the click on a folder to its first cells. */
+		async open(folder) {
+			const clicked = new Promise((resolve) =>
+				document.addEventListener("click", () => resolve(performance.now()), { capture: true, once: true }),
+			);
+			const shown = new Promise((resolve) => {
 				const observer = new MutationObserver(() => {
 					if (cells()[0]?.dataset.selectableKey.includes(`/${folder}/`)) {
 						observer.disconnect();
@@ -69,16 +72,18 @@ function preparePage() {
 				});
 				observer.observe(document.querySelector('[data-testid="assets-browser"]'), { childList: true, subtree: true });
 			});
+			return (await shown) - (await clicked);
+		},
+		/** Milliseconds until the cells after a letter in the search, and a selected one, are there. */
+		async search() {
+			const { assets } = layout;
+			await assets.refreshItems();
 			const start = performance.now();
-			const listed = assets.setBrowsePath(`${assets.projectFolder}/assets/${folder}`);
-			const shown = await areShown;
-			await listed;
-			const searched = performance.now();
 			await new Promise((resolve) => assets.setState({ gridSearch: "7" }, resolve));
 			const found = performance.now();
 			cells()[2].click();
 			await until(() => cells()[2].ariaSelected === "true");
-			return [shown - start, found - searched, performance.now() - found];
+			return [found - start, performance.now() - found];
 		},
 		async refresh() {
 			const { startTime } = performance.mark("refresh");
@@ -119,10 +124,14 @@ export default async function benchAssets(report) {
 			await page.getByRole("button", { name: "Not now" }).click();
 			await page.evaluate(preparePage);
 
+			const rowOf = (name) => page.getByTestId("assets-tree").getByRole("treeitem", { name, exact: true });
+			await rowOf("assets").getByRole("button", { name: "Expand" }).click();
 			const times = { few: [], many: [] };
 			for (let round = 0; round < rounds; round++) {
 				for (const name of ["few", "many"]) {
-					times[name].push(await page.evaluate((name) => globalThis.measure.browse(name), name));
+					const opened = page.evaluate((name) => globalThis.measure.open(name), name);
+					await rowOf(name).click({ delay: pressLength });
+					times[name].push([await opened, ...(await page.evaluate(() => globalThis.measure.search()))]);
 				}
 			}
 			const details = { times };

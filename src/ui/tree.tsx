@@ -26,6 +26,8 @@ export interface TreeProps<Row extends TreeRow<Row>> {
 	renderLabel: (row: Row) => ReactNode;
 	/** The caret was clicked. Whether the row opens is the owner's to say, in `isExpanded`. */
 	onToggle?: (row: Row) => void;
+	/** Comes before the click, and may come without one. */
+	onPress?: (row: Row) => void;
 	onClick?: (row: Row, event: RowEvent) => void;
 	onDoubleClick?: (row: Row, event: RowEvent) => void;
 	onContextMenu?: (row: Row, event: RowEvent) => void;
@@ -181,6 +183,7 @@ function RowView<Row extends TreeRow<Row>>({ row, depth, top, tree }: RowViewPro
 				row.isSelected ? "bg-selection" : "hover:bg-accent/60",
 			)}
 			style={{ top, height: rowHeight, paddingLeft: 2 + depth * indent }}
+			onPointerDown={own(tree.onPress)}
 			onClick={own(tree.onClick)}
 			onDoubleClick={own(tree.onDoubleClick)}
 			onContextMenu={own(tree.onContextMenu)}

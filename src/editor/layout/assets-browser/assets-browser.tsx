@@ -73,6 +73,8 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	private _watch: { close(): void } | undefined;
 	private _isListingSoon = false;
 	private _listings = 0;
+	/** The first files of the folder that was pressed last. */
+	private _ahead: { folder: string; entries: FolderEntry[] } | undefined;
 	private readonly _stops: (() => void)[] = [];
 
 	override componentDidMount() {
@@ -107,18 +109,28 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		return Promise.all([browsedPath && this.setBrowsePath(browsedPath), this._tree.current?.refresh()]).then(() => {});
 	}
 
+	/** Between press and click there is time to read a folder: then its files show with the click. */
+	async readAhead(path: string): Promise<void> {
+		const folder = paths.normalize(path);
+		this._ahead = undefined;
+		// Whoever opens it is told why it can't be read.
+		const entries = await files.list(folder, firstFiles).catch(() => undefined);
+		this._ahead = entries && { folder, entries };
+	}
+
 	/** Resolves once the folder is listed. */
 	async setBrowsePath(path: string): Promise<void> {
 		const browsedPath = paths.normalize(path);
 		const isNew = browsedPath !== this.state.browsedPath || this.state.failure !== null;
+		const ahead = isNew && this._ahead?.folder === browsedPath ? this._getListed(browsedPath, this._ahead.entries) : [];
 		if (isNew) {
 			// What is selected elsewhere must not be removed unseen.
-			this.setState({ files: [], selectedKeys: [], renamedPath: null, failure: null });
+			this.setState({ files: ahead, selectedKeys: [], renamedPath: null, failure: null });
 			this._followFolder(browsedPath);
 		}
 		this.setState({ browsedPath, gridSearch: "" });
 		onAssetsBrowsedPathChanged.notify(browsedPath);
-		await this._list(browsedPath, isNew);
+		await this._list(browsedPath, isNew && ahead.length === 0);
 	}
 
 	/** Other programs put files here, too, and write over them. */
@@ -151,14 +163,14 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		}
 	}
 
-	/** Of a new folder, the user sees the first files while thousands of others are still on their way. */
-	private async _list(folder: string, isNew = false): Promise<void> {
+	/** In an empty grid, the user sees the first files while thousands of others are still on their way. */
+	private async _list(folder: string, isEmpty = false): Promise<void> {
 		const listing = ++this._listings;
 		let entries: FolderEntry[] = [];
 		let failure: string | null = null;
 		try {
-			entries = await files.list(folder, isNew ? firstFiles : undefined);
-			if (isNew && entries.length === firstFiles && listing === this._listings) {
+			entries = await files.list(folder, isEmpty ? firstFiles : undefined);
+			if (isEmpty && entries.length === firstFiles && listing === this._listings) {
 				this.setState({ files: this._getListed(folder, entries) });
 				entries = await files.list(folder);
 			}
@@ -319,6 +331,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 								<FolderBreadcrumb
 									projectFolder={projectFolder}
 									folder={browsedPath}
+									onPress={(folder) => void this.readAhead(folder)}
 									onBrowse={(folder) => void this.setBrowsePath(folder)}
 								/>
 								<GridArea ref={this._grid} browser={this} folder={browsedPath} />

@@ -13,11 +13,12 @@ import {
 interface FolderBreadcrumbProps {
 	projectFolder: string;
 	folder: string;
+	onPress(folder: string): void;
 	onBrowse(folder: string): void;
 }
 
 /** Where the browsed folder lies in the project. */
-export function FolderBreadcrumb({ projectFolder, folder, onBrowse }: FolderBreadcrumbProps) {
+export function FolderBreadcrumb({ projectFolder, folder, onPress, onBrowse }: FolderBreadcrumbProps) {
 	const names = paths.relative(projectFolder, folder).split("/").filter(Boolean);
 	return (
 		<Breadcrumb className="px-2 py-1">
@@ -30,7 +31,9 @@ export function FolderBreadcrumb({ projectFolder, folder, onBrowse }: FolderBrea
 							{index > 0 && <BreadcrumbSeparator />}
 							<BreadcrumbItem>
 								{(index === 0 || !isLast) && <FolderOpen className="mr-0.5 size-4 shrink-0" aria-hidden />}
-								<BreadcrumbLink onClick={() => onBrowse(path)}>{isLast ? <BreadcrumbPage>{name}</BreadcrumbPage> : name}</BreadcrumbLink>
+								<BreadcrumbLink onPointerDown={() => onPress(path)} onClick={() => onBrowse(path)}>
+									{isLast ? <BreadcrumbPage>{name}</BreadcrumbPage> : name}
+								</BreadcrumbLink>
 							</BreadcrumbItem>
 						</Fragment>
 					);

@@ -38,6 +38,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 				isSelected ? "bg-selection" : "hover:bg-accent",
 				isRenaming && "z-10 scale-125 bg-popover shadow-layer",
 			)}
+			onPointerDown={() => isFolder && void browser.readAhead(path)}
 			onClick={(event) => browser.handleClick(path, event)}
 			onDoubleClick={() => !isRenaming && void browser.open(path, isFolder)}
 			onDragStart={(event) => startDrag(browser, path, event)}
@@ -56,7 +57,9 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 				<Picture key={browser.getPictureKey(path)} editor={browser.props.editor} path={path} isFolder={isFolder} />
 			</div>
 			{isRenaming ? (
-				<RenameInput name={name} isActive onEnd={(text) => void browser.endRenaming(text)} />
+				<div className="flex shrink-0">
+					<RenameInput name={name} isActive onEnd={(text) => void browser.endRenaming(text)} />
+				</div>
 			) : (
 				<span
 					className={cn("h-5 shrink-0 truncate text-center text-sm leading-5", !isKnown && "text-muted-foreground")}
