@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { Color4, Engine, Scene } from "korvale";
 import { useEffect, useRef, useState } from "react";
+import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
 import { showAlert } from "../../../../ui/show-dialog.tsx";
 
 /** Fills the scene of a viewer. `tell` shows how much is loaded, from 0 to 1. */
@@ -30,6 +31,11 @@ async function run(canvas: HTMLCanvasElement, fill: FillViewer, tell: (progress:
 	scene = new Scene(engine);
 	scene.clearColor = new Color4(0, 0, 0, 0);
 	await fill(scene, tell);
+	// Else its parts would come one after the other.
+	await scene.whenReadyAsync();
+	if (!closed.aborted) {
+		await forceCompileAllSceneMaterials(scene);
+	}
 	if (!closed.aborted) {
 		engine.runRenderLoop(() => scene.render());
 	}
