@@ -251,6 +251,9 @@ test("while a game runs nothing comes, goes or moves to another parent, but valu
 	createInstance(editor, box);
 	cloneObject(editor, box, {});
 	expect(names(scene.rootNodes)).toEqual(before);
+	group.position.x = 3;
+	pasteTransform(group, box);
+	expect(box.position.x).toBe(0);
 	renameObject(box, "crate");
 	expect(box.name).toBe("crate");
 });

@@ -1,5 +1,5 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
-import { registerUndoRedo } from "../../tools/undoredo.ts";
+import { runEdit } from "./edit.ts";
 
 const vectors = ["position", "rotation", "scaling", "direction"] as const;
 
@@ -13,9 +13,8 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	const before = vectors.map((name) => [name, target[name]?.clone()] as const);
 	const quaternionBefore = target.rotationQuaternion?.clone() ?? null;
 
-	registerUndoRedo({
+	runEdit({
 		objects: [target],
-		executeRedo: true,
 		redo: () => {
 			if (source.isDisposed() || target.isDisposed()) {
 				return;

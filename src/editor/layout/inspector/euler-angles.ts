@@ -6,7 +6,9 @@ class EulerAngles {
 	readonly rotation: object;
 
 	constructor(private readonly _node: TransformNode) {
-		const angles = _node.rotationQuaternion!.toEulerAngles();
+		const first = _node.rotationQuaternion!.clone();
+		const firstAngles = first.toEulerAngles();
+		const angles = firstAngles.clone();
 		this._angles = angles;
 		this.rotation = Object.defineProperties(
 			{},
@@ -18,7 +20,8 @@ class EulerAngles {
 						get: () => angles[axis],
 						set: (value: number) => {
 							angles[axis] = value;
-							_node.rotationQuaternion?.copyFrom(angles.toQuaternion());
+							// Back at the start, to the last digit: the next save has nothing to write.
+							_node.rotationQuaternion?.copyFrom(angles.equals(firstAngles) ? first : angles.toQuaternion());
 						},
 					},
 				]),
