@@ -118,7 +118,11 @@ test("a saved project comes first, with a small picture of its scene", async () 
 	expect([width, height]).toEqual([512, 512]);
 	expect(colors).toBeGreaterThan(5);
 
-	const readEntry = () => editor.page.evaluate(() => JSON.parse(localStorage.getItem("korvale-editor-dashboard-projects")!)[0]);
+	const readEntry = (): Promise<{ updatedAt: string; preview: string }> =>
+		editor.page.evaluate((path) => {
+			const entries: { absolutePath: string }[] = JSON.parse(localStorage.getItem("korvale-editor-dashboard-projects")!);
+			return entries.find(({ absolutePath }) => absolutePath === path) as never;
+		}, projectFile);
 	const before = await readEntry();
 	await editor.select("Sphere");
 	await editor.click("Toggle position gizmo");
