@@ -24,7 +24,7 @@ export interface MenuEntry {
 
 /**
  * A kind of asset: all that the browser does differently for files with certain endings. To add one, put a file into
- * kinds/ and name it in asset-kinds.ts; nothing else knows extensions.
+ * kinds/ and name it in asset-kinds.tsx; nothing else knows extensions.
  */
 export interface AssetKind {
 	/** In lower case, with their dots. */

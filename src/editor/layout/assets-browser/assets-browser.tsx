@@ -73,8 +73,8 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	private _watch: { close(): void } | undefined;
 	private _isListingSoon = false;
 	private _listings = 0;
-	/** The first files of the folder that was pressed last. */
-	private _ahead: { folder: string; entries: FolderEntry[] } | undefined;
+	/** The folder that was pressed last. Its first files are there as soon as they are read. */
+	private _ahead: { folder: string; reading: Promise<FolderEntry[]>; entries: FolderEntry[] } | undefined;
 	private readonly _stops: (() => void)[] = [];
 
 	override componentDidMount() {
@@ -110,27 +110,32 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	/** Between press and click there is time to read a folder: then its files show with the click. */
-	async readAhead(path: string): Promise<void> {
+	readAhead(path: string): void {
 		const folder = paths.normalize(path);
-		this._ahead = undefined;
-		// Whoever opens it is told why it can't be read.
-		const entries = await files.list(folder, firstFiles).catch(() => undefined);
-		this._ahead = entries && { folder, entries };
+		const ahead = { folder, reading: files.list(folder, firstFiles), entries: [] as FolderEntry[] };
+		this._ahead = ahead;
+		ahead.reading.then(
+			(entries) => void (ahead.entries = entries),
+			() => {}, // whoever opens it is told
+		);
 	}
 
 	/** Resolves once the folder is listed. */
 	async setBrowsePath(path: string): Promise<void> {
 		const browsedPath = paths.normalize(path);
 		const isNew = browsedPath !== this.state.browsedPath || this.state.failure !== null;
-		const ahead = isNew && this._ahead?.folder === browsedPath ? this._getListed(browsedPath, this._ahead.entries) : [];
+		const ahead = this._ahead?.folder === browsedPath ? this._ahead : undefined;
+		const first = this._getListed(browsedPath, ahead?.entries ?? []);
+		this._ahead = undefined;
 		if (isNew) {
 			// What is selected elsewhere must not be removed unseen.
-			this.setState({ files: ahead, selectedKeys: [], renamedPath: null, failure: null });
+			this.setState({ files: first, selectedKeys: [], renamedPath: null, failure: null });
 			this._followFolder(browsedPath);
 		}
 		this.setState({ browsedPath, gridSearch: "" });
 		onAssetsBrowsedPathChanged.notify(browsedPath);
-		await this._list(browsedPath, isNew && ahead.length === 0);
+		const isEmpty = isNew && first.length === 0;
+		await this._list(browsedPath, isEmpty ? (ahead?.reading ?? files.list(browsedPath, firstFiles)) : undefined);
 	}
 
 	/** Other programs put files here, too, and write over them. */
@@ -163,19 +168,18 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		}
 	}
 
-	/** In an empty grid, the user sees the first files while thousands of others are still on their way. */
-	private async _list(folder: string, isEmpty = false): Promise<void> {
+	/** The user sees the first files while thousands of others are still on their way. */
+	private async _list(folder: string, first?: Promise<FolderEntry[]>): Promise<void> {
 		const listing = ++this._listings;
 		let entries: FolderEntry[] = [];
 		let failure: string | null = null;
 		try {
-			entries = await files.list(folder, isEmpty ? firstFiles : undefined);
-			if (isEmpty && entries.length === firstFiles && listing === this._listings) {
-				this.setState({ files: this._getListed(folder, entries) });
-				entries = await files.list(folder);
+			const shown = await first;
+			if (shown && listing === this._listings) {
+				this.setState({ files: this._getListed(folder, shown) });
 			}
+			entries = await files.list(folder);
 		} catch (error) {
-			entries = [];
 			const reason = error instanceof Error ? error.message : String(error);
 			failure = (await files.exists(folder)) ? reason : "It was removed or has another name now.";
 		}
@@ -331,7 +335,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 								<FolderBreadcrumb
 									projectFolder={projectFolder}
 									folder={browsedPath}
-									onPress={(folder) => void this.readAhead(folder)}
+									onPress={(folder) => this.readAhead(folder)}
 									onBrowse={(folder) => void this.setBrowsePath(folder)}
 								/>
 								<GridArea ref={this._grid} browser={this} folder={browsedPath} />

@@ -127,7 +127,7 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 						}}
 						renderLabel={(node) => <EditorAssetsTreeLabel browser={browser} node={node} path={this._getPath(node)} />}
 						onToggle={this._toggle}
-						onPress={(node) => void browser.readAhead(this._getPath(node))}
+						onPress={(node) => browser.readAhead(this._getPath(node))}
 						onClick={(node) => void browser.setBrowsePath(this._getPath(node))}
 						onDoubleClick={this._toggle}
 					/>

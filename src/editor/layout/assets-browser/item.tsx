@@ -38,7 +38,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 				isSelected ? "bg-selection" : "hover:bg-accent",
 				isRenaming && "z-10 scale-125 bg-popover shadow-layer",
 			)}
-			onPointerDown={() => isFolder && void browser.readAhead(path)}
+			onPointerDown={() => isFolder && browser.readAhead(path)}
 			onClick={(event) => browser.handleClick(path, event)}
 			onDoubleClick={() => !isRenaming && void browser.open(path, isFolder)}
 			onDragStart={(event) => startDrag(browser, path, event)}

@@ -26,7 +26,7 @@ export function AssetsToolbar({ browser }: { browser: EditorAssetsBrowser }) {
 				aria-label="Back"
 				title="Go to previous directory"
 				disabled={isAtTop}
-				onPointerDown={() => void browser.readAhead(paths.dirname(browsedPath!))}
+				onPointerDown={() => browser.readAhead(paths.dirname(browsedPath!))}
 				onClick={() => void browser.setBrowsePath(paths.dirname(browsedPath!))}
 			>
 				<ArrowLeft />

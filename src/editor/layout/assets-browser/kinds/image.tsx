@@ -10,6 +10,7 @@ import type { Editor } from "../../../main.tsx";
 import type { AssetKind, AssetProps, MenuEntry } from "../asset-kind.ts";
 import { inspectFile } from "../open.ts";
 import { openEnvViewer } from "../viewers/open.ts";
+import { convertSelected, pictureOfConvertible } from "./conversion.tsx";
 import { DamagedPicture, icon } from "./pictures.tsx";
 
 export const imageFile: AssetKind = {
@@ -77,37 +78,13 @@ async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 
 export const hdrFile: AssetKind = {
 	extensions: [".hdr"],
-	Picture: HdrPicture,
-	getMenu: ({ editor }) => [[{ text: "Convert to .env", run: () => convertSelected(editor) }]],
+	Picture: pictureOfConvertible(icon(Sun)),
+	getMenu: ({ editor }) => [[{ text: "Convert to .env", run: () => convertSelected(editor, hdrFile, (path) => convert(editor, path)) }]],
 	open: (_, path) => openEnvViewer(path),
 };
 
-/** Files that are being converted, in this window. */
-const converted = new Set<string>();
-
-const HdrIcon = icon(Sun);
-
-function HdrPicture(asset: AssetProps) {
-	return converted.has(asset.path) ? <SpinnerUIComponent width={50} wrapperClass="m-auto" /> : <HdrIcon {...asset} />;
-}
-
-async function convertSelected({ layout: { assets, preview } }: Editor): Promise<void> {
-	const isHdr = (path: string) => paths.extname(path).toLowerCase() === ".hdr";
-	const started = assets.state.selectedKeys.filter((path) => isHdr(path) && !converted.has(path));
-	await Promise.all(
-		started.map(async (path) => {
-			converted.add(path);
-			void assets.refresh();
-			try {
-				await files.write(`${path}.env`, new Uint8Array(await encode(preview.scene!, path)));
-			} catch (error) {
-				assets.report(`"${paths.basename(path)}" could not be converted`, error);
-			} finally {
-				converted.delete(path);
-				void assets.refresh();
-			}
-		}),
-	);
+async function convert({ layout: { preview } }: Editor, path: string): Promise<void> {
+	await files.write(`${path}.env`, new Uint8Array(await encode(preview.scene!, path)));
 }
 
 /** The texture belongs to the engine alone: the scene that is being edited never has it. */

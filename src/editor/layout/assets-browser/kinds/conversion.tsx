@@ -1,0 +1,37 @@
+import { paths } from "desktop-shell/page";
+import type { ComponentType } from "react";
+import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
+import type { Editor } from "../../../main.tsx";
+import type { AssetKind, AssetProps } from "../asset-kind.ts";
+
+/** Files that are being converted, in this window. */
+const converted = new Set<string>();
+
+/** What shows once the file isn't being converted. */
+export function pictureOfConvertible(Picture: ComponentType<AssetProps>): ComponentType<AssetProps> {
+	return (asset) => (converted.has(asset.path) ? <SpinnerUIComponent width={50} wrapperClass="m-auto" /> : <Picture {...asset} />);
+}
+
+/** Converts all selected files of a kind at once. One that fails costs only itself. */
+export async function convertSelected(
+	{ layout: { assets } }: Editor,
+	{ extensions }: AssetKind,
+	convert: (path: string) => Promise<void>,
+): Promise<void> {
+	const isOfKind = (path: string) => extensions.includes(paths.extname(path).toLowerCase());
+	const started = assets.state.selectedKeys.filter((path) => isOfKind(path) && !converted.has(path));
+	await Promise.all(
+		started.map(async (path) => {
+			converted.add(path);
+			void assets.refresh();
+			try {
+				await convert(path);
+			} catch (error) {
+				assets.report(`"${paths.basename(path)}" could not be converted`, error);
+			} finally {
+				converted.delete(path);
+				void assets.refresh();
+			}
+		}),
+	);
+}
