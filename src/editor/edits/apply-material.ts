@@ -5,6 +5,7 @@ import { isMaterialUsed } from "../../tools/material/in-use.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { runEdit } from "./edit.ts";
+import { findCurrent, wearMaterial } from "./wear-material.ts";
 
 /** Gives a material to a mesh and to its levels of detail. Others than plain meshes keep what they have. */
 export function applyMaterialToObject(_editor: EditorWindow, object: unknown, material: Material): void {
@@ -16,9 +17,7 @@ export function applyMaterialToObject(_editor: EditorWindow, object: unknown, ma
 	const before = wearers.map((wearer) => wearer.material);
 	const wear = (getMaterial: (index: number) => Material | null) => () => {
 		for (const [index, wearer] of wearers.entries()) {
-			if (!wearer.isDisposed()) {
-				wearer.material = getMaterial(index);
-			}
+			wearMaterial(wearer, getMaterial(index));
 		}
 	};
 	runEdit({
@@ -53,7 +52,7 @@ export async function applyMaterialAssetToPart(editor: EditorWindow, whole: Mult
 	await withMaterialAsset(editor, whole.getScene(), path, (material) => {
 		const before = whole.subMaterials[part] ?? null;
 		const wear = (worn: Material | null) => () => {
-			whole.subMaterials[part] = worn;
+			whole.subMaterials[part] = findCurrent(worn);
 		};
 		runEdit({
 			objects: [whole],

@@ -2,6 +2,7 @@ import type { AbstractMesh, Material, Scene } from "korvale";
 import { isMaterialUsed } from "../../tools/material/in-use.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import { runEdit } from "./edit.ts";
+import { wearMaterial } from "./wear-material.ts";
 
 /** Gives a new material to a mesh that has none. */
 export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Material | undefined): void {
@@ -10,15 +11,10 @@ export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Mater
 	if (!material) {
 		return;
 	}
-	const wear = (worn: Material | null) => () => {
-		if (!mesh.isDisposed()) {
-			mesh.material = worn;
-		}
-	};
 	runEdit({
 		objects: [mesh],
-		redo: wear(material),
-		undo: wear(null),
+		redo: () => wearMaterial(mesh, material),
+		undo: () => wearMaterial(mesh, null),
 		onLost: () => isMaterialUsed(material) || material.dispose(),
 	});
 }

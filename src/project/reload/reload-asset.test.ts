@@ -8,7 +8,7 @@ import {
 	MeshBuilder,
 	NodeMaterial,
 	NullEngine,
-	type PBRMaterial,
+	PBRMaterial,
 	type PlainRecord,
 	PointLight,
 	Scene,
@@ -20,6 +20,7 @@ import { AdvancedDynamicTexture, Text } from "korvale-gui";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { messages } from "../../../tests/support/file-shell.ts";
 import { createScene, project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import { applyMaterialToObject } from "../../editor/edits/apply-material.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { redo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
@@ -70,6 +71,24 @@ test("a material that has changed takes the place of the former one wherever tha
 	expect([now.metallic, now.uniqueId, inspector.state.editedObject]).toEqual([0.25, wood.uniqueId, now]);
 	expect(worn()).toEqual(before);
 	expect(scene.textures).not.toContain(texture);
+});
+
+test("after a material has changed, undo and redo put on the new one", async () => {
+	const { editor, scene, wood } = await open();
+	const [first, second] = scene.meshes.filter((mesh) => mesh.material === wood) as Mesh[];
+	const paint = new PBRMaterial("paint", scene);
+	applyMaterialToObject(editor, first, paint);
+	applyMaterialToObject(editor, second, paint);
+	const change = async (material: Material) =>
+		reloadAsset(editor, await write(`assets/${material.name}.material`, { ...material.serialize(), metallic: 0.25 }));
+	await change(wood);
+	undo();
+	await change(paint);
+	redo();
+	expect([first, second].map((mesh) => (mesh!.material as PBRMaterial).metallic)).toEqual([0.25, 0.25]);
+	undo();
+	undo();
+	expect([first, second].map((mesh) => mesh!.material)).toEqual([scene.getMaterialById("wood"), scene.getMaterialById("wood")]);
 });
 
 test("a material graph that has changed is drawn by the same material, which keeps its ids", async () => {

@@ -8,6 +8,7 @@ import { showConfirm } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runEdit } from "../../../edits/edit.ts";
+import { wearMaterial } from "../../../edits/wear-material.ts";
 import { Searched } from "../../../fields/search.ts";
 import { tellFailure } from "../../../tell-failure.ts";
 import { useWearer } from "./wearer.ts";
@@ -57,10 +58,5 @@ async function takeOff(mesh: AbstractMesh): Promise<void> {
 		return;
 	}
 	const { material } = mesh;
-	const wear = (worn: Material | null) => () => {
-		if (!mesh.isDisposed()) {
-			mesh.material = worn;
-		}
-	};
-	runEdit({ objects: [mesh], redo: wear(null), undo: wear(material) });
+	runEdit({ objects: [mesh], redo: () => wearMaterial(mesh, null), undo: () => wearMaterial(mesh, material) });
 }
