@@ -2,6 +2,7 @@ import type { Menu as NativeMenu, Shell, ShellWindow } from "desktop-shell/main"
 import { beforeEach, expect, test, vi } from "vitest";
 import { setupEditorMenu } from "../main-process/editor-menu.ts";
 import { getMenuItems, menus } from "../tools/commands.ts";
+import { getAddGroups } from "./commands/add.ts";
 import { getCommandKeys, getCommands, handleCommandKeys, registerCommands, runCommand } from "./commands.ts";
 import { getMenus, getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import type { Editor } from "./main.tsx";
@@ -91,4 +92,16 @@ test("every line of the menus does something, every command has a text, and no t
 	const keys = getCommands().flatMap(({ keys }) => keys ?? []);
 	expect(keys).toEqual([...new Set(keys)]);
 	expect(["focus-selection", "copy", "cut", "paste"].map(getCommandKeys)).toEqual(["CTRL+F", "CTRL+C", "CTRL+X", "CTRL+V"]);
+});
+
+test("what can be added stands in one order in all menus, kinds that belong together in one group", () => {
+	const list = (options?: Parameters<typeof getAddGroups>[0]) =>
+		getAddGroups(options).map(({ commands, menu }) => menu ?? commands.map(({ text }) => text).join(", "));
+	const lights = "Point Light, Directional Light, Spot Light, Hemispheric Light";
+	const cameras = "Free Camera, Arc Rotate Camera";
+	const sprites = "Sprite Manager, Sprite Map Node";
+	expect(list()).toEqual(["Transform Node", "Meshes", lights, cameras, sprites]);
+	const particles = "Particle System, GPU Particle System";
+	const all = [lights, "Transform Node", "Meshes", cameras, particles, "Sound Node", sprites];
+	expect(list({ lightsFirst: true, isOffered: () => true })).toEqual(all);
 });

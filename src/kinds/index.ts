@@ -46,7 +46,7 @@ export function registerKind(kind: ObjectKind): void {
 	}
 }
 
-// In the order of reading: what others refer to comes first.
+// In the order of reading: what others refer to comes first. Menus offer them in this order, too.
 for (const kind of [
 	scene,
 	transformNode,
@@ -64,13 +64,13 @@ for (const kind of [
 	editorCamera,
 	shadowGenerator,
 	guiTexture,
-	soundNode,
 	nodeParticleSystemSet,
-	spriteMap,
-	spriteManager,
-	sprite,
 	particleSystem,
 	gpuParticleSystem,
+	soundNode,
+	spriteManager,
+	sprite,
+	spriteMap,
 	animationGroup,
 ]) {
 	registerKind(kind);

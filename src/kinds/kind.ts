@@ -52,7 +52,7 @@ export interface ObjectKind<T extends object = object> {
 	/** All of them in a scene. */
 	list?(scene: Scene): readonly T[];
 	/** What adds one. */
-	add?: readonly AddCommand<T>[];
+	add?: readonly AddCommand[];
 	/** The submenu that these commands have in the context menus, when they are many. */
 	addMenu?: string;
 	/** How a scene folder stores them. `keepFiles` leaves alone what can't be read. */

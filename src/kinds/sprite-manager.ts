@@ -7,6 +7,7 @@ import { fileForEach } from "./files/file-for-each.ts";
 import { serializeNode } from "./files/records.ts";
 import { keepUnread } from "./files/unread-values.ts";
 import type { ObjectKind } from "./kind.ts";
+import { addSpriteMapNode } from "./sprite-map.ts";
 
 export function addSpriteManager(editor: EditorWindow, parent?: Node): SpriteManagerNode {
 	const node = new SpriteManagerNode("New Sprite Manager Node", editor.layout.preview.scene!);
@@ -42,7 +43,11 @@ export const spriteManager: ObjectKind<SpriteManagerNode> = {
 	classNames: ["SpriteManagerNode"],
 	family: "transformNode",
 	list: (scene) => scene.transformNodes.filter(isSpriteManagerNode),
-	add: [{ id: "add-sprite-manager", text: "Sprite Manager", make: addSpriteManager }],
+	// Menus offer both kinds of nodes for sprites together.
+	add: [
+		{ id: "add-sprite-manager", text: "Sprite Manager", make: addSpriteManager },
+		{ id: "add-sprite-map-node", text: "Sprite Map Node", make: addSpriteMapNode },
+	],
 	file: fileForEach<SpriteManagerNode>({
 		folder: "sprite-managers",
 		words: "sprite manager",

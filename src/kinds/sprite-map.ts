@@ -17,7 +17,6 @@ export const spriteMap: ObjectKind<SpriteMapNode> = {
 	classNames: ["SpriteMapNode"],
 	family: "transformNode",
 	list: (scene) => scene.transformNodes.filter(isSpriteMapNode),
-	add: [{ id: "add-sprite-map-node", text: "Sprite Map Node", make: addSpriteMapNode }],
 	file: fileForEach<SpriteMapNode>({
 		folder: "sprite-maps",
 		words: "sprite map",
