@@ -10,6 +10,7 @@ import { chromium } from "playwright-core";
 import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
 import { findChromium, testBrowserFlags } from "./support/chromium.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
@@ -262,11 +263,11 @@ test("nothing of a game without manners outlives it, and all of the editor does"
 const failures: Record<string, [code: string, message: RegExp]> = {
 	"a constructor": [
 		`export default class { constructor() { throw new Error("no wheels"); } }`,
-		/"first\.ts" of "Sphere" has failed: no wheels/,
+		/"first\.ts" of "Sphere" has failed: no wheels \(src\/first\.ts:1\)/,
 	],
 	"a start": [`export function onStart() { throw new Error("no fuel"); }`, /"first\.ts" of "Sphere" has failed: no fuel/],
 	"a frame": [`export function onUpdate() { throw new Error("no road"); }`, /"first\.ts" of "Sphere" has failed: no road/],
-	"a module": [`throw new Error("no garage");`, /Failed to load scene: no garage/],
+	"a module": [`\n\nthrow new Error("no garage");`, /Failed to load scene: no garage \(src\/first\.ts:3\)/],
 	"the compiler": ["const = 3;", /first\.ts:1:\d+: ERROR/],
 };
 
@@ -313,6 +314,24 @@ test("a game can be stopped and begun anew at any moment", async () => {
 	await seesGame();
 	expect(await countScenes()).toBe(scenes + 1);
 	await endGame();
+	expect(await countScenes()).toBe(scenes);
+
+	// Another scene in place of the one that is played: no panel gets an object of the former back.
+	write(
+		"src/first.ts",
+		`import { visibleAsEntity } from "korvale-editor-tools";
+		export default class { @visibleAsEntity("animationGroup", "Dance") dance = null; }`,
+	);
+	await editor.select("Sphere");
+	await inspector().getByText("Dance").waitFor();
+	await startGame();
+	const browser = new AssetsBrowser(editor);
+	await editor.click("Assets Browser");
+	await browser.browse("assets");
+	await browser.cell("main.scene").dblclick();
+	await editor.click("Continue", "Save");
+	await play().waitFor({ timeout: 60_000 });
+	await inspector().getByText("Environment Texture").waitFor();
 	expect(await countScenes()).toBe(scenes);
 });
 

@@ -164,10 +164,11 @@ test("scripts are attached, replaced, ordered and removed, and follow their file
 	await editor.sees(/one\.ts:1:\d+: ERROR/);
 	expect(await field("Weight").inputValue()).toBe("7");
 
-	const [first, second] = ["doors/one.ts", "two.ts"].map((name) => editor.page.getByRole("button", { name, exact: true }));
+	// The taller row passes the lower one as soon as it covers that.
+	const [first, second] = ["doors/one.ts", "two.ts"].map((name) => editor.page.getByRole("group", { name, exact: true }));
 	await editor.page.getByText("Drag'n'drop a script here").scrollIntoViewIfNeeded();
-	const [from, to] = [(await second!.boundingBox())!, (await first!.boundingBox())!];
-	await editor.drag({ x: from.x - 8, y: from.y + 8 }, { x: from.x - 8, y: to.y - 20 });
+	const [tall, low] = [(await first!.boundingBox())!, (await second!.boundingBox())!];
+	await editor.drag({ x: tall.x + 4, y: tall.y + 4 }, { x: tall.x + 4, y: tall.y + 12 + low.height });
 	await expect.poll(names).toEqual(["two.ts", "doors/one.ts"]);
 	await editor.click("Remove doors/one.ts");
 	await expect.poll(names).toEqual(["two.ts"]);

@@ -37,12 +37,12 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 
 	const rowAt = (index: number) => list.current?.children[index] as HTMLElement | undefined; // rows are divs
 
-	/** Keeps the dragged row under the pointer; answers its middle. */
+	/** Keeps the dragged row under the pointer; answers its top and its bottom. */
 	const placeRow = (index: number) => {
 		const row = rowAt(index)!;
 		const top = drag.current!.pointerY - list.current!.getBoundingClientRect().top - drag.current!.grip;
 		row.style.transform = `translateY(${top - row.offsetTop}px)`;
-		return top + row.offsetHeight / 2;
+		return [top, top + row.offsetHeight] as const;
 	};
 
 	const findDragged = () => latest.current.items.findIndex((item) => getKey(item) === drag.current?.key);
@@ -62,17 +62,15 @@ export function ReorderableList<T>(props: ReorderableListProps<T>) {
 		if (index < 0) {
 			return;
 		}
-		const middle = placeRow(index);
-		const middleOf = (other: number) => {
-			const row = rowAt(other)!;
-			return row.offsetTop + row.offsetHeight / 2;
-		};
-		// A quick hand passes several rows at once.
+		const [top, bottom] = placeRow(index);
+		const topOf = (other: number) => rowAt(other)!.offsetTop;
+		const bottomOf = (other: number) => topOf(other) + rowAt(other)!.offsetHeight;
+		// A quick hand passes several rows at once. The edge in front counts: the middle of a tall row may never reach a low one.
 		let target = index;
-		while (target < items.length - 1 && middle > middleOf(target + 1)) {
+		while (target < items.length - 1 && bottom > bottomOf(target + 1)) {
 			target++;
 		}
-		while (target > 0 && middle < middleOf(target - 1)) {
+		while (target > 0 && top < topOf(target - 1)) {
 			target--;
 		}
 		if (target !== index) {

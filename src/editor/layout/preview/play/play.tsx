@@ -18,6 +18,7 @@ import { Button } from "../../../../ui/button.tsx";
 import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.tsx";
 import type { Editor } from "../../../main.tsx";
+import { GameSources } from "./game-sources.ts";
 import { Run } from "./run.ts";
 import { applyOverrides, type EarlyFile, restorePlayOverrides } from "./sandbox.tsx";
 import { SourceWatch } from "./source-watch.ts";
@@ -188,6 +189,10 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		return paths.join(this._projectFolder, ".kvleditor/play/script.cjs");
 	}
 
+	private get _sources(): GameSources {
+		return new GameSources(this._projectFolder, this._bundlePath);
+	}
+
 	private get _exportFolder(): string {
 		return `${this._projectFolder}/public/scene/`;
 	}
@@ -244,7 +249,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		this._setPhase("loading");
 		try {
-			applyOverrides(this.props.editor, sceneFile);
+			applyOverrides(this.props.editor, this._sources, sceneFile);
 			await this._loadScene(run);
 		} catch (error) {
 			this._fail(run, "Failed to load scene", error);
@@ -334,7 +339,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const { layout } = this.props.editor;
 		console.error(error);
 		layout.selectTab("console");
-		layout.console.error(`${title}: ${error instanceof Error ? error.message : error}`);
+		const source = this._sources.findStart(error);
+		layout.console.error(`${title}: ${error instanceof Error ? error.message : error}${source ? ` (${source})` : ""}`);
 		toast.error(`${title}. Check the console for more information.`);
 	}
 

@@ -4,6 +4,7 @@ import { temporaryDirectoryName } from "../../../../tools/project.ts";
 import { isValidUrl } from "../../../../tools/tools.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { formatConsoleArgument } from "./console-text.ts";
+import type { GameSources } from "./game-sources.ts";
 
 /*
  * A game runs in the editor's page, on the editor's engine. While it does, the sandbox stands between them: it leads the game's
@@ -26,6 +27,7 @@ interface Sandbox {
 	projectFolder: string;
 	/** The folder of the compiled game, which stands in the call stack of all that it does, also after it has waited. */
 	codeFolder: string;
+	sources: GameSources;
 	/** Run from the last to the first. */
 	restore: (() => void)[];
 }
@@ -33,11 +35,11 @@ interface Sandbox {
 let sandbox: Sandbox | null = null;
 
 /** Call it before any code of the game is loaded. */
-export function applyOverrides(editor: EditorWindow, early?: EarlyFile): void {
+export function applyOverrides(editor: EditorWindow, sources: GameSources, early?: EarlyFile): void {
 	restorePlayOverrides();
 	const projectFolder = paths.dirname(editor.state.projectPath!);
 	const codeFolder = paths.join(projectFolder, temporaryDirectoryName, "play");
-	sandbox = { editor, early, projectFolder, codeFolder, restore: [] };
+	sandbox = { editor, early, projectFolder, codeFolder, sources, restore: [] };
 	for (const part of [
 		keepPageEvents,
 		keepObservers,
@@ -449,7 +451,7 @@ function echoConsole(sandbox: Sandbox) {
 			panel[level](
 				<>
 					<b>[{name.toUpperCase()}] </b>
-					{args.map(formatConsoleArgument).join(" ")}
+					{sandbox.sources.name(args.map(formatConsoleArgument).join(" "))}
 				</>,
 			);
 			return original.apply(console, args);
@@ -457,7 +459,7 @@ function echoConsole(sandbox: Sandbox) {
 	}
 }
 
-function echoUncaughtErrors({ editor, restore }: Sandbox) {
+function echoUncaughtErrors({ editor, restore, sources }: Sandbox) {
 	const listening = new AbortController();
 	const { signal } = listening;
 	restore.push(() => listening.abort());
@@ -469,7 +471,7 @@ function echoUncaughtErrors({ editor, restore }: Sandbox) {
 			editor.layout.console.error(
 				<>
 					<b>[UNCAUGHT ERROR] </b>
-					{message}
+					{sources.name(message)}
 				</>,
 			);
 		}
