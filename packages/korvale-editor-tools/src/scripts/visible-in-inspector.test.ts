@@ -36,6 +36,23 @@ test.each([true, false])("a class lists its decorated properties, with experimen
 	expect(new module.exports.default().speed).toBe(2);
 });
 
+// The compiler of a game, too, must know which options each type takes.
+test.each([
+	["number", tools.visibleAsNumber("Size", { min: 0, max: 10, step: 1 })],
+	["string", tools.visibleAsString("Size", { multiline: true })],
+	["vector2", tools.visibleAsVector2("Size", { min: 0, max: 10, asDegrees: true })],
+	["vector3", tools.visibleAsVector3("Size", { min: 0, max: 10, asDegrees: true })],
+	["color3", tools.visibleAsColor3("Size", { noClamp: true, noColorPicker: true })],
+	["color4", tools.visibleAsColor4("Size", { noClamp: true, noColorPicker: true })],
+	["texture", tools.visibleAsTexture("Size", { acceptCubes: true })],
+])("the decorator for a %s takes its options", (type, decorate) => {
+	class Door {}
+	decorate(Door.prototype, "size");
+	const [entry] = tools.getVisibleInInspector(Door)!;
+	expect(entry!.configuration.type).toBe(type);
+	expect(Object.values(entry!.configuration)).not.toContain(undefined);
+});
+
 test("an atlas lists its frames, whichever way they were written, and a second call changes nothing", () => {
 	const frame = { x: 0, y: 0, w: 10, h: 20 };
 	for (const frames of [{ "a.png": { frame } }, [{ filename: "a.png", frame }]]) {

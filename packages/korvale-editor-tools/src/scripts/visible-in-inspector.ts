@@ -66,7 +66,9 @@ function makeDecorator(label: string | undefined, configuration: VisibleInInspec
 	};
 }
 
-type Options<T extends VisibleInInspectorConfiguration["type"]> = Omit<Extract<VisibleInInspectorConfiguration, { type: T }>, "type">;
+/** Some types share their options: each is looked for among those that a configuration names. */
+type OptionsAmong<C, T> = C extends { type: infer Types } ? (T extends Types ? Omit<C, "type"> : never) : never;
+type Options<T extends VisibleInInspectorConfiguration["type"]> = OptionsAmong<VisibleInInspectorConfiguration, T>;
 
 const decorate =
 	<T extends VisibleInInspectorConfiguration["type"]>(type: T) =>
