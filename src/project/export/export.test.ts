@@ -230,7 +230,7 @@ test("a smaller picture that could not be brought up to date is made by the next
 });
 
 test("an optimized export adds smaller and compressed pictures, and takes pictures out of records", async () => {
-	const { editor, scene, run } = await openEveryKind();
+	const { editor, scene, lines, run } = await openEveryKind();
 	vi.stubGlobal("localStorage", { getItem: (key: string) => (key === "editor-compressed-textures-cli-path" ? "/tools/pvr" : null) });
 	Object.assign(editor.state, { compressedTexturesEnabled: true });
 	const picture = (width: number, height: number) =>
@@ -242,6 +242,7 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	const blocks = [
 		{ customType: "KORVALE.TextureBlock", texture: { name: embedded, url: embedded } },
 		{ customType: "KORVALE.TextureBlock", texture: { name: "data:image/png;base64,AAAA" } },
+		{ customType: "KORVALE.TextureBlock", texture: { name: "ftp://pictures/glass.png" } },
 	];
 	await writeFile(join(project(), "assets/glass.material"), JSON.stringify({ customType: "KORVALE.NodeMaterial", blocks }));
 	const smoke = scene.particleSystems.find(({ name }) => name === "Smoke") as ParticleSystem;
@@ -261,7 +262,8 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	const extracted: string = material.blocks[0].texture.name;
 	expect(extracted).toMatch(/^assets\/editor-generated_extracted-textures\/[0-9a-f]{32}\.png$/);
 	expect(material.blocks[0].texture.metadata).toEqual({ baseSize: { width: 4, height: 4 } });
-	expect(material.blocks[1]).toEqual(blocks[1]);
+	expect(material.blocks.slice(1)).toEqual(blocks.slice(1));
+	expect(lines.join()).toContain('Failed to extract texture from url "ftp://pictures/glass.png"');
 	const exported: PlainRecord[] = (await readExported()).particleSystems;
 	expect(exported.find(({ name }) => name === "Smoke")!.texture.name).toBe(extracted);
 	expect(names.filter((name) => name.startsWith("editor-generated") && name.endsWith(".png"))).toHaveLength(1);

@@ -23,7 +23,8 @@ export const extractedTexturesFolder = "assets/editor-generated_extracted-textur
 
 const endings: Record<string, string> = { png: ".png", jpeg: ".jpg", jpg: ".jpg" };
 
-const isWebAddress = (text: unknown): text is string => typeof text === "string" && /^https?:\/\//.test(text);
+/** Of any kind: the download says which ones it doesn't take. */
+const isWebAddress = (text: unknown): text is string => typeof text === "string" && /^[a-z][a-z\d+.-]+:\/\//i.test(text);
 const isEmbedded = (text: unknown): text is string => typeof text === "string" && text.startsWith("data:");
 const isRecord = (value: unknown): value is Values => typeof value === "object" && value !== null;
 
