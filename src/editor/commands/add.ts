@@ -2,6 +2,7 @@ import type { Material, Node, Scene } from "korvale";
 import { kinds } from "../../kinds/index.ts";
 import type { AddCommand, ObjectKind } from "../../kinds/kind.ts";
 import * as add from "../../project/add/material.ts";
+import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { createObjects } from "../edits/create-objects.ts";
@@ -34,7 +35,7 @@ export const getAddCommands = (): Record<string, Command> =>
 	Object.fromEntries(
 		getAddGroups()
 			.flatMap(({ commands }) => commands)
-			.map((command) => [command.id, { text: command.text, run: (editor) => addObject(editor, command) }]),
+			.map((command) => [command.id, { text: command.text, isEnabled: isUndoRedoEnabled, run: (editor) => addObject(editor, command) }]),
 	);
 
 interface MaterialCommand {

@@ -6,6 +6,7 @@ import { isMesh } from "../../../tools/guards/nodes.ts";
 import { isNodeVisibleInGraph } from "../../../tools/node/metadata.ts";
 import { onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { isLinked } from "../../../tools/scene/scene-link-node.ts";
+import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, CommandList } from "../../../ui/command.tsx";
 import { addObject, getAddGroups } from "../../commands/add.ts";
 import { getCommands } from "../../commands.ts";
@@ -59,7 +60,14 @@ export class CommandPalette extends Component<{ editor: Editor }, CommandPalette
 				}));
 		const added = getAddGroups({ lightsFirst: true })
 			.flatMap(({ commands }) => commands.filter(({ palette }) => palette !== false))
-			.map((command): Entry => ({ key: command.id, text: command.text, run: () => addObject(editor, command) }));
+			.map(
+				(command): Entry => ({
+					key: command.id,
+					text: command.text,
+					isDisabled: !isUndoRedoEnabled(),
+					run: () => addObject(editor, command),
+				}),
+			);
 		const groups: [heading: string, icon: LucideIcon, entries: Entry[]][] = [
 			["Commands", SquareTerminal, listCommands("Commands")],
 			["Scene", Plus, [...added, ...listCommands("Scene")]],

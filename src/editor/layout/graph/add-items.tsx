@@ -3,6 +3,7 @@ import { Box, Plus } from "lucide-react";
 import { Fragment } from "react";
 import type { AddCommand } from "../../../kinds/kind.ts";
 import { isClusteredLightContainer } from "../../../tools/guards/nodes.ts";
+import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import {
 	ContextMenuItem,
 	ContextMenuSeparator,
@@ -23,7 +24,7 @@ interface AddProps {
 export function AddMenu(props: AddProps) {
 	return (
 		<ContextMenuSub>
-			<ContextMenuSubTrigger>
+			<ContextMenuSubTrigger disabled={!isUndoRedoEnabled()}>
 				<Plus /> Add
 			</ContextMenuSubTrigger>
 			<ContextMenuSubContent>

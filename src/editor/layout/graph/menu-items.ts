@@ -5,6 +5,7 @@ import { isLight, isMesh, isNode } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
+import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import { showUpdateResourcesFromAsset } from "../../dialogs/update-resources/update-resources.tsx";
 import { cloneWithOptions, createInstance } from "../../edits/clone.tsx";
 import { mergeMeshes } from "../../edits/merge-meshes.ts";
@@ -46,14 +47,16 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 	// What lives inside another object is copied with that one.
 	const canBeCopied = isThing && !kind?.getHolder;
 	const hasFlags = canBeCopied && !kind?.owner;
+	// In a running game nothing comes or goes.
+	const isFixed = !isUndoRedoEnabled();
 	const canHold = !isThing || (node && !kind?.isClosed && !(isLight(node) && isClusteredLight(node, editor)));
 
 	const groups: (MenuItem | AddMenu | false)[][] = [
 		[node && { text: "Focus", command: "focus-selection", run: () => preview.focusObject(node) }],
 		[
-			mesh && { text: "Create Instance", run: () => createInstance(editor, mesh) },
+			mesh && { text: "Create Instance", isDisabled: isFixed, run: () => createInstance(editor, mesh) },
 			mesh && meshes.length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(editor, meshes, mesh.parent) },
-			isThing && { text: "Clone", run: () => void cloneWithOptions(editor, object) },
+			isThing && { text: "Clone", isDisabled: isFixed, run: () => void cloneWithOptions(editor, object) },
 		],
 		[
 			canBeCopied && { text: "Copy", command: "copy", run: () => graph.copySelectedNodes() },
@@ -61,13 +64,17 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 			node && {
 				text: "Paste",
 				command: "paste",
-				isDisabled: clipboard.isEmpty,
+				isDisabled: isFixed || clipboard.isEmpty,
 				run: ({ shiftKey }) => graph.pasteSelectedNodes(node, shiftKey),
 			},
 		],
 		[
 			node && { text: "Copy Transform", run: () => graph.copySelectedNodeTransform(node) },
-			node && { text: "Paste Transform", isDisabled: !clipboard.hasTransform, run: () => graph.pasteSelectedNodeTransform(node) },
+			node && {
+				text: "Paste Transform",
+				isDisabled: isFixed || !clipboard.hasTransform,
+				run: () => graph.pasteSelectedNodeTransform(node),
+			},
 		],
 		[
 			isExperimental && node && { text: "Export Node (.korvale)", run: () => void exportNode(editor, node) },
@@ -79,7 +86,7 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 			hasFlags && { text: "Locked", isChecked: isNodeLocked(object), run: () => toggleLocked(editor, object) },
 			hasFlags && { text: "Do not serialize", isChecked: !isNodeSerializable(object), run: () => toggleSerializable(editor, object) },
 		],
-		[isThing && { text: "Remove", isDestructive: true, run: () => removeNodes(editor) }],
+		[isThing && { text: "Remove", isDestructive: true, isDisabled: isFixed, run: () => removeNodes(editor) }],
 	];
 	return groups.map((group) => group.filter((item) => item !== false)).filter((group) => group.length > 0);
 }
