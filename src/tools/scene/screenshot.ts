@@ -13,14 +13,23 @@ export interface ScreenshotSize {
 /** A scene that nobody draws gives no picture, and whoever waits for it must get on. */
 const longestWait = 2000;
 
-/** More than any effect gathers. */
-const mostPictures = 64;
+/** For so long the page may stand still while effects gather their picture. */
+const longestGathering = 3000;
 
-/** Some effects of a camera gather their picture from several ones. */
+/** Lets the page wait until the canvas is drawn. Else it would go on at once, and pay for all pictures in the end. */
+function awaitPicture(canvas: CanvasImageSource) {
+	const pixel = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!; // every page has it
+	pixel.drawImage(canvas, 0, 0, 1, 1);
+	pixel.getImageData(0, 0, 1, 1);
+}
+
+/** Some effects of a camera gather their picture from several ones. Where each takes long, fewer do. */
 function finishEffects(scene: Scene) {
-	const { drawing } = scene.getEngine();
-	for (let count = 0; count < mostPictures && drawing?.isGathering?.(scene); count++) {
+	const engine = scene.getEngine();
+	const end = performance.now() + longestGathering;
+	while (engine.drawing?.isGathering?.(scene) && performance.now() < end) {
 		scene.render();
+		awaitPicture(engine.getRenderingCanvas()!); // whoever takes a picture has one
 	}
 }
 
@@ -40,7 +49,10 @@ async function drawAlone(scene: Scene, size?: ScreenshotSize): Promise<Blob> {
 	try {
 		engine.setSize(size?.width ?? width, size?.height ?? height);
 		scene.render();
-		finishEffects(scene);
+		// In the size of the view they have gathered already. A save right after an edit needn't wait until they have it all.
+		if (size) {
+			finishEffects(scene);
+		}
 		return engine.readCanvas();
 	} finally {
 		engine.setSize(width, height);
