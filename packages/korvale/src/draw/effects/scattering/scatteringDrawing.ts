@@ -12,7 +12,7 @@ import { EmitterMaterial, showEmittersIn } from "./emitterMaterial.ts";
 
 const { vec3, vec4, float, int, Loop } = tsl;
 
-/** Rays are soft: half the picture's size is enough for them. */
+/** Rays are soft: half the picture's size is enough for them. Of the emitter a coarse outline would show in them. */
 const scale = 0.5;
 
 const point = new Vector4();
@@ -81,7 +81,7 @@ export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatterin
 		this.emitter.set([mesh]);
 		this.standIns.gather(this.stage.meshes.groups, this.emitter, () => true);
 		showEmittersIn(view.color);
-		const target = view.lend(scale);
+		const target = view.lend();
 		const { autoClear, autoClearColor } = renderer;
 		const former = renderer.getRenderTarget();
 		renderer.getClearColor(clearColor);

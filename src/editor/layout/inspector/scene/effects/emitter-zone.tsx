@@ -22,6 +22,8 @@ export function EmitterZone({ editor, object }: { editor: EditorWindow; object: 
 		recordEdit(edited, former, dropped);
 		redraw();
 	});
+	// A removed mesh may come back with undo. Until then no rays come from it.
+	const mesh = object.mesh && object.getScene().meshes.includes(object.mesh) ? object.mesh : null;
 	return (
 		<output
 			aria-label="Mesh"
@@ -30,13 +32,13 @@ export function EmitterZone({ editor, object }: { editor: EditorWindow; object: 
 			}`}
 			{...zone.handlers}
 		>
-			{object.mesh && (
+			{mesh && (
 				<span className="flex items-center gap-2">
 					<Box className="size-4" />
-					{object.mesh.name}
+					{mesh.name}
 				</span>
 			)}
-			<span className={object.mesh ? "text-muted-foreground text-xs" : ""}>Drag'n'drop a mesh here</span>
+			<span className={mesh ? "text-muted-foreground text-xs" : ""}>Drag'n'drop a mesh here</span>
 		</output>
 	);
 }
