@@ -24,10 +24,11 @@ describePictures<Pictures>("packages/korvale/src/draw/effects/defaultPipeline/de
 	});
 
 	picture("tables of colours from .3dl files and images tint the picture", async () => {
-		const { plain, table, strip, otherDepth } = await call("grade");
+		const { plain, table, half, strip, otherDepth } = await call("grade");
 		const [red, green, blue] = plain!;
 		const isNear = (a: number[], b: number[]) => a.every((value, index) => Math.abs(value - b[index]!) <= 4);
 		expect(isNear(table!, [blue, green, red]), String(table)).toBe(true);
+		expect(isNear(half!, [(red + blue) / 2, green, (red + blue) / 2]), String(half)).toBe(true);
 		expect(isNear(strip!, [255 - red, 255 - green, 255 - blue]), String(strip)).toBe(true);
 		expect(isNear(otherDepth!, strip!)).toBe(false);
 	});

@@ -211,8 +211,10 @@ export async function grade(): Promise<Record<string, Color>> {
 		strip: await at(grading(strip)),
 		otherDepth: await at(grading(strip, false)),
 	};
+	table.level = 0.5;
+	const half = await at(grading(table));
 	end(scene);
-	return results;
+	return { ...results, half };
 }
 
 /** How colourful the dark, the middle and the bright part of a red ramp are when one band loses its colour. */

@@ -15,8 +15,10 @@ export class DefaultPipelineDrawing implements EffectDrawing<DefaultRenderingPip
 	private readonly finish = new Finish();
 
 	describe({ imageProcessing }: DefaultRenderingPipeline, numbers: PictureNumbers): void {
+		const table = imageProcessing?.colorGradingTexture;
 		// A table of colours may arrive later than its effect.
-		numbers.add(imageProcessing?.colorGradingTexture?.internalTexture?.version ?? -1);
+		numbers.add(table?.internalTexture?.version ?? -1);
+		numbers.add(table?.level ?? 0);
 	}
 
 	countPoints({ samples }: DefaultRenderingPipeline): number {

@@ -25,8 +25,8 @@ export class ImageProcessingStage {
 	private readonly lens = new ChromaticAberration();
 	/** Exposure, contrast, tone mapping, strength of dithering. */
 	private readonly tones = new Vector4();
-	/** Weight; 1 when the result is to be shades. */
-	private readonly vignette = new Vector4();
+	/** Weight of the vignette; how much the table counts; 1 when the result is to be shades. */
+	private readonly weights = new Vector4();
 	private readonly vignetteColor = new Vector4();
 	/** 1 with curves, 1 with a table, 1 when its slices go by green, its size. */
 	private readonly switches = new Vector4();
@@ -45,10 +45,10 @@ export class ImageProcessingStage {
 		const source = this.lens.bend((at) => this.glow.lightAt(this.input, at));
 		const color = source.rgb.mul(tones.x).toVar();
 
-		const vignette = tsl.uniform(this.vignette, "vec4");
+		const weights = tsl.uniform(this.weights, "vec4");
 		const fromCenter = place.mul(2).sub(1).toVar();
 		const distance = dot(fromCenter, fromCenter).toVar();
-		const shown = tsl.exp(distance.mul(distance).mul(vignette.x).mul(-0.35));
+		const shown = tsl.exp(distance.mul(distance).mul(weights.x).mul(-0.35));
 		const edge = tsl.uniform(this.vignetteColor, "vec4");
 		color.assign(mix(color, edge.rgb, shown.oneMinus().mul(edge.a).clamp(0, 1)));
 
@@ -65,11 +65,12 @@ export class ImageProcessingStage {
 			const bounded = shade.clamp(0, 1).toVar();
 			const order = switches.z.greaterThan(0.5).select(vec3(bounded.r, bounded.b, bounded.g), bounded);
 			// From the middle of the first point to that of the last one.
-			shade.assign(this.table.sample(order.mul(size.sub(1)).add(0.5).div(size)).rgb);
+			const graded = this.table.sample(order.mul(size.sub(1)).add(0.5).div(size)).rgb;
+			shade.assign(mix(shade, graded, weights.y));
 		});
 		shade.addAssign(ditherNoise().mul(tones.w));
 		const bounded = shade.max(0).toVar();
-		return vec4(vignette.y.greaterThan(0.5).select(bounded, tsl.sRGBTransferEOTF(bounded)), source.a);
+		return vec4(weights.z.greaterThan(0.5).select(bounded, tsl.sRGBTransferEOTF(bounded)), source.a);
 	}
 
 	private applyCurves(shade: Value): Value {
@@ -93,11 +94,13 @@ export class ImageProcessingStage {
 		this.lens.show(pipeline, view);
 		const { exposure, contrast, toneMappingEnabled, toneMappingType, ditheringEnabled, ditheringIntensity } = processing;
 		this.tones.set(exposure, contrast, toneMappingEnabled ? toneMappingType : -1, ditheringEnabled ? ditheringIntensity : 0);
-		this.vignette.set(processing.vignetteEnabled ? processing.vignetteWeight : 0, endsInShades ? 1 : 0, 0, 0);
+		const { colorGradingTexture } = processing;
+		const vignette = processing.vignetteEnabled ? processing.vignetteWeight : 0;
+		this.weights.set(vignette, colorGradingTexture?.level ?? 0, endsInShades ? 1 : 0, 0);
 		const { r, g, b, a } = processing.vignetteColor;
 		const light = new Color().setRGB(r, g, b).convertSRGBToLinear();
 		this.vignetteColor.set(light.r, light.g, light.b, a);
-		const table = processing.colorGradingEnabled ? this.readTable(processing.colorGradingTexture) : null;
+		const table = processing.colorGradingEnabled ? this.readTable(colorGradingTexture) : null;
 		this.table.value = table ?? noTable;
 		const curves = processing.colorCurvesEnabled ? processing.colorCurves : null;
 		if (curves) {
