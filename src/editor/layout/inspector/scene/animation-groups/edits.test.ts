@@ -31,6 +31,11 @@ test.each([
 	expect(selected.map((group) => groups.indexOf(group))).toEqual(after);
 });
 
+test("a range reaches from the last selected group that wasn't removed", () => {
+	const [walk, run, other, jump] = groups as [AnimationGroup, AnimationGroup, AnimationGroup, AnimationGroup];
+	expect(selectByClick([walk, run, other], [run, jump], walk, { toggle: false, range: true })).toEqual([run, jump, walk]);
+});
+
 test("another order of the groups that a search shows leaves the hidden ones where they are", () => {
 	reorderGroups(scene, [groups[2]!, groups[0]!]);
 	expect(order()).toEqual([2, 1, 0, 3]);

@@ -70,7 +70,8 @@ export function selectByClick(
 	if (keys.toggle) {
 		return selected.includes(clicked) ? selected.filter((group) => group !== clicked) : [...selected, clicked];
 	}
-	const last = selected.at(-1);
+	// Removed groups stay selected.
+	const last = selected.findLast((group) => all.includes(group));
 	if (!keys.range || !last) {
 		return [clicked];
 	}
