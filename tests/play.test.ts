@@ -355,6 +355,7 @@ test("the scene is exported with all that its game needs, and nothing else", asy
 
 test("a game reaches the project's files, loads no picture that the editor has loaded, and is heard from its own camera", async () => {
 	write("public/levels.json", JSON.stringify({ level: 7 }));
+	write("assets/more.json", JSON.stringify({ level: 8 }));
 	write(
 		"src/first.ts",
 		`import { getAudioOutput, type Mesh, Texture } from "@korvale/core";
@@ -362,7 +363,9 @@ test("a game reaches the project's files, loads no picture that the editor has l
 			const output = getAudioOutput(mesh.getScene().getEngine());
 			Object.assign(window, { hearingCamera: () => output?.listener.node?.name });
 			const read = async (address: string) => (await (await fetch(address)).json()).level;
-			console.log("levels", await read("levels.json"), await read("scene/levels.json"));
+			const levels = ["levels.json", "/levels.json", "scene/levels.json", "scene/assets/more.json", "/scene/assets/more.json?new"];
+			console.log("levels", ...(await Promise.all(levels.map(read))));
+			fetch("missing.json").then((answer) => answer.json());
 			const texture = new Texture("assets/wood.png", mesh.getScene());
 			while (!texture.isReady()) await new Promise((resolve) => setTimeout(resolve, 10));
 			console.log("width", texture.getBaseSize().width);
@@ -371,7 +374,8 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	const pictures: string[] = [];
 	editor.page.on("request", (request) => request.url().includes("wood.png") && pictures.push(request.url()));
 	await startGame();
-	await editor.sees("[LOG] levels 7 7");
+	await editor.sees("[LOG] levels 7 7 7 8 8");
+	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
 	await editor.sees(/\[LOG\] width [1-9]/);
 	expect(pictures).toEqual([]);
 	const hearingCamera = () => editor.page.evaluate(() => (window as never as { hearingCamera(): string }).hearingCamera());

@@ -377,6 +377,15 @@ const isComplete = (address: string) => paths.isAbsolute(address) || isValidUrl(
 /** Games name their files from the folder that their server shows, or from the one of the exported scenes. */
 const normalize = (address: string) => address.replace(/^scene\//, "");
 
+/** What the game's own server shows under an address, which may begin with a slash: the pages of players are no files. */
+function findServed({ projectFolder }: Sandbox, address: string): string | undefined {
+	if (isValidUrl(address) || paths.isInside(projectFolder, address)) {
+		return undefined;
+	}
+	const served = paths.join(projectFolder, "public", address);
+	return files.existsSync(served.replace(/[?#].*$/, "")) ? served : undefined;
+}
+
 /** What the editor derives from the project lies beside the project file. */
 function leadToTemporaryFolder({ projectFolder }: Sandbox, address: string): string {
 	const at = address.indexOf(temporaryDirectoryName);
@@ -385,10 +394,11 @@ function leadToTemporaryFolder({ projectFolder }: Sandbox, address: string): str
 
 function leadRequests(sandbox: Sandbox) {
 	const publicFolder = paths.join(sandbox.projectFolder, "public");
-	const lead = (address: string) => (isComplete(address) ? address : paths.join(publicFolder, normalize(address)));
+	const lead = (address: string) =>
+		findServed(sandbox, address) ?? (isComplete(address) ? address : paths.join(publicFolder, normalize(address)));
 	replace(sandbox, globalThis, "fetch", (original) => (input, options) => {
 		// A request that was made before has an address of its own.
-		const isLed = !(input instanceof Request) && !isComplete(String(input)) && isCalledByGame(sandbox);
+		const isLed = !(input instanceof Request) && !isValidUrl(String(input)) && isCalledByGame(sandbox);
 		return original.call(globalThis, isLed ? lead(String(input)) : input, options);
 	});
 	replace(
@@ -419,7 +429,7 @@ function leadTextures(sandbox: Sandbox) {
 		);
 	}
 	const lead = (url: string) => {
-		const address = isComplete(url) ? url : paths.join(sceneFolder, normalize(url));
+		const address = findServed(sandbox, url) ?? (isComplete(url) ? url : paths.join(sceneFolder, normalize(url)));
 		if (address.startsWith("data:")) {
 			return address;
 		}
@@ -459,7 +469,18 @@ function echoConsole(sandbox: Sandbox) {
 	}
 }
 
-function echoUncaughtErrors({ editor, restore, sources }: Sandbox) {
+function echoUncaughtErrors(sandbox: Sandbox) {
+	const { editor, restore, sources } = sandbox;
+	// The browser tells nobody of an answer that is no JSON: such an error has no call stack.
+	replace(
+		sandbox,
+		Response.prototype,
+		"json",
+		() =>
+			async function (this: unknown) {
+				return JSON.parse(await (this as Response).text());
+			},
+	);
 	const listening = new AbortController();
 	const { signal } = listening;
 	restore.push(() => listening.abort());
