@@ -877,6 +877,16 @@ const cases: Case[] = [
 		change: (_, scene) => void (scene.getMeshByName("behind")!.isVisible = false),
 	},
 	{
+		name: "the clear colour behind glass",
+		build: pbr((m, scene) => {
+			m.subSurface.isRefractionEnabled = true;
+			scene.clearColor.set(0, 0, 0.5, 1);
+		}),
+		change: (_, scene) => void scene.clearColor.set(0.9, 0, 0, 1),
+		region: [40, 24, 56, 40],
+		least: 50,
+	},
+	{
 		name: "light from all around, on faces without a normal",
 		build: (scene) => {
 			const mesh = ball(scene);

@@ -57,7 +57,7 @@ export class BehindGlass implements PictureStep {
 			renderer.setRenderTarget(before);
 			renderer.autoClearColor = autoClearColor;
 		}
-		showBehindGlass(this.target.texture);
+		showBehindGlass(this.target.texture, scene.clearColor);
 	}
 
 	dispose(): void {

@@ -1,4 +1,4 @@
-import type { NodeBuilder, Texture } from "three/webgpu";
+import { type NodeBuilder, type Texture, Vector3 } from "three/webgpu";
 import { tsl, type Value } from "../shaderWords.ts";
 import { makePixel } from "../surface/slotTextures.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
@@ -8,11 +8,25 @@ const { vec2, vec3, vec4 } = tsl;
 const nothing = makePixel(0, 0, 0);
 const behind = pictureNode(nothing);
 
-export function showBehindGlass(texture: Texture | null): void {
+const backdropNow = new Vector3();
+/** The scene's clear colour. */
+const backdrop = tsl
+	.uniform(backdropNow, "vec3")
+	.setGroup(tsl.renderGroup)
+	.onRenderUpdate(() => backdropNow);
+
+/** The picture is empty, alpha included, where nothing stands. */
+export function showBehindGlass(texture: Texture | null, clearColor?: { r: number; g: number; b: number }): void {
 	behind.value = texture ?? nothing;
+	if (clearColor) {
+		backdropNow.set(clearColor.r, clearColor.g, clearColor.b);
+	}
 }
 
-/** What is seen through the surface in a direction of the view's space: an amount of light, and whether anything stands there. */
+/**
+ * What is seen through the surface in a direction of the view's space: an amount of light, that of the empty scene included,
+ * and whether anything stands there.
+ */
 export function lookBehind(direction: Value, roughness: Value, builder: NodeBuilder): Value {
 	// How far the light goes on inside isn't known: a share of the distance looks the same at every size.
 	const exit = tsl.positionView.add(direction.mul(tsl.positionView.length().mul(0.25)));
@@ -23,5 +37,6 @@ export function lookBehind(direction: Value, roughness: Value, builder: NodeBuil
 		.sample(vec2(place.x, isFlipped ? place.y : place.y.oneMinus()))
 		.level(roughness.mul(6))
 		.toVar();
-	return vec4(seen.rgb.max(0).pow(vec3(2.2)), seen.a);
+	const empty = seen.a.clamp(0, 1).oneMinus();
+	return vec4(seen.rgb.add(backdrop.mul(empty)).max(0).pow(vec3(2.2)), seen.a);
 }

@@ -413,9 +413,10 @@ export class Brush {
 			: tsl.vec3(0, 0, 0);
 	}
 
-	/** What stands behind the surface, seen in a direction of the world: an amount of light, and whether anything stands there. */
+	/** What stands behind the surface, seen in a direction of the world: an amount of light, and whether it hides the surroundings. */
 	lookBehind(direction: Value, blur: Value): Value {
-		return lookBehind(flipZ(direction).transformDirection(tsl.cameraViewMatrix), blur, this.builder);
+		const seen = lookBehind(flipZ(direction).transformDirection(tsl.cameraViewMatrix), blur, this.builder);
+		return this.shape.has("surroundings") ? seen : tsl.vec4(seen.rgb, 1);
 	}
 
 	/** An amount of light with the scene's fog over it. */
