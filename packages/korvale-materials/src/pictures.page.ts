@@ -143,6 +143,8 @@ const cases: Partial<Record<Kind, [path: string, to: unknown, before?: Prepare][
 		["diffuseColor.g", 0],
 		["specularColor", new Color3(0, 0, 0), ripples],
 		["waveLength", 0.3, ripples],
+		["waveHeight", 1, { waveCount: 10 }],
+		["waveCount", 30, { waveHeight: 0.2 }],
 		["bumpSuperimpose", true, ripples],
 		["fresnelSeparate", true, { colorBlendFactor2: 1, waterColor2: new Color3(1, 0, 0) }],
 		["bumpAffectsReflection", true, ripples],

@@ -27,6 +27,24 @@ function slopeAt(brush: Brush): PaintValue {
 		.toVar();
 }
 
+/** How far along its wave the water is at a place. */
+function phaseAt(brush: Brush, place: PaintValue): PaintValue {
+	const waves = brush.value("waves");
+	return brush.words.dot(place.xz, brush.value("heading")).mul(waves.y).add(waves.z);
+}
+
+/** The direction of the surface with its ripples and waves. */
+function normalAt(brush: Brush, ripples: PaintValue): PaintValue {
+	const { vec3, float } = brush.words;
+	const [waves, heading] = [brush.value("waves"), brush.value("heading")];
+	const rise = phaseAt(brush, brush.position).cos().mul(waves.x).mul(waves.y);
+	const rippled = brush.lean(ripples).toVar();
+	return rippled.sub(vec3(heading.x, float(0), heading.y).mul(rise).mul(rippled.y)).normalize();
+}
+
+/** What is seen of the sky, and deep in the water. */
+const skyColor = [0.35, 0.5, 0.65] as const;
+
 const painting: Painting = {
 	values: {
 		waterColor: "color",
@@ -44,26 +62,27 @@ const painting: Painting = {
 		bendsMirror: "number",
 	},
 	textures: { bumpTexture: "bumps", mirror: "numbers" },
-	paint: (brush) =>
-		brush.words.vec4(brush.words.mix(brush.value("diffuseColor"), brush.value("waterColor"), brush.value("colorBlendFactor")), 1),
-	bend: (brush) => brush.lean(slopeAt(brush)),
+	paint(brush) {
+		const { vec3, vec4, mix } = brush.words;
+		const deep = brush.value("diffuseColor").mul(vec3(...skyColor));
+		return vec4(mix(deep, brush.value("waterColor"), brush.value("colorBlendFactor")), 1);
+	},
+	bend: (brush) => normalAt(brush, slopeAt(brush)),
 	move(brush) {
-		const { vec3, dot } = brush.words;
 		const place = brush.position.toVar();
-		const waves = brush.value("waves");
-		const height = dot(place.xz, brush.value("heading")).mul(waves.y).add(waves.z).sin().mul(waves.x);
-		return place.add(vec3(0, height, 0));
+		const height = phaseAt(brush, place).sin().mul(brush.value("waves").x);
+		return place.add(brush.words.vec3(0, height, 0));
 	},
 	finish(light, brush) {
 		const { mix, vec3, dot } = brush.words;
 		const ripples = slopeAt(brush);
-		const normal = brush.lean(ripples.mul(brush.value("bendsMirror")));
+		const normal = normalAt(brush, ripples.mul(brush.value("bendsMirror")));
 		// The flatter one looks at water, the more it mirrors.
 		const mirrored = dot(normal, brush.toCamera).clamp(0, 1).oneMinus().pow(3).mul(0.9).add(0.05);
 		const own = mix(brush.value("waterColor"), brush.value("waterColor2"), brush.value("isSeparate"));
 		const tint = mix(brush.value("colorBlendFactor"), brush.value("colorBlendFactor2"), brush.value("isSeparate"));
 		const meshes = brush.mirrored(ripples.mul(0.05));
-		const seen = mix(vec3(0.35, 0.5, 0.65), meshes.rgb, meshes.a);
+		const seen = mix(vec3(...skyColor), meshes.rgb, meshes.a);
 		return mix(light, mix(seen, own, tint), mirrored);
 	},
 };

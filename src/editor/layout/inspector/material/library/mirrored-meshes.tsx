@@ -44,7 +44,7 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 					{virtualizer.getVirtualItems().map(({ index, start }) => {
 						const mesh = meshes[index]!; // as many as counted
 						return (
-							<div
+							<label
 								key={mesh.uniqueId}
 								className="absolute flex w-full items-center gap-2 px-1"
 								style={{ height: rowHeight, transform: `translateY(${start}px)` }}
@@ -55,7 +55,7 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 									onCheckedChange={(isMirrored) => switchMesh(mesh, isMirrored)}
 								/>
 								<span className="truncate">{mesh.name}</span>
-							</div>
+							</label>
 						);
 					})}
 				</div>
