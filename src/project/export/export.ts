@@ -78,6 +78,10 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		// The save before it has said why.
 		return false;
 	}
+	if (options.optimize) {
+		// It takes long, and says there how far it is.
+		editor.layout.selectTab("console");
+	}
 	let progress: ExportProgress | undefined;
 	try {
 		progress = await showExportProgress(editor, options);

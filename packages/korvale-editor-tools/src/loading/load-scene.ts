@@ -36,7 +36,7 @@ export async function loadScene(
 	if (scene.isDisposed) {
 		return;
 	}
-	const record: PlainRecord = JSON.parse(new TextDecoder().decode(bytes));
+	const record = parseScene(bytes, fileName);
 	useOwnNodes(record);
 	const pictures = new SmallerPictures(rootUrl);
 	if (quality !== "high") {
@@ -67,6 +67,15 @@ export async function loadScene(
 	}
 	startScripts(scene, objects);
 	onProgress?.(1);
+}
+
+/** Many servers answer with their start page where a file is missing. */
+function parseScene(bytes: ArrayBuffer, fileName: string): PlainRecord {
+	try {
+		return JSON.parse(new TextDecoder().decode(bytes));
+	} catch (error) {
+		throw new Error(`"${fileName}" is no exported scene: ${error instanceof Error ? error.message : error}`, { cause: error });
+	}
 }
 
 /**
