@@ -1,4 +1,5 @@
 import type { Camera, CameraEffect, PlainRecord } from "korvale";
+import { findEffect } from "korvale-editor-tools";
 import type { EditedEffect } from "./camera-effects.ts";
 import { defaultPipeline } from "./default-pipeline.ts";
 import { iblShadows } from "./ibl-shadows.ts";
@@ -43,11 +44,18 @@ export function serializeCameraEffects(camera: Camera): PlainRecord {
 /** Builds what a camera's entry says. A damaged record costs only its own effect, and stays in the file. */
 export function loadCameraEffects(camera: Camera, entry: PlainRecord, fail: (error: unknown) => void): void {
 	for (const { kind, configurations } of editedEffects) {
-		if (entry[kind.key] !== undefined) {
+		const record = entry[kind.key];
+		const failHere = (reason: string) => fail(new Error(`${kind.key} of camera "${camera.name}": ${reason}`));
+		if (record !== undefined) {
 			try {
-				configurations.set(camera, entry[kind.key]);
+				configurations.set(camera, record);
+				const effect = findEffect(kind, camera);
+				const loss = effect && kind.findLoss?.(effect, record);
+				if (loss) {
+					failHere(loss);
+				}
 			} catch (error) {
-				fail(new Error(`${kind.key} of camera "${camera.name}": ${error instanceof Error ? error.message : error}`));
+				failHere(error instanceof Error ? error.message : String(error));
 			}
 		}
 	}

@@ -25,6 +25,8 @@ export interface EffectKind<E extends CameraEffect = CameraEffect> {
 	readonly className: string;
 	/** Builds it as new ones are. The record, when there is one, is applied afterwards. */
 	make(scene: Scene, camera: Camera, record: PlainRecord | null): E;
+	/** What the record names and the scene no longer has, for the user. The effect does without it. */
+	findLoss?(effect: E, record: PlainRecord): string | null;
 	/** In written order. */
 	readonly fields: readonly EffectField[];
 }

@@ -30,7 +30,7 @@ export const effectKinds: readonly EffectKind[] = [
 	iblShadowsKind,
 ];
 
-/** Builds what a camera's entry in a scene's file describes. A damaged record costs only its own effect. */
+/** Builds what a camera's entry in a scene's file describes. A damaged record costs only its own effect; `onFailure` hears of it. */
 export function buildCameraEffects(
 	scene: Scene,
 	camera: Camera,
@@ -41,7 +41,11 @@ export function buildCameraEffects(
 	for (const kind of effectKinds) {
 		if (entry[kind.key]) {
 			try {
-				parseEffect(kind, scene, camera, entry[kind.key], rootUrl);
+				const effect = parseEffect(kind, scene, camera, entry[kind.key], rootUrl);
+				const loss = kind.findLoss?.(effect, entry[kind.key]);
+				if (loss) {
+					onFailure(kind, loss);
+				}
 			} catch (error) {
 				onFailure(kind, error);
 			}

@@ -11,9 +11,7 @@ export function readEffects({ scene, rootUrl }: ExportedScene): void {
 		const camera = scene.getCameraById(entry.cameraId);
 		if (camera) {
 			buildCameraEffects(scene, camera, entry, rootUrl, ({ className }, error) => {
-				console.error(
-					`The effect ${className} of camera "${camera.name}" could not be built: ${error instanceof Error ? error.message : error}`,
-				);
+				console.error(`The effect ${className} of camera "${camera.name}": ${error instanceof Error ? error.message : error}`);
 			});
 		}
 	}

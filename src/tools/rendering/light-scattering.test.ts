@@ -1,0 +1,20 @@
+import { FreeCamera, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
+import { expect, test } from "vitest";
+import { loadCameraEffects } from "./index.ts";
+import { lightScattering } from "./light-scattering.ts";
+
+test("who opens a scene hears when the mesh is gone that light rays came from", () => {
+	const scene = new Scene(new NullEngine());
+	const camera = new FreeCamera("view", Vector3.Zero(), scene);
+	const [, lamp] = ["floor", "lamp"].map((name) => MeshBuilder.CreateBox(name, { size: 1 }, scene));
+	const load = (meshId: string) => {
+		const heard: string[] = [];
+		const record = { ...lightScattering.configurations.get(camera), meshId, exposure: 0.5, customMeshPosition: [0, 0, 0] };
+		loadCameraEffects(camera, { vlsPostProcess: record }, (error) => heard.push(String(error)));
+		return { heard, effect: lightScattering.slotOf(camera).effect! };
+	};
+	expect(load(lamp!.id)).toMatchObject({ heard: [], effect: { mesh: lamp, exposure: 0.5 } });
+	const { heard, effect } = load("gone");
+	expect(heard).toEqual([expect.stringMatching(/"view".*is gone.*"floor"/)]);
+	expect(effect.exposure).toBe(0.5);
+});
