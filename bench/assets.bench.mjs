@@ -78,6 +78,8 @@ function preparePage() {
 		async search() {
 			const { assets } = layout;
 			await assets.refreshItems();
+			// Nobody types before he sees the files.
+			await new Promise(requestIdleCallback);
 			const start = performance.now();
 			await new Promise((resolve) => assets.setState({ gridSearch: "7" }, resolve));
 			const found = performance.now();

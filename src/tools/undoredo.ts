@@ -8,6 +8,8 @@ import { setInspectorEffectivePropertyValue } from "./property.ts";
 export interface UndoRedoConfiguration {
 	/** What the edit changes, brings or takes away. Without them, anything may have changed. */
 	objects?: readonly object[];
+	/** Values that undo and redo put back. When files move, the paths in here follow. */
+	kept?: object;
 	undo: () => void;
 	redo: () => void;
 	/** Runs after every undo and redo, the one at registration included: refresh panels here. */
@@ -89,12 +91,13 @@ export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
 /** The change of one property. */
 export function registerSimpleUndoRedo(configuration: SimpleUndoRedoConfiguration): void {
 	const { object, property, oldValue, newValue, onLost, executeRedo } = configuration;
+	const kept = { oldValue, newValue };
 	const write = (value: unknown) => {
 		if (!isDisposed(object)) {
 			setInspectorEffectivePropertyValue(object, property, value);
 		}
 	};
-	registerUndoRedo({ objects: [object], undo: () => write(oldValue), redo: () => write(newValue), onLost, executeRedo });
+	registerUndoRedo({ objects: [object], kept, undo: () => write(kept.oldValue), redo: () => write(kept.newValue), onLost, executeRedo });
 }
 
 export function undo(): void {

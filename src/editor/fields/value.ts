@@ -41,12 +41,13 @@ export function recordEdit<T>(
 ): void {
 	const { object, noUndoRedo, settle } = edited;
 	if (!noUndoRedo) {
-		const apply = (value: T) => () => {
+		const kept = { oldValue, newValue };
+		const apply = (which: keyof typeof kept) => () => {
 			if (!isDisposed(object)) {
-				write(value);
+				write(kept[which]);
 			}
 		};
-		registerUndoRedo({ objects: [object], undo: apply(oldValue), redo: apply(newValue), action: settle, onLost });
+		registerUndoRedo({ objects: [object], kept, undo: apply("oldValue"), redo: apply("newValue"), action: settle, onLost });
 	}
 	settle?.();
 }

@@ -72,10 +72,8 @@ const isObject = (value: unknown): value is object => typeof value === "object" 
 /** All that the open scene holds, and what an undo could bring back. Keys are paths in the project and absolute ones. */
 export function followMovesInScene(scene: Scene, moves: Moves): void {
 	const listed = listNames.flatMap((name) => scene[name] as object[]);
-	followMoves(
-		[scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...stack.flatMap(({ objects }) => objects ?? [])],
-		moves,
-	);
+	const undone = stack.flatMap(({ objects = [], kept = [] }) => [...objects, kept]);
+	followMoves([scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...undone], moves);
 	for (const { internalTexture } of scene.textures) {
 		const moved = internalTexture?.url && moves.get(internalTexture.url);
 		if (moved) {

@@ -13,9 +13,10 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
+import { attachScripts } from "../../editor/layout/inspector/script/attach.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { clearUndoRedo, registerUndoRedo } from "../../tools/undoredo.ts";
+import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { assetsCache, forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
 import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
@@ -177,8 +178,18 @@ test("what an undo brings back names the new path, too", async () => {
 	const window = await open();
 	const lost = { texture: new Texture(null, window.scene), place: "assets/sky.hdr" };
 	registerUndoRedo({ objects: [lost], undo() {}, redo() {} });
-	await window.move(["assets/sky.hdr", "assets/night.hdr"]);
+	const owner: { picture: string; metadata?: { scripts: { key: string }[] } } = { picture: "assets/sky.hdr" };
+	attachScripts(owner, [inProject("src/crane.ts")]);
+	registerSimpleUndoRedo({ object: owner, property: "picture", oldValue: "assets/sky.hdr", newValue: "", executeRedo: true });
+	undo();
+	undo();
+	await window.move(["assets/sky.hdr", "assets/night.hdr"], ["src/crane.ts", "src/lift.ts"]);
 	expect(lost.place).toBe("assets/night.hdr");
+	redo();
+	expect(owner.metadata!.scripts.map(({ key }) => key)).toEqual(["lift.ts"]);
+	redo();
+	undo();
+	expect(owner.picture).toBe("assets/night.hdr");
 });
 
 test("the open scene goes on in its new place, also when the folder above it moves", async () => {

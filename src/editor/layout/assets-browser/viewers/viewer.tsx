@@ -44,12 +44,13 @@ async function run(canvas: HTMLCanvasElement, fill: FillViewer, tell: (progress:
 function Viewer({ fill }: { fill: FillViewer }) {
 	const canvas = useRef<HTMLCanvasElement>(null);
 	const [progress, setProgress] = useState(0);
+	const [isShown, setShown] = useState(false);
 	const [failure, setFailure] = useState<string | null>(null);
 	useEffect(() => {
 		const closing = new AbortController();
 		const { signal } = closing;
 		run(canvas.current!, fill, (loaded) => signal.aborted || setProgress(loaded), signal)
-			.then(() => signal.aborted || setProgress(1))
+			.then(() => signal.aborted || setShown(true))
 			.catch((error) => signal.aborted || setFailure(error instanceof Error ? error.message : String(error)));
 		return () => closing.abort();
 	}, [fill]);
@@ -61,7 +62,7 @@ function Viewer({ fill }: { fill: FillViewer }) {
 					This file can't be shown: {failure}
 				</p>
 			)}
-			{failure === null && progress < 1 && (
+			{failure === null && !isShown && (
 				<progress value={progress} className="absolute top-1/2 left-1/2 w-[35vw] -translate-x-1/2 -translate-y-1/2" />
 			)}
 		</div>

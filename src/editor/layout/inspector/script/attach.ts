@@ -32,13 +32,15 @@ export function attachScripts(object: Scripted, paths: readonly string[]): void 
 function attachScript(object: Scripted, key: string) {
 	// The same record each time: later steps of the history edit its values.
 	const script = {} as ScriptAttachment; // filled by `redo`
+	const fresh = { enabled: true, key };
 	runEdit({
 		objects: [object],
+		kept: { scripts: [fresh] },
 		redo() {
 			for (const name of Object.keys(script)) {
 				delete script[name as keyof ScriptAttachment];
 			}
-			Object.assign(script, { enabled: true, key });
+			Object.assign(script, fresh);
 			putIn(object, script);
 		},
 		undo: () => takeOut(object, script),
@@ -68,6 +70,7 @@ export function removeScript(object: Scripted, script: ScriptAttachment): void {
 	let index = 0;
 	runEdit({
 		objects: [object],
+		kept: { scripts: [script] },
 		redo() {
 			index = takeOut(object, script);
 		},
@@ -77,18 +80,19 @@ export function removeScript(object: Scripted, script: ScriptAttachment): void {
 
 /** Another script takes the place of an attached one. Values that both show stay. */
 export function replaceScript(object: Scripted, script: ScriptAttachment, path: string): void {
-	const former = script.key;
 	const key = getScriptKey(path);
-	if (key === null || key === former || !isFree(object, key)) {
+	if (key === null || key === script.key || !isFree(object, key)) {
 		return;
 	}
+	const [former, next] = [{ key: script.key }, { key }];
 	runEdit({
 		objects: [object],
+		kept: { scripts: [former, next] },
 		redo() {
-			script.key = key;
+			script.key = next.key;
 		},
 		undo() {
-			script.key = former;
+			script.key = former.key;
 		},
 	});
 }

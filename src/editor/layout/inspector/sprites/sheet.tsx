@@ -21,6 +21,7 @@ export function changeSheet(node: SpriteManagerNode, sheet: SpriteSheet | null):
 	};
 	runEdit({
 		objects: [node],
+		kept: [former, sheet].filter((kept) => kept !== null),
 		redo: take(sheet, true),
 		undo: take(former, false),
 		onLost: () => (isChanged ? former : sheet)?.manager.dispose(),

@@ -141,14 +141,9 @@ function setHeightMap(editor: EditorWindow, ground: Mesh, name: string | null) {
 			rebuildGround(editor, ground);
 		}
 	};
-	runEdit({
-		objects: [ground],
-		redo: write({ ...Object.fromEntries(missing), heightMapTexturePath: name }),
-		undo: write({
-			...Object.fromEntries(missing.map(([key]) => [key, before[key]])),
-			heightMapTexturePath: before["heightMapTexturePath"],
-		}),
-	});
+	const after = { ...Object.fromEntries(missing), heightMapTexturePath: name };
+	const former = Object.fromEntries(Object.keys(after).map((key) => [key, before[key]]));
+	runEdit({ objects: [ground], kept: [after, former], redo: write(after), undo: write(former) });
 }
 
 export const removeHeightMap = (editor: EditorWindow, ground: Mesh): void => setHeightMap(editor, ground, null);
