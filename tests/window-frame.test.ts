@@ -224,6 +224,19 @@ test("a project that asks for WebGPU gets WebGL where WebGPU fails to start", as
 	expect(red + green + blue).toBeLessThan(30);
 });
 
+test("a project that asks for WebGPU shows its scene, whatever the machine can do", async () => {
+	const application = new TestApplication();
+	const file = join(application.folder, "project.kvleditor");
+	writeFileSync(file, '{ "isWebGPU": true }');
+	await application.start({ args: [file] });
+	const editor = await application.editor(file);
+	const viewport = await Viewport.of(editor);
+	await editor.click("Add", "Box Mesh");
+	await viewport.drawn();
+	const [red, green, blue] = await viewport.color([0, 0, 0]);
+	expect(red + green + blue).toBeLessThan(30);
+});
+
 test("the console keeps the last thousand lines, and the place to which the user has scrolled", async () => {
 	const window = await openFixture("empty");
 	await window.click("Console");

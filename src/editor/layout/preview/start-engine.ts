@@ -38,6 +38,30 @@ async function createEngine(kind: "webgl" | "webgpu"): Promise<Engine> {
 	return engine;
 }
 
+/** As far as it is used here. The types of `navigator.gpu` come only with extra declarations. */
+interface Gpu {
+	requestAdapter(): Promise<{ requestDevice(): Promise<{ queue: { onSubmittedWorkDone(): Promise<void> }; destroy(): void }> }>;
+	getPreferredCanvasFormat(): string;
+}
+
+/** Without a graphics card, some browsers draw with WebGPU but can't bring the picture to a canvas: the viewport would stay empty. */
+async function proveThatWebGPUShows(): Promise<void> {
+	const { gpu } = navigator as unknown as { gpu: Gpu }; // only asked where there is one
+	const device = await (await gpu.requestAdapter()).requestDevice();
+	const context = new OffscreenCanvas(1, 1).getContext("webgpu" as "2d") as unknown as {
+		configure(options: object): void;
+		getCurrentTexture(): unknown;
+	};
+	context.configure({ device, format: gpu.getPreferredCanvasFormat() });
+	context.getCurrentTexture();
+	try {
+		await device.queue.onSubmittedWorkDone();
+	} catch {
+		throw new Error("the browser can't show its pictures on this machine");
+	}
+	device.destroy();
+}
+
 /** A project that asks for WebGPU gets WebGL where WebGPU is missing or fails to start. */
 export async function startEngine(editor: Editor): Promise<Engine> {
 	configureDecoders();
@@ -47,6 +71,7 @@ export async function startEngine(editor: Editor): Promise<Engine> {
 	const wantsWebGPU = new URLSearchParams(location.search).get("isWebGPU") === "true";
 	if (wantsWebGPU && (await Engine.IsWebGPUSupported())) {
 		try {
+			await proveThatWebGPUShows();
 			return await createEngine("webgpu");
 		} catch (error) {
 			const reason = error instanceof Error ? error.message : error;
