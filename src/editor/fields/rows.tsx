@@ -1,5 +1,6 @@
 import { type ComponentType, createContext, useContext, useReducer } from "react";
 import { Button } from "../../ui/button.tsx";
+import { cn } from "../../ui/class-names.ts";
 import { Separator } from "../../ui/separator.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { EditorInspectorAssetField } from "./asset.tsx";
@@ -122,7 +123,8 @@ function drawRow({ row, object, key }: ShownRow, editor: EditorWindow, redraw: (
 		case "info":
 			return (
 				<FieldRow key={key} label={row.label}>
-					<span className="truncate text-muted-foreground">{row.text(target, editor)}</span>
+					{/* A value beside its label is cut off; a sentence of its own must be readable to its end. */}
+					<span className={cn("text-muted-foreground", row.label ? "truncate" : "whitespace-normal")}>{row.text(target, editor)}</span>
 				</FieldRow>
 			);
 		case "buttons":
