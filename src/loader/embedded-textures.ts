@@ -3,6 +3,7 @@ import type { Texture } from "korvale";
 import { onTextureAddedObservable } from "../tools/observables.ts";
 import { getAssetName, projectConfiguration } from "../tools/project-configuration.ts";
 import { loadUpsideDown } from "../tools/texture/upside-down.ts";
+import { wait } from "../tools/tools.ts";
 
 const extensions = new Map([
 	["image/png", "png"],
@@ -34,6 +35,8 @@ export function cleanTexture(texture: Texture, absolutePath: string): void {
 }
 
 async function writePicture(bytes: Uint8Array, extension: string, folder: string): Promise<string> {
+	// The model shows first.
+	await wait(0);
 	const path = paths.join(folder, `editor-generated_${await digests.md5(bytes)}.${extension}`);
 	if (!(await files.exists(path))) {
 		await files.write(path, bytes);

@@ -40,10 +40,10 @@ export class Mirror {
 	/** Places or directions that lie one behind the other, `size` numbers each. The fourth of a tangent is its side. */
 	array(values: Float32Array, size = 3): Float32Array {
 		const mirrored = values.slice();
-		for (let at = 0; at < mirrored.length; at += size) {
-			mirrored[at + this.axis]! *= -1;
-			if (size === 4) {
-				mirrored[at + 3]! *= -1;
+		// Millions in one model: a loop for each turned number is several times as fast as one that asks for its size.
+		for (const first of size === 4 ? [this.axis, 3] : [this.axis]) {
+			for (let at = first; at < mirrored.length; at += size) {
+				mirrored[at] = -mirrored[at]!;
 			}
 		}
 		return mirrored;

@@ -1,5 +1,5 @@
 import type { ImageFacts, ImageFit, RawImage } from "../messages.ts";
-import { request } from "./link.ts";
+import { largestInLink, request, requestAside } from "./link.ts";
 
 /** Pictures, worked on outside the page. An input is a path or the file's bytes. */
 export const images = {
@@ -18,9 +18,12 @@ export const archives = {
 		request("archives.extractTarGz", archive, folder, strip),
 };
 
+const compute = (algorithm: "md5" | "sha256", input: Uint8Array | string): Promise<string> =>
+	(input.length > largestInLink ? requestAside : request)("digests.compute", algorithm, input);
+
 /** As hexadecimal text. A text counts as its UTF-8 bytes. */
 export const digests = {
-	md5: (input: Uint8Array | string): Promise<string> => request("digests.compute", "md5", input),
-	sha256: (input: Uint8Array | string): Promise<string> => request("digests.compute", "sha256", input),
+	md5: (input: Uint8Array | string): Promise<string> => compute("md5", input),
+	sha256: (input: Uint8Array | string): Promise<string> => compute("sha256", input),
 	ofFile: (path: string, algorithm: "md5" | "sha256" = "md5"): Promise<string> => request("digests.ofFile", algorithm, path),
 };

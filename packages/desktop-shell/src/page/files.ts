@@ -2,7 +2,7 @@ import { fileAddress, largeFile, windowHeader, writePath } from "../addresses.ts
 import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
 import { credentials } from "./birth.ts";
 import { type FileFacts, readEntries, readFileTree } from "./file-tree.ts";
-import { request, requestAside, requestSync } from "./link.ts";
+import { largestInLink, request, requestAside, requestSync } from "./link.ts";
 import { fetch } from "./originals.ts";
 
 const decoder = new TextDecoder();
@@ -83,9 +83,6 @@ async function readMany(paths: string[]): Promise<(Uint8Array | Error)[]> {
 	const results = await requestAside("files.readMany", paths);
 	return Promise.all(results.map((result, index) => (isLarge(result) ? readLarge(paths[index]!).catch((error: Error) => error) : result)));
 }
-
-/** More would hold the page up on its way through the link. */
-const largestInLink = 128 * 1024;
 
 /** What is put together of many parts comes best as a blob, which copies none of them. */
 async function write(path: string, content: string | Uint8Array | Blob, { mode }: { mode?: number } = {}): Promise<void> {

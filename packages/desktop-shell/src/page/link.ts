@@ -5,6 +5,9 @@ import { birth, credentials } from "./birth.ts";
 import { fetchAside } from "./fetch-aside.ts";
 import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./originals.ts";
 
+/** Bytes: more would hold the page up on their way through the link. */
+export const largestInLink = 128 * 1024;
+
 interface Waiting {
 	resolve: (value: never) => void;
 	reject: (error: Error) => void;
@@ -197,7 +200,10 @@ async function ask<K extends keyof ShellRequests>(
 		throw outside();
 	}
 	const headers = { [windowHeader]: credentials };
-	const response = await by(requestPath, { method: "POST", headers, body: encodeFrame([name, args]) });
+	const frame = encodeFrame([name, args]);
+	// The browser takes a blob over piece by piece. Megabytes as they are would hold the page up.
+	const body = frame.length > largestInLink ? new Blob([frame]) : frame;
+	const response = await by(requestPath, { method: "POST", headers, body });
 	if (!response.ok) {
 		throw new Error(`"${name}" was refused: ${(await response.text()) || response.status}`);
 	}

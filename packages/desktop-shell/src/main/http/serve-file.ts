@@ -22,6 +22,13 @@ const workerUses = new Set(["worker", "sharedworker"]);
 /** Names of built files hold a digest of their content. */
 const digestInName = /\/assets\/[^/]+-[\w-]{8}\.(js|css|wasm|woff2?)$/;
 
+/** Of this size and more, the copy that the browser keeps takes longer to write than the file to read again. */
+const tooLargeToKeep = 8 * 1024 * 1024;
+
+function getCacheRule(isImmutable: boolean, size: number): string {
+	return isImmutable ? "max-age=31536000, immutable" : size < tooLargeToKeep ? "no-cache" : "no-store";
+}
+
 export interface FileRules {
 	applicationFolder: string;
 	/** Fails for a file that may not be read now. */
@@ -51,7 +58,7 @@ export async function serveFile(
 	response.setHeader("x-dns-prefetch-control", "off");
 	response.setHeader("accept-ranges", "bytes");
 	response.setHeader("etag", tag);
-	response.setHeader("cache-control", isOwn && digestInName.test(path) ? "max-age=31536000, immutable" : "no-cache");
+	response.setHeader("cache-control", getCacheRule(isOwn && digestInName.test(path), stats.size));
 	if (workerUses.has(String(request.headers["sec-fetch-dest"]))) {
 		// They draw previews of projects that nobody has trusted yet, whose pictures can name any address.
 		response.setHeader("content-security-policy", "default-src 'self' 'unsafe-inline' 'unsafe-eval' blob: data:");
@@ -80,5 +87,5 @@ export async function serveFile(
 		return;
 	}
 	// A page that no longer wants the file ends the stream; nothing is lost.
-	pipeline(createReadStream(path, { start, end, highWaterMark: 1024 * 1024 }), response, () => {});
+	pipeline(createReadStream(path, { start, end, highWaterMark: 4 * 1024 * 1024 }), response, () => {});
 }
