@@ -45,6 +45,17 @@ function inspectorOf(object: object, editor = createSceneEditor().editor) {
 	return <Rows rows={findInspectors(object).map(({ rows }) => on(() => object as never, rows))} object={object} editor={editor} />;
 }
 
+/** What the next picture needs: sections that aren't seen can wait. */
+function layOutSeen(host: HTMLElement): void {
+	host.getBoundingClientRect();
+	for (const section of host.querySelectorAll("section")) {
+		if (section.getBoundingClientRect().top > window.innerHeight) {
+			break;
+		}
+		section.querySelector("[data-fields]")?.getBoundingClientRect();
+	}
+}
+
 /** Milliseconds for the inspector of a mesh with a rich material, and for as many plain inputs. */
 function measureInspector(rounds: number): { inspector: number; plain: number; inputs: number } {
 	const { editor, scene } = createSceneEditor();
@@ -60,7 +71,7 @@ function measureInspector(rounds: number): { inspector: number; plain: number; i
 		const root = createRoot(host);
 		const start = performance.now();
 		flushSync(() => root.render(make()));
-		host.getBoundingClientRect();
+		layOutSeen(host);
 		const time = performance.now() - start;
 		inputs ||= host.querySelectorAll("input, textarea, [role=switch], [role=combobox], fieldset").length;
 		flushSync(() => root.unmount());

@@ -47,7 +47,7 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 	const { property, follow } = edited;
 	const color = readValue(edited) as EditableColor; // the caller names a colour
 	const [picks, countPick] = useReducer((count: number) => count + 1, 0);
-	const [, redrawSwatch] = useReducer((count: number) => count + 1, 0);
+	const swatch = useRef<HTMLSpanElement>(null);
 	/** The colour at the last commit, and whose it was. */
 	const last = useRef({ color, committed: color.clone() });
 	if (last.current.color !== color) {
@@ -90,7 +90,8 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 						mark={mark}
 						onChange={() => {
 							onChange?.(color);
-							redrawSwatch();
+							// While a number is dragged, nothing else is drawn anew.
+							swatch.current?.style.setProperty("background-color", formatHex(color, hasAlpha));
 						}}
 						onFinishChange={finish}
 					/>
@@ -99,8 +100,7 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 					<PopoverButton
 						modal
 						aria-label={`${nameOf(label, property)} picker`}
-						className="chequered size-6 shrink-0 rounded-md border border-input"
-						style={{ boxShadow: `inset 0 0 0 1rem ${formatHex(color, hasAlpha)}` }}
+						className="chequered size-6 shrink-0 overflow-hidden rounded-md border border-input"
 						layer={{ side: "left", className: "w-auto" }}
 						content={() => (
 							<ColorPicker
@@ -115,7 +115,9 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 								onFinish={finishPick}
 							/>
 						)}
-					/>
+					>
+						<span ref={swatch} className="block size-full" style={{ backgroundColor: formatHex(color, hasAlpha) }} />
+					</PopoverButton>
 				)}
 			</FieldControls>
 		</FieldRow>

@@ -112,6 +112,7 @@ function drawRow({ row, object, key }: ShownRow, editor: EditorWindow, redraw: (
 					title={typeof row.title === "function" ? row.title(target) : row.title}
 					label={row.label?.(target)}
 					tooltip={row.tooltip}
+					place={key}
 				>
 					<Rows rows={row.rows} object={target} editor={editor} />
 				</EditorInspectorSectionField>

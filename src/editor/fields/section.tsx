@@ -1,6 +1,7 @@
 import { Minus, Plus } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { BusyOverlay } from "../../ui/busy-overlay.tsx";
+import { readElementText } from "../../ui/element-text.ts";
 import { FieldTooltip } from "./field-row.tsx";
 import { hiddenWithoutFields, IsSearched, useIsFound, useIsSearching } from "./search.ts";
 
@@ -11,16 +12,40 @@ export interface EditorInspectorSectionFieldProps {
 	tooltip?: ReactNode;
 	/** Something in it is being made. */
 	isProcessing?: boolean;
+	/** Tells it from others of its title in the same panel. */
+	place?: string;
 	children?: ReactNode;
 }
 
-export function EditorInspectorSectionField({ title, label, tooltip, isProcessing, children }: EditorInspectorSectionFieldProps) {
+/** How high sections were when they were last seen. */
+const heights = new Map<string, number>();
+
+/**
+ * Panels are long and built anew after every undo, so only sections that are seen are laid out. The others keep the height
+ * that they had: the panel must not scroll by itself.
+ */
+function useKnownHeight(place: string) {
+	const section = useRef<HTMLElement>(null);
+	useLayoutEffect(() => {
+		const observer = new ResizeObserver(([entry]) => heights.set(place, entry!.contentRect.height));
+		observer.observe(section.current!);
+		return () => observer.disconnect();
+	}, [place]);
+	return { ref: section, style: { containIntrinsicHeight: `auto ${heights.get(place) ?? 120}px` } };
+}
+
+export function EditorInspectorSectionField(props: EditorInspectorSectionFieldProps) {
+	const { title, label, tooltip, isProcessing, place, children } = props;
+	const known = useKnownHeight(`${readElementText(title)} ${place}`);
 	const [isOpen, setOpen] = useState(true);
 	const isSearching = useIsSearching();
 	const isFound = useIsFound(title);
 	const Sign = isOpen ? Minus : Plus;
 	return (
-		<section className={`relative flex w-full flex-col rounded-lg border bg-card ${isSearching && isOpen ? hiddenWithoutFields : ""}`}>
+		<section
+			{...known}
+			className={`relative flex w-full flex-col rounded-lg border bg-card [content-visibility:auto] ${isSearching && isOpen ? hiddenWithoutFields : ""}`}
+		>
 			<div className="flex h-7 items-center gap-2 pr-2">
 				<button
 					type="button"

@@ -23,9 +23,13 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 	let isDragging = false;
 	let isLocked = false;
 
+	/** Keeps the drag's cursor wherever the pointer is. A class for the whole page would have every element looked at. */
+	const shield = document.createElement("div");
+	shield.className = "fixed inset-0 z-50 cursor-ew-resize";
+
 	const end = (close: () => void) => {
 		listening.abort();
-		document.documentElement.classList.remove("is-dragging-sideways");
+		shield.remove();
 		if (isLocked) {
 			document.exitPointerLock();
 		}
@@ -34,7 +38,7 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 
 	const start = async () => {
 		isDragging = true;
-		document.documentElement.classList.add("is-dragging-sideways");
+		document.body.append(shield);
 		gesture.start();
 		try {
 			await element.requestPointerLock();
