@@ -38,6 +38,9 @@ export class ThreeDrawing implements Drawing, Painter {
 	/** Null where the page never waits for a picture. */
 	private readonly unseen: UnseenPictures | null;
 	private viewedFrame = -1;
+	/** The view whose picture came about out of sight last, and the frame in which it leaves the way to the others. */
+	private last: ViewPictures | null = null;
+	private othersFrame = -1;
 	/** A view of this frame has left its picture to the next one. */
 	private hasPutOff = false;
 	/** The present picture needs things that the graphics card doesn't have yet. */
@@ -130,7 +133,11 @@ export class ThreeDrawing implements Drawing, Painter {
 		}
 		if (this.viewedFrame !== this.engine.frameId) {
 			this.viewedFrame = this.engine.frameId;
-			this.pictures += this.unseen?.beginFrame() ? 1 : 0;
+			if (this.unseen?.beginFrame()) {
+				this.pictures++;
+				// One in which things never stand still would otherwise have all pictures.
+				this.othersFrame = this.engine.views.length > 1 ? this.viewedFrame + 1 : -1;
+			}
 			this.hasPutOff = false;
 		}
 		// Other canvases keep their copy.
@@ -138,7 +145,8 @@ export class ThreeDrawing implements Drawing, Painter {
 		if (this.isHurried) {
 			view.spoil();
 		}
-		view.begin(this.unseen?.areBusy && !this.isHurried);
+		const isOthersTurn = view === this.last && this.viewedFrame === this.othersFrame;
+		view.begin((isOthersTurn || this.unseen?.areBusy) && !this.isHurried);
 		this.isLarge = false;
 		this.view = view;
 		this.viewCanvas = canvas;
@@ -164,6 +172,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.hasPutOff ||= view?.isPutOff === true;
 		if (isNew && this.unseen && (this.unseen.areSlow || this.isLarge) && !this.isHurried) {
 			this.unseen.bringLater(copy);
+			this.last = view;
 		} else if (isNew) {
 			this.fitCanvas();
 			this.unseen?.show();

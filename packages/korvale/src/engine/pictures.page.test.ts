@@ -21,6 +21,10 @@ test("pictures that take long come to their canvases later, the right way up", a
 	expect(await pictures.call("showSlowViews")).toEqual({ main: [red, black], inset: [green, black] });
 });
 
+test("a view shows what changes while another one always has something new", async () => {
+	expect(await pictures.call("changeBesideRestlessView")).toBeLessThan(60);
+});
+
 test("a sized picture has exactly the size asked for, and the view keeps its own", async () => {
 	expect(await pictures.call("takeSizedPicture", 1280, 720)).toEqual({ size: [1280, 720], middle: red, view: [200, 100], viewMiddle: red });
 });

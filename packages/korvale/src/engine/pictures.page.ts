@@ -121,6 +121,37 @@ export async function showSlowViews() {
 	return result;
 }
 
+/** Pictures take long, and in one view things never stand still. After how many frames has the other one shown a change? */
+export async function changeBesideRestlessView() {
+	document.body.innerHTML = '<canvas style="width:128px;height:64px"></canvas><canvas style="width:64px;height:64px"></canvas>';
+	const [main, inset] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
+	await openScene(main);
+	engine.registerView(main);
+	engine.registerView(inset, new FreeCamera("right", new Vector3(10, 0, -10), scene));
+	scene.onBeforeRenderObservable.add(() => void (scene.getMeshByName("green")!.rotation.y += 0.1));
+	scene.onAfterRenderObservable.add(() => {
+		for (const start = performance.now(); performance.now() - start < 50; ) {}
+	});
+	engine.runRenderLoop(() => scene.render());
+	const red = scene.getMeshByName("red")!;
+	let frames = 0;
+	await new Promise<void>((resolve) => {
+		engine.onEndFrameObservable.add(() => {
+			// The engine's own canvas can only be read in the frame that gives it a picture.
+			const [brightness, , , alpha] = readPixel(main, 0.5, 0.5);
+			if (brightness === 255) {
+				red.position.y = 5;
+			}
+			if ((alpha === 255 && brightness === 0 && red.position.y === 5) || ++frames === 60) {
+				resolve();
+			}
+		});
+	});
+	engine.stopRenderLoop();
+	engine.dispose();
+	return frames;
+}
+
 /** A screenshot of a given size, taken between two frames of a smaller view. */
 export async function takeSizedPicture(width: number, height: number) {
 	document.body.innerHTML = '<canvas style="width:200px;height:100px"></canvas>';
