@@ -196,10 +196,13 @@ test("lights and cameras have icons to click on, which go with their objects", a
 	await editor.page.mouse.wheel(0, 200);
 	const light = editor.page.getByRole("button", { name: "New Point Light" });
 	await light.waitFor();
-	const { x, y } = await viewport.place([100, 100, 100]);
-	const box = (await light.boundingBox())!;
-	expect(box.x + box.width / 2).toBeCloseTo(x, -1);
-	expect(box.y + box.height / 2).toBeCloseTo(y, -1);
+	// The wheel lets the camera glide on for a while.
+	const getDistance = async () => {
+		const { x, y } = await viewport.place([100, 100, 100]);
+		const box = (await light.boundingBox())!;
+		return Math.hypot(box.x + box.width / 2 - x, box.y + box.height / 2 - y);
+	};
+	await expect.poll(getDistance).toBeLessThan(5);
 	await light.click();
 	expect(await viewport.field("Name")).toBe("New Point Light");
 	await editor.keys("Delete");
