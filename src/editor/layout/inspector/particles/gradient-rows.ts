@@ -1,4 +1,4 @@
-import { ColorGradient, FactorGradient, type ParticleSystem } from "korvale";
+import { Color4, ColorGradient, FactorGradient, type ParticleSystem } from "korvale";
 import { Plus, Trash2 } from "lucide-react";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { on, type Row, type RowsOf } from "../../../fields/row-kinds.ts";
@@ -68,11 +68,34 @@ function removePoint(system: ParticleSystem, points: Point[], point: Point) {
 	});
 }
 
+const secondColors = new WeakMap<ColorGradient, { color: Color4 }>();
+
+/** A point can have one colour alone, which then is the second one too. The first edit gives it another. */
+export function getSecondColor(point: ColorGradient): { color: Color4 } {
+	let second = secondColors.get(point);
+	if (!second) {
+		const color = new Color4();
+		for (const channel of ["r", "g", "b", "a"] as const) {
+			Object.defineProperty(color, channel, {
+				enumerable: true,
+				get: () => (point.color2 ?? point.color1)[channel],
+				set(value: number) {
+					point.color2 ??= point.color1.clone();
+					point.color2[channel] = value;
+				},
+			});
+		}
+		second = { color };
+		secondColors.set(point, second);
+	}
+	return second;
+}
+
 const valueRows: Row<never>[] = [
 	{ kind: "number", label: "", property: "factor1" as never, step: 0.01, when: isFactor },
 	{ kind: "number", label: "", property: "factor2" as never, step: 0.01, when: isFactor },
 	{ kind: "color", label: "Color 1", property: "color1" as never, when: isColor },
-	{ kind: "color", label: "Color 2", property: "color2" as never, when: isColor },
+	{ ...on(getSecondColor, [{ kind: "color", label: "Color 2", property: "color" }]), when: isColor },
 	{ kind: "slider", label: "Position", property: "gradient" as never, min: 0, max: 1, step: 0.01 },
 ];
 
