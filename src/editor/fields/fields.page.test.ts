@@ -260,8 +260,8 @@ test("the next key is captured, whichever it is, and a click elsewhere gives up"
 	const button = page.getByRole("button", { name: /^Forward/ });
 	for (const [key, code] of [
 		["a", 65],
-		["ArrowUp", 65],
-		["Escape", 69],
+		["ArrowUp", 38],
+		["Escape", 27],
 		[" ", 32],
 		["w", 87],
 	] as const) {

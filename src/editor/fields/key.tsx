@@ -9,6 +9,25 @@ export interface EditorInspectorKeyFieldProps {
 	onChange: (code: number) => void;
 }
 
+/** Keys that write no character, as cameras and scripts know them. */
+const keyNames: Record<number, string> = {
+	9: "Tab",
+	13: "Enter",
+	16: "Shift",
+	17: "Ctrl",
+	18: "Alt",
+	27: "Escape",
+	32: "Space",
+	33: "Page Up",
+	34: "Page Down",
+	35: "End",
+	36: "Home",
+	37: "Arrow Left",
+	38: "Arrow Up",
+	39: "Arrow Right",
+	40: "Arrow Down",
+};
+
 /** Captures the next key. The owner keeps its code; there is no undo. */
 export function EditorInspectorKeyField({ label, value, onChange }: EditorInspectorKeyFieldProps) {
 	const [state, setState] = useState({ value, shown: value });
@@ -30,7 +49,7 @@ export function EditorInspectorKeyField({ label, value, onChange }: EditorInspec
 			(event) => {
 				event.preventDefault();
 				event.stopImmediatePropagation();
-				const code = event.key.toUpperCase().charCodeAt(0);
+				const code = event.key.length === 1 ? event.key.toUpperCase().charCodeAt(0) : event.keyCode;
 				setState({ value, shown: String(code) });
 				setCapturing(false);
 				onChange(code);
@@ -42,7 +61,7 @@ export function EditorInspectorKeyField({ label, value, onChange }: EditorInspec
 	}, [isCapturing, value, onChange]);
 
 	const code = Number.parseInt(state.shown, 10);
-	const caption = isCapturing ? "Press a key..." : Number.isNaN(code) ? "" : code === 32 ? "Space" : String.fromCharCode(code);
+	const caption = isCapturing ? "Press a key..." : Number.isNaN(code) ? "" : (keyNames[code] ?? String.fromCharCode(code));
 	return (
 		<FieldRow label={label}>
 			<Button
