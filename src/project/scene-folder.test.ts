@@ -183,6 +183,22 @@ test("a file copied by hand becomes an object of its own, and the original keeps
 	expect(Object.keys(await readFolder()).filter((name) => name.includes("(2)"))).toEqual([]);
 });
 
+test.each([
+	[{ customType: "KORVALE.HologramMaterial", hue: 4 }, 'nothing is known of "KORVALE.HologramMaterial"'],
+	[{ customType: "KORVALE.NodeMaterial", blocks: [{ customType: "KORVALE.WarpBlock", id: 1 }] }, 'no block of the kind "WarpBlock"'],
+])("a material that can't be read is told, and saved as it was", async (strange, reason) => {
+	const { saved } = await createScene();
+	const file = JSON.parse(saved["meshes/box.json"]!);
+	const { name, id, uniqueId } = file.materials[0];
+	file.materials = [{ name, id, uniqueId, ...strange }];
+	await writeFolder({ ...saved, "meshes/box.json": JSON.stringify(file) });
+	const { scene, save, lines } = await openScene();
+	expect(trouble(lines).join("\n")).toContain(reason);
+	scene.getNodeById("box")!.name = "Other";
+	expect(await save()).toBe(true);
+	expect(JSON.parse((await readFolder())["meshes/box.json"]!)).toMatchObject({ meshes: [{ name: "Other" }], materials: file.materials });
+});
+
 test("keys that nobody knows and values of a wrong type survive an edit of their object", async () => {
 	const { saved } = await createScene();
 	const edit = (name: string, change: (record: PlainRecord) => void) => {

@@ -7,6 +7,7 @@ import {
 	Material,
 	Matrix,
 	Mesh,
+	NodeMaterial,
 	type PlainRecord,
 	ReadBinaryGeometry,
 	type Scene,
@@ -22,7 +23,7 @@ import { SceneMark } from "../files/scene-mark.ts";
 import { RecordWatch } from "../files/unread-values.ts";
 import { readBody } from "./body-records.ts";
 import { getGeometryVersion } from "./geometry-files.ts";
-import { UnreadMaterial } from "./unread-material.ts";
+import { explainUnread, UnreadMaterial } from "./unread-material.ts";
 
 /** So many mesh files are read together with their geometry. While some become meshes, the next are on their way. */
 const filesAtOnce = 400;
@@ -57,7 +58,18 @@ const instanceWatch = new RecordWatch<InstancedMesh>(
 	serialize,
 	(key) => key === "parentId" || key === "metadata",
 );
-const materialWatch = new RecordWatch<Material>((record) => Material.Parse(record, createScratch().scene), serialize);
+const materialWatch = new RecordWatch<Material>((record) => {
+	const { scene } = createScratch();
+	// Without blocks there is no such material.
+	const blocks = record.customType === "KORVALE.NodeMaterial" ? { blocks: makeDefaultBlocks(scene) } : {};
+	return Material.Parse({ ...record, ...blocks }, scene);
+}, serialize);
+
+function makeDefaultBlocks(scene: Scene): PlainRecord[] {
+	const material = new NodeMaterial("", scene);
+	material.setToDefault();
+	return material.serialize().blocks;
+}
 
 /** What a mesh's file has beside the mesh. */
 const sections = new Set([
@@ -233,12 +245,16 @@ class MeshImporter {
 			if (record.uniqueId !== undefined && this._materials.has(record.uniqueId)) {
 				continue;
 			}
-			const material =
-				materialWatch.read(
-					this._loading.getNewest(record),
-					(sound) => Material.Parse(sound, this._scene, this._loading.rootUrl),
-					(error) => this._loading.fail("material", record.name, error),
-				) ?? new UnreadMaterial(record, this._scene);
+			const fail = (error: Error) => this._loading.fail("material", record.name, error);
+			let material = materialWatch.read(
+				this._loading.getNewest(record),
+				(sound) => Material.Parse(sound, this._scene, this._loading.rootUrl),
+				fail,
+			);
+			if (!material) {
+				fail(new Error(explainUnread(record, this._scene)));
+				material = new UnreadMaterial(record, this._scene);
+			}
 			raiseLightCount(material);
 			this._materials.set(record.uniqueId, material);
 		}

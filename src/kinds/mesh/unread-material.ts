@@ -1,4 +1,20 @@
-import { type PlainRecord, type Scene, StandardMaterial } from "korvale";
+import { NodeMaterial, type PlainRecord, type Scene, StandardMaterial } from "korvale";
+
+/** Why nothing could be made of the record of a material. */
+export function explainUnread(record: PlainRecord, scene: Scene): string {
+	if (record["customType"] !== "KORVALE.NodeMaterial") {
+		return `nothing is known of "${record["customType"]}"`;
+	}
+	const material = new NodeMaterial("", scene);
+	try {
+		material.parseSerializedObject(record);
+		return "its graph is broken";
+	} catch (error) {
+		return (error as Error).message;
+	} finally {
+		material.dispose();
+	}
+}
 
 /** Stands for a material of a kind that is not known here. Saved, it is what it was. */
 export class UnreadMaterial extends StandardMaterial {

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { Material, type PlainRecord, type Scene } from "korvale";
 import { isRecord } from "../../kinds/files/unread-values.ts";
+import { explainUnread } from "../../kinds/mesh/unread-material.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { rememberMaterial } from "../material-files.ts";
 
@@ -30,8 +31,7 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 	}
 	const material = Material.Parse(record, scene, root);
 	if (!material) {
-		const isGraph = record["customType"] === "KORVALE.NodeMaterial";
-		throw fail(isGraph ? "its graph is broken; the log of the window says where" : `nothing is known of "${record["customType"]}"`);
+		throw fail(explainUnread(record, scene));
 	}
 	material.uniqueId = uniqueId || material.uniqueId;
 	rememberMaterial(material, record);
