@@ -6,6 +6,7 @@ import {
 	Color4,
 	Engine,
 	FreeCamera,
+	GaussianSplattingMesh,
 	MeshBuilder,
 	PBRMaterial,
 	PointLight,
@@ -350,7 +351,11 @@ export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; has
 		engine.registerView(visible);
 	}
 	if (hasInset) {
-		engine.registerView(inset, new FreeCamera("inset", new Vector3(-10, 1, -10), scene));
+		const other = new FreeCamera("inset", new Vector3(-10, 1, -10), scene);
+		other.rotation.y = 0.3;
+		engine.registerView(inset, other);
+		// Its spots are put in order for one camera after the other.
+		new GaussianSplattingMesh("capture", scene).updateData(new Uint8Array(64));
 	}
 	engine.runRenderLoop(() => scene.render());
 	const drawing = engine.drawing!;

@@ -56,16 +56,13 @@ export class CameraGizmo {
 	}
 
 	private readonly _update = (): void => {
-		const viewer = this._layer.originalScene.getEngine().activeView?.camera ?? this._layer.camera;
+		const viewer = this._layer.camera;
 		const { camera } = this;
-		const isShown = camera !== null && viewer !== null && !camera.isDisposed();
+		const isShown = camera !== null && viewer !== null && viewer !== camera && !camera.isDisposed();
 		this._root.setEnabled(isShown);
 		if (!isShown) {
 			return;
 		}
-		// Where two cameras take each frame, one of them this, hiding would build the shaders anew in every frame.
-		const visibleSize = viewer === camera ? 0 : 1;
-		this._root.scaling.set(visibleSize, visibleSize, visibleSize);
 		(this.attachedNode ?? camera)
 			.getWorldMatrix()
 			.decompose(undefined, (this._root.rotationQuaternion ??= camera.absoluteRotation), this._root.position);

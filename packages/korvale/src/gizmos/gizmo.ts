@@ -87,13 +87,7 @@ export abstract class Gizmo {
 
 	private readonly _placeForPicture = (): void => {
 		const { activeCamera } = this.layer.utilityLayerScene;
-		const camera = this.layer.originalScene.getEngine().activeView?.camera ?? activeCamera;
-		if (camera !== null && camera === (this._attachedNode as Node | null)) {
-			// No camera sees its own gizmo. Hidden for one of two views, its shaders would be built anew in every frame.
-			this._root.scaling.set(0, 0, 0);
-			return;
-		}
-		this._root.setEnabled(camera !== null && this.place(camera));
+		this._root.setEnabled(activeCamera !== null && this.place(activeCamera));
 	};
 
 	/** Puts the gizmo on its node, as large as this camera needs it. False when there is nothing to show. */

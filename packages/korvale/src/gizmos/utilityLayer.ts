@@ -33,7 +33,9 @@ export class UtilityLayer {
 
 	private readonly _render = (): void => {
 		this.utilityLayerScene.activeCamera = this.camera;
-		if (this.shouldRender && this.camera) {
+		// A view of its own shows what its camera sees. Helpers are for the user, who looks through another one.
+		const isUsersView = !this.originalScene.getEngine().activeView?.camera;
+		if (this.shouldRender && this.camera && isUsersView) {
 			this.utilityLayerScene.render();
 		}
 	};

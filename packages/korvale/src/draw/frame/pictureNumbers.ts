@@ -3,6 +3,12 @@ import type { BufferAttribute, BufferGeometry, InterleavedBufferAttribute, Mater
 const whole = new Float64Array(1);
 const halves = new Int32Array(whole.buffer);
 
+/**
+ * Name of attributes that follow from the camera and from what it looks at. They change whenever two views take turns, and
+ * each view would seem to look different for ever.
+ */
+export const followsCamera = "follows the camera";
+
 /** All numbers that decide how a picture looks. As long as they stay the same, the last picture still holds. */
 export class PictureNumbers {
 	private readonly numbers: number[] = [];
@@ -89,7 +95,9 @@ export class PictureNumbers {
 		this.add(index?.version ?? -1);
 		for (const name in attributes) {
 			const attribute = attributes[name] as BufferAttribute | InterleavedBufferAttribute;
-			this.add("data" in attribute ? attribute.data.version : attribute.version);
+			if (attribute.name !== followsCamera) {
+				this.add("data" in attribute ? attribute.data.version : attribute.version);
+			}
 		}
 	}
 }

@@ -13,6 +13,7 @@ import { GaussianSplattingMeshBase } from "../../splats/gaussianSplattingMesh.ts
 import { readSplats, writeSpread } from "../../splats/splatData.ts";
 import { noteChange } from "../changes.ts";
 import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import { followsCamera } from "../frame/pictureNumbers.ts";
 import { harmonicsInLine, texelsOfHarmonics } from "./splatHarmonics.ts";
 import { makeTable, SplatMaterial, splatsInLine, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";
 import { SplatOrder } from "./splatOrder.ts";
@@ -113,6 +114,7 @@ export class SplatCopies implements DrawnKind {
 		geometry.setIndex([0, 1, 2, 0, 2, 3]);
 		this.attribute = new InstancedBufferAttribute(this.order.order, 1);
 		this.attribute.setUsage(DynamicDrawUsage);
+		this.attribute.name = followsCamera;
 		geometry.setAttribute("splat", this.attribute);
 		geometry.instanceCount = count;
 		return geometry;
