@@ -159,6 +159,8 @@ export interface ShellRequests {
 	"window.ready"(kind: "editor" | "dashboard"): void;
 	"window.setTitle"(title: string): void;
 	"window.setProgress"(fraction: number): void;
+	/** From now on scripts of the page that never come to an end are ended, or no longer. */
+	"window.endLoops"(isWanted: boolean): void;
 	/** The load event of the page has passed. */
 	"window.loaded"(): void;
 	"window.focused"(): void;
@@ -223,6 +225,7 @@ export interface ShellNews {
 	"workers.large": [id: number, messageId: number, size: number];
 	"workers.error": [id: number, error: Error];
 	"menu.accelerators": [accelerators: PageAccelerator[]];
+	"window.loopEnded": [];
 }
 
 /** A key of the menu, as the page compares it with its key events. */

@@ -1,6 +1,6 @@
 import type { DialogOptions } from "../messages.ts";
 import { birth } from "./birth.ts";
-import { onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
+import { on, onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
 
 /** The system's own dialogs. The page stands still until the user answers; cancelled, they answer "" or an empty list. */
 export const dialogs = {
@@ -74,6 +74,15 @@ export const currentWindow = {
 	setTitle: (title: string): void => send("window.setTitle", title),
 	/** 1 takes the progress away. */
 	setProgress: (fraction: number): void => send("window.setProgress", fraction),
+	/** Until the answer is called, a script that never comes to an end is ended, and the page hears of it. */
+	endLoops(onEnded: () => void): () => void {
+		const stopListening = on("window.loopEnded", onEnded);
+		send("window.endLoops", true);
+		return () => {
+			stopListening();
+			send("window.endLoops", false);
+		};
+	},
 };
 
 /** Messages that the application defines itself. What comes before anybody listens is kept. */

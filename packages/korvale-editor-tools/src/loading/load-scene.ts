@@ -1,6 +1,7 @@
 // Scenes name these by their classes.
 import "korvale-materials";
 import { LoadFile, type PlainRecord, type Scene, SceneLoader } from "korvale";
+import { runInOwnTurn } from "../own-turn.ts";
 import {
 	_applyScriptsForObject,
 	_preloadScriptsAssets,
@@ -59,14 +60,16 @@ export async function loadScene(
 	const objects = scene.isDisposed ? [] : getScriptedObjects(scene);
 	await _preloadScriptsAssets(objects, scriptsMap, scene, rootUrl);
 	await whenReady(scene, pictures, (fraction) => onProgress?.(shares.objects + fraction * (1 - shares.objects)));
-	if (scene.isDisposed) {
-		return;
-	}
-	for (const object of objects) {
-		_applyScriptsForObject(scene, object, scriptsMap, rootUrl);
-	}
-	startScripts(scene, objects);
-	onProgress?.(1);
+	await runInOwnTurn(() => {
+		if (scene.isDisposed) {
+			return;
+		}
+		for (const object of objects) {
+			_applyScriptsForObject(scene, object, scriptsMap, rootUrl);
+		}
+		startScripts(scene, objects);
+		onProgress?.(1);
+	});
 }
 
 /** Many servers answer with their start page where a file is missing. */

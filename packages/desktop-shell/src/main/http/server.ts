@@ -146,10 +146,13 @@ export class PageServer {
 		}
 		const [name, args] = decodeFrame(await readBody(request, largestBlockingRequest)) as [string, unknown[]];
 		let outcome: Message;
+		page.waitingRequests++;
 		try {
 			outcome = ["reply", 0, await this.options.answer({ window, page }, name, args)];
 		} catch (error) {
 			outcome = ["failure", 0, error instanceof Error ? error : new Error(String(error))];
+		} finally {
+			page.waitingRequests--;
 		}
 		const frame = encodeFrame(outcome);
 		const content = typeof frame === "string" ? Buffer.from(frame) : frame;

@@ -1,4 +1,5 @@
 import type { RunningShell } from "../shell.ts";
+import { LoopGuard } from "../windows/loop-guard.ts";
 import type { HandlersOf } from "./handlers.ts";
 
 interface RemoteValue {
@@ -16,6 +17,13 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 		"window.ready": ({ window }, kind) => window.emit("ready", kind),
 		"window.setTitle": ({ window }, title) => window.setTitle(title),
 		"window.setProgress": ({ window }, fraction) => window.setProgress(fraction),
+		"window.endLoops"({ window, page }, isWanted) {
+			page.find(LoopGuard, 0)?.end();
+			page.release(LoopGuard, 0);
+			if (isWanted) {
+				page.own(0, new LoopGuard(window, () => page.tell("window.loopEnded")));
+			}
+		},
 		"window.loaded": ({ window }) => window.emit("loaded"),
 		"window.focused": ({ window }) => {
 			if (!window.pretending) {

@@ -16,6 +16,8 @@ export class Page {
 	private flushing = false;
 	private resources = new Map<string, PageResource>();
 	private ended = false;
+	/** Requests for whose answers it may stand still. */
+	waitingRequests = 0;
 
 	constructor(readonly documentId: string) {}
 

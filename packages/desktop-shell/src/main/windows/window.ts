@@ -48,6 +48,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	private question: (() => Promise<boolean>) | undefined;
 	private asking: Promise<boolean> | undefined;
 	private mayClose = false;
+	/** An alert of the page's own. */
+	private hasDialog = false;
 	private reloading = false;
 	/** Its page has died, and whatever a question would protect with it. */
 	private crashed = false;
@@ -107,6 +109,11 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.born();
 	}
 
+	/** The page stands still, but for its user: it has asked him something. */
+	get isWaiting(): boolean {
+		return this.hasDialog || this.page.waitingRequests > 0;
+	}
+
 	shows(targetId: string): boolean {
 		return this.target?.targetId === targetId;
 	}
@@ -120,7 +127,11 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 			this.crashed = true;
 			this.page.end();
 			this.emit("crashed");
-		} else if (method === "Page.javascriptDialogOpening" && params.type === "beforeunload") {
+		} else if (method === "Page.javascriptDialogClosed") {
+			this.hasDialog = false;
+		} else if (method === "Page.javascriptDialogOpening" && params.type !== "beforeunload") {
+			this.hasDialog = true;
+		} else if (method === "Page.javascriptDialogOpening") {
 			// The system wants to close the window. Where there is a question, it stays until that is answered.
 			const accept = this.mayClose || this.reloading || !this.question;
 			void this.command("Page.handleJavaScriptDialog", { accept });

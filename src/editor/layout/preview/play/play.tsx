@@ -1,4 +1,4 @@
-import { files, modules, paths } from "desktop-shell/page";
+import { currentWindow, files, modules, paths } from "desktop-shell/page";
 import { listenFrom, Scene } from "korvale";
 import * as runtime from "korvale-editor-tools";
 import { Play, RotateCw, Square } from "lucide-react";
@@ -70,6 +70,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	private _watch: SourceWatch | null = null;
 	private _badgeTimer: ReturnType<typeof setInterval> | undefined;
 	private _compilation: Promise<unknown> = Promise.resolve();
+	private _stopEndingLoops: (() => void) | null = null;
 	/** Gives the viewport back to the user's edits. */
 	private _leaveViewport: (() => void) | null = null;
 
@@ -250,6 +251,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._setPhase("loading");
 		try {
 			applyOverrides(this.props.editor, this._sources, sceneFile);
+			// One would take the editor with it, and whatever the user has not saved.
+			this._stopEndingLoops = currentWindow.endLoops(() => this.failToDraw(new Error("A script went on without an end.")));
 			await this._loadScene(run);
 		} catch (error) {
 			this._fail(run, "Failed to load scene", error);
@@ -259,7 +262,10 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	private async _loadScene(run: Run) {
 		const { editor } = this.props;
 		const { preview, graph, inspector } = editor.layout;
-		const bundle = this._loadBundle();
+		const bundle = await runtime.runInOwnTurn(() => this._loadBundle());
+		if (run.isOver) {
+			return;
+		}
 		const scene = new Scene(preview.engine!);
 		this.scene = scene;
 		enablePhysics(scene);
@@ -319,6 +325,8 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._run?.end();
 		this._run = null;
 		clearInterval(this._badgeTimer);
+		this._stopEndingLoops?.();
+		this._stopEndingLoops = null;
 		const { scene } = this;
 		this.scene = null;
 		try {

@@ -1,0 +1,53 @@
+import type { PageResource } from "./page.ts";
+
+interface GuardedWindow {
+	/** The page stands still, but for its user: it has asked him something. */
+	readonly isWaiting: boolean;
+	command(method: string, params?: object): Promise<unknown>;
+}
+
+/** After so many seconds without an answer the page will never give one. */
+const patience = 15;
+
+/** Ends scripts of a page that would go on for ever. The page stays, with all that its user has not saved. */
+export class LoopGuard implements PageResource {
+	private readonly timer: NodeJS.Timeout;
+	private isAsked = false;
+	private silence = 0;
+
+	constructor(
+		private readonly window: GuardedWindow,
+		private readonly onEnded: () => void,
+		interval = 1000,
+	) {
+		this.timer = setInterval(() => this.look(), interval);
+		this.timer.unref();
+	}
+
+	/** Counts its looks instead of the time: while the computer slept, nobody was silent. */
+	private look(): void {
+		if (!this.isAsked) {
+			void this.ask();
+			return;
+		}
+		this.silence = this.window.isWaiting ? 0 : this.silence + 1;
+		if (this.silence >= patience) {
+			void this.window.command("Runtime.terminateExecution");
+		}
+	}
+
+	private async ask(): Promise<void> {
+		this.isAsked = true;
+		await this.window.command("Runtime.evaluate", { expression: "0" });
+		const wasEnded = this.silence >= patience;
+		this.isAsked = false;
+		this.silence = 0;
+		if (wasEnded) {
+			this.onEnded();
+		}
+	}
+
+	end(): void {
+		clearInterval(this.timer);
+	}
+}

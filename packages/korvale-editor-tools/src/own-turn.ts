@@ -1,0 +1,15 @@
+/**
+ * Runs code of a project from a timer. Whoever ends a script that goes on for ever, ends with it all that waits in the same turn:
+ * after a promise that can be the work of others.
+ */
+export function runInOwnTurn<T>(run: () => T): Promise<T> {
+	return new Promise((resolve, reject) => {
+		setTimeout(() => {
+			try {
+				resolve(run());
+			} catch (error) {
+				reject(error);
+			}
+		});
+	});
+}
