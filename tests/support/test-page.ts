@@ -1,5 +1,6 @@
 import { type Browser, chromium, type Page } from "playwright-core";
 import { inject } from "vitest";
+import { findChromium, testBrowserFlags } from "./chromium.ts";
 
 type Functions<M> = { [K in keyof M as M[K] extends (...args: never[]) => unknown ? K : never]: M[K] };
 
@@ -17,6 +18,8 @@ export interface TestPageOptions {
 	width?: number;
 	height?: number;
 	deviceScaleFactor?: number;
+	/** For a browser of its own, beside the flags of all tests. */
+	flags?: string[];
 }
 
 let browser: Promise<Browser> | undefined;
@@ -28,8 +31,11 @@ let browser: Promise<Browser> | undefined;
  *     const pixels = await scenes.call("drawBox", { color: [1, 0, 0] });
  */
 export async function openTestPage<M>(modulePath: string, options: TestPageOptions = {}): Promise<TestPage<M>> {
-	browser ??= chromium.connect(inject("browserEndpoint"));
-	const context = await (await browser).newContext({
+	const own = options.flags && (await chromium.launch({ executablePath: findChromium(), args: [...testBrowserFlags, ...options.flags] }));
+	if (!own) {
+		browser ??= chromium.connect(inject("browserEndpoint"));
+	}
+	const context = await (own ?? (await browser!)).newContext({
 		viewport: { width: options.width ?? 640, height: options.height ?? 480 },
 		deviceScaleFactor: options.deviceScaleFactor ?? 1,
 	});
@@ -51,6 +57,6 @@ export async function openTestPage<M>(modulePath: string, options: TestPageOptio
 			}
 			return result as never;
 		},
-		close: () => context.close(),
+		close: () => (own ?? context).close(),
 	};
 }

@@ -35,8 +35,13 @@ export class ThreeDrawing implements Drawing, Painter {
 	private viewCanvas: AnyCanvas | null = null;
 	/** The one that was drawn last: its picture is on the engine's own canvas. */
 	private shown: ViewPictures | null = null;
-	/** Null where the page never waits for a picture. */
+	/** Null where all is drawn on the canvas itself. */
 	private readonly unseen: UnseenPictures | null;
+	/**
+	 * On WebGPU the library draws things and full-screen passes on the canvas past each other: what comes later covers the
+	 * passes. So all is drawn beside the canvas and copied.
+	 */
+	private readonly isWebGPU: boolean;
 	private viewedFrame = -1;
 	/** The view whose picture came about out of sight last, and the frame in which it leaves the way to the others. */
 	private last: ViewPictures | null = null;
@@ -74,7 +79,8 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.textures = new TextureCopies(renderer, this.capabilities.isSoftware ? 1 : 4);
 		this.surroundings = new Surroundings(renderer, this.capabilities.isSoftware);
 		this.studio = { renderer, card: this.capabilities, textures: this.textures, surroundings: this.surroundings, budget: this.budget };
-		this.unseen = context && this.capabilities.isSoftware ? new UnseenPictures(renderer) : null;
+		this.isWebGPU = context === null;
+		this.unseen = this.isWebGPU || this.capabilities.isSoftware ? new UnseenPictures(renderer) : null;
 		for (const event of ["pointermove", "pointerdown", "pointerup", "wheel", "keydown", "keyup", "input", "drop", "resize"]) {
 			globalThis.addEventListener?.(event, () => void (this.lastInput = performance.now()), {
 				capture: true,
@@ -170,7 +176,8 @@ export class ThreeDrawing implements Drawing, Painter {
 		}
 		const isNew = view?.end();
 		this.hasPutOff ||= view?.isPutOff === true;
-		if (isNew && this.unseen && (this.unseen.areSlow || this.isLarge) && !this.isHurried) {
+		// With WebGPU the page never waits for a picture.
+		if (isNew && this.unseen && !this.isWebGPU && (this.unseen.areSlow || this.isLarge) && !this.isHurried) {
 			this.unseen.bringLater(copy);
 			this.last = view;
 		} else if (isNew) {
@@ -245,13 +252,18 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.hasDrawn = true;
 		const { renderer, unseen } = this;
 		const former = renderer.getRenderTarget();
-		if (this.view && unseen) {
+		const isSingle = !this.view && this.isWebGPU && former === null;
+		if (unseen && (this.view || isSingle)) {
 			renderer.setRenderTarget(unseen.open(this.isSeenElsewhere, this.width, this.height));
 		} else {
 			this.fitCanvas();
 		}
 		drawing.draw((camera) => this.frame(camera));
 		renderer.setRenderTarget(former);
+		if (isSingle) {
+			this.fitCanvas();
+			unseen?.show();
+		}
 		this.readTime();
 	}
 

@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { readMiddle } from "../../../../tests/support/read-middle.ts";
+import { openTestPage } from "../../../../tests/support/test-page.ts";
+
+test("effects show on a WebGPU canvas, also below the editor's helpers", async ({ skip }) => {
+	// Only so does a browser without a graphics card bring WebGPU's pictures to a canvas.
+	const stage = await openTestPage<typeof import("./canvas.page.ts")>("packages/korvale/src/draw/canvas.page.ts", {
+		flags: ["--use-vulkan=swiftshader"],
+	});
+	try {
+		skip(!(await stage.call("showEffect")), "this machine doesn't offer it");
+		const look = async () => (await readMiddle(await stage.page.locator("canvas").screenshot()))[0]!;
+		await expect.poll(look).toBeCloseTo(137, -1);
+	} finally {
+		await stage.close();
+	}
+});
