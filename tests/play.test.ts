@@ -186,7 +186,7 @@ test("the game begins anew with each change of its code, and goes on after a mis
 });
 
 const rude = `
-import { type Mesh, TextureParsing } from "@korvale/core";
+import { type Mesh, Scene, TextureParsing } from "@korvale/core";
 const beats = ((window as never as { beats: Record<string, number> }).beats = {} as Record<string, number>);
 const beat = (name: string) => { beats[name] = (beats[name] ?? 0) + 1; };
 export default class {
@@ -216,6 +216,7 @@ export default class {
 		engine.stopRenderLoop();
 		engine.runRenderLoop(() => beat("loop"));
 		TextureParsing.parser = () => null;
+		new Scene(engine);
 		document.body.append(Object.assign(document.createElement("b"), { textContent: "Press any key" }));
 		console.log("rude", this.mesh, 12n, "<i>text</i>", "x".repeat(3), { long: "y".repeat(5000) });
 	}
@@ -228,9 +229,10 @@ const wander = () => editor.page.mouse.move(500 + Math.random() * 100, 300);
 
 test("nothing of a game without manners outlives it, and all of the editor does", async () => {
 	write("src/first.ts", rude);
-	await viewport.editor.evaluate(({ layout: { preview } }) => {
+	const scenes = await viewport.editor.evaluate(({ layout: { preview } }) => {
 		const counts = Object.assign(window, { editorFrames: 0 });
 		preview.engine!.onEndFrameObservable.add(() => counts.editorFrames++);
+		return preview.engine!.scenes.length;
 	});
 	await startGame();
 	await editor.sees("Press any key");
@@ -252,6 +254,7 @@ test("nothing of a game without manners outlives it, and all of the editor does"
 		return setTimeout.toString();
 	});
 	expect(left).toContain("native code");
+	expect(await viewport.editor.evaluate(({ layout }) => layout.preview.engine!.scenes.length)).toBe(scenes);
 	await expect.poll(() => editor.page.evaluate(() => (window as never as { music: AudioContext }).music.state)).toBe("closed");
 	await wander();
 	await viewport.drawn(5);
@@ -358,11 +361,12 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	write("assets/more.json", JSON.stringify({ level: 8 }));
 	write(
 		"src/first.ts",
-		`import { getAudioOutput, type Mesh, Texture } from "@korvale/core";
+		`import { getAudioOutput, LoadFile, type Mesh, Texture } from "@korvale/core";
 		export async function onStart(mesh: Mesh) {
 			const output = getAudioOutput(mesh.getScene().getEngine());
 			Object.assign(window, { hearingCamera: () => output?.listener.node?.name });
 			const read = async (address: string) => (await (await fetch(address)).json()).level;
+			console.log("file", new TextDecoder().decode(await LoadFile("/levels.json")));
 			const levels = ["levels.json", "/levels.json", "scene/levels.json", "scene/assets/more.json", "/scene/assets/more.json?new"];
 			console.log("levels", ...(await Promise.all(levels.map(read))));
 			fetch("missing.json").then((answer) => answer.json());
@@ -375,6 +379,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	editor.page.on("request", (request) => request.url().includes("wood.png") && pictures.push(request.url()));
 	await startGame();
 	await editor.sees("[LOG] levels 7 7 7 8 8");
+	await editor.sees('[LOG] file {"level":7}');
 	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
 	await editor.sees(/\[LOG\] width [1-9]/);
 	expect(pictures).toEqual([]);

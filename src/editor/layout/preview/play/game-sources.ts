@@ -20,13 +20,13 @@ function readNumbers(text: string): number[] {
 	return numbers;
 }
 
-export interface SourceMap {
+interface SourceMap {
 	sources: string[];
 	mappings: string;
 }
 
 /** Source and line, both counted from 0, behind a place in the compiled file. */
-export function findSourceLine({ mappings }: SourceMap, line: number, column: number): { source: number; line: number } | undefined {
+function findSourceLine({ mappings }: SourceMap, line: number, column: number): { source: number; line: number } | undefined {
 	const at = { source: 0, line: 0 };
 	let found: typeof at | undefined;
 	for (const [index, segments] of mappings.split(";", line + 1).entries()) {

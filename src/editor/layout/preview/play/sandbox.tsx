@@ -329,11 +329,12 @@ function keepObservers(sandbox: Sandbox) {
 	);
 }
 
-/** Render loops, the reading of textures, the pointer and the screen. */
+/** Render loops, the reading of textures, the pointer and the screen, and the scenes of further levels. */
 function keepEngine(sandbox: Sandbox) {
 	const { editor, restore } = sandbox;
 	const { engine } = editor.layout.preview;
 	const loops = [...(engine?.activeRenderLoops ?? [])];
+	const scenes = new Set(engine?.scenes);
 	const { parser } = TextureParsing;
 	const { read } = FileReading;
 	FileReading.read = (url) => readFile(sandbox, url);
@@ -352,6 +353,9 @@ function keepEngine(sandbox: Sandbox) {
 		}
 		engine.exitFullscreen();
 		engine.resize();
+		for (const scene of engine.scenes.filter((scene) => !scenes.has(scene))) {
+			scene.dispose();
+		}
 	});
 }
 
@@ -359,11 +363,12 @@ function keepEngine(sandbox: Sandbox) {
 
 /** Players get an exported scene's thousands of files from their servers one by one; here those asked for together come together. */
 async function readFile(sandbox: Sandbox, url: string): Promise<ArrayBuffer> {
-	if (paths.isAbsolute(url)) {
-		const early = sandbox.early?.path === url ? sandbox.early.content : undefined;
+	const path = findServed(sandbox, url) ?? url;
+	if (paths.isAbsolute(path)) {
+		const early = sandbox.early?.path === path ? sandbox.early.content : undefined;
 		// Later it may have changed, and whoever has it may change it.
 		sandbox.early = early ? undefined : sandbox.early;
-		return (await (early ?? files.read(url))).buffer as ArrayBuffer; // holds this file alone
+		return (await (early ?? files.read(path))).buffer as ArrayBuffer; // holds this file alone
 	}
 	const response = await fetch(url);
 	if (!response.ok) {
