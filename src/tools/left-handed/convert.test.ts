@@ -105,6 +105,14 @@ async function buildGroup(): Promise<AssetContainer> {
 	second.material = first.material;
 	second.parent = root;
 	second.rotation.set(1, 1, 1);
+	// As two meshes may use the same part of a file, the second from its middle on.
+	const memory = Float32Array.from({ length: 15 }, (_, at) => Math.sin(at));
+	for (const start of [0, 6]) {
+		const part = new Mesh(`from ${start}`, scene);
+		part.setVerticesData("position", memory.subarray(start, start + 9));
+		part.parent = arm;
+		loaded.meshes.push(part);
+	}
 	const lamp = new SpotLight("lamp", new Vector3(1, 2, 3), new Vector3(0.3, -1, 0.5), 1, 1, scene);
 	lamp.parent = arm;
 	const camera = new FreeCamera("camera", new Vector3(0, 1, -4), scene);

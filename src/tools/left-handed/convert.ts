@@ -29,13 +29,39 @@ export type LoadedModel = Pick<ObjectLists, "meshes" | "transformNodes" | "skele
 export function convertGltfToLeftHanded(loaded: LoadedModel): void {
 	// What several objects share is turned over once.
 	const done = new Set<object>();
+	const separate = findSeparate(loaded.meshes.flatMap(({ geometry }) => geometry ?? []));
 	for (const root of [...loaded.meshes, ...loaded.transformNodes].filter(({ parent }) => parent === null)) {
 		const { x, y, z } = root.rotation;
 		const decision = getRootMirror(root.scaling, root.rotationQuaternion ?? Quaternion.FromEulerAngles(x, y, z));
 		if (decision) {
-			new Conversion(decision.mirror, done).convert(root, decision.isTurnCancelled, loaded);
+			new Conversion(decision.mirror, done, separate).convert(root, decision.isTurnCancelled, loaded);
 		}
 	}
+}
+
+/**
+ * Arrays that share no memory with others. All of a model mostly lie in the one piece that was read from its file: to copy
+ * them takes longer than to turn them, but where two overlap, numbers would be turned twice.
+ */
+function findSeparate(geometries: readonly Geometry[]): Set<Float32Array> {
+	const arrays = [...new Set(geometries)].flatMap((geometry) =>
+		geometry.getVerticesDataKinds().flatMap((kind) => geometry.getVerticesData(kind, false) ?? []),
+	);
+	const separate = new Set(arrays);
+	const endOf = ({ byteOffset, byteLength }: Float32Array) => byteOffset + byteLength;
+	/** The one that reaches farthest so far. */
+	const farthest = new Map<ArrayBufferLike, Float32Array>();
+	for (const array of arrays.sort((a, b) => a.byteOffset - b.byteOffset)) {
+		const former = farthest.get(array.buffer);
+		if (former && endOf(former) > array.byteOffset) {
+			separate.delete(former);
+			separate.delete(array);
+		}
+		if (!former || endOf(array) > endOf(former)) {
+			farthest.set(array.buffer, array);
+		}
+	}
+	return separate;
 }
 
 const isIn = (object: Node): object is AbstractMesh | TransformNode => isAbstractMesh(object) || isAnyTransformNode(object);
@@ -44,6 +70,7 @@ class Conversion {
 	constructor(
 		private readonly mirror: Mirror,
 		private readonly done: Set<object>,
+		private readonly separate: ReadonlySet<Float32Array>,
 	) {}
 
 	convert(root: TransformNode, isTurnCancelled: boolean, { skeletons, animationGroups }: LoadedModel): void {
@@ -133,7 +160,7 @@ class Conversion {
 			const data = geometry.getVerticesData(kind, false);
 			if (data) {
 				const size = geometry.getElementSize(kind);
-				geometry.setVerticesData(kind, this.mirror.array(data, size), geometry.isUpdatable(kind), size);
+				geometry.setVerticesData(kind, this.mirror.array(data, size, this.separate.has(data)), geometry.isUpdatable(kind), size);
 			}
 		}
 	}

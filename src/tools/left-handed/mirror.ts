@@ -37,9 +37,12 @@ export class Mirror {
 		return mirrored;
 	}
 
-	/** Places or directions that lie one behind the other, `size` numbers each. The fourth of a tangent is its side. */
-	array(values: Float32Array, size = 3): Float32Array {
-		const mirrored = values.slice();
+	/**
+	 * Places or directions that lie one behind the other, `size` numbers each. The fourth of a tangent is its side. Gives a copy,
+	 * unless they may change themselves.
+	 */
+	array(values: Float32Array, size = 3, mayChange = false): Float32Array {
+		const mirrored = mayChange ? values : values.slice();
 		// Millions in one model: a loop for each turned number is several times as fast as one that asks for its size.
 		for (const first of size === 4 ? [this.axis, 3] : [this.axis]) {
 			for (let at = first; at < mirrored.length; at += size) {
