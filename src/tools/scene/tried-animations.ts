@@ -70,8 +70,8 @@ function getTrial(scene: Scene): Trial {
 	return trial;
 }
 
-/** Plays groups over and over. */
-export function tryAnimations(groups: Iterable<AnimationGroup>): void {
+/** Plays groups, or these frames of them, over and over. */
+export function tryAnimations(groups: Iterable<AnimationGroup>, frames?: { from: number; to: number }): void {
 	for (const group of groups) {
 		const { groups: playing, resting } = getTrial(group.getScene());
 		playing.set(group, group.targetedAnimations.slice());
@@ -82,7 +82,11 @@ export function tryAnimations(groups: Iterable<AnimationGroup>): void {
 				values.set(animation.targetProperty, read(target, animation.targetProperty));
 			}
 		}
-		group.play(true);
+		if (frames) {
+			group.start(true, 1, frames.from, frames.to);
+		} else {
+			group.play(true);
+		}
 	}
 	onTriedAnimationsChanged.notify();
 }

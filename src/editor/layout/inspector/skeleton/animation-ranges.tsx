@@ -8,6 +8,7 @@ import { tellFollowers } from "../../../edits/edit.ts";
 import { EditorInspectorNumberField } from "../../../fields/number.tsx";
 import { Searched } from "../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
+import { playFrames } from "./play-frames.ts";
 
 /** Named parts of the skeleton's animations, to play, add, rename and delete. */
 export function AnimationRanges({ object: skeleton }: { object: Skeleton }) {
@@ -74,7 +75,7 @@ interface RangeProps {
 }
 
 function Range({ skeleton, range, onRename, onDelete }: RangeProps) {
-	const pose = (frame: number) => skeleton.getScene().beginAnimation(skeleton, frame, frame, true);
+	const pose = (frame: number) => playFrames(skeleton, frame, frame);
 	const copyName = async () => {
 		try {
 			await navigator.clipboard.writeText(range.name);
@@ -89,7 +90,7 @@ function Range({ skeleton, range, onRename, onDelete }: RangeProps) {
 				variant="ghost"
 				className="min-w-0 flex-1 justify-start truncate"
 				title="Click to play, double-click to rename"
-				onClick={() => skeleton.beginAnimation(range.name, true, 1)}
+				onClick={() => playFrames(skeleton, range.from, range.to)}
 				onDoubleClick={onRename}
 			>
 				{range.name}

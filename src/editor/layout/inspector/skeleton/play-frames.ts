@@ -1,0 +1,21 @@
+import type { AnimationGroup, Skeleton } from "korvale";
+import { tryAnimations } from "../../../../tools/scene/tried-animations.ts";
+
+/** The first group of the scene that moves a skeleton without movements of its own, as those of imported models. */
+function findGroup(skeleton: Skeleton): AnimationGroup | undefined {
+	if (skeleton.bones.some(({ animations }) => animations.length > 0)) {
+		return undefined;
+	}
+	const moved = new Set<object | null>(skeleton.bones.flatMap((bone) => [bone, bone.getTransformNode()]));
+	return skeleton.getScene().animationGroups.find(({ targetedAnimations }) => targetedAnimations.some(({ target }) => moved.has(target)));
+}
+
+/** Moves a skeleton over and over from one frame to another; with one frame for both it stands as it does there. */
+export function playFrames(skeleton: Skeleton, from: number, to: number): void {
+	const group = findGroup(skeleton);
+	if (group) {
+		tryAnimations([group], { from, to });
+	} else {
+		skeleton.getScene().beginAnimation(skeleton, from, to, true);
+	}
+}
