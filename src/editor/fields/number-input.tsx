@@ -42,10 +42,15 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 				// Whatever was being typed, here or elsewhere, is finished before this edit begins.
 				(document.activeElement as HTMLElement | null)?.blur();
 				edit.startDrag(shiftKey);
+				redraw();
 			},
 			move: (pixels) => {
 				edit.dragBy(pixels);
-				redraw();
+				// Past the toolkit, which would take longer than the scene's next picture.
+				input.value = edit.text;
+				if (edit.filled !== undefined) {
+					input.style.backgroundSize = `${edit.filled}% 100%`;
+				}
 			},
 			finish: then(() => edit.finishDrag()),
 			cancel: then(() => edit.cancelDrag()),
