@@ -11,6 +11,9 @@ export const windowHeader = "x-shell-window";
 /** What the main process leaves in a window's page before its first script runs. The page's link takes it away. */
 export const birthmark = "__shellWindow";
 
+/** Functions of a window's page that wait for the end of its present turn. */
+export const waitingTurns = "__shellTurns";
+
 /** Requests and replies above this go as a stream over HTTP instead of through the link. */
 export const largeFile = 2 * 1024 * 1024;
 

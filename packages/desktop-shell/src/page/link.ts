@@ -38,10 +38,6 @@ function connect(): void {
 		flush();
 	};
 	next.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
-		if (flushing) {
-			// A script without an end was ended, and with it whatever waited for the end of its turn.
-			flush();
-		}
 		incoming.push(...(decodeFrame(typeof data === "string" ? data : new Uint8Array(data)) as Message[]));
 		if (!delivering) {
 			deliver();

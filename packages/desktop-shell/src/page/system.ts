@@ -1,3 +1,4 @@
+import { waitingTurns } from "../addresses.ts";
 import type { DialogOptions } from "../messages.ts";
 import { birth } from "./birth.ts";
 import { on, onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
@@ -76,7 +77,13 @@ export const currentWindow = {
 	setProgress: (fraction: number): void => send("window.setProgress", fraction),
 	/** Until the answer is called, a script that never comes to an end is ended, and the page hears of it. */
 	endLoops(onEnded: () => void): () => void {
-		const stopListening = on("window.loopEnded", onEnded);
+		const stopListening = on("window.loopEnded", () => {
+			onEnded();
+			// They were lost with the script.
+			for (const turn of [...((globalThis as { [waitingTurns]?: Set<() => void> })[waitingTurns] ?? [])]) {
+				void Promise.resolve().then(turn);
+			}
+		});
 		send("window.endLoops", true);
 		return () => {
 			stopListening();

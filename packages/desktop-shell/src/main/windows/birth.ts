@@ -1,5 +1,5 @@
 import { arch, availableParallelism, homedir, tmpdir } from "node:os";
-import { birthmark, storagePath } from "../../addresses.ts";
+import { birthmark, storagePath, waitingTurns } from "../../addresses.ts";
 import type { WindowBirth } from "../../messages.ts";
 import type { ShellOptions } from "../types.ts";
 
@@ -27,10 +27,27 @@ export function writeBirthScript(
 	const property = `{ configurable: true, value: ${JSON.stringify(birth)} }`;
 	return `if (self === top && location.hostname === ${JSON.stringify(host)}) {
 	Object.defineProperty(self, ${JSON.stringify(birthmark)}, ${property});
+	${keepWaitingTurns}
 	${restoreStorage}
 	${headless ? refusePointerLock : ""}
 }`;
 }
+
+/**
+ * A script without an end is ended with all that waits for the end of its turn. Libraries that wait so for their next drawing would
+ * never draw again, so whatever was lost can be run after all.
+ */
+const keepWaitingTurns = `const queue = queueMicrotask;
+	const waiting = new Set();
+	self.queueMicrotask = (run) => {
+		const turn = () => {
+			waiting.delete(turn);
+			run();
+		};
+		waiting.add(turn);
+		queue(turn);
+	};
+	Object.defineProperty(self, ${JSON.stringify(waitingTurns)}, { value: waiting });`;
 
 /** A storage without the mark is new: the browser has lost the one before. Its values come back before any script reads them. */
 const restoreStorage = `try {
