@@ -1,7 +1,8 @@
 import { type ListName, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
+import { digestText } from "../tools/digest.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
-import { isLinked } from "../tools/scene/scene-link-node.ts";
+import { isLinked, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
 interface Identified {
@@ -55,9 +56,10 @@ const identifiedLists = [
 
 /**
  * One scene can be linked many times, and into itself. Each copy gets identities of its own, so that no object is taken for
- * its twin; scripts go on naming the objects of their own copy.
+ * its twin; scripts go on naming the objects of their own copy. They are the same at each load: the game's files, which are
+ * named after them, stay as they are.
  */
-export function separateLinkedIdentities(scene: Scene, content: ObjectLists): void {
+export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, content: ObjectLists): void {
 	const own = new Set<object>(identifiedLists.flatMap((name): object[] => content[name]));
 	const list = (name: (typeof identifiedLists)[number], lists: ObjectLists) => lists[name] as unknown as Identified[]; // all of these have both
 	const others = [...identifiedLists.flatMap((name) => list(name, scene)), ...getAllLights(scene)].filter((object) => !own.has(object));
@@ -65,13 +67,14 @@ export function separateLinkedIdentities(scene: Scene, content: ObjectLists): vo
 	const numbers = new Set(others.map(({ uniqueId }) => uniqueId));
 	const renamed = new Map<unknown, string>();
 	for (const object of identifiedLists.flatMap((name) => list(name, content))) {
-		if (ids.has(object.id)) {
-			const id = renamed.get(object.id) ?? Tools.RandomId();
+		// Morph targets have a number only.
+		if (object.id && ids.has(object.id)) {
+			const id = renamed.get(object.id) ?? deriveId(link, object, ids);
 			renamed.set(object.id, id);
 			object.id = id;
 		}
 		if (numbers.has(object.uniqueId)) {
-			object.uniqueId = UniqueNumber.Get();
+			object.uniqueId = deriveNumber(link, object, numbers);
 		}
 	}
 	for (const { metadata } of own as Set<{ metadata?: PlainRecord | null }>) {
@@ -83,4 +86,22 @@ export function separateLinkedIdentities(scene: Scene, content: ObjectLists): vo
 			}
 		}
 	}
+}
+
+function deriveNumber(link: SceneLinkNode, { uniqueId }: Identified, taken: Set<number>): number {
+	let number = uniqueId;
+	while (taken.has(number)) {
+		number = digestText(link.id, String(number));
+	}
+	taken.add(number);
+	return number;
+}
+
+function deriveId(link: SceneLinkNode, { id }: Identified, taken: Set<string>): string {
+	let derived = id;
+	while (taken.has(derived)) {
+		derived = digestText(link.id, derived).toString(36);
+	}
+	taken.add(derived);
+	return derived;
 }

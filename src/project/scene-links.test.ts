@@ -1,4 +1,4 @@
-import { cp, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type AbstractMesh, FileReading, Mesh, NullEngine, Scene } from "korvale";
 import { loadScene } from "korvale-editor-tools";
@@ -102,7 +102,13 @@ test("the game has every copy as well, each with its own parts", async () => {
 	}
 	editor.layout.preview.loadedScenePath = scenePath();
 	Object.assign(editor.state, { projectPath: projectConfiguration.path, lastOpenedScenePath: scenePath() });
-	expect(await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true })).toBe(true);
+	const exportGame = () => exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true });
+	expect(await exportGame()).toBe(true);
+	const listFiles = () => readdir(join(project(), "public/scene"), { recursive: true });
+	const names = await listFiles();
+	await reloadSceneLinks(editor, linkedPath());
+	expect(await exportGame()).toBe(true);
+	expect(await listFiles()).toEqual(names);
 
 	FileReading.read = async (url) => new Uint8Array(await readFile(url)).buffer;
 	const game = new Scene(new NullEngine());

@@ -10,6 +10,11 @@ export function completeMeshForGame(mesh: AbstractMesh, record: PlainRecord): vo
 	if (!isShape && !getCollisionMeshFor(mesh)) {
 		return;
 	}
+	if (isShape) {
+		// It is seen in the editor only.
+		delete record.materialId;
+		delete record.materialUniqueId;
+	}
 	for (const own of [record, ...(record.instances ?? [])]) {
 		own.checkCollisions = isShape;
 		if (!isShape) {

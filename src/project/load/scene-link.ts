@@ -137,7 +137,7 @@ async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain
 		const shadows = content.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 		markAsLinked([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows]);
 		link.show(null);
-		separateLinkedIdentities(scene, content);
+		separateLinkedIdentities(scene, link, content);
 		link.show(content);
 		for (const light of content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id))) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);

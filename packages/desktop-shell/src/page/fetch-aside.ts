@@ -23,14 +23,23 @@ function startWorker(): Worker {
 	return worker;
 }
 
+/** What the page reads of an answer. */
+export type Answer = Pick<Response, "ok" | "status" | "text" | "arrayBuffer">;
+
 /** `fetch` on a thread of its own, for long answers that come while the page is at work. */
-export async function fetchAside(path: string, init: RequestInit): Promise<Response> {
+export async function fetchAside(path: string, init: RequestInit): Promise<Answer> {
 	worker ??= startWorker();
 	const id = ++lastId;
 	worker.postMessage([id, new URL(path, location.href).href, init]);
 	const [status, content] = await new Promise<[number, ArrayBuffer | string]>((resolve) => waiting.set(id, resolve));
-	if (status === 0) {
-		throw new TypeError(String(content));
+	if (typeof content === "string") {
+		throw new TypeError(content);
 	}
-	return new Response(content, { status });
+	return {
+		ok: status >= 200 && status < 300,
+		status,
+		// As it came: a `Response` would copy it twice, here.
+		arrayBuffer: async () => content,
+		text: async () => new TextDecoder().decode(content),
+	};
 }

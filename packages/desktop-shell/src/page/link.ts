@@ -2,7 +2,7 @@ import { largestFrame, linkPath, requestPath, windowHeader } from "../addresses.
 import type { ShellNews, ShellRequests } from "../messages.ts";
 import { decodeFrame, encodeFrame, type Message } from "../wire.ts";
 import { birth, credentials } from "./birth.ts";
-import { fetchAside } from "./fetch-aside.ts";
+import { type Answer, fetchAside } from "./fetch-aside.ts";
 import { fetch, logError, runNext, setTimeout, WebSocket, XMLHttpRequest } from "./originals.ts";
 
 /** Bytes: more would hold the page up on their way through the link. */
@@ -192,7 +192,7 @@ export const requestFromWorker = <K extends keyof ShellRequests>(name: K, ...arg
 	ask(fetchAside, name, args);
 
 async function ask<K extends keyof ShellRequests>(
-	by: (path: string, init: RequestInit) => Promise<Response>,
+	by: (path: string, init: RequestInit) => Promise<Answer>,
 	name: K,
 	args: Parameters<ShellRequests[K]>,
 ): Promise<ReturnType<ShellRequests[K]>> {

@@ -1,9 +1,11 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { Page, PageResource } from "../windows/page.ts";
 import type { TerminalProcess } from "./plain-terminal.ts";
 
 /** In milliseconds: half of a picture's time. */
 const pause = 8;
 const longestInLink = 32 * 1024;
+const worthFetching = 1024 * 1024;
 const mostWaiting = 4 * 1024 * 1024;
 
 /**
@@ -25,7 +27,11 @@ export class TerminalOutput implements PageResource {
 	}
 
 	/** Nothing left: what comes from now on is sent again. */
-	read(): Uint8Array {
+	async read(): Promise<Uint8Array> {
+		// Each answer costs the page something, however short it is: few long ones are read sooner than many short ones.
+		for (let waited = 0; waited < 3 * pause && this.text.length < worthFetching && this.exitCode === undefined; waited += pause) {
+			await sleep(pause);
+		}
 		const text = Buffer.from(this.text);
 		this.text = "";
 		this.isFetched = text.length > 0;
