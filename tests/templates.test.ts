@@ -1,5 +1,5 @@
 import { execFileSync, spawn } from "node:child_process";
-import { chmodSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
@@ -15,10 +15,11 @@ interface Case {
 
 const cases: Case[] = [
 	{ template: "nextjs", manager: "npm", serve: ["run", "dev"] },
-	{ template: "nuxtjs", manager: "npm", serve: ["run", "dev"] },
-	{ template: "solidjs", manager: "yarn", serve: ["dev"] },
-	{ template: "vanillajs", manager: "pnpm", serve: ["dev"] },
-	{ template: "electron", manager: "bun", serve: ["run", "dev"] },
+	// Yarn refuses packages for other versions of Node.js, and pnpm those that run scripts.
+	{ template: "nuxtjs", manager: "yarn", serve: ["dev"] },
+	{ template: "solidjs", manager: "npm", serve: ["run", "dev"] },
+	{ template: "vanillajs", manager: "bun", serve: ["run", "dev"] },
+	{ template: "electron", manager: "pnpm", serve: ["dev"] },
 ];
 
 const run = (program: string, args: string[], cwd: string, env: NodeJS.ProcessEnv) =>
@@ -61,6 +62,8 @@ function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): P
 /** In place of the program that its package would fetch from elsewhere: notes what its window is to show. */
 function provideElectron(folder: string) {
 	const place = join(folder, "node_modules/electron");
+	// It may be a link to where pnpm keeps the packages of all projects.
+	rmSync(place, { recursive: true, force: true });
 	mkdirSync(place, { recursive: true });
 	writeFileSync(join(place, "package.json"), '{ "name": "electron", "version": "39.5.0", "main": "index.js" }');
 	writeFileSync(join(place, "index.js"), 'module.exports = require("path").join(__dirname, "window.sh");');
@@ -68,8 +71,11 @@ function provideElectron(folder: string) {
 	chmodSync(join(place, "window.sh"), 0o755);
 }
 
-// Minutes of installing whatever the registry has that day: on request only. tests/new-project.test.ts tries one always.
-test.skipIf(!process.env.ALL_TEMPLATES)("every template runs and builds, with every package manager", { timeout: 900_000 }, async () => {
+/** Also looks at each game and builds it, which takes minutes more. */
+const isThorough = Boolean(process.env.ALL_TEMPLATES);
+
+// Half a gigabyte of packages: not at each run. tests/new-project.test.ts tries one template always.
+test.skipIf(!process.env.CI && !isThorough)("every template runs, with every package manager", { timeout: 900_000 }, async () => {
 	const dashboard = await openDashboard();
 	const { application, page } = dashboard;
 	const managers = join(application.folder, "managers");
@@ -113,6 +119,11 @@ test.skipIf(!process.env.ALL_TEMPLATES)("every template runs and builds, with ev
 				provideElectron(folder);
 			}
 			const { address, stop } = await serve(one, folder, env);
+			expect((await fetch(address)).status).toBe(200);
+			if (!isThorough) {
+				stop();
+				return;
+			}
 			const game = await browser.newPage({ viewport: { width: 320, height: 240 } });
 			const errors: string[] = [];
 			game.on("console", (message) => message.type() === "error" && errors.push(message.text()));
