@@ -5,8 +5,8 @@ import type { TerminalProcess } from "./plain-terminal.ts";
 /** In milliseconds: half of a picture's time. */
 const pause = 8;
 const longestInLink = 32 * 1024;
-const worthFetching = 1024 * 1024;
-const mostWaiting = 4 * 1024 * 1024;
+const worthFetching = 2 * 1024 * 1024;
+const mostWaiting = 6 * 1024 * 1024;
 
 /**
  * Brings what a program prints to its page: what is typed appears at once. Developer tools, and the guard of a project that isn't
@@ -29,7 +29,7 @@ export class TerminalOutput implements PageResource {
 	/** Nothing left: what comes from now on is sent again. */
 	async read(): Promise<Uint8Array> {
 		// Each answer costs the page something, however short it is: few long ones are read sooner than many short ones.
-		for (let waited = 0; waited < 3 * pause && this.text.length < worthFetching && this.exitCode === undefined; waited += pause) {
+		for (let waited = 0; waited < 6 * pause && this.text.length < worthFetching && this.exitCode === undefined; waited += pause) {
 			await sleep(pause);
 		}
 		const text = Buffer.from(this.text);
