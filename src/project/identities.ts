@@ -54,6 +54,9 @@ const identifiedLists = [
 	"particleSystems",
 ] as const satisfies ListName[];
 
+/** Sums of two such numbers are exact. */
+const numberRange = 2 ** 52;
+
 /**
  * One scene can be linked many times, and into itself. Each copy gets identities of its own, so that no object is taken for
  * its twin; scripts go on naming the objects of their own copy. They are the same at each load: the game's files, which are
@@ -65,16 +68,20 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 	const others = [...identifiedLists.flatMap((name) => list(name, scene)), ...getAllLights(scene)].filter((object) => !own.has(object));
 	const ids = new Set(others.map(({ id }) => id));
 	const numbers = new Set(others.map(({ uniqueId }) => uniqueId));
+	const shift = digestText(link.id) % numberRange;
+	const ending = `-${shift.toString(36)}`;
 	const renamed = new Map<unknown, string>();
 	for (const object of identifiedLists.flatMap((name) => list(name, content))) {
 		// Morph targets have a number only.
 		if (object.id && ids.has(object.id)) {
-			const id = renamed.get(object.id) ?? deriveId(link, object, ids);
-			renamed.set(object.id, id);
-			object.id = id;
+			const { id } = object;
+			while (ids.has(object.id)) {
+				object.id += ending;
+			}
+			renamed.set(id, object.id);
 		}
-		if (numbers.has(object.uniqueId)) {
-			object.uniqueId = deriveNumber(link, object, numbers);
+		while (numbers.has(object.uniqueId)) {
+			object.uniqueId = (object.uniqueId + shift) % numberRange;
 		}
 	}
 	for (const { metadata } of own as Set<{ metadata?: PlainRecord | null }>) {
@@ -86,22 +93,4 @@ export function separateLinkedIdentities(scene: Scene, link: SceneLinkNode, cont
 			}
 		}
 	}
-}
-
-function deriveNumber(link: SceneLinkNode, { uniqueId }: Identified, taken: Set<number>): number {
-	let number = uniqueId;
-	while (taken.has(number)) {
-		number = digestText(link.id, String(number));
-	}
-	taken.add(number);
-	return number;
-}
-
-function deriveId(link: SceneLinkNode, { id }: Identified, taken: Set<string>): string {
-	let derived = id;
-	while (taken.has(derived)) {
-		derived = digestText(link.id, derived).toString(36);
-	}
-	taken.add(derived);
-	return derived;
 }
