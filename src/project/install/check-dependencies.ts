@@ -27,7 +27,7 @@ export async function checkDependencies(
 		editor.layout.preview.setState({ playEnabled: false, playHindrance: "Can't play the scene: its packages could not be installed." });
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
-		const isReady = await install(directory, packageManager);
+		const isReady = await install(editor, directory, packageManager);
 		if (isReady && editor.state.projectPath === path) {
 			editor.layout.preview.setState({ playEnabled: true, playHindrance: "" });
 			toast.success("Dependencies successfully updated");
@@ -43,11 +43,13 @@ export async function checkDependencies(
 	}
 }
 
-async function install(directory: string, packageManager: string): Promise<boolean> {
+async function install({ layout }: EditorWindow, directory: string, packageManager: string): Promise<boolean> {
 	const unavailable = `Package manager "${packageManager}" is not available on your system.`;
 	const getSpecifier = await provideMakersPackages(directory, packageManager);
 
-	const installCode = await installDependencies(packageManager, directory);
+	const installCode = await installDependencies(packageManager, directory, (reason) =>
+		layout.console.error(`The packages of the project could not be installed:\n${reason}`),
+	);
 	if (installCode !== 0) {
 		toast.warning(`${unavailable} Dependencies will not be updated.`);
 	}

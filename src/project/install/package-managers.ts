@@ -1,4 +1,5 @@
 import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
+import { ServerOutput } from "../../tools/server-output.ts";
 
 /** How a package manager is called. Names and paths are arguments of their own: no shell reads them. */
 interface PackageManager {
@@ -59,19 +60,25 @@ export function startPackageManager(name: string, work: "install" | "serve", cwd
 	return execNodePty("", { file: program, args, cwd });
 }
 
-/** The exit code; a program that can't be started counts as failed. */
-async function run(name: string, args: string[], workingFolder: string): Promise<number> {
+/** The exit code; a program that can't be started counts as failed. `onFailure` hears what it printed last. */
+async function run(name: string, args: string[], workingFolder: string, onFailure?: (reason: string) => void): Promise<number> {
 	try {
 		const terminal = await execNodePty("", { file: getPackageManager(name).program, args, cwd: workingFolder });
-		return await terminal.wait();
+		const output = new ServerOutput();
+		terminal.onGetDataObservable.add((text) => output.read(text));
+		const code = await terminal.wait();
+		if (code !== 0) {
+			onFailure?.(output.lastLines);
+		}
+		return code;
 	} catch (error) {
 		console.error(error);
 		return -1;
 	}
 }
 
-export const installDependencies = (packageManager: string, workingFolder: string): Promise<number> =>
-	run(packageManager, getPackageManager(packageManager).install, workingFolder);
+export const installDependencies = (packageManager: string, workingFolder: string, onFailure?: (reason: string) => void): Promise<number> =>
+	run(packageManager, getPackageManager(packageManager).install, workingFolder, onFailure);
 
 /** `specifier` names an archive of the application, never a version on a registry. */
 export const installKorvaleEditorTools = (packageManager: string, workingFolder: string, specifier: string): Promise<number> =>
