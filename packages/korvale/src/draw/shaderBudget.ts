@@ -14,6 +14,8 @@ export class ShaderBudget {
 	/** By shader: the kinds of geometry for which it was built. */
 	private readonly built = new Map<string, Set<string>>();
 	private readonly admitted = new WeakSet<MeshGroup>();
+	/** Those that had to wait for a frame already. */
+	private readonly postponed = new WeakSet<MeshGroup>();
 	/** What one new kind has cost so far. */
 	private timeForOne = mostTime;
 	private left = 0;
@@ -47,8 +49,19 @@ export class ShaderBudget {
 			}
 			this.taken++;
 			this.kindsOf(shader).add(geometry);
+		} else if (!group.isUrgent && this.mustWait(group)) {
+			return false;
 		}
 		this.admitted.add(group);
+		return true;
+	}
+
+	/** A frame that builds a shader leaves the other groups that need it to the next one: each takes its time, too. */
+	private mustWait(group: MeshGroup): boolean {
+		if (this.taken === 0 || this.left === Number.POSITIVE_INFINITY || this.postponed.has(group)) {
+			return false;
+		}
+		this.postponed.add(group);
 		return true;
 	}
 
