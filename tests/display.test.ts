@@ -34,6 +34,7 @@ describe.runIf(programs.every(isInstalled))("on a display", () => {
 		const { application } = editor;
 		await expect.poll(shownWindows).toEqual(["empty"]);
 		await expect.poll(() => editor.page.evaluate(() => [outerWidth, outerHeight > 800])).toEqual([1600, true]);
+		expect(await editor.page.getByRole("button", { name: "Minimize" }).count()).toBe(0);
 
 		const asked = application.dialogs.answerNext(true);
 		xdotool("search", "--onlyvisible", "--name", "^empty$", "windowactivate", "--sync", "key", "alt+F4");

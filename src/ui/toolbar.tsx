@@ -9,9 +9,9 @@ const windowButtons = [
 	{ label: "Close", icon: X, action: currentWindow.close },
 ];
 
-/** Minimize, maximize or restore, close. macOS draws its own. */
+/** Minimize, maximize or restore, close: for windows without the system's own buttons. */
 export function WindowButtons() {
-	if (isDarwin() && !application.env.DEBUG) {
+	if (isDarwin() ? !application.env.DEBUG : application.isOnDisplay) {
 		return null;
 	}
 	return windowButtons.map(({ label, icon: Icon, action }) => (

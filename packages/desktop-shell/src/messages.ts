@@ -256,6 +256,6 @@ export interface WindowBirth {
 	env: Record<string, string | undefined>;
 	/** The main process has a copy of the local storage. */
 	hasKeptStorage: boolean;
-	/** Ask the main process before the system closes the window. */
-	guardClose: boolean;
+	/** A real window: the system frames it, and may close it. */
+	isOnDisplay: boolean;
 }

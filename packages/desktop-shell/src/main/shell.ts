@@ -239,7 +239,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 			birthScript: writeBirthScript(
 				this.host,
 				this.options,
-				{ id, kind: options.kind, secret, guardClose: !this.headless, hasKeptStorage: !this.storage.isEmpty },
+				{ id, kind: options.kind, secret, isOnDisplay: !this.headless, hasKeptStorage: !this.storage.isEmpty },
 				this.headless,
 			),
 			workArea: () => this.workArea(),

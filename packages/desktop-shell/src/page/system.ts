@@ -56,6 +56,8 @@ export const application = {
 	/** Where the application lies. */
 	folder: birth?.folder ?? "",
 	isPackaged: birth?.isPackaged ?? false,
+	/** The windows are real ones, with the system's title bar and buttons. */
+	isOnDisplay: birth?.isOnDisplay ?? false,
 	env: birth?.env ?? {},
 	/** Of a process that lives exactly as long as this window. */
 	get processId(): number {

@@ -50,7 +50,7 @@ export function guardClose(): void {
 		reloading = (event as Event & { navigationType?: string }).navigationType === "reload";
 	});
 	listen("beforeunload", (event) => {
-		if (birth?.guardClose && !reloading) {
+		if (birth?.isOnDisplay && !reloading) {
 			event.preventDefault();
 		}
 	});

@@ -9,7 +9,7 @@ export const slashes = (path: string) => (process.platform === "win32" ? path.re
 export function writeBirthScript(
 	host: string,
 	{ version, applicationFolder, isPackaged, env = process.env }: ShellOptions,
-	window: Pick<WindowBirth, "id" | "kind" | "secret" | "guardClose" | "hasKeptStorage">,
+	window: Pick<WindowBirth, "id" | "kind" | "secret" | "isOnDisplay" | "hasKeptStorage">,
 	headless: boolean,
 ): string {
 	const birth: WindowBirth = {
