@@ -82,6 +82,7 @@ function openScene({ isFlat, hasEvenDepth }: View = {}) {
 	}
 	const light = new HemisphericLight("light", new Vector3(0, 1, 0), scene);
 	light.groundColor = new Color3(0.8, 0.8, 0.8);
+	light.specular = new Color3(0, 0, 0); // polished floors are to mirror boxes only
 	const floor = MeshBuilder.CreateGround("floor", { width: 600, height: 600 }, scene);
 	floor.material = matt(scene, 0.6, 0.6, 0.6);
 	if (hasEvenDepth) {

@@ -25,7 +25,6 @@ export interface SkyLight {
 interface LightingContext {
 	reflectedLight: LightShare;
 	irradiance: Value;
-	iblIrradiance: Value;
 	radiance: Value;
 	lightingModel: {
 		direct(light: { lightDirection: Value; lightColor: Value; reflectedLight: LightShare }, builder: NodeBuilder): void;
@@ -59,7 +58,7 @@ export class SurfaceLights extends LightsNode {
 		const total = context.reflectedLight;
 		total.directDiffuse.toStack();
 		total.directSpecular.toStack();
-		for (const light of [context.irradiance, context.iblIrradiance, context.radiance]) {
+		for (const light of [context.irradiance, context.radiance]) {
 			light.toStack();
 		}
 		super.setupLights(builder, lightNodes);

@@ -61,9 +61,11 @@ export class PhysicalModel extends PhysicalLightingModel {
 	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
 		const context = builder.context as unknown as SurfaceContext;
 		const strength = this.pictures.row("lighting").x;
-		const look = (direction: Value, sky: Value) => mix(ground, sky, direction.dot(up).mul(0.5).add(0.5)).mul(strength);
-		context.iblIrradiance.addAssign(look(tsl.normalView, diffuse).mul(Math.PI));
-		context.radiance.addAssign(look(lookingAway(), specular));
+		const look = (direction: Value, below: Value, above: Value) => mix(below, above, direction.dot(up).mul(0.5).add(0.5)).mul(strength);
+		context.irradiance.addAssign(look(tsl.normalView, ground, diffuse).mul(Math.PI));
+		// A light without highlights isn't mirrored, its ground neither.
+		const shine = specular.div(tsl.max(diffuse, 1e-6)).min(1);
+		context.radiance.addAssign(look(lookingAway(), ground.mul(shine), specular));
 	}
 
 	override direct(light: never, builder: NodeBuilder): void {
