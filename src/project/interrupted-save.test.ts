@@ -167,6 +167,16 @@ test("a material's own file is read, follows the scene, and goes to the trash on
 	expect(await readFile(join(project(), "trash/wood.material"), "utf8")).toContain("From elsewhere again");
 });
 
+test("a file that is no material is named, stays as it is, and leaves the save complete", async () => {
+	await createScene();
+	const path = join(project(), "assets/foreign.material");
+	await writeFile(path, "material Rock { }");
+	const { save, lines } = await openScene();
+	expect(await save()).toBe(true);
+	expect(trouble(lines)).toEqual([expect.stringContaining("foreign.material")]);
+	expect(await readFile(path, "utf8")).toBe("material Rock { }");
+});
+
 test("another program's version stays where it is when nothing can be written in its place", async () => {
 	await createScene();
 	const { scene, save } = await openScene();

@@ -39,7 +39,7 @@ async function* readMaterialFiles(projectPath: string, fail: (path: string, erro
 	}
 }
 
-/** What the project's files say of materials, by their numbers. Damaged ones say nothing; the next save reports them. */
+/** What the project's files say of materials, by their numbers. Damaged ones say nothing; the next save names them. */
 export async function findStoredMaterials(projectPath: string): Promise<ReadonlyMap<number, PlainRecord>> {
 	const found = new Map<number, PlainRecord>();
 	for await (const { record } of readMaterialFiles(projectPath, () => {})) {
@@ -51,10 +51,11 @@ export async function findStoredMaterials(projectPath: string): Promise<Readonly
 	return found;
 }
 
-function toMaterialText(material: Material): string {
+/** With all that its file said and this version doesn't know. */
+export function toMaterialText(material: Material, indent: string | number = "\t"): string {
 	const record = material.serialize();
 	restoreMissingReferences(material, record);
-	return writeEndless(JSON.stringify(record, null, "\t"));
+	return writeEndless(JSON.stringify(record, null, indent));
 }
 
 const listMaterials = (scene: Scene): Material[] =>
@@ -94,11 +95,11 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 	const known = getSceneFiles(scene);
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
-	const fail = (path: string, error: unknown) => {
-		isComplete = false;
-		console.error(`Failed to update material file "${path}": ${error instanceof Error ? error.message : error}`);
-	};
-	for await (const { path, text, record } of readMaterialFiles(projectPath, fail)) {
+	const reasonOf = (error: unknown) => (error instanceof Error ? error.message : error);
+	// Nothing of the scene is lost with it, and it may be another program's: the save is complete all the same.
+	const tellUnread = (path: string, error: unknown) =>
+		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
+	for await (const { path, text, record } of readMaterialFiles(projectPath, tellUnread)) {
 		const material = materials.get(record.uniqueId);
 		const own = material && toMaterialText(material);
 		if (!own || own === text) {
@@ -118,7 +119,8 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 			known.materials.set(record.uniqueId, digest);
 			known.materialRecords.add(digestRecord(JSON.parse(own)));
 		} catch (error) {
-			fail(path, error);
+			isComplete = false;
+			console.error(`Failed to update material file "${path}": ${reasonOf(error)}`);
 		}
 	}
 	return isComplete;
