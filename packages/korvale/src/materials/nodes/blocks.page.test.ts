@@ -27,6 +27,11 @@ describe.each([
 		expect(before).toBeGreaterThan(2);
 	});
 
+	test("several blocks of lights each have their own colour", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		expect(await page.call("compareLit")).toBeLessThan(0.5);
+	});
+
 	test("surroundings are reflected as in polished metal, and things behind the surface show through it", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");
 		expect(await page.call("compareReflections")).toBeLessThan(1);

@@ -6,6 +6,7 @@ import {
 	Color3,
 	CubeTexture,
 	FreeCamera,
+	HemisphericLight,
 	type Material,
 	Matrix,
 	type Mesh,
@@ -200,6 +201,17 @@ export const compareFogs = async (): Promise<number[]> => [
 		(scene) => graph(scene, show(times(block("Fog", { color: red }), 0.5))),
 	),
 ];
+
+/** A matt yellow against one that two blocks of lights make together, of red and green. */
+export const compareLit = (): Promise<number> =>
+	compare(
+		(scene) => void new HemisphericLight("sky", new Vector3(0.3, 1, -0.5), scene),
+		(scene) => graph(scene, show(block("Light", { color: new Color3(0.8, 0.6, 0) }))),
+		(scene) => {
+			const [left, right] = [new Color3(0.8, 0, 0), new Color3(0, 0.6, 0)].map((color) => block("Light", { color }));
+			return graph(scene, show(block("Add", { left: left!, right: right! })));
+		},
+	);
 
 /** Half red, half green; the border stands behind the world's middle. */
 function surround(scene: Scene): Promise<void> {

@@ -85,7 +85,10 @@ function makePainting(parts: readonly Part[]): Painting {
 	// Blocks that lie about unconnected change nothing.
 	const used = [...findUsed(parts, [output])];
 	const uses = (...kinds: string[]) => used.some(({ kind }) => kinds.includes(kind));
-	const light = used.find(({ kind }) => lights.includes(kind));
+	const lit = used.filter(({ kind }) => lights.includes(kind));
+	const [light] = lit;
+	// The lamps shine on a surface once. What comes back from a matt white one tells what would come from any matt colour.
+	const isShared = lit.length > 1 && lit.every(({ kind }) => kind === "LightBlock");
 	const color = (reader: GraphReader, { words }: Brush) => {
 		const whole = (reader.input(output, "rgba") ?? words.vec4(reader.input(output, "rgb") ?? words.vec3(0, 0, 0), 1)).toVar();
 		return words.vec4(whole.rgb, reader.input(output, "a") ?? whole.a);
@@ -97,13 +100,13 @@ function makePainting(parts: readonly Part[]): Painting {
 		seesSurroundings: uses("ReflectionBlock", "RefractionBlock"),
 		seesBehind: uses("RefractionBlock"),
 		paint(brush) {
-			const reader = new GraphReader(parts, brush, brush.words.vec3(1, 1, 1));
-			return light
-				? brush.words.vec4(reader.input(light, "color") ?? brush.words.vec3(1, 1, 1), color(reader, brush).a)
-				: color(reader, brush);
+			const white = brush.words.vec3(1, 1, 1);
+			const reader = new GraphReader(parts, brush, white);
+			const ground = (light && !isShared && reader.input(light, "color")) || white;
+			return light ? brush.words.vec4(ground, color(reader, brush).a) : color(reader, brush);
 		},
 		...(light && {
-			finish: (shone: Value, brush: Brush) => color(new GraphReader(parts, brush, shone), brush).rgb,
+			finish: (shone: Value, brush: Brush) => color(new GraphReader(parts, brush, shone, isShared), brush).rgb,
 		}),
 		...(light?.inputs["normal"] && {
 			bend: (brush: Brush) => new GraphReader(parts, brush).input(light, "normal")!.normalize(),
@@ -139,6 +142,8 @@ class GraphReader {
 		private readonly brush: Brush,
 		/** What comes back from the surface; black where no light is asked for. */
 		private readonly light: Value = brush.words.vec3(0, 0, 0),
+		/** It comes from a white surface, and each block of lights still has to give it its colour. */
+		private readonly isWhite = false,
 	) {}
 
 	/** With the size that the block wants. */
@@ -171,7 +176,8 @@ class GraphReader {
 			return { rgba: color, rgb: color.rgb, r: color.r, g: color.g, b: color.b, a: color.a };
 		}
 		if (lights.includes(kind)) {
-			return { output: this.light };
+			const color = this.isWhite && this.input(part, "color");
+			return { output: color ? this.light.mul(color) : this.light };
 		}
 		const known = blockKinds[kind]!; // blocks of other kinds can't be made
 		const inputs = Object.fromEntries(known.inputs.map((name) => [name, this.input(part, name)]));
