@@ -1,7 +1,9 @@
+import { system } from "desktop-shell/page";
 import type { AbstractMesh, Material, Mesh, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isMaterialUsed } from "../../tools/material/in-use.ts";
+import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { runEdit } from "./edit.ts";
@@ -30,6 +32,10 @@ export function applyMaterialToObject(_editor: EditorWindow, object: unknown, ma
 
 /** Does something with the material of a ".material" file. One that can't be read changes nothing, and is told. */
 async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: string, apply: (material: Material) => void): Promise<void> {
+	if (!isUndoRedoEnabled()) {
+		system.beep(); // while a game runs, nobody would ever wear it
+		return;
+	}
 	try {
 		const material = await loadImportedMaterial(scene, path);
 		if (material) {

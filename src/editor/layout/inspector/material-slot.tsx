@@ -47,9 +47,10 @@ export function MaterialRows({ editor, material }: { editor: EditorWindow; mater
 }
 
 function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh }) {
-	const zone = useDropZone(assetsDragType, (path) => {
-		if (paths.extname(path).toLowerCase() === ".material") {
-			void applyMaterialAssetToObject(editor, mesh, path);
+	const zone = useDropZone(assetsDragType, async (_, dropped) => {
+		// Other files may have been selected with it.
+		for (const path of dropped.filter((path) => paths.extname(path).toLowerCase() === ".material")) {
+			await applyMaterialAssetToObject(editor, mesh, path);
 		}
 	});
 	const offer = ({ id, text, make }: (typeof materialCommands)[number]) => (

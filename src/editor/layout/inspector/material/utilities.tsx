@@ -1,6 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { AbstractMesh, Material } from "korvale";
-import { rememberMaterial } from "../../../../project/material-files.ts";
+import { rememberMaterial, toMaterialText } from "../../../../project/material-files.ts";
 import { saveSingleFileDialog } from "../../../../tools/dialog.ts";
 import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
 import { Button } from "../../../../ui/button.tsx";
@@ -33,7 +33,7 @@ export function MaterialUtilities({ editor, object: material }: { editor: Editor
 }
 
 async function exportMaterial(editor: EditorWindow, material: Material): Promise<void> {
-	const record = material.serialize();
+	const text = toMaterialText(material, 4);
 	const root = getProjectAssetsRootUrl();
 	const path = saveSingleFileDialog({
 		title: "Export Material",
@@ -44,8 +44,8 @@ async function exportMaterial(editor: EditorWindow, material: Material): Promise
 		return;
 	}
 	try {
-		await files.write(path, `${JSON.stringify(record, null, 4)}\n`);
-		rememberMaterial(material, record);
+		await files.write(path, `${text}\n`);
+		rememberMaterial(material, JSON.parse(text));
 		toast.success("Material exported successfully!");
 	} catch (error) {
 		tellFailure(editor, error, `"${paths.basename(path)}" could not be written: `);

@@ -1,5 +1,6 @@
 import { AbstractMesh, type Mesh, type MorphTarget } from "korvale";
 import { isAbstractMesh, isGaussianSplattingPartProxyMesh, isMesh } from "../../../../tools/guards/nodes.ts";
+import { getAllLights } from "../../../../tools/light/cluster.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { nameRow, positionRow, rotationRow, scalingRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
@@ -69,7 +70,7 @@ export const inspector: ObjectInspector<AbstractMesh> = {
 		{
 			kind: "section",
 			title: "Shadows",
-			when: (mesh) => hasGeometry(mesh) && !isSplatPart(mesh) && mesh.getScene().lights.length > 0,
+			when: (mesh) => hasGeometry(mesh) && !isSplatPart(mesh) && getAllLights(mesh.getScene()).length > 0,
 			rows: [
 				{ kind: "component", component: CastShadows },
 				{ kind: "switch", label: "Receive Shadows", property: "receiveShadows" },
