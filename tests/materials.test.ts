@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import type { TestWindow } from "./support/window.ts";
@@ -24,4 +25,19 @@ test("a mesh loses its material, gets one of the library, and has the first one 
 	await editor.keys("Control+z");
 	await expect.poll(() => inspector().getByText("StandardMaterial").count()).toBe(1);
 	await editor.screenshot("materials-standard");
+});
+
+test("a material that was exported dresses a mesh again, also when it is dropped among other files", async () => {
+	const assets = join(editor.projectFolder, "assets");
+	await editor.select("Sphere");
+	const asked = editor.application.dialogs.answerNext(join(assets, "paint.material"));
+	await inspector().getByRole("button", { name: "Export...", exact: true }).click();
+	expect(await asked).toContain("Export Material");
+	await editor.sees("Material exported successfully!");
+	const { uniqueId, name } = editor.readJson("assets/paint.material");
+	expect([uniqueId, name]).toEqual([expect.any(Number), "Paint"]);
+	await inspector().getByRole("button", { name: "Remove", exact: true }).click();
+	await editor.page.getByRole("button", { name: "Continue" }).click();
+	await editor.drop(editor.page.getByTestId("material-drop"), "assets", join(assets, "wood.png"), join(assets, "paint.material"));
+	await expect.poll(() => inspector().getByText("StandardMaterial").count()).toBe(1);
 });
