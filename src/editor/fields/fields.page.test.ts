@@ -345,6 +345,11 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 		await gallery.call("undo");
 	}
 	expect(await links()).toMatchObject({ script: null, node: null, albedo: null, environmentTexture: null });
+
+	await drop("Material", "assets", "/project/assets/Wood.PNG");
+	await gallery.page.getByText("Only Material files (.material) are supported.").waitFor();
+	await gallery.page.getByRole("alertdialog").getByRole("button").first().click();
+	expect((await links()).material).toBe("assets/wood.material");
 });
 
 test("the size of a texture is one number for both directions, and undo brings both back", async () => {
