@@ -5,6 +5,7 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { noteChange } from "./changes.ts";
 import { tsl, type Value } from "./shaderWords.ts";
+import { sendPart } from "./textures/partialUploads.ts";
 import { pictureNode } from "./textures/pictureNode.ts";
 
 /** The names of an entry's rows, and the way to them in shaders. */
@@ -71,7 +72,9 @@ export class ValueTable<Name extends string> {
 	private texture: DataTexture | null = null;
 	private readonly free: number[] = [];
 	private count = 0;
-	private hasChanged = true;
+	/** All numbers that have changed since the last upload lie between these places. */
+	private changedFrom = Number.POSITIVE_INFINITY;
+	private changedTo = 0;
 
 	constructor(rows: Rows<Name>) {
 		this.rows = rows;
@@ -112,7 +115,8 @@ export class ValueTable<Name extends string> {
 			numbers[at + 1] = y;
 			numbers[at + 2] = z;
 			numbers[at + 3] = w;
-			this.hasChanged = true;
+			this.changedFrom = Math.min(this.changedFrom, at);
+			this.changedTo = Math.max(this.changedTo, at + 4);
 			noteChange();
 		}
 	}
@@ -121,10 +125,11 @@ export class ValueTable<Name extends string> {
 	show(): void {
 		if (!this.texture) {
 			this.texture = makeTexture(this.numbers, this.rows.numbersInLine / 4);
-		} else if (this.hasChanged) {
-			this.texture.needsUpdate = true;
+		} else if (this.changedTo > 0) {
+			sendPart(this.texture, this.changedFrom, this.changedTo);
 		}
-		this.hasChanged = false;
+		this.changedFrom = Number.POSITIVE_INFINITY;
+		this.changedTo = 0;
 		this.rows.show(this.texture);
 	}
 

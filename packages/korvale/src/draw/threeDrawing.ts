@@ -11,8 +11,10 @@ import { SceneDrawing } from "./frame/sceneDrawing.ts";
 import { UnseenPictures } from "./frame/unseenPictures.ts";
 import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
+import { NoLights } from "./lights/noLights.ts";
 import { learnLists } from "./scene/listedMesh.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
+import { learnPartialUploads } from "./textures/partialUploads.ts";
 import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
 
@@ -92,6 +94,9 @@ export class ThreeDrawing implements Drawing, Painter {
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
 		learnLists(renderer);
+		learnPartialUploads(renderer);
+		renderer.lighting.createNode = () => new NoLights();
+		renderer.autoClearStencil = false; // nobody has one
 	}
 
 	setSize(width: number, height: number): void {

@@ -147,6 +147,9 @@ export class ShadowMaps implements PictureStep {
 	}
 
 	private lay(): void {
+		if (this.shadows.size === 0 && this.layout === "") {
+			return;
+		}
 		const wanted = [...this.shadows.values()].flatMap((shadow) => {
 			const count = mapCount(shadow.generator);
 			return Array.from({ length: count }, () => ({ shadow, size: shadow.generator.getShadowMap()!.getRenderSize() }));

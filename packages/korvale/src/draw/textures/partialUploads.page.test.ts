@@ -1,0 +1,14 @@
+import { expect } from "vitest";
+import { describePictures } from "../../../../../tests/support/picture-page.ts";
+
+type Pictures = typeof import("./partialUploads.page.ts");
+
+describePictures<Pictures>("packages/korvale/src/draw/textures/partialUploads.page.ts", ({ call, picture }) => {
+	picture("of a large crowd, those that move are drawn at their new places, and all others stay", async () => {
+		for (const moved of [[0], [599], [300, 310], [255, 256], [3, 590]]) {
+			const { change, fault } = await call("moveSome", moved);
+			expect(change, `${moved} moved`).toBeGreaterThan(0.05);
+			expect(fault, `${moved} moved`).toBe(0);
+		}
+	});
+});

@@ -1,0 +1,70 @@
+// Tables of numbers change a little with each picture. The library would send all of a table, and how it is to be read,
+// for every one of them.
+
+import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
+
+/** Has the numbers between these places sent with the next picture that reads the texture. */
+export function sendPart(texture: DataTexture, from: number, to: number): void {
+	const [waiting] = texture.updateRanges;
+	if (waiting) {
+		// One part that holds both: it may be long until somebody reads the texture.
+		const end = Math.max(waiting.start + waiting.count, to);
+		waiting.start = Math.min(waiting.start, from);
+		waiting.count = end - waiting.start;
+	} else {
+		texture.addUpdateRange(from, to - from);
+	}
+	texture.needsUpdate = true;
+}
+
+/** The library's WebGL side, as far as it is needed here. */
+interface WebGLSide {
+	gl?: WebGL2RenderingContext;
+	get(texture: Texture): { textureGPU: WebGLTexture; glTextureType: number; glFormat: number; glType: number };
+	textureUtils: { updateTexture(texture: Texture, options: unknown): void };
+	state: {
+		currentBoundTextures: Record<number, { texture?: WebGLTexture }>;
+		activeTexture(place: number): void;
+		bindTexture(kind: number, texture: WebGLTexture): void;
+		pixelStorei(name: number, value: boolean): void;
+	};
+}
+
+/** Teaches the renderer to send parts of textures. Where it uses WebGPU, it goes on sending all. */
+export function learnPartialUploads(renderer: WebGPURenderer): void {
+	const side = renderer.backend as unknown as WebGLSide;
+	const { gl, textureUtils, state } = side;
+	if (!gl) {
+		return;
+	}
+	/** What the graphics card has in full: a part alone would leave the rest of a new texture empty. */
+	const whole = new WeakMap<Texture, WebGLTexture>();
+	const sendAll = textureUtils.updateTexture;
+	textureUtils.updateTexture = (texture, options) => {
+		const { textureGPU, glTextureType, glFormat, glType } = side.get(texture);
+		const [part] = texture.updateRanges;
+		if (!part || whole.get(texture) !== textureGPU) {
+			sendAll.call(textureUtils, texture, options);
+			whole.set(texture, textureGPU);
+			return;
+		}
+		const { data, width } = texture.image as { data: Float32Array; width: number }; // only tables are sent in parts
+		const line = width * 4;
+		const top = Math.floor(part.start / line);
+		const height = Math.floor((part.start + part.count - 1) / line) - top + 1;
+		// Several lines are sent from edge to edge.
+		const left = height === 1 ? part.start / 4 - top * width : 0;
+		const across = height === 1 ? part.count / 4 : width;
+		// Mostly it is still where the last picture read it. Bound elsewhere, it would push out another one.
+		const bound = state.currentBoundTextures;
+		const place = Object.keys(bound).find((key) => bound[Number(key)]!.texture === textureGPU);
+		if (place === undefined) {
+			state.bindTexture(glTextureType, textureGPU);
+		} else {
+			state.activeTexture(Number(place));
+		}
+		state.pixelStorei(gl.UNPACK_FLIP_Y_WEBGL, false);
+		state.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);
+		gl.texSubImage2D(glTextureType, 0, left, top, across, height, glFormat, glType, data, top * line + left * 4);
+	};
+}
