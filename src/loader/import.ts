@@ -1,12 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import {
-	type AbstractMesh,
-	type AssetContainer,
-	type GaussianSplattingMesh,
-	LoadAssetContainerAsync,
-	type Scene,
-	type Texture,
-} from "korvale";
+import type { AbstractMesh, AssetContainer, GaussianSplattingMesh, Scene, Texture } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { readBody } from "../kinds/mesh/body-records.ts";
 import { isAnyGaussianSplattingMesh, isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
@@ -21,7 +14,7 @@ import { getAssetName, getAssetPath, projectConfiguration } from "../tools/proje
 import { toast } from "../ui/toaster.tsx";
 import { configureEmbeddedTexture } from "./embedded-textures.ts";
 import { giveOwnIdentity } from "./new-identity.ts";
-import { getLoaderPluginOptions } from "./options.ts";
+import { readModel } from "./read-model.ts";
 
 /*
  * Brings a model or scene file of the project into a scene. Readers of further formats are plug-ins of the engine's loader,
@@ -61,16 +54,11 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 
 /** Until everything is as it stays, the scene has nothing of it: a save in between would find halves. */
 async function load(scene: Scene, path: string): Promise<AssetContainer> {
-	const rootUrl = `${paths.dirname(path)}/`;
 	const extension = paths.extname(path).toLowerCase();
-	const loaded = await LoadAssetContainerAsync(paths.basename(path), scene, {
-		rootUrl,
-		pluginExtension: extension,
-		pluginOptions: getLoaderPluginOptions(),
-	});
+	const loaded = await readModel(scene, path);
 	const textures = loaded.textures.filter(isTexture);
 	if (extension === ".korvale") {
-		await findPictures(textures, rootUrl);
+		await findPictures(textures, `${paths.dirname(path)}/`);
 	}
 	if (scene.isDisposed) {
 		throw new Error("The scene has ended.");

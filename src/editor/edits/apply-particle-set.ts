@@ -11,7 +11,7 @@ import { createObjects } from "./create-objects.ts";
 /** Places the effect of a ".npss" file below a mesh. Fails, and leaves nothing, for files that describe none. */
 export async function loadImportedParticleSystemFile(scene: Scene, target: AbstractMesh, path: string): Promise<NodeParticleSystemSetMesh> {
 	const record = await files.readJson<PlainRecord>(path);
-	const mesh = giveNewIds(new NodeParticleSystemSetMesh(paths.basename(path, ".npss"), scene, target));
+	const mesh = giveNewIds(new NodeParticleSystemSetMesh(paths.basename(path, paths.extname(path)), scene, target));
 	try {
 		await mesh.buildNodeParticleSystemSet(record);
 		return mesh;

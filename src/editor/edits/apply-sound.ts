@@ -10,17 +10,18 @@ import { createObjects } from "./create-objects.ts";
 
 export const soundExtensions = [".mp3", ".ogg", ".wav", ".wave"];
 
-/** Places a sound of the project below an object, or at the top of the scene. */
+/** Places a sound of the project below an object; at the top for the scene itself, or without a parent. */
 export async function applySoundAsset(editor: EditorWindow, parent: unknown, path: string): Promise<void> {
 	const scene = editor.layout.preview.scene;
-	if (!scene || !(isScene(parent) || isAbstractMesh(parent) || isTransformNode(parent))) {
+	const isAtTop = isScene(parent) || parent === null || parent === undefined;
+	if (!scene || !(isAtTop || isAbstractMesh(parent) || isTransformNode(parent))) {
 		return;
 	}
 	const node = new SoundNode(
 		path.replace(getProjectAssetsRootUrl() ?? "", () => ""),
 		scene,
 	);
-	node.parent = isScene(parent) ? null : parent;
+	node.parent = isAtTop ? null : parent;
 	try {
 		await node.setSoundAbsolutePath(path);
 	} catch (error) {

@@ -55,10 +55,11 @@ const numbers: Record<string, (material: PBRMaterial, value: number) => void> = 
 
 const own = <T>(table: Record<string, T>, key: string | number): T | undefined => (Object.hasOwn(table, key) ? table[key] : undefined);
 
-/** The pictures that materials name, each with the slot that it is for. */
+/** What the picture that a property names is for; undefined for all other properties. */
 const getTextureSlot = ({ key, semantic = 0 }: ConvertedMaterial["properties"][number]): TextureSlot | undefined =>
 	own(materialPropertyMap, key) ?? (key === "$tex.file" ? own(slotsBySemantic, semantic) : undefined);
 
+/** The pictures that materials name, in their own words. */
 export const listPictureNames = (materials: readonly ConvertedMaterial[]): string[] => [
 	...new Set(
 		materials

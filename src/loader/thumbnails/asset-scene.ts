@@ -1,9 +1,7 @@
-import * as paths from "desktop-shell/paths";
 import {
 	type ArcRotateCamera,
 	type AssetContainer,
 	HemisphericLight,
-	LoadAssetContainerAsync,
 	type LoadOptions,
 	Material,
 	type Mesh,
@@ -14,7 +12,7 @@ import {
 	Vector3,
 } from "korvale";
 import { isMesh } from "../../tools/guards/nodes.ts";
-import { getLoaderPluginOptions } from "../options.ts";
+import { readModel } from "../read-model.ts";
 
 // Scenes that show one asset: viewers draw them in the page, thumbnails in a worker.
 
@@ -46,12 +44,7 @@ export async function showModel(
 	rootUrl: string,
 	onProgress?: LoadOptions["onProgress"],
 ): Promise<AssetContainer> {
-	const model = await LoadAssetContainerAsync(paths.basename(path), scene, {
-		rootUrl: `${paths.dirname(path)}/`,
-		pluginExtension: paths.extname(path).toLowerCase(),
-		pluginOptions: getLoaderPluginOptions(),
-		...(onProgress && { onProgress }),
-	});
+	const model = await readModel(scene, path, onProgress);
 	model.addAllToScene();
 	if (material) {
 		const worn = parseMaterial(scene, material, rootUrl);

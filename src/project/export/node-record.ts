@@ -19,6 +19,7 @@ import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isAbstractMesh, isAnyTransformNode, isInstancedMesh, isLight, isMesh } from "../../tools/guards/nodes.ts";
 import { getAllLights } from "../../tools/light/cluster.ts";
 import { isEquipment } from "./left-out.ts";
+import { withInstances } from "./with-instances.ts";
 
 // Parts of the open scene in the engine's own format. What says who goes along reads the live objects, and changes none.
 
@@ -143,20 +144,11 @@ function addSplats(part: GaussianSplattingPartProxyMesh, record: PlainRecord, wr
 }
 
 function completeMesh(object: object, record: PlainRecord): void {
-	if (!isAbstractMesh(object)) {
-		return;
-	}
-	addBody(object, record);
-	const instances = new Map((isMesh(object) ? object.instances : []).map((instance) => [instance.id, instance]));
-	for (const own of record.instances ?? []) {
-		addBody(instances.get(own.id), own);
-	}
-}
-
-function addBody(mesh: AbstractMesh | undefined, record: PlainRecord): void {
-	if (mesh?.physicsAggregate) {
-		record.metadata ??= {};
-		writeBody(mesh, record);
+	for (const [mesh, own] of isAbstractMesh(object) ? withInstances(object, record) : []) {
+		if (mesh.physicsAggregate) {
+			own.metadata ??= {};
+			writeBody(mesh, own);
+		}
 	}
 }
 

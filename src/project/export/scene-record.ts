@@ -9,6 +9,7 @@ import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-li
 import { addBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
+import { withInstances } from "./with-instances.ts";
 
 /**
  * The open scene as games load it: the engine's own format, without what the user keeps out and what belongs to the editor. It
@@ -88,16 +89,14 @@ function describeEffects(camera: Camera): PlainRecord {
 
 /** With the bodies of the node and its instances, and what its kind says. */
 function completeNode(node: Node, record: PlainRecord) {
-	const instances = new Map((node as Partial<Mesh>).instances?.map((instance) => [instance.id, instance]));
-	completeBody(node, record);
-	for (const instance of record.instances ?? []) {
-		completeBody(instances.get(instance.id), instance);
+	for (const [one, own] of withInstances(node, record)) {
+		completeBody(one, own);
 	}
 	getKind(node)?.completeForGame?.(node, record);
 }
 
-function completeBody(node: Node | undefined, record: PlainRecord) {
-	const { physicsAggregate } = (node ?? {}) as Partial<AbstractMesh>;
+function completeBody(node: Node, record: PlainRecord) {
+	const { physicsAggregate } = node as Partial<AbstractMesh>;
 	const { physicsAggregate: stored, ...metadata } = record.metadata ?? {};
 	if (physicsAggregate) {
 		record.metadata = { ...metadata, physicsAggregate: serializePhysicsAggregate(physicsAggregate) };

@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, test } from "vitest";
+import { afterEach, describe, expect, test, vi } from "vitest";
 import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { Scene } from "../scene/index.ts";
@@ -70,6 +70,7 @@ describe("files", () => {
 	afterEach(() => {
 		WebRequest.prototype.open = open;
 		FileReading.read = null;
+		vi.unstubAllGlobals();
 	});
 
 	test("every load passes the replaceable request", async () => {
@@ -100,6 +101,22 @@ describe("files", () => {
 		const files = Promise.all(Array.from({ length: 2000 }, (_, index) => LoadFile(`${index}`)));
 		expect(asked).toHaveLength(2000);
 		await files;
+	});
+
+	const size = 2 ** 21;
+	test.each([
+		["its size", size],
+		["the size of a packed file", size / 2 + 7],
+		["too much", size * 2],
+		["what no memory holds", 1e15],
+		["nothing", null],
+	])("a large file comes whole from a server that tells %s", async (_, told) => {
+		const content = new Uint8Array(size).map((_, index) => index % 251);
+		const headers: Record<string, string> = told === null ? {} : { "content-length": `${told}` };
+		vi.stubGlobal("fetch", async () => new Response(new Blob([content]).stream(), { headers }));
+		for (const onProgress of [undefined, () => {}]) {
+			expect(Buffer.compare(Buffer.from(await LoadFile("large.glb", onProgress)), content)).toBe(0);
+		}
 	});
 });
 

@@ -113,15 +113,28 @@ export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<
 	}
 }
 
+/** Of larger ones the memory is taken while they arrive: what a server tells may be wrong. */
+const largestTold = 2 ** 31;
+
+/** Each part of a large file goes straight to its place; the browser would collect them all first, and then copy them. */
 async function loadWhole(response: Response, onProgress?: LoadProgress): Promise<ArrayBuffer> {
-	if (!onProgress || !response.body) {
+	const told = Number(response.headers.get("content-length"));
+	if (!response.body || (!onProgress && told < largeBytes)) {
 		return response.arrayBuffer();
 	}
-	const chunks: BlobPart[] = [];
+	let bytes = new Uint8Array(told > 0 && told <= largestTold ? told : 0);
+	let length = 0;
 	for await (const chunk of readChunks(response, onProgress)) {
-		chunks.push(chunk);
+		if (length + chunk.length > bytes.length) {
+			// The size told is that of the packed file, or none.
+			const larger = new Uint8Array(Math.max(length + chunk.length, bytes.length * 2));
+			larger.set(bytes);
+			bytes = larger;
+		}
+		bytes.set(chunk, length);
+		length += chunk.length;
 	}
-	return new Blob(chunks).arrayBuffer();
+	return length === bytes.length ? bytes.buffer : bytes.buffer.slice(0, length);
 }
 
 export async function LoadText(url: string): Promise<string> {

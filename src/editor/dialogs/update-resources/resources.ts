@@ -5,7 +5,6 @@ import {
 	AnimatorAvatar,
 	type AssetContainer,
 	type Geometry,
-	LoadAssetContainerAsync,
 	type Mesh,
 	type MorphTargetManager,
 	type Node,
@@ -14,7 +13,7 @@ import {
 	type TransformNode,
 } from "korvale";
 import { giveOwnIdentity } from "../../../loader/new-identity.ts";
-import { getLoaderPluginOptions } from "../../../loader/options.ts";
+import { readModel } from "../../../loader/read-model.ts";
 import { isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
 import { convertGltfToLeftHanded } from "../../../tools/left-handed/convert.ts";
 import { giveNewIds } from "../../../tools/new-ids.ts";
@@ -46,13 +45,8 @@ export interface Resources {
 
 /** Reads a model aside and finds for each of its meshes the one of the same name below the object. */
 export async function loadResources(scene: Scene, object: Node, path: string): Promise<Resources> {
-	const extension = paths.extname(path).toLowerCase();
-	const container = await LoadAssetContainerAsync(paths.basename(path), scene, {
-		rootUrl: `${paths.dirname(path)}/`,
-		pluginExtension: extension,
-		pluginOptions: getLoaderPluginOptions(),
-	});
-	if (extension !== ".korvale") {
+	const container = await readModel(scene, path);
+	if (paths.extname(path).toLowerCase() !== ".korvale") {
 		// As the hierarchy was when it came into the scene.
 		convertGltfToLeftHanded(container);
 	}

@@ -94,6 +94,7 @@ export class SplatCopies implements DrawnKind {
 				}
 			}
 		}
+		this.disposeTables();
 		this.harmonics = layHarmonics(parts, this.ranges, count);
 		this.order.reserve(count);
 		this.places = new Float32Array(0);
@@ -102,7 +103,6 @@ export class SplatCopies implements DrawnKind {
 		if (count > 0) {
 			this.drawn.geometry = this.makeGeometry(count);
 			this.material ??= new SplatMaterial(this.readLook());
-			(this.material.splats.value as { dispose(): void }).dispose(); // the table of before
 			this.material.splats.value = makeTable(this.numbers, splatsInLine * texelsPerSplat);
 		}
 		noteChange();
@@ -160,7 +160,7 @@ export class SplatCopies implements DrawnKind {
 		}
 		if (hasChanged) {
 			this.places = next;
-			(this.material!.parts.value as { dispose(): void }).dispose(); // the table of before
+			(this.material!.parts.value as DataTexture).dispose(); // the table of before
 			this.material!.parts.value = makeTable(next, texelsPerPart);
 			noteChange();
 		}
@@ -185,7 +185,15 @@ export class SplatCopies implements DrawnKind {
 		this.attribute!.needsUpdate = true;
 	}
 
+	/** They are the largest that captures have on the graphics card. */
+	private disposeTables(): void {
+		(this.material?.splats.value as DataTexture | undefined)?.dispose();
+		this.harmonics?.dispose();
+	}
+
 	dispose(): void {
+		this.disposeTables();
+		(this.material?.parts.value as DataTexture | undefined)?.dispose();
 		this.drawn.geometry.dispose();
 		this.material?.material.dispose();
 	}

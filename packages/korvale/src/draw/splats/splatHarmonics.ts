@@ -2,7 +2,7 @@ import { tsl, type Value } from "../shaderWords.ts";
 
 /** Fifteen harmonics of three colours each, as bytes. */
 export const texelsOfHarmonics = 12;
-export const harmonicsInLine = 256;
+export const harmonicsInLine = 512;
 
 /** What the direction of view adds to a splat's colour. `way` leads from the eye to the splat, in its own space. */
 export function readHarmonics(table: Value, number: Value, way: Value): Value {

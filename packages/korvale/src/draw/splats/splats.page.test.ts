@@ -32,6 +32,9 @@ test.each([
 				seen[name] = await page.call("look", name);
 			}
 			expect(seen).toEqual(expected);
+			const textures = await page.call("countTextures");
+			await page.call("look", "green from the front");
+			expect(await page.call("countTextures"), "what an ended scene leaves on the graphics card").toBe(textures);
 		}
 		await page.close();
 	},

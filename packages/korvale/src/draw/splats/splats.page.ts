@@ -1,5 +1,6 @@
 // For `splats.page.test.ts`: small captures, and the colours at places of their picture.
 
+import type { WebGPURenderer } from "three/webgpu";
 import {
 	Color4,
 	FreeCamera,
@@ -110,6 +111,9 @@ function placeWall(scene: Scene, z: number) {
 }
 
 export const caseNames = () => Object.keys(cases);
+
+/** On the graphics card. */
+export const countTextures = () => (stage.engine.drawing as unknown as { renderer: WebGPURenderer }).renderer.info.memory.textures;
 
 /** "r", "g", "b", or "-" for the dark background. */
 export async function look(name: string): Promise<string> {
