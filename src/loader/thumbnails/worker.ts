@@ -1,5 +1,5 @@
 import { installFileAddresses } from "desktop-shell/page";
-import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, SceneLoader, Vector3 } from "korvale";
+import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, SceneLoader, toBase64, Vector3 } from "korvale";
 import "korvale-loaders";
 import "korvale-materials";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
@@ -56,8 +56,7 @@ async function draw(request: ThumbnailWorkerRequest, tellProgress: () => void): 
 	await forceCompileAllSceneMaterials(scene);
 	tellProgress();
 	scene.render();
-	const bytes = new Uint8Array(await (await engine.readCanvas()).arrayBuffer());
-	return `data:image/png;base64,${btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(""))}`;
+	return `data:image/png;base64,${toBase64(await (await engine.readCanvas()).arrayBuffer())}`;
 }
 
 self.onmessage = async ({ data }: MessageEvent<ThumbnailWorkerRequest>) => {

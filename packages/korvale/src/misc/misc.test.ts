@@ -113,9 +113,17 @@ describe("files", () => {
 	])("a large file comes whole from a server that tells %s", async (_, told) => {
 		const content = new Uint8Array(size).map((_, index) => index % 251);
 		const headers: Record<string, string> = told === null ? {} : { "content-length": `${told}` };
-		vi.stubGlobal("fetch", async () => new Response(new Blob([content]).stream(), { headers }));
-		for (const onProgress of [undefined, () => {}]) {
-			expect(Buffer.compare(Buffer.from(await LoadFile("large.glb", onProgress)), content)).toBe(0);
+		const start = (controller: ReadableByteStreamController | ReadableStreamDefaultController) => {
+			for (let at = 0; at < size; at += 300_000) {
+				controller.enqueue(content.slice(at, at + 300_000));
+			}
+			controller.close();
+		};
+		for (const makeBody of [() => new ReadableStream({ type: "bytes", start }), () => new ReadableStream({ start })]) {
+			vi.stubGlobal("fetch", async () => new Response(makeBody(), { headers }));
+			for (const onProgress of [undefined, () => {}]) {
+				expect(Buffer.compare(Buffer.from(await LoadFile("large.glb", onProgress)), content)).toBe(0);
+			}
 		}
 	});
 });

@@ -113,28 +113,60 @@ export async function LoadFile(url: string, onProgress?: LoadProgress): Promise<
 	}
 }
 
-/** Of larger ones the memory is taken while they arrive: what a server tells may be wrong. */
-const largestTold = 2 ** 31;
-
-/** Each part of a large file goes straight to its place; the browser would collect them all first, and then copy them. */
 async function loadWhole(response: Response, onProgress?: LoadProgress): Promise<ArrayBuffer> {
-	const told = Number(response.headers.get("content-length"));
-	if (!response.body || (!onProgress && told < largeBytes)) {
+	const total = Number(response.headers.get("content-length"));
+	const reader = total >= largeBytes && total <= largestTold ? openInPlace(response) : null;
+	if (reader) {
+		return readInPlace(reader, total, onProgress);
+	}
+	if (!onProgress || !response.body) {
 		return response.arrayBuffer();
 	}
-	let bytes = new Uint8Array(told > 0 && told <= largestTold ? told : 0);
-	let length = 0;
+	const chunks: BlobPart[] = [];
 	for await (const chunk of readChunks(response, onProgress)) {
-		if (length + chunk.length > bytes.length) {
-			// The size told is that of the packed file, or none.
-			const larger = new Uint8Array(Math.max(length + chunk.length, bytes.length * 2));
-			larger.set(bytes);
-			bytes = larger;
-		}
-		bytes.set(chunk, length);
-		length += chunk.length;
+		chunks.push(chunk);
 	}
-	return length === bytes.length ? bytes.buffer : bytes.buffer.slice(0, length);
+	return new Blob(chunks).arrayBuffer();
+}
+
+/** The memory is taken before anything has come, so a server may not tell just any size. */
+const largestTold = 2 ** 31;
+
+/** Null for bodies that can't write into the memory of others. */
+function openInPlace({ body }: Response): ReadableStreamBYOBReader | null {
+	try {
+		return body?.getReader({ mode: "byob" }) ?? null;
+	} catch {
+		return null;
+	}
+}
+
+/** Each part of a large file goes straight to its place, in little more than half the time that `arrayBuffer` takes. */
+async function readInPlace(reader: ReadableStreamBYOBReader, total: number, onProgress?: LoadProgress): Promise<ArrayBuffer> {
+	let file = new ArrayBuffer(total);
+	let loaded = 0;
+	/** What comes behind the size that was told: that of the packed file. */
+	const rest: Uint8Array<ArrayBuffer>[] = [];
+	while (true) {
+		const isFull = loaded >= total;
+		const { done, value } = await reader.read(isFull ? new Uint8Array(largeBytes) : new Uint8Array(file, loaded));
+		if (!isFull && value) {
+			// The memory changes hands with each part.
+			file = value.buffer;
+		}
+		if (done) {
+			break;
+		}
+		if (isFull) {
+			rest.push(value);
+		}
+		loaded += value.length;
+		onProgress?.({ loaded, total, lengthComputable: true });
+	}
+	if (rest.length > 0) {
+		return new Blob([file, ...rest]).arrayBuffer();
+	}
+	return loaded < total ? file.slice(0, loaded) : file;
 }
 
 export async function LoadText(url: string): Promise<string> {
