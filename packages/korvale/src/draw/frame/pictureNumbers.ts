@@ -3,12 +3,6 @@ import type { BufferAttribute, BufferGeometry, InterleavedBufferAttribute, Mater
 const whole = new Float64Array(1);
 const halves = new Int32Array(whole.buffer);
 
-/**
- * Name of attributes that follow from the camera and from what it looks at. They change whenever two views take turns, and
- * each view would seem to look different for ever.
- */
-export const followsCamera = "follows the camera";
-
 /** All numbers that decide how a picture looks. As long as they stay the same, the last picture still holds. */
 export class PictureNumbers {
 	private readonly numbers: number[] = [];
@@ -95,9 +89,7 @@ export class PictureNumbers {
 		this.add(index?.version ?? -1);
 		for (const name in attributes) {
 			const attribute = attributes[name] as BufferAttribute | InterleavedBufferAttribute;
-			if (attribute.name !== followsCamera) {
-				this.add("data" in attribute ? attribute.data.version : attribute.version);
-			}
+			this.add("data" in attribute ? attribute.data.version : attribute.version);
 		}
 	}
 }

@@ -1,21 +1,11 @@
-import {
-	BufferAttribute,
-	DataTexture,
-	DynamicDrawUsage,
-	InstancedBufferAttribute,
-	InstancedBufferGeometry,
-	Mesh,
-	RGBAFormat,
-	UnsignedByteType,
-} from "three/webgpu";
+import { BufferAttribute, DataTexture, InstancedBufferGeometry, Mesh, RGBAFormat, UnsignedByteType } from "three/webgpu";
 import type { Scene } from "../../scene/index.ts";
 import { GaussianSplattingMeshBase } from "../../splats/gaussianSplattingMesh.ts";
 import { readSplats, writeSpread } from "../../splats/splatData.ts";
 import { noteChange } from "../changes.ts";
 import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
-import { followsCamera } from "../frame/pictureNumbers.ts";
 import { harmonicsInLine, texelsOfHarmonics } from "./splatHarmonics.ts";
-import { makeTable, SplatMaterial, splatsInLine, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";
+import { makeOrderTable, makeTable, SplatMaterial, splatsInLine, splatsPerGroup, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";
 import { SplatOrder } from "./splatOrder.ts";
 
 const numbersPerSplat = texelsPerSplat * 4;
@@ -35,7 +25,7 @@ export class SplatCopies implements DrawnKind {
 	private places = new Float32Array(0);
 	/** The part's place among the splats, and how many it has. */
 	private ranges: [first: number, count: number][] = [];
-	private attribute: InstancedBufferAttribute | null = null;
+	private orderTable: DataTexture | null = null;
 	/** Factors of the depths that the present order was made of. */
 	private sortedBy: number[] = [];
 
@@ -96,28 +86,19 @@ export class SplatCopies implements DrawnKind {
 		}
 		this.disposeTables();
 		this.harmonics = layHarmonics(parts, this.ranges, count);
-		this.order.reserve(count);
+		const groups = Math.ceil(count / splatsPerGroup);
+		this.order.reserve(count, groups * splatsPerGroup);
 		this.places = new Float32Array(0);
 		this.sortedBy = [];
 		this.drawn.geometry.dispose();
 		if (count > 0) {
-			this.drawn.geometry = this.makeGeometry(count);
+			this.drawn.geometry = makeGeometry(groups);
 			this.material ??= new SplatMaterial(this.readLook());
 			this.material.splats.value = makeTable(this.numbers, splatsInLine * texelsPerSplat);
+			this.orderTable = makeOrderTable(this.order.order);
+			this.material.order.value = this.orderTable;
 		}
 		noteChange();
-	}
-
-	private makeGeometry(count: number): InstancedBufferGeometry {
-		const geometry = new InstancedBufferGeometry();
-		geometry.setAttribute("position", new BufferAttribute(new Float32Array([-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0]), 3));
-		geometry.setIndex([0, 1, 2, 0, 2, 3]);
-		this.attribute = new InstancedBufferAttribute(this.order.order, 1);
-		this.attribute.setUsage(DynamicDrawUsage);
-		this.attribute.name = followsCamera;
-		geometry.setAttribute("splat", this.attribute);
-		geometry.instanceCount = count;
-		return geometry;
 	}
 
 	private readLook = () => ({ hasFog: this.look.hasFog, hasEvenDepth: this.look.hasEvenDepth, hasHarmonics: this.harmonics !== null });
@@ -129,6 +110,7 @@ export class SplatCopies implements DrawnKind {
 			const next = new SplatMaterial(look);
 			next.splats.value = this.material!.splats.value;
 			next.parts.value = this.material!.parts.value;
+			next.order.value = this.material!.order.value;
 			this.material!.material.dispose();
 			this.material = next;
 		}
@@ -181,14 +163,15 @@ export class SplatCopies implements DrawnKind {
 		for (const [index, [first, count]] of this.ranges.entries()) {
 			this.order.measure(this.numbers, numbersPerSplat, first, count, planes[index]!);
 		}
-		this.order.sort((this.drawn.geometry as InstancedBufferGeometry).instanceCount);
-		this.attribute!.needsUpdate = true;
+		this.order.sort();
+		this.orderTable!.needsUpdate = true;
 	}
 
 	/** They are the largest that captures have on the graphics card. */
 	private disposeTables(): void {
 		(this.material?.splats.value as DataTexture | undefined)?.dispose();
 		this.harmonics?.dispose();
+		this.orderTable?.dispose();
 	}
 
 	dispose(): void {
@@ -197,6 +180,18 @@ export class SplatCopies implements DrawnKind {
 		this.drawn.geometry.dispose();
 		this.material?.material.dispose();
 	}
+}
+
+/** As many rectangles as a group has splats. */
+function makeGeometry(groups: number): InstancedBufferGeometry {
+	const corners = [-0.5, -0.5, 0, 0.5, -0.5, 0, 0.5, 0.5, 0, -0.5, 0.5, 0];
+	const triangles = [0, 1, 2, 0, 2, 3];
+	const rectangles = Array.from({ length: splatsPerGroup }, (_, index) => index);
+	const geometry = new InstancedBufferGeometry();
+	geometry.setAttribute("position", new BufferAttribute(new Float32Array(rectangles.flatMap(() => corners)), 3));
+	geometry.setIndex(rectangles.flatMap((index) => triangles.map((corner) => index * 4 + corner)));
+	geometry.instanceCount = groups;
+	return geometry;
 }
 
 /** Those of all splats in one table, with zeros for captures that have fewer; null when none has any. */

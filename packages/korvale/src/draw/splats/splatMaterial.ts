@@ -1,4 +1,4 @@
-import { DataTexture, DoubleSide, FloatType, RGBAFormat, Vector2 } from "three/webgpu";
+import { DataTexture, DoubleSide, FloatType, RedFormat, RGBAFormat, Vector2 } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
 import { PlainMaterial } from "../facts/sceneFacts.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
@@ -10,6 +10,11 @@ import { readHarmonics } from "./splatHarmonics.ts";
 /** Groups of four numbers for each splat: place and part; spread; the rest of it; colour. */
 export const texelsPerSplat = 4;
 export const splatsInLine = 512;
+/**
+ * Splats drawn as one instance. An instance for each would cost far more than the few pixels that it covers. Within the
+ * group rectangles share their corners, since a splat's shape is worked out anew at each.
+ */
+export const splatsPerGroup = 1024;
 /** The rows of a part's matrix, with its opacity behind them. */
 export const texelsPerPart = 4;
 
@@ -18,6 +23,10 @@ export const makeTable = (numbers: Float32Array, width: number): DataTexture => 
 	texture.needsUpdate = true;
 	return texture;
 };
+
+/** Which splat comes when, with a line for each group. */
+export const makeOrderTable = (order: Float32Array): DataTexture =>
+	new DataTexture(order, splatsPerGroup, order.length / splatsPerGroup, RedFormat, FloatType);
 
 export interface SplatLook {
 	hasFog: boolean;
@@ -32,12 +41,15 @@ export class SplatMaterial {
 	readonly splats = pictureNode(makeTable(new Float32Array(splatsInLine * texelsPerSplat * 4), splatsInLine * texelsPerSplat));
 	readonly parts = pictureNode(makeTable(new Float32Array(texelsPerPart * 4), texelsPerPart));
 	readonly harmonics = pictureNode(makeTable(new Float32Array(4), 1));
+	readonly order = pictureNode(makeOrderTable(new Float32Array(splatsPerGroup)));
 	/** Of the picture, in pixels. */
 	readonly size = new Vector2(1, 1);
 
 	constructor(readonly look: SplatLook) {
 		const { vec2, vec3, vec4, ivec2, int, max, min, dot, exp } = tsl;
-		const number = tsl.attribute("splat", "float").add(0.5).toVar();
+		const cornersPerSplat = 4;
+		const ordered = this.order.load(ivec2(int(tsl.vertexIndex).div(int(cornersPerSplat)), int(tsl.instanceIndex))).x.toVar();
+		const number = max(ordered, 0).add(0.5).toVar();
 		const line = number.div(splatsInLine).floor().toVar();
 		const first = number.floor().sub(line.mul(splatsInLine)).mul(texelsPerSplat).toVar();
 		const [place, spread, rest, color] = [0, 1, 2, 3].map((row) =>
@@ -99,7 +111,9 @@ export class SplatMaterial {
 					.mul(corner.y)
 					.mul(lengthOf(middle.sub(reach))),
 			);
-		this.material.vertexNode = asNode(vec4(clip.xy.add(offset.mul(2).div(pixels).mul(clip.w)), clip.z, clip.w));
+		const corners = vec4(clip.xy.add(offset.mul(2).div(pixels).mul(clip.w)), clip.z, clip.w);
+		const outside = vec4(2, 2, 2, 1);
+		this.material.vertexNode = asNode(ordered.lessThan(0).select(outside, corners));
 
 		const from = vec2(corner).toVarying("splatCorner");
 		const toSplat = stepX.mul(center.x).add(stepY.mul(center.y), stepZ.mul(center.z));

@@ -4,16 +4,14 @@
 const levels = 1 << 16;
 
 export class SplatOrder {
-	/** Numbers of splats, as the shader reads them. */
+	/** Numbers of splats, as the shader reads them; below zero where there is none. */
 	order = new Float32Array(0);
 	private depths = new Float32Array(0);
 	private readonly counts = new Uint32Array(levels + 1);
 
-	reserve(count: number): void {
-		if (this.order.length < count) {
-			this.order = new Float32Array(count);
-			this.depths = new Float32Array(count);
-		}
+	reserve(count: number, places: number): void {
+		this.order = new Float32Array(places).fill(-1);
+		this.depths = new Float32Array(count);
 	}
 
 	/** Measures the splats of one part: `plane` gives the depth of a place, as factors of x, y, z and 1. */
@@ -25,8 +23,9 @@ export class SplatOrder {
 		}
 	}
 
-	sort(count: number): void {
+	sort(): void {
 		const { depths, counts, order } = this;
+		const count = depths.length;
 		let [nearest, farthest] = [Infinity, -Infinity];
 		for (let index = 0; index < count; index++) {
 			const depth = depths[index]!;

@@ -8,6 +8,7 @@ const expected: Record<string, string> = {
 	"one in front of another": "g---",
 	"the same from behind": "r---",
 	"within one capture": "g---",
+	"the nearest of thousands": "g---",
 	"long, leaning to the right": "r--r",
 	"long, turned by its part": "r--r",
 	"behind a mesh": "bbbb",

@@ -61,6 +61,8 @@ const cases: Record<string, (scene: Scene, camera: FreeCamera, add: (...splats: 
 		camera.setTarget(Vector3.Zero());
 	},
 	"within one capture": (_scene, _camera, add) => add({ color: green!, place: [0, 0, -8] }, { color: red! }),
+	"the nearest of thousands": (_scene, _camera, add) =>
+		add({ color: green!, place: [0, 0, -8] }, ...Array.from({ length: 3000 }, (): Splat => ({ color: red!, sizes: [1, 1, 1] }))),
 	"long, leaning to the right": (_scene, _camera, add) =>
 		add({ color: red!, sizes: [12, 0.5, 0.5], turn: [Math.cos(Math.PI / 8), 0, 0, Math.sin(Math.PI / 8)] }),
 	"long, turned by its part": (_scene, _camera, add) => {
