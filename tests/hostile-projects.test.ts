@@ -76,8 +76,11 @@ test.each<[string, (project: string, home: string) => void, RegExp]>([
 	await application.start({ args: [projectFile] });
 	const editor = await application.editor(projectFile);
 	await editor.sees(told);
+	// Some of it is told before there is anything to save.
+	await editor.sees(/editor is ready|Failed to load scene/);
 	await editor.keys("Control+S");
-	await editor.sees(/Project saved/);
+	// Where a folder of the scene leads out, nothing is saved, and the user reads why.
+	await editor.sees(/Project saved|Error saving project/);
 	await editor.screenshot("hostile");
 	expect(readTree(home)).toEqual(before);
 });
