@@ -50,7 +50,12 @@ describe("a free camera", () => {
 		expect((await controls.call("read")).position[2]).toBe(0);
 		await controls.page.mouse.click(200, 150);
 		await hold("w");
-		expect((await controls.call("read")).position[2]).toBeGreaterThan(0);
+		const { position } = await controls.call("read");
+		expect(position[2]).toBeGreaterThan(0);
+		// Browsers number this key otherwise than its character.
+		await controls.call("changeKeys", ",");
+		await hold(",");
+		expect((await controls.call("read")).position[2]).toBeGreaterThan(position[2]!);
 	});
 
 	test("lets one input rest alone, or all of them", async () => {

@@ -5,14 +5,22 @@ import { ElementInput } from "./cameraInput.ts";
 /** Steady units per second at speed 1. */
 export const unitsPerSpeed = 5;
 
-/** The character code of the upper-case key, or the legacy code of keys without a character. */
-function readKeyCode(event: KeyboardEvent): number {
-	return event.keyCode || (event.key?.length === 1 ? event.key.toUpperCase().charCodeAt(0) : 0);
+/** Characters up to "(" share their codes with the arrows and their neighbours, which keep them. */
+const lastNamedKey = 40;
+
+/** Either may stand in a camera's lists: the code of the upper-case character, and the browser's own, which differs for "," or "ü". */
+function readKeyCodes({ key, keyCode }: KeyboardEvent): number[] {
+	const character = key?.length === 1 ? key.toUpperCase().charCodeAt(0) : 0;
+	return keyCode && character <= lastNamedKey ? [keyCode] : [keyCode, character];
 }
+
+/** With Shift, a key that is held types another character. */
+const readPlace = ({ code, keyCode, key }: KeyboardEvent) => code || String(keyCode || key?.toUpperCase());
 
 /** Moves a free camera with six lists of keys. */
 export class KeyboardInput extends ElementInput {
-	private readonly _pressed = new Set<number>();
+	/** Codes of the keys that are held, by the place of each. */
+	private readonly _pressed = new Map<string, number[]>();
 
 	override getClassName(): string {
 		return "KeyboardInput";
@@ -36,11 +44,11 @@ export class KeyboardInput extends ElementInput {
 	}
 
 	private _keyDown(event: KeyboardEvent): void {
-		const code = readKeyCode(event);
-		if (event.ctrlKey || event.metaKey || !this._directions().some(([keys]) => keys.includes(code))) {
+		const codes = readKeyCodes(event);
+		if (event.ctrlKey || event.metaKey || !this._directions().some(([keys]) => codes.some((code) => keys.includes(code)))) {
 			return;
 		}
-		this._pressed.add(code);
+		this._pressed.set(readPlace(event), codes);
 		this.consume(event);
 	}
 
@@ -49,7 +57,7 @@ export class KeyboardInput extends ElementInput {
 			// Some systems don't tell of keys that are let go while this one is held.
 			this._pressed.clear();
 		}
-		this._pressed.delete(readKeyCode(event));
+		this._pressed.delete(readPlace(event));
 	}
 
 	private _directions(): [keys: number[], x: number, y: number, z: number][] {
@@ -70,8 +78,9 @@ export class KeyboardInput extends ElementInput {
 		}
 		const camera = this.camera as FreeCamera;
 		const way = new Vector3();
+		const pressed = [...this._pressed.values()].flat();
 		for (const [keys, x, y, z] of this._directions()) {
-			if (keys.some((key) => this._pressed.has(key))) {
+			if (keys.some((key) => pressed.includes(key))) {
 				way.addInPlace(new Vector3(x, y, z));
 			}
 		}
