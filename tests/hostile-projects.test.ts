@@ -26,8 +26,8 @@ function link(project: string, name: string, target: string): void {
 	symlinkSync(target, path);
 }
 
-/** `home` is the user's own folder beside the project. Each says what the console must tell. */
-test.each<[string, (project: string, home: string) => void, RegExp]>([
+/** `home` is the user's own folder beside the project. Each says what the console must tell, and how a save ends. */
+test.each<[string, (project: string, home: string) => void, RegExp, RegExp]>([
 	[
 		"a journal of an interrupted save, whose folder and all that the editor derives lead out of it",
 		(project, home) => {
@@ -45,6 +45,8 @@ test.each<[string, (project: string, home: string) => void, RegExp]>([
 			}
 		},
 		/outside the project|out of the project/,
+		// Nothing of a scene is written where one of its folders leads out.
+		/Error saving project/,
 	],
 	[
 		"a scene folder that leads out of it",
@@ -53,6 +55,7 @@ test.each<[string, (project: string, home: string) => void, RegExp]>([
 			link(project, scene, join(home, "main.scene"));
 		},
 		/a scene is a folder inside the project/,
+		/Project saved/,
 	],
 	[
 		"scene files that lead out of it",
@@ -62,8 +65,9 @@ test.each<[string, (project: string, home: string) => void, RegExp]>([
 			}
 		},
 		/group\.json is a link that leads out of the project, to .*notes\.txt/,
+		/Project saved/,
 	],
-])("a project with %s changes nothing of the user's", async (_name, prepare, told) => {
+])("a project with %s changes nothing of the user's", async (_name, prepare, told, outcome) => {
 	const application = new TestApplication();
 	const projectFile = application.copyFixture("every-kind");
 	const home = join(application.folder, "documents");
@@ -79,8 +83,7 @@ test.each<[string, (project: string, home: string) => void, RegExp]>([
 	// Some of it is told before there is anything to save.
 	await editor.sees(/editor is ready|Failed to load scene/);
 	await editor.keys("Control+S");
-	// Where a folder of the scene leads out, nothing is saved, and the user reads why.
-	await editor.sees(/Project saved|Error saving project/);
+	await editor.sees(outcome);
 	await editor.screenshot("hostile");
 	expect(readTree(home)).toEqual(before);
 });

@@ -84,17 +84,23 @@ export async function showTwoViews() {
 	return result;
 }
 
-/** Two views of pictures that take long: what stands above and below the middle of each. */
-export async function showSlowViews() {
+/** A view from the front and a smaller one from the right, whose pictures take long. */
+async function openSlowViews() {
 	document.body.innerHTML = '<canvas style="width:128px;height:64px"></canvas><canvas style="width:64px;height:64px"></canvas>';
 	const [main, inset] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
 	await openScene(main);
 	engine.registerView(main);
 	engine.registerView(inset, new FreeCamera("right", new Vector3(10, 0, -10), scene));
-	engine.runRenderLoop(() => scene.render());
 	const hold = scene.onAfterRenderObservable.add(() => {
 		for (const start = performance.now(); performance.now() - start < 50; ) {}
 	});
+	engine.runRenderLoop(() => scene.render());
+	return { main, inset, hold };
+}
+
+/** Two views of pictures that take long: what stands above and below the middle of each. */
+export async function showSlowViews() {
+	const { main, inset, hold } = await openSlowViews();
 	const halves = (canvas: HTMLCanvasElement) => [readPixel(canvas, 0.5, 0.3), readPixel(canvas, 0.5, 0.7)];
 	let seen: Pixel[] = [];
 	engine.onEndFrameObservable.add(() => {
@@ -124,16 +130,8 @@ export async function showSlowViews() {
 
 /** Pictures take long, and in one view things never stand still. After how many frames has the other one shown a change? */
 export async function changeBesideRestlessView() {
-	document.body.innerHTML = '<canvas style="width:128px;height:64px"></canvas><canvas style="width:64px;height:64px"></canvas>';
-	const [main, inset] = document.querySelectorAll("canvas") as unknown as [HTMLCanvasElement, HTMLCanvasElement];
-	await openScene(main);
-	engine.registerView(main);
-	engine.registerView(inset, new FreeCamera("right", new Vector3(10, 0, -10), scene));
+	const { main } = await openSlowViews();
 	scene.onBeforeRenderObservable.add(() => void (scene.getMeshByName("green")!.rotation.y += 0.1));
-	scene.onAfterRenderObservable.add(() => {
-		for (const start = performance.now(); performance.now() - start < 50; ) {}
-	});
-	engine.runRenderLoop(() => scene.render());
 	const red = scene.getMeshByName("red")!;
 	let frames = 0;
 	await new Promise<void>((resolve) => {

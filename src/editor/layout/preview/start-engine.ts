@@ -58,8 +58,9 @@ async function proveThatWebGPUShows(): Promise<void> {
 		await device.queue.onSubmittedWorkDone();
 	} catch {
 		throw new Error("the browser can't show its pictures on this machine");
+	} finally {
+		device.destroy();
 	}
-	device.destroy();
 }
 
 /** A project that asks for WebGPU gets WebGL where WebGPU is missing or fails to start. */
