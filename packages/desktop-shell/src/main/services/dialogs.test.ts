@@ -62,6 +62,15 @@ test("several files, a folder, and a cancelled dialog", async () => {
 	]);
 });
 
+test("a file saved without its extension gets it, and replaces nothing unasked", async () => {
+	const save = () => page.run(({ dialogs }) => dialogs.saveFile({ filters: [{ name: "Material File", extensions: ["material"] }] }));
+	standIn("zenity", `case "$*" in *filename*) echo '${shell.folder}/other.material';; *) echo '${shell.folder}/paint';; esac`);
+	expect(await save()).toBe(`${shell.folder}/paint.material`);
+	writeFileSync(join(shell.folder, "paint.material"), "");
+	expect(await save()).toBe(`${shell.folder}/other.material`);
+	expect(asked("zenity")).toContain(`--filename=${shell.folder}/paint.material`);
+});
+
 test("a message box answers the pressed button, also where icons are unknown", async () => {
 	const question = { kind: "question" as const, title: "Close window", message: "Sure?", buttons: ["Yes", "No"] };
 	expect(await shell.shell.showMessageBox(question)).toBe(1);

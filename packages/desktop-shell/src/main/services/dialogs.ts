@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import type { DialogOptions } from "../../messages.ts";
 import type { Guard } from "../guard.ts";
 import type { Sender } from "../http/server.ts";
@@ -36,12 +37,31 @@ async function askForFiles(guard: Guard, { page, window }: Sender, kind: FileDia
 	return chosen;
 }
 
+/** Not every system's dialog completes a name that was typed without its extension: no program would know the file later. */
+function complete(path: string, { filters = [] }: DialogOptions): string {
+	const extensions = filters.flatMap(({ extensions }) => extensions);
+	const isComplete =
+		extensions.length === 0 || extensions.some((extension) => extension === "*" || path.toLowerCase().endsWith(`.${extension}`));
+	return isComplete ? path : `${path}.${extensions[0]}`;
+}
+
+async function askForTarget(guard: Guard, sender: Sender, options: DialogOptions): Promise<string> {
+	const [typed = ""] = await askForFiles(guard, sender, "saveFile", options);
+	const path = typed && complete(typed, options);
+	if (path !== typed && existsSync(path)) {
+		// The dialog itself asks before it lets a file be replaced, now that it knows which.
+		return askForTarget(guard, sender, { ...options, defaultPath: path });
+	}
+	await sender.window.territory.choose([path].filter(Boolean));
+	return path;
+}
+
 export function createDialogs(guard: Guard): HandlersOf<"dialogs"> {
 	return {
 		"dialogs.openFile": async (sender, options) => (await askForFiles(guard, sender, "openFile", options))[0] ?? "",
 		"dialogs.openFiles": (sender, options) => askForFiles(guard, sender, "openFiles", options),
 		"dialogs.openFolder": async (sender, options) => (await askForFiles(guard, sender, "openFolder", options))[0] ?? "",
-		"dialogs.saveFile": async (sender, options) => (await askForFiles(guard, sender, "saveFile", options))[0] ?? "",
+		"dialogs.saveFile": (sender, options) => askForTarget(guard, sender, options),
 	};
 }
 

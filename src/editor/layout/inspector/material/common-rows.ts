@@ -1,23 +1,10 @@
-import { Constants, type DetailMapConfiguration, Material } from "korvale";
+import { type DetailMapConfiguration, Material } from "korvale";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
+import { alphaModes } from "../alpha-modes.ts";
 import { MaterialUtilities } from "./utilities.tsx";
 
 // Rows that the materials' tables share.
-
-const alphaModes = [
-	{ text: "Disable", value: Constants.ALPHA_DISABLE },
-	{ text: "Add", value: Constants.ALPHA_ADD },
-	{ text: "Combine", value: Constants.ALPHA_COMBINE },
-	{ text: "Subtract", value: Constants.ALPHA_SUBTRACT },
-	{ text: "Multiply", value: Constants.ALPHA_MULTIPLY },
-	{ text: "Maximized", value: Constants.ALPHA_MAXIMIZED },
-	{ text: "One-one", value: Constants.ALPHA_ONEONE },
-	{ text: "Premultiplied", value: Constants.ALPHA_PREMULTIPLIED },
-	{ text: "Premultiplied Porterduff", value: Constants.ALPHA_PREMULTIPLIED_PORTERDUFF },
-	{ text: "Interpolate", value: Constants.ALPHA_INTERPOLATE },
-	{ text: "Screen Mode", value: Constants.ALPHA_SCREENMODE },
-];
 
 const transparencyModes = [
 	{ text: "None", value: null },

@@ -1,7 +1,8 @@
-import { Constants, type SpriteManager } from "korvale";
+import type { SpriteManager } from "korvale";
 import { isSpriteManagerNode } from "../../../../tools/guards/sprites.ts";
 import type { SpriteManagerNode } from "../../../../tools/sprite/sprite-manager-node.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
+import { alphaModes } from "../alpha-modes.ts";
 import { nameRow } from "../common-rows.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
@@ -37,19 +38,7 @@ const managerRows: Row<SpriteManager>[] = [
 		kind: "list",
 		label: "Blend Mode",
 		property: "blendMode",
-		items: [
-			{ text: "Disable", value: Constants.ALPHA_DISABLE },
-			{ text: "Add", value: Constants.ALPHA_ADD },
-			{ text: "Combine", value: Constants.ALPHA_COMBINE },
-			{ text: "Subtract", value: Constants.ALPHA_SUBTRACT },
-			{ text: "Multiply", value: Constants.ALPHA_MULTIPLY },
-			{ text: "Maximized", value: Constants.ALPHA_MAXIMIZED },
-			{ text: "One-one", value: Constants.ALPHA_ONEONE },
-			{ text: "Premultiplied", value: Constants.ALPHA_PREMULTIPLIED },
-			{ text: "Premultiplied Porterduff", value: Constants.ALPHA_PREMULTIPLIED_PORTERDUFF },
-			{ text: "Interpolate", value: Constants.ALPHA_INTERPOLATE },
-			{ text: "Screen Mode", value: Constants.ALPHA_SCREENMODE },
-		],
+		items: alphaModes,
 	},
 	{ kind: "switch", label: "Fog Enabled", property: "fogEnabled" },
 	{ kind: "switch", label: "Disable Depth Write", property: "disableDepthWrite" },

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { NullEngine, PBRMaterial, Scene, Texture } from "korvale";
@@ -43,6 +43,7 @@ beforeEach(async () => {
 	material.useMetallnessFromMetallicTextureBlue = true;
 	material.useAmbientInGrayScale = true;
 	material.ambientTexture = await picture(scene, "ambient.png", [90, 0, 0, 255]);
+	Object.assign(material.ambientTexture, { uScale: 3 });
 });
 
 test("ambient and metallic textures become one picture that lies as they did", async () => {
@@ -55,7 +56,7 @@ test("ambient and metallic textures become one picture that lies as they did", a
 	expect(material).toMatchObject({ useMetallnessFromMetallicTextureBlue: true, useAmbientOcclusionFromMetallicTextureRed: true });
 });
 
-test("pictures of different sizes, and a cancelled dialog, change nothing", async () => {
+test("pictures of different sizes or places on the surface, and a cancelled dialog, change nothing", async () => {
 	const before = material.serialize();
 	answers.path = "";
 	expect(await mergeIntoOrm(editor, material)).toBe(false);
@@ -64,4 +65,10 @@ test("pictures of different sizes, and a cancelled dialog, change nothing", asyn
 	expect(await mergeIntoOrm(editor, material)).toBe(false);
 	expect(answers.alerts).toEqual(["Can't merge textures"]);
 	expect(material.serialize()).toEqual(before);
+	await picture(material.getScene(), "ambient.png", [90, 0, 0, 255]);
+	answers.path = join(folder, "assets/never.png");
+	material.ambientTexture!.coordinatesIndex = 1; // as models have it that were shaded beforehand
+	expect(await mergeIntoOrm(editor, material)).toBe(false);
+	expect(answers.alerts).toHaveLength(2);
+	expect(existsSync(answers.path)).toBe(false);
 });

@@ -98,6 +98,13 @@ async function merge(editor: EditorWindow, scene: Scene, { title, result, textur
 		showAlert("Can't merge textures", `Textures must have the same dimensions to be combined into ${result}.`);
 		return null;
 	}
+	if (textures.some((texture) => !liesLike(texture, first))) {
+		showAlert(
+			"Can't merge textures",
+			`Textures must have the same scale, offset, rotation, wrapping and texture coordinates to be combined into ${result}.`,
+		);
+		return null;
+	}
 	const pixels = packPixels(
 		width,
 		height,
@@ -147,6 +154,12 @@ const placement = [
 	"wrapV",
 	"coordinatesIndex",
 ] as const;
+
+/** One that stands on its head is turned when it is packed; any other difference would show. */
+const liesLike = (texture: Texture, first: Texture): boolean =>
+	placement.every((property) =>
+		property === "vScale" ? Math.abs(texture.vScale) === Math.abs(first.vScale) : texture[property] === first[property],
+	);
 
 function loadLike(texture: Texture, path: string, scene: Scene): Texture {
 	// The file may have replaced one that is shown somewhere.

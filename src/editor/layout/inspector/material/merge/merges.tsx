@@ -69,7 +69,7 @@ function Offer({ editor, result, textures, merge }: OfferProps) {
 					<li key={name}>{name}</li>
 				))}
 			</ul>
-			<Button variant="secondary" disabled={isRunning} onClick={() => void run()}>
+			<Button variant="secondary" className="h-auto min-h-7 whitespace-normal" disabled={isRunning} onClick={() => void run()}>
 				Create and assign {result} texture
 			</Button>
 		</EditorInspectorBlockField>
