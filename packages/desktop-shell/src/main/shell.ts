@@ -299,7 +299,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 	}
 
 	showMessageBox(options: MessageBoxOptions): Promise<number> {
-		return showMessageBox(options, this.guard, this.options.icon);
+		return showMessageBox(options, this.guard, this.focusedWindow(), this.options.icon);
 	}
 
 	openUrl(url: string): void {

@@ -55,9 +55,18 @@ export class Child implements PageResource {
 			});
 	}
 
+	/** The system's number of the process. */
+	get id(): number | undefined {
+		return this.process.pid;
+	}
+
+	get hasEnded(): boolean {
+		return this.process.exitCode !== null || this.process.signalCode !== null;
+	}
+
 	end(): void {
-		if (this.process.pid && this.process.exitCode === null && this.process.signalCode === null) {
-			this.guard.endFamily(this.process.pid);
+		if (this.id && !this.hasEnded) {
+			this.guard.endFamily(this.id);
 		}
 	}
 }

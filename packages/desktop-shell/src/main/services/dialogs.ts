@@ -3,12 +3,20 @@ import type { DialogOptions } from "../../messages.ts";
 import type { Guard } from "../guard.ts";
 import type { Sender } from "../http/server.ts";
 import type { MessageBoxOptions } from "../message-box.ts";
+import type { Window } from "../windows/window.ts";
 import { Child, type ChildResult } from "./child.ts";
 import { type Command, type FileDialogKind, findDialogProgram, type Question } from "./dialog-programs.ts";
 import type { HandlersOf } from "./handlers.ts";
+import { keepAbove } from "./keep-above.ts";
 
-const start = (guard: Guard, { program, args, input, env }: Command) =>
-	new Child(guard, program, args, { input, env: env ? { ...process.env, ...env } : process.env });
+/** `window` waits for it. */
+function start(guard: Guard, { program, args, input, env }: Command, window: Window | undefined): Child {
+	const child = new Child(guard, program, args, { input, env: env ? { ...process.env, ...env } : process.env });
+	if (window) {
+		void keepAbove(child, window);
+	}
+	return child;
+}
 
 /** A dialog that nobody has seen ends like one that was cancelled. */
 async function finish({ result }: Child): Promise<ChildResult> {
@@ -23,7 +31,7 @@ const fromSystem = (path: string) => (process.platform === "win32" ? path.replac
 
 /** The page waits for it; a page that goes away takes its dialog along. Fails when no dialog can be shown. */
 async function askForFiles(guard: Guard, { page, window }: Sender, kind: FileDialogKind, options: DialogOptions): Promise<string[]> {
-	const child = start(guard, findDialogProgram().files(kind, options));
+	const child = start(guard, findDialogProgram().files(kind, options), window);
 	const id = crypto.randomUUID();
 	page.own(id, child);
 	const { code, stdout, stderr } = await finish(child).finally(() => page.release(Child, id));
@@ -65,11 +73,11 @@ export function createDialogs(guard: Guard): HandlersOf<"dialogs"> {
 	};
 }
 
-export async function showMessageBox(options: MessageBoxOptions, guard: Guard, icon?: string): Promise<number> {
+export async function showMessageBox(options: MessageBoxOptions, guard: Guard, window?: Window, icon?: string): Promise<number> {
 	const { buttons, cancelId = buttons.length - 1 } = options;
 	const ask = async (question: Question) => {
 		const program = findDialogProgram();
-		return program.pressed(await finish(start(guard, program.question(question))), buttons);
+		return program.pressed(await finish(start(guard, program.question(question), window)), buttons);
 	};
 	try {
 		// Not every version knows how to show an icon; without it the question must still be asked.

@@ -5,6 +5,7 @@ import { delimiter, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
 import { findProgram } from "../services/find-program.ts";
+import { atoms, XDisplay } from "../services/x-display.ts";
 
 const programs = ["Xvfb", "openbox", "xdotool"];
 const { PATH, DISPLAY } = process.env;
@@ -130,6 +131,27 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 		});
 		press("ctrl+z", "ctrl+a");
 		await expect.poll(() => pressed).toEqual(["S", "A"]);
+	});
+
+	test.runIf(findProgram("zenity"))("a file dialog stays above the window that waits for it", async () => {
+		const display = await XDisplay.open();
+		const stacking = await display.atom("_NET_CLIENT_LIST_STACKING");
+		const topmost = async () => {
+			const windows = await display.read(display.root, stacking);
+			return (await display.read(windows.readUInt32LE(windows.length - 4), atoms.class)).toString();
+		};
+		const chosen = first.run(({ dialogs }) => dialogs.openFile({ title: "Which file" }));
+		await expect.poll(() => isShown("Which file"), { timeout: 10_000 }).toBe(true);
+		await expect
+			.poll(async () => {
+				await activate("First");
+				return topmost();
+			})
+			.toContain("zenity");
+		display.close();
+		await activate("Which file");
+		press("Escape");
+		expect(await chosen).toBe("");
 	});
 
 	test("however a window is closed, its question is asked first", async () => {
