@@ -44,7 +44,7 @@ import {
 	Vector3,
 	Viewport,
 } from "../index.ts";
-import type { Brush } from "./surface/painting.ts";
+import type { Brush } from "./surface/brush.ts";
 
 const [width, height] = [96, 72];
 

@@ -19,7 +19,7 @@ const paintings = new WeakMap<object, Map<string, Painting>>();
 
 /** Draws with a shader of its own. The live values are in `uniforms`, under the names that the shader knows them by. */
 export class ShaderMaterial extends PaintedMaterial {
-	/** `paint`: a function that gives the colour of a pixel; see `Brush` in draw/surface/painting.ts. */
+	/** `paint`: a function that gives the colour of a pixel; see `Brush` in draw/surface/brush.ts. */
 	shader: PlainRecord;
 	/** `attributes`, `uniforms`, `defines`, `needAlphaBlending`, ... */
 	options: PlainRecord;

@@ -2,7 +2,7 @@ import { DoubleSide, FrontSide } from "three/webgpu";
 import { type Material, PaintedMaterial, type PBRMaterial, type StandardMaterial } from "../../materials/index.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import { isPremultiplied } from "../surface/blending.ts";
-import { readPainted } from "../surface/painting.ts";
+import { readPainted } from "../surface/paintingPlan.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
 import { SurfaceForm } from "../surface/surfaceForm.ts";

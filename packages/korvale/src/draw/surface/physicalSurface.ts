@@ -22,7 +22,11 @@ function widened(roughness: Value, shape: SurfaceShape): Value {
 }
 
 /** Tells the lighting model what the surface is made of. `own`: a painting says so. */
-export function assignPhysicalSurface(shape: SurfaceShape, pictures: SurfacePictures, own?: { metallic: Value; roughness: Value }): void {
+export function assignPhysicalSurface(
+	shape: SurfaceShape,
+	pictures: SurfacePictures,
+	own?: { metallic: Value; roughness: Value; gloss: Value },
+): void {
 	const surface = pictures.row("surface");
 	const specular = pictures.row("specular");
 	const base = tsl.diffuseColor.rgb;
@@ -66,7 +70,7 @@ export function assignPhysicalSurface(shape: SurfaceShape, pictures: SurfacePict
 	}
 	tsl.roughness.assign(widened(roughness, shape));
 
-	const atGrazingAngles = specular.w;
+	const atGrazingAngles = own ? specular.w.mul(own.gloss) : specular.w;
 	if (shape.has("specularWorkflow")) {
 		const mirrored = reflectivity.mul(atGrazingAngles);
 		tsl.metalness.assign(float(0));

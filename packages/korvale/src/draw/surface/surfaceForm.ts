@@ -1,6 +1,7 @@
 import { FrontSide, type Side, type Texture } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
-import { type Painting, paintingKey } from "./painting.ts";
+import type { Painting } from "./painting.ts";
+import { paintingKey } from "./paintingPlan.ts";
 import { slots } from "./slots.ts";
 import { SurfaceShape } from "./surfaceShape.ts";
 

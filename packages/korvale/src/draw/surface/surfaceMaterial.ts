@@ -9,10 +9,11 @@ import type { DrawList } from "../scene/drawList.ts";
 import type { PlaceTable } from "../scene/meshCopy.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "./blending.ts";
+import { Brush, flipZ } from "./brush.ts";
 import { bumpedNormal, coatNormal } from "./bump.ts";
 import { type DeformationData, deform, showDeformation } from "./deformation.ts";
 import { cutAway, cutSide, evenDepth, finishColor } from "./finishColor.ts";
-import { Brush, flipZ, type Painting } from "./painting.ts";
+import type { LitLayer, Painting } from "./painting.ts";
 import { PhysicalModel } from "./physicalModel.ts";
 import { assignPhysicalSurface } from "./physicalSurface.ts";
 import { placeInstance } from "./placement.ts";
@@ -159,9 +160,9 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 	}
 
 	override setupVariants(builder: NodeBuilder): void {
-		if (this.shape.has("physical")) {
-			const substance = this._painting?.substance?.(this.brush(builder));
-			assignPhysicalSurface(this.shape, readers.get(builder)!, substance);
+		// Those of a painting come in their turns; see `shineOnLayers`.
+		if (this.shape.has("physical") && !this._painting) {
+			assignPhysicalSurface(this.shape, readers.get(builder)!);
 		}
 	}
 
@@ -181,13 +182,50 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 		return asNode(tsl.float(1));
 	}
 
+	/** Gives the light that comes from each. */
+	private shineOnLayers(layers: readonly LitLayer[], builder: NodeBuilder): Value[] {
+		const shine = ({ color, normal, ...substance }: LitLayer): Value => {
+			tsl.diffuseColor.assign(tsl.vec4(color, tsl.diffuseColor.a));
+			tsl.normalView.assign(flipZ(normal).transformDirection(tsl.cameraViewMatrix));
+			if (this.shape.has("physical")) {
+				assignPhysicalSurface(this.shape, readers.get(builder)!, substance);
+			}
+			return vec3(super.setupLighting(builder) as unknown as Value).toVar();
+		};
+		if (layers.length === 1) {
+			return [shine(layers[0]!)];
+		}
+		const lights = layers.map(() => vec3(0, 0, 0).toVar());
+		const start = tsl.int(0);
+		// The first has the last turn: what else is asked about the surface, such as its roughness, is then told of that one.
+		tsl.Loop({ start, end: tsl.int(layers.length), type: "int" }, ({ i }) => {
+			const hasTurn = (index: number) => i.equal(tsl.int(layers.length - 1 - index));
+			const present = (part: keyof LitLayer) =>
+				layers.map((layer) => layer[part]).reduce((others, own, index) => hasTurn(index).select(own, others));
+			const light = shine({
+				color: present("color"),
+				normal: present("normal"),
+				metallic: present("metallic"),
+				roughness: present("roughness"),
+				gloss: present("gloss"),
+			});
+			for (const [index, own] of lights.entries()) {
+				own.assign(hasTurn(index).select(light, own));
+			}
+		});
+		return lights;
+	}
+
 	override setupLighting(builder: NodeBuilder): Node {
 		const { shape } = this;
 		const pictures = readers.get(builder)!;
 		if (shape.has("skybox")) {
 			return asNode(lookThrough(pictures, pictures.row("surface").y).add(pictures.row("emissive").rgb));
 		}
-		const light = vec3(shape.has("lit") ? (super.setupLighting(builder) as unknown as Value) : tsl.diffuseColor.rgb).toVar();
+		const layers = this._painting?.layers && this.shineOnLayers(this._painting.layers(this.brush(builder)), builder);
+		const light = vec3(
+			layers?.[0] ?? (shape.has("lit") ? (super.setupLighting(builder) as unknown as Value) : tsl.diffuseColor.rgb),
+		).toVar();
 		const lightmap = pictures.read("lightmap");
 		if (lightmap) {
 			const baked = lightmap.rgb.mul(pictures.level("lightmap"));
@@ -210,7 +248,7 @@ export class SurfaceMaterial extends MeshPhysicalNodeMaterial {
 			}
 		}
 		if (this._painting?.finish) {
-			light.assign(this._painting.finish(light, this.brush(builder)));
+			light.assign(this._painting.finish(light, this.brush(builder), layers ?? [light]));
 		}
 		if (shape.has("edges")) {
 			const edges = pictures.row("edges");

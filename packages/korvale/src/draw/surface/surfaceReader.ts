@@ -6,6 +6,7 @@ import { ValueTable } from "../parameters.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
 import type { TextureCopies } from "../textures/textureCopies.ts";
 import type { PaintTextureKind } from "./painting.ts";
+import { bumpUp } from "./readCommon.ts";
 import { type Slot, slots } from "./slots.ts";
 import { makePixel } from "./slotTextures.ts";
 import { SurfaceForm } from "./surfaceForm.ts";
@@ -98,22 +99,22 @@ export class SurfaceReader {
 		const picture = source && this.look.texturesEnabled && !source.loadingError ? this.textures.get(source, kind === "color") : null;
 		this.form.pictures[slots.indexOf(slot)] = picture ?? (kind === "bumps" ? flatBumps : null);
 		if (source && picture) {
-			this.placePicture(slot, source, 1);
+			this.placePicture(slot, source, kind === "bumps" ? bumpUp(source) : 1);
 		} else {
 			this.write(`${slot}U`, 1, 0, 0, 1);
 			this.write(`${slot}V`, 0, 1, 0, 0);
 		}
 	}
 
-	/** Tells whether the picture is anything but simply spread over the surface. */
-	private placePicture(slot: Slot, source: BaseTexture, isPresent = 0): boolean {
+	/** Tells whether the picture is anything but simply spread over the surface. `presence` is for pictures of a painting. */
+	private placePicture(slot: Slot, source: BaseTexture, presence = 0): boolean {
 		if ("uScale" in source) {
 			readUvMatrix(source as FlatTexture, uv); // only flat textures have a scale
 		} else {
 			uv.splice(0, 9, ...unplaced);
 		}
 		this.write(`${slot}U`, uv[0]!, uv[1]!, uv[2]!, source.level);
-		this.write(`${slot}V`, uv[3]!, uv[4]!, uv[5]!, isPresent);
+		this.write(`${slot}V`, uv[3]!, uv[4]!, uv[5]!, presence);
 		return source.level !== 1 || uv.some((value, index) => Math.abs(value - unplaced[index]!) > 1e-6);
 	}
 

@@ -2,7 +2,7 @@
 // stand here, with what each of them takes and gives. Files keep the names.
 
 import type { Value as PaintValue } from "../../draw/shaderWords.ts";
-import type { Brush } from "../../draw/surface/painting.ts";
+import type { Brush } from "../../draw/surface/brush.ts";
 import type { BlockPlugs } from "../../graphs/graphBlock.ts";
 
 const sizes = ["number", "vector2", "vector3", "vector4", "any"] as const;

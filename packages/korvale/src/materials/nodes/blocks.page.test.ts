@@ -32,6 +32,13 @@ describe.each([
 		expect(await page.call("compareLit")).toBeLessThan(0.5);
 	});
 
+	test("metal, plastic and matt parts of one surface are each lit as if they were alone", async ({ skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		for (const difference of await page.call("compareThirds")) {
+			expect(difference).toBeLessThan(0.5);
+		}
+	});
+
 	test("surroundings are reflected as in polished metal, and things behind the surface show through it", async ({ skip }) => {
 		skip(!isOffered, "this machine doesn't offer it");
 		expect(await page.call("compareReflections")).toBeLessThan(1);
@@ -44,6 +51,11 @@ describe.each([
 		const [hard, even] = await page.call("countShades");
 		expect(hard).toBe(2);
 		expect(even).toBeGreaterThan(10);
+	});
+
+	test.for([true, false])("bumps look as on a PBR material, whichever row of the picture comes first (%s)", async (invertY, { skip }) => {
+		skip(!isOffered, "this machine doesn't offer it");
+		expect(await page.call("compareBumps", invertY)).toBeLessThan(0.3);
 	});
 
 	test("corners move in the world", async ({ skip }) => {

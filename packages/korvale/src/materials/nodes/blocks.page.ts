@@ -5,6 +5,7 @@ import {
 	type BlockValue,
 	Color3,
 	CubeTexture,
+	DirectionalLight,
 	FreeCamera,
 	HemisphericLight,
 	type Material,
@@ -213,24 +214,93 @@ export const compareLit = (): Promise<number> =>
 		},
 	);
 
-/** Half red, half green; the border stands behind the world's middle. */
-function surround(scene: Scene): Promise<void> {
-	const canvas = new OffscreenCanvas(64, 32);
-	const context = canvas.getContext("2d")!;
-	for (const [x, color] of ["#f00", "#ff0", "#0f0", "#00f"].entries()) {
-		context.fillStyle = color;
-		context.fillRect(x * 16, 0, 16, 32);
+/**
+ * Metal, plastic and a matt surface with a direction of its own, in a picture that shows a third of each: how much every
+ * third differs from that surface alone.
+ */
+export async function compareThirds(): Promise<number[]> {
+	const scene = makeScene();
+	new DirectionalLight("sun", new Vector3(-0.5, -1, 1), scene);
+	new HemisphericLight("sky", new Vector3(0.3, 1, -0.5), scene).intensity = 0.5;
+	const ball = MeshBuilder.CreateSphere("ball", { diameter: 2.5, segments: 16 }, scene);
+	const surfaces = [
+		() => block("PBRLight", { color: new Color3(0.9, 0.5, 0.2), metallic: 1, roughness: 0.4 }),
+		() => block("PBRLight", { color: new Color3(0.1, 0.2, 0.8), metallic: 0, roughness: 0.3 }),
+		() => block("Light", { color: new Vector3(0.1, 0.5, 0.1), normal: new Vector3(-0.6, 0.8, 0) }),
+	];
+	const draw = (wire: Wire) => {
+		ball.material = graph(scene, show(wire));
+		return stage.read(scene);
+	};
+	const alone: Uint8ClampedArray[] = [];
+	for (const make of surfaces) {
+		alone.push(await draw(make()));
 	}
-	return new Promise((resolve, reject) => {
-		const read = new FileReader();
-		read.onload = () => {
-			scene.environmentTexture = new CubeTexture(read.result as string, scene, {
-				onLoad: () => resolve(),
-				onError: (message) => reject(new Error(message)),
-			});
-		};
-		void canvas.convertToBlob().then((blob) => read.readAsDataURL(blob));
+	const x: Wire = [block("VectorSplitter", { input: "position" }), "x"];
+	const [left, middle, right] = surfaces.map((make) => make());
+	const others = block("Conditional", { a: x, b: 0.4, true: middle!, false: right! });
+	const together = await draw(block("Conditional", { a: x, b: -0.4, true: left!, false: others }));
+	scene.dispose();
+	// One column inside each third.
+	return [22, 32, 42].map((column, third) => {
+		const read = (pixels: Uint8ClampedArray) => pixels.filter((_, index) => Math.floor(index / 4) % width === column);
+		return comparePictures(read(together), read(alone[third]!));
 	});
+}
+
+/** The address of a picture. */
+async function paint(draw: (context: OffscreenCanvasRenderingContext2D) => void): Promise<string> {
+	const canvas = new OffscreenCanvas(64, 32);
+	draw(canvas.getContext("2d")!);
+	const blob = await canvas.convertToBlob();
+	return new Promise((resolve) => {
+		const read = new FileReader();
+		read.onload = () => resolve(read.result as string);
+		read.readAsDataURL(blob);
+	});
+}
+
+/** Half red, half green; the border stands behind the world's middle. */
+async function surround(scene: Scene): Promise<void> {
+	const address = await paint((context) => {
+		for (const [x, color] of ["#f00", "#ff0", "#0f0", "#00f"].entries()) {
+			context.fillStyle = color;
+			context.fillRect(x * 16, 0, 16, 32);
+		}
+	});
+	return new Promise((resolve, reject) => {
+		scene.environmentTexture = new CubeTexture(address, scene, {
+			onLoad: () => resolve(),
+			onError: (message) => reject(new Error(message)),
+		});
+	});
+}
+
+/** A ball with steep bumps, of blocks against a PBR material. With `invertY` off, the picture's lowest row comes last. */
+export async function compareBumps(invertY: boolean): Promise<number> {
+	const address = await paint((context) => {
+		for (const [row, color] of ["#80e0b5", "#8020b5", "#e080b5", "#2080b5"].entries()) {
+			context.fillStyle = color;
+			context.fillRect(0, row * 8, 64, 8);
+		}
+	});
+	let bumps!: Texture;
+	const [color, metallic, roughness] = [new Color3(0.8, 0.6, 0.4), 0.3, 0.5];
+	return compare(
+		async (scene) => {
+			new DirectionalLight("sun", new Vector3(-0.5, -1, 1), scene);
+			await new Promise<void>((onLoad) => {
+				bumps = new Texture(address, scene, { invertY, onLoad, samplingMode: Texture.NEAREST_SAMPLINGMODE });
+			});
+			bumps.level = 0.7;
+		},
+		(scene) => Object.assign(new PBRMaterial("bumpy", scene), { albedoColor: color, metallic, roughness, bumpTexture: bumps }),
+		(scene) => {
+			const picture = Object.assign(block("Texture"), { texture: bumps });
+			const normal = block("NormalMap", { color: [picture, "rgb"] });
+			return graph(scene, show(block("PBRLight", { color, metallic, roughness, normal })));
+		},
+	);
 }
 
 const metal = (scene: Scene) =>

@@ -1,5 +1,6 @@
 import type { Value } from "../../draw/shaderWords.ts";
-import type { Brush, Painting, PaintTextureKind, PaintValueKind } from "../../draw/surface/painting.ts";
+import type { Brush } from "../../draw/surface/brush.ts";
+import type { Painting, PaintTextureKind, PaintValueKind } from "../../draw/surface/painting.ts";
 import { refuseCycles } from "../../graphs/graphBlock.ts";
 import { blockKinds, ownKinds, type PlugType, sources } from "./blockKinds.ts";
 import { type NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes as types } from "./nodeMaterialBlock.ts";
@@ -14,6 +15,9 @@ const valueKinds: Record<number, PaintValueKind> = {
 	[types.Color4]: "color4",
 	[types.Matrix]: "matrix",
 };
+
+/** With lights after physics, colours are amounts of light, as those of PBR materials are. */
+const physicalKinds: typeof valueKinds = { ...valueKinds, [types.Color3]: "vector3", [types.Color4]: "vector4" };
 
 /** Equal graphs have one painting, so that their materials share a compiled shader. */
 const paintings = new Map<string, Painting>();
@@ -68,13 +72,14 @@ function findUsed(parts: readonly Part[], ends: readonly Part[]): Set<Part> {
 function makePainting(parts: readonly Part[]): Painting {
 	const values: Record<string, PaintValueKind> = {};
 	const textures: Record<string, PaintTextureKind> = {};
+	const kinds = parts.some(({ kind }) => kind === "PBRLightBlock") ? physicalKinds : valueKinds;
 	for (const [index, { kind, type, source }] of parts.entries()) {
 		if (kind === "TextureBlock" || kind === "ImageSourceBlock") {
 			textures[index] = feeds(parts, index, "NormalMapBlock") ? "bumps" : "color";
 		} else if (kind === "InputBlock" && source === "time") {
 			values["time"] = "number";
 		} else if (kind === "InputBlock" && source === null) {
-			values[index] = valueKinds[type] ?? "number";
+			values[index] = kinds[type] ?? "number";
 		}
 	}
 	const output = parts.find(({ kind }) => kind === "FragmentOutputBlock");
@@ -86,13 +91,9 @@ function makePainting(parts: readonly Part[]): Painting {
 	const used = [...findUsed(parts, [output])];
 	const uses = (...kinds: string[]) => used.some(({ kind }) => kinds.includes(kind));
 	const lit = used.filter(({ kind }) => lights.includes(kind));
-	const [light] = lit;
-	// The lamps shine on a surface once. What comes back from a matt white one tells what would come from any matt colour.
-	const isShared = lit.length > 1 && lit.every(({ kind }) => kind === "LightBlock");
-	const color = (reader: GraphReader, { words }: Brush) => {
-		const whole = (reader.input(output, "rgba") ?? words.vec4(reader.input(output, "rgb") ?? words.vec3(0, 0, 0), 1)).toVar();
-		return words.vec4(whole.rgb, reader.input(output, "a") ?? whole.a);
-	};
+	const alpha = (reader: GraphReader, { words }: Brush) => reader.input(output, "a") ?? reader.input(output, "rgba")?.a ?? words.float(1);
+	const color = (reader: GraphReader, { words }: Brush) =>
+		words.vec3(reader.input(output, "rgba")?.rgb ?? reader.input(output, "rgb") ?? words.vec3(0, 0, 0));
 	const painting: Painting = {
 		values,
 		textures,
@@ -100,29 +101,48 @@ function makePainting(parts: readonly Part[]): Painting {
 		seesSurroundings: uses("ReflectionBlock", "RefractionBlock"),
 		seesBehind: uses("RefractionBlock"),
 		paint(brush) {
-			const white = brush.words.vec3(1, 1, 1);
-			const reader = new GraphReader(parts, brush, white);
-			const ground = (light && !isShared && reader.input(light, "color")) || white;
-			return light ? brush.words.vec4(ground, color(reader, brush).a) : color(reader, brush);
+			const reader = new GraphReader(parts, brush);
+			return brush.words.vec4(lit.length > 0 ? brush.words.vec3(1, 1, 1) : color(reader, brush), alpha(reader, brush));
 		},
-		...(light && {
-			finish: (shone: Value, brush: Brush) => color(new GraphReader(parts, brush, shone, isShared), brush).rgb,
-		}),
-		...(light?.inputs["normal"] && {
-			bend: (brush: Brush) => new GraphReader(parts, brush).input(light, "normal")!.normalize(),
-		}),
-		...(light?.kind === "PBRLightBlock" && {
-			substance(brush: Brush) {
-				const reader = new GraphReader(parts, brush);
-				const read = (name: string, missing: number) => reader.input(light, name) ?? brush.words.float(missing);
-				return { metallic: read("metallic", 0), roughness: read("roughness", 1) };
-			},
-		}),
+		...(lit.length > 0 && lightUp(parts, lit, color)),
 		...(corner?.inputs["position"] && {
 			move: (brush: Brush) => new GraphReader(parts, brush).input(corner, "position")!,
 		}),
 	};
 	return painting;
+}
+
+/** What comes back from a matt white surface tells what would come from any matt colour: blocks that look the same way share one. */
+const layerOf = (part: Part): unknown => (part.kind === "LightBlock" ? String(part.inputs["normal"]) : part);
+
+function lightUp(
+	parts: readonly Part[],
+	lit: readonly Part[],
+	color: (reader: GraphReader, brush: Brush) => Value,
+): Pick<Painting, "isPhysical" | "layers" | "finish"> {
+	const layers = new Map(lit.map((part) => [layerOf(part), part]));
+	return {
+		isPhysical: lit.some(({ kind }) => kind === "PBRLightBlock"),
+		layers(brush) {
+			const { float, vec3 } = brush.words;
+			const reader = new GraphReader(parts, brush);
+			return [...layers.values()].map((part) => {
+				const isMatt = part.kind === "LightBlock";
+				const read = (name: string, missing: Value) => ((isMatt ? undefined : reader.input(part, name)) ?? missing).toVar();
+				return {
+					color: read("color", vec3(1, 1, 1)),
+					normal: (reader.input(part, "normal") ?? brush.normal).normalize().toVar(),
+					metallic: read("metallic", float(0)),
+					roughness: read("roughness", float(1)),
+					gloss: float(isMatt ? 0 : 1),
+				};
+			});
+		},
+		finish(_light, brush, lights) {
+			const keys = [...layers.keys()];
+			return color(new GraphReader(parts, brush, (part) => lights[keys.indexOf(layerOf(part))]!), brush);
+		},
+	};
 }
 
 const feeds = (parts: readonly Part[], index: number, kind: string) =>
@@ -140,10 +160,8 @@ class GraphReader {
 	constructor(
 		private readonly parts: readonly Part[],
 		private readonly brush: Brush,
-		/** What comes back from the surface; black where no light is asked for. */
-		private readonly light: Value = brush.words.vec3(0, 0, 0),
-		/** It comes from a white surface, and each block of lights still has to give it its colour. */
-		private readonly isWhite = false,
+		/** What comes back from the layer of a block of lights. White, before any lamp shines. */
+		private readonly lightOf: (part: Part) => Value = () => brush.words.vec3(1, 1, 1),
 	) {}
 
 	/** With the size that the block wants. */
@@ -176,8 +194,9 @@ class GraphReader {
 			return { rgba: color, rgb: color.rgb, r: color.r, g: color.g, b: color.b, a: color.a };
 		}
 		if (lights.includes(kind)) {
-			const color = this.isWhite && this.input(part, "color");
-			return { output: color ? this.light.mul(color) : this.light };
+			const light = this.lightOf(part);
+			const color = kind === "LightBlock" && this.input(part, "color");
+			return { output: color ? light.mul(color) : light };
 		}
 		const known = blockKinds[kind]!; // blocks of other kinds can't be made
 		const inputs = Object.fromEntries(known.inputs.map((name) => [name, this.input(part, name)]));

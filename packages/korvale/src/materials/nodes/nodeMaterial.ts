@@ -34,7 +34,7 @@ export class NodeMaterial extends PaintedMaterial {
 	}
 
 	override get isLit(): boolean {
-		return this._painting.finish !== undefined;
+		return this._painting.layers !== undefined;
 	}
 
 	override get isGlass(): boolean {
