@@ -18,7 +18,7 @@ import {
 	type Light,
 	Material,
 	Matrix,
-	type Mesh,
+	Mesh,
 	MeshBuilder,
 	MeshDebugPlugin,
 	MorphTarget,
@@ -598,6 +598,15 @@ const cases: Case[] = [
 		build: sunShadow(),
 		change: (g: ShadowGenerator) => void g.getShadowMap()!.renderList!.splice(0),
 		least: 1,
+	},
+	{
+		name: "a sky that casts shadows leaves the scene in the light",
+		build: sunShadow((g) => {
+			const sky = MeshBuilder.CreateBox("sky", { size: 100, sideOrientation: Mesh.BACKSIDE }, g.getLight().getScene());
+			sky.infiniteDistance = true;
+		}),
+		change: (g: ShadowGenerator, scene) => void g.addShadowCaster(scene.getMeshByName("sky")!),
+		most: 0.01,
 	},
 	{
 		name: "shadow predicate",

@@ -10,6 +10,9 @@ export function makeCaster(surface: SurfaceMaterial): StandInMaterial {
 	return material;
 }
 
+/** What surrounds everything, such as a sky, would leave all of it in the dark. */
+export const canCast = (mesh: AbstractMesh): boolean => !mesh.infiniteDistance;
+
 /** Widens an extent of the drawn world by a mesh. */
 export function includeMesh({ low, high }: Extent, mesh: AbstractMesh): void {
 	const { minimumWorld, maximumWorld } = mesh.boundingInfo.boundingBox;

@@ -23,7 +23,7 @@ import { standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
 import { asNode, tsl } from "../shaderWords.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
-import { includeMesh, makeCaster } from "./casters.ts";
+import { canCast, includeMesh, makeCaster } from "./casters.ts";
 import { Extent, LightView } from "./lightView.ts";
 import { edgeKinds, showSheet } from "./shadowShader.ts";
 import { layTiles, makeSheet, type Tile } from "./shadowSheet.ts";
@@ -35,7 +35,7 @@ class LightShadow {
 	readonly views: LightView[] = [];
 	tiles: Tile[] = [];
 	firstMap = 0;
-	/** The casters as they stood in the generator's list, without those that its predicate left out. */
+	/** The casters in the order of the generator's list. */
 	list: AbstractMesh[] = [];
 	readonly casters = new MeshList();
 	extent = new Extent();
@@ -405,10 +405,10 @@ function edgeOf(generator: ShadowGenerator): [number, number, number, number, nu
 
 function listCasters(shadow: LightShadow, meshes: readonly AbstractMesh[]): void {
 	const map = shadow.generator.getShadowMap()!; // asked in `prepare`
-	const all = map.renderList ?? meshes;
-	const list = map.renderListPredicate ? all.filter(map.renderListPredicate) : all;
+	const { renderListPredicate } = map;
+	const list = (map.renderList ?? meshes).filter((mesh) => canCast(mesh) && (renderListPredicate?.(mesh) ?? true));
 	if (!isSameList(list, shadow.list)) {
-		shadow.list = list.slice();
+		shadow.list = list;
 		if (shadow.casters.set(list)) {
 			shadow.isDrawn = false;
 			shadow.measured = -1;

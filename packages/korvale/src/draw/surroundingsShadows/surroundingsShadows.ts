@@ -8,7 +8,7 @@ import { ValueTable } from "../parameters.ts";
 import { MeshList } from "../scene/meshList.ts";
 import { standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
-import { includeMesh, makeCaster } from "../shadows/casters.ts";
+import { canCast, includeMesh, makeCaster } from "../shadows/casters.ts";
 import { Extent, LightView } from "../shadows/lightView.ts";
 import { findBrightDirections, measureBrightness } from "./brightDirections.ts";
 import { directionRows, showSurroundingsShadows } from "./surroundingsShadowShader.ts";
@@ -56,7 +56,7 @@ export class SurroundingsShadows implements PictureStep {
 			look.shadowFlags.add("surroundingsShadows");
 		}
 		if (this.effect) {
-			this.casters.set(this.effect.shadowCasters);
+			this.casters.set([...this.effect.shadowCasters].filter(canCast));
 		}
 	}
 
