@@ -3,7 +3,7 @@ import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
 import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
-import { addBaseSizes } from "../../tools/texture/base-size.ts";
+import { readBaseSizes, writeBaseSizes } from "../../tools/texture/base-size.ts";
 import { restoreMissingReferences } from "../files/missing-references.ts";
 import { appendEnd, nameParent, toElementText, toFileEnd, toFileText } from "../files/records.ts";
 import type { Need, ObjectSaver, SceneFileKind, SceneSaving } from "../files/scene-file-kind.ts";
@@ -137,7 +137,7 @@ class MeshSaver implements ObjectSaver<Mesh> {
 		if (text === undefined) {
 			const record = material.serialize();
 			raiseLightCount(material, record);
-			addBaseSizes(record, material.getActiveTextures());
+			writeBaseSizes(record, readBaseSizes(material.getActiveTextures()));
 			restoreMissingReferences(material, record);
 			text = toElementText(record);
 			this._materialTexts.set(material, text);

@@ -128,6 +128,18 @@ test("a game shows the tiles of a sprite map from the project's atlas", async ()
 	expect(layer!.cells).toEqual(meadow.tileMaps![0]!.cells);
 });
 
+test("games learn how large a picture is, however slowly it loads in the editor", async () => {
+	const { scene, run } = await openEveryKind();
+	const picture = sharp({ create: { width: 8, height: 4, channels: 3, background: "red" } });
+	await picture.png().toFile(join(project(), "assets/slow.png"));
+	FileReading.read = () => new Promise(() => {});
+	Object.assign(scene.getMaterialById("paint")!, { diffuseTexture: new Texture("assets/slow.png", scene) });
+	await run({ sceneOnly: true });
+	const { materials } = await readExported();
+	const [paint] = materials.filter(({ id }: PlainRecord) => id === "paint");
+	expect(paint.diffuseTexture.metadata).toEqual({ baseSize: { width: 8, height: 4 } });
+});
+
 test("a second export writes only what has changed", async () => {
 	const { scene, run } = await openEveryKind();
 	await writeFile(join(project(), "assets/notes.json"), "{}");

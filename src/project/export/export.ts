@@ -144,7 +144,7 @@ export async function exportScene(
 			throw new SceneEndedError();
 		}
 	};
-	const record = await createSceneRecord(editor, scene, geometries);
+	const record = await createSceneRecord(editor, scene, { projectFolder, geometries });
 	stopWithScene();
 	const extractedTextures = paths.join(target, extractedTexturesFolder);
 	await files.createFolder(extractedTextures);

@@ -6,16 +6,21 @@ import { getKind } from "../../kinds/index.ts";
 import { isAdvancedDynamicTexture, isHDRCubeTexture } from "../../tools/guards/texture.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
-import { addBaseSizes } from "../../tools/texture/base-size.ts";
+import { writeBaseSizes } from "../../tools/texture/base-size.ts";
 import type { ExportedGeometries } from "./geometries.ts";
 import { findLeftOut } from "./left-out.ts";
+import { measurePictures } from "./measure-pictures.ts";
 import { withInstances } from "./with-instances.ts";
 
 /**
  * The open scene as games load it: the engine's own format, without what the user keeps out and what belongs to the editor. It
  * reads the live objects, and changes none of them.
  */
-export async function createSceneRecord(editor: EditorWindow, scene: Scene, geometries: ExportedGeometries): Promise<PlainRecord> {
+export async function createSceneRecord(
+	editor: EditorWindow,
+	scene: Scene,
+	{ projectFolder, geometries }: { projectFolder: string; geometries: ExportedGeometries },
+): Promise<PlainRecord> {
 	const isLeftOut = findLeftOut(scene);
 	const record = await SceneSerializer.SerializeAsync(scene, {
 		filter: (object) => !isLeftOut(object),
@@ -57,7 +62,7 @@ export async function createSceneRecord(editor: EditorWindow, scene: Scene, geom
 			const gui = texture as AdvancedDynamicTexture; // by its class name
 			return { name: gui.name, uniqueId: gui.uniqueId, content: gui.serializeContent() };
 		});
-	addBaseSizes(record, scene.textures);
+	writeBaseSizes(record, await measurePictures(scene, projectFolder));
 	return record;
 }
 

@@ -1,12 +1,17 @@
 import type { BaseTexture, PlainRecord } from "korvale";
 import { isTexture } from "../guards/texture.ts";
 
-/**
- * Notes the sizes of source pictures in a record that holds textures, for games that load smaller ones. Compressed copies
- * may have other sizes, and a picture that hasn't come has none: then the record keeps what it says.
- */
-export function addBaseSizes(record: PlainRecord, textures: readonly BaseTexture[]): void {
-	const sizes = new Map<number, { width: number; height: number }>();
+interface Size {
+	width: number;
+	height: number;
+}
+
+/** Of source pictures, by the numbers of their textures. */
+export type BaseSizes = Map<number, Size>;
+
+/** Compressed copies may have other sizes, and a picture that hasn't come has none: these are left out. */
+export function readBaseSizes(textures: readonly BaseTexture[]): BaseSizes {
+	const sizes: BaseSizes = new Map();
 	for (const texture of textures) {
 		if (isTexture(texture) && !/^\.ktx2?$/.test(texture.getLoadedExtension())) {
 			const { width, height } = texture.getBaseSize();
@@ -15,12 +20,14 @@ export function addBaseSizes(record: PlainRecord, textures: readonly BaseTexture
 			}
 		}
 	}
-	if (sizes.size > 0) {
-		addSizes(record, sizes);
-	}
+	return sizes;
 }
 
-function addSizes(record: PlainRecord, sizes: ReadonlyMap<number, object>) {
+/** Notes the sizes in a record that holds textures, for games that load smaller ones. The others keep what the record says. */
+export function writeBaseSizes(record: PlainRecord, sizes: BaseSizes): void {
+	if (sizes.size === 0) {
+		return;
+	}
 	for (const value of Object.values(record)) {
 		if (typeof value !== "object" || value === null) {
 			continue;
@@ -29,7 +36,7 @@ function addSizes(record: PlainRecord, sizes: ReadonlyMap<number, object>) {
 		if (baseSize) {
 			value.metadata = { ...value.metadata, baseSize };
 		} else {
-			addSizes(value, sizes);
+			writeBaseSizes(value, sizes);
 		}
 	}
 }

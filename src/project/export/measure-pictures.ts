@@ -1,0 +1,29 @@
+import { images, paths } from "desktop-shell/page";
+import type { Scene } from "korvale";
+import { isTexture } from "../../tools/guards/texture.ts";
+import { type BaseSizes, readBaseSizes } from "../../tools/texture/base-size.ts";
+
+/**
+ * Sizes of the pictures in a scene. Those that haven't come yet are measured in their files: what the game gets must not hang
+ * on how fast they load.
+ */
+export async function measurePictures({ textures }: Scene, projectFolder: string): Promise<BaseSizes> {
+	const sizes = readBaseSizes(textures);
+	const names = new Map<string, number[]>();
+	for (const { name, uniqueId } of textures.filter((texture) => isTexture(texture) && !sizes.has(texture.uniqueId))) {
+		if (name.startsWith("assets/")) {
+			names.set(name, [...(names.get(name) ?? []), uniqueId]);
+		}
+	}
+	const measure = async ([name, users]: [string, number[]]) => {
+		// The game will say which pictures are missing.
+		const size = await images.metadata(paths.join(projectFolder, name)).catch(() => null);
+		if (size?.width && size.height) {
+			for (const user of users) {
+				sizes.set(user, { width: size.width, height: size.height });
+			}
+		}
+	};
+	await Promise.all([...names].map(measure));
+	return sizes;
+}
