@@ -237,6 +237,30 @@ test("entries whose objects have ended do nothing", () => {
 	expect([box.name, box.parent, box.position.x]).toEqual(["crate", null, 6]);
 });
 
+test("a model stays whole when it is moved or copied together with what is inside it", () => {
+	const { editor, scene } = window;
+	const [car, group, truck] = [createBox("car"), new TransformNode("group", scene), new TransformNode("truck", scene)];
+	const [wheel, smoke] = [createBox("wheel", createBox("axle", car)), new ParticleSystem("smoke", 10, scene)];
+	smoke.emitter = car;
+	const whole = [car, wheel.parent!, wheel, smoke];
+	const shape = (node: Node): string => [node.name, ...node.getChildren().map(shape)].join("/");
+
+	window.select(...whole);
+	setNewParentForGraphSelectedNodes(editor, group, true);
+	expect([shape(group), smoke.emitter]).toEqual(["group/car/axle/wheel", car]);
+	// It hangs there already, and its parts stay in it.
+	setNewParentForGraphSelectedNodes(editor, group, true);
+	expect(shape(group)).toBe("group/car/axle/wheel");
+	pasteCutNodes(editor, whole.slice(0, 3) as Node[], truck, false);
+	expect(shape(truck)).toBe("truck/car/axle/wheel");
+	pasteCopies(editor, whole as Node[], group, false);
+	expect([shape(group).match(/wheel/g), shape(truck)]).toEqual([["wheel"], "truck/car/axle/wheel"]);
+	// Dropped on one of its parts, it stays where it is, and the others go there.
+	window.select(...whole, truck);
+	setNewParentForGraphSelectedNodes(editor, wheel.parent!, false);
+	expect(shape(truck)).toBe("truck/car/axle/wheel");
+});
+
 test("while a game runs nothing comes, goes or moves to another parent, but values are written", () => {
 	const { editor, scene } = window;
 	const [box, group] = [createBox("box"), new TransformNode("group", scene)];

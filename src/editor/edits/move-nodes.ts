@@ -61,6 +61,10 @@ function moveNode(editor: EditorWindow, node: Node, newParent: NewParent, tempor
 	}
 }
 
+/** A node never goes under itself. */
+export const isAround = (node: Node, target: NewParent): boolean =>
+	target !== null && !isScene(target) && (target === node || target.isDescendantOf(node));
+
 /** Whether the move would change anything, and may be done. */
 export function canMove(editor: EditorWindow, node: Node, newParent: NewParent): boolean {
 	const isClustered = isLight(node) && isClusteredLight(node, editor);
@@ -68,7 +72,7 @@ export function canMove(editor: EditorWindow, node: Node, newParent: NewParent):
 		return isLight(node) && !isClustered && ClusteredLightContainer.IsLightSupported(node);
 	}
 	const parent = isScene(newParent) ? null : newParent;
-	return parent !== node && !parent?.isDescendantOf(node) && (isClustered || node.parent !== parent);
+	return !isAround(node, parent) && (isClustered || node.parent !== parent);
 }
 
 /** Nodes that keep their place in the world need another one on the way. An error ends the step, what was done stays. */

@@ -9,11 +9,12 @@ import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../layout/graph/tree-node.ts";
 import { createObjects } from "./create-objects.ts";
 import { runEdit } from "./edit.ts";
-import { createMove, runMove } from "./move-nodes.ts";
+import { createMove, isAround, runMove } from "./move-nodes.ts";
+import { listUppermost } from "./uppermost.ts";
 
-/** Moves cut nodes under the target, or to the root. A node never goes under itself. */
+/** Moves cut nodes under the target, or to the root. */
 export function pasteCutNodes(editor: EditorWindow, cut: readonly Node[], target: Node | null, keepPlace: boolean): void {
-	const nodes = cut.filter((node) => node !== target && !target?.isDescendantOf(node));
+	const nodes = listUppermost(cut.filter((node) => !isAround(node, target)));
 	if (nodes.length > 0) {
 		runEdit(createMove(editor, nodes, target, keepPlace));
 	}
@@ -24,7 +25,7 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 	createObjects(editor, () => {
 		const clones: GraphObject[] = [];
 		runMove(editor, keepPlace, (temporary) => {
-			for (const object of copied) {
+			for (const object of listUppermost(copied)) {
 				const { owner } = getKind(object) ?? {};
 				if (owner && !owner.accepts(target)) {
 					continue;

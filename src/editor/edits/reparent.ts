@@ -3,7 +3,8 @@ import { getKind } from "../../kinds/index.ts";
 import { isNode } from "../../tools/guards/nodes.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
-import { canMove, createMove } from "./move-nodes.ts";
+import { canMove, createMove, isAround } from "./move-nodes.ts";
+import { listUppermost } from "./uppermost.ts";
 
 /**
  * Moves the selected objects under a node, the scene (the root) or the clustered light container, as one undo entry.
@@ -11,7 +12,12 @@ import { canMove, createMove } from "./move-nodes.ts";
  */
 export function setNewParentForGraphSelectedNodes(editor: EditorWindow, newParent: Node | Scene, keepPlace: boolean): void {
 	const { graph, preview } = editor.layout;
-	const selected = graph.getSelectedNodes().map((row) => row.nodeData);
+	const selected = listUppermost(
+		graph
+			.getSelectedNodes()
+			.map((row) => row.nodeData)
+			.filter((object) => !isNode(object) || !isAround(object, newParent)),
+	);
 	const nodes = selected.filter(isNode).filter((node) => canMove(editor, node, newParent));
 	const owned = selected.flatMap((object) => {
 		const { owner } = getKind(object) ?? {};
