@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import type { Window } from "../windows/window.ts";
 import type { Child } from "./child.ts";
-import { atoms, XDisplay } from "./x-display.ts";
+import { XDisplay } from "./x-display.ts";
 
 /**
  * A dialog is the window of a program of its own. One click into the window that waits for its answer would cover it, and
@@ -15,20 +15,19 @@ export async function keepAbove(dialog: Child, window: Window): Promise<void> {
 	try {
 		display = await XDisplay.open();
 		const { root } = display;
-		const [clientList, processId] = [await display.atom("_NET_CLIENT_LIST"), await display.atom("_NET_WM_PID")];
 		// The browser names its windows after the first address.
 		const owner = `__~shell_window_${window.id}\0`;
 		for (let patience = 100; patience > 0 && !dialog.hasEnded; patience--) {
 			const found: { owner?: number; dialog?: number } = {};
-			for (const id of readNumbers(await display.read(root, clientList))) {
-				if ((await display.read(id, atoms.class)).includes(owner)) {
+			for (const id of await display.readNumbers(root, "_NET_CLIENT_LIST")) {
+				if ((await display.read(id, "WM_CLASS")).includes(owner)) {
 					found.owner = id;
-				} else if (readNumbers(await display.read(id, processId))[0] === dialog.id) {
+				} else if ((await display.readNumbers(id, "_NET_WM_PID"))[0] === dialog.id) {
 					found.dialog = id;
 				}
 			}
 			if (found.owner && found.dialog) {
-				await display.writeWindow(found.dialog, atoms.transientFor, found.owner);
+				await display.writeWindow(found.dialog, "WM_TRANSIENT_FOR", found.owner);
 				return;
 			}
 			await setTimeout(50);
@@ -39,5 +38,3 @@ export async function keepAbove(dialog: Child, window: Window): Promise<void> {
 		display?.close();
 	}
 }
-
-const readNumbers = (bytes: Buffer) => Array.from({ length: bytes.length / 4 }, (_, index) => bytes.readUInt32LE(index * 4));

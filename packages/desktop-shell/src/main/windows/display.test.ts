@@ -5,7 +5,7 @@ import { delimiter, join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
 import { findProgram } from "../services/find-program.ts";
-import { atoms, XDisplay } from "../services/x-display.ts";
+import { XDisplay } from "../services/x-display.ts";
 
 const programs = ["Xvfb", "openbox", "xdotool"];
 const { PATH, DISPLAY } = process.env;
@@ -135,10 +135,9 @@ describe.skipIf(!programs.every((name) => findProgram(name)))("on a display", ()
 
 	test.runIf(findProgram("zenity"))("a file dialog stays above the window that waits for it", async () => {
 		const display = await XDisplay.open();
-		const stacking = await display.atom("_NET_CLIENT_LIST_STACKING");
 		const topmost = async () => {
-			const windows = await display.read(display.root, stacking);
-			return (await display.read(windows.readUInt32LE(windows.length - 4), atoms.class)).toString();
+			const windows = await display.readNumbers(display.root, "_NET_CLIENT_LIST_STACKING");
+			return (await display.read(windows.at(-1)!, "WM_CLASS")).toString();
 		};
 		const chosen = first.run(({ dialogs }) => dialogs.openFile({ title: "Which file" }));
 		await expect.poll(() => isShown("Which file"), { timeout: 10_000 }).toBe(true);
