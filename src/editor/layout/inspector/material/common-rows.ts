@@ -1,4 +1,4 @@
-import { type DetailMapConfiguration, Material } from "korvale";
+import { type DetailMapConfiguration, Material, type PBRMaterial, type StandardMaterial } from "korvale";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { alphaModes } from "../alpha-modes.ts";
@@ -36,6 +36,33 @@ export const materialSection = (more: readonly Row<Material>[] = [], last: reado
 		...last,
 	],
 });
+
+/** How meshes of this material stand in depth and fog. */
+export const depthRows: Row<Material>[] = [
+	{ kind: "number", label: "Z Offset", property: "zOffset" },
+	{ kind: "number", label: "Z Offset Units", property: "zOffsetUnits" },
+	{ kind: "switch", label: "Fog Enabled", property: "fogEnabled" },
+];
+
+type LitMaterial = StandardMaterial | PBRMaterial;
+
+export const parallaxRows: Row<LitMaterial>[] = [
+	{ kind: "switch", label: "Use Parallax", property: "useParallax" },
+	{ kind: "switch", label: "Use Parallax Occlusion", property: "useParallaxOcclusion", when: ({ useParallax }) => useParallax },
+	{ kind: "number", label: "Parallax Scale Bias", property: "parallaxScaleBias", when: ({ useParallax }) => useParallax },
+];
+
+export const ambientRows: Row<LitMaterial>[] = [
+	{ kind: "switch", label: "Use Gray Scale", property: "useAmbientInGrayScale" },
+	{ kind: "number", label: "Strength", property: "ambientTextureStrength", min: 0 },
+];
+
+export const intensityRows: Row<LitMaterial>[] = [
+	{ kind: "number", label: "Direct Intensity", property: "directIntensity", min: 0 },
+	{ kind: "number", label: "Environment Intensity", property: "environmentIntensity", min: 0 },
+	{ kind: "number", label: "Emissive Intensity", property: "emissiveIntensity", min: 0 },
+	{ kind: "number", label: "Specular Intensity", property: "specularIntensity", min: 0 },
+];
 
 /** Parts of a material don't know the scene in which a dropped texture is made. */
 export const sceneOf = (_part: object, editor: EditorWindow) => editor.layout.preview.scene!;

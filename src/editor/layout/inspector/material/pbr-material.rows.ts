@@ -8,7 +8,18 @@ import {
 import { isPBRMaterial } from "../../../../tools/guards/material.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
-import { alphaModeRow, alphaRow, detailMapSection, materialSection, sceneOf, transparencyModeRow } from "./common-rows.ts";
+import {
+	alphaModeRow,
+	alphaRow,
+	ambientRows,
+	depthRows,
+	detailMapSection,
+	intensityRows,
+	materialSection,
+	parallaxRows,
+	sceneOf,
+	transparencyModeRow,
+} from "./common-rows.ts";
 import { TextureMerges } from "./merge/merges.tsx";
 import { subSurfaceRows } from "./sub-surface-rows.ts";
 
@@ -32,9 +43,7 @@ const textureRows: Row<PBRMaterial>[] = [
 			{ kind: "switch", label: "Inverse X", property: "invertNormalMapX" },
 			{ kind: "switch", label: "Inverse Y", property: "invertNormalMapY" },
 			{ kind: "switch", label: "Use Object Space Normal Map", property: "useObjectSpaceNormalMap" },
-			{ kind: "switch", label: "Use Parallax", property: "useParallax" },
-			{ kind: "switch", label: "Use Parallax Occlusion", property: "useParallaxOcclusion", when: ({ useParallax }) => useParallax },
-			{ kind: "number", label: "Parallax Scale Bias", property: "parallaxScaleBias", when: ({ useParallax }) => useParallax },
+			...parallaxRows,
 			{ kind: "switch", label: "Disable Bump Map", property: "disableBumpMap" },
 		],
 	},
@@ -45,8 +54,7 @@ const textureRows: Row<PBRMaterial>[] = [
 		label: "Ambient Texture",
 		property: "ambientTexture",
 		rows: [
-			{ kind: "switch", label: "Use Gray Scale", property: "useAmbientInGrayScale" },
-			{ kind: "number", label: "Strength", property: "ambientTextureStrength", min: 0 },
+			...ambientRows,
 			{ kind: "number", label: "Impact On Analytical Lights", property: "ambientTextureImpactOnAnalyticalLights", min: 0, max: 1 },
 		],
 	},
@@ -224,12 +232,7 @@ export const inspector: ObjectInspector<PBRMaterial> = {
 		{
 			kind: "section",
 			title: "Intensity Properties",
-			rows: [
-				{ kind: "number", label: "Direct Intensity", property: "directIntensity", min: 0 },
-				{ kind: "number", label: "Environment Intensity", property: "environmentIntensity", min: 0 },
-				{ kind: "number", label: "Emissive Intensity", property: "emissiveIntensity", min: 0 },
-				{ kind: "number", label: "Specular Intensity", property: "specularIntensity", min: 0 },
-			],
+			rows: intensityRows,
 		},
 		{ kind: "section", title: "Image processing", rows: [on((material) => material.imageProcessingConfiguration, imageProcessingRows)] },
 		{
@@ -248,9 +251,7 @@ export const inspector: ObjectInspector<PBRMaterial> = {
 				{ kind: "switch", label: "Use Specular Over Alpha", property: "useSpecularOverAlpha" },
 				{ kind: "switch", label: "Separate Culling Pass", property: "separateCullingPass" },
 				{ kind: "switch", label: "Force Alpha Test", property: "forceAlphaTest" },
-				{ kind: "number", label: "Z Offset", property: "zOffset" },
-				{ kind: "number", label: "Z Offset Units", property: "zOffsetUnits" },
-				{ kind: "switch", label: "Fog Enabled", property: "fogEnabled" },
+				...depthRows,
 				{ kind: "switch", label: "Use Logarithmic Depth", property: "useLogarithmicDepth" },
 			],
 		},

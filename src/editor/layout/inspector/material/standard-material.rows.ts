@@ -1,7 +1,17 @@
 import type { StandardMaterial } from "korvale";
 import { isStandardMaterial } from "../../../../tools/guards/material.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
-import { alphaModeRow, alphaRow, detailMapSection, materialSection, transparencyModeRow } from "./common-rows.ts";
+import {
+	alphaModeRow,
+	alphaRow,
+	ambientRows,
+	depthRows,
+	detailMapSection,
+	intensityRows,
+	materialSection,
+	parallaxRows,
+	transparencyModeRow,
+} from "./common-rows.ts";
 
 export const inspector: ObjectInspector<StandardMaterial> = {
 	accepts: isStandardMaterial,
@@ -24,9 +34,7 @@ export const inspector: ObjectInspector<StandardMaterial> = {
 					rows: [
 						{ kind: "switch", label: "Invert X", property: "invertNormalMapX" },
 						{ kind: "switch", label: "Invert Y", property: "invertNormalMapY" },
-						{ kind: "switch", label: "Use Parallax", property: "useParallax" },
-						{ kind: "switch", label: "Use Parallax Occlusion", property: "useParallaxOcclusion", when: ({ useParallax }) => useParallax },
-						{ kind: "number", label: "Parallax Scale Bias", property: "parallaxScaleBias", when: ({ useParallax }) => useParallax },
+						...parallaxRows,
 					],
 				},
 				{ kind: "texture", label: "Specular Texture", property: "specularTexture" },
@@ -34,10 +42,7 @@ export const inspector: ObjectInspector<StandardMaterial> = {
 					kind: "texture",
 					label: "Ambient Texture",
 					property: "ambientTexture",
-					rows: [
-						{ kind: "switch", label: "Use Gray Scale", property: "useAmbientInGrayScale" },
-						{ kind: "number", label: "Strength", property: "ambientTextureStrength", min: 0 },
-					],
+					rows: ambientRows,
 				},
 				{ kind: "texture", label: "Opacity Texture", property: "opacityTexture" },
 				{ kind: "texture", label: "Emissive Texture", property: "emissiveTexture" },
@@ -57,13 +62,7 @@ export const inspector: ObjectInspector<StandardMaterial> = {
 		{
 			kind: "section",
 			title: "Specular Properties",
-			rows: [
-				{ kind: "number", label: "Specular Power", property: "specularPower", min: 0 },
-				{ kind: "number", label: "Direct Intensity", property: "directIntensity", min: 0 },
-				{ kind: "number", label: "Environment Intensity", property: "environmentIntensity", min: 0 },
-				{ kind: "number", label: "Emissive Intensity", property: "emissiveIntensity", min: 0 },
-				{ kind: "number", label: "Specular Intensity", property: "specularIntensity", min: 0 },
-			],
+			rows: [{ kind: "number", label: "Specular Power", property: "specularPower", min: 0 }, ...intensityRows],
 		},
 		detailMapSection,
 		{
@@ -73,9 +72,7 @@ export const inspector: ObjectInspector<StandardMaterial> = {
 				{ kind: "switch", label: "Disable Lighting", property: "disableLighting" },
 				{ kind: "switch", label: "Use Specular Over Alpha", property: "useSpecularOverAlpha" },
 				{ kind: "switch", label: "Separate Culling Pass", property: "separateCullingPass" },
-				{ kind: "number", label: "Z Offset", property: "zOffset" },
-				{ kind: "number", label: "Z Offset Units", property: "zOffsetUnits" },
-				{ kind: "switch", label: "Fog Enabled", property: "fogEnabled" },
+				...depthRows,
 			],
 		},
 	],

@@ -1,7 +1,7 @@
 import type { WaterMaterial } from "korvale-materials";
 import { ofClass } from "../../../../../tools/guards/class-name.ts";
 import type { ObjectInspector } from "../../object-inspector.ts";
-import { materialSection } from "../common-rows.ts";
+import { depthRows, materialSection } from "../common-rows.ts";
 import { MirroredMeshes } from "./mirrored-meshes.tsx";
 
 export const inspector: ObjectInspector<WaterMaterial> = {
@@ -58,9 +58,7 @@ export const inspector: ObjectInspector<WaterMaterial> = {
 			rows: [
 				{ kind: "switch", label: "Disable Lighting", property: "disableLighting" },
 				{ kind: "switch", label: "Separate Culling Pass", property: "separateCullingPass" },
-				{ kind: "number", label: "Z Offset", property: "zOffset" },
-				{ kind: "number", label: "Z Offset Units", property: "zOffsetUnits" },
-				{ kind: "switch", label: "Fog Enabled", property: "fogEnabled" },
+				...depthRows,
 			],
 		},
 	],
