@@ -1,8 +1,9 @@
-import { HalfFloatType, LinearFilter, LinearMipmapLinearFilter, type Mesh, type Object3D, RenderTarget } from "three/webgpu";
+import type { Mesh, Object3D, RenderTarget } from "three/webgpu";
 import type { PaintedMaterial, PBRMaterial } from "../../materials/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import { setClearColor } from "../frame/sceneStep.ts";
 import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
+import { makePictureTarget } from "../textures/pictureTarget.ts";
 import { showBehindGlass } from "./glassShader.ts";
 
 /** Draws the scene without its glass first, so that the glass can show it bent and frosted. */
@@ -29,7 +30,7 @@ export class BehindGlass implements PictureStep {
 
 	draw({ scene, drawn, drawnCamera, width, height }: Picture): void {
 		const { renderer } = this;
-		this.target ??= makeTarget(width, height);
+		this.target ??= makePictureTarget();
 		this.target.setSize(width, height);
 		const glass: Object3D[] = [];
 		drawn.traverseVisible((object) => {
@@ -67,14 +68,4 @@ export class BehindGlass implements PictureStep {
 			this.target = null;
 		}
 	}
-}
-
-function makeTarget(width: number, height: number): RenderTarget {
-	// Frosted glass reads the smaller copies.
-	return new RenderTarget(width, height, {
-		type: HalfFloatType,
-		generateMipmaps: true,
-		magFilter: LinearFilter,
-		minFilter: LinearMipmapLinearFilter,
-	});
 }

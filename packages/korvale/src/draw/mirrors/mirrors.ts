@@ -1,9 +1,10 @@
-import { HalfFloatType, LinearFilter, LinearMipmapLinearFilter, RenderTarget } from "three/webgpu";
+import type { RenderTarget } from "three/webgpu";
 import { type Material, PaintedMaterial } from "../../materials/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { MeshList } from "../scene/meshList.ts";
 import { StandIns } from "../scene/standIns.ts";
+import { makePictureTarget } from "../textures/pictureTarget.ts";
 import { MirrorCamera } from "./mirrorCamera.ts";
 
 interface Mirror {
@@ -78,7 +79,7 @@ export class Mirrors implements PictureStep {
 	private open(material: PaintedMaterial): Mirror {
 		let mirror = this.mirrors.get(material);
 		if (!mirror) {
-			mirror = { meshes: new MeshList(), standIns: new StandIns((surface) => surface), target: makeTarget() };
+			mirror = { meshes: new MeshList(), standIns: new StandIns((surface) => surface), target: makePictureTarget() };
 			this.mirrors.set(material, mirror);
 			this.studio.textures.lend(material.mirror!, mirror.target.texture); // those without one aren't opened
 		}
@@ -101,13 +102,4 @@ export class Mirrors implements PictureStep {
 
 function isMirror(material: Material): material is PaintedMaterial {
 	return material instanceof PaintedMaterial && (material.mirror?.renderList?.length ?? 0) > 0;
-}
-
-function makeTarget(): RenderTarget {
-	return new RenderTarget(1, 1, {
-		type: HalfFloatType,
-		generateMipmaps: true,
-		magFilter: LinearFilter,
-		minFilter: LinearMipmapLinearFilter,
-	});
 }
