@@ -15,6 +15,7 @@ import {
 	trouble,
 } from "../../tests/support/scene-folder.ts";
 import { isCollisionMesh } from "../tools/guards/nodes.ts";
+import { getAllLights } from "../tools/light/cluster.ts";
 import { CollisionMesh } from "../tools/mesh/collision-mesh.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { listLinks, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
@@ -60,6 +61,7 @@ test("a scene that is linked several times is complete at each place, and only i
 	const [first, second] = links.map((link) => new Set<unknown>(link.content!.meshes));
 	expect(first!.size).toBeGreaterThan(5);
 	expect(second!.size).toBe(first!.size);
+	expect(editor.layout.preview.clusteredLightContainer!.lights).toHaveLength(2);
 	for (const [index, link] of links.entries()) {
 		const content = link.content!;
 		const bones = content.skeletons.flatMap((skeleton) => skeleton.bones);
@@ -173,7 +175,7 @@ test("all links to a scene follow when it is saved elsewhere, and leave nothing 
 	const { editor, scene, own } = await openBesideLinked();
 	const isOfScene = (material: unknown) => material !== CollisionMesh._debugMaterial;
 	const count = () =>
-		[scene.meshes, scene.materials.filter(isOfScene), scene.textures, scene.lights, scene.animationGroups, scene.geometries].map(
+		[scene.meshes, scene.materials.filter(isOfScene), scene.textures, getAllLights(scene), scene.animationGroups, scene.geometries].map(
 			({ length }) => length,
 		);
 	const before = count();

@@ -136,10 +136,12 @@ async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain
 		shareDebugMaterial(content);
 		const shadows = content.lights.flatMap((light) => [...(light.getShadowGenerators()?.values() ?? [])]);
 		markAsLinked([...reader.created, ...listNames.flatMap((list): object[] => content[list]), ...shadows]);
+		// The settings name them by the ids that they are about to lose.
+		const clustered = content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id));
 		link.show(null);
 		separateLinkedIdentities(scene, link, content);
 		link.show(content);
-		for (const light of content.lights.filter(({ id }) => clusteredLight?.lights?.includes(id))) {
+		for (const light of clustered) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
 		}
 		updateAllLights(scene);
