@@ -167,6 +167,21 @@ test("a material's own file is read, follows the scene, and goes to the trash on
 	expect(await readFile(join(project(), "trash/wood.material"), "utf8")).toContain("From elsewhere again");
 });
 
+test("a material file that doesn't number its textures changes no file of the scene from one save to the next", async () => {
+	await createScene();
+	const diffuseTexture = { customType: "KORVALE.Texture", name: "assets/wood.png" };
+	const { uniqueId } = (await openScene()).scene.materials.find(({ id }) => id === "wood")!;
+	await writeFile(
+		join(project(), "assets/wood.material"),
+		JSON.stringify({ uniqueId, customType: "KORVALE.StandardMaterial", diffuseTexture }),
+	);
+	await (await openScene()).save();
+	const before = await readFolder();
+	expect(before["meshes/box.json"]).toContain("assets/wood.png");
+	await (await openScene()).save();
+	expect(await readFolder()).toEqual(before);
+});
+
 test("a file that is no material is named, stays as it is, and leaves the save complete", async () => {
 	await createScene();
 	const path = join(project(), "assets/foreign.material");

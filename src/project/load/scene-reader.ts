@@ -2,6 +2,7 @@ import { paths } from "desktop-shell/page";
 import { type AssetContainer, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { AssetRecords, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
+import { isRecord } from "../../kinds/files/unread-values.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes } from "../../tools/digest.ts";
@@ -34,6 +35,21 @@ function parseJson(text: string): unknown {
 	} catch (error) {
 		throw /^<{7} /m.test(text) ? new Error("it holds two versions that git could not merge") : error;
 	}
+}
+
+/**
+ * Material files of other programs don't number their textures. Those then keep the numbers that the scene has given them:
+ * with new ones, each save would change the scene's files.
+ */
+function keepNumbers<T>(newest: T, known: unknown): T {
+	if (Array.isArray(newest) && Array.isArray(known)) {
+		return newest.map((part, index) => keepNumbers(part, known[index])) as T;
+	}
+	if (!isRecord(newest) || !isRecord(known)) {
+		return newest;
+	}
+	const parts = Object.entries(newest).map(([name, part]) => [name, keepNumbers(part, known[name])]);
+	return { ...(known["uniqueId"] !== undefined && { uniqueId: known["uniqueId"] }), ...Object.fromEntries(parts) };
 }
 
 /** One load of a scene folder: what the kinds of objects get to read their files, and what became of them. */
@@ -118,7 +134,7 @@ export class SceneReader implements SceneLoading {
 
 	getNewest(material: PlainRecord): PlainRecord {
 		const newest = this.materials.get(material.uniqueId);
-		return newest ? { ...newest, id: material.id, uniqueId: material.uniqueId } : material;
+		return newest ? { ...keepNumbers(newest, material), id: material.id, uniqueId: material.uniqueId } : material;
 	}
 
 	/**
