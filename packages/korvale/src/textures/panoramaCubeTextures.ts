@@ -6,6 +6,8 @@ import { EnvironmentTexture } from "./cubeTexture.ts";
 import type { TextureLoadOptions } from "./options.ts";
 import { resolveAddress } from "./textureParsing.ts";
 
+type PanoramaClass<T> = new (url: string | null, owner: Scene | Engine, size: number) => T;
+
 /** From a panorama: a picture twice as wide as high that shows all directions, with the full range of brightness. */
 abstract class PanoramaCubeTexture extends EnvironmentTexture {
 	static override serializedFields: Record<string, "value"> = { size: "value" };
@@ -25,6 +27,18 @@ abstract class PanoramaCubeTexture extends EnvironmentTexture {
 		const picture = this.getEngine()!.createRawCubeTextureFromUrl(url, { ...options, size: this.size }); // an owner has an engine
 		this._showPicture(picture, options.onLoad, options.onError);
 	}
+
+	override clone(): this {
+		const Class = this.constructor as PanoramaClass<this>;
+		return this._copyTo(new Class(null, this.getScene() ?? this.getEngine()!, this.size));
+	}
+
+	static _FromRecord<T extends PanoramaCubeTexture>(this: PanoramaClass<T>, record: PlainRecord, scene: Scene, rootUrl: string): T {
+		// The class that was registered is the one to make.
+		const texture = new this(resolveAddress(record.name || record.url, rootUrl), scene, record.size ?? 512);
+		texture._readRecord(record);
+		return texture;
+	}
 }
 
 export class HDRCubeTexture extends PanoramaCubeTexture {
@@ -33,16 +47,6 @@ export class HDRCubeTexture extends PanoramaCubeTexture {
 	override getClassName(): string {
 		return "HDRCubeTexture";
 	}
-
-	override clone(): HDRCubeTexture {
-		return this._copyTo(new HDRCubeTexture(null, this.getScene() ?? this.getEngine()!, this.size));
-	}
-
-	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): HDRCubeTexture {
-		const texture = new HDRCubeTexture(resolveAddress(record.name || record.url, rootUrl), scene, record.size ?? 512);
-		texture._readRecord(record);
-		return texture;
-	}
 }
 
 export class EXRCubeTexture extends PanoramaCubeTexture {
@@ -50,16 +54,6 @@ export class EXRCubeTexture extends PanoramaCubeTexture {
 
 	override getClassName(): string {
 		return "EXRCubeTexture";
-	}
-
-	override clone(): EXRCubeTexture {
-		return this._copyTo(new EXRCubeTexture(null, this.getScene() ?? this.getEngine()!, this.size));
-	}
-
-	static _FromRecord(record: PlainRecord, scene: Scene, rootUrl: string): EXRCubeTexture {
-		const texture = new EXRCubeTexture(resolveAddress(record.name || record.url, rootUrl), scene, record.size ?? 512);
-		texture._readRecord(record);
-		return texture;
 	}
 }
 
