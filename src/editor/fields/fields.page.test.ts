@@ -315,6 +315,8 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 	await drop("Node", "graph/node", "one", "crate");
 	await drop("Sound", "graph/node", "crate");
 	await drop("Sound", "graph/node", "wind");
+	await drop("Particles", "graph/node", "wind");
+	await drop("Particles", "graph/node", "fire");
 	await drop("Any object", "graph/node", "lost");
 	await drop("Albedo", "assets", "/project/assets/sky.env");
 	await drop("Albedo", "assets", "/project/assets/Wood.PNG");
@@ -326,22 +328,23 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 		material: "assets/wood.material",
 		node: "One of many",
 		sound: "Wind",
+		particles: "Fire",
 		any: "crate",
 		albedo: "assets/Wood.PNG",
 		colorGradingTexture: "assets/warm.3dl",
 		environmentTexture: "assets/sky.hdr",
 	};
 	expect(await links()).toEqual(filled);
-	expect(await countEntries()).toBe(6);
+	expect(await countEntries()).toBe(7);
 	expect(await field("Any object").innerText()).toBe("Crate");
 	expect(await field("Any file").innerText()).toBe("axe.json");
 
 	await drop("Any file", "assets", "/project/assets/weapons/axe.json");
 	await field("Clear Albedo").click();
-	expect(await countEntries()).toBe(7);
+	expect(await countEntries()).toBe(8);
 	await gallery.call("undo");
 	expect(await links()).toEqual(filled);
-	for (let count = 0; count < 6; count++) {
+	for (let count = 0; count < 7; count++) {
 		await gallery.call("undo");
 	}
 	expect(await links()).toMatchObject({ script: null, node: null, albedo: null, environmentTexture: null });
