@@ -2,8 +2,10 @@ import { drawBesideCanvas } from "../draw/testStage.page.ts";
 import {
 	Animation,
 	type ArcRotateCamera,
+	CascadedShadowGenerator,
 	Color3,
 	Color4,
+	DirectionalLight,
 	Engine,
 	FreeCamera,
 	GaussianSplattingMesh,
@@ -354,6 +356,9 @@ export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; has
 		engine.registerView(inset, other);
 		// Its spots are put in order for one camera after the other.
 		new GaussianSplattingMesh("capture", scene).updateData(new Uint8Array(64));
+		// Its shadows are finer near the camera.
+		const shadows = new CascadedShadowGenerator(64, new DirectionalLight("sun", new Vector3(1, -1, 1), scene));
+		shadows.getShadowMap()!.renderList = [...scene.meshes];
 	}
 	engine.runRenderLoop(() => scene.render());
 	const drawing = engine.drawing!;

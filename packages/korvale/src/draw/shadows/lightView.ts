@@ -52,6 +52,8 @@ export class LightView {
 	camera: PerspectiveCamera | OrthographicCamera = this.wide;
 	/** Size of one pixel in the world; for a cone at distance 1. */
 	pixelSize = 0;
+	/** It looks at the scene from elsewhere than when its map was drawn. */
+	hasMoved = false;
 	private readonly seen = new Matrix4();
 
 	/** Of a lamp; everything within `angle` radians. */
@@ -130,13 +132,12 @@ export class LightView {
 		this.pixelSize = Math.max(right - left, top - bottom) / size;
 	}
 
-	/** Tells whether the view is another than when it was last asked. */
-	hasChanged(): boolean {
+	/** To be called when it has looked. */
+	notice(): void {
 		const { camera, seen } = this;
 		viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse);
-		const isSame = viewProjection.equals(seen);
+		this.hasMoved ||= !viewProjection.equals(seen);
 		seen.copy(viewProjection);
-		return !isSame;
 	}
 }
 

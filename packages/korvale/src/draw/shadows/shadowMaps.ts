@@ -11,6 +11,7 @@ import {
 	Vector3,
 	type WebGPURenderer,
 } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
 import type { CascadedShadowGenerator, DirectionalLight, ShadowGenerator, SpotLight } from "../../lights/index.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
@@ -32,7 +33,9 @@ import { mostMaps, ShadowTable } from "./shadowTable.ts";
 /** The shadow maps of one light, as they were drawn last. */
 class LightShadow {
 	readonly generator: ShadowGenerator;
-	readonly views: LightView[] = [];
+	views: LightView[] = [];
+	/** Those for which the maps were drawn. */
+	drawnViews: LightView[] | null = null;
 	tiles: Tile[] = [];
 	firstMap = 0;
 	/** The casters in the order of the generator's list. */
@@ -48,13 +51,18 @@ class LightShadow {
 	framesSinceDrawn = 0;
 	isDrawn = false;
 	isDue = false;
-	/** The light looks at the scene from elsewhere than when its maps were drawn. */
-	hasMoved = false;
+	/** Cascades follow the camera, so each has its own. Otherwise two pictures of one scene would take turns for ever. */
+	private readonly cascades = new WeakMap<Camera, LightView[]>();
 	/** Distances from the camera at which cascades end. */
 	readonly ends: number[] = [];
 
 	constructor(generator: ShadowGenerator) {
 		this.generator = generator;
+	}
+
+	follow(camera: Camera): void {
+		this.views = this.cascades.get(camera) ?? [];
+		this.cascades.set(camera, this.views);
 	}
 }
 
@@ -181,17 +189,23 @@ export class ShadowMaps implements PictureStep {
 	}
 
 	/** Finds out which maps are due. */
-	describe({ scene, drawnCamera }: Picture, numbers: PictureNumbers): void {
+	describe({ scene, camera, drawnCamera }: Picture, numbers: PictureNumbers): void {
 		for (const shadow of this.shadows.values()) {
 			this.measure(shadow);
 			shadow.isDue = false;
 			if (shadow.extent.isEmpty || shadow.tiles.length === 0) {
 				continue;
 			}
+			if (asCascaded(shadow.generator)) {
+				shadow.follow(camera);
+			}
 			this.look(shadow, drawnCamera);
-			shadow.isDue = this.isDue(shadow) && scene.renderTargetsEnabled;
-			if (shadow.isDue) {
+			if (this.isDue(shadow) && scene.renderTargetsEnabled) {
+				shadow.isDue = true;
 				numbers.differ();
+			} else {
+				// If there is a picture, it needs its own camera's cascades.
+				shadow.isDue = shadow.drawnViews !== shadow.views && scene.renderTargetsEnabled;
 			}
 			numbers.addAll(edgeOf(shadow.generator));
 		}
@@ -243,7 +257,7 @@ export class ShadowMaps implements PictureStep {
 	private isDue(shadow: LightShadow): boolean {
 		const map = shadow.generator.getShadowMap()!; // asked in `prepare`
 		for (const view of shadow.views) {
-			shadow.hasMoved = view.hasChanged() || shadow.hasMoved;
+			view.notice();
 		}
 		shadow.framesSinceDrawn++;
 		const isSame = shadow.refreshVersion === map.refreshVersion && shadow.transparency === transparencyOf(shadow.generator);
@@ -253,7 +267,7 @@ export class ShadowMaps implements PictureStep {
 		// A map that would come out the same isn't drawn again.
 		const rate = map.refreshRate || (shadow.generator.getLight().getScene().keepsShadowsCurrent ? 1 : 0);
 		const isTurn = rate > 0 && shadow.framesSinceDrawn >= rate;
-		return isTurn && (shadow.hasMoved || shadow.revision !== this.meshes.revision);
+		return isTurn && (shadow.views.some(({ hasMoved }) => hasMoved) || shadow.revision !== this.meshes.revision);
 	}
 
 	private look(shadow: LightShadow, camera: DrawnCamera): void {
@@ -326,6 +340,9 @@ export class ShadowMaps implements PictureStep {
 			sheet!.scissor.copy(sheet!.viewport);
 			renderer.render(this.standIns.drawn, shadow.views[index]!.camera);
 		}
+		for (const view of shadow.views) {
+			view.hasMoved = false;
+		}
 		renderer.setRenderTarget(target);
 		renderer.autoClear = autoClear;
 		shadow.isDrawn = true;
@@ -333,7 +350,7 @@ export class ShadowMaps implements PictureStep {
 		shadow.refreshVersion = map.refreshVersion;
 		shadow.transparency = transparencyOf(generator);
 		shadow.framesSinceDrawn = 0;
-		shadow.hasMoved = false;
+		shadow.drawnViews = shadow.views;
 		this.describeMaps(shadow);
 	}
 
