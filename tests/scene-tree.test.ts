@@ -338,7 +338,13 @@ test("a search shows what it finds with the way to it, filters leave the rest ou
 	await search.fill("BOX");
 	await expect.poll(rows).toEqual(["Scene", "New Transform Node", "-New Box", "-*New Box (Mesh Instance)"]);
 	await search.fill("");
-	await expect.poll(objects).toEqual(["New Transform Node", "-New Box", "-*New Box (Mesh Instance)", ...all.slice(1)]);
+	const opened = ["New Transform Node", "-New Box", "-*New Box (Mesh Instance)", ...all.slice(1)];
+	await expect.poll(objects).toEqual(opened);
+	// Also after a search that hides what is selected.
+	await search.fill("sphere");
+	await expect.poll(rows).toEqual(["Scene", "New Sphere"]);
+	await search.fill("");
+	await expect.poll(objects).toEqual(opened);
 
 	await editor.click("Filters", "Hide Instanced Meshes");
 	await expect.poll(objects).toEqual(["New Transform Node", "-New Box", ...all.slice(1)]);

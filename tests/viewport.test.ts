@@ -78,11 +78,16 @@ test("a click hits what is in front, never what is hidden; a locked object gets 
 
 test("the right button opens the menu of what it hits, and the camera steers again afterwards", async () => {
 	await add("Box Mesh", "Sphere Mesh");
-	await editor.type("Position x", "300");
+	await editor.type("Position x", "-250");
 	await viewport.drawn();
 	const { x, y } = await viewport.place([0, 0, 0]);
 	await editor.page.mouse.click(x, y, { button: "right" });
 	await expect.poll(() => isSelected("New Box")).toBe("true");
+	// The next object's menu takes the place of this one.
+	const sphere = await viewport.place([-250, 0, 0]);
+	await editor.page.mouse.click(sphere.x, sphere.y, { button: "right" });
+	await expect.poll(() => isSelected("New Sphere")).toBe("true");
+	expect(await editor.page.getByRole("menu").count()).toBe(1);
 	await editor.click("Clone", "Cancel");
 
 	const before = await viewport.view();
@@ -91,7 +96,7 @@ test("the right button opens the menu of what it hits, and the camera steers aga
 	expect((await viewport.view()).ahead).not.toEqual(before.ahead);
 
 	// Beside everything there is nothing to offer.
-	const empty = await viewport.place([-250, 0, 0]);
+	const empty = await viewport.place([250, 0, 0]);
 	await editor.page.mouse.click(empty.x, empty.y, { button: "right" });
 	expect(await editor.page.getByRole("menu").count()).toBe(0);
 });

@@ -2,6 +2,7 @@ import type { Node, Observable, Scene } from "korvale";
 import { Component, createRef } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { isCamera, isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
+import { isScene } from "../../../tools/guards/scene.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
 import {
 	onNodeModifiedObservable,
@@ -297,7 +298,10 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		this.forceUpdate();
 	}
 
-	/** What a search finds shows at once. When it ends, the tree is as open as it was, and the way to the selection. */
+	/**
+	 * What a search finds shows at once. When it ends, the tree is as open as it was, and the way to the selection. An object
+	 * that the search has hidden is selected again if it is still the one in the inspector.
+	 */
 	private _openFound() {
 		if (this._filters.search) {
 			this._expandedBeforeSearch ??= collectExpanded(this._rows);
@@ -310,9 +314,13 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 			forEachRow(this.nodes, (row) => {
 				row.isExpanded = expanded.has(row.id);
 			});
-			const selected = this.getSelectedNodes();
+			const selected = this.getSelectedNodes().map(({ nodeData }) => nodeData);
+			const inspected = this.props.editor.layout.inspector.state.editedObject as GraphObject | null; // else it has no row
+			if (selected.length === 0 && inspected && !isScene(inspected)) {
+				selected.push(inspected);
+			}
 			if (selected.length === 1) {
-				this.setSelectedNode(selected[0]!.nodeData);
+				this.setSelectedNode(selected[0]!);
 			}
 		}
 	}

@@ -17,6 +17,7 @@ export class ViewportPointer {
 	lastPickingInfo: PickingInfo | null = null;
 
 	private readonly _picker = new ViewportPicker();
+	private _isMenuPrepared = false;
 	/** Null: the press has done all there is to do. */
 	private _pressedAt: { x: number; y: number } | null = null;
 
@@ -60,6 +61,7 @@ export class ViewportPointer {
 	}
 
 	press(event: PointerEvent): void {
+		this._isMenuPrepared = event.button === 2;
 		this.lastPickingInfo = null;
 		this._hover(null);
 		const scene = this._scene;
@@ -73,6 +75,17 @@ export class ViewportPointer {
 			// The menu may not have opened after all: the button was released elsewhere.
 			this.editor.layout.preview.resumeCamera();
 		}
+	}
+
+	/** Where another menu was open, the press went to nobody: it has only closed that menu. */
+	openMenu(event: MouseEvent): void {
+		const scene = this._scene;
+		if (!this._isMenuPrepared && scene) {
+			// Nor did anybody hear where the pointer went meanwhile.
+			event.target?.dispatchEvent(new PointerEvent("pointermove", event));
+			this._prepareContextMenu(scene, event);
+		}
+		this._isMenuPrepared = false;
 	}
 
 	release(event: PointerEvent): void {
@@ -119,7 +132,7 @@ export class ViewportPointer {
 	}
 
 	/** The menu is about what is under the pointer, and acts on the selection: so that is selected first. */
-	private _prepareContextMenu(scene: Scene, event: PointerEvent) {
+	private _prepareContextMenu(scene: Scene, event: MouseEvent) {
 		const info = this._pick(scene);
 		const object = getPickedObject(info);
 		const isFree = object !== null && !isNodeLocked(object);
@@ -132,7 +145,7 @@ export class ViewportPointer {
 		}
 	}
 
-	private _select(info: PickingInfo, event: PointerEvent) {
+	private _select(info: PickingInfo, event: MouseEvent) {
 		this.lastPickingInfo = info;
 		const object = getPickedObject(info);
 		if (object) {

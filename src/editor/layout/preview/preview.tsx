@@ -322,6 +322,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 							onDoubleClick={() => this._pointer.doubleClick()}
 							onPointerMove={(event) => this._pointer.move(event.nativeEvent)}
 							onPointerLeave={() => this._pointer.leave()}
+							onContextMenu={(event) => this._pointer.openMenu(event.nativeEvent)}
 						/>
 					</EditorGraphContextMenu>
 
