@@ -84,17 +84,21 @@ export default async function bench(report) {
 		const five = await open(linked, holder);
 		report(`open ${links} links to ${meshes} meshes, against a scene that holds them`, five.time / one.time, 1.5);
 
-		const save = (window, project, scenePath) =>
-			measure(async (round) => {
-				window.layout.preview.scene.fogDensity = round / 100;
-				await editor.save(window, project, scenePath);
-			});
 		const alone = join(linked, "assets/alone.scene");
 		cpSync(holder, alone, { recursive: true });
 		rmSync(join(alone, "sceneLinks"), { recursive: true });
-		const without = await editor.openScene(linked, alone);
-		const withLinks = await save(five.opened, linked, holder);
-		report("save an edit beside these links, against none", withLinks / (await save(without, linked, alone)), 1.5);
+		const saves = [
+			{ window: five.opened, scenePath: holder, time: Number.POSITIVE_INFINITY },
+			{ window: await editor.openScene(linked, alone), scenePath: alone, time: Number.POSITIVE_INFINITY },
+		];
+		// In turn: whichever came first would pay for the code's first runs.
+		for (let round = 0; round < 2 * rounds; round++) {
+			for (const save of saves) {
+				save.window.layout.preview.scene.fogDensity = round / 100;
+				save.time = Math.min(save.time, await measureOnce(() => editor.save(save.window, linked, save.scenePath)));
+			}
+		}
+		report("save an edit beside these links, against none", saves[0].time / saves[1].time, 1.5);
 
 		await makeLargeScene(many, meshes);
 		for (let number = 1; number < scenes; number++) {
