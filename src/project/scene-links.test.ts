@@ -151,6 +151,7 @@ test("links in a circle, and to what is no scene, cost only themselves", async (
 	expect(messages).toContain(`Can't load scene "assets/main.scene": cycle references detected.`);
 	expect(messages).toContain('"gone"');
 	expect(again.scene.getMeshByName("own")).not.toBeNull();
+	expect(await reloadSceneLinks(again.editor, scenePath())).toBe(0);
 	expect(await again.save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);
 });

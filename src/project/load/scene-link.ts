@@ -76,7 +76,9 @@ export async function reloadSceneLinks(editor: EditorWindow, scenePath: string):
 		return 0;
 	}
 	const name = paths.relative(paths.dirname(projectFile), scenePath);
-	const links = listLinks(scene).filter(({ relativePath }) => relativePath === name);
+	// A link that was refused when the scene was opened would be so again.
+	const isRefused = (link: SceneLinkNode) => !link.content && getChain(editor, link).includes(name);
+	const links = listLinks(scene).filter((link) => link.relativePath === name && !isRefused(link));
 	for (const link of links.filter((link) => !link.isDisposed())) {
 		try {
 			await showScene(editor, link, getChain(editor, link));
