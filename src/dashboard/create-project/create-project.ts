@@ -20,7 +20,9 @@ export async function setupTemplate(destination: string, template: Template, pac
 		throw new Error(`The folder ${destination} holds files already. Choose an empty one.`);
 	}
 	const draft = paths.join(destination, `.new-${crypto.randomUUID()}`);
-	await files.createFolder(draft);
+	await files.createFolder(draft).catch(() => {
+		throw new Error(`Nothing can be written into the folder ${destination}.`);
+	});
 	try {
 		await archives.extractTarGz(paths.join(getApplicationFolder("templates"), `${template}.tgz`), draft, { strip: 1 });
 		await choosePackageManager(paths.join(draft, projectFileName), packageManager);
