@@ -206,7 +206,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 				return;
 			}
 			forEachRow(this.nodes, (row) => {
-				row.isSelected = playScene ? row.id === sceneRowId : work.selected.has(row.nodeData);
+				row.isSelected = playScene ? row.id === sceneRowId : !row.isGroup && work.selected.has(row.nodeData);
 			});
 			if (playScene) {
 				this._playTimer = window.setInterval(() => this.state.autoRefreshPlayScene && void this.refresh(), 1000);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { addObjectToSelection, getSelectedRows, selectByClick, selectRowsOf } from "./selection.ts";
-import { forEachRow, type GraphObject, GraphTreeNode } from "./tree-node.ts";
+import { forEachRow, type GraphObject, GraphTreeNode, sceneRowId } from "./tree-node.ts";
 
 /** "a(b c(d)) e" → rows with these ids; objects know their parents. */
 function createRows(): GraphTreeNode[] {
@@ -48,4 +48,11 @@ test("an object selected from elsewhere gets its way opened", () => {
 	expect(selectedIds(rows)).toBe("d");
 	expect(rows[0]!.isExpanded && rows[0]!.childNodes![1]!.isExpanded).toBe(true);
 	expect(rows[1]!.isExpanded).toBe(false);
+});
+
+test("the scene is selected without the groups that stand for it", () => {
+	const scene = {} as GraphObject;
+	const rows = [new GraphTreeNode(scene, sceneRowId, "Scene"), new GraphTreeNode(scene, "skeletons", "Skeletons")];
+	selectRowsOf(rows, scene);
+	expect(rows.map((row) => row.isSelected)).toEqual([true, false]);
 });

@@ -53,7 +53,7 @@ function selectRange(rows: readonly GraphTreeNode[], clicked: GraphTreeNode) {
 export function selectRowsOf(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {
 	let selected: RowId | null = null;
 	for (const row of rows) {
-		row.isSelected = row.nodeData === object;
+		row.isSelected = row.nodeData === object && !row.isGroup;
 		if (row.isSelected) {
 			selected = row.id;
 			row.isExpanded ||= "parent" in object; // only nodes have one
@@ -71,7 +71,7 @@ export function selectRowsOf(rows: readonly GraphTreeNode[], object: GraphObject
 export function addObjectToSelection(rows: readonly GraphTreeNode[], object: GraphObject): RowId | null {
 	let selected: RowId | null = null;
 	forEachRow(rows, (row) => {
-		if (row.nodeData === object) {
+		if (row.nodeData === object && !row.isGroup) {
 			row.isSelected = true;
 			selected = row.id;
 		}

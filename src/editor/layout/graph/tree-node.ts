@@ -35,6 +35,11 @@ export class GraphTreeNode {
 		return this._ownId ?? (this.nodeData as NamedObject).id; // all others have one
 	}
 
+	/** Its object is the scene, but only the scene's own row is selected with that. */
+	get isGroup(): boolean {
+		return this.caption !== undefined && this._ownId !== sceneRowId;
+	}
+
 	get hasCaret(): boolean {
 		return this.childNodes !== undefined;
 	}
