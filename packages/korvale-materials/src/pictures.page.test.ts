@@ -36,4 +36,8 @@ describePictures<Pictures>("packages/korvale-materials/src/pictures.page.ts", ({
 		expect(after).toBeNaN();
 		expect(reread).toBe(true);
 	});
+
+	picture("shadows stay when water mirrors clustered lights, too", async () => {
+		expect(await call("addClusteredLight")).toBeLessThan(0.1);
+	});
 });

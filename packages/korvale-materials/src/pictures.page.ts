@@ -1,15 +1,18 @@
 // Small scenes for `pictures.page.test.ts`: each shows a material, changes one value, and shows it again.
 
 import {
+	ClusteredLightContainer,
 	Color3,
 	DirectionalLight,
 	FreeCamera,
 	HemisphericLight,
 	Material,
 	MeshBuilder,
+	PointLight,
 	RawTexture,
 	Scene,
 	SetPropertyByPath,
+	ShadowGenerator,
 	Vector2,
 	Vector3,
 } from "korvale";
@@ -265,6 +268,26 @@ export async function mirrorBox(): Promise<{ seen: number[]; expected: number[];
 	const reread = copy.reflectionTexture?.renderList?.includes(box) ?? false;
 	scene.dispose();
 	return { seen, expected, after: after!, reread };
+}
+
+/** How much a scene with shadows and a mirror changes when a clustered light comes that gives no light. */
+export async function addClusteredLight(): Promise<number> {
+	const scene = makeScene();
+	const box = MeshBuilder.CreateBox("box", { size: 0.5 }, scene);
+	const wall = MeshBuilder.CreatePlane("wall", { size: 3 }, scene);
+	wall.position.z = 1;
+	wall.receiveShadows = true;
+	new ShadowGenerator(256, scene.lights[1]!).addShadowCaster(box);
+	(wear("WaterMaterial", scene) as materials.WaterMaterial).addToRenderList(box);
+	scene.meshes.at(-1)!.position.y = -1;
+	(scene.lights[1] as DirectionalLight).direction = new Vector3(0.5, -0.2, 1);
+	const before = await stage.read(scene);
+	const lamp = new PointLight("lamp", new Vector3(0, 1, 0), scene);
+	lamp.intensity = 0;
+	new ClusteredLightContainer("container", [lamp], scene);
+	const after = await stage.read(scene);
+	scene.dispose();
+	return comparePictures(before, after);
 }
 
 /** Average brightness of the left and the right half. */

@@ -1,5 +1,5 @@
 import type { Camera as DrawnCamera, PerspectiveCamera } from "three/webgpu";
-import type { Light } from "../../lights/index.ts";
+import type { ClusteredLightContainer, Light } from "../../lights/index.ts";
 import type { Material } from "../../materials/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
@@ -18,6 +18,8 @@ export class SceneLights {
 	readonly table = new LightTable();
 	readonly masks = new LightMasks();
 	private readonly clusters = new LightClusters();
+	/** Of the clustered ones; null without any. */
+	private container: ClusteredLightContainer | null = null;
 	/** Those of the last picture for which no surface waited for its shader. */
 	private known: readonly Light[] = [];
 
@@ -25,13 +27,10 @@ export class SceneLights {
 		const lights = shiningLights(scene);
 		this.shining = lights;
 		readLights(lights, this.table);
-		const container = findClustered(scene);
-		const clustered = container ? readClustered(container, this.table) : [];
+		this.container = findClustered(scene);
+		const clustered = this.container ? readClustered(this.container, this.table) : [];
 		this.clustered = clustered;
-		if (container) {
-			// The library's camera is one of the two that have a near and a far end.
-			this.clusters.fill(container, clustered, lights.length, drawnCamera as PerspectiveCamera);
-		}
+		this.sortFor(drawnCamera);
 		const hasFewer = (material: Material) => mostLights(material) < lights.length;
 		const areScarce = hasFewer(scene.defaultMaterial) || scene.materials.some(hasFewer);
 		this.masks.update(lights, areScarce);
@@ -39,6 +38,14 @@ export class SceneLights {
 		flagLights([...lights, ...clustered], look.lightFlags);
 		if (clustered.length > 0) {
 			look.lightFlags.add("clustered");
+		}
+	}
+
+	/** Finds out which clustered lights reach each part of what this camera sees. */
+	sortFor(drawnCamera: DrawnCamera): void {
+		if (this.container) {
+			// The library's camera is one of the two that have a near and a far end.
+			this.clusters.fill(this.container, this.clustered, this.shining.length, drawnCamera as PerspectiveCamera);
 		}
 	}
 

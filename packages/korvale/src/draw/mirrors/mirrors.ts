@@ -49,7 +49,7 @@ export class Mirrors implements PictureStep {
 		const { renderer } = this.studio;
 		const target = renderer.getRenderTarget();
 		const { autoClear, autoClearColor } = renderer;
-		const { lights, look } = stage;
+		const { lights } = stage;
 		renderer.setClearColor(0, 0);
 		renderer.autoClear = renderer.autoClearColor = true;
 		for (const [material, mirror] of this.mirrors) {
@@ -60,18 +60,11 @@ export class Mirrors implements PictureStep {
 			const camera = this.camera.lookInto(wearer.getAbsolutePosition().y, drawnCamera);
 			mirror.standIns.gather(stage.meshes.groups, mirror.meshes, ({ isShown }) => isShown);
 			mirror.target.setSize(Math.ceil(width / 2), Math.ceil(height / 2));
-			if (lights.clustered.length > 0) {
-				// They are sorted by where a camera sees them.
-				lights.update(scene, look, camera);
-				lights.show();
-			}
+			lights.sortFor(camera);
 			renderer.setRenderTarget(mirror.target);
 			renderer.render(mirror.standIns.drawn, camera);
 		}
-		if (lights.clustered.length > 0) {
-			lights.update(scene, look, drawnCamera);
-			lights.show();
-		}
+		lights.sortFor(drawnCamera);
 		renderer.setRenderTarget(target);
 		Object.assign(renderer, { autoClear, autoClearColor });
 	}
