@@ -1,6 +1,13 @@
 import type { FileChunks } from "korvale";
 import { type ReaderName, type ReadFile, readers } from "./readers.ts";
 
+/** What the worker hears of a file, before its parts come one by one, with `null` behind the last. */
+export interface Announced {
+	kind: ReaderName;
+	/** 0 when nobody knows. */
+	size: number;
+}
+
 /** What the worker answers; the first time, nothing but that it is there. */
 export type Answer = { result: ReadFile } | { refusal: string } | { isReady: true };
 
@@ -72,11 +79,11 @@ export async function readAside<K extends ReaderName>(kind: K, data: ArrayBuffer
 	let answer: Answer | null = null;
 	try {
 		const answered = next(worker);
-		worker.postMessage(data.size);
+		worker.postMessage({ kind, size: data.size } satisfies Announced);
 		for await (const chunk of data) {
 			worker.postMessage(chunk, [chunk.buffer]);
 		}
-		worker.postMessage(kind);
+		worker.postMessage(null);
 		answer = await answered;
 	} finally {
 		// One that has failed, or got only a part of a file, is of no use any more.

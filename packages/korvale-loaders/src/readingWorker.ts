@@ -1,7 +1,8 @@
-import type { Answer } from "./readAside.ts";
-import { type ReaderName, readers } from "./readers.ts";
+import type { Announced, Answer } from "./readAside.ts";
+import { type EarlyReader, earlyReaders, type ReaderName, readers } from "./readers.ts";
 
-// Gets the size of a file, then the file part by part, and last the name of its kind; answers what it holds.
+let kind: ReaderName;
+let early: EarlyReader | undefined;
 
 /** Parts are put together as they arrive, while there is time. */
 let bytes = new Uint8Array(0);
@@ -35,17 +36,22 @@ function findBuffers(value: unknown): ArrayBuffer[] {
 	return value && typeof value === "object" ? Object.values(value).flatMap(findBuffers) : [];
 }
 
-globalThis.onmessage = async ({ data }: MessageEvent<number | Uint8Array | ReaderName>) => {
-	if (typeof data === "number") {
-		bytes = new Uint8Array(data);
+globalThis.onmessage = async ({ data }: MessageEvent<Announced | Uint8Array | null>) => {
+	if (data instanceof Uint8Array) {
+		addPart(data);
+		early?.look(bytes, length);
 		return;
 	}
-	if (typeof data !== "string") {
-		addPart(data);
+	if (data) {
+		kind = data.kind;
+		early = earlyReaders[kind]?.();
+		bytes = new Uint8Array(data.size);
 		return;
 	}
 	try {
-		const result = await readers[data](takeFile());
+		const file = takeFile();
+		const result = await (early ? early.finish(file) : readers[kind](file));
+		early = undefined;
 		answer({ result }, [...new Set(findBuffers(result))]);
 	} catch (error) {
 		answer({ refusal: error instanceof Error ? error.message : String(error) });
