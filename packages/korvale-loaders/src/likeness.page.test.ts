@@ -17,6 +17,8 @@ const shots: Shot[] = [
 	{ file: "colors.obj", time: 0, eye: [0, 0.7, 2.5], target: [0, 0.7, 0] },
 	{ file: "lamps.gltf", time: 0, eye: [0, 5, 5], target: [0, 0, 0], isLit: true },
 	{ file: "lamps.gltf", time: 0, eye: [0, 5, 5], target: [0, 0, 0], isLit: true, scale: 100 },
+	// Clear glass, brushed metal, a strong mirror, a veil and a line, all in centimetres.
+	...[0, 4, 8, 12, 16].map((x): Shot => ({ file: "surfaces.gltf", time: 0, eye: [x, 0.6, 2.2], target: [x, 0, 0], isLit: true })),
 	{ file: "house.stl", time: 0, eye: [1.4, 1.9, 2.2], target: [0, 0.4, 0] },
 ];
 

@@ -1,5 +1,5 @@
-// The same file drawn twice: by the engine, and by the WebGL library with its own loader. Even light from all sides, and
-// no metal, which shows nothing but its surroundings.
+// The same file drawn twice: by the engine, and by the WebGL library with its own loader. A file without lamps of its own gets
+// even light from all sides, and no metal, which shows nothing but its surroundings.
 
 import {
 	Color3,
@@ -79,7 +79,7 @@ export async function drawOurs({ file, time, eye, target, isLit, scale = 1 }: Sh
 		light.specular = new Color3(0, 0, 0);
 	}
 	for (const material of scene.materials) {
-		if (material instanceof PBRMaterial) {
+		if (!isLit && material instanceof PBRMaterial) {
 			material.metallic = 0;
 		}
 	}
@@ -136,7 +136,7 @@ export async function drawTheirs({ file, time, eye, target, isLit }: Shot): Prom
 		mixer.setTime(time);
 	}
 	model.scene.traverse((node) => {
-		if (node instanceof PlainMesh && node.material instanceof MeshStandardMaterial) {
+		if (!isLit && node instanceof PlainMesh && node.material instanceof MeshStandardMaterial) {
 			node.material.metalness = 0;
 		}
 	});

@@ -358,6 +358,7 @@ const damaged: [name: string, content: string | Uint8Array, reason: RegExp][] = 
 		),
 		/texture 7/,
 	],
+	["nameless.gltf", JSON.stringify(triangle({ bufferViews: [{ byteLength: 36 }] })), /which buffer/],
 	["loop.gltf", JSON.stringify(triangle({ nodes: [{ children: [1] }, { children: [0] }] })), /two places/],
 	["needs.gltf", JSON.stringify(triangle({ extensionsRequired: ["EXT_future"] })), /EXT_future/],
 	["away.gltf", JSON.stringify(triangle({ buffers: [{ byteLength: 44, uri: "gone.bin" }] })), /gone\.bin/],

@@ -30,7 +30,7 @@ export class AccessorReader {
 		const components = own(componentTypes, accessor.componentType);
 		const size = own(itemSizes, accessor.type);
 		if (!components || !size || !Number.isInteger(accessor.count) || accessor.count < 0) {
-			throw new Error(`accessor ${index} describes numbers of an unknown kind`);
+			throw new Error(`it is damaged: accessor ${index} describes numbers of an unknown kind`);
 		}
 		return { accessor, components, size };
 	}
@@ -62,12 +62,12 @@ export class AccessorReader {
 		const bytes = entry(this.views, bufferView, "buffer view");
 		const components = own(componentTypes, componentType);
 		if (!components) {
-			throw new Error(`accessor ${index} describes numbers of an unknown kind`);
+			throw new Error(`it is damaged: accessor ${index} describes numbers of an unknown kind`);
 		}
 		const itemBytes = bytesOf(componentType) * size;
 		const stride = this.json.bufferViews![bufferView]!.byteStride ?? itemBytes; // the view's bytes were found
 		if (count > 0 && byteOffset + stride * (count - 1) + itemBytes > bytes.length) {
-			throw new Error(`accessor ${index} reaches past the end of its data`);
+			throw new Error(`it is damaged: accessor ${index} reaches past the end of its data`);
 		}
 		const start = bytes.byteOffset + byteOffset;
 		if (stride === itemBytes && start % bytesOf(componentType) === 0) {
@@ -87,7 +87,7 @@ export class AccessorReader {
 		const replacements = this._readView(index, changed.bufferView, changed.byteOffset ?? 0, componentType, changes, size);
 		for (let change = 0; change < changes; change++) {
 			if (places[change]! >= count) {
-				throw new Error(`accessor ${index} changes an item that it doesn't hold`);
+				throw new Error(`it is damaged: accessor ${index} changes an item that it doesn't hold`);
 			}
 			values.set(replacements.subarray(change * size, (change + 1) * size), places[change]! * size);
 		}

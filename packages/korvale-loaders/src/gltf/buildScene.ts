@@ -142,7 +142,7 @@ class SceneBuilder {
 		this._geometries.read(primitive, geometryId).applyToMesh(mesh);
 		const material = this._materials.read(primitive.material);
 		if (mesh instanceof LinesMesh) {
-			mesh.color = (material as PBRMaterial).albedoColor.clone(); // the reader makes this kind only
+			mesh.color = (material as PBRMaterial).albedoColor.toGammaSpace(); // the reader makes this kind only
 			mesh.alpha = material.alpha;
 			return mesh;
 		}

@@ -59,7 +59,7 @@ const lightKinds: Record<string, (record: PlainRecord, name: string, scene: Scen
 export function buildLight(record: PlainRecord, name: string, parent: Node, scene: Scene): void {
 	const build = own(lightKinds, record.type);
 	if (!build) {
-		throw new Error(`light "${name}" is of the unknown kind "${record.type}"`);
+		throw new Error(`light "${name}" is of no known kind`);
 	}
 	const light = build(record, record.name || name, scene);
 	light.id = `${parent.id}/light`;
@@ -67,6 +67,8 @@ export function buildLight(record: PlainRecord, name: string, parent: Node, scen
 	light.diffuse = Color3.FromArray(numbers(record.color, [1, 1, 1], "a light's colour"));
 	light.specular = light.diffuse.clone();
 	light.intensity = number(record.intensity, 1, "a light's intensity");
-	light.range = number(record.range, Number.MAX_VALUE, "a light's range");
-	light.unitsPerMeter = 1; // as everything in the format
+	// The file's world is in metres. Where it hangs below a node that makes it smaller, as models in centimetres do, the space
+	// of the light has more units in each.
+	light.unitsPerMeter = 1 / (Math.cbrt(Math.abs(parent.getWorldMatrix().determinant())) || 1);
+	light.range = record.range === undefined ? Number.MAX_VALUE : number(record.range, 0, "a light's range") * light.unitsPerMeter;
 }

@@ -4,7 +4,10 @@
 export function entry<T>(list: T[] | undefined, index: number, what: string): T {
 	const found = Number.isInteger(index) ? list?.[index] : undefined;
 	if (found === undefined) {
-		throw new Error(`it refers to ${what} ${index}, which it doesn't hold`);
+		const reason = Number.isInteger(index)
+			? `it refers to ${what} ${index}, which it doesn't hold`
+			: `it doesn't say which ${what} it means`;
+		throw new Error(`it is damaged: ${reason}`);
 	}
 	return found;
 }

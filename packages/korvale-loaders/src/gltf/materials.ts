@@ -19,10 +19,13 @@ const extensions: Record<string, (material: PBRMaterial, values: PlainRecord, re
 		material.emissiveIntensity = number(emissiveStrength, 1, "a material's emissive strength");
 	},
 	KHR_materials_ior(material, { ior }) {
-		material.subSurface.indexOfRefraction = number(ior, 1.5, "a material's index of refraction");
+		const index = number(ior, 1.5, "a material's index of refraction");
+		material.subSurface.indexOfRefraction = index;
+		// Of the light that meets a surface straight on, 4 % come back at the usual index of 1.5.
+		material.metallicF0Factor = ((index - 1) / (index + 1)) ** 2 / 0.04;
 	},
 	KHR_materials_specular(material, { specularFactor, specularTexture, specularColorFactor, specularColorTexture }, read) {
-		material.metallicF0Factor = number(specularFactor, 1, "a material's specular factor");
+		material.metallicF0Factor *= number(specularFactor, 1, "a material's specular factor");
 		material.metallicReflectanceColor = color(numbers(specularColorFactor, [1, 1, 1], "a material's specular colour"));
 		material.metallicReflectanceTexture = read(specularColorTexture ?? specularTexture);
 		material.useOnlyMetallicFromMetallicReflectanceTexture = !specularColorTexture && Boolean(specularTexture);
@@ -68,7 +71,8 @@ const extensions: Record<string, (material: PBRMaterial, values: PlainRecord, re
 	KHR_materials_anisotropy({ anisotropy }, { anisotropyStrength, anisotropyRotation, anisotropyTexture }, read) {
 		anisotropy.isEnabled = true;
 		anisotropy.intensity = number(anisotropyStrength, 0, "a material's anisotropy");
-		anisotropy.angle = number(anisotropyRotation, 0, "a material's anisotropy");
+		// Counted towards the picture's top, which is where its coordinates begin.
+		anisotropy.angle = -number(anisotropyRotation, 0, "a material's anisotropy");
 		anisotropy.texture = read(anisotropyTexture);
 	},
 	KHR_materials_pbrSpecularGlossiness(material, values, read) {
@@ -146,6 +150,8 @@ export class MaterialReader {
 		material.backFaceCulling = !record.doubleSided;
 		material.transparencyMode = own(transparencyModes, record.alphaMode) ?? PBRMaterial.MATERIAL_OPAQUE;
 		material.alphaCutOff = number(record.alphaCutoff, 0.5, "a material's alpha cutoff");
+		// In this format nothing shines where a surface isn't.
+		material.useSpecularOverAlpha = material.useRadianceOverAlpha = false;
 		// Leaves, hair and glass: their far side must not be drawn over the near one.
 		material.separateCullingPass = !material.backFaceCulling;
 		if (material.transparencyMode === PBRMaterial.MATERIAL_OPAQUE) {

@@ -69,10 +69,10 @@ async function readViews({ json }: GltfSource, buffers: (Uint8Array | null)[]): 
 	const cut = (buffer: number, offset: number, length: number) => {
 		const bytes = entry(buffers, buffer, "buffer");
 		if (!bytes) {
-			throw new Error(`buffer ${buffer} has no data`);
+			throw new Error(`it is damaged: buffer ${buffer} has no data`);
 		}
 		if (offset < 0 || length < 0 || offset + length > bytes.length) {
-			throw new Error(`it refers to data past the end of buffer ${buffer}`);
+			throw new Error(`it is damaged: it refers to data past the end of buffer ${buffer}`);
 		}
 		return bytes.subarray(offset, offset + length);
 	};

@@ -152,6 +152,8 @@ interface Words {
 	uniformCubeTexture(texture: object): Value;
 	texture(texture: object, at?: Value): Value;
 	texture3D(texture: object, at?: Value): Value;
+	/** How much of what comes from all around a surface mirrors. */
+	EnvironmentBRDF(surface: { dotNV: Value; specularColor: Value; specularF90: Value; roughness: Value }): Value;
 	textureSize(texture: Value, level: Operand): Value;
 	screenUV: Value;
 	uv(): Value;

@@ -35,7 +35,7 @@ export function lookBehind(direction: Value, roughness: Value, builder: NodeBuil
 	const isFlipped = (builder as unknown as { isFlipY(): boolean }).isFlipY();
 	const seen = behind
 		.sample(vec2(place.x, isFlipped ? place.y : place.y.oneMinus()))
-		.level(roughness.mul(6))
+		.level(roughness.mul(vec2(tsl.textureSize(behind, tsl.int(0))).x.log2()))
 		.toVar();
 	const empty = seen.a.clamp(0, 1).oneMinus();
 	return vec4(seen.rgb.add(backdrop.mul(empty)).max(0).pow(vec3(2.2)), seen.a);

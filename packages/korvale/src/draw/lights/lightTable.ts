@@ -125,5 +125,16 @@ function isSame(a: Float32Array, b: Float32Array, length: number): boolean {
 	return true;
 }
 
+/**
+ * What a spot light sends in a direction, by the cosine of its angle to the light's own. Soft over a rim, so that the cone has
+ * no stair-stepped edge, and no ring where the rim begins.
+ */
+export function shareInCone(angle: Value, direction: Value, cone: Value): Value {
+	return tsl
+		.max(angle, 0)
+		.pow(direction.w)
+		.mul(tsl.smoothstep(0, 1, angle.sub(cone.x).mul(cone.y)));
+}
+
 /** Centimetres at which half of a lamp's light is left where it falls off after physics. */
 export const lampReach = 500;

@@ -5,7 +5,7 @@ import { shadowShare } from "../shadows/shadowShader.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { forEachClusteredLight } from "./lightClusters.ts";
 import { bitsInNumber } from "./lightMasks.ts";
-import { lampReach, lightCount, lightKinds, readLight } from "./lightTable.ts";
+import { lampReach, lightCount, lightKinds, readLight, shareInCone } from "./lightTable.ts";
 
 const { float, vec3, vec4, int, min, max, dot, If, Loop, Continue } = tsl;
 
@@ -128,9 +128,7 @@ export class SurfaceLights extends LightsNode {
 			const cone = readLight(index, "cone").toVar();
 			const forward = tsl.cameraViewMatrix.mul(vec4(direction.xyz, 0)).xyz;
 			const angle = dot(toLight.negate(), forward).toVar();
-			// Soft over a narrow rim, so that the cone has no stair-stepped edge.
-			const rim = angle.sub(cone.x).mul(cone.y).clamp(0, 1);
-			strength.mulAssign(max(angle, 0).pow(direction.w).mul(rim));
+			strength.mulAssign(shareInCone(angle, direction, cone));
 		});
 	}
 

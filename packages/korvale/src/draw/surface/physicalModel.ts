@@ -98,7 +98,9 @@ export class PhysicalModel extends PhysicalLightingModel {
 		}
 		if (this.shape.has("refraction")) {
 			const inside = this.pictures.row("inside");
-			const bent = tsl.refract(tsl.positionViewDirection.negate(), tsl.normalView, inside.y.reciprocal());
+			const ahead = tsl.positionViewDirection.negate();
+			// A sheet without thickness, as of a window, bends no light.
+			const bent = inside.w.greaterThan(0).select(tsl.refract(ahead, tsl.normalView, inside.y.reciprocal()), ahead);
 			const things = lookBehind(bent, tsl.roughness, builder);
 			// Where nothing stands, the surroundings show, if there are any.
 			const behind = hasSurroundings
@@ -111,7 +113,14 @@ export class PhysicalModel extends PhysicalLightingModel {
 				.mul(picture ? picture.r : 1)
 				.clamp(0, 1)
 				.toVar();
-			const seen = behind.mul(this.tintInside()).mul(tsl.diffuseColor.rgb);
+			// What it mirrors doesn't come through: this draws the rim of a clear ball.
+			const mirrored = tsl.EnvironmentBRDF({
+				dotNV: tsl.normalView.dot(tsl.positionViewDirection).clamp(),
+				specularColor: tsl.specularColor,
+				specularF90: tsl.specularF90,
+				roughness: tsl.roughness,
+			});
+			const seen = behind.mul(this.tintInside()).mul(tsl.diffuseColor.rgb).mul(mirrored.oneMinus());
 			indirectDiffuse.assign(mix(indirectDiffuse, seen, strength));
 			directDiffuse.mulAssign(strength.oneMinus());
 		}

@@ -125,12 +125,14 @@ function assignLayers(shape: SurfaceShape, pictures: SurfacePictures): void {
 		tsl.clearcoatRoughness.assign(max(roughness ? coat.y.mul(roughness.g) : coat.y, smoothest));
 	}
 	if (shape.has("anisotropy")) {
-		const { x: cosine, y: sine, z: intensity } = pictures.row("anisotropy");
+		const { x: cosine, y: sine, z: intensity, w: up } = pictures.row("anisotropy");
 		const picture = pictures.read("anisotropy");
-		const own = picture ? picture.xy.mul(2).sub(1).toVar() : vec2(1, 0);
+		const own = picture ? picture.xy.mul(2).sub(1).mul(vec2(1, up)).normalize().toVar() : vec2(1, 0);
 		const grain = vec2(own.x.mul(cosine).sub(own.y.mul(sine)), own.x.mul(sine).add(own.y.mul(cosine))).toVar();
 		const strength = (picture ? intensity.mul(picture.z) : intensity).clamp(0, 1).toVar();
-		const { along, across } = bumpFrame(tsl.attribute("uv", "vec2"), tsl.normalView);
+		const frame = bumpFrame(tsl.attribute("uv", "vec2"), tsl.normalView);
+		// Of equal length, however the picture is stretched: an angle is one on the surface.
+		const [along, across] = [frame.along, frame.across].map((side) => side.div(max(side.length(), 1e-6)).toVar()) as [Value, Value];
 		tsl.anisotropy.assign(strength);
 		tsl.alphaT.assign(mix(tsl.roughness.pow2(), 1, strength.pow2()));
 		tsl.anisotropyT.assign(along.mul(grain.x).add(across.mul(grain.y)));

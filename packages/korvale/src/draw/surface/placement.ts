@@ -16,7 +16,7 @@ export function putToPlace(corner: Value, { x, y, z } = readPlace()): Value {
 	return vec3(dot(x, position), dot(y, position), dot(z, position));
 }
 
-/** Carries positions, normals and tangents from the mesh's own space into that of the instance. */
+/** Carries positions and normals from the mesh's own space into that of the instance. */
 export function placeInstance(builder: NodeBuilder): void {
 	const place = readPlace();
 	tsl.positionLocal.assign(putToPlace(tsl.positionLocal, place));

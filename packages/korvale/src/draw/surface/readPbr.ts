@@ -105,7 +105,8 @@ function readLayers(material: PBRMaterial, reader: SurfaceReader): void {
 
 	shape.set("anisotropy", anisotropy.isEnabled);
 	reader.picture("anisotropy", anisotropy.isEnabled ? anisotropy.texture : null);
-	reader.write("anisotropy", Math.cos(anisotropy.angle), Math.sin(anisotropy.angle), anisotropy.intensity, 0);
+	const { angle, intensity, texture } = anisotropy;
+	reader.write("anisotropy", Math.cos(angle), Math.sin(angle), intensity, bumpUp(texture));
 }
 
 function readInside(material: PBRMaterial, reader: SurfaceReader): void {

@@ -3,7 +3,7 @@
 
 import { Color, type NodeBuilder } from "three/webgpu";
 import { forEachLightNear } from "../../lights/lightClusters.ts";
-import { lampReach, lightCount, lightKinds, readLight } from "../../lights/lightTable.ts";
+import { lampReach, lightCount, lightKinds, readLight, shareInCone } from "../../lights/lightTable.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { openAirMaps } from "../../shadows/shadowShader.ts";
 import { clipOfView, distanceAt, nearEnd, onScreen, placeInWorld, viewOf } from "../depth.ts";
@@ -186,7 +186,7 @@ function strengthAt({ source, inverseRange, own, direction, cone, isReached }: A
 		strength.assign(falloff(away, inverseRange, own.w));
 		If(source.w.equal(lightKinds.spot), () => {
 			const angle = dot(toLight.negate(), direction.xyz).toVar();
-			strength.mulAssign(max(angle, 0).pow(direction.w).mul(angle.sub(cone.x).mul(cone.y).clamp(0, 1)));
+			strength.mulAssign(shareInCone(angle, direction, cone));
 		});
 	});
 	If(strength.greaterThan(1e-5), () => {
