@@ -204,6 +204,11 @@ test("after the undo of a drag, Delete removes what the gizmo shows", async () =
 	await editor.keys("Delete");
 	await expect.poll(() => row("New Box").count()).toBe(0);
 	expect(await row("New Ground").count()).toBe(1);
+
+	await row("New Ground").click();
+	await editor.keys("Control+z");
+	await row("New Box").waitFor();
+	expect(await held()).toEqual(all("New Ground"));
 });
 
 test("an added object is a step of the history, and comes back with what hangs on it", async () => {

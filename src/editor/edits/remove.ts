@@ -22,8 +22,10 @@ export function removeNodes(editor: EditorWindow): void {
 		},
 		undo: () => putBack(),
 		action: () => {
-			preview.gizmo.setAttachedObject(null);
-			inspector.setEditedObject(scene);
+			// Undone or done again later, it may find something else selected.
+			const selected = graph.getSelectedNodes()[0]?.nodeData ?? null;
+			preview.gizmo.setAttachedObject(selected);
+			inspector.setEditedObject(selected ?? scene);
 		},
 	});
 	preview.selectionOutlineLayer?.clearSelection();
