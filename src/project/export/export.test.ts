@@ -1,5 +1,6 @@
+import { execFileSync } from "node:child_process";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, utimes, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
 	FileReading,
@@ -239,6 +240,24 @@ test("a smaller picture that could not be brought up to date is made by the next
 	shell.beforeChange = () => {};
 	await run({ optimize: true });
 	expect(await readColor()).toEqual([0, 0, 255]);
+});
+
+test("an asset for which the disk has no room left stays in the game as it was", async () => {
+	const { lines, run } = await openEveryKind();
+	const copy = join(project(), "public/scene/assets/music.ogg");
+	await writeFile(join(project(), "assets/music.ogg"), "short");
+	await run();
+	await writeFile(join(project(), "assets/music.ogg"), "long".repeat(100_000));
+	const limit = (size: string) => execFileSync("prlimit", [`--fsize=${size}:`, "--pid", String(process.pid)]);
+	limit("200000");
+	try {
+		await run();
+	} finally {
+		limit("unlimited");
+	}
+	expect(lines.join()).toContain('"assets/music.ogg" was not exported');
+	expect(await readFile(copy, "utf8")).toBe("short");
+	expect((await readdir(join(copy, ".."))).filter((name) => name.startsWith("."))).toEqual([]);
 });
 
 test("an optimized export adds smaller and compressed pictures, and takes pictures out of records", async () => {

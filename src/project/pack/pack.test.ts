@@ -134,6 +134,9 @@ test("merged decals lie where the single ones did, and none that was hidden or l
 	const after = await play("main");
 	expect(listCorners(after)).toEqual(listCorners(before));
 	expect(before.meshes.length - after.meshes.length).toBe(1);
+	const packed = await readExported("main");
+	await pack({ mergeDecals: true });
+	expect(await readExported("main")).toEqual(packed);
 });
 
 test("the game is uploaded with the credentials of the project, and a refusal says why", async () => {

@@ -57,7 +57,10 @@ export function replaceDecals(scene: Scene): void {
 		const decals = all.filter(
 			(decal) => !isLeftOut(decal) && isFullyShown(decal) && decal.instances.length === 0 && decal.getDescendants(true).length === 0,
 		);
-		const merged = decals.length > 1 ? mergeDecals(material, decals, []) : null;
+		const [first] = decals;
+		// With the identity of a decal that goes, the same scene gives the same files each time.
+		const identity = { materialId: material.id, id: first?.id, uniqueId: first?.uniqueId, geometryUniqueId: first?.geometry?.uniqueId };
+		const merged = decals.length > 1 ? mergeDecals(material, decals, [identity]) : null;
 		if (merged) {
 			for (const decal of decals) {
 				decal.dispose(false, false);

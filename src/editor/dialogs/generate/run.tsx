@@ -75,7 +75,10 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 			onProgress: (packing) => this.setState({ packing }),
 			onStepChanged: (step, details) => this._showStep(step, details),
 		});
-		if (options.uploadToS3) {
+		if (options.uploadToS3 && failures.length > 0) {
+			// Players go on with the whole game that they have.
+			failures.push("Nothing was uploaded, since the game is not complete.");
+		} else if (options.uploadToS3) {
 			await s3(projectFolder, {
 				noPack: true,
 				cancellationToken,

@@ -10,7 +10,7 @@ import { listFolders } from "./list-folders.ts";
 import { listTree } from "./list-tree.ts";
 import { takeQuickSteps } from "./quick-steps.ts";
 import { noFile, readRegularFile, readRegularText, readSmallFileNow, requireRegularFile } from "./regular-file.ts";
-import { writeFile } from "./write-file.ts";
+import { copyFile, writeFile } from "./write-file.ts";
 
 /** Is read while the others wait. */
 const smallFile = 256 * 1024;
@@ -65,6 +65,10 @@ async function copy(territory: Territory, from: string, to: string): Promise<voi
 		await requireRegularFile(from);
 	}
 	await territory.mayRead(from);
+	if ((await fs.lstat(from)).isFile()) {
+		await copyFile(from, await territory.placeToWrite(to));
+		return;
+	}
 	await fs.cp(from, to, {
 		recursive: true,
 		force: true,

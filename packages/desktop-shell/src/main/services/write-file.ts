@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { createWriteStream, promises as fs } from "node:fs";
+import { constants, createWriteStream, promises as fs } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -59,4 +59,8 @@ export function writeStream(path: string, content: Readable, mode?: number): Pro
 	return replaceFile(path, mode, (temporary, finalMode) =>
 		pipeline(content, createWriteStream(temporary, { mode: finalMode, flags: "wx", flush: true })),
 	);
+}
+
+export function copyFile(from: string, to: string): Promise<void> {
+	return replaceFile(to, undefined, (temporary) => fs.copyFile(from, temporary, constants.COPYFILE_EXCL));
 }
