@@ -69,6 +69,9 @@ class SceneEndedError extends Error {}
 /** The name under which games load a scene. */
 export const getExportedName = (scenePath: string): string => paths.basename(scenePath).split(".")[0]!;
 
+/** The assets of all scenes lie beside the exported ones. */
+export const isExportedName = (name: string): boolean => name !== "" && name.toLowerCase() !== "assets";
+
 async function runExport(editor: EditorWindow, options: ExportOptions): Promise<boolean> {
 	const { projectPath, lastOpenedScenePath: scenePath } = editor.state;
 	if (!projectPath || !scenePath) {
@@ -128,7 +131,7 @@ export async function exportScene(
 		console.error(`"${paths.basename(scenePath)}" was not exported: it is not completely loaded. Its last export stays as it was.`);
 		return false;
 	}
-	if (name === "" || name.toLowerCase() === "assets") {
+	if (!isExportedName(name)) {
 		console.error(`"${paths.basename(scenePath)}" can't be exported under the name "${name}". Give its folder another one.`);
 		return false;
 	}

@@ -4,8 +4,8 @@ import { giveNewIds } from "../../tools/new-ids.ts";
 import { enablePhysics } from "../../tools/scene/physics.ts";
 
 /**
- * Stands in for an editor window where a scene is only read and exported: it has a scene that nobody draws, and the console and
- * settings of the real window. End it with its engine.
+ * Stands in for an editor window where a scene is only read and exported: it has a scene that nobody draws, and the settings of
+ * the real window, whose console takes all but failures. End it with its engine.
  */
 export function createBackgroundWindow({ state, layout }: EditorWindow, onFailure: (message: unknown) => void): EditorWindow {
 	const engine = new NullEngine();
@@ -24,10 +24,7 @@ export function createBackgroundWindow({ state, layout }: EditorWindow, onFailur
 	const console = {
 		log() {},
 		warn: (message: unknown) => layout.console.warn(message as string),
-		error(message: unknown) {
-			layout.console.error(message as string);
-			onFailure(message);
-		},
+		error: onFailure,
 		progress: layout.console.progress.bind(layout.console),
 	};
 	const graph = { refresh: async () => {}, setSelectedNode() {} };

@@ -78,13 +78,16 @@ function listCorners({ meshes }: Scene): string[] {
 
 test("all scenes are packed from their folders as an export of the open scene would be, and a damaged file costs only itself", async () => {
 	const { editor, pack } = await openProject();
+	await mkdir(join(exported(), "draft"), { recursive: true });
+	await writeFile(join(exported(), "draft.korvale"), "exported by the last save");
 	const failures = await pack();
-	expect(failures[0]).toContain("box.json");
+	expect(failures[0]).toMatch(/assets\/broken\.scene.*box\.json/);
 	expect((await readdir(exported())).filter((name) => name.endsWith(".korvale")).sort()).toEqual([
 		"broken.korvale",
 		"main.korvale",
 		"second.korvale",
 	]);
+	expect(await readdir(exported())).not.toContain("draft");
 	expect(await readdir(join(exported(), "assets"))).toContain("notes.json");
 
 	const packed = await readExported("main");

@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { copyAssets, exportScene, getExportedName } from "../export/export.ts";
+import { copyAssets, exportScene, getExportedName, isExportedName } from "../export/export.ts";
 import { listFiles } from "../export/files.ts";
 import { handleExportScripts } from "../export/scripts.ts";
 import { fillScene } from "../load/scene.ts";
@@ -23,7 +23,7 @@ const noProgress = { step() {}, setName() {} };
 export async function packProject(editor: EditorWindow, projectFolder: string, options: PackOptions = {}): Promise<string[]> {
 	const { cancellationToken: token = new CancellationToken(), onProgress = () => {}, onStepChanged = () => {} } = options;
 	const failures: string[] = [];
-	const scenes = await findScenes(projectFolder);
+	const { scenes, leftOut } = await findScenes(projectFolder);
 	const names = new Map<string, string>();
 	for (const [index, scenePath] of scenes.entries()) {
 		token.check();
@@ -45,7 +45,12 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 		onProgress(((index + 1) / scenes.length) * scenesShare);
 	}
 	token.check();
-	onStepChanged("scenes", { message: `${scenes.length} scenes generated`, success: true });
+	const kept = new Set([...names.keys()].map((name) => name.toLowerCase()));
+	await removeExported(
+		projectFolder,
+		leftOut.map(getExportedName).filter((name) => !kept.has(name.toLowerCase())),
+	);
+	onStepChanged("scenes", { message: `${scenes.length} ${scenes.length === 1 ? "scene" : "scenes"} generated`, success: true });
 
 	onStepChanged("scripts", { message: "Collecting scripts" });
 	if (!(await handleExportScripts(editor))) {
@@ -65,18 +70,30 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	return failures;
 }
 
-/** Without those that the user keeps out of the game. */
-async function findScenes(projectFolder: string): Promise<string[]> {
+/** Those that the user keeps out of the game are `leftOut`. */
+async function findScenes(projectFolder: string): Promise<{ scenes: string[]; leftOut: string[] }> {
 	const assets = paths.join(projectFolder, "assets");
 	const found = [...(await listFiles(assets)).keys()].flatMap((name) => /^(.*\.scene)\/config\.json$/i.exec(name)?.[1] ?? []);
-	const scenes = found.sort().map((name) => paths.join(assets, name));
-	const areWanted = await Promise.all(
-		scenes.map(async (scenePath) => {
+	const all = found.sort().map((name) => paths.join(assets, name));
+	const areLeftOut = await Promise.all(
+		all.map(async (scenePath) => {
 			const attributes = await files.readJson<{ doNotExport?: boolean } | null>(paths.join(scenePath, "attributes.json")).catch(() => null);
-			return attributes?.doNotExport !== true;
+			return attributes?.doNotExport === true;
 		}),
 	);
-	return scenes.filter((_, index) => areWanted[index]);
+	return { scenes: all.filter((_, index) => !areLeftOut[index]), leftOut: all.filter((_, index) => areLeftOut[index]) };
+}
+
+/** Each save of a scene exports it, also of one that is kept out of the game. */
+async function removeExported(projectFolder: string, names: readonly string[]): Promise<void> {
+	const target = paths.join(projectFolder, "public/scene");
+	for (const name of names.filter(isExportedName)) {
+		const [file, folder] = [`${name}.korvale`, name].map((entry) => paths.join(target, entry)) as [string, string];
+		if (await files.exists(file)) {
+			await files.remove(file);
+			await files.removeTree(folder, target);
+		}
+	}
 }
 
 async function packScene(
@@ -85,7 +102,12 @@ async function packScene(
 	{ mergeDecals, mergeGeometries }: PackOptions,
 ): Promise<string[]> {
 	const failures: string[] = [];
-	const window = createBackgroundWindow(editor, (message) => failures.push(String(message)));
+	const title = paths.relative(exported.projectFolder, exported.scenePath);
+	const window = createBackgroundWindow(editor, (message) => {
+		const reason = `"${title}": ${message}`;
+		editor.layout.console.error(reason);
+		failures.push(reason);
+	});
 	const { preview } = window.layout;
 	const scene = preview.scene!;
 	try {
