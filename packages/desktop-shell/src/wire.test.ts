@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { decodeFrame, encodeFrame } from "./wire.ts";
 
 const travel = (value: unknown) => decodeFrame(encodeFrame(value));
@@ -17,6 +17,20 @@ test("bytes arrive with a buffer of their own", () => {
 	const [first, second] = travel([Buffer.from("abc"), new Uint8Array(5)]) as Uint8Array[];
 	expect(first?.buffer.byteLength).toBe(3);
 	expect(second?.buffer.byteLength).toBe(5);
+});
+
+test("a file's bytes never become a list of numbers on their way", () => {
+	const listed = vi.spyOn(Buffer.prototype, "toJSON");
+	const file = Buffer.from("abc");
+	const bytes = new Uint8Array(file);
+	expect(travel(file)).toEqual(bytes);
+	expect(travel(["reply", 1, [file, { data: file, size: 3 }, new Map([["a", file]])]])).toEqual([
+		"reply",
+		1,
+		[bytes, { data: bytes, size: 3 }, new Map([["a", bytes]])],
+	]);
+	expect(listed).not.toHaveBeenCalled();
+	listed.mockRestore();
 });
 
 test("many files can stay in the frame that brought them, where their numbers are read in place", () => {

@@ -35,13 +35,31 @@ function nameOfView(value: ArrayBufferView): ArrayName | "DataView" {
 	if (value instanceof DataView) {
 		return "DataView";
 	}
-	// A Buffer, which is a kind of Uint8Array, has no name of its own here.
 	return (Object.keys(arrays) as ArrayName[]).find((name) => value instanceof arrays[name]) ?? "Uint8Array";
+}
+
+const isBuffer = (value: unknown): value is Uint8Array => typeof value === "object" && ArrayBuffer.isView(value) && "toJSON" in value;
+const bare = (value: unknown) => (isBuffer(value) ? bytesOf(value) : value);
+
+/**
+ * With plain bytes in the place of Node's buffers. JSON would ask each buffer for a list of its numbers, which takes longer than
+ * all else together.
+ */
+function withBareBuffers(container: object): object {
+	if (Array.isArray(container)) {
+		return container.some(isBuffer) ? container.map(bare) : container;
+	}
+	for (const key in container) {
+		if (isBuffer((container as Record<string, unknown>)[key])) {
+			return Object.fromEntries(Object.entries(container).map(([key, value]) => [key, bare(value)]));
+		}
+	}
+	return container;
 }
 
 /** Gives a JSON text; bytes, typed arrays and the like are named in it and appended to `parts`. */
 function stringify(value: unknown, parts: Uint8Array[]): string {
-	const text = JSON.stringify(value, function (this: Record<string, unknown>, key, plain: unknown) {
+	const text = JSON.stringify(bare(value), function (this: Record<string, unknown>, key, plain: unknown) {
 		if (typeof plain === "string" || plain === null || typeof plain === "boolean") {
 			return plain;
 		}
@@ -51,7 +69,7 @@ function stringify(value: unknown, parts: Uint8Array[]): string {
 		if (plain === undefined) {
 			return Array.isArray(this) ? { [mark]: "undefined" } : undefined;
 		}
-		// `plain` is what `toJSON` made of it; a Buffer's must not be used.
+		// `plain` is what a `toJSON` may have made of it.
 		const raw = this[key];
 		if (raw instanceof ArrayBuffer || ArrayBuffer.isView(raw)) {
 			parts.push(bytesOf(raw));
@@ -64,7 +82,7 @@ function stringify(value: unknown, parts: Uint8Array[]): string {
 		if (raw instanceof Map || raw instanceof Set) {
 			return { [mark]: raw instanceof Map ? "Map" : "Set", entries: [...raw] };
 		}
-		return plain;
+		return withBareBuffers(plain as object);
 	});
 	return text ?? "null";
 }

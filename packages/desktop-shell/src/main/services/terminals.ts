@@ -3,6 +3,7 @@ import type { Guard } from "../guard.ts";
 import type { PageResource } from "../windows/page.ts";
 import { findProgram } from "./find-program.ts";
 import type { HandlersOf } from "./handlers.ts";
+import { keepLastWords } from "./last-words.ts";
 import { startWithoutTerminal, type TerminalProcess } from "./plain-terminal.ts";
 import { TerminalOutput } from "./terminal-output.ts";
 
@@ -115,6 +116,9 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 						...settings,
 					})
 				: startWithoutTerminal(program, [programArguments].flat(), place.cwd, place.env);
+			if (spawn && process.platform !== "win32") {
+				keepLastWords(pty);
+			}
 			const terminal = page.own(id, new Terminal(guard, pty));
 			// Its first text comes after this answer: the acknowledgement is on its way before.
 			const output = page.own(id, new TerminalOutput(page, id, pty));
