@@ -33,6 +33,15 @@ export async function execNodePty(command: string, options: NodePtyOptions = {})
 	return new NodePtyInstance(id, terminal);
 }
 
+const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
+
+/** Where a terminal's output is shown. */
+export interface OutputView {
+	write(text: string | Uint8Array): void;
+	/** Resolves once all that was written so far is read. */
+	hasRead(): Promise<void>;
+}
+
 export class NodePtyInstance {
 	/** Each piece of output, in order. */
 	readonly onGetDataObservable = new Observable<string>();
@@ -41,12 +50,16 @@ export class NodePtyInstance {
 
 	private _exitCode = -1;
 	private _exited = false;
+	private _view: OutputView | undefined;
 
 	constructor(
 		readonly id: string,
 		private readonly terminal: Terminal,
 	) {
-		terminal.onData = (text) => this.onGetDataObservable.notify(text);
+		terminal.onData = (text) => {
+			this._view?.write(text);
+			this.onGetDataObservable.notify(text);
+		};
 		terminal.onExit = (code) => {
 			this._exited = true;
 			this._exitCode = code;
@@ -64,9 +77,16 @@ export class NodePtyInstance {
 		return this._exitCode;
 	}
 
-	/** A program may print faster than its text can be shown: no more comes before this. */
-	waitFor(hasRead: () => Promise<void>): void {
-		this.terminal.hasRead = hasRead;
+	/** Until it is killed. Views take long texts as they come, in UTF-8, and no more comes than they can read. */
+	showIn(view: OutputView): void {
+		this._view = view;
+		this.terminal.onLongData = async (text) => {
+			this._view?.write(text);
+			if (this.onGetDataObservable.hasObservers()) {
+				this.onGetDataObservable.notify(decoder.decode(text));
+			}
+			await this._view?.hasRead();
+		};
 	}
 
 	write(text: string): void {
@@ -85,6 +105,7 @@ export class NodePtyInstance {
 	kill(): void {
 		if (!this._exited) {
 			this.onKillObservable.notify();
+			this._view = undefined;
 			this.terminal.kill();
 		}
 	}

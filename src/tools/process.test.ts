@@ -2,7 +2,14 @@ import { beforeEach, expect, test, vi } from "vitest";
 
 const shell = vi.hoisted(() => ({
 	start: vi.fn(),
-	terminal: { onData: (_: string) => {}, onExit: (_: number) => {}, write: vi.fn(), resize: vi.fn(), kill: vi.fn() },
+	terminal: {
+		onData: (_: string) => {},
+		onLongData: async (_: Uint8Array) => {},
+		onExit: (_: number) => {},
+		write: vi.fn(),
+		resize: vi.fn(),
+		kill: vi.fn(),
+	},
 	platform: "linux",
 }));
 
@@ -49,6 +56,33 @@ test("a terminal reports its output in order and its exit code to every waiter",
 	expect(shell.terminal.kill).toHaveBeenCalledTimes(1);
 	expect(shell.terminal.write).not.toHaveBeenCalled();
 	expect(shell.terminal.resize).not.toHaveBeenCalled();
+});
+
+test("a view is given all output until its terminal is killed, and is waited for when that is long", async () => {
+	const terminal = await execNodePty("", { interactive: true });
+	const heard: string[] = [];
+	const seen: (string | Uint8Array)[] = [];
+	let endReading = () => {};
+	terminal.onGetDataObservable.add((text) => heard.push(text));
+	terminal.showIn({ write: (text) => seen.push(text), hasRead: () => new Promise((resolve) => (endReading = resolve)) });
+
+	const long = new TextEncoder().encode("zwölf");
+	shell.terminal.onData("one");
+	const hasRead = vi.fn();
+	const reading = shell.terminal.onLongData(long).then(hasRead);
+	expect([heard, seen]).toEqual([
+		["one", "zwölf"],
+		["one", long],
+	]);
+	await Promise.resolve();
+	expect(hasRead).not.toHaveBeenCalled();
+	endReading();
+	await reading;
+
+	terminal.kill();
+	shell.terminal.onData("late");
+	await shell.terminal.onLongData(long);
+	expect(seen).toHaveLength(2);
 });
 
 test("a terminal that can't start is an error", async () => {

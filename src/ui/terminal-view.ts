@@ -90,7 +90,8 @@ export class TerminalView {
 		this.terminal.onResize(({ cols, rows }) => listener(cols, rows));
 	}
 
-	write(text: string): void {
+	/** Text, or UTF-8 in whole characters. */
+	write(text: string | Uint8Array): void {
 		this.terminal.write(text);
 	}
 

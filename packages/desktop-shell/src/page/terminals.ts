@@ -4,8 +4,8 @@ import { logError } from "./originals.ts";
 export interface Terminal {
 	onData: (text: string) => void;
 	onExit: (code: number) => void;
-	/** Long output waits for this before more of it comes. */
-	hasRead?: () => Promise<void>;
+	/** Takes long output as the UTF-8 that it comes in. It is waited for: programs print faster than anybody reads. */
+	onLongData?: (text: Uint8Array) => Promise<void>;
 	write(text: string): void;
 	resize(columns: number, rows: number): void;
 	kill(): void;
@@ -15,7 +15,7 @@ const decoder = new TextDecoder("utf-8", { ignoreBOM: true });
 
 /** Output that comes before its first listener waits for it. */
 class PageTerminal implements Terminal {
-	hasRead?: () => Promise<void>;
+	onLongData?: (text: Uint8Array) => Promise<void>;
 	private early: string[] = [];
 	private exitCode: number | undefined;
 	private dataListener: ((text: string) => void) | undefined;
@@ -53,17 +53,27 @@ class PageTerminal implements Terminal {
 		}
 	}
 
-	/** Long texts wait until they are fetched. */
+	/** Long texts wait until they are fetched. One is on its way while another is read: its reader never stands still. */
 	async fetchOutput(): Promise<void> {
+		const fetchNext = () => requestFromWorker("terminals.read", this.id);
 		try {
-			let bytes = await requestFromWorker("terminals.read", this.id);
-			while (bytes.length > 0) {
-				this.receive(decoder.decode(bytes));
-				[bytes] = await Promise.all([requestFromWorker("terminals.read", this.id), this.hasRead?.()]);
+			let text = await fetchNext();
+			let hasReadLast: Promise<void> | undefined;
+			while (text.length > 0) {
+				const hasRead = this.receiveLong(text);
+				[text] = await Promise.all([fetchNext(), hasReadLast]);
+				hasReadLast = hasRead;
 			}
 		} catch (error) {
 			logError("The output of a terminal could not be read.", error);
 		}
+	}
+
+	private receiveLong(text: Uint8Array): Promise<void> | undefined {
+		if (this.onLongData) {
+			return this.onLongData(text);
+		}
+		this.receive(decoder.decode(text));
 	}
 
 	end(code: number): void {

@@ -99,12 +99,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, { hasProject: 
 			return;
 		}
 		this._shell = shell;
-		shell.waitFor(() => view.hasRead());
-		shell.onGetDataObservable.add((text) => {
-			if (this._shell === shell) {
-				view.write(text);
-			}
-		});
+		shell.showIn(view);
 		// The view may have found its size meanwhile.
 		shell.resize(view.columns, view.rows);
 	}

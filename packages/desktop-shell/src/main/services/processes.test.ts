@@ -74,6 +74,28 @@ describe("terminals", () => {
 		expect(result).toContain("got yes\r\n20 90");
 	});
 
+	test.each([false, true])("a long output arrives whole before its exit code (its reader takes bytes: %s)", async (takesBytes) => {
+		const { length, end, code } = await page.run(async ({ terminals }, takesBytes) => {
+			const terminal = await terminals.start("", crypto.randomUUID(), { file: "sh", args: ["-c", "seq -f ü%.0f 1000000; exit 3"] });
+			let [length, end] = [0, ""];
+			const add = (text: string) => {
+				length += text.length;
+				end = (end + text).slice(-20);
+			};
+			terminal!.onData = add;
+			if (takesBytes) {
+				terminal!.onLongData = async (text) => {
+					add(new TextDecoder().decode(text));
+					await new Promise((resolve) => setTimeout(resolve, 100));
+				};
+			}
+			return { code: await new Promise((resolve) => (terminal!.onExit = resolve)), length, end };
+		}, takesBytes);
+		expect(end).toMatch(/ü999999\r\nü1000000\r\n$/);
+		expect(length).toBe(5_888_896 + 3 * 1_000_000);
+		expect(code).toBe(3);
+	});
+
 	test("without a shell and a program no terminal starts", async () => {
 		const { SHELL } = process.env;
 		delete process.env.SHELL;
