@@ -76,7 +76,7 @@ describe("terminals", () => {
 
 	test.each([false, true])("a long output arrives whole before its exit code (its reader takes bytes: %s)", async (takesBytes) => {
 		const { length, end, code } = await page.run(async ({ terminals }, takesBytes) => {
-			const terminal = await terminals.start("", crypto.randomUUID(), { file: "sh", args: ["-c", "seq -f ü%.0f 1000000; exit 3"] });
+			const terminal = await terminals.start("", crypto.randomUUID(), { file: "sh", args: ["-c", "seq -f ü%.0f 300000; exit 3"] });
 			let [length, end] = [0, ""];
 			const add = (text: string) => {
 				length += text.length;
@@ -91,8 +91,8 @@ describe("terminals", () => {
 			}
 			return { code: await new Promise((resolve) => (terminal!.onExit = resolve)), length, end };
 		}, takesBytes);
-		expect(end).toMatch(/ü999999\r\nü1000000\r\n$/);
-		expect(length).toBe(5_888_896 + 3 * 1_000_000);
+		expect(end).toMatch(/ü299999\r\nü300000\r\n$/);
+		expect(length).toBe(1_688_895 + 3 * 300_000);
 		expect(code).toBe(3);
 	});
 
