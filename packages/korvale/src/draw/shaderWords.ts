@@ -154,6 +154,8 @@ interface Words {
 	texture3D(texture: object, at?: Value): Value;
 	/** How much of what comes from all around a surface mirrors. */
 	EnvironmentBRDF(surface: { dotNV: Value; specularColor: Value; specularF90: Value; roughness: Value }): Value;
+	/** Smoothly, also where a pixel of the texture covers many of the screen's. */
+	textureBicubicLevel(texture: Value, level: Operand): Value;
 	textureSize(texture: Value, level: Operand): Value;
 	screenUV: Value;
 	uv(): Value;

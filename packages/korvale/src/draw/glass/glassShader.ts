@@ -33,10 +33,10 @@ export function lookBehind(direction: Value, roughness: Value, builder: NodeBuil
 	const clip = tsl.cameraProjectionMatrix.mul(vec4(exit, 1)).toVar();
 	const place = clip.xy.div(clip.w).mul(0.5).add(0.5).clamp(0.001, 0.999).toVar();
 	const isFlipped = (builder as unknown as { isFlipY(): boolean }).isFlipY();
-	const seen = behind
-		.sample(vec2(place.x, isFlipped ? place.y : place.y.oneMinus()))
-		.level(roughness.mul(vec2(tsl.textureSize(behind, tsl.int(0))).x.log2()))
-		.toVar();
+	const picture = behind.sample(vec2(place.x, isFlipped ? place.y : place.y.oneMinus()));
+	const blur = roughness.mul(vec2(tsl.textureSize(behind, tsl.int(0))).x.log2()).toVar();
+	// Coarse versions of the picture show their squares, unless a pixel takes in more than its next ones.
+	const seen = blur.greaterThan(0.5).select(tsl.textureBicubicLevel(picture, blur), picture.level(blur)).toVar();
 	const empty = seen.a.clamp(0, 1).oneMinus();
 	return vec4(seen.rgb.add(backdrop.mul(empty)).max(0).pow(vec3(2.2)), seen.a);
 }
