@@ -29,6 +29,19 @@ const vectors: Record<number, { FromArray(array: number[]): BlockValue }> = {
 	[BlockValueTypes.Matrix]: Matrix,
 };
 
+/** Always one of the block's type: fields and shaders rely on it. */
+function readValue(type: number, stored: unknown): BlockValue {
+	const vector = vectors[type];
+	if (!vector) {
+		return Number(stored) || 0;
+	}
+	return Array.isArray(stored)
+		? vector.FromArray(stored)
+		: type === BlockValueTypes.Matrix
+			? Matrix.Identity()
+			: vector.FromArray([0, 0, 0, 0]);
+}
+
 /** What can be connected to a kind of block. */
 export interface BlockPlugs<Type extends string = string> {
 	readonly inputs: readonly string[];
@@ -116,9 +129,7 @@ export abstract class GraphBlock {
 				(this as PlainRecord)[name] = record[name];
 			}
 		}
-		if (record.value !== undefined) {
-			this.value = Array.isArray(record.value) ? (vectors[this.type]?.FromArray(record.value) ?? 0) : Number(record.value);
-		}
+		this.value = readValue(this.type, record.value);
 	}
 }
 
@@ -130,8 +141,8 @@ export function readBlocks<B extends GraphBlock>(record: PlainRecord, read: (blo
 	const records: PlainRecord[] = record.blocks ?? [];
 	const blocks = records.map(read);
 	const byId = new Map(blocks.map((block) => [block.id, block]));
-	for (const [index, { inputs = [] }] of records.entries()) {
-		for (const { name, blockId, output } of inputs as PlainRecord[]) {
+	for (const [index, { inputs }] of records.entries()) {
+		for (const { name, blockId, output } of (inputs ?? []) as PlainRecord[]) {
 			const from = byId.get(blockId);
 			if (!from) {
 				throw new Error(`the block "${blocks[index]!.name}" is connected to one that isn't there`);

@@ -18,6 +18,15 @@ test("a graph comes back from its record with ids, values and layout", () => {
 	expect(Material.Parse(structuredClone(record), scene)!.serialize()).toEqual(record);
 });
 
+test("an input whose value a file leaves out, or gives as something else, has one of its type", () => {
+	const record = graph.serialize();
+	const { value: _value, ...blank } = record["blocks"][0];
+	for (const block of [blank, { ...blank, value: 0.5 }, { ...blank, value: null, inputs: null }]) {
+		graph.parseSerializedObject({ ...record, blocks: [block, ...record["blocks"].slice(1)] });
+		expect(graph.getInputBlocks()[0]!.value).toEqual(new Color3(0, 0, 0));
+	}
+});
+
 test("materials with equal graphs share a painting", () => {
 	const copy = graph.clone("copy");
 	expect(copy.painting).toBe(graph.painting);
