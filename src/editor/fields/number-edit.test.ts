@@ -188,3 +188,11 @@ test("an owner that makes a new record for each change doesn't disturb the typin
 	field.adopt({ property: "angle", object: { angle: 7 } });
 	expect(field.text).toBe("7");
 });
+
+test.each([
+	[{ min: 0, max: 4 }, 25],
+	[{ min: 0 }, undefined],
+	[{ min: Number.NEGATIVE_INFINITY, max: Number.POSITIVE_INFINITY }, undefined],
+])("only between two ends a number shows how far it is: %o", (bounds, filled) => {
+	expect(edit(1, bounds).field.filled).toBe(filled);
+});

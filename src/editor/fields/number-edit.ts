@@ -159,8 +159,8 @@ export class NumberEdit {
 
 	/** How far the value is between its bounds, in percent; nothing without both. */
 	get filled(): number | undefined {
-		const { min, max } = this.options;
-		if (min === undefined || max === undefined || this.isWarned) {
+		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.options;
+		if (!Number.isFinite(max - min) || this.isWarned) {
 			return undefined;
 		}
 		return Math.round(Math.min(1, Math.max(0, (this.written - min) / (max - min))) * 100);

@@ -18,8 +18,8 @@ const textureRow: Row<NodeMaterialBlock> = {
 
 const label = (block: NodeMaterialBlock) => block.name;
 const tooltip = (block: NodeMaterialBlock) => block.comments;
-const min = (block: NodeMaterialBlock) => block.min ?? Number.NEGATIVE_INFINITY;
-const max = (block: NodeMaterialBlock) => block.max ?? Number.POSITIVE_INFINITY;
+const min = (block: NodeMaterialBlock) => block.min;
+const max = (block: NodeMaterialBlock) => block.max;
 
 const vectorRow: Row<NodeMaterialBlock> = { kind: "vector", label, tooltip, property: "value" };
 const colorRow: Row<NodeMaterialBlock> = { kind: "color", label, tooltip, property: "value" };
