@@ -48,6 +48,7 @@ test.each([
 ])("a file with %s isn't read, and says why; the graph that was there stays", (_name, spoil, reason) => {
 	const report = vi.spyOn(console, "error").mockImplementation(() => {});
 	const record = structuredClone(graph.serialize());
+	record["blocks"].splice(2, 0, { customType: "KORVALE.TextureBlock", id: 50, texture: { name: "wood.png" } });
 	spoil(record["blocks"]);
 	const count = scene.materials.length;
 	expect(Material.Parse(record, scene)).toBeNull();
@@ -56,6 +57,7 @@ test.each([
 	const before = graph.serialize();
 	expect(() => graph.parseSerializedObject(record)).toThrow(reason);
 	expect(graph.serialize()).toEqual(before);
+	expect(scene.textures).toEqual([]);
 	report.mockRestore();
 });
 

@@ -108,8 +108,20 @@ export class NodeMaterial extends PaintedMaterial {
 
 	/** Takes over the graph and the values of a record. Fails, and keeps its own graph, when that one is broken. */
 	parseSerializedObject(record: PlainRecord, rootUrl = ""): void {
-		const blocks = readBlocks(record, (block) => NodeMaterialBlock.Parse(block, this.getScene(), rootUrl));
-		paintGraph(blocks);
+		const blocks: NodeMaterialBlock[] = [];
+		const read = (block: PlainRecord) => {
+			const made = NodeMaterialBlock.Parse(block, this.getScene(), rootUrl);
+			blocks.push(made);
+			return made;
+		};
+		try {
+			paintGraph(readBlocks(record, read));
+		} catch (error) {
+			for (const { texture } of blocks) {
+				texture?.dispose();
+			}
+			throw error;
+		}
 		this._readRecord(record, rootUrl);
 		this.attachedBlocks = blocks;
 		this.editorData = record.editorData ? structuredClone(record.editorData) : null;
