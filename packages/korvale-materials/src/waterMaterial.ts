@@ -94,6 +94,8 @@ interface Reflection {
 	texture: RenderTargetTexture | null;
 	/** Ids of meshes that aren't there, or not yet. */
 	missing: string[];
+	/** State of the scene in which they were looked for. */
+	searched: number;
 }
 
 /** Water with ripples and waves that run with the wind. */
@@ -143,7 +145,7 @@ export class WaterMaterial extends PaintedMaterial {
 	bumpAffectsReflection = false;
 	disableLighting = false;
 
-	[reflection]: Reflection = { texture: null, missing: [] };
+	[reflection]: Reflection = { texture: null, missing: [], searched: -1 };
 
 	override getClassName(): string {
 		return "WaterMaterial";
@@ -151,10 +153,11 @@ export class WaterMaterial extends PaintedMaterial {
 
 	/** Its list holds the meshes that the water mirrors. Without any it isn't there. */
 	get reflectionTexture(): RenderTargetTexture | null {
-		const { missing } = this[reflection];
-		if (missing.length > 0) {
+		const { missing, searched } = this[reflection];
+		const scene = this.getScene();
+		if (missing.length > 0 && searched !== scene._treeChanges.end) {
 			// Materials are read before the meshes.
-			const scene = this.getScene();
+			this[reflection].searched = scene._treeChanges.end;
 			const found = missing.map((id) => scene.getMeshById(id)).filter((mesh) => mesh !== null);
 			this[reflection].missing = missing.filter((id) => !found.some((mesh) => mesh.id === id));
 			for (const mesh of found) {
@@ -191,7 +194,7 @@ export class WaterMaterial extends PaintedMaterial {
 	}
 
 	set mirroredMeshes(ids: string[] | undefined) {
-		this[reflection] = { texture: null, missing: [...(ids ?? [])] };
+		this[reflection] = { texture: null, missing: [...(ids ?? [])], searched: -1 };
 	}
 
 	override get painting(): Painting {
