@@ -19,6 +19,8 @@ export interface TreeHandle {
 
 type RowEvent = Pick<MouseEvent | KeyboardEvent, "ctrlKey" | "metaKey" | "shiftKey" | "altKey">;
 
+const plainPress: RowEvent = { ctrlKey: false, metaKey: false, shiftKey: false, altKey: false };
+
 export interface TreeProps<Row extends TreeRow<Row>> {
 	rows: readonly Row[];
 	getId: (row: Row) => string | number;
@@ -127,7 +129,8 @@ export function Tree<Row extends TreeRow<Row>>(props: TreeProps<Row>) {
 				span.current = { start: getId(shown[from]!), end: getId(target) };
 				props.onSpan(rows, target);
 			} else {
-				click(target, event);
+				// With nothing selected there is no span to extend.
+				click(target, current ? event : plainPress);
 			}
 			scrollToPlace(next!, "auto");
 		} else if (current) {
