@@ -113,6 +113,7 @@ test.each(["letter.glb", "letter.stl", "box.korvale", "skin.gltf"])("%s cut off 
 	const before = scene.meshes.length;
 	expect(await loadImportedSceneFile(scene, inProject(`cut-${name}`), editor)).toBeNull();
 	expect(lines).toEqual([expect.stringContaining(`cut-${name}`)]);
+	expect(lines[0]!.match(/Can't/g)).toHaveLength(1);
 	expect([scene.meshes.length, scene.materials.length, scene.geometries.length]).toEqual([before, 0, 0]);
 	MeshBuilder.CreateBox("next", {}, scene);
 	expect(scene.meshes).toHaveLength(before + 1);

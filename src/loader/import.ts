@@ -45,7 +45,7 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 		}
 		return loaded;
 	} catch (error) {
-		const reason = error instanceof Error ? error.message : String(error);
+		const reason = (error instanceof Error ? error.message : String(error)).replace(`Can't load "${paths.basename(absolutePath)}": `, "");
 		editor.layout.console.error(reason.includes(absolutePath) ? reason : `Can't import "${absolutePath}": ${reason}`);
 		toast.error("Failed to load the scene file.", { description: paths.basename(absolutePath) });
 		return null;
