@@ -268,4 +268,15 @@ test("the console keeps the last thousand lines, and the place to which the user
 	expect(result).toMatchObject({ followed: true, text: "worked", count: 1000, next: 1002 });
 	expect(result.first).toMatchObject({ id: 2, level: "log", message: "line 2" });
 	expect(result.last).toMatchObject({ id: 1001, message: "" });
+
+	await window.page.getByText("worked", { exact: true }).scrollIntoViewIfNeeded();
+	await window.click("Assets Browser");
+	await root.evaluate(({ layout }) => {
+		for (let line = 0; line < 100; line++) {
+			layout.console.log(`behind ${line}`);
+		}
+	});
+	await window.click("Console");
+	const newest = window.page.getByText("behind 99", { exact: true });
+	await expect.poll(() => newest.evaluate((line) => line.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
 });

@@ -64,6 +64,10 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	/** What the row under the open menu shows. */
 	private _rowText = "";
 	private readonly _view = createRef<HTMLDivElement>();
+	/** The newest line is in view, and the next one shall be. */
+	private _isAtEnd = true;
+	/** Behind another tab nothing can be scrolled: the newest lines come into view with the panel. */
+	private readonly _sizes = new ResizeObserver(() => this._follow());
 
 	log(message: ReactNode): void {
 		this._add("log", message);
@@ -89,15 +93,17 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	override componentDidMount() {
 		this._mounted = true;
 		this.setState({ rows: this._rows });
+		this._sizes.observe(this._view.current!);
 	}
 
 	override componentWillUnmount() {
 		this._mounted = false;
+		this._sizes.disconnect();
 	}
 
 	override render() {
 		return (
-			<div ref={this._view} className="flex h-full w-full flex-col overflow-auto">
+			<div ref={this._view} className="flex h-full w-full flex-col overflow-auto" onScroll={this._notePlace}>
 				<div className="sticky top-0 z-10 flex items-center border-b bg-card p-1">
 					<Button variant="ghost" size="sm" onClick={() => this._clear()}>
 						<Trash2 /> Clear
@@ -130,13 +136,22 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 		if (!this._mounted) {
 			return;
 		}
+		this._notePlace();
+		this.setState({ rows: this._rows }, () => this._follow());
+	}
+
+	private readonly _notePlace = () => {
 		const view = this._view.current;
-		const wasAtEnd = !view || view.scrollTop >= view.scrollHeight - view.clientHeight - 10;
-		this.setState({ rows: this._rows }, () => {
-			if (wasAtEnd && view) {
-				view.scrollTop = view.scrollHeight;
-			}
-		});
+		if (view && view.clientHeight > 0) {
+			this._isAtEnd = view.scrollTop >= view.scrollHeight - view.clientHeight - 10;
+		}
+	};
+
+	private _follow() {
+		const view = this._view.current;
+		if (view && this._isAtEnd) {
+			view.scrollTop = view.scrollHeight;
+		}
 	}
 
 	private _clear() {
