@@ -1,4 +1,4 @@
-import { type AbstractMesh, type Mesh, readPointerPosition, type Vector3 } from "korvale";
+import { type AbstractMesh, type Mesh, readPointerPosition, Vector3 } from "korvale";
 import type { DragEvent } from "react";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
 import { assetsDragType, graphNodeDragType, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
@@ -19,6 +19,12 @@ export interface DropPlace {
 const takesDrops = (mesh: AbstractMesh): boolean =>
 	!(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
 
+/** Nobody points more precisely than this, and what lands on the ground shall be at 0, not a billionth beside it. */
+function roundPlace({ x, y, z }: Vector3): Vector3 {
+	const round = (value: number) => Math.round(value * 1000) / 1000 || 0; // not -0
+	return new Vector3(round(x), round(y), round(z));
+}
+
 function findPlace({ layout: { preview } }: Editor, event: DragEvent): DropPlace {
 	const { scene, engine, canvas } = preview;
 	if (!scene || !engine || !canvas) {
@@ -27,7 +33,7 @@ function findPlace({ layout: { preview } }: Editor, event: DragEvent): DropPlace
 	refreshDeformedBounds(scene);
 	const { x, y } = readPointerPosition(event, canvas, engine);
 	const info = scene.pick(x, y, takesDrops);
-	return { mesh: getPickedObject(info) as AbstractMesh | null, point: info.pickedPoint }; // only meshes are hit
+	return { mesh: getPickedObject(info) as AbstractMesh | null, point: info.pickedPoint && roundPlace(info.pickedPoint) }; // only meshes are hit
 }
 
 /** What is dropped on the viewport goes to the place under the pointer. One more kind of drag is one more line here. */
