@@ -1,4 +1,4 @@
-import { files, paths } from "desktop-shell/page";
+import { currentWindow, files, paths } from "desktop-shell/page";
 import { waitForRunningExport } from "../project/export/export.ts";
 import { loadScene } from "../project/load/scene.ts";
 import { saveProject, waitForRunningSave } from "../project/save/save.ts";
@@ -58,6 +58,9 @@ async function showScene(editor: EditorWindow, lastOpenedScenePath: string): Pro
 	clearUndoRedo();
 	await preview.reset();
 	await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));
+	if (editor.props.editedScenePath !== undefined) {
+		currentWindow.setTitle(paths.basename(lastOpenedScenePath)); // a window for one scene bears its name
+	}
 	try {
 		await loadScene(editor, paths.dirname(editor.state.projectPath!), lastOpenedScenePath);
 	} catch {

@@ -4,7 +4,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import type { NodePtyInstance } from "../tools/node-pty.ts";
 import { isPackageManagerAvailable } from "../tools/process.ts";
 import { ServerOutput } from "../tools/server-output.ts";
-import { startPackageManager } from "./install/package-managers.ts";
+import { readPackageManager, startPackageManager } from "./install/package-managers.ts";
 import { askForTrust } from "./load/trust.ts";
 
 /** The project's development server, from its start to its end. */
@@ -21,7 +21,7 @@ let server: DevelopmentServer | null = null;
  * package manager is missing.
  */
 export async function startProjectDevProcess(editor: EditorWindow): Promise<void> {
-	const { projectPath, packageManager = "yarn" } = editor.state;
+	const { projectPath } = editor.state;
 	if (!projectPath || (server && !server.address)) {
 		return;
 	}
@@ -32,22 +32,24 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 	const own: DevelopmentServer = {};
 	server = own;
 	const folder = paths.dirname(projectPath);
+	let shown: Awaited<ReturnType<EditorWindow["layout"]["console"]["progress"]>> | undefined;
+	const fail = (message: string) => {
+		forget(own);
+		shown?.setState({ error: true, message });
+		toast.error(message);
+	};
 	try {
 		if (!(await askForTrust(folder))) {
 			forget(own);
 			return;
 		}
+		// A window for one scene knows none of the project's settings.
+		const packageManager = editor.state.packageManager ?? (await readPackageManager(projectPath));
 		editor.layout.selectTab("console");
 		const line = await editor.layout.console.progress("Starting the game / application...");
-		const fail = (message: string) => {
-			forget(own);
-			line.setState({ error: true, message });
-			toast.error(message);
-		};
+		shown = line;
 		if (!(await isPackageManagerAvailable(packageManager))) {
-			const message = `Package manager not available. Please install ${packageManager} that is required by the project.`;
-			fail(message);
-			throw new Error(message);
+			throw new Error(`Package manager not available. Please install ${packageManager} that is required by the project.`);
 		}
 		if (server !== own) {
 			line.setState({ error: true, message: "The start was cancelled." });
@@ -86,7 +88,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 			}
 		});
 	} catch (error) {
-		forget(own);
+		fail(error instanceof Error ? error.message : String(error));
 		throw error;
 	}
 }

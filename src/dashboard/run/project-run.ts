@@ -1,6 +1,6 @@
-import { files, paths, system } from "desktop-shell/page";
+import { paths, system } from "desktop-shell/page";
 import { provideMakersPackages } from "../../project/install/makers-packages.ts";
-import { startPackageManager } from "../../project/install/package-managers.ts";
+import { readPackageManager, startPackageManager } from "../../project/install/package-managers.ts";
 import { askForTrust } from "../../project/load/trust.ts";
 import type { NodePtyInstance } from "../../tools/node-pty.ts";
 import { ServerOutput } from "../../tools/server-output.ts";
@@ -115,9 +115,4 @@ export class ProjectRun {
 		this.state = state;
 		this.onChanged();
 	}
-}
-
-async function readPackageManager(projectFile: string): Promise<string> {
-	const project = await files.readJson<{ packageManager?: unknown } | null>(projectFile);
-	return typeof project?.packageManager === "string" ? project.packageManager : "yarn";
 }

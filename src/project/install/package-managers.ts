@@ -1,3 +1,4 @@
+import { files } from "desktop-shell/page";
 import { execNodePty, type NodePtyInstance } from "../../tools/node-pty.ts";
 import { ServerOutput } from "../../tools/server-output.ts";
 
@@ -53,6 +54,12 @@ const packageManagers: Record<string, PackageManager> = {
 /** A name that nobody knows means yarn. */
 export const getPackageManager = (name: string): PackageManager =>
 	Object.hasOwn(packageManagers, name) ? packageManagers[name]! : packageManagers.yarn!;
+
+/** The one that the project file names. */
+export async function readPackageManager(projectFile: string): Promise<string> {
+	const project = await files.readJson<{ packageManager?: unknown } | null>(projectFile);
+	return typeof project?.packageManager === "string" ? project.packageManager : "yarn";
+}
 
 /** For callers that show what it prints. Rejects when the program can't be started. */
 export function startPackageManager(name: string, work: "install" | "serve", cwd: string): Promise<NodePtyInstance> {

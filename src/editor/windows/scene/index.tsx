@@ -45,6 +45,7 @@ export default class SceneEditorWindow extends Component<SceneEditorWindowProps>
 		projectConfiguration.path = projectPath;
 		onProjectConfigurationChangedObservable.notify(projectConfiguration);
 		editor.setState({ lastOpenedScenePath: scenePath });
+		editor.layout.preview.setState({ playEnabled: false, playHindrance: "Can't play the scene here, only in the project's own window." });
 		try {
 			await loadScene(editor, projectFolder, scenePath);
 		} catch (error) {
