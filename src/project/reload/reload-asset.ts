@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { onScenePictureSavedObservable } from "../../tools/observables.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
 import { onWindowMessage } from "../../tools/window-messages.ts";
@@ -72,7 +73,12 @@ export async function reloadAsset(editor: EditorWindow, absolutePath: string): P
 async function followSavedScene(editor: EditorWindow, scenePath: string) {
 	if (editor.layout.preview.loadedScenePath === scenePath) {
 		const name = paths.basename(scenePath);
-		toast.warning(`Another window has saved "${name}". A save here will replace what was changed there in the same objects.`);
+		toast.warning(`Another window has saved "${name}". A save here will replace what was changed there in the same objects.`, {
+			id: `${scenePath} was saved elsewhere`,
+			// Its user is working in that other window.
+			duration: Number.POSITIVE_INFINITY,
+			closeButton: true,
+		});
 	}
 	if ((await reloadSceneLinks(editor, scenePath)) > 0) {
 		onEditedObservable.notify({ objects: undefined, isShown: false });
@@ -90,6 +96,7 @@ function followMoves(editor: EditorWindow, news: MovedAssets) {
 /** By the kind of news. Each takes what the window sends that saves such assets. */
 const followers = new Map<string, (editor: EditorWindow, data: never) => unknown>([
 	["scene", followSavedScene],
+	["scene-picture", (_: EditorWindow, scenePath: string) => onScenePictureSavedObservable.notify(scenePath)],
 	["gui", reloadGuiTexture],
 	["material", followNodeMaterial],
 	["particle-system", reloadNodeParticleSystemSets],

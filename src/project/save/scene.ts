@@ -11,6 +11,7 @@ import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index
 import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
+import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles, rememberMaterialFiles } from "../material-files.ts";
@@ -140,6 +141,7 @@ async function savePreviewPicture(scene: Scene, scenePath: string) {
 		if (picture) {
 			await files.write(paths.join(scenePath, "preview.png"), picture);
 			onScenePictureSavedObservable.notify(scenePath);
+			sendToMainProcess("main:asset-updated", "scene-picture", scenePath);
 		}
 	} catch (error) {
 		console.warn("The scene's picture could not be saved.", error);
