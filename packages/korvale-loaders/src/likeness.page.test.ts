@@ -22,11 +22,12 @@ const shots: Shot[] = [
 	{ file: "house.stl", time: 0, eye: [1.4, 1.9, 2.2], target: [0, 0.4, 0] },
 ];
 
-test("large texts are read by one worker, which also refuses what is damaged", async () => {
+test("large files are read by one worker, which also refuses what is damaged", async () => {
 	const text = Array.from({ length: 100_000 }, (_, index) => `v ${index} 0.5 1`).join("\n");
 	expect(await page.call("loadLargeObj", `${text}\nf 1 2 3`)).toEqual({ workers: 1, vertices: 3, error: "" });
 	const refused = await page.call("loadLargeObj", `${text}\nf 1 2 200000`);
 	expect(refused).toMatchObject({ workers: 0, vertices: 0, error: expect.stringContaining("line 100001") });
+	expect(await page.call("loadLargeStl", 50_000)).toEqual({ workers: 0, vertices: 150_000, error: "" });
 });
 
 test.each(shots)("$file looks as the WebGL library's own loader shows it", async (shot) => {

@@ -161,8 +161,22 @@ function read(picture: ImageBitmap): Pixels {
 	return [...context.getImageData(0, 0, size, size).data];
 }
 
-/** How many workers a file of this text takes, and what comes of it. */
-export async function loadLargeObj(text: string): Promise<{ workers: number; vertices: number; error: string }> {
+interface LargeLoad {
+	workers: number;
+	vertices: number;
+	error: string;
+}
+
+export const loadLargeObj = (text: string) => loadLarge(new Blob([text]), ".obj");
+
+export function loadLargeStl(triangles: number): Promise<LargeLoad> {
+	const bytes = new Uint8Array(84 + triangles * 50);
+	new DataView(bytes.buffer).setUint32(80, triangles, true);
+	return loadLarge(new Blob([bytes]), ".stl");
+}
+
+/** How many workers a file takes, and what comes of it. */
+async function loadLarge(file: Blob, pluginExtension: string): Promise<LargeLoad> {
 	FileReading.read = null;
 	const scene = new Scene(new NullEngine());
 	const { Worker } = globalThis;
@@ -173,9 +187,8 @@ export async function loadLargeObj(text: string): Promise<{ workers: number; ver
 			workers++;
 		}
 	};
-	const address = URL.createObjectURL(new Blob([text]));
 	let error = "";
-	await ImportMeshAsync(address, scene, { pluginExtension: ".obj" }).catch((reason: Error) => {
+	await ImportMeshAsync(URL.createObjectURL(file), scene, { pluginExtension }).catch((reason: Error) => {
 		error = reason.message;
 	});
 	globalThis.Worker = Worker;

@@ -3,7 +3,7 @@ import { readPly } from "./splats/readPly.ts";
 import { readSog } from "./splats/readSog.ts";
 import { readSplat } from "./splats/readSplat.ts";
 import { readSpz } from "./splats/readSpz.ts";
-import { readStl, StlReader } from "./stl/readStl.ts";
+import { BinaryStl, readStl } from "./stl/readStl.ts";
 
 /** From a file's bytes to arrays for the engine. They run in workers too, so they use nothing of a page or a scene. */
 export const readers = { obj: readObj, stl: readStl, ply: readPly, splat: readSplat, spz: readSpz, sog: readSog };
@@ -11,10 +11,13 @@ export const readers = { obj: readObj, stl: readStl, ply: readPly, splat: readSp
 export type ReaderName = keyof typeof readers;
 export type ReadFile<K extends ReaderName = ReaderName> = Awaited<ReturnType<(typeof readers)[K]>>;
 
-/** Some begin while a file arrives: they look at its memory each time that more of it is there. */
-export const earlyReaders: Partial<Record<ReaderName, () => EarlyReader>> = { stl: () => new StlReader() };
-
-export interface EarlyReader {
-	look(memory: Uint8Array, length: number): void;
-	finish(file: Uint8Array): ReadFile;
+/** A file that is read part by part, as it arrives. */
+export interface ArrivingFile {
+	add(part: Uint8Array): void;
+	finish(): ReadFile;
 }
+
+/** Given the first part and the size of a file, these tell whether it can be read so. All others need it as a whole. */
+export const arrivingFiles: Partial<Record<ReaderName, (start: Uint8Array, size: number) => ArrivingFile | null>> = {
+	stl: BinaryStl.open,
+};

@@ -1,10 +1,11 @@
 import type { Announced, Answer } from "./readAside.ts";
-import { type EarlyReader, earlyReaders, type ReaderName, readers } from "./readers.ts";
+import { type ArrivingFile, arrivingFiles, readers } from "./readers.ts";
 
-let kind: ReaderName;
-let early: EarlyReader | undefined;
+let present: Announced;
+let arriving: ArrivingFile | null = null;
+let isFirst = true;
 
-/** Parts are put together as they arrive, while there is time. */
+/** For files that have to be there as a whole. Parts are put together as they arrive, while there is time. */
 let bytes = new Uint8Array(0);
 let length = 0;
 
@@ -36,26 +37,32 @@ function findBuffers(value: unknown): ArrayBuffer[] {
 	return value && typeof value === "object" ? Object.values(value).flatMap(findBuffers) : [];
 }
 
+function takePart(part: Uint8Array): void {
+	if (isFirst) {
+		isFirst = false;
+		arriving = arrivingFiles[present.kind]?.(part, present.size) ?? null;
+		bytes = new Uint8Array(arriving ? 0 : present.size);
+	}
+	arriving ? arriving.add(part) : addPart(part);
+}
+
 globalThis.onmessage = async ({ data }: MessageEvent<Announced | Uint8Array | null>) => {
 	if (data instanceof Uint8Array) {
-		addPart(data);
-		early?.look(bytes, length);
+		takePart(data);
 		return;
 	}
 	if (data) {
-		kind = data.kind;
-		early = earlyReaders[kind]?.();
-		bytes = new Uint8Array(data.size);
+		present = data;
+		isFirst = true;
 		return;
 	}
 	try {
-		const file = takeFile();
-		const result = await (early ? early.finish(file) : readers[kind](file));
-		early = undefined;
+		const result = await (arriving ? arriving.finish() : readers[present.kind](takeFile()));
 		answer({ result }, [...new Set(findBuffers(result))]);
 	} catch (error) {
 		answer({ refusal: error instanceof Error ? error.message : String(error) });
 	}
+	arriving = null;
 };
 
 answer({ isReady: true });

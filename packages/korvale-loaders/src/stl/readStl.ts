@@ -12,53 +12,94 @@ export interface Solid {
 const headBytes = 84;
 const triangleBytes = 50;
 
+const viewOf = ({ buffer, byteOffset, byteLength }: Uint8Array) => new DataView(buffer, byteOffset, byteLength);
+
 export function readStl(bytes: Uint8Array): Solid[] {
-	return new StlReader().finish(bytes);
+	const binary = BinaryStl.open(bytes, bytes.length);
+	if (binary) {
+		binary.add(bytes);
+		return binary.finish();
+	}
+	const solids = readText(bytes);
+	if (solids.length === 0) {
+		throw new Error("it holds no triangles, or is cut off");
+	}
+	return solids;
 }
 
-/** Reads the triangles of a binary file while the rest of it is still on its way. */
-export class StlReader {
-	private _solid: Solid | null = null;
+/** A binary file, whose triangles are read part by part: the rest can still be on its way. */
+export class BinaryStl {
+	private readonly _solid: Solid;
 	private _read = 0;
 	/** Of all numbers: no longer finite as soon as one of them isn't. */
 	private _sum = 0;
+	private _head = headBytes;
+	/** A triangle of which the last part had only the beginning. */
+	private readonly _begun = new Uint8Array(triangleBytes);
+	private _begunBytes = 0;
 
-	/** `memory` has room for the whole file, of which `length` bytes are there. */
-	look(memory: Uint8Array, length: number): void {
-		const view = new DataView(memory.buffer, memory.byteOffset, memory.byteLength);
-		// Some binary files begin with "solid" too, so their length decides: a text gives far too many triangles here.
-		const triangles = length >= headBytes ? view.getUint32(80, true) : 0;
-		if (triangles === 0 || memory.length < headBytes + triangles * triangleBytes) {
-			return;
-		}
-		this._solid ??= makeSolid("", new Float32Array(triangles * 9));
-		const { positions, normals } = this._solid;
-		const there = Math.min(triangles, Math.floor((length - headBytes) / triangleBytes));
-		for (; this._read < there; this._read++) {
-			const start = headBytes + this._read * triangleBytes + 12;
-			for (let value = 0; value < 9; value++) {
-				const position = view.getFloat32(start + value * 4, true);
-				positions[this._read * 9 + value] = position;
-				this._sum += Math.abs(position);
+	private constructor(private readonly _triangles: number) {
+		this._solid = makeSolid("", new Float32Array(_triangles * 9));
+	}
+
+	/** Null for a text. `start`: the first part, which has to be added too. */
+	static open(start: Uint8Array, size: number): BinaryStl | null {
+		// Some binary files begin with "solid" too, so their size decides: a text gives far too many triangles here.
+		const triangles = start.length >= headBytes ? viewOf(start).getUint32(80, true) : 0;
+		return triangles > 0 && size >= headBytes + triangles * triangleBytes ? new BinaryStl(triangles) : null;
+	}
+
+	add(part: Uint8Array): void {
+		let at = this._head;
+		this._head = 0;
+		if (this._begunBytes > 0) {
+			const missing = part.subarray(at, at + triangleBytes - this._begunBytes);
+			this._begin(missing);
+			at += missing.length;
+			if (this._begunBytes < triangleBytes) {
+				return;
 			}
-			finishTriangle(positions, normals, this._read * 9);
+			this._readTriangles(this._begun, 0);
+			this._begunBytes = 0;
+		}
+		at = this._readTriangles(part, at);
+		if (this._read < this._triangles) {
+			this._begin(part.subarray(at));
 		}
 	}
 
-	finish(file: Uint8Array): Solid[] {
-		this.look(file, file.length);
-		if (this._solid && this._read * 9 === this._solid.positions.length) {
-			if (!Number.isFinite(this._sum)) {
-				const damaged = this._solid.positions.findIndex((position) => !Number.isFinite(position));
-				throw new Error(`its triangle ${Math.floor(damaged / 9) + 1} has a corner that lies nowhere`);
+	private _begin(bytes: Uint8Array): void {
+		this._begun.set(bytes, this._begunBytes);
+		this._begunBytes += bytes.length;
+	}
+
+	/** Answers where it has stopped. */
+	private _readTriangles(bytes: Uint8Array, start: number): number {
+		const view = viewOf(bytes);
+		const { positions, normals } = this._solid;
+		let at = start;
+		for (; this._read < this._triangles && at + triangleBytes <= bytes.length; at += triangleBytes) {
+			const first = this._read++ * 9;
+			for (let value = 0; value < 9; value++) {
+				// Behind the stored normal.
+				const position = view.getFloat32(at + 12 + value * 4, true);
+				positions[first + value] = position;
+				this._sum += Math.abs(position);
 			}
-			return [this._solid];
+			finishTriangle(positions, normals, first);
 		}
-		const solids = readText(file);
-		if (solids.length === 0) {
-			throw new Error("it holds no triangles, or is cut off");
+		return at;
+	}
+
+	finish(): Solid[] {
+		if (this._read < this._triangles) {
+			throw new Error("it is cut off");
 		}
-		return solids;
+		if (!Number.isFinite(this._sum)) {
+			const damaged = this._solid.positions.findIndex((position) => !Number.isFinite(position));
+			throw new Error(`its triangle ${Math.floor(damaged / 9) + 1} has a corner that lies nowhere`);
+		}
+		return [this._solid];
 	}
 }
 
