@@ -17,6 +17,7 @@ export class ViewportPointer {
 	lastPickingInfo: PickingInfo | null = null;
 
 	private readonly _picker = new ViewportPicker();
+	/** The last press has chosen what the menu is about. */
 	private _isMenuPrepared = false;
 	/** Null: the press has done all there is to do. */
 	private _pressedAt: { x: number; y: number } | null = null;
@@ -80,7 +81,8 @@ export class ViewportPointer {
 	/** Where another menu was open, the press went to nobody: it has only closed that menu. */
 	openMenu(event: MouseEvent): void {
 		const scene = this._scene;
-		if (!this._isMenuPrepared && scene) {
+		// The menu key points at nothing.
+		if (!this._isMenuPrepared && scene && event.button === 2) {
 			// Nor did anybody hear where the pointer went meanwhile.
 			event.target?.dispatchEvent(new PointerEvent("pointermove", event));
 			this._prepareContextMenu(scene, event);
