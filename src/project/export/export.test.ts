@@ -269,6 +269,8 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 			.png()
 			.toBuffer();
 	await writeFile(join(project(), "assets/Wood.PNG"), await picture(64, 40));
+	// Models come with such textures, too. Nobody here can scale them.
+	await writeFile(join(project(), "assets/bark.tga"), "");
 	const embedded = `data:image/png;base64,${(await picture(4, 4)).toString("base64")}`;
 	const blocks = [
 		{ customType: "KORVALE.TextureBlock", texture: { name: embedded, url: embedded } },
@@ -289,6 +291,7 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	expect(names.filter((name) => name.startsWith("Wood"))).toEqual(
 		["Wood.PNG", "Wood_16_8.png", "Wood_32_16.png", ...["Wood", "Wood_16_8", "Wood_32_16"].flatMap(variants)].sort(),
 	);
+	expect(names.filter((name) => name.startsWith("bark"))).toEqual(["bark.tga"]);
 	const material = JSON.parse(await readFile(join(folder, "glass.material"), "utf8"));
 	const extracted: string = material.blocks[0].texture.name;
 	expect(extracted).toMatch(/^assets\/editor-generated_extracted-textures\/[0-9a-f]{32}\.png$/);

@@ -20,15 +20,19 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 	// The open scene counts as it is now, saved or not. One that could not be loaded has its scripts only in its folder.
 	const isLive = scene !== undefined && loadedScenePath === lastOpenedScenePath;
 	const stored = await readStoredScripts(editor, projectFolder, isLive ? lastOpenedScenePath : null);
+	// A linked scene's objects are found in each copy, and in its folder.
+	const told = new Set<string>();
 	const keys = await selectScripts([...(isLive ? readLiveScripts(scene) : []), ...stored], {
 		debugMode,
 		exists: (key) => files.exists(paths.join(sources, key)),
 		onMissing({ key, owner }) {
 			isComplete = false;
-			editor.layout.selectTab("console");
-			console.error(
-				`Processing "${owner}". Script '${key}' doesn't exist or was moved in the project. Please fix the issue before generating scene.`,
-			);
+			const message = `Processing "${owner}". Script '${key}' doesn't exist or was moved in the project. Please fix the issue before generating scene.`;
+			if (!told.has(message)) {
+				told.add(message);
+				editor.layout.selectTab("console");
+				console.error(message);
+			}
 		},
 	});
 	const path = paths.join(sources, "scripts.ts");

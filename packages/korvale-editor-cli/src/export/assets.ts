@@ -2,7 +2,7 @@ import type { ExportFiles } from "./host.ts";
 
 /** The endings that games read. Of a navigation mesh's folder they get everything. */
 const exportedEndings = new Set([
-	...[".jpg", ".jpeg", ".webp", ".png", ".bmp"],
+	...[".jpg", ".jpeg", ".webp", ".png", ".bmp", ".tga"],
 	...[".env", ".dds", ".hdr", ".3dl", ".exr"],
 	...[".mp3", ".wav", ".wave", ".ogg"],
 	...[".material", ".gui", ".cinematic", ".npss", ".ragdoll", ".json"],
