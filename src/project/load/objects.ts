@@ -47,7 +47,7 @@ export async function readObjects(
 	const objectFiles = [...listings.values()].flat().filter((entry) => entry.endsWith(".json"));
 	reader.progressStep = 100 / Math.max(1, objectFiles.length);
 
-	const settings = await readSettings(reader);
+	const settings = await readSettings(reader, applySettings !== undefined);
 	// The viewport may show another scene by now, whose camera must not be replaced.
 	await reader.breath.take();
 	const reportSettings = (error: unknown) => reader.fail("configuration", "config.json", error);
@@ -67,7 +67,7 @@ export async function readObjects(
 }
 
 /** Without its settings a folder is no scene; with damaged ones the objects still load. */
-async function readSettings(reader: SceneReader): Promise<PlainRecord> {
+async function readSettings(reader: SceneReader, willBeSaved: boolean): Promise<PlainRecord> {
 	const [content] = await files.readMany([paths.join(reader.scenePath, "config.json")]);
 	if (isMissing(content)) {
 		throw content;
@@ -76,7 +76,8 @@ async function readSettings(reader: SceneReader): Promise<PlainRecord> {
 		return reader.parse("config.json", content!);
 	} catch (error) {
 		const reason = String(error instanceof Error ? error.message : error).replace(/\.$/, "");
-		reader.fail("configuration", "config.json", `${reason}. The next save writes it anew and moves this version to the trash.`);
+		const outlook = willBeSaved ? " The next save writes it anew and moves this version to the trash." : "";
+		reader.fail("configuration", "config.json", `${reason}.${outlook}`);
 		return content instanceof Error ? {} : readFirstVersion(content!, reader);
 	}
 }
