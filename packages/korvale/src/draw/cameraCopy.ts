@@ -1,17 +1,11 @@
 import { type Camera as DrawnCamera, OrthographicCamera, PerspectiveCamera } from "three/webgpu";
 import type { Camera } from "../cameras/index.ts";
+import { still } from "./stillCamera.ts";
 
 /** The library's two cameras, which take the place of whichever camera is looking. */
 export class CameraCopy {
-	private readonly perspective = new PerspectiveCamera();
-	private readonly orthographic = new OrthographicCamera();
-
-	constructor() {
-		for (const camera of [this.perspective, this.orthographic]) {
-			camera.matrixAutoUpdate = false;
-			camera.matrixWorldAutoUpdate = false;
-		}
-	}
+	private readonly perspective = still(new PerspectiveCamera());
+	private readonly orthographic = still(new OrthographicCamera());
 
 	update(camera: Camera, aspect: number, width: number, height: number): DrawnCamera {
 		const isFlat = camera.mode !== 0;

@@ -7,6 +7,7 @@ import {
 	Vector4,
 	WebGPUCoordinateSystem,
 } from "three/webgpu";
+import { still } from "../stillCamera.ts";
 
 /** The library's cameras are one of these two. */
 type PlainCamera = PerspectiveCamera | OrthographicCamera;
@@ -18,15 +19,8 @@ const toCamera = new Matrix4();
 
 /** Sees what a level mirror shows to another camera. Its pictures are the wrong way round from left to right. */
 export class MirrorCamera {
-	private readonly perspective = new PerspectiveCamera();
-	private readonly orthographic = new OrthographicCamera();
-
-	constructor() {
-		for (const camera of [this.perspective, this.orthographic]) {
-			camera.matrixAutoUpdate = false;
-			camera.matrixWorldAutoUpdate = false;
-		}
-	}
+	private readonly perspective = still(new PerspectiveCamera());
+	private readonly orthographic = still(new OrthographicCamera());
 
 	lookInto(height: number, looking: DrawnCamera): DrawnCamera {
 		const isFlat = looking instanceof OrthographicCamera;

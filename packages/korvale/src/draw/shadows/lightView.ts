@@ -1,6 +1,7 @@
 // How a light looks at the scene for its shadow map.
 
 import { Matrix4, OrthographicCamera, PerspectiveCamera, Vector3 } from "three/webgpu";
+import { still } from "../stillCamera.ts";
 
 /** A box in the drawn world, which is mirrored along z. */
 export class Extent {
@@ -38,12 +39,6 @@ function aim(camera: PerspectiveCamera | OrthographicCamera, place: Vector3, dir
 
 const unitX = new Vector3(1, 0, 0);
 const unitY = new Vector3(0, 1, 0);
-
-function still<T extends PerspectiveCamera | OrthographicCamera>(camera: T): T {
-	camera.matrixAutoUpdate = false;
-	camera.matrixWorldAutoUpdate = false;
-	return camera;
-}
 
 /** One shadow map's view. */
 export class LightView {
