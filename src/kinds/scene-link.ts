@@ -3,6 +3,7 @@ import { Link } from "lucide-react";
 import { listLinks, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { restoreMissingReferences } from "./files/missing-references.ts";
+import { placeMetadata } from "./files/records.ts";
 import type { ObjectKind } from "./kind.ts";
 
 /** Its file names a scene folder; what that holds is read when all kinds of objects are there. */
@@ -18,6 +19,7 @@ export const sceneLink: ObjectKind<SceneLinkNode> = {
 		},
 		write(link) {
 			const record = link.serialize();
+			placeMetadata(record);
 			restoreMissingReferences(link, record);
 			return record;
 		},

@@ -23,9 +23,7 @@ export const appendEnd = (text: string, end: Uint8Array): FileText => [text.slic
 /** Parents are named by number in the metadata; the engine's own key would let it look for them too early. */
 export function nameParent(node: Node, record: PlainRecord): void {
 	delete record.parentId;
-	if (!record.metadata) {
-		placeMetadata(record);
-	}
+	placeMetadata(record);
 	record.metadata = { ...record.metadata };
 	if (node.parent) {
 		record.metadata.parentId = node.parent.uniqueId;
@@ -35,7 +33,10 @@ export function nameParent(node: Node, record: PlainRecord): void {
 }
 
 /** A node without metadata gets some when it is read. The key stands where it then will: a save must not change the file again. */
-function placeMetadata(record: PlainRecord) {
+export function placeMetadata(record: PlainRecord): void {
+	if (record.metadata) {
+		return;
+	}
 	const entries = Object.entries(record);
 	const later = entries.slice(entries.findIndex(([key]) => key === "isEnabled") + 1);
 	for (const [key] of later) {
