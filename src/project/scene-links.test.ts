@@ -17,6 +17,7 @@ import {
 import { isCollisionMesh } from "../tools/guards/nodes.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
 import { CollisionMesh } from "../tools/mesh/collision-mesh.ts";
+import { isNodeEditable } from "../tools/node/metadata.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { listLinks, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
 import { exportProject } from "./export/export.ts";
@@ -68,6 +69,7 @@ test("a scene that is linked several times is complete at each place, and only i
 		const present = new Set<unknown>([...content.meshes, ...content.transformNodes, ...content.lights, ...content.cameras, ...bones]);
 		const isOwn = (object: unknown) => present.has(object);
 		expect(meshesOf(link).every((mesh) => mesh.isDescendantOf(link))).toBe(true);
+		expect([link, ...meshesOf(link)].filter(isNodeEditable)).toEqual([link]);
 		expect(content.skeletons.length).toBe(links[1 - index]!.content!.skeletons.length);
 		expect(content.meshes.every((mesh: AbstractMesh) => !mesh.skeleton || content.skeletons.includes(mesh.skeleton))).toBe(true);
 		const materials = new Set<unknown>([null, CollisionMesh._debugMaterial, ...content.materials, ...content.multiMaterials]);

@@ -1,4 +1,5 @@
 import type { PlainRecord } from "korvale";
+import { isLinked } from "../scene/scene-link-node.ts";
 
 /** Whatever carries the editor's record: nodes, sprites, particle systems, textures, the scene. */
 interface Carrier {
@@ -13,6 +14,9 @@ export function ensureNodeMetadata(node: Carrier): PlainRecord {
 
 /** Shown, but not editable. */
 export const isNodeLocked = (node: Carrier): boolean => ensureNodeMetadata(node).isLocked ?? false;
+
+/** False, too, for what a linked scene brings: a change here would be gone at the next opening. */
+export const isNodeEditable = (node: Carrier): boolean => !isNodeLocked(node) && !isLinked(node);
 
 export function setNodeLocked(node: Carrier, locked: boolean): void {
 	ensureNodeMetadata(node).isLocked = locked;

@@ -1,8 +1,9 @@
 import { Box, SearchX, SprayCan } from "lucide-react";
 import { Component } from "react";
 import { isNode } from "../../../tools/guards/nodes.ts";
-import { isNodeLocked } from "../../../tools/node/metadata.ts";
+import { isNodeEditable } from "../../../tools/node/metadata.ts";
 import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
+import { isLinked } from "../../../tools/scene/scene-link-node.ts";
 import { Badge } from "../../../ui/badge.tsx";
 import { EmptyState } from "../../../ui/empty-state.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
@@ -46,7 +47,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 
 	override render() {
 		const { editedObject, search, tab } = this.state;
-		const isLocked = isNode(editedObject) && isNodeLocked(editedObject);
+		const isLocked = isNode(editedObject) && !isNodeEditable(editedObject);
 		this._drawings++;
 		return (
 			<div className="flex h-full w-full flex-col gap-2 p-2" data-testid="inspector">
@@ -59,7 +60,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 							<SprayCan className="size-4" /> Decal
 						</TabsTrigger>
 					</TabsList>
-					{isLocked && <LockedBadge />}
+					{isLocked && <LockedBadge isLinked={isLinked(editedObject)} />}
 					<Input
 						aria-label="Search properties"
 						placeholder="Search..."
@@ -94,16 +95,18 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 	}
 }
 
-function LockedBadge() {
+function LockedBadge({ isLinked }: { isLinked: boolean }) {
 	return (
 		<HoverCard>
 			<HoverCardTrigger asChild>
 				<Badge variant="secondary" className="w-full justify-center">
-					Object is locked and cannot be edited.
+					{isLinked ? "Object belongs to a linked scene and cannot be edited here." : "Object is locked and cannot be edited."}
 				</Badge>
 			</HoverCardTrigger>
 			<HoverCardContent>
-				The object is locked, meaning it cannot be modified in the inspector. You can unlock it in the scene graph.
+				{isLinked
+					? 'Only the scene that it belongs to can save it. Choose "Edit..." in the menu of that scene in the assets browser.'
+					: "The object is locked, meaning it cannot be modified in the inspector. You can unlock it in the scene graph."}
 			</HoverCardContent>
 		</HoverCard>
 	);

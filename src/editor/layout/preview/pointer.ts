@@ -1,6 +1,6 @@
 import { Color4, type PickingInfo, type Scene, type Sprite } from "korvale";
 import { Tween } from "../../../tools/animation/tween.ts";
-import { isNodeLocked } from "../../../tools/node/metadata.ts";
+import { isNodeEditable } from "../../../tools/node/metadata.ts";
 import { selectObject } from "../../edits/select-object.ts";
 import type { Editor } from "../../main.tsx";
 import { getPickedObject, refreshDeformedBounds, ViewportPicker } from "./picking.ts";
@@ -137,7 +137,7 @@ export class ViewportPointer {
 	private _prepareContextMenu(scene: Scene, event: MouseEvent) {
 		const info = this._pick(scene);
 		const object = getPickedObject(info);
-		const isFree = object !== null && !isNodeLocked(object);
+		const isFree = object !== null && isNodeEditable(object);
 		this.editor.layout.preview.setState({ rightClickedObject: isFree ? object : undefined });
 		if (isFree) {
 			this._pressedAt = null;

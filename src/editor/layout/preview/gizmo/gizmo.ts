@@ -15,7 +15,7 @@ import { isDisposed } from "../../../../tools/disposed.ts";
 import { isAbstractMesh, isCamera, isNode } from "../../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../../tools/guards/particles.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
-import { isNodeLocked } from "../../../../tools/node/metadata.ts";
+import { isNodeEditable } from "../../../../tools/node/metadata.ts";
 import { onGizmoNodeChangedObservable } from "../../../../tools/observables.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences } from "../../../../tools/scene/gizmo.ts";
 import { registerUndoRedo } from "../../../../tools/undoredo.ts";
@@ -108,12 +108,12 @@ export class EditorPreviewGizmo {
 	}
 
 	/**
-	 * Particle systems are moved by the mesh that they fly from. Anything that can't be moved, a locked or a disposed node
-	 * included, gets no gizmo.
+	 * Particle systems are moved by the mesh that they fly from. Anything that can't be moved, such as a locked or a disposed
+	 * node, gets no gizmo.
 	 */
 	setAttachedObject(selected: unknown): void {
 		const object = isAnyParticleSystem(selected) ? selected.emitter : selected;
-		const node = isNode(object) && !object.isDisposed() && !isNodeLocked(object) ? object : null;
+		const node = isNode(object) && !object.isDisposed() && isNodeEditable(object) ? object : null;
 		this._standIn.sprite = isSprite(object) ? object : null;
 		this._attachedNode = this._standIn.sprite ? this._standIn.node : node;
 		this._updateCameraGizmo(node);
