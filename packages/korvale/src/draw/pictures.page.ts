@@ -756,6 +756,21 @@ const cases: Case[] = [
 		region: [24, 0, width, height],
 		most: 0,
 	},
+	{
+		name: "under another scene, what moves leaves nothing behind",
+		build: (scene) => {
+			const over = new Scene(scene.getEngine());
+			over.autoClear = false;
+			cube(over).position.y = 5;
+			scene.onAfterRenderObservable.add(() => over.render());
+			scene.onDisposeObservable.addOnce(() => over.dispose());
+			return ball(scene);
+		},
+		path: "position.x",
+		to: 0.5,
+		region: [22, 30, 32, 42],
+		least: 20,
+	},
 	{ name: "instance", build: ball, change: (mesh: Mesh) => void mesh.createInstance("copy").position.set(1.5, 0, 0) },
 	{ name: "thin instance", build: ball, change: (mesh: Mesh) => void mesh.thinInstanceAdd(Matrix.Translation(1, 1, 0)) },
 	{

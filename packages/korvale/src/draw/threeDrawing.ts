@@ -286,7 +286,9 @@ export class ThreeDrawing implements Drawing, Painter {
 		}
 		renderer.setViewport(x, y, partWidth, partHeight);
 		renderer.setScissor(x, y, partWidth, partHeight);
-		renderer.setScissorTest(!isWhole);
+		if (renderer.getScissorTest() === isWhole) {
+			renderer.setScissorTest(!isWhole);
+		}
 	}
 
 	get measureGpuTime(): boolean {

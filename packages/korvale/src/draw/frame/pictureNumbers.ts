@@ -23,9 +23,14 @@ export class PictureNumbers {
 	}
 
 	addAll(numbers: ArrayLike<number>, length = numbers.length): void {
+		const { count, numbers: known } = this;
 		for (let index = 0; index < length; index++) {
-			this.add(numbers[index]!);
+			if (known[count + index] !== numbers[index]) {
+				known[count + index] = numbers[index]!;
+				this.isDifferent = true;
+			}
 		}
+		this.count += length;
 	}
 
 	/** Stands for all that was added so far: the same numbers give the same one. */

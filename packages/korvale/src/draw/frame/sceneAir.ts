@@ -24,7 +24,7 @@ export class SceneAir {
 
 		const { fogColor, ambientColor, clipPlane } = scene;
 		if (ambientColor.r + ambientColor.g + ambientColor.b > 0) {
-			look.lightFlags.add("ambientLight");
+			look.lightFlags.set("ambientLight", true);
 		}
 		values.write(0, "fog", toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), scene.fogMode);
 		values.write(0, "fogRange", scene.fogStart, scene.fogEnd, scene.fogDensity, 0);

@@ -6,6 +6,7 @@ import { countChanges } from "../changes.ts";
 import { SceneLights } from "../lights/sceneLights.ts";
 import { MeshCopies } from "../scene/meshCopies.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
+import { SurfaceShape } from "../surface/surfaceShape.ts";
 import { drawnKinds } from "./drawnKinds.ts";
 import type { DrawnKind, Picture, PictureStep, Stage, Studio } from "./picture.ts";
 import type { PictureNumbers } from "./pictureNumbers.ts";
@@ -26,8 +27,8 @@ export class SceneDrawing implements Stage {
 		isWireframe: false,
 		hasEvenDepth: false,
 		hasLightMasks: false,
-		lightFlags: new Set(),
-		shadowFlags: new Set(),
+		lightFlags: new SurfaceShape(),
+		shadowFlags: new SurfaceShape(),
 	};
 	readonly lights = new SceneLights();
 	readonly meshes: MeshCopies;
@@ -40,6 +41,9 @@ export class SceneDrawing implements Stage {
 	private readonly drawn = new DrawnScene();
 	private readonly kinds: DrawnKind[];
 	private readonly steps: PictureStep[];
+	/** Those that the present picture takes, and where they draw to. */
+	private readonly needed: PictureStep[] = [];
+	private readonly targets: (RenderTarget | null)[] = [];
 	/** Noted while this scene was brought up to date. */
 	private changes = 0;
 
@@ -117,15 +121,22 @@ export class SceneDrawing implements Stage {
 		const target = renderer.getRenderTarget();
 		const before = renderer.info.render.drawCalls;
 		this.show();
-		const steps = this.steps.filter((step) => step.isNeeded(picture));
-		// Each step draws to where the next one reads that changes the whole picture.
-		const targets: (RenderTarget | null)[] = [];
-		let next = target;
-		for (const step of steps.toReversed()) {
-			targets.unshift(next);
-			next = step.source?.(picture) ?? next;
+		const steps = this.needed;
+		steps.length = 0;
+		for (const step of this.steps) {
+			if (step.isNeeded(picture)) {
+				steps.push(step);
+			}
 		}
-		for (const [index, step] of steps.entries()) {
+		// Each step draws to where the next one reads that changes the whole picture.
+		const { targets } = this;
+		let next = target;
+		for (let index = steps.length - 1; index >= 0; index--) {
+			targets[index] = next;
+			next = steps[index]!.source?.(picture) ?? next;
+		}
+		for (let index = 0; index < steps.length; index++) {
+			const step = steps[index]!;
 			renderer.setRenderTarget(targets[index]!);
 			if (targets[index] === target) {
 				frame(picture.camera);

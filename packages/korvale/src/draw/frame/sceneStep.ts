@@ -1,9 +1,11 @@
 import { Color, type WebGPURenderer } from "three/webgpu";
+import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import { drawWithFacts } from "../facts/sceneFacts.ts";
 import { getShownLayers } from "../layers/textureLayers.ts";
 import type { Picture, PictureStep } from "./picture.ts";
 import type { PictureNumbers } from "./pictureNumbers.ts";
+import { RepeatedScene } from "./repeatedScene.ts";
 
 const clearColor = new Color();
 
@@ -14,6 +16,9 @@ export function setClearColor(renderer: WebGPURenderer, { clearColor: { r, g, b,
 
 /** Draws all things of the scene, over whatever this frame already shows unless the scene clears it. */
 export class SceneStep implements PictureStep {
+	/** Views that take turns each find theirs. */
+	private readonly things = new WeakMap<Camera, RepeatedScene>();
+
 	describe({ scene: { clearColor, autoClear } }: Picture, numbers: PictureNumbers): void {
 		numbers.addAll([clearColor.r, clearColor.g, clearColor.b, clearColor.a, autoClear ? 1 : 0]);
 	}
@@ -22,12 +27,15 @@ export class SceneStep implements PictureStep {
 		return true;
 	}
 
-	draw({ stage, scene, drawn, drawnCamera }: Picture): void {
+	draw(picture: Picture): void {
+		const { scene, stage, camera, drawnCamera } = picture;
 		const { renderer } = stage.studio;
 		setClearColor(renderer, scene);
 		// Whatever was drawn before lies behind: only colours stay.
 		renderer.autoClearColor = scene.autoClear && getShownLayers(scene, true).length === 0;
-		drawWithFacts(renderer, drawnCamera, () => renderer.render(drawn, drawnCamera));
+		const things = this.things.get(camera) ?? new RepeatedScene();
+		this.things.set(camera, things);
+		drawWithFacts(renderer, drawnCamera, () => things.render(picture));
 	}
 
 	dispose(): void {}

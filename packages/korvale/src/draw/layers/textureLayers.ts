@@ -76,6 +76,9 @@ export class TextureLayers implements PictureStep {
 	) {}
 
 	prepare({ scene }: Picture): void {
+		if (scene.layers.length === 0 && this.quads.size === 0) {
+			return;
+		}
 		const shown = new Set(getShownLayers(scene, this.isBackground));
 		for (const [layer, quad] of this.quads) {
 			if (!shown.has(layer)) {

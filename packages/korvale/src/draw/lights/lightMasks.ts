@@ -23,11 +23,11 @@ export class LightMasks {
 	private restrictions: Restriction[] = [];
 	/** All that `restrictions` was made of. */
 	private sources: unknown[] = [];
-	private count = 0;
+	lightCount = 0;
 
 	/** `areScarce`: some material takes fewer lights than there are, so none must be wasted on one that doesn't reach. */
 	update(lights: readonly Light[], areScarce: boolean): void {
-		this.count = lights.length;
+		this.lightCount = lights.length;
 		this.restrictions = [];
 		const sources: unknown[] = [];
 		for (const [place, light] of lights.entries()) {
@@ -72,7 +72,7 @@ export class LightMasks {
 		const left = new Set(hidden.split(",").slice(0, -1).map(Number));
 		const bits: LightBits = [0, 0, 0, 0];
 		let taken = 0;
-		for (let place = 0; place < Math.min(this.count, bitsInNumber * 4) && taken < most; place++) {
+		for (let place = 0; place < Math.min(this.lightCount, bitsInNumber * 4) && taken < most; place++) {
 			if (!left.has(place)) {
 				bits[Math.floor(place / bitsInNumber)]! += 2 ** (place % bitsInNumber);
 				taken++;

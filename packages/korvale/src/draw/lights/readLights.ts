@@ -2,7 +2,7 @@ import type { ClusteredLightContainer, DirectionalLight, HemisphericLight, Light
 import type { Color3 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { Scene } from "../../scene/index.ts";
-import type { SurfaceFlag } from "../surface/surfaceShape.ts";
+import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { type LightTable, lampReach, lightKinds, lightRows } from "./lightTable.ts";
 
 const direction = new Vector3();
@@ -53,23 +53,23 @@ export function readClustered(container: ClusteredLightContainer, table: LightTa
 }
 
 /** Which parts of the shader these lights need. */
-export function flagLights(lights: readonly Light[], flags: Set<SurfaceFlag>): void {
+export function flagLights(lights: readonly Light[], flags: SurfaceShape): void {
 	flags.clear();
 	for (const light of lights) {
 		const kind = light.getClassName();
 		if (kind === "HemisphericLight") {
-			flags.add("skyLights");
+			flags.set("skyLights", true);
 		} else if (kind !== "DirectionalLight") {
-			flags.add("lamps");
+			flags.set("lamps", true);
 		}
 		if (kind === "SpotLight") {
-			flags.add("spots");
+			flags.set("spots", true);
 		}
 		if (light.radius > 0.001) {
-			flags.add("sizedLights");
+			flags.set("sizedLights", true);
 		}
 		if (kind !== "HemisphericLight" && !light.diffuse.equals(light.specular)) {
-			flags.add("tintedHighlights");
+			flags.set("tintedHighlights", true);
 		}
 	}
 }

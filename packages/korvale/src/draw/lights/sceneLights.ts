@@ -37,7 +37,7 @@ export class SceneLights {
 		look.hasLightMasks = areScarce || this.masks.hasRestrictions;
 		flagLights([...lights, ...clustered], look.lightFlags);
 		if (clustered.length > 0) {
-			look.lightFlags.add("clustered");
+			look.lightFlags.set("clustered", true);
 		}
 	}
 

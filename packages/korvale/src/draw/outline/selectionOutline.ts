@@ -41,7 +41,9 @@ export class SelectionOutline implements PictureStep {
 
 	prepare({ scene }: Picture): void {
 		const layer = findLayer(scene);
-		this.selected.set(layer?.isEnabled ? layer.selection : []);
+		if (layer || this.selected.size > 0) {
+			this.selected.set(layer?.isEnabled ? layer.selection : []);
+		}
 	}
 
 	describe({ scene }: Picture, numbers: PictureNumbers): void {

@@ -10,6 +10,7 @@ import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { SurfaceReader } from "../surface/surfaceReader.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
 import type { Surfaces } from "../surface/surfaces.ts";
+import { SeenValues } from "./seenValues.ts";
 
 /** What a mesh adds to its material, as far as the shader must know. */
 export const meshTraits = [
@@ -58,6 +59,9 @@ export class MaterialCopy {
 	isWaiting = false;
 	private isLit = false;
 	private hasFailed = false;
+	/** What the present surfaces were made of. */
+	private readonly seen = new SeenValues();
+	private seenLook = -1;
 	private readonly variants = new Map<number, Variant>();
 	private readonly reader: SurfaceReader;
 	private readonly surfaces: Surfaces;
@@ -91,6 +95,11 @@ export class MaterialCopy {
 
 	/** Takes over the material's present values. */
 	update(): void {
+		const { lookVersion } = this.reader;
+		if (this.seenLook === lookVersion && this.seen.areSame()) {
+			return;
+		}
+		this.seenLook = -1;
 		try {
 			this.read();
 			const isBlended = this.material.needAlphaBlending();
@@ -122,6 +131,10 @@ export class MaterialCopy {
 			this.surfaces.giveBack(former);
 			this.version++;
 		}
+		if (!this.isWaiting && !(this.material instanceof PaintedMaterial)) {
+			this.seenLook = lookVersion;
+			this.seen.see(this.material);
+		}
 	}
 
 	/** One broken material must not stop the picture: it keeps its last look. */
@@ -151,12 +164,8 @@ export class MaterialCopy {
 		this.isLit = shape.has("lit");
 		if (this.isLit) {
 			shape.set("lightMask", look.hasLightMasks);
-			for (const flag of look.lightFlags) {
-				shape.set(flag, true);
-			}
-			for (const flag of look.shadowFlags) {
-				shape.set(flag, true);
-			}
+			shape.addFlags(look.lightFlags);
+			shape.addFlags(look.shadowFlags);
 		}
 		form.side = material.backFaceCulling ? FrontSide : DoubleSide;
 		form.isWireframe = material.wireframe || look.isWireframe;

@@ -145,6 +145,7 @@ export class MeshCopies implements DrawnKind {
 	/** Frees what no mesh has any more. Tells whether some wait for their shaders. */
 	private updateMaterials(): boolean {
 		let isWaiting = false;
+		this.reader.seeLook();
 		for (const [material, copy] of this.materials) {
 			if (copy.users > 0) {
 				copy.lastUsed = this.picture;

@@ -11,6 +11,8 @@ export interface CommonValues {
 	/** Places of lights that don't shine on them. */
 	hiddenLights: string;
 	mostLights: number;
+	/** For so many lights it was written. */
+	lightCount: number;
 	/** Meshes that have it. */
 	users: number;
 }
@@ -46,7 +48,7 @@ export class MeshValues {
 	}
 
 	private addCommon(key: string, { receivesShadows, hiddenLights, mostLights }: MeshLook): CommonValues {
-		const common = { key, entry: this.table.take(), hiddenLights, mostLights, users: 0 };
+		const common = { key, entry: this.table.take(), hiddenLights, mostLights, lightCount: -1, users: 0 };
 		this.common.set(key, common);
 		this.table.write(common.entry, "look", 1, receivesShadows ? 1 : 0, 0, 0);
 		return common;
@@ -85,8 +87,12 @@ export class MeshValues {
 
 	/** Which lights count for all others. */
 	updateCommon(): void {
-		for (const { entry, hiddenLights, mostLights } of this.common.values()) {
-			this.table.write(entry, "lights", ...this.masks.bitsFor(hiddenLights, mostLights));
+		const { lightCount } = this.masks;
+		for (const common of this.common.values()) {
+			if (common.lightCount !== lightCount) {
+				common.lightCount = lightCount;
+				this.table.write(common.entry, "lights", ...this.masks.bitsFor(common.hiddenLights, common.mostLights));
+			}
 		}
 	}
 }

@@ -17,7 +17,16 @@ export class View {
 	private readonly sides = new Float64Array(24);
 	private readonly depth = new Float64Array(4);
 
+	/** Of the camera for which both were worked out. No camera has the first one. */
+	private readonly projection = new Matrix4().multiplyScalar(0);
+	private readonly place = new Matrix4();
+
 	look(camera: DrawnCamera): void {
+		if (this.projection.equals(camera.projectionMatrix) && this.place.equals(camera.matrixWorldInverse)) {
+			return;
+		}
+		this.projection.copy(camera.projectionMatrix);
+		this.place.copy(camera.matrixWorldInverse);
 		viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse);
 		frustum.setFromProjectionMatrix(viewProjection, camera.coordinateSystem);
 		for (const [index, { normal, constant }] of frustum.planes.entries()) {

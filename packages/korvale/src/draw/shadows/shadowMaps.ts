@@ -23,7 +23,7 @@ import { MeshList } from "../scene/meshList.ts";
 import { standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
 import { asNode, tsl } from "../shaderWords.ts";
-import type { SurfaceFlag } from "../surface/surfaceShape.ts";
+import type { SurfaceFlag, SurfaceShape } from "../surface/surfaceShape.ts";
 import { canCast, includeMesh, makeCaster } from "./casters.ts";
 import { Extent, LightView } from "./lightView.ts";
 import { edgeKinds, showSheet } from "./shadowShader.ts";
@@ -104,7 +104,7 @@ const largestSheets = { card: 8192, software: 2048 };
 export class ShadowMaps implements PictureStep {
 	private readonly renderer: WebGPURenderer;
 	private readonly largestSheet: number;
-	private readonly flags: Set<SurfaceFlag>;
+	private readonly flags: SurfaceShape;
 	private readonly lights: SceneLights;
 	private readonly meshes: MeshCopies;
 	private readonly table = new ShadowTable();
@@ -136,10 +136,10 @@ export class ShadowMaps implements PictureStep {
 			const generator = light.shadowEnabled ? (light.getShadowGenerator(camera) ?? light.getShadowGenerator()) : null;
 			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight") {
 				shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
-				this.flags.add("shadows");
+				this.flags.set("shadows", true);
 				const { flag } = filters[generator.filter];
 				if (flag) {
-					this.flags.add(flag);
+					this.flags.set(flag, true);
 				}
 			}
 		}

@@ -40,6 +40,8 @@ export class SplatCopies implements DrawnKind {
 	update({ camera, width, height }: Picture): void {
 		const parts = this.scene.meshes.filter(
 			(mesh): mesh is GaussianSplattingMeshBase =>
+				// Asked first, since it is quickly answered for thousands of others.
+				!mesh._isDrawnAsMesh &&
 				mesh instanceof GaussianSplattingMeshBase &&
 				mesh.isVisible &&
 				mesh.visibility > 0 &&

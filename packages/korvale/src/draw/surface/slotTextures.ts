@@ -16,7 +16,8 @@ export function makePixel(red: number, green: number, blue: number): DataTexture
 
 /** One texture of the shader for each slot; what it shows changes from one drawn object to the next. */
 const nodes = Object.fromEntries(slots.map((slot) => [slot, pictureNode(makePixel(255, 255, 255))])) as Record<Slot, Value>;
-const placeholders = Object.fromEntries(slots.map((slot) => [slot, nodes[slot].value])) as Record<Slot, Texture>;
+const inOrder = slots.map((slot) => nodes[slot]);
+const placeholders = inOrder.map(({ value }) => value as Texture);
 
 export function slotTexture(slot: Slot): Value {
 	return nodes[slot];
@@ -25,7 +26,6 @@ export function slotTexture(slot: Slot): Value {
 /** In the order of `slots`. */
 export function showPictures(pictures: readonly (Texture | null)[]): void {
 	for (let index = 0; index < slots.length; index++) {
-		const slot = slots[index]!;
-		nodes[slot].value = pictures[index] ?? placeholders[slot];
+		inOrder[index]!.value = pictures[index] ?? placeholders[index]!;
 	}
 }

@@ -12,7 +12,7 @@ import { makePixel } from "./slotTextures.ts";
 import { SurfaceForm } from "./surfaceForm.ts";
 import { placedUse } from "./surfacePictures.ts";
 import { type SurfaceRow, surfaceRows } from "./surfaceRows.ts";
-import type { SurfaceFlag, SurfaceShape } from "./surfaceShape.ts";
+import { SurfaceShape } from "./surfaceShape.ts";
 
 /** What the scene adds to all of its surfaces. */
 export interface SceneLook {
@@ -27,8 +27,8 @@ export interface SceneLook {
 	/** Some lights don't count for every mesh. */
 	hasLightMasks: boolean;
 	/** What the lights of the scene and their shadows ask of its surfaces. */
-	lightFlags: Set<SurfaceFlag>;
-	shadowFlags: Set<SurfaceFlag>;
+	lightFlags: SurfaceShape;
+	shadowFlags: SurfaceShape;
 }
 
 const uv: number[] = [];
@@ -45,6 +45,10 @@ export class SurfaceReader {
 	readonly look: SceneLook;
 	readonly form = new SurfaceForm();
 	readonly table = new ValueTable(surfaceRows);
+	/** Counts up when the scene adds something else to its surfaces than before. */
+	lookVersion = 0;
+	private readonly flags = new SurfaceShape();
+	private readonly seen = { environment: null as BaseTexture | null, isWireframe: false, flags: new SurfaceShape() };
 	private entry = 0;
 	private readonly textures: TextureCopies;
 	private readonly surroundings: Surroundings;
@@ -57,6 +61,27 @@ export class SurfaceReader {
 
 	get shape(): SurfaceShape {
 		return this.form.shape;
+	}
+
+	/** To be called before materials are read for a picture. */
+	seeLook(): void {
+		const { look, flags } = this;
+		flags.clear();
+		flags.addFlags(look.lightFlags);
+		flags.addFlags(look.shadowFlags);
+		flags.set("fog", look.hasFog);
+		flags.set("clipped", look.isClipped);
+		flags.set("evenDepth", look.hasEvenDepth);
+		flags.set("lightMask", look.hasLightMasks);
+		const { seen } = this;
+		const { environment, isWireframe } = look;
+		const isSame = environment === seen.environment && isWireframe === seen.isWireframe && flags.equals(seen.flags);
+		// Surroundings change in themselves, as all textures do.
+		if (!isSame || environment) {
+			Object.assign(seen, { environment, isWireframe });
+			seen.flags.copyFrom(flags);
+			this.lookVersion++;
+		}
 	}
 
 	begin(entry: number): void {

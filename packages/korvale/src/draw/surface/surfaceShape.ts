@@ -105,6 +105,12 @@ export class SurfaceShape {
 		}
 	}
 
+	addFlags({ first, second, third }: SurfaceShape): void {
+		this.first |= first;
+		this.second |= second;
+		this.third |= third;
+	}
+
 	has(flag: SurfaceFlag): boolean {
 		const place = flagPlaces[flag];
 		const word = place < 32 ? this.first : place < 64 ? this.second : this.third;

@@ -53,7 +53,7 @@ export class SurroundingsShadows implements PictureStep {
 		// Surfaces look for shadows as soon as one camera shows any: views that take turns must not need shaders in turn.
 		this.isUsed = canShow && scene.cameras.some((other) => findEffect(other) !== null);
 		if (this.isUsed) {
-			look.shadowFlags.add("surroundingsShadows");
+			look.shadowFlags.set("surroundingsShadows", true);
 		}
 		if (this.effect) {
 			this.casters.set([...this.effect.shadowCasters].filter(canCast));

@@ -23,7 +23,7 @@ interface WebGLSide {
 	get(texture: Texture): { textureGPU: WebGLTexture; glTextureType: number; glFormat: number; glType: number };
 	textureUtils: { updateTexture(texture: Texture, options: unknown): void };
 	state: {
-		currentBoundTextures: Record<number, { texture?: WebGLTexture }>;
+		currentBoundTextures: Record<number, { texture?: WebGLTexture } | undefined>;
 		activeTexture(place: number): void;
 		bindTexture(kind: number, texture: WebGLTexture): void;
 		pixelStorei(name: number, value: boolean): void;
@@ -39,6 +39,7 @@ export function learnPartialUploads(renderer: WebGPURenderer): void {
 	}
 	/** What the graphics card has in full: a part alone would leave the rest of a new texture empty. */
 	const whole = new WeakMap<Texture, WebGLTexture>();
+	const last = gl.TEXTURE0 + gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS);
 	const sendAll = textureUtils.updateTexture;
 	textureUtils.updateTexture = (texture, options) => {
 		const { textureGPU, glTextureType, glFormat, glType } = side.get(texture);
@@ -57,11 +58,14 @@ export function learnPartialUploads(renderer: WebGPURenderer): void {
 		const across = height === 1 ? part.count / 4 : width;
 		// Mostly it is still where the last picture read it. Bound elsewhere, it would push out another one.
 		const bound = state.currentBoundTextures;
-		const place = Object.keys(bound).find((key) => bound[Number(key)]!.texture === textureGPU);
-		if (place === undefined) {
+		let place = gl.TEXTURE0;
+		while (place < last && bound[place]?.texture !== textureGPU) {
+			place++;
+		}
+		if (place === last) {
 			state.bindTexture(glTextureType, textureGPU);
 		} else {
-			state.activeTexture(Number(place));
+			state.activeTexture(place);
 		}
 		state.pixelStorei(gl.UNPACK_FLIP_Y_WEBGL, false);
 		state.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);

@@ -1,0 +1,183 @@
+// On WebGL the library prepares every draw anew, which costs the page many times what the draw itself does. So it draws
+// each thing once, and from then on that is repeated here: the same program, with the present numbers and pictures.
+
+import type { Material, Mesh, Object3D, RenderTarget, Texture, Vector4, WebGPURenderer } from "three/webgpu";
+
+/** Numbers or a picture that a program reads. */
+interface Binding {
+	isUniformBuffer?: true;
+	isSampledTexture?: true;
+	textureNode: { value: Texture };
+	/** Tells whether any number has changed. */
+	update(): boolean;
+	clearUpdateRanges(): void;
+}
+
+/** Works out a number for the program, or lets it read other tables. */
+interface ChangingNode {
+	isUniformGroup?: true;
+	updateReference(frame: object): unknown;
+	update(frame: object): void;
+}
+
+/** What the library knows of a drawn object. */
+export interface Prepared {
+	readonly object: Object3D;
+	readonly material: Material;
+	readonly hardwareClippingPlanes: number;
+	getBindings(): { bindings: Binding[] }[];
+	getNodeBuilderState(): { updateNodes: ChangingNode[]; updateBeforeNodes: unknown[]; updateAfterNodes: unknown[] };
+}
+
+/** How the library calls for triangles. */
+interface Buffers {
+	mode: number;
+	index: number;
+	type: number;
+	info: object;
+}
+
+/** What the library knows of a picture while it draws it. */
+export interface Pass {
+	/** Says what each texture gets where there are several. */
+	mrt: object | null;
+	depthTexture: Texture | null;
+	/** Parts of the target. */
+	viewportValue: Vector4;
+	scissorValue: Vector4;
+	clearColorValue: { r: number; g: number; b: number; a: number };
+}
+
+/** The library's WebGL side, as far as it is needed here. All of `state` leaves out what is set already. */
+export interface WebGLSide {
+	gl?: WebGL2RenderingContext;
+	bufferRenderer: Buffers;
+	get(object: object): { bufferGPU: WebGLBuffer; textureGPU?: WebGLTexture; glTextureType: number };
+	/** Some cards tell how long they take. */
+	trackTimestamp: boolean;
+	updateTimeStampUID(pass: Pass): void;
+	beginRender(pass: Pass): void;
+	finishRender(pass: Pass): void;
+	draw(prepared: Prepared, info: unknown): void;
+	_draw(object: Object3D, buffers: Buffers, first: number, count: number, copies: number, program: WebGLProgram): void;
+	updateBinding(binding: Binding): void;
+	state: {
+		currentBoundBufferBases: Record<string, WebGLBuffer>;
+		currentProgram: WebGLProgram;
+		currentVAO: WebGLVertexArrayObject;
+		currentBoundFramebuffers: Record<number, WebGLFramebuffer>;
+		bindFramebuffer(kind: number, framebuffer: WebGLFramebuffer | null): void;
+		viewport(x: number, y: number, width: number, height: number): void;
+		setScissorTest(isOn: boolean): void;
+		bindBufferBase(kind: number, place: number, buffer: WebGLBuffer): void;
+		bindTexture(kind: number, texture: WebGLTexture, place: number): void;
+		setMaterial(material: Material, isClockwise: boolean, planes: number): void;
+		useProgram(program: WebGLProgram): void;
+		setVertexState(vertices: WebGLVertexArrayObject): void;
+	};
+}
+
+/** The library's renderer, as far as it is needed here. */
+export interface Inside {
+	backend: WebGLSide;
+	_textures: {
+		get(target: RenderTarget): { depthTexture: Texture | null };
+		updateTexture(texture: Texture): void;
+		updateRenderTarget(target: RenderTarget, level: number): void;
+	};
+	_nodes: { nodeFrame: { renderId: number }; getNodeFrameForRender(prepared: Prepared): object; updateBefore(prepared: Prepared): void };
+	info: { calls: number; render: { calls: number; frameCalls: number; drawCalls: number } };
+}
+
+export const insideOf = (renderer: WebGPURenderer): Inside => renderer as unknown as Inside;
+
+/** A picture that the program reads, and what it showed last. */
+interface Reading {
+	readonly node: { value: Texture };
+	texture: Texture | null;
+	version: number;
+}
+
+export class RepeatedDraw {
+	readonly prepared: Prepared;
+	private readonly nodes: ChangingNode[];
+	private readonly numbers: { binding: Binding; place: string }[] = [];
+	private readonly readings: Reading[] = [];
+	private readonly program: WebGLProgram;
+	private readonly vertices: WebGLVertexArrayObject;
+	private readonly buffers: Buffers;
+	private readonly isMirrored: boolean;
+
+	/** To be made as soon as the library has drawn. */
+	constructor(prepared: Prepared, { gl, state, bufferRenderer }: WebGLSide) {
+		const { object } = prepared;
+		this.prepared = prepared;
+		this.nodes = prepared.getNodeBuilderState().updateNodes.filter(({ isUniformGroup }) => !isUniformGroup);
+		for (const { bindings } of prepared.getBindings()) {
+			for (const binding of bindings) {
+				if (binding.isUniformBuffer) {
+					this.numbers.push({ binding, place: `${gl!.UNIFORM_BUFFER}-${this.numbers.length}` });
+				} else if (binding.isSampledTexture) {
+					this.readings.push({ node: binding.textureNode, texture: null, version: -1 });
+				}
+			}
+		}
+		this.program = state.currentProgram;
+		this.vertices = state.currentVAO;
+		const { mode, index, type, info } = bufferRenderer;
+		this.buffers = { mode, index, type, info };
+		this.isMirrored = (object as Mesh).isMesh && object.matrixWorld.determinant() < 0;
+	}
+
+	/** Others are drawn in several passes, or into pictures that they themselves ask for. */
+	static canRepeat(prepared: Prepared): boolean {
+		const { updateBeforeNodes, updateAfterNodes } = prepared.getNodeBuilderState();
+		return updateBeforeNodes.length === 0 && updateAfterNodes.length === 0;
+	}
+
+	run(inside: Inside): void {
+		this.bind(inside);
+		const { prepared, buffers, program } = this;
+		inside.backend._draw(prepared.object, buffers, 0, 0, 1, program);
+	}
+
+	/** Only the call for triangles is missing then. */
+	bind({ backend: side, _nodes: library, _textures: textures }: Inside): void {
+		const { prepared, numbers, readings } = this;
+		const { state } = side;
+		const gl = side.gl!; // as when it was made
+		const frame = library.getNodeFrameForRender(prepared);
+		for (const node of this.nodes) {
+			node.updateReference(frame);
+			node.update(frame);
+		}
+		for (let place = 0; place < numbers.length; place++) {
+			const { binding, place: name } = numbers[place]!;
+			if (binding.update()) {
+				side.updateBinding(binding);
+				binding.clearUpdateRanges();
+			}
+			const { bufferGPU } = side.get(binding);
+			// Asked first: the library puts a name together for each call.
+			if (state.currentBoundBufferBases[name] !== bufferGPU) {
+				state.bindBufferBase(gl.UNIFORM_BUFFER, place, bufferGPU);
+			}
+		}
+		// All come to the graphics card first: on its way, each takes the place of another one there.
+		for (const reading of readings) {
+			const { value } = reading.node;
+			if (value !== reading.texture || value.version !== reading.version || !side.get(value).textureGPU) {
+				textures.updateTexture(value);
+				reading.texture = value;
+				reading.version = value.version;
+			}
+		}
+		for (let place = 0; place < readings.length; place++) {
+			const { textureGPU, glTextureType } = side.get(readings[place]!.texture!); // read above
+			state.bindTexture(glTextureType, textureGPU!, gl.TEXTURE0 + place);
+		}
+		state.setMaterial(prepared.material, this.isMirrored, prepared.hardwareClippingPlanes);
+		state.useProgram(this.program);
+		state.setVertexState(this.vertices);
+	}
+}
