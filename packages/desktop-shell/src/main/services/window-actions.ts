@@ -14,7 +14,7 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 		"window.close": async ({ window }) => {
 			await window.close();
 		},
-		"window.ready": ({ window }, kind) => window.emit("ready", kind),
+		"window.ready": ({ window }, kind) => window.report("ready", kind),
 		"window.setTitle": ({ window }, title) => window.setTitle(title),
 		"window.setProgress": ({ window }, fraction) => window.setProgress(fraction),
 		"window.endLoops"({ window, page }, isWanted) {
@@ -24,7 +24,7 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 				page.own(0, new LoopGuard(window, () => page.tell("window.loopEnded")));
 			}
 		},
-		"window.loaded": ({ window }) => window.emit("loaded"),
+		"window.loaded": ({ window }) => window.report("loaded"),
 		"window.focused": ({ window }) => {
 			if (!window.pretending) {
 				shell.noteFocus(window);

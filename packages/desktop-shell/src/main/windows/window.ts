@@ -109,6 +109,12 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.born();
 	}
 
+	/** What its page tells. On a busy machine that can be faster than the window's creation, after which somebody listens. */
+	async report<K extends "loaded" | "ready">(event: K, ...args: WindowEvents[K]): Promise<void> {
+		await this.ready;
+		setImmediate(() => this.emit(event, ...args));
+	}
+
 	/** The page stands still, but for its user: it has asked him something. */
 	get isWaiting(): boolean {
 		return this.hasDialog || this.page.waitingRequests > 0;
