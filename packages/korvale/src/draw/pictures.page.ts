@@ -1166,6 +1166,8 @@ export async function changeWhileRunning(name: string): Promise<number> {
 		change ? change(target as never, scene) : SetPropertyByPath(target, path!, to);
 		const restsAgain = await rest();
 		engine.stopRenderLoop();
+		// Nothing of the former pictures may help with the one to compare with.
+		drawing.forgetScene(scene);
 		return hasRested && restsAgain ? differ(shown, await stage.read(scene)) : Number.POSITIVE_INFINITY;
 	} finally {
 		engine.stopRenderLoop();
