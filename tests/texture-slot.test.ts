@@ -46,6 +46,7 @@ beforeAll(async () => {
 	const panorama = ["#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 4\n", ...Array(8).fill(light)].map((part) => Buffer.from(part));
 	writeFileSync(asset("sky.hdr"), Buffer.concat(panorama));
 	writeFileSync(asset("notes.txt"), "no picture");
+	writeFileSync(asset("broken.png"), "no picture");
 });
 
 const slot = () => editor.page.getByRole("group", { name: "Albedo Texture", exact: true });
@@ -84,6 +85,13 @@ test("a dropped picture is worn, has a thumbnail, and its settings act", async (
 	await editor.keys("Escape");
 	await editor.keys("Control+Z", "Control+Z");
 	await expect.poll(read).toMatchObject({ url: "assets/green.webp" });
+});
+
+test("a picture that can't be read leaves the slot as it was, and is named", async () => {
+	await drop("broken.png");
+	await editor.sees('"broken.png" can\'t be read as a picture.');
+	expect(await slot().getByText("Failed").count()).toBe(0);
+	expect(await thumbnail().count()).toBe(1);
 });
 
 test("a panorama is a reflection and no colour; its settings turn it", async () => {

@@ -1,3 +1,5 @@
+import { basename } from "node:path";
+import sharp from "sharp";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openTestPage, type TestPage } from "../../../tests/support/test-page.ts";
 
@@ -310,6 +312,18 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 		await field(name).dispatchEvent("drop", { dataTransfer });
 	};
 	const links = () => gallery.call("readLinks");
+	const white = await sharp({ create: { width: 1, height: 1, channels: 3, background: "white" } })
+		.png()
+		.toBuffer();
+	const pictures: Record<string, Buffer | string> = {
+		"Wood.PNG": white,
+		"warm.3dl": [
+			"0 1023",
+			...Array.from({ length: 8 }, (_, index) => [index & 4, index & 2, index & 1].map((on) => (on ? 4095 : 0)).join(" ")),
+		].join("\n"),
+		"sky.hdr": Buffer.concat([Buffer.from("#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 2 +X 4\n"), Buffer.alloc(32, 128)]),
+	};
+	await gallery.page.route("**/project/assets/*", (route) => route.fulfill({ body: pictures[basename(route.request().url())] }));
 	await drop("Any file", "assets", "/project/assets/weapons/axe.json", "/project/assets/other.json");
 	await drop("Node", "graph/node", "container");
 	await drop("Node", "graph/node", "one", "crate");
@@ -334,7 +348,7 @@ test("slots take what is dropped on them by its kind, and give it back", async (
 		colorGradingTexture: "assets/warm.3dl",
 		environmentTexture: "assets/sky.hdr",
 	};
-	expect(await links()).toEqual(filled);
+	await expect.poll(links).toEqual(filled);
 	expect(await countEntries()).toBe(7);
 	expect(await field("Any object").innerText()).toBe("Crate");
 	expect(await field("Any file").innerText()).toBe("axe.json");

@@ -1,6 +1,8 @@
 import { paths } from "desktop-shell/page";
 import { type BaseTexture, ColorGradingTexture, CubeTexture, HDRCubeTexture, type Scene, Texture } from "korvale";
+import { onAssetFailedObservable } from "../../../tools/failed-assets.ts";
 import { configureImportedTexture } from "../../../tools/node/imported.ts";
+import { toast } from "../../../ui/toaster.tsx";
 
 export interface AcceptedTextures {
 	/** Surroundings: ".env" and ".hdr". */
@@ -25,8 +27,35 @@ function load(path: string, scene: Scene, { acceptCubeTexture, accept3dlTexture 
 	return extension === ".hdr" && acceptCubeTexture ? new HDRCubeTexture(path, scene, 512) : null;
 }
 
-/** The texture of a dropped file; null for files that a slot doesn't take. */
+/** The texture of a dropped file, whose picture is still to come; null for files that aren't taken. */
 export function loadDroppedTexture(path: string, scene: Scene, accepted: AcceptedTextures): BaseTexture | null {
 	const texture = load(path, scene, accepted);
 	return texture && configureImportedTexture(texture);
+}
+
+/** Resolves once the picture is there or has failed. */
+const settled = ({ internalTexture }: BaseTexture) =>
+	new Promise<void>((resolve) => {
+		if (!internalTexture || internalTexture.isReady || internalTexture.error !== null) {
+			resolve();
+		} else {
+			internalTexture.onLoadedObservable.addOnce(() => resolve());
+		}
+	});
+
+/** Waits for the picture, so that nobody loses a texture to a file that can't be read. Null for such a file, which is told. */
+export async function readDroppedTexture(path: string, scene: Scene, accepted: AcceptedTextures): Promise<BaseTexture | null> {
+	const texture = loadDroppedTexture(path, scene, accepted);
+	if (!texture) {
+		return null;
+	}
+	await settled(texture);
+	const { errorMessage } = texture;
+	if (errorMessage === null) {
+		return texture;
+	}
+	texture.dispose();
+	onAssetFailedObservable.notify(errorMessage);
+	toast.error(`"${paths.basename(path)}" can't be read as a picture.`);
+	return null;
 }

@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { BaseTexture, Scene } from "korvale";
 import { CircleHelp, FileImage, Palette, X } from "lucide-react";
-import { type ReactNode, useEffect, useReducer } from "react";
+import { type ReactNode, useEffect, useReducer, useRef } from "react";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isColorGradingTexture, isCubeTexture, isHDRCubeTexture, isTexture } from "../../../tools/guards/texture.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
@@ -15,7 +15,7 @@ import { EditorInspectorNumberField } from "../number.tsx";
 import { IsSearched, useIsFound } from "../search.ts";
 import { EditorInspectorSwitchField } from "../switch.tsx";
 import { type EditedValue, readValue, recordEdit, writeValue } from "../value.ts";
-import { type AcceptedTextures, loadDroppedTexture } from "./drop.ts";
+import { type AcceptedTextures, readDroppedTexture } from "./drop.ts";
 import { reloadTexture } from "./reload.ts";
 import { TextureSettings } from "./settings.tsx";
 import { SizeField } from "./size.tsx";
@@ -62,10 +62,15 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 		write(next);
 		recordEdit(edited, former, next as unknown, write, () => next && !isTextureUsed(next) && next.dispose());
 	};
-	const zone = useDropZone(assetsDragType, (path) => {
+	const lastDrop = useRef("");
+	const zone = useDropZone(assetsDragType, async (path) => {
 		const home = scene ?? (isScene(object) ? object : (object as { getScene?(): Scene }).getScene?.());
-		const dropped = home && loadDroppedTexture(path, home, { acceptCubeTexture, accept3dlTexture });
-		if (dropped) {
+		lastDrop.current = path;
+		const dropped = home && (await readDroppedTexture(path, home, { acceptCubeTexture, accept3dlTexture }));
+		if (dropped && lastDrop.current !== path) {
+			// A smaller file came after it, and was read first.
+			dropped.dispose();
+		} else if (dropped) {
 			assign(dropped);
 			if (!dropped.isCube) {
 				onTextureAddedObservable.notify(dropped);

@@ -1,3 +1,4 @@
+import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { openTestPage, type TestPage } from "../../../../tests/support/test-page.ts";
 
@@ -5,6 +6,10 @@ let page: TestPage<typeof import("./rows.page.tsx")>;
 
 beforeAll(async () => {
 	page = await openTestPage("src/editor/layout/inspector/rows.page.tsx");
+	const iron = await sharp({ create: { width: 1, height: 1, channels: 3, background: "grey" } })
+		.png()
+		.toBuffer();
+	await page.page.route("**/project/assets/iron.png", (route) => route.fulfill({ body: iron }));
 });
 afterAll(() => page.close());
 

@@ -8,6 +8,7 @@ import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
 import { addGroundMesh, addMeshCommands } from "../../../kinds/mesh/primitives.ts";
 import { isSpriteManagerNode, isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { createDecalMesh, setDecalRecord } from "../../../tools/mesh/decal.ts";
+import { onTextureAddedObservable } from "../../../tools/observables.ts";
 import { getInspectorPropertyValue } from "../../../tools/property.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
 import { libraryMaterialCommands, materialCommands } from "../../commands/add.ts";
@@ -71,7 +72,14 @@ function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: o
 	};
 	const slot = slots[kind];
 	if (slot) {
-		return [() => drop(field.querySelector("fieldset, output")!, ...slot)];
+		return [
+			async () => {
+				// A slot takes a picture once it is read.
+				const taken = kind === "texture" && new Promise((resolve) => onTextureAddedObservable.addOnce(resolve));
+				drop(field.querySelector("fieldset, output")!, ...slot);
+				await taken;
+			},
+		];
 	}
 	return [
 		// Twice: other rows may show in either state.
