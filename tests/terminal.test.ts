@@ -34,6 +34,8 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await area.locator("textarea").waitFor({ state: "attached" });
 	await area.click();
 	expect(await answer("pwd")).toBe(editor.projectFolder);
+	// Where the cursor stands behind an emoji.
+	expect(await answer("printf '\\U1F600\\e[6n' > /dev/tty; IFS=';' read -rsdR _ column; echo $column")).toBe("3");
 
 	// Keys that mean something to the scene elsewhere.
 	await page.keyboard.type("sleep 500\n");

@@ -1,6 +1,7 @@
 import "@xterm/xterm/css/xterm.css";
 import "./terminal-view.css";
 import { FitAddon } from "@xterm/addon-fit";
+import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
 
@@ -12,6 +13,8 @@ const settings: ITerminalOptions = {
 	fontWeightBold: "700",
 	fontFamily: "'Monaco', 'Menlo', 'Consolas', 'Courier New', monospace",
 	allowTransparency: true,
+	// The widths of characters count as one.
+	allowProposedApi: true,
 	cursorBlink: true,
 	convertEol: true,
 	theme: {
@@ -55,6 +58,9 @@ export class TerminalView {
 	) {
 		this.terminal = new Terminal({ ...settings, ...changes });
 		this.terminal.loadAddon(this.fitting);
+		// Programs count two columns for an emoji.
+		this.terminal.loadAddon(new Unicode11Addon());
+		this.terminal.unicode.activeVersion = "11";
 		this.terminal.open(area);
 		area.classList.add("terminal-area");
 		this.terminal.attachCustomKeyEventHandler((event) => this.copyByKey(event));
