@@ -162,12 +162,12 @@ export class RepeatedScene {
 
 /** The library has one for each target, which it fills anew for the next scene that is drawn there. */
 function copyPass(pass: Pass): Pass {
-	return {
-		...pass,
+	// With its methods: where edges are smoothed, the library calls one of them.
+	return Object.assign(Object.create(Object.getPrototypeOf(pass)), pass, {
 		viewportValue: pass.viewportValue.clone(),
 		scissorValue: pass.scissorValue.clone(),
 		clearColorValue: { ...pass.clearColorValue },
-	};
+	});
 }
 
 function describe(draw: RepeatedDraw, object: ListedMesh): Known {
