@@ -10,8 +10,9 @@ export function readTga(bytes: Uint8Array): RawPixels {
 	const isPacked = (bytes[2]! & 8) !== 0;
 	const width = view.getUint16(12, true);
 	const height = view.getUint16(14, true);
-	const depth = bytes[16]! >> 3;
-	const paletteDepth = bytes[7]! >> 3;
+	// In bytes; there are colours of 15 bits.
+	const depth = (bytes[16]! + 7) >> 3;
+	const paletteDepth = (bytes[7]! + 7) >> 3;
 	const paletteStart = 18 + bytes[0]!;
 	const start = paletteStart + (bytes[1] === 1 ? view.getUint16(5, true) * paletteDepth : 0);
 	if (!width || !height || !depth || type < 1 || type > 3) {
@@ -24,9 +25,9 @@ export function readTga(bytes: Uint8Array): RawPixels {
 
 	const pixels = new Uint8Array(width * height * 4);
 	const write = (source: Uint8Array, offset: number, size: number, target: number) => {
-		if (size === 1) {
+		if (size === 1 || type === 3) {
 			pixels.fill(source[offset]!, target, target + 3);
-			pixels[target + 3] = 255;
+			pixels[target + 3] = size === 2 ? source[offset + 1]! : 255;
 		} else if (size === 2) {
 			const value = source[offset]! | (source[offset + 1]! << 8);
 			const channel = (shift: number) => Math.round((((value >> shift) & 31) * 255) / 31);
@@ -46,7 +47,7 @@ export function readTga(bytes: Uint8Array): RawPixels {
 	return { width, height, pixels, format: "byte", isFlipped: (bytes[17]! & 32) === 0 };
 }
 
-/** Runs of one repeated pixel, or of different ones. */
+/** Runs of one repeated pixel, or of different ones. A file that is cut off gives less than it promises. */
 function unpack(bytes: Uint8Array, start: number, count: number, depth: number): Uint8Array {
 	const result = new Uint8Array(count * depth);
 	let from = start;
@@ -65,5 +66,5 @@ function unpack(bytes: Uint8Array, start: number, count: number, depth: number):
 		}
 		to += length;
 	}
-	return result;
+	return result.subarray(0, to);
 }
