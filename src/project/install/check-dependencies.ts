@@ -2,7 +2,6 @@ import { application } from "desktop-shell/page";
 import { createElement } from "react";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { ProjectFile } from "../save/project-file.ts";
 import { isPackageInstalled } from "./look-up.ts";
 import { commandLinePackage, provideMakersPackages, toolsPackage } from "./makers-packages.ts";
 import { LoadScenePrepareComponent } from "./notice.tsx";
@@ -13,29 +12,31 @@ export interface CheckDependenciesOptions {
 	directory: string;
 	/** The project file. */
 	path: string;
-	project: ProjectFile;
 	packageManager: string;
 }
+
+export const installingHindrance = "Can't play the scene now. Dependencies are still installing...";
 
 /** Installs what the project needs, with the engine of this editor. Play becomes available when everything is there. */
 export async function checkDependencies(
 	editor: EditorWindow,
 	{ directory, path, packageManager }: CheckDependenciesOptions,
 ): Promise<void> {
-	const tellHindrance = () =>
-		editor.state.projectPath === path &&
-		editor.layout.preview.setState({ playEnabled: false, playHindrance: "Can't play the scene: its packages could not be installed." });
+	const setHindrance = (playHindrance: string) =>
+		editor.state.projectPath === path && editor.layout.preview.setState({ playEnabled: playHindrance === "", playHindrance });
+	const tellFailure = () => setHindrance("Can't play the scene: its packages could not be installed.");
+	setHindrance(installingHindrance);
 	const notice = toast(createElement(LoadScenePrepareComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		const isReady = await install(editor, directory, packageManager);
 		if (isReady && editor.state.projectPath === path) {
-			editor.layout.preview.setState({ playEnabled: true, playHindrance: "" });
+			setHindrance("");
 			toast.success("Dependencies successfully updated");
 		} else {
-			tellHindrance();
+			tellFailure();
 		}
 	} catch (error) {
-		tellHindrance();
+		tellFailure();
 		editor.layout.console.error(`Failed to install dependencies: ${error instanceof Error ? error.message : error}`);
 		toast.error("Dependencies could not be installed. See the console.");
 	} finally {

@@ -1,10 +1,9 @@
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { requirePlugin } from "../../tools/plugin.ts";
-import type { ProjectFile } from "../save/project-file.ts";
 
 /** Loads the project's plug-ins in their order. One that fails costs only itself. */
-export async function loadProjectPlugins(editor: EditorWindow, projectPath: string, project: ProjectFile): Promise<void> {
-	for (const { nameOrPath } of project.plugins) {
+export async function loadProjectPlugins(editor: EditorWindow, projectPath: string): Promise<void> {
+	for (const nameOrPath of editor.state.plugins) {
 		try {
 			await requirePlugin(editor, { pluginNameOrPath: nameOrPath, projectPath });
 		} catch (error) {

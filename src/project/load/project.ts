@@ -5,11 +5,11 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { announceTrust } from "../../tools/project-trust.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
-import { type CheckDependenciesOptions, checkDependencies } from "../install/check-dependencies.ts";
+import { type CheckDependenciesOptions, checkDependencies, installingHindrance } from "../install/check-dependencies.ts";
 import type { ProjectFile } from "../save/project-file.ts";
 import { loadProjectPlugins } from "./plugins.ts";
 import { loadScene } from "./scene.ts";
-import { askForTrust } from "./trust.ts";
+import { askForTrust, prepareOnceTrusted } from "./trust.ts";
 
 /** Turns the project file into the window's settings and shows the scene that was open last. Packages come beside it. */
 export async function loadProject(editor: EditorWindow, path: string): Promise<void> {
@@ -42,12 +42,12 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	);
 	editor.layout.forceUpdate();
 	// The project before this one may have been allowed to run; this one is not yet.
-	editor.layout.preview?.setState({ playEnabled: false, playHindrance: "Can't play the scene now. Dependencies are still installing..." });
+	editor.layout.preview?.setState({ playEnabled: false, playHindrance: installingHindrance });
 	editor.layout.preview?.updateGizmoSnapPreferences(roundGizmoSnapSteps({ ...defaultGizmoSnapPreferences, ...project.gizmoSnap }));
 	projectConfiguration.compressedTexturesEnabled = project.compressedTexturesEnabled ?? false;
 
 	// The scene needs none of this, and neither waits for the other.
-	prepareToRun(editor, { directory, path, project, packageManager }).catch((error) =>
+	prepareToRun(editor, { directory, path, packageManager }).catch((error) =>
 		editor.layout.console.error(`The project can't be prepared to run: ${error instanceof Error ? error.message : error}`),
 	);
 
@@ -58,16 +58,20 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 
 /** Whatever runs programs of the project waits for the user's trust. */
 async function prepareToRun(editor: EditorWindow, options: CheckDependenciesOptions) {
-	const isTrusted = await askForTrust(options.directory);
-	if (editor.state.projectPath !== options.path) {
-		return;
-	}
-	if (!isTrusted) {
+	const isOpen = () => editor.state.projectPath === options.path;
+	const prepare = async () => {
+		if (isOpen()) {
+			await checkDependencies(editor, options);
+			void loadProjectPlugins(editor, options.path);
+		}
+	};
+	prepareOnceTrusted(null);
+	if (await askForTrust(options.directory)) {
+		await prepare();
+	} else if (isOpen()) {
 		const playHindrance = "Can't play the scene: you have not trusted the project. Open it again to be asked anew.";
 		editor.layout.preview.setState({ playEnabled: false, playHindrance });
-	} else {
-		await checkDependencies(editor, options);
-		await loadProjectPlugins(editor, options.path, options.project);
+		prepareOnceTrusted(prepare);
 	}
 }
 

@@ -3,7 +3,15 @@ import { isProjectTrusted, trustProject } from "../../tools/project-trust.ts";
 import { askMainProcess } from "../../tools/window-messages.ts";
 import { showConfirm } from "../../ui/dialog.tsx";
 
-/** Asks once for each project that was not made here whether it may run programs. A no holds until the next opening. */
+/** What the window still has to do before anything of its project can run. */
+let prepare: (() => Promise<void>) | null = null;
+
+/** `next` runs once the user trusts the project after all, before whatever he was asked for. */
+export function prepareOnceTrusted(next: typeof prepare): void {
+	prepare = next;
+}
+
+/** Asks for each project that was not made here whether it may run programs. A no holds until something wants to run. */
 export async function askForTrust(projectFolder: string): Promise<boolean> {
 	if (await isProjectTrusted(projectFolder)) {
 		return true;
@@ -16,6 +24,9 @@ export async function askForTrust(projectFolder: string): Promise<boolean> {
 	if (isTrusted) {
 		await trustProject(projectFolder);
 		await askMainProcess("main:trust-project");
+		const next = prepare;
+		prepare = null;
+		await next?.();
 	}
 	return isTrusted;
 }

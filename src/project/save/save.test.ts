@@ -19,7 +19,7 @@ import { saveProject } from "./save.ts";
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
 vi.mock("../../tools/dom.ts", () => ({ commitTypedText() {} }));
-vi.mock("../load/trust.ts", () => ({ askForTrust: async () => false }));
+vi.mock("../load/trust.ts", () => ({ askForTrust: async () => false, prepareOnceTrusted() {} }));
 
 // Notices ask for it.
 vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(callback));
