@@ -6,6 +6,7 @@ import { FileReading, GaussianSplattingPartProxyMesh, type Matrix, TransformNode
 import "korvale-loaders";
 import { expect, test, vi } from "vitest";
 import { capture, captureAsPly, captureAsSplat, captureAsSpz, harmonics } from "../../tests/support/captures.ts";
+import { shell } from "../../tests/support/file-shell.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { cloneNode } from "../kinds/clone.ts";
 import { writeCaptures } from "../project/export/captures.ts";
@@ -109,7 +110,17 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	expect(parts.map(isSame)).toEqual([true, true]);
 
 	const record = await createWholeRecord(scene);
-	const names = await writeCaptures(scene, record, { folder, name: "level", present: new Map() });
+	const exported = { folder, name: "level", present: new Map() };
+	const failures: string[] = [];
+	const write = () => writeCaptures(scene, record, exported, (name, error) => failures.push(`${name}: ${error}`));
+	shell.beforeChange = () => {
+		throw new Error("the disk is full");
+	};
+	expect((await write()).size).toBe(0);
+	expect(failures).toEqual(["room: Error: the disk is full"]);
+	expect(record.meshes[0]).not.toHaveProperty("splatDataPath");
+	shell.beforeChange = () => {};
+	const names = await write();
 	expect(names.size).toBe(2);
 	const game = createSceneEditor().scene;
 	FileReading.read = async (path) => (await readFile(path.replace("/level/", "/"))).buffer.slice(0) as ArrayBuffer;

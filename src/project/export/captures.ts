@@ -1,35 +1,61 @@
 import { type FileFacts, files, paths } from "desktop-shell/page";
-import { GaussianSplattingPartProxyMesh, type PlainRecord, type Scene } from "korvale";
+import { type GaussianSplattingMesh, GaussianSplattingPartProxyMesh, type PlainRecord, type Scene } from "korvale";
+
+interface ExportedFolder {
+	folder: string;
+	/** Of the scene. */
+	name: string;
+	present: ReadonlyMap<string, FileFacts>;
+}
 
 /**
  * Writes the splats of an exported scene's captures into files of their own, which their records name. Gives the names of all
- * these files.
+ * these files. A capture that can't be written costs only itself.
  */
 export async function writeCaptures(
 	scene: Scene,
 	record: PlainRecord,
-	{ folder, name, present }: { folder: string; name: string; present: ReadonlyMap<string, FileFacts> },
+	exported: ExportedFolder,
+	onFailure: (meshName: string, error: unknown) => void,
 ): Promise<Set<string>> {
 	const written = new Set<string>();
+	const places = new Map<GaussianSplattingMesh, PlainRecord>();
 	const parts = new Map(scene.meshes.filter((mesh) => mesh instanceof GaussianSplattingPartProxyMesh).map((part) => [part.id, part]));
 	for (const own of record.meshes as PlainRecord[]) {
-		const capture = parts.get(own.id)?.baseGaussianSplattingMesh;
+		const part = parts.get(own.id);
+		const capture = part?.baseGaussianSplattingMesh;
 		if (!capture?.splatsData) {
 			continue;
 		}
-		// Ids come from files, too, and must not lead elsewhere.
-		const id = capture.id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_");
-		const splats: [file: string, content: Uint8Array] = [`${id}.korvalebinarysplatdata`, capture.splatsData];
-		const harmonics = (capture.shData ?? []).map((content, index): typeof splats => [`${id}-sh${index}.korvalebinarysplatshdata`, content]);
-		own.splatDataPath = `${name}/${splats[0]}`;
-		own.shDataPaths = harmonics.map(([file]) => `${name}/${file}`);
-		for (const [file, content] of [splats, ...harmonics].filter(([file]) => !written.has(file))) {
-			written.add(file);
-			// The splats of a capture never change.
-			if (present.get(file)?.size !== content.length) {
-				await files.write(paths.join(folder, file), content);
+		if (!places.has(capture)) {
+			try {
+				places.set(capture, await writeCapture(capture, exported, written));
+			} catch (error) {
+				places.set(capture, {});
+				onFailure(part!.name, error);
 			}
 		}
+		Object.assign(own, places.get(capture));
 	}
 	return written;
+}
+
+/** Answers where its record finds the splats. */
+async function writeCapture(
+	capture: GaussianSplattingMesh,
+	{ folder, name, present }: ExportedFolder,
+	written: Set<string>,
+): Promise<PlainRecord> {
+	// Ids come from files, too, and must not lead elsewhere.
+	const id = capture.id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_");
+	const splats: [file: string, content: Uint8Array] = [`${id}.korvalebinarysplatdata`, capture.splatsData!]; // asked by the caller
+	const harmonics = (capture.shData ?? []).map((content, index): typeof splats => [`${id}-sh${index}.korvalebinarysplatshdata`, content]);
+	for (const [file, content] of [splats, ...harmonics].filter(([file]) => !written.has(file))) {
+		// The splats of a capture never change.
+		if (present.get(file)?.size !== content.length) {
+			await files.write(paths.join(folder, file), content);
+		}
+		written.add(file);
+	}
+	return { splatDataPath: `${name}/${splats[0]}`, shDataPaths: harmonics.map(([file]) => `${name}/${file}`) };
 }

@@ -153,11 +153,12 @@ export async function exportScene(
 	await files.createFolder(extractedTextures);
 	await extractSceneTextures(editor, record, extractedTextures);
 	const present = await listFiles(folder);
-	await geometries.write(present, (meshName, error) => {
+	const tellFailure = (what: string) => (meshName: string, error: unknown) => {
 		isComplete = false;
-		console.error(`Export: Failed to write geometry for mesh ${meshName}: ${error instanceof Error ? error.message : error}`);
-	});
-	const captures = await writeCaptures(scene, record, { folder, name, present });
+		console.error(`Export: Failed to write ${what} for mesh ${meshName}: ${error instanceof Error ? error.message : error}`);
+	};
+	await geometries.write(present, tellFailure("geometry"));
+	const captures = await writeCaptures(scene, record, { folder, name, present }, tellFailure("gaussian splatting data"));
 	stopWithScene();
 	record.geometries = { vertexData: geometries.inline };
 	await files.write(paths.join(target, `${name}.korvale`), await toJsonBlob(record));
