@@ -30,6 +30,6 @@ export const previewMenu: Menu = {
 				items: [{ heading: "Landscape" }, ...screenshots.slice(0, 3), { heading: "Square" }, ...screenshots.slice(3)],
 			},
 		],
-		[{ id: "play-scene", text: "Play Scene", keys: "CommandOrControl+B" }],
+		[{ id: "play-scene", text: "Play Scene", keys: "CommandOrControl+B", window: { remark: "" } }],
 	],
 };
