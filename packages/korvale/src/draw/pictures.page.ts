@@ -11,6 +11,7 @@ import {
 	Color3,
 	Constants,
 	CubeTexture,
+	DefaultRenderingPipeline,
 	DirectionalLight,
 	Engine,
 	FreeCamera,
@@ -755,6 +756,16 @@ const cases: Case[] = [
 		},
 		region: [24, 0, width, height],
 		most: 0,
+	},
+	{
+		name: "what moves has smooth edges",
+		build: (scene) => {
+			const mesh = ball(scene);
+			new DefaultRenderingPipeline("DefaultRenderingPipeline", true, scene, scene.cameras).samples = 4;
+			return mesh;
+		},
+		path: "position.x",
+		to: 0.5,
 	},
 	{
 		name: "under another scene, what moves leaves nothing behind",
