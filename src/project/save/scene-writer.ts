@@ -199,8 +199,10 @@ export class SceneWriter implements SceneSaving {
 		tellOfOthers(this._editor, news, failures);
 	}
 
-	close(): Promise<void> {
-		return this._transaction.close();
+	async close(): Promise<void> {
+		// After a failure some still write into the folder that goes now.
+		await Promise.allSettled(this._running);
+		await this._transaction.close();
 	}
 
 	/** Others' version of a file has become part of ours, and may be replaced. */
