@@ -104,3 +104,28 @@ end
 	await editor.sees("Project preferences saved");
 	expect(JSON.parse(readFileSync(join(project, "project.kvleditor"), "utf8")).plugins).toEqual([{ nameOrPath: local }]);
 });
+
+test("whoever trusts a project only for a plug-in gets its packages first, and can play it then", async () => {
+	const application = new TestApplication();
+	const projectFile = application.copyFixture("every-kind");
+	// In place of the package manager.
+	const calls = join(application.folder, "calls");
+	const npm = join(application.dialogs.programs, "npm");
+	writeFileSync(npm, `#!/bin/sh\nsleep 1\necho "$1" "$(grep -c korvale-packages package.json)" >> "${calls}"\n`);
+	chmodSync(npm, 0o755);
+	writeFileSync(projectFile, JSON.stringify({ ...JSON.parse(readFileSync(projectFile, "utf8")), packageManager: "npm" }));
+	await application.start({ args: [projectFile] });
+	const editor = await application.editor(projectFile);
+	const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
+	await play.waitFor();
+	expect(await play.isDisabled()).toBe(true);
+
+	await editor.click("Edit", "Project...", "Plugins", "Add Plugin", "From npm");
+	await editor.page.getByPlaceholder("Value...").fill("counter");
+	await editor.click("Continue", "Trust project");
+	await editor.sees("Invalid plugin.");
+	// No registry is asked for the engine.
+	expect(readFileSync(calls, "utf8")).toMatch(/^i [1-9](.*\n)*install [1-9]/);
+	await editor.keys("Escape");
+	await expect.poll(() => play.isEnabled()).toBe(true);
+});
