@@ -1,3 +1,6 @@
+import { Vector3 } from "../maths/vector3.ts";
+import type { AbstractMesh } from "./abstractMesh.ts";
+import type { InstancedMesh } from "./instancedMesh.ts";
 import type { Mesh } from "./mesh.ts";
 
 export interface LevelOfDetail {
@@ -34,4 +37,10 @@ export class LevelsOfDetail {
 		}
 		return master;
 	}
+}
+
+/** The mesh whose look this one has, seen from `eye`: itself, its source or a level of detail; null when it is too far away. */
+export function findShownMesh(mesh: AbstractMesh, eye: Vector3): Mesh | null {
+	const source = mesh.isAnInstance ? (mesh as InstancedMesh).sourceMesh : (mesh as Mesh); // there are no other kinds
+	return source.getLODLevels().length > 0 ? source.getLODAt(Vector3.Distance(mesh.boundingInfo.boundingSphere.centerWorld, eye)) : source;
 }

@@ -1,4 +1,5 @@
 import { beforeEach, describe, expect, test } from "vitest";
+import { FreeCamera } from "../cameras/index.ts";
 import { NullEngine } from "../engine/nullEngine.ts";
 import { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
@@ -217,6 +218,12 @@ test("levels of detail are sorted from far to near, and cull where they have no 
 		undefined,
 	]);
 	expect(middle._masterMesh).toBe(master);
+	const camera = new FreeCamera("eye", new Vector3(0, 0, -50), scene);
+	const seen = [50, 150, 350, 550].map((distance) => {
+		camera.position.z = -distance;
+		return scene.getActiveMeshes().map(({ name }) => name);
+	});
+	expect(seen).toEqual([["master"], ["middle"], ["coarse"], []]);
 	master.removeLODLevel(null).removeLODLevel(middle);
 	expect(master.getLODLevels()).toHaveLength(1);
 	expect(middle._masterMesh).toBeNull();

@@ -9,6 +9,7 @@ import { Matrix } from "../maths/matrix.ts";
 import type { Plane } from "../maths/plane.ts";
 import type { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh, Mesh } from "../meshes/index.ts";
+import { findShownMesh } from "../meshes/levelsOfDetail.ts";
 import { Observable } from "../misc/observable.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { NextUniqueId } from "../misc/uniqueId.ts";
@@ -344,11 +345,25 @@ export class Scene extends SceneLists {
 
 	// ── What was drawn ──
 
-	/** The meshes that the active camera sees. Worked out when asked, since no frame needs it. */
+	/**
+	 * The meshes that the active camera sees, levels of detail in the places of those that they stand for. Worked out when
+	 * asked, since no frame needs it.
+	 */
 	getActiveMeshes(): AbstractMesh[] {
 		const camera = this.activeCamera;
 		const frustum = camera?._getFrustum();
-		return camera && frustum ? this.meshes.filter((mesh) => isDrawn(mesh, camera, frustum)) : [];
+		if (!camera || !frustum) {
+			return [];
+		}
+		const eye = camera.globalPosition;
+		const seen: AbstractMesh[] = [];
+		for (const mesh of this.meshes) {
+			const shown = isDrawn(mesh, camera, frustum) ? findShownMesh(mesh, eye) : null;
+			if (shown) {
+				seen.push(shown.isBlocked ? shown : mesh); // an instance is no less there than its source
+			}
+		}
+		return seen;
 	}
 
 	getActiveIndices(meshes = this.getActiveMeshes()): number {
@@ -465,6 +480,7 @@ export class Scene extends SceneLists {
 function isDrawn(mesh: AbstractMesh, camera: Camera, frustum: Frustum): boolean {
 	return (
 		mesh.isVisible &&
+		!mesh.isBlocked &&
 		mesh.visibility > 0 &&
 		(mesh.layerMask & camera.layerMask) !== 0 &&
 		mesh.getTotalVertices() > 0 &&

@@ -6,7 +6,8 @@ import { type Camera as DrawnCamera, Group } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { Material, MultiMaterial } from "../../materials/index.ts";
 import { Vector3 } from "../../maths/vector3.ts";
-import type { AbstractMesh, Mesh } from "../../meshes/index.ts";
+import type { AbstractMesh } from "../../meshes/index.ts";
+import { findShownMesh } from "../../meshes/levelsOfDetail.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
 import type { LightMasks } from "../lights/lightMasks.ts";
@@ -23,7 +24,7 @@ import type { GeometryCopy } from "./geometryCopy.ts";
 import { MaterialCopy, traitBit } from "./materialCopy.ts";
 import { MeshCopy, MeshPart, type WantedPart } from "./meshCopy.ts";
 import { MeshGroup } from "./meshGroup.ts";
-import { asLines, MeshLook, sourceOf } from "./meshLook.ts";
+import { asLines, MeshLook } from "./meshLook.ts";
 import { MeshValues } from "./meshValues.ts";
 
 /**
@@ -203,7 +204,7 @@ export class MeshCopies implements DrawnKind {
 			copy.worldVersion = mesh.worldVersion;
 			copy.isMirrored = isMirrored(mesh.worldMatrix.m);
 		}
-		const shown = this.levelOf(mesh);
+		const shown = findShownMesh(mesh, eye);
 		const geometry = shown?.geometry;
 		if (!shown || !geometry || geometry.getTotalVertices() === 0) {
 			this.hide(copy);
@@ -224,12 +225,6 @@ export class MeshCopies implements DrawnKind {
 		if (copy.ownEntry !== null) {
 			this.meshValues.write(copy, copy.ownEntry);
 		}
-	}
-
-	/** The mesh whose look this one has at its present distance; null when it is too far away. */
-	private levelOf(mesh: AbstractMesh): Mesh | null {
-		const source = sourceOf(mesh);
-		return source.getLODLevels().length > 0 ? source.getLODAt(Vector3.Distance(mesh.boundingInfo.boundingSphere.centerWorld, eye)) : source;
 	}
 
 	/** Which lights don't shine on the mesh; worked out anew when it or one of them has moved. */

@@ -1,5 +1,5 @@
 import type { Material } from "../../materials/index.ts";
-import type { AbstractMesh, Geometry, InstancedMesh, LinesMesh, Mesh, MorphTargetManager, Skeleton, SubMesh } from "../../meshes/index.ts";
+import type { AbstractMesh, Geometry, LinesMesh, Mesh, MorphTargetManager, Skeleton, SubMesh } from "../../meshes/index.ts";
 import { mostLights } from "../lights/sceneLights.ts";
 
 /**
@@ -74,11 +74,6 @@ export class MeshLook {
 			this.isSplit === other.isSplit
 		);
 	}
-}
-
-/** The mesh that says how this one looks. */
-export function sourceOf(mesh: AbstractMesh): Mesh {
-	return mesh.isAnInstance ? (mesh as InstancedMesh).sourceMesh : (mesh as Mesh); // there are no other kinds
 }
 
 /** True when one material draws all triangles, as on nearly all meshes. */
