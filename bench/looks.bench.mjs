@@ -23,26 +23,33 @@ async function compareDrags(page, report) {
 	const session = await page.context().newCDPSession(page);
 	await session.send("Performance.enable", { timeDomain: "threadTicks" });
 	const wait = () => new Promise((resolve) => setTimeout(resolve, 8));
-	for (const [name, label] of [
-		["roughness", "Roughness"],
-		["colour", "Albedo r"],
+	// As the browser tells of a hand's moves: the driver's own mouse runs scripts in the page with each, and is slower.
+	const point = (type, x, y) => session.send("Input.dispatchMouseEvent", { type, x, y, button: "left", buttons: 1, clickCount: 1 });
+	const roughness = page.getByRole("switch", { name: "Roughness", exact: true });
+	await roughness.click();
+	for (const [name, field] of [
+		["roughness", roughness.locator("xpath=following::input[1]")],
+		["colour", page.getByLabel("Albedo r", { exact: true })],
 	]) {
-		const field = page.getByLabel(label, { exact: true }).first();
 		await field.scrollIntoViewIfNeeded();
+		const before = await field.inputValue();
 		const { x, y, width, height } = await field.boundingBox();
 		const times = { untouched: [], dragged: [] };
 		for (let round = 0; round < 5; round++) {
 			times.untouched.push(await measureFrames(page, session, wait));
 			await page.mouse.move(x + width / 2, y + height / 2);
-			await page.mouse.down();
+			await point("mousePressed", x + width / 2, y + height / 2);
 			let move = 0;
 			times.dragged.push(
 				await measureFrames(page, session, async () => {
-					await page.mouse.move(x + width / 2 + 30 * Math.sin(move++ / 10), y + height / 2);
+					await point("mouseMoved", x + width / 2 + 30 * Math.sin(move++ / 10), y + height / 2);
 					await wait();
 				}),
 			);
-			await page.mouse.up();
+			await point("mouseReleased", x + width / 2, y + height / 2);
+		}
+		if ((await field.inputValue()) === before) {
+			throw new Error(`The ${name} was not dragged.`);
 		}
 		say({ name, ...times });
 		report(`a frame while a ${name} is dragged, against an untouched one`, Math.min(...times.dragged) / Math.min(...times.untouched), 1.5);
