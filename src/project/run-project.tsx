@@ -32,11 +32,17 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 	const own: DevelopmentServer = {};
 	server = own;
 	const folder = paths.dirname(projectPath);
-	let shown: Awaited<ReturnType<EditorWindow["layout"]["console"]["progress"]>> | undefined;
+	let line: Awaited<ReturnType<EditorWindow["layout"]["console"]["progress"]>> | undefined;
 	const fail = (message: string) => {
 		forget(own);
-		shown?.setState({ error: true, message });
+		line?.setState({ error: true, message });
 		toast.error(message);
+	};
+	const wasCancelled = () => {
+		if (server !== own) {
+			line?.setState({ error: true, message: "The start was cancelled." });
+		}
+		return server !== own;
 	};
 	try {
 		if (!(await askForTrust(folder))) {
@@ -46,17 +52,15 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 		// A window for one scene knows none of the project's settings.
 		const packageManager = editor.state.packageManager ?? (await readPackageManager(projectPath));
 		editor.layout.selectTab("console");
-		const line = await editor.layout.console.progress("Starting the game / application...");
-		shown = line;
+		line = await editor.layout.console.progress("Starting the game / application...");
 		if (!(await isPackageManagerAvailable(packageManager))) {
 			throw new Error(`Package manager not available. Please install ${packageManager} that is required by the project.`);
 		}
-		if (server !== own) {
-			line.setState({ error: true, message: "The start was cancelled." });
+		if (wasCancelled()) {
 			return;
 		}
 		const terminal = await startPackageManager(packageManager, "serve", folder);
-		if (server !== own) {
+		if (wasCancelled()) {
 			terminal.kill();
 			return;
 		}
@@ -76,7 +80,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 					{address}
 				</button>
 			);
-			line.setState({ done: true, message: <>Game / application is ready at {link}</> });
+			line?.setState({ done: true, message: <>Game / application is ready at {link}</> });
 			open();
 		});
 		terminal.onExitObservable.addOnce((code) => {
