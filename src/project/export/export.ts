@@ -6,6 +6,7 @@ import { toJsonBlob } from "../../tools/json-blob.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { writeCaptures } from "./captures.ts";
+import { getExportedName, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { exportFiles, listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
@@ -65,12 +66,6 @@ export const waitForRunningExport = (): Promise<unknown> => last;
 
 /** Another scene was opened. What is left of this one is no game. */
 class SceneEndedError extends Error {}
-
-/** The name under which games load a scene. */
-export const getExportedName = (scenePath: string): string => paths.basename(scenePath).split(".")[0]!;
-
-/** The assets of all scenes lie beside the exported ones. */
-export const isExportedName = (name: string): boolean => name !== "" && name.toLowerCase() !== "assets";
 
 async function runExport(editor: EditorWindow, options: ExportOptions): Promise<boolean> {
 	const { projectPath, lastOpenedScenePath: scenePath } = editor.state;

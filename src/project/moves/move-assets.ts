@@ -2,11 +2,12 @@ import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { applyAssetsCache, assetsCache, loadSavedAssetsCache, recordAssetMoves, saveAssetsCache } from "../assets-cache.ts";
+import { removeExportedScene } from "../export/exported-scene.ts";
 import { rewriteAsOwn } from "../rewrite-as-own.ts";
 import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
 import { followInWindow, type MovedAssets } from "./follow-in-window.ts";
-import { removeExportedScene, rewriteSceneFolder } from "./scene-paths.ts";
+import { rewriteSceneFolder } from "./scene-paths.ts";
 
 /** A file or folder, by absolute paths. */
 export interface AssetMove {
@@ -148,7 +149,8 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	for (const [oldPath, newPath] of named.filter(([path]) => isScene(path))) {
 		try {
 			await rewriteAsOwn(editor, () => rewriteSceneFolder(paths.join(projectFolder, newPath), oldPath, newPath));
-			await removeExportedScene(projectFolder, paths.join(projectFolder, oldPath));
+			const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
+			await removeExportedScene(projectFolder, oldPath, scenes);
 		} catch (error) {
 			// Loaders know where everything went, and the next save tries again.
 			console.warn(`"${newPath}" was moved, but not all of its files know yet: ${error instanceof Error ? error.message : error}`);

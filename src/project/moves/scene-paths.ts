@@ -19,18 +19,3 @@ export async function copyScene(projectFolder: string, from: string, to: string)
 	await files.remove(paths.join(to, markName)).catch(() => {}); // where nobody may write there was none
 	await rewriteSceneFolder(to, paths.relative(projectFolder, from), paths.relative(projectFolder, to));
 }
-
-/** A scene's game files carry its name alone, so another scene of the same name exports to the same place. */
-export async function removeExportedScene(projectFolder: string, oldScenePath: string): Promise<void> {
-	const name = paths.basename(oldScenePath, ".scene");
-	const namesakes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });
-	if (namesakes.some((path) => paths.basename(path, ".scene") === name)) {
-		return;
-	}
-	const exported = paths.join(projectFolder, "public/scene");
-	for (const path of [`${name}.korvale`, name].map((entry) => paths.join(exported, entry))) {
-		if (await files.exists(path)) {
-			await files.removeTree(path, exported);
-		}
-	}
-}

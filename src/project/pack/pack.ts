@@ -1,7 +1,8 @@
 import { files, paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { copyAssets, exportScene, getExportedName, isExportedName } from "../export/export.ts";
+import { copyAssets, exportScene } from "../export/export.ts";
+import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
 import { listFiles } from "../export/files.ts";
 import { handleExportScripts } from "../export/scripts.ts";
 import { fillScene } from "../load/scene.ts";
@@ -45,11 +46,10 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 		onProgress(((index + 1) / scenes.length) * scenesShare);
 	}
 	token.check();
-	const kept = new Set([...names.keys()].map((name) => name.toLowerCase()));
-	await removeExported(
-		projectFolder,
-		leftOut.map(getExportedName).filter((name) => !kept.has(name.toLowerCase())),
-	);
+	for (const scenePath of leftOut) {
+		// Each save of a scene exports it, also of one that is kept out of the game.
+		await removeExportedScene(projectFolder, scenePath, scenes);
+	}
 	onStepChanged("scenes", { message: `${scenes.length} ${scenes.length === 1 ? "scene" : "scenes"} generated`, success: true });
 
 	onStepChanged("scripts", { message: "Collecting scripts" });
@@ -82,18 +82,6 @@ async function findScenes(projectFolder: string): Promise<{ scenes: string[]; le
 		}),
 	);
 	return { scenes: all.filter((_, index) => !areLeftOut[index]), leftOut: all.filter((_, index) => areLeftOut[index]) };
-}
-
-/** Each save of a scene exports it, also of one that is kept out of the game. */
-async function removeExported(projectFolder: string, names: readonly string[]): Promise<void> {
-	const target = paths.join(projectFolder, "public/scene");
-	for (const name of names.filter(isExportedName)) {
-		const [file, folder] = [`${name}.korvale`, name].map((entry) => paths.join(target, entry)) as [string, string];
-		if (await files.exists(file)) {
-			await files.remove(file);
-			await files.removeTree(folder, target);
-		}
-	}
 }
 
 async function packScene(

@@ -1,0 +1,22 @@
+import { files, paths } from "desktop-shell/page";
+
+/** The name under which games load a scene. */
+export const getExportedName = (scenePath: string): string => paths.basename(scenePath).split(".")[0]!;
+
+/** The assets of all scenes lie beside the exported ones. */
+export const isExportedName = (name: string): boolean => name !== "" && name.toLowerCase() !== "assets";
+
+/** Takes a scene out of the game, unless one of these goes there by the same name. */
+export async function removeExportedScene(projectFolder: string, scenePath: string, others: readonly string[]): Promise<void> {
+	const name = getExportedName(scenePath);
+	const hasTwin = others.some((other) => getExportedName(other).toLowerCase() === name.toLowerCase());
+	if (hasTwin || !isExportedName(name)) {
+		return;
+	}
+	const target = paths.join(projectFolder, "public/scene");
+	for (const path of [`${name}.korvale`, name].map((entry) => paths.join(target, entry))) {
+		if (await files.exists(path)) {
+			await files.removeTree(path, target);
+		}
+	}
+}
