@@ -21,7 +21,8 @@ import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.
 import type { Editor } from "../../../main.tsx";
 import { GameSources } from "./game-sources.ts";
 import { Run } from "./run.ts";
-import { applyOverrides, type EarlyFile, restorePlayOverrides } from "./sandbox.tsx";
+import type { EarlyFile } from "./sandbox/replace.ts";
+import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
 import { SourceWatch } from "./source-watch.ts";
 
 /** What the compiled game exports: its scripts, and its own copy of the runtime package. */

@@ -1,0 +1,107 @@
+import { files, paths } from "desktop-shell/page";
+import { Engine, FileReading, WebRequest } from "korvale";
+import { extractedTexturesFolder } from "korvale-editor-cli";
+import { temporaryDirectoryName } from "../../../../../tools/project.ts";
+import { isValidUrl } from "../../../../../tools/tools.ts";
+import { isCalledByGame, replace, type Sandbox } from "./replace.ts";
+
+// Where the files are that a game asks for.
+
+/** Players get an exported scene's thousands of files from their servers one by one; here those asked for together come together. */
+async function readFile(sandbox: Sandbox, url: string): Promise<ArrayBuffer> {
+	const path = findServed(sandbox, url) ?? url;
+	if (paths.isAbsolute(path)) {
+		const early = sandbox.early?.path === path ? sandbox.early.content : undefined;
+		// Later it may have changed, and whoever has it may change it.
+		sandbox.early = early ? undefined : sandbox.early;
+		return (await (early ?? files.read(path))).buffer as ArrayBuffer; // holds this file alone
+	}
+	const response = await fetch(url);
+	if (!response.ok) {
+		throw new Error(`the server answered ${response.status} ${response.statusText}`.trimEnd());
+	}
+	return response.arrayBuffer();
+}
+
+const isComplete = (address: string) => paths.isAbsolute(address) || isValidUrl(address);
+
+/** Games name their files from the folder that their server shows, or from the one of the exported scenes. */
+const normalize = (address: string) => address.replace(/^scene\//, "");
+
+/** What the game's own server shows under an address, which may begin with a slash: the pages of players are no files. */
+function findServed({ projectFolder }: Sandbox, address: string): string | undefined {
+	if (isValidUrl(address) || paths.isInside(projectFolder, address)) {
+		return undefined;
+	}
+	const served = paths.join(projectFolder, "public", address);
+	return files.existsSync(served.replace(/[?#].*$/, "")) ? served : undefined;
+}
+
+/** What the editor derives from the project lies beside the project file. */
+function leadToTemporaryFolder({ projectFolder }: Sandbox, address: string): string {
+	const at = address.indexOf(temporaryDirectoryName);
+	return at < 0 ? address : paths.join(projectFolder, address.slice(at));
+}
+
+export function leadRequests(sandbox: Sandbox) {
+	const { read } = FileReading;
+	FileReading.read = (url) => readFile(sandbox, url);
+	sandbox.restore.push(() => {
+		FileReading.read = read;
+	});
+	const publicFolder = paths.join(sandbox.projectFolder, "public");
+	const lead = (address: string) =>
+		findServed(sandbox, address) ?? (isComplete(address) ? address : paths.join(publicFolder, normalize(address)));
+	replace(sandbox, globalThis, "fetch", (original) => (input, options) => {
+		// A request that was made before has an address of its own.
+		const isLed = !(input instanceof Request) && !isValidUrl(String(input)) && isCalledByGame(sandbox);
+		return original.call(globalThis, isLed ? lead(String(input)) : input, options);
+	});
+	replace(
+		sandbox,
+		WebRequest.prototype,
+		"open",
+		(original) =>
+			function (this: unknown, method, url) {
+				return original.call(this, method, typeof url === "string" && url ? leadToTemporaryFolder(sandbox, lead(url)) : url);
+			},
+	);
+}
+
+/** The exported scene shows the pictures of the project itself, which the edited scene has loaded already. */
+export function leadTextures(sandbox: Sandbox) {
+	const { projectFolder } = sandbox;
+	const sceneFolder = paths.join(projectFolder, "public/scene");
+	const leadToProject = (address: string) => address.replace(sceneFolder, () => projectFolder);
+	for (const name of ["createCubeTexture", "createRawCubeTextureFromUrl"]) {
+		replace(
+			sandbox,
+			Engine.prototype,
+			name,
+			(original) =>
+				function (this: unknown, url, ...rest) {
+					return original.call(this, typeof url === "string" ? leadToProject(url) : url, ...rest);
+				},
+		);
+	}
+	const lead = (url: string) => {
+		const address = findServed(sandbox, url) ?? (isComplete(url) ? url : paths.join(sceneFolder, normalize(url)));
+		if (address.startsWith("data:")) {
+			return address;
+		}
+		if (address.includes(temporaryDirectoryName)) {
+			return leadToTemporaryFolder(sandbox, address);
+		}
+		// Only the export has these.
+		return address.includes(extractedTexturesFolder) ? address : leadToProject(address);
+	};
+	replace(
+		sandbox,
+		Engine.prototype,
+		"createTexture",
+		(original) =>
+			function (this: unknown, url, ...rest) {
+				return original.call(this, typeof url === "string" && url ? lead(url) : url, ...rest);
+			},
+	);
+}

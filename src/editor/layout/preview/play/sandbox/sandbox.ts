@@ -1,0 +1,52 @@
+import { paths } from "desktop-shell/page";
+import { temporaryDirectoryName } from "../../../../../tools/project.ts";
+import type { EditorWindow } from "../../../../editor-window.ts";
+import type { GameSources } from "../game-sources.ts";
+import { echoConsole, echoUncaughtErrors } from "./console.tsx";
+import { keepEngine, keepObservers } from "./engine.ts";
+import { keepElements, keepPageEvents, keepSources, keepTimers } from "./page.ts";
+import type { EarlyFile, Sandbox } from "./replace.ts";
+import { leadRequests, leadTextures } from "./requests.ts";
+
+/*
+ * A game runs in the editor's page, on the editor's engine. While it does, the sandbox stands between them: it leads the game's
+ * requests to the project's files, shows its console in the panel, and takes back all that the game has begun when it ends.
+ * Each part replaces something for the while and says how that is put back.
+ */
+
+let sandbox: Sandbox | null = null;
+
+/** Call it before any code of the game is loaded. */
+export function applyOverrides(editor: EditorWindow, sources: GameSources, early?: EarlyFile): void {
+	restorePlayOverrides();
+	const projectFolder = paths.dirname(editor.state.projectPath!);
+	const codeFolder = paths.join(projectFolder, temporaryDirectoryName, "play");
+	sandbox = { editor, early, projectFolder, codeFolder, sources, restore: [] };
+	for (const part of [
+		keepPageEvents,
+		keepObservers,
+		keepTimers,
+		keepElements,
+		keepSources,
+		leadRequests,
+		leadTextures,
+		keepEngine,
+		echoConsole,
+		echoUncaughtErrors,
+	]) {
+		part(sandbox);
+	}
+}
+
+/** Takes back whatever the game has done to the page. Without a game it changes nothing. */
+export function restorePlayOverrides(): void {
+	const ending = sandbox;
+	sandbox = null;
+	for (const restore of ending?.restore.reverse() ?? []) {
+		try {
+			restore();
+		} catch (error) {
+			console.error("A part of the game could not be ended.", error);
+		}
+	}
+}
