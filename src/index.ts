@@ -19,6 +19,7 @@ import { registerScheme } from "./main-process/url-scheme.ts";
 import { sendUsageHook } from "./main-process/usage-hooks.ts";
 import { dashboardSize } from "./main-process/windows/dashboard-window.ts";
 import { splashSize } from "./main-process/windows/editor-window.ts";
+import { reasonOf } from "./tools/reason.ts";
 
 /** `npm run dev` runs the sources' latest state; every other start is that of an installed application. */
 const isPackaged = !process.env.KORVALE_DEVELOPMENT;
@@ -47,7 +48,7 @@ const shell = await createShell({
 		}
 	},
 }).catch((error) => {
-	console.error(`Korvale Editor can't start: ${error instanceof Error ? error.message : error}`);
+	console.error(`Korvale Editor can't start: ${reasonOf(error)}`);
 	process.exit(1);
 });
 if (!shell) {

@@ -1,4 +1,5 @@
 import { execNodePty } from "../tools/node-pty.ts";
+import { reasonOf } from "../tools/reason.ts";
 import type { EditorWindow } from "./editor-window.ts";
 
 /** Shows a file or folder in the user's code editor. The path is one argument, whatever its name holds: no shell reads it. */
@@ -10,6 +11,6 @@ export async function openInCodeEditor({ layout }: EditorWindow, path: string): 
 			throw new Error(`the program "code" ended with status ${status}`);
 		}
 	} catch (error) {
-		layout.console.error(`Visual Studio Code could not be opened: ${error instanceof Error ? error.message : error}`);
+		layout.console.error(`Visual Studio Code could not be opened: ${reasonOf(error)}`);
 	}
 }

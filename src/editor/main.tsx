@@ -8,6 +8,7 @@ import { onAssetFailedObservable } from "../tools/failed-assets.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { wait, waitUntil } from "../tools/tools.ts";
 import { onWindowMessage } from "../tools/window-messages.ts";
 import { showAlert, showConfirm } from "../ui/dialog.tsx";
@@ -130,7 +131,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 			try {
 				await this.openProject(paths.normalize(projectFile));
 			} catch (error) {
-				showAlert("Can't open the project", error instanceof Error ? error.message : String(error));
+				showAlert("Can't open the project", reasonOf(error));
 			}
 		});
 		onEditorMessage("editor:outside-link", (path, target, isRead) => {

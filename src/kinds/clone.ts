@@ -7,6 +7,7 @@ import { getVisibility } from "../tools/mesh/passing-look.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { cloneJSObject } from "../tools/tools.ts";
 import { getKind } from "./index.ts";
 import type { CloneNodeOptions, ObjectKind } from "./kind.ts";
@@ -121,7 +122,6 @@ function separateMetadata(editor: EditorWindow, node: Node) {
 	try {
 		node.metadata = cloneJSObject(node.metadata);
 	} catch (error) {
-		const reason = error instanceof Error ? error.message : error;
-		editor.layout.console.warn(`Failed to clone metadata for the mesh being cloned ${node.name}: ${reason}`);
+		editor.layout.console.warn(`Failed to clone metadata for the mesh being cloned ${node.name}: ${reasonOf(error)}`);
 	}
 }

@@ -11,6 +11,7 @@ import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { onNodesAddedObservable } from "../tools/observables.ts";
 import { getAssetName, getAssetPath, projectConfiguration } from "../tools/project-configuration.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { toast } from "../ui/toaster.tsx";
 import { configureEmbeddedTexture } from "./embedded-textures.ts";
 import { giveOwnIdentity } from "./new-identity.ts";
@@ -45,7 +46,7 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 		}
 		return loaded;
 	} catch (error) {
-		const reason = (error instanceof Error ? error.message : String(error)).replace(`Can't load "${paths.basename(absolutePath)}": `, "");
+		const reason = reasonOf(error).replace(`Can't load "${paths.basename(absolutePath)}": `, "");
 		editor.layout.console.error(reason.includes(absolutePath) ? reason : `Can't import "${absolutePath}": ${reason}`);
 		toast.error("Failed to load the scene file.", { description: paths.basename(absolutePath) });
 		return null;

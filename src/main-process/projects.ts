@@ -1,5 +1,6 @@
 import { basename, dirname } from "node:path";
 import { readRegularText, type ShellWindow } from "desktop-shell/main";
+import { reasonOf } from "../tools/reason.ts";
 import type { Application } from "./application.ts";
 import { openDashboard } from "./dashboard.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
@@ -43,7 +44,7 @@ export async function openProject(application: Application, filePath: string): P
 		window.on("loaded", sendProject);
 	} catch (error) {
 		closeProject(application, filePath);
-		const message = error instanceof Error ? error.message : String(error);
+		const message = reasonOf(error);
 		console.error(message);
 		const title = "Project not opened";
 		const askOtherwise = async () => {
@@ -80,7 +81,7 @@ async function readProjectFile(filePath: string): Promise<{ isWebGPU: boolean }>
 		}
 		return { isWebGPU: "isWebGPU" in project && project.isWebGPU === true };
 	} catch (error) {
-		throw new Error(`The project ${filePath} can't be opened: ${error instanceof Error ? error.message : error}`);
+		throw new Error(`The project ${filePath} can't be opened: ${reasonOf(error)}`);
 	}
 }
 

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { isOwnConnection, listenOnLoopback, type ShellWindow } from "desktop-shell/main";
+import { reasonOf } from "../tools/reason.ts";
 import { callbackPage } from "./sign-in-page.ts";
 
 // The way back from a sign-in in the browser. The access token comes in the fragment of the callback address, which only
@@ -30,7 +31,7 @@ export async function startSignInListener(sender: ShellWindow): Promise<void> {
 		await server;
 		console.log(`OAuth callback server listening on http://localhost:${port}`);
 	} catch (error) {
-		console.error(`OAuth callback server error: ${error instanceof Error ? error.message : error}`);
+		console.error(`OAuth callback server error: ${reasonOf(error)}`);
 		stopSignInListener();
 		throw error;
 	}

@@ -7,6 +7,7 @@ import { isTexture } from "../tools/guards/texture.ts";
 import { setTimeout } from "../tools/load-time-timers.ts";
 import { getCompressedTexturesCliPath } from "../tools/local-storage.ts";
 import { ensureTemporaryDirectoryExists } from "../tools/project.ts";
+import { reasonOf } from "../tools/reason.ts";
 
 const indexName = ".textures-cache.json";
 
@@ -76,7 +77,7 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 			}
 		} catch (error) {
 			editor.layout.console.warn(`Failed to compress texture "${name}":`);
-			editor.layout.console.error(error instanceof Error ? error.message : String(error));
+			editor.layout.console.error(reasonOf(error));
 		}
 	}
 	await files.write(indexPath, JSON.stringify(index, null, "\t"));

@@ -5,6 +5,7 @@ import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
 import { isRecord, writeEndless } from "../kinds/files/unread-values.ts";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
 import { digestText } from "../tools/digest.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { isLinked } from "../tools/scene/scene-link-node.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
 import { getSceneFiles } from "./scene-files.ts";
@@ -95,7 +96,6 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 	const known = getSceneFiles(scene);
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
-	const reasonOf = (error: unknown) => (error instanceof Error ? error.message : error);
 	// Nothing of the scene is lost with it, and it may be another program's: the save is complete all the same.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);

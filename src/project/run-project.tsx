@@ -3,6 +3,7 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import type { NodePtyInstance } from "../tools/node-pty.ts";
 import { isPackageManagerAvailable } from "../tools/process.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { ServerOutput } from "../tools/server-output.ts";
 import { readPackageManager, startPackageManager } from "./install/package-managers.ts";
 import { askForTrust } from "./load/trust.ts";
@@ -92,7 +93,7 @@ export async function startProjectDevProcess(editor: EditorWindow): Promise<void
 			}
 		});
 	} catch (error) {
-		fail(error instanceof Error ? error.message : String(error));
+		fail(reasonOf(error));
 		throw error;
 	}
 }

@@ -1,4 +1,5 @@
 import { type DialogOptions, dialogs } from "desktop-shell/page";
+import { reasonOf } from "./reason.ts";
 
 // The system's own dialogs. Each holds the page until the user answers; cancelled, it answers an empty text or list.
 
@@ -9,7 +10,7 @@ function ask<T>(open: () => T, cancelled: T): T {
 	try {
 		return open();
 	} catch (error) {
-		const message = error instanceof Error ? error.message : String(error);
+		const message = reasonOf(error);
 		void import("../ui/show-dialog.tsx").then(({ showAlert }) => showAlert("The system's dialog doesn't open", message));
 		return cancelled;
 	}

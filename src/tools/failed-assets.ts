@@ -1,10 +1,11 @@
 import { Observable, type Texture } from "korvale";
+import { reasonOf } from "./reason.ts";
 
 /** An object of the scene lacks a file of the project, or can't read it. The text names both, for the console panel. */
 export const onAssetFailedObservable = new Observable<string>();
 
 export function tellAssetFailure(what: string, error: unknown): void {
-	onAssetFailedObservable.notify(`${what} can't be loaded: ${error instanceof Error ? error.message : error}`);
+	onAssetFailedObservable.notify(`${what} can't be loaded: ${reasonOf(error)}`);
 }
 
 /** For pictures that have no slot in which their failure shows. */

@@ -3,6 +3,7 @@ import type { EditorWindow } from "../editor/editor-window.ts";
 import type { Editor } from "../editor/main.tsx";
 import { clearTimeout, setTimeout } from "./load-time-timers.ts";
 import { projectConfiguration } from "./project-configuration.ts";
+import { reasonOf } from "./reason.ts";
 
 /** What a plug-in's module exports. */
 export interface EditorPlugin {
@@ -112,7 +113,7 @@ export function watchPlugin(editor: EditorWindow, requireId: string, options: Re
 		try {
 			await reloadPlugin(editor, options, () => pluginWatchers.get(requireId) === watcher);
 		} catch (error) {
-			console.error(`Failed to reload plugin ${name}: ${error instanceof Error ? error.message : error}`);
+			console.error(`Failed to reload plugin ${name}: ${reasonOf(error)}`);
 		}
 	};
 
@@ -151,7 +152,7 @@ async function closeOrReport(editor: EditorWindow, path: string): Promise<void> 
 	try {
 		await closeRunning(editor, path);
 	} catch (error) {
-		editor.layout.console.error(`Failed to close plugin "${path}": ${error instanceof Error ? error.message : error}`);
+		editor.layout.console.error(`Failed to close plugin "${path}": ${reasonOf(error)}`);
 	}
 }
 

@@ -1,3 +1,4 @@
+import { reasonOf } from "./reason.ts";
 import { executeSimpleWorker, loadWorker } from "./worker.ts";
 import type { ScriptProperty } from "./workers/extract-properties.ts";
 
@@ -48,7 +49,7 @@ export function readScriptProperties(srcAbsolutePath: string, outputAbsolutePath
 		try {
 			return { output: await ask({ action: "extract", outputAbsolutePath }) };
 		} catch (error) {
-			return { output: null, problem: error instanceof Error ? error.message : String(error) };
+			return { output: null, problem: reasonOf(error) };
 		}
 	});
 	lastJobs.set(

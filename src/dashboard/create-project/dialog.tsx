@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { openSingleFolderDialog } from "../../tools/dialog.ts";
 import { tryAddProjectToLocalStorage } from "../../tools/local-storage.ts";
 import { isPackageManagerAvailable } from "../../tools/process.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { Button } from "../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle, showAlert, showConfirm } from "../../ui/dialog.tsx";
@@ -41,7 +42,7 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 				sendToMainProcess("main:open-project", projectFile, closeDashboardOnProjectOpen);
 			}
 		} catch (error) {
-			showAlert("An unexpected error occured", error instanceof Error ? error.message : String(error));
+			showAlert("An unexpected error occured", reasonOf(error));
 		} finally {
 			setCreating(false);
 			setDestination("");

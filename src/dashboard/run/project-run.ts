@@ -3,6 +3,7 @@ import { provideMakersPackages } from "../../project/install/makers-packages.ts"
 import { readPackageManager, startPackageManager } from "../../project/install/package-managers.ts";
 import { askForTrust } from "../../project/load/trust.ts";
 import type { NodePtyInstance } from "../../tools/node-pty.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { ServerOutput } from "../../tools/server-output.ts";
 import { askMainProcess } from "../../tools/window-messages.ts";
 
@@ -47,7 +48,7 @@ export class ProjectRun {
 				await this._serve(packageManager, folder);
 			}
 		} catch (error) {
-			this._finish(error instanceof Error ? error.message : String(error));
+			this._finish(reasonOf(error));
 		}
 	}
 

@@ -4,6 +4,7 @@ import { startProjectDevProcess } from "../../project/run-project.tsx";
 import { saveProject } from "../../project/save/save.ts";
 import { openSingleFileDialog } from "../../tools/dialog.ts";
 import { commitTypedText } from "../../tools/dom.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { showAlert, showConfirm } from "../../ui/dialog.tsx";
 import { openInCodeEditor } from "../code-editor.ts";
 import type { Command } from "../commands.ts";
@@ -43,7 +44,7 @@ async function openProject(editor: EditorWindow) {
 	try {
 		await openProjectFile(editor, path);
 	} catch (error) {
-		showAlert("Can't open the project", error instanceof Error ? error.message : String(error));
+		showAlert("Can't open the project", reasonOf(error));
 	}
 }
 

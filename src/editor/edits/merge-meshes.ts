@@ -1,6 +1,7 @@
 import { Mesh, type Node } from "korvale";
 import { configureImportedMaterial, configureImportedNodeIds } from "../../tools/node/imported.ts";
 import { onNodesAddedObservable } from "../../tools/observables.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFollowers } from "./edit.ts";
 
@@ -23,7 +24,7 @@ export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node |
 			tellFollowers(merged);
 		}
 	} catch (error) {
-		editor.layout.console.error(`The meshes could not be merged: ${error instanceof Error ? error.message : error}`);
+		editor.layout.console.error(`The meshes could not be merged: ${reasonOf(error)}`);
 	}
 	onNodesAddedObservable.notify();
 }

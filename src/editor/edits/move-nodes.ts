@@ -7,6 +7,7 @@ import {
 	applyTransformNodeParentingConfiguration,
 	getNodeParentingConfiguration,
 } from "../../tools/node/parenting.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { Edit } from "./edit.ts";
 import { rememberPlaces } from "./scene-places.ts";
@@ -81,7 +82,7 @@ export function runMove(editor: EditorWindow, keepPlace: boolean, run: (temporar
 	try {
 		run(temporary);
 	} catch (error) {
-		editor.layout.console.error(`Not all objects could be moved or copied: ${error instanceof Error ? error.message : error}`);
+		editor.layout.console.error(`Not all objects could be moved or copied: ${reasonOf(error)}`);
 	} finally {
 		temporary?.dispose();
 	}

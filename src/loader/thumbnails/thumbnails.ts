@@ -3,6 +3,7 @@ import { type PlainRecord, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { ensureTemporaryDirectoryExists, temporaryDirectoryName } from "../../tools/project.ts";
 import { getProjectAssetsRootUrl, projectConfiguration } from "../../tools/project-configuration.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { createTurns } from "../../tools/turns.ts";
 import type { ThumbnailWorkerRequest, ThumbnailWorkerResponse } from "./worker.ts";
 
@@ -152,7 +153,7 @@ export async function computeOrGetThumbnail(editor: EditorWindow, options: Thumb
 			if (pending === 0) {
 				await saveAssetsThumbnailCache().catch((error) => {
 					editor.layout.console.error("Failed to save assets thumbnail cache");
-					editor.layout.console.error(error instanceof Error ? error.message : String(error));
+					editor.layout.console.error(reasonOf(error));
 				});
 			}
 			return thumbnail;

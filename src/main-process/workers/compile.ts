@@ -1,5 +1,6 @@
 import { parentPort } from "node:worker_threads";
 import type { CompileReply, CompileRequest } from "../../tools/compile-script.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
 
 // Serves one page for as long as it lives: the bundler stays started between two compilations.
@@ -7,7 +8,7 @@ import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
 parentPort?.on("message", async ({ id, ...request }: CompileRequest) => {
 	const reply: CompileReply = await bundleScripts(request).then(
 		(sources) => ({ id, sources }),
-		(error) => ({ id, error: error instanceof Error ? error.message : String(error) }),
+		(error) => ({ id, error: reasonOf(error) }),
 	);
 	parentPort!.postMessage(reply);
 });

@@ -4,6 +4,7 @@ import assimpjs from "assimpjs";
 import { postLarge, readBytes } from "desktop-shell/worker";
 import { convertModel } from "../../tools/model-converter/convert.ts";
 import type { ModelConverterReply, ModelConverterRequest } from "../../tools/model-converter/request.ts";
+import { reasonOf } from "../../tools/reason.ts";
 
 // Reads and converts one file. The page ends it.
 
@@ -15,6 +16,6 @@ parentPort!.on("message", async ({ path }: ModelConverterRequest) => {
 		reply({ models: models.map(({ pictures: _, ...model }) => model) });
 		reply({ pictures: models.map(({ pictures }) => pictures) });
 	} catch (error) {
-		reply({ refusal: error instanceof Error ? error.message : String(error) });
+		reply({ refusal: reasonOf(error) });
 	}
 });

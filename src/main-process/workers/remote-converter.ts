@@ -4,6 +4,7 @@ import { basename } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { readBytes, writeBytes } from "desktop-shell/worker";
 import type { RemoteConversionReply, RemoteConversionRequest } from "../../tools/model-converter/remote.ts";
+import { reasonOf } from "../../tools/reason.ts";
 
 // Sends one model to the converter service that is set up, and writes the .glb file that comes back beside it.
 
@@ -101,6 +102,6 @@ parentPort!.once("message", async ({ path, targetPath }: RemoteConversionRequest
 		await writeBytes(targetPath, answer);
 		reply({ isWritten: true });
 	} catch (error) {
-		reply({ refusal: error instanceof Error ? error.message : String(error) });
+		reply({ refusal: reasonOf(error) });
 	}
 });

@@ -1,6 +1,7 @@
 import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { isProjectTrusted, placeToWrite, readText } from "desktop-shell/worker";
+import { reasonOf } from "../../tools/reason.ts";
 import type { CompileScriptReply, ScriptWorkerMessage } from "../../tools/script-worker.ts";
 import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
 import { extractProperties, type ScriptProperty } from "../../tools/workers/extract-properties.ts";
@@ -30,7 +31,7 @@ parentPort?.once("message", async (message: ScriptWorkerMessage) => {
 	if (message.action === "compile") {
 		const reply: CompileScriptReply = await compile(message.srcAbsolutePath, message.outputAbsolutePath).then(
 			() => ({ success: true }),
-			(error) => ({ success: false, error: error instanceof Error ? error.message : String(error) }),
+			(error) => ({ success: false, error: reasonOf(error) }),
 		);
 		parentPort!.postMessage(reply);
 	} else if (message.action === "extract") {

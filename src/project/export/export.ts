@@ -3,6 +3,7 @@ import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder,
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toJsonBlob } from "../../tools/json-blob.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { writeCaptures } from "./captures.ts";
@@ -101,7 +102,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 			return false;
 		}
 		console.error(error);
-		editor.layout.console.error(`Error exporting project:\n ${error instanceof Error ? error.message : error}`);
+		editor.layout.console.error(`Error exporting project:\n ${reasonOf(error)}`);
 		return tellOutcome(false);
 	} finally {
 		progress?.end();
@@ -150,7 +151,7 @@ export async function exportScene(
 	const present = await listFiles(folder);
 	const tellFailure = (what: string) => (meshName: string, error: unknown) => {
 		isComplete = false;
-		console.error(`Export: Failed to write ${what} for mesh ${meshName}: ${error instanceof Error ? error.message : error}`);
+		console.error(`Export: Failed to write ${what} for mesh ${meshName}: ${reasonOf(error)}`);
 	};
 	await geometries.write(present, tellFailure("geometry"));
 	const captures = await writeCaptures(scene, record, { folder, name, present }, tellFailure("gaussian splatting data"));
@@ -205,7 +206,7 @@ export async function copyAssets(
 			if (error instanceof CanceledError) {
 				return;
 			}
-			editor.layout.console.error(`"${name}" was not exported: ${error instanceof Error ? error.message : error}`);
+			editor.layout.console.error(`"${name}" was not exported: ${reasonOf(error)}`);
 		},
 		...(optimize && {
 			async process(path, isNew) {

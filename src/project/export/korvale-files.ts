@@ -3,6 +3,7 @@ import { type Node, type PlainRecord, SceneSerializer } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { saveSingleFileDialog } from "../../tools/dialog.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { createNodeRecord, createWholeRecord } from "./node-record.ts";
@@ -21,7 +22,7 @@ async function write(editor: EditorWindow, what: "Scene" | "Node", path: string,
 		toast.success(message);
 	} catch (error) {
 		const message = `Error exporting ${what.toLowerCase()}`;
-		console.error(`${message}: ${error instanceof Error ? error.message : error}`);
+		console.error(`${message}: ${reasonOf(error)}`);
 		toast.error(message);
 	}
 }

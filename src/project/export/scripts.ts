@@ -3,6 +3,7 @@ import type { Scene } from "korvale";
 import { createScriptIndex, findScripts, type ScriptAttachment, selectScripts } from "korvale-editor-cli";
 import { getScriptedObjects } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { listFiles } from "./files.ts";
 
 /** Writes the project's "src/scripts.ts", through which games reach the scripts of all scenes. Answers whether none is missing. */
@@ -84,7 +85,7 @@ async function readStoredScripts(editor: EditorWindow, projectFolder: string, op
 			readFiles.set(paths.join(assets, name), { ...facts, scripts });
 		} catch (error) {
 			readFiles.delete(paths.join(assets, name));
-			editor.layout.console.error(`The scripts in "assets/${name}" can't be read: ${error instanceof Error ? error.message : error}`);
+			editor.layout.console.error(`The scripts in "assets/${name}" can't be read: ${reasonOf(error)}`);
 		}
 	}
 	return found.flatMap(([name]) => readFiles.get(paths.join(assets, name))?.scripts ?? []);

@@ -2,6 +2,7 @@ import { application } from "desktop-shell/page";
 import { createElement } from "react";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { isPackageInstalled } from "./look-up.ts";
 import { commandLinePackage, provideMakersPackages, toolsPackage } from "./makers-packages.ts";
 import { LoadScenePrepareComponent } from "./notice.tsx";
@@ -37,7 +38,7 @@ export async function checkDependencies(
 		}
 	} catch (error) {
 		tellFailure();
-		editor.layout.console.error(`Failed to install dependencies: ${error instanceof Error ? error.message : error}`);
+		editor.layout.console.error(`Failed to install dependencies: ${reasonOf(error)}`);
 		toast.error("Dependencies could not be installed. See the console.");
 	} finally {
 		toast.dismiss(notice);

@@ -3,6 +3,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { rememberMissingElements, rememberMissingReference } from "../../kinds/files/missing-references.ts";
 import { isAbstractMesh, isCollisionMesh } from "../../tools/guards/nodes.ts";
 import { isCubeTexture, isHDRCubeTexture, isTexture } from "../../tools/guards/texture.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { isMergedDecalFile, isObjectPlace } from "../scene-folder.ts";
 import type { SceneReader } from "./scene-reader.ts";
 
@@ -28,7 +29,7 @@ export function resolveParents(editor: EditorWindow, { lists, waitingParents }: 
 			try {
 				node.parent = parent;
 			} catch (error) {
-				editor.layout.console.error(`"${node.name}" has no place in the scene: ${error instanceof Error ? error.message : error}`);
+				editor.layout.console.error(`"${node.name}" has no place in the scene: ${reasonOf(error)}`);
 			}
 		} else {
 			rememberMissingReference(node, (record) => {

@@ -3,6 +3,7 @@ import type { PlainRecord } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { readAnimationGroup } from "../../kinds/animation-group.ts";
 import { kinds } from "../../kinds/index.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { findStoredMaterials } from "../material-files.ts";
 import { mendInterruptedTransaction } from "../mend-transaction.ts";
 import { getSceneSubfolders, isMissing, listSceneFiles } from "../scene-folder.ts";
@@ -75,7 +76,7 @@ async function readSettings(reader: SceneReader, willBeSaved: boolean): Promise<
 	try {
 		return reader.parse("config.json", content!);
 	} catch (error) {
-		const reason = String(error instanceof Error ? error.message : error).replace(/\.$/, "");
+		const reason = reasonOf(error).replace(/\.$/, "");
 		const outlook = willBeSaved ? " The next save writes it anew and moves this version to the trash." : "";
 		reader.fail("configuration", "config.json", `${reason}.${outlook}`);
 		return content instanceof Error ? {} : readFirstVersion(content!, reader);

@@ -1,5 +1,6 @@
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { requirePlugin } from "../../tools/plugin.ts";
+import { reasonOf } from "../../tools/reason.ts";
 
 /** Loads the project's plug-ins in their order. One that fails costs only itself. */
 export async function loadProjectPlugins(editor: EditorWindow, projectPath: string): Promise<void> {
@@ -8,8 +9,7 @@ export async function loadProjectPlugins(editor: EditorWindow, projectPath: stri
 			await requirePlugin(editor, { pluginNameOrPath: nameOrPath, projectPath });
 		} catch (error) {
 			console.error(error);
-			const reason = error instanceof Error ? error.message : error;
-			editor.layout.console.error(`Failed to load plugin from project "${nameOrPath}": ${reason}`);
+			editor.layout.console.error(`Failed to load plugin from project "${nameOrPath}": ${reasonOf(error)}`);
 		}
 	}
 }

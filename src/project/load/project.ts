@@ -3,6 +3,7 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { announceTrust } from "../../tools/project-trust.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
 import { type CheckDependenciesOptions, checkDependencies, installingHindrance } from "../install/check-dependencies.ts";
@@ -48,7 +49,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 
 	// The scene needs none of this, and neither waits for the other.
 	prepareToRun(editor, { directory, path, packageManager }).catch((error) =>
-		editor.layout.console.error(`The project can't be prepared to run: ${error instanceof Error ? error.message : error}`),
+		editor.layout.console.error(`The project can't be prepared to run: ${reasonOf(error)}`),
 	);
 
 	if (scenePath) {

@@ -6,6 +6,7 @@ import { updateAllLights } from "../../tools/light/shadows.ts";
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { getRootSceneLink, listLinks, markAsLinked, SceneLinkNode } from "../../tools/scene/scene-link-node.ts";
 import { separateLinkedIdentities } from "../identities.ts";
@@ -63,7 +64,7 @@ export async function showLinkedScenes(editor: EditorWindow, reader: SceneReader
 				throw error;
 			}
 			reader.hasFailures = true;
-			console.error(`Failed to load scene link "${link.name}": ${error instanceof Error ? error.message : error}`);
+			console.error(`Failed to load scene link "${link.name}": ${reasonOf(error)}`);
 		}
 	}
 }
@@ -84,8 +85,7 @@ export async function reloadSceneLinks(editor: EditorWindow, scenePath: string):
 			await showScene(editor, link, getChain(editor, link));
 		} catch (error) {
 			if (!(error instanceof SceneClosedError)) {
-				const reason = error instanceof Error ? error.message : error;
-				editor.layout.console.error(`"${link.name}" was saved, but can't be read. Its links show the version before: ${reason}`);
+				editor.layout.console.error(`"${link.name}" was saved, but can't be read. Its links show the version before: ${reasonOf(error)}`);
 			}
 		}
 	}

@@ -6,6 +6,7 @@ import { isRecord } from "../../kinds/files/unread-values.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes } from "../../tools/digest.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { loadSavedAssetsCache } from "../assets-cache.ts";
 import { readAssets } from "../read-assets.ts";
@@ -184,9 +185,7 @@ export class SceneReader implements SceneLoading {
 	/** A file costs only itself: the others still load. */
 	fail(words: string, name: string, error: unknown): void {
 		this.hasFailures = true;
-		this._editor.layout.console.error(
-			`Failed to load ${words} file "${paths.basename(name)}": ${error instanceof Error ? error.message : error}`,
-		);
+		this._editor.layout.console.error(`Failed to load ${words} file "${paths.basename(name)}": ${reasonOf(error)}`);
 	}
 
 	awaitParent(node: Node, parentId: number | undefined): void {

@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { updateAllLights } from "../../tools/light/shadows.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
 import { separateIdentities } from "../identities.ts";
@@ -55,7 +56,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		return createSceneLoadResult(reader.created);
 	} catch (error) {
 		if (!(error instanceof SceneClosedError)) {
-			console.error(`Failed to load scene "${relativeScenePath}": ${error instanceof Error ? error.message : error}`);
+			console.error(`Failed to load scene "${relativeScenePath}": ${reasonOf(error)}`);
 			toast.error(`Scene "${paths.basename(scenePath)}" could not be loaded.`);
 		}
 		throw error;

@@ -3,6 +3,7 @@ import { normalizeVolumetricLightingConfiguration } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { findWrongValues, isRecord, leaveOut } from "../../kinds/files/unread-values.ts";
 import { isEditorCamera } from "../../tools/guards/nodes.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { loadCameraEffects } from "../../tools/rendering/index.ts";
 import { loadVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
 import { getMovedPath } from "../assets-cache.ts";
@@ -70,7 +71,7 @@ export function applySceneSettings(
 		try {
 			apply(sound[key], scene, reader, editor);
 		} catch (error) {
-			fail(new Error(`${key}: ${error instanceof Error ? error.message : error}`));
+			fail(new Error(`${key}: ${reasonOf(error)}`));
 		}
 	}
 }

@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { applyAssetsCache, assetsCache, loadSavedAssetsCache, recordAssetMoves, saveAssetsCache } from "../assets-cache.ts";
 import { removeExportedScene } from "../export/exported-scene.ts";
@@ -153,7 +154,7 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 			await removeExportedScene(projectFolder, oldPath, scenes);
 		} catch (error) {
 			// Loaders know where everything went, and the next save tries again.
-			console.warn(`"${newPath}" was moved, but not all of its files know yet: ${error instanceof Error ? error.message : error}`);
+			console.warn(`"${newPath}" was moved, but not all of its files know yet: ${reasonOf(error)}`);
 		}
 	}
 	void editor.layout.graph.refresh();

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { copyAssets, exportScene } from "../export/export.ts";
 import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
 import { listFiles } from "../export/files.ts";
@@ -39,7 +40,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 			}
 			failures.push(...(await packScene(editor, { projectFolder, scenePath, name }, options)));
 		} catch (error) {
-			const reason = `"${title}" was not generated: ${error instanceof Error ? error.message : error}`;
+			const reason = `"${title}" was not generated: ${reasonOf(error)}`;
 			editor.layout.console.error(reason);
 			failures.push(reason);
 		}

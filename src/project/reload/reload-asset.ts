@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { onScenePictureSavedObservable } from "../../tools/observables.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
 import { onWindowMessage } from "../../tools/window-messages.ts";
 import { forgetAssetsCache } from "../assets-cache.ts";
@@ -109,8 +110,7 @@ export function followOtherWindows(editor: EditorWindow): () => void {
 		try {
 			await followers.get(kind)?.(editor, data as never); // see above
 		} catch (error) {
-			const reason = error instanceof Error ? error.message : error;
-			editor.layout.console.error(`This scene can't show what another window has saved: ${reason}`);
+			editor.layout.console.error(`This scene can't show what another window has saved: ${reasonOf(error)}`);
 		}
 	});
 }

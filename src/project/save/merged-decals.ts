@@ -3,6 +3,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { GeometryFiles } from "../../kinds/mesh/geometry-files.ts";
 import { isMesh } from "../../tools/guards/nodes.ts";
 import { isNodeFromStaticGroup } from "../../tools/node/parenting.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { findLeftOut } from "../export/left-out.ts";
@@ -38,7 +39,7 @@ export async function saveMergedDecals(editor: EditorWindow, scene: Scene, write
 			records.push(record);
 		} catch (error) {
 			writer.report(`Failed to merge decals "${decals[0]!.name}":`);
-			writer.report(error instanceof Error ? error.message : String(error));
+			writer.report(reasonOf(error));
 		} finally {
 			merged?.dispose(false, false);
 		}

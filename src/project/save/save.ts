@@ -6,6 +6,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
@@ -81,7 +82,7 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 		}
 		return isComplete;
 	} catch (error) {
-		const reason = error instanceof Error ? error.message : String(error);
+		const reason = reasonOf(error);
 		editor.layout.console.error(`Error saving project:\n ${reason}`);
 		toast.error("Error saving project", { description: `It was not saved. ${reason}` });
 		return null;

@@ -3,6 +3,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import type { AssetRecords, FileText, Need, SceneSaving } from "../../kinds/files/scene-file-kind.ts";
 import { Breath } from "../../tools/breath.ts";
 import { digestBytes, digestText } from "../../tools/digest.ts";
+import { reasonOf } from "../../tools/reason.ts";
 import { FolderTransaction, NothingWritableError } from "../folder-transaction.ts";
 import { noticeOutsideChanges, type OutsideChanges } from "../outside-changes.ts";
 import { readAssets } from "../read-assets.ts";
@@ -87,7 +88,7 @@ export class SceneWriter implements SceneSaving {
 			this._endsAll ??= error;
 			return;
 		}
-		const reason = error === undefined ? "" : `: ${error instanceof Error ? error.message : error}`;
+		const reason = error === undefined ? "" : `: ${reasonOf(error)}`;
 		this._editor.layout.console.error(`${message}${reason}`);
 	}
 

@@ -1,5 +1,6 @@
 import type { Camera, CameraEffect, PlainRecord } from "korvale";
 import { findEffect } from "korvale-editor-tools";
+import { reasonOf } from "../reason.ts";
 import type { EditedEffect } from "./camera-effects.ts";
 import { defaultPipeline } from "./default-pipeline.ts";
 import { iblShadows } from "./ibl-shadows.ts";
@@ -55,7 +56,7 @@ export function loadCameraEffects(camera: Camera, entry: PlainRecord, fail: (err
 					failHere(loss);
 				}
 			} catch (error) {
-				failHere(error instanceof Error ? error.message : String(error));
+				failHere(reasonOf(error));
 			}
 		}
 	}

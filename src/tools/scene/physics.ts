@@ -1,5 +1,6 @@
 import { PhysicsPlugin, type Scene, startPhysics, Vector3 } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { reasonOf } from "../reason.ts";
 
 /** Scenes are measured in centimetres, and so is the gravity of the earth. */
 const earthGravity = new Vector3(0, -981, 0);
@@ -19,7 +20,6 @@ export async function initializePhysics(editor: EditorWindow): Promise<void> {
 	try {
 		await startPhysics();
 	} catch (error) {
-		const reason = error instanceof Error ? error.message : error;
-		editor.layout.console.error(`Physics could not be started, so nothing falls in games: ${reason}`);
+		editor.layout.console.error(`Physics could not be started, so nothing falls in games: ${reasonOf(error)}`);
 	}
 }

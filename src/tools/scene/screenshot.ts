@@ -3,6 +3,7 @@ import type { Scene } from "korvale";
 import { toast } from "sonner";
 import { saveSingleFileDialog } from "../dialog.ts";
 import { clearTimeout, setTimeout } from "../load-time-timers.ts";
+import { reasonOf } from "../reason.ts";
 import { readBlobAsDataUrl } from "../tools.ts";
 
 export interface ScreenshotSize {
@@ -111,6 +112,6 @@ export async function saveSceneScreenshot(scene: Scene, size?: ScreenshotSize): 
 			await files.write(path, picture);
 		}
 	} catch (error) {
-		toast.error(`The screenshot was not saved: ${error instanceof Error ? error.message : error}`);
+		toast.error(`The screenshot was not saved: ${reasonOf(error)}`);
 	}
 }

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { parseEnv } from "node:util";
 import type { CancellationToken } from "korvale-editor-cli";
 import { readUploadOptions, type UploadOptions, uploadFiles } from "korvale-editor-cli/upload";
+import { reasonOf } from "../reason.ts";
 
 export interface UploadRequest {
 	projectFolder: string;
@@ -44,7 +45,7 @@ export async function uploadProject(
 		);
 		tell({ end: true });
 	} catch (error) {
-		tell({ end: true, error: error instanceof Error ? error.message : String(error) });
+		tell({ end: true, error: reasonOf(error) });
 	}
 }
 

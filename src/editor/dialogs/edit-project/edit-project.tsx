@@ -2,6 +2,7 @@ import { toast } from "sonner";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { saveProjectConfiguration } from "../../../project/save/project-file.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
+import { reasonOf } from "../../../tools/reason.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/dialog.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
@@ -60,7 +61,7 @@ async function save(editor: Editor) {
 		}
 		await checkProjectCachedCompressedTextures(editor);
 	} catch (error) {
-		const reason = error instanceof Error ? error.message : String(error);
+		const reason = reasonOf(error);
 		editor.layout.console.error(`Failed to save the project's preferences: ${reason}`);
 		toast.error("The project's preferences could not be saved", { description: reason });
 	}

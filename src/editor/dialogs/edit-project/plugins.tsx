@@ -7,6 +7,7 @@ import { openSingleFolderDialog } from "../../../tools/dialog.ts";
 import { closePlugin, type EditorPlugin, locatePlugin, reloadPlugin, requirePlugin } from "../../../tools/plugin.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../../tools/project-trust.ts";
+import { reasonOf } from "../../../tools/reason.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Dialog, DialogContent, DialogHeader, DialogTitle, showConfirm, showPrompt } from "../../../ui/dialog.tsx";
 import {
@@ -140,7 +141,7 @@ export function EditorEditProjectPluginItemComponent({ editor, pathOrName, onRem
 			await closePlugin(editor, options);
 		} catch (error) {
 			console.error(error);
-			editor.layout.console.error(`Failed to remove plugin: ${error instanceof Error ? error.message : error}`);
+			editor.layout.console.error(`Failed to remove plugin: ${reasonOf(error)}`);
 		}
 		onRemoved();
 	}

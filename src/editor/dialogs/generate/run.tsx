@@ -4,6 +4,7 @@ import { Check } from "lucide-react";
 import { Component } from "react";
 import { packProject } from "../../../project/pack/pack.ts";
 import { s3 } from "../../../project/pack/package/index.ts";
+import { reasonOf } from "../../../tools/reason.ts";
 import { wait } from "../../../tools/tools.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { Editor } from "../../main.tsx";
@@ -39,7 +40,7 @@ export class EditorGenerateComponent extends Component<GenerateProps, GenerateSt
 			outcome = { failures: await this._run() };
 		} catch (error) {
 			if (!(error instanceof CanceledError)) {
-				const reason = error instanceof Error ? error.message : String(error);
+				const reason = reasonOf(error);
 				console.error(`The project could not be generated: ${reason}`);
 				outcome = { failures: [reason] };
 			}

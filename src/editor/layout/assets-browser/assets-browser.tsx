@@ -4,6 +4,7 @@ import { agentDataDirectoryName } from "../../../project/agent-data.ts";
 import { followOtherWindows } from "../../../project/reload/reload-asset.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
+import { reasonOf } from "../../../tools/reason.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
@@ -180,7 +181,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 			}
 			entries = await files.list(folder);
 		} catch (error) {
-			const reason = error instanceof Error ? error.message : String(error);
+			const reason = reasonOf(error);
 			failure = (await files.exists(folder)) ? reason : "It was removed or has another name now.";
 		}
 		if (listing !== this._listings) {
@@ -306,7 +307,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 	}
 
 	report(message: string, error: unknown): void {
-		this.props.editor.layout.console.error(`${message}: ${error instanceof Error ? error.message : error}`);
+		this.props.editor.layout.console.error(`${message}: ${reasonOf(error)}`);
 	}
 
 	toggleGeneratedFiles(): void {

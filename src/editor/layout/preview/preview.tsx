@@ -16,6 +16,7 @@ import { checkProjectCachedCompressedTextures } from "../../../project/compresse
 import { Tween } from "../../../tools/animation/tween.ts";
 import { remoteExtensions, tryConvertSceneFile } from "../../../tools/model-converter/remote.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
+import { reasonOf } from "../../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
 import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { waitUntil } from "../../../tools/tools.ts";
@@ -393,7 +394,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 				this._startPhysicsWhenIdle();
 			}
 		} catch (error) {
-			editor.layout.console.error(`The viewport could not be started: ${error instanceof Error ? error.message : error}`);
+			editor.layout.console.error(`The viewport could not be started: ${reasonOf(error)}`);
 		} finally {
 			this._isStarting = false;
 		}

@@ -1,6 +1,7 @@
 import { Animation, Engine, type EngineOptions, SceneLoader } from "korvale";
 import { configureDecoders } from "../../../loader/decoders.ts";
 import "../../../loader/readers.ts";
+import { reasonOf } from "../../../tools/reason.ts";
 import type { Editor } from "../../main.tsx";
 
 const options: EngineOptions = {
@@ -75,8 +76,7 @@ export async function startEngine(editor: Editor): Promise<Engine> {
 			await proveThatWebGPUShows();
 			return await createEngine("webgpu");
 		} catch (error) {
-			const reason = error instanceof Error ? error.message : error;
-			editor.layout.console.error(`WebGPU could not be started, so the viewport uses WebGL: ${reason}`);
+			editor.layout.console.error(`WebGPU could not be started, so the viewport uses WebGL: ${reasonOf(error)}`);
 		}
 	}
 	return createEngine("webgl");

@@ -1,6 +1,7 @@
 // The command "korvale-editor-cli": generates a project's game without the editor, and uploads it.
 import { resolve } from "node:path";
 import { parseArgs } from "node:util";
+import { reasonOf } from "../../../tools/reason.ts";
 import { pack, type StepDetails, s3 } from "./index.ts";
 
 const usage = `korvale-editor-cli pack [folder] [--optimize] [--merge-geometries] [--merge-decals] [--pvrtextool <program>]
@@ -34,7 +35,7 @@ async function run(): Promise<void> {
 run().then(
 	() => process.exit(0),
 	(error) => {
-		console.error(error instanceof Error ? error.message : error);
+		console.error(reasonOf(error));
 		process.exit(1);
 	},
 );

@@ -1,6 +1,7 @@
 import { modules } from "desktop-shell/page";
 import { askForTrust } from "../../../../project/load/trust.ts";
 import { compileScriptFromAssets } from "../../../../tools/compile-script.ts";
+import { reasonOf } from "../../../../tools/reason.ts";
 import type { Editor } from "../../../main.tsx";
 import type { AssetProps, MenuEntry } from "../asset-kind.ts";
 
@@ -11,7 +12,6 @@ export const getScriptMenu = ({ editor, path }: AssetProps): MenuEntry[][] => [
 /** Hands the editor to the function "main" of a script of the project. */
 async function runScript(editor: Editor, path: string): Promise<void> {
 	const { console, assets } = editor.layout;
-	const describe = (error: unknown) => (error instanceof Error ? error.message : String(error));
 	if (!assets.projectFolder || !(await askForTrust(assets.projectFolder))) {
 		return;
 	}
@@ -19,14 +19,14 @@ async function runScript(editor: Editor, path: string): Promise<void> {
 	try {
 		compiled = await compileScriptFromAssets(path);
 	} catch (error) {
-		console.error(`Failed to compile script: ${describe(error)}`);
+		console.error(`Failed to compile script: ${reasonOf(error)}`);
 		return;
 	}
 	try {
 		const script = modules.require(compiled) as { main(editor: Editor): unknown }; // the contract of these scripts
 		script.main(editor);
 	} catch (error) {
-		console.error(`Failed to run script: ${describe(error)}`);
+		console.error(`Failed to run script: ${reasonOf(error)}`);
 	} finally {
 		// The next run loads the next build.
 		modules.forget(compiled);

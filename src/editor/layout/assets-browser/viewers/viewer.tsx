@@ -2,6 +2,7 @@ import { paths } from "desktop-shell/page";
 import { Color4, Engine, Scene } from "korvale";
 import { useEffect, useRef, useState } from "react";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
+import { reasonOf } from "../../../../tools/reason.ts";
 import { showAlert } from "../../../../ui/show-dialog.tsx";
 
 /** Fills the scene of a viewer. `tell` shows how much is loaded, from 0 to 1. */
@@ -51,7 +52,7 @@ function Viewer({ fill }: { fill: FillViewer }) {
 		const { signal } = closing;
 		run(canvas.current!, fill, (loaded) => signal.aborted || setProgress(loaded), signal)
 			.then(() => signal.aborted || setShown(true))
-			.catch((error) => signal.aborted || setFailure(error instanceof Error ? error.message : String(error)));
+			.catch((error) => signal.aborted || setFailure(reasonOf(error)));
 		return () => closing.abort();
 	}, [fill]);
 	return (

@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { projectConfiguration } from "../../../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../../../tools/project-trust.ts";
+import { reasonOf } from "../../../../tools/reason.ts";
 import { readScriptProperties, type ScriptProperty } from "../../../../tools/script-worker.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 
@@ -47,9 +48,7 @@ async function compile(editor: EditorWindow, project: string, key: string, sourc
 		cachedScripts.set(sourcePath, found);
 		return found;
 	} catch (error) {
-		editor.layout.console.error(
-			`An unexpected error occurred while compiling the script:\n ${error instanceof Error ? error.message : error}`,
-		);
+		editor.layout.console.error(`An unexpected error occurred while compiling the script:\n ${reasonOf(error)}`);
 		return undefined;
 	}
 }

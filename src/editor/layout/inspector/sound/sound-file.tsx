@@ -3,6 +3,7 @@ import { Play, Square } from "lucide-react";
 import { useEffect, useReducer } from "react";
 import { onGizmoNodeChangedObservable, onSelectedAssetChanged } from "../../../../tools/observables.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
+import { reasonOf } from "../../../../tools/reason.ts";
 import type { SoundNode } from "../../../../tools/sound/sound-node.ts";
 import { onRedoObservable, onUndoObservable } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
@@ -47,7 +48,7 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 		try {
 			await node.setSoundAbsolutePath(path);
 		} catch (error) {
-			const reason = error instanceof Error ? error.message : String(error);
+			const reason = reasonOf(error);
 			editor.layout.console.error(`The sound can't be loaded: ${reason}`);
 			toast.error("The sound can't be loaded", { description: reason });
 		}

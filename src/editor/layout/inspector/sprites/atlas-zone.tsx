@@ -1,4 +1,5 @@
 import { paths } from "desktop-shell/page";
+import { reasonOf } from "../../../../tools/reason.ts";
 import { cn } from "../../../../ui/class-names.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
@@ -16,7 +17,7 @@ export function AtlasZone({ editor, path, onDrop }: AtlasZoneProps) {
 	const zone = useDropZone(assetsDragType, async (dropped) => {
 		if (paths.extname(dropped).toLowerCase() === ".json") {
 			await onDrop(dropped).catch((error) => {
-				const message = error instanceof Error ? error.message : String(error);
+				const message = reasonOf(error);
 				editor.layout.console.error(message);
 				showAlert("Error", message);
 			});

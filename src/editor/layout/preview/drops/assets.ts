@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import { applyImportedGuiFile } from "../../../../project/load/gui.ts";
 import { createSceneLink } from "../../../../project/load/scene-link.ts";
 import { convertedExtensions } from "../../../../tools/model-converter/convert.ts";
+import { reasonOf } from "../../../../tools/reason.ts";
 import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import { applyAssets } from "../../../edits/apply-assets.ts";
 import { createObjects } from "../../../edits/create-objects.ts";
@@ -68,8 +69,7 @@ async function dropScene(editor: Editor, path: string, { point }: DropPlace): Pr
 			createObjects(editor, () => [link]);
 		}
 	} catch (error) {
-		const reason = error instanceof Error ? error.message : error;
-		editor.layout.console.error(`"${path}" can't be linked: ${reason}`);
+		editor.layout.console.error(`"${path}" can't be linked: ${reasonOf(error)}`);
 		toast.error(`"${paths.basename(path)}" can't be linked. See the console.`);
 	} finally {
 		stopShowing();

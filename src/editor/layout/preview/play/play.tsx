@@ -11,6 +11,7 @@ import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
 import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
+import { reasonOf } from "../../../../tools/reason.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
 import { setUndoRedoEnabled } from "../../../../tools/undoredo.ts";
@@ -350,7 +351,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		console.error(error);
 		layout.selectTab("console");
 		const source = this._sources.findStart(error);
-		layout.console.error(`${title}: ${error instanceof Error ? error.message : error}${source ? ` (${source})` : ""}`);
+		layout.console.error(`${title}: ${reasonOf(error)}${source ? ` (${source})` : ""}`);
 		toast.error(`${title}. Check the console for more information.`);
 	}
 
@@ -375,7 +376,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			line.setState({ done: true, message: "Scripts compiled" });
 			return true;
 		} catch (error) {
-			panel.error(`Failed to compile play scripts:\n${error instanceof Error ? error.message : error}`);
+			panel.error(`Failed to compile play scripts:\n${reasonOf(error)}`);
 			line.setState({ error: true, message: "Failed to compile scripts" });
 			return false;
 		}
