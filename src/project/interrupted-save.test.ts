@@ -52,16 +52,7 @@ test("a save that is cut off at any moment leaves the scene as it was, or as it 
 		edit(scene);
 		shell.changes = 0;
 		shell.endsAtChange = end;
-		const cutOff = new Promise((resolve) => {
-			const timer = setInterval(() => {
-				if (shell.changes >= end) {
-					clearInterval(timer);
-					// What was under way on the disk comes to its end.
-					setTimeout(resolve, 20);
-				}
-			}, 1);
-		});
-		await Promise.race([save(), cutOff]);
+		await Promise.race([save(), shell.ended()]);
 
 		// Whoever looks at the folder now finds no half-written file.
 		for (const [name, content] of Object.entries(await readFolder())) {
@@ -223,15 +214,14 @@ test("an interrupted save that can't be finished yet loses nothing of what it sa
 	}
 	const isCutOff = new Promise<void>((resolve) => {
 		shell.beforeChange = (operation) => {
-			if (operation === "files.rename") {
+			if (operation === "files.rename" && shell.endsAtChange === Number.POSITIVE_INFINITY) {
 				shell.endsAtChange = shell.changes + 1;
-				setTimeout(resolve, 50);
+				resolve(shell.ended());
 			}
 		};
 	});
 	await Promise.race([save(), isCutOff]);
-	shell.endsAtChange = Number.POSITIVE_INFINITY;
-	shell.endTurns();
+	shell.goOn();
 	shell.beforeChange = (operation, path) => {
 		if (operation === "files.rename" && !path.includes(".in-use")) {
 			throw Object.assign(new Error("EBUSY: the file is in use"), { code: "EBUSY" });

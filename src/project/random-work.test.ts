@@ -202,9 +202,8 @@ class Work {
 		const joined = this._join(this._base, now);
 		shell.endsAtChange = shell.changes + this.random.pick([...Array(40).keys()]) + 1;
 		const save = this.window.save();
-		await Promise.race([save, new Promise((resolve) => setTimeout(resolve, 400))]);
-		shell.endsAtChange = Number.POSITIVE_INFINITY;
-		shell.endTurns();
+		await Promise.race([save, shell.ended()]);
+		shell.goOn();
 		between();
 		const isReset = this.disk !== before;
 		const trashed = await readdir(join(project(), "trash"));

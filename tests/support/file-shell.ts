@@ -11,6 +11,10 @@ import { createFiles, provideLocks } from "../../packages/desktop-shell/src/node
 
 export { digests, images, paths } from "../../packages/desktop-shell/src/node.ts";
 
+/** Operations under way, and how many of them will never end. */
+const running = new Set<Promise<unknown>>();
+let stopped = 0;
+
 /** What the tests look at and steer. */
 export const shell = {
 	/** Where "the trash" is: a folder. Null refuses everything. */
@@ -22,20 +26,50 @@ export const shell = {
 	/** Called before each change; throws to refuse it. */
 	beforeChange: (_operation: string, _path: string): void => {},
 	messages: [] as string[],
+	/** Resolves when that change has come, and nothing that began before it goes on. */
+	async ended(): Promise<void> {
+		for (let quiet = 0; quiet < 5 && shell.endsAtChange !== Number.POSITIVE_INFINITY; ) {
+			await new Promise((resolve) => setTimeout(resolve, 5));
+			quiet = stopped > 0 && running.size === stopped ? quiet + 1 : 0;
+		}
+	},
 	/** As the browser does for a window that a crash took. */
 	endTurns: provideLocks(),
-	reset() {
+	/** The application starts again. */
+	goOn() {
 		shell.endTurns();
-		Object.assign(shell, { trash: null, changes: 0, endsAtChange: Number.POSITIVE_INFINITY, beforeChange: () => {}, messages: [] });
+		shell.endsAtChange = Number.POSITIVE_INFINITY;
+		running.clear();
+		stopped = 0;
+	},
+	reset() {
+		shell.goOn();
+		Object.assign(shell, { trash: null, changes: 0, beforeChange: () => {}, messages: [] });
 	},
 };
 
-export const files = createFiles((operation, path) => {
+const operations = createFiles((operation, path) => {
 	shell.changes++;
 	if (shell.changes >= shell.endsAtChange) {
+		stopped++;
 		return new Promise(() => {}); // the process is gone: nobody hears of it again
 	}
 	shell.beforeChange(operation, path);
+});
+
+export const files = new Proxy(operations, {
+	get(_, name: keyof typeof operations) {
+		const operate = operations[name] as (...args: unknown[]) => unknown;
+		return (...args: unknown[]) => {
+			const result = operate(...args);
+			if (result instanceof Promise) {
+				const end = () => void running.delete(result);
+				running.add(result);
+				result.then(end, end);
+			}
+			return result;
+		};
+	},
 });
 
 export const system = {

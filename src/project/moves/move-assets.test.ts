@@ -273,7 +273,7 @@ test("whenever the application ends during a move, every asset has one place and
 			{ from: inProject("assets/sky.hdr"), to: inProject("assets/night.hdr") },
 		];
 		const done = moveAssetsNow(window.editor, moves).then(() => false);
-		isInterrupted = await Promise.race([done, new Promise<boolean>((resolve) => setTimeout(() => resolve(true), 400))]);
+		isInterrupted = await Promise.race([done, shell.ended().then(() => true)]);
 		shell.reset();
 		forgetAssetsCache();
 		await forgetInterruptedMoves(project());
