@@ -16,12 +16,10 @@ import { readModel } from "../read-model.ts";
 
 // Scenes that show one asset: viewers draw them in the page, thumbnails in a worker.
 
-/** Lights the scene like the one that is being edited; without its surroundings, with a lamp. */
+/** The surroundings of the scene that is being edited, and a lamp: not every kind of material is lit by surroundings. */
 export function lightAssetScene(scene: Scene, environment: PlainRecord | null, rootUrl: string): void {
 	scene.environmentTexture = environment && Texture.Parse(environment, scene, rootUrl);
-	if (!scene.environmentTexture) {
-		new HemisphericLight("light", Vector3.Up(), scene);
-	}
+	new HemisphericLight("light", Vector3.Up(), scene);
 }
 
 export function createSphere(scene: Scene, diameter: number): Mesh {
