@@ -9,6 +9,7 @@ import { EmptyState } from "../../../ui/empty-state.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
 import { Input } from "../../../ui/input.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
+import { keepSelectionTogether } from "../../edits/select-object.ts";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
@@ -37,7 +38,11 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		this.setState({ editedObject });
 	}
 
-	showTab(tab: "entity" | "decal"): void {
+	showTab(tab: string): void {
+		// Painted decals were selected in the tree alone: the gizmo would have been in the way.
+		if (tab === "entity" && this.state.tab !== tab) {
+			keepSelectionTogether(this.props.editor);
+		}
 		this.setState({ tab });
 	}
 
@@ -51,7 +56,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		this._drawings++;
 		return (
 			<div className="flex h-full w-full flex-col gap-2 p-2" data-testid="inspector">
-				<Tabs value={tab} onValueChange={(tab) => this.setState({ tab })} className="flex min-h-0 flex-1 flex-col gap-2">
+				<Tabs value={tab} onValueChange={(tab) => this.showTab(tab)} className="flex min-h-0 flex-1 flex-col gap-2">
 					<TabsList className="w-full">
 						<TabsTrigger value="entity">
 							<Box className="size-4" /> Entity

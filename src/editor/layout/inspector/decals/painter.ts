@@ -161,5 +161,6 @@ export class DecalPainter {
 			onLost: () => putBack && decal.dispose(),
 		});
 		editor.layout.graph.setSelectedNode(decal);
+		editor.layout.inspector.setEditedObject(decal);
 	}
 }
