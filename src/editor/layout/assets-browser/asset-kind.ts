@@ -1,5 +1,5 @@
-import type { LucideIcon } from "lucide-react";
 import type { ComponentType } from "react";
+import type { MenuEntry } from "../../../ui/menu-groups.tsx";
 import type { Editor } from "../../main.tsx";
 
 /** One file or folder, as its cell knows it. */
@@ -8,18 +8,6 @@ export interface AssetProps {
 	/** Absolute, with "/" separators. */
 	path: string;
 	isFolder: boolean;
-}
-
-/** A line of a context menu; with `groups` a submenu. */
-export interface MenuEntry {
-	text: string;
-	icon?: LucideIcon;
-	run?(): unknown;
-	groups?: MenuEntry[][];
-	/** Makes it a check item. */
-	isChecked?: boolean;
-	isDisabled?: boolean;
-	isDestructive?: boolean;
 }
 
 /**

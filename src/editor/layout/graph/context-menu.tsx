@@ -1,17 +1,9 @@
-import { Fragment, type ReactNode, useEffect, useState } from "react";
-import {
-	ContextMenu,
-	ContextMenuCheckboxItem,
-	ContextMenuContent,
-	ContextMenuItem,
-	ContextMenuSeparator,
-	ContextMenuShortcut,
-	ContextMenuTrigger,
-} from "../../../ui/context-menu.tsx";
-import { getCommandKeys } from "../../commands.ts";
+import { type ReactNode, useEffect, useState } from "react";
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
+import { MenuGroups } from "../../../ui/menu-groups.tsx";
 import type { Editor } from "../../main.tsx";
-import { AddMenu } from "./add-items.tsx";
-import { getMenuGroups, type MenuItem } from "./menu-items.ts";
+import { tellFailure } from "../../tell-failure.ts";
+import { getMenuGroups } from "./menu-items.ts";
 import type { GraphObject } from "./tree-node.ts";
 
 interface ContextMenuProps {
@@ -52,31 +44,5 @@ export function EditorGraphContextMenu({ editor, object, onOpenChange, children 
 
 /** A component of its own, so that nobody looks for the items before the menu opens. */
 function Groups({ editor, object }: { editor: Editor; object: GraphObject }) {
-	return getMenuGroups(editor, object).map((group, index) => (
-		// biome-ignore lint/suspicious/noArrayIndexKey: the groups of an open menu stay where they are
-		<Fragment key={index}>
-			{index > 0 && <ContextMenuSeparator />}
-			{group.map((item) =>
-				"text" in item ? <Item key={item.text} item={item} /> : <AddMenu key="add" editor={editor} parent={item.parent} />,
-			)}
-		</Fragment>
-	));
-}
-
-function Item({ item }: { item: MenuItem }) {
-	const { text, command, isChecked, isDisabled, isDestructive, run } = item;
-	if (isChecked !== undefined) {
-		return (
-			<ContextMenuCheckboxItem checked={isChecked} onClick={run}>
-				{text}
-			</ContextMenuCheckboxItem>
-		);
-	}
-	const keys = command && getCommandKeys(command);
-	return (
-		<ContextMenuItem disabled={isDisabled} className={isDestructive ? "text-danger" : ""} onClick={run}>
-			{text}
-			{keys && <ContextMenuShortcut aria-hidden>{keys}</ContextMenuShortcut>}
-		</ContextMenuItem>
-	);
+	return <MenuGroups groups={getMenuGroups(editor, object)} report={(error) => tellFailure(editor, error)} />;
 }

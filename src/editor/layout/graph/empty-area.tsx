@@ -1,10 +1,12 @@
 import type { DragEvent } from "react";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
+import { MenuGroups } from "../../../ui/menu-groups.tsx";
 import { graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
 import { applyAssets } from "../../edits/apply-assets.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
 import type { Editor } from "../../main.tsx";
-import { AddMenu } from "./add-items.tsx";
+import { tellFailure } from "../../tell-failure.ts";
+import { getAddEntry } from "./add-entry.ts";
 
 /** The space below the rows stands for the root of the scene: what is dropped or added here hangs under nothing. */
 export function GraphEmptyArea({ editor }: { editor: Editor }) {
@@ -27,4 +29,9 @@ export function GraphEmptyArea({ editor }: { editor: Editor }) {
 			</ContextMenuContent>
 		</ContextMenu>
 	);
+}
+
+/** A component of its own, so that nobody looks for the commands before the menu opens. */
+function AddMenu({ editor }: { editor: Editor }) {
+	return <MenuGroups groups={[[getAddEntry(editor)]]} report={(error) => tellFailure(editor, error)} />;
 }

@@ -6,35 +6,22 @@ import { isScene } from "../../../tools/guards/scene.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
 import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
+import type { MenuEntry } from "../../../ui/menu-groups.tsx";
+import { getCommandKeys } from "../../commands.ts";
 import { showUpdateResourcesFromAsset } from "../../dialogs/update-resources/update-resources.tsx";
 import { cloneWithOptions, createInstance } from "../../edits/clone.tsx";
 import { mergeMeshes } from "../../edits/merge-meshes.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import { toggleLocked, toggleSerializable } from "../../edits/switches.ts";
 import type { Editor } from "../../main.tsx";
+import { getAddEntry } from "./add-entry.ts";
 import type { GraphObject } from "./tree-node.ts";
-
-export interface MenuItem {
-	text: string;
-	/** The command that does the same: its keys show beside the text. */
-	command?: string;
-	/** Makes it a check item. */
-	isChecked?: boolean;
-	isDisabled?: boolean;
-	isDestructive?: boolean;
-	run(keys: { shiftKey: boolean }): void;
-}
-
-/** The submenu of add commands: new objects hang under `parent`, or under nothing. */
-export interface AddMenu {
-	parent: Node | undefined;
-}
 
 /**
  * What the context menu of an object offers, in groups. Most items act on the selection, to which the right click has
  * added the object.
  */
-export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | AddMenu)[][] {
+export function getMenuGroups(editor: Editor, object: GraphObject): MenuEntry[][] {
 	const { graph, preview } = editor.layout;
 	const { clipboard } = graph;
 	const kind = getKind(object);
@@ -51,19 +38,19 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 	const isFixed = !isUndoRedoEnabled();
 	const canHold = !isThing || (node && !kind?.isClosed && !(isLight(node) && isClusteredLight(node, editor)));
 
-	const groups: (MenuItem | AddMenu | false)[][] = [
-		[node && { text: "Focus", command: "focus-selection", run: () => preview.focusObject(node) }],
+	const groups: (MenuEntry | false)[][] = [
+		[node && { text: "Focus", shortcut: getCommandKeys("focus-selection"), run: () => preview.focusObject(node) }],
 		[
 			mesh && { text: "Create Instance", isDisabled: isFixed, run: () => createInstance(editor, mesh) },
 			mesh && meshes.length > 1 && { text: "Merge meshes...", run: () => mergeMeshes(editor, meshes, mesh.parent) },
-			isThing && { text: "Clone", isDisabled: isFixed, run: () => void cloneWithOptions(editor, object) },
+			isThing && { text: "Clone", isDisabled: isFixed, run: () => cloneWithOptions(editor, object) },
 		],
 		[
-			canBeCopied && { text: "Copy", command: "copy", run: () => graph.copySelectedNodes() },
-			canBeCopied && { text: "Cut", command: "cut", run: () => graph.cutSelectedNodes() },
+			canBeCopied && { text: "Copy", shortcut: getCommandKeys("copy"), run: () => graph.copySelectedNodes() },
+			canBeCopied && { text: "Cut", shortcut: getCommandKeys("cut"), run: () => graph.cutSelectedNodes() },
 			node && {
 				text: "Paste",
-				command: "paste",
+				shortcut: getCommandKeys("paste"),
 				isDisabled: isFixed || clipboard.isEmpty,
 				run: ({ shiftKey }) => graph.pasteSelectedNodes(node, shiftKey),
 			},
@@ -77,16 +64,16 @@ export function getMenuGroups(editor: Editor, object: GraphObject): (MenuItem | 
 			},
 		],
 		[
-			isExperimental && node && { text: "Export Node (.korvale)", run: () => void exportNode(editor, node) },
-			isExperimental && node && { text: "Update Resources...", run: () => void showUpdateResourcesFromAsset(editor, node) },
-			isExperimental && isScene(object) && { text: "Export Scene (.korvale)", run: () => void exportScene(editor) },
+			isExperimental && node && { text: "Export Node (.korvale)", run: () => exportNode(editor, node) },
+			isExperimental && node && { text: "Update Resources...", run: () => showUpdateResourcesFromAsset(editor, node) },
+			isExperimental && isScene(object) && { text: "Export Scene (.korvale)", run: () => exportScene(editor) },
 		],
-		[canHold && { parent: isScene(object) ? undefined : (object as Node) }], // only nodes and the container are left
+		[canHold && getAddEntry(editor, isScene(object) ? undefined : (object as Node))], // only nodes and the container are left
 		[
 			hasFlags && { text: "Locked", isChecked: isNodeLocked(object), run: () => toggleLocked(editor, object) },
 			hasFlags && { text: "Do not serialize", isChecked: !isNodeSerializable(object), run: () => toggleSerializable(editor, object) },
 		],
 		[isThing && { text: "Remove", isDestructive: true, isDisabled: isFixed, run: () => removeNodes(editor) }],
 	];
-	return groups.map((group) => group.filter((item) => item !== false)).filter((group) => group.length > 0);
+	return groups.map((group) => group.filter((entry) => entry !== false));
 }

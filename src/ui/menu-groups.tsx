@@ -1,13 +1,28 @@
+import type { LucideIcon } from "lucide-react";
 import { Fragment } from "react";
 import {
 	ContextMenuCheckboxItem,
 	ContextMenuItem,
 	ContextMenuSeparator,
+	ContextMenuShortcut,
 	ContextMenuSub,
 	ContextMenuSubContent,
 	ContextMenuSubTrigger,
-} from "../../../ui/context-menu.tsx";
-import type { MenuEntry } from "./asset-kind.ts";
+} from "./context-menu.tsx";
+
+/** A line of a context menu; with `groups` a submenu. */
+export interface MenuEntry {
+	text: string;
+	icon?: LucideIcon;
+	run?(keys: { shiftKey: boolean }): unknown;
+	groups?: MenuEntry[][];
+	/** The keys that do the same. */
+	shortcut?: string | undefined;
+	/** Makes it a check item. */
+	isChecked?: boolean;
+	isDisabled?: boolean;
+	isDestructive?: boolean;
+}
 
 /** Hears of a line whose work failed. */
 type Report = (error: unknown) => void;
@@ -27,10 +42,10 @@ export function MenuGroups({ groups, report }: { groups: readonly MenuEntry[][];
 }
 
 function Entry({ entry, report }: { entry: MenuEntry; report: Report }) {
-	const { text, icon: Icon, groups, isChecked, isDisabled, isDestructive } = entry;
-	const run = async () => {
+	const { text, icon: Icon, groups, shortcut, isChecked, isDisabled, isDestructive } = entry;
+	const run = async (keys: { shiftKey: boolean }) => {
 		try {
-			await entry.run?.();
+			await entry.run?.(keys);
 		} catch (error) {
 			report(error);
 		}
@@ -38,12 +53,13 @@ function Entry({ entry, report }: { entry: MenuEntry; report: Report }) {
 	const content = (
 		<>
 			{Icon && <Icon className={isDestructive ? "text-danger" : undefined} />} {text}
+			{shortcut && <ContextMenuShortcut aria-hidden>{shortcut}</ContextMenuShortcut>}
 		</>
 	);
 	if (groups) {
 		return (
 			<ContextMenuSub>
-				<ContextMenuSubTrigger>{content}</ContextMenuSubTrigger>
+				<ContextMenuSubTrigger disabled={isDisabled}>{content}</ContextMenuSubTrigger>
 				<ContextMenuSubContent>
 					<MenuGroups groups={groups} report={report} />
 				</ContextMenuSubContent>
