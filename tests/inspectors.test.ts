@@ -166,6 +166,14 @@ test("a ground gets the hills of an image, keeps them in its file, and is level 
 	await expect.poll(read).toEqual([0, 150]);
 	await editor.type("Max Height", "300");
 	await expect.poll(read).toEqual([0, 300]);
+	const subdivisions = inspector().getByLabel("Subdivisions", { exact: true });
+	const corrections = editor.page.getByText(/Subdivisions set to 32 for mesh/);
+	await subdivisions.click();
+	await editor.keys("1", "6", "Enter");
+	expect([await subdivisions.inputValue(), await corrections.count()]).toEqual(["16", 0]);
+	await editor.type(subdivisions, "1");
+	await expect.poll(() => subdivisions.inputValue()).toBe("32");
+	expect(await corrections.count()).toBe(1);
 	await editor.click("Remove height map");
 	await expect.poll(read).toEqual([0, 0]);
 	await editor.keys("Control+Z");

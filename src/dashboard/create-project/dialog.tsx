@@ -66,6 +66,7 @@ export default function DashboardCreateProjectDialog({ open, closeDashboardOnPro
 							<div className="flex gap-2">
 								<Input readOnly value={destination} placeholder="Folder path..." aria-label="Folder" />
 								<Button
+									autoFocus
 									variant="secondary"
 									onClick={() => setDestination(openSingleFolderDialog("Select folder to create the project in") || destination)}
 								>

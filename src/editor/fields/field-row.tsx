@@ -53,7 +53,7 @@ export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps)
 export const FieldControls = ({ children }: { children: ReactNode }) => <div className="flex min-w-0 items-center gap-1">{children}</div>;
 
 /** What a control is called for those who don't see its label. */
-export const nameOf = (label: ReactNode, property: string) => readElementText(label) || property;
+export const nameOf = (label: ReactNode, property: string) => readElementText(label).trim() || property;
 
 /** An information icon that explains at once. */
 export function FieldTooltip({ children }: { children: ReactNode }) {

@@ -1,7 +1,7 @@
 import { Color3, type Mesh, type PlainRecord } from "korvale";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import { on, type Row } from "../../../../fields/row-kinds.ts";
-import { rebuildGround } from "./ground.ts";
+import { correctSubdivisions, rebuildGround } from "./ground.ts";
 import { HeightMapSlot } from "./height-map.tsx";
 import { getShape } from "./shapes.ts";
 
@@ -57,8 +57,20 @@ export const groundSection: Row<Mesh> = {
 		on(getGround, [
 			{ kind: "number", label: "Width", property: "width", step: 0.1 },
 			{ kind: "number", label: "Height", property: "height", step: 0.1 },
-			{ kind: "number", label: "Subdivisions", property: "subdivisions", step: 1, min: 1 },
 		]),
+		on(
+			(mesh, editor) => ({ mesh, shape: getGround(mesh, editor)! }), // asked for grounds only
+			[
+				{
+					kind: "number",
+					label: "Subdivisions",
+					property: "shape.subdivisions",
+					step: 1,
+					min: 1,
+					settle: ({ mesh }, editor) => correctSubdivisions(editor, mesh),
+				},
+			],
+		),
 		{ kind: "component", component: HeightMapSlot },
 		on(withHills, [hillRow("Min Height", "minHeight"), hillRow("Max Height", "maxHeight")]),
 		on(

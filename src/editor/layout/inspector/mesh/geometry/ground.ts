@@ -56,7 +56,7 @@ export function rebuildGround(editor: EditorWindow, ground: Mesh): void {
 	const name = getName(ground);
 	const map = known.get(ground);
 	if (!name || map?.name === name) {
-		build(editor, ground, name ? map! : null); // of that name
+		build(ground, name ? map! : null); // of that name
 	} else if (!waiting.has(ground)) {
 		waiting.add(ground);
 		void readAndRebuild(editor, ground, name);
@@ -79,18 +79,27 @@ async function readAndRebuild(editor: EditorWindow, ground: Mesh, name: string) 
 	}
 }
 
-function build(editor: EditorWindow, ground: Mesh, map: HeightMap | null) {
+/** Hills need some rows of vertices. */
+const fewestRows = 32;
+const hasTooFewRows = (record: PlainRecord) => Math.floor(record["subdivisions"]) <= 1;
+
+/** Gives hills their rows for good, and says so. Not while a number is being typed: 128 begins with 1. */
+export function correctSubdivisions(editor: EditorWindow, ground: Mesh): void {
+	const record = ground.metadata!; // a ground has such
+	if (getName(ground) && hasTooFewRows(record)) {
+		record["subdivisions"] = fewestRows;
+		toast.warning("Subdivisions set to 32. See console for more information.", { id: "subdivisions" });
+		editor.layout.console.warn(`Ground's subdivisions were less or equal to 1. Subdivisions set to 32 for mesh "${ground.name}"`);
+	}
+}
+
+function build(ground: Mesh, map: HeightMap | null) {
 	const record = ground.metadata!; // the values come from there
 	if (!ground.geometry) {
 		return;
 	}
 	const { width, height } = record;
-	if (map && Math.floor(record["subdivisions"]) <= 1) {
-		record["subdivisions"] = 32;
-		toast.warning("Subdivisions set to 32. See console for more information.", { id: "subdivisions" });
-		editor.layout.console.warn(`Ground's subdivisions were less or equal to 1. Subdivisions set to 32 for mesh "${ground.name}"`);
-	}
-	const subdivisions = Math.floor(record["subdivisions"]);
+	const subdivisions = map && hasTooFewRows(record) ? fewestRows : Math.floor(record["subdivisions"]);
 	const data = map ? buildHills(ground, map, record, subdivisions) : CreateGroundVertexData({ width, height, subdivisions });
 	data.applyToGeometry(ground.geometry);
 }
@@ -139,6 +148,7 @@ function setHeightMap(editor: EditorWindow, ground: Mesh, name: string | null) {
 		if (!ground.isDisposed()) {
 			Object.assign(ground.metadata!, values); // a ground has such
 			rebuildGround(editor, ground);
+			correctSubdivisions(editor, ground);
 		}
 	};
 	const after = { ...Object.fromEntries(missing), heightMapTexturePath: name };

@@ -27,7 +27,7 @@ export function HeightMapSlot({ editor, object: ground }: { editor: EditorWindow
 						<CircleHelp className="size-6 text-muted-foreground" />
 					)}
 				</span>
-				<span className="min-w-0 flex-1 truncate" title={name}>
+				<span className="min-w-0 flex-1" title={name}>
 					{name ? "HeightMap Properties" : "Drag'n'drop HeightMap texture here"}
 				</span>
 				{name && (
