@@ -13,30 +13,11 @@ export interface AnimationKey {
 	interpolation?: number;
 }
 
-/** The keys on either side of a frame; one of them is missing outside the keys. */
-type Neighbours = [before: AnimationKey | undefined, after: AnimationKey | undefined];
-
 /** Lists made by hand are shorter. Longer ones are recordings, which are sorted. */
 const longestByHand = 64;
 
-/** Editors may leave a list unsorted for a while, or with two keys on one frame, so this looks at all of them. */
-function findAmongAll(keys: AnimationKey[], frame: number): Neighbours {
-	let before: AnimationKey | undefined;
-	let after: AnimationKey | undefined;
-	for (let index = 0; index < keys.length; index++) {
-		const key = keys[index]!;
-		if (key.frame <= frame) {
-			if (!before || key.frame >= before.frame) {
-				before = key;
-			}
-		} else if (!after || key.frame < after.frame) {
-			after = key;
-		}
-	}
-	return [before, after];
-}
-
-function findInOrder(keys: AnimationKey[], frame: number): Neighbours {
+/** The number of keys up to a frame. */
+function countUntil(keys: AnimationKey[], frame: number): number {
 	let [low, high] = [0, keys.length];
 	while (low < high) {
 		const middle = (low + high) >> 1;
@@ -46,7 +27,7 @@ function findInOrder(keys: AnimationKey[], frame: number): Neighbours {
 			high = middle;
 		}
 	}
-	return [keys[low - 1], keys[low]];
+	return low;
 }
 
 /** The way of one property through a list of keys. */
@@ -131,10 +112,31 @@ export class Animation {
 		this._easingFunction = easing;
 	}
 
-	/** The value at a frame; undefined without keys. May be a key's own value: copy it before keeping it. */
-	evaluate(frame: number): unknown {
-		const find = this._keys.length > longestByHand ? findInOrder : findAmongAll;
-		const [before, after] = find(this._keys, frame);
+	/**
+	 * The value at a frame; undefined without keys. May be a key's own value: copy it before keeping it. Between two keys it
+	 * is written into `result`, when that is an object of the keys' type.
+	 */
+	evaluate(frame: number, result?: object | null): unknown {
+		const keys = this._keys;
+		let before: AnimationKey | undefined;
+		let after: AnimationKey | undefined;
+		if (keys.length > longestByHand) {
+			const count = countUntil(keys, frame);
+			before = keys[count - 1];
+			after = keys[count];
+		} else {
+			// Editors may leave a list unsorted for a while, or with two keys on one frame, so this looks at all of them.
+			for (let index = 0; index < keys.length; index++) {
+				const key = keys[index]!;
+				if (key.frame <= frame) {
+					if (before === undefined || key.frame >= before.frame) {
+						before = key;
+					}
+				} else if (after === undefined || key.frame < after.frame) {
+					after = key;
+				}
+			}
+		}
 		if (!before || !after || before.interpolation === Animation.KEY_STEP) {
 			return (before ?? after)?.value;
 		}
@@ -145,7 +147,9 @@ export class Animation {
 		if ((outTangent ?? inTangent ?? null) !== null) {
 			return hermite(this.dataType, before.value, outTangent, after.value, inTangent, span, gradient);
 		}
-		return kindOf(this.dataType).lerp(before.value, after.value, this._easingFunction?.ease(gradient) ?? gradient);
+		const eased = this._easingFunction?.ease(gradient) ?? gradient;
+		const isFitting = result?.constructor === (before.value as object | null | undefined)?.constructor;
+		return kindOf(this.dataType).lerp(before.value, after.value, eased, isFitting ? result! : undefined);
 	}
 
 	clone(): Animation {

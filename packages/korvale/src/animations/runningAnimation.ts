@@ -19,7 +19,11 @@ export class RunningAnimation {
 	private _original: unknown;
 	private _glide = 0;
 	private _path = "";
-	private _names: string[] = [];
+	/** The names that lead from the target to the owner of the property; null when the path is refused. */
+	private _way: string[] | null = null;
+	private _name = "";
+	/** The last owner that had the property as a field of its own. */
+	private _fieldOwner: object | null = null;
 
 	constructor(
 		readonly animation: Animation,
@@ -32,23 +36,31 @@ export class RunningAnimation {
 		return this._passed;
 	}
 
-	/** The object and the name that the value is written to; the path is followed anew, since materials and the like may be exchanged. */
-	private _findOwner(): { owner: Record<string, unknown>; name: string } | null {
+	/** The object whose property is written; the path is followed anew, since materials and the like may be exchanged. */
+	private _findOwner(): Record<string, unknown> | null {
 		if (this.animation.targetProperty !== this._path) {
-			this._path = this.animation.targetProperty;
-			this._names = this._path.split(".");
+			this._readPath();
 		}
-		const last = this._names.length - 1;
-		let owner: unknown = this._names.some((name) => refusedNames.has(name)) ? null : this.target;
-		for (let index = 0; index < last; index++) {
-			owner = (owner as Record<string, unknown> | null | undefined)?.[this._names[index]!];
+		if (this._way === null) {
+			return null;
 		}
-		return owner && typeof owner === "object" ? { owner: owner as Record<string, unknown>, name: this._names[last]! } : null;
+		let owner: unknown = this.target;
+		for (let index = 0; index < this._way.length; index++) {
+			owner = (owner as Record<string, unknown> | null | undefined)?.[this._way[index]!];
+		}
+		return owner && typeof owner === "object" ? (owner as Record<string, unknown>) : null;
+	}
+
+	private _readPath(): void {
+		this._path = this.animation.targetProperty;
+		const names = this._path.split(".");
+		this._way = names.some((name) => refusedNames.has(name)) ? null : names.slice(0, -1);
+		this._name = names.at(-1)!;
+		this._fieldOwner = null;
 	}
 
 	readValue(): unknown {
-		const found = this._findOwner();
-		return found?.owner[found.name];
+		return this._findOwner()?.[this._name];
 	}
 
 	/** The value found when the animation began; weights blend with it. */
@@ -61,17 +73,35 @@ export class RunningAnimation {
 	}
 
 	writeValue(value: unknown): void {
-		const found = this._findOwner();
-		if (!found || value === undefined) {
+		const owner = this._findOwner();
+		if (owner) {
+			this._write(owner, this._lastingValue(owner), value);
+		}
+	}
+
+	/** Inspectors hold on to vectors and colours, so these take new values without being exchanged; accessors want to be told. */
+	private _lastingValue(owner: Record<string, unknown>): Copyable | null {
+		const present = owner[this._name] as Copyable | null | undefined;
+		if (!present?.copyFrom) {
+			return null;
+		}
+		if (this._fieldOwner !== owner) {
+			if (!Object.hasOwn(owner, this._name)) {
+				return null;
+			}
+			this._fieldOwner = owner;
+		}
+		return present;
+	}
+
+	private _write(owner: Record<string, unknown>, lasting: Copyable | null, value: unknown): void {
+		if (value === undefined || (lasting !== null && value === lasting)) {
 			return;
 		}
-		const { owner, name } = found;
-		const present = owner[name] as Copyable | null | undefined;
-		// Inspectors hold on to vectors and colours, so keep the present object; accessors want to be told.
-		if (present?.copyFrom && Object.hasOwn(owner, name) && present.constructor === (value as Copyable).constructor) {
-			present.copyFrom(value);
+		if (lasting !== null && lasting.constructor === (value as Copyable | null)?.constructor) {
+			lasting.copyFrom!(value);
 		} else {
-			owner[name] = this.copy(value);
+			owner[this._name] = this.copy(value);
 		}
 	}
 
@@ -97,17 +127,27 @@ export class RunningAnimation {
 				this._addTurns(turns, from, to);
 			}
 		}
-		this._write(from + (to >= from ? this._passed : -this._passed), mixer, weight, Math.abs(frames));
+		this._show(from + (to >= from ? this._passed : -this._passed), mixer, weight, Math.abs(frames));
 		return !loop && isOver;
 	}
 
 	/** Writes the value of a frame at once. */
 	show(frame: number, mixer: Mixer, weight: number | null): void {
-		this._write(frame, mixer, weight, 0);
+		this._show(frame, mixer, weight, 0);
 	}
 
-	private _write(frame: number, mixer: Mixer, weight: number | null, passed: number): void {
+	private _show(frame: number, mixer: Mixer, weight: number | null, passed: number): void {
 		const { animation } = this;
+		const isGliding = animation.enableBlending && this._glide < 1;
+		if (weight === null && this._base === null && !isGliding) {
+			// Nearly always: what the keys say is the value, so it is worked out in its place.
+			const owner = this._findOwner();
+			if (owner) {
+				const lasting = this._lastingValue(owner);
+				this._write(owner, lasting, animation.evaluate(frame, lasting) ?? undefined);
+			}
+			return;
+		}
 		let value = animation.evaluate(frame);
 		if (value === undefined || value === null) {
 			return;
@@ -119,7 +159,7 @@ export class RunningAnimation {
 					? (this._base as Quaternion).multiply(value as Quaternion)
 					: kind.combine([value, this._base], [1, 1]);
 		}
-		if (animation.enableBlending && this._glide < 1 && this._original !== null && this._original !== undefined) {
+		if (isGliding && this._original !== null && this._original !== undefined) {
 			this._glide = Math.min(1, this._glide + (animation.blendingSpeed * passed * 60) / (animation.framePerSecond || 60));
 			value = kind.lerp(this._original, value, this._glide);
 		}

@@ -12,7 +12,8 @@ export const ValueType = { Float: 0, Vector3: 1, Quaternion: 2, Matrix: 3, Color
 export const matrixInterpolation = { isOn: true };
 
 interface ValueKind<T> {
-	lerp(a: T, b: T, t: number): T;
+	/** Written into `result`, when there is one and values of this type have parts. */
+	lerp(a: T, b: T, t: number, result?: T): T;
 	/** Σ factor × value */
 	combine(values: readonly T[], factors: readonly number[]): T;
 	clone(value: T): T;
@@ -28,11 +29,11 @@ interface Combinable<T> {
 }
 
 function vectorKind<T extends Combinable<T>>(type: {
-	Lerp?(a: T, b: T, t: number): T;
+	Lerp?(a: T, b: T, t: number, result?: T): T;
 	FromArray(array: ArrayLike<number>): T;
 }): ValueKind<T> {
 	return {
-		lerp: (a, b, t) => type.Lerp!(a, b, t),
+		lerp: (a, b, t, result) => type.Lerp!(a, b, t, result),
 		combine: (values, factors) => {
 			const sum = values[0]!.scale(factors[0]!);
 			for (let index = 1; index < values.length; index++) {
@@ -66,7 +67,7 @@ const quaternion: ValueKind<Quaternion> = {
 };
 
 const matrix: ValueKind<Matrix> = {
-	lerp: (a, b, t) => (matrixInterpolation.isOn ? Matrix.Lerp(a, b, t) : a.clone()),
+	lerp: (a, b, t, result) => (matrixInterpolation.isOn ? Matrix.Lerp(a, b, t, result) : a.clone()),
 	combine: (values, factors) => {
 		const sum = Matrix.FromArray(new Float64Array(16));
 		for (const [index, value] of values.entries()) {

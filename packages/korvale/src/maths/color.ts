@@ -143,8 +143,8 @@ export class Color3 {
 		return Color3.FromArray(readHex(hex));
 	}
 
-	static Lerp(a: Color3, b: Color3, t: number): Color3 {
-		return new Color3(a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t);
+	static Lerp(a: Color3, b: Color3, t: number, result = new Color3()): Color3 {
+		return result.set(a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t);
 	}
 }
 
@@ -261,7 +261,7 @@ export class Color4 {
 		return Color4.FromArray(readHex(hex));
 	}
 
-	static Lerp(a: Color4, b: Color4, t: number): Color4 {
-		return a.scale(1 - t).addInPlace(b.scale(t));
+	static Lerp(a: Color4, b: Color4, t: number, result = new Color4()): Color4 {
+		return result.set(a.r + (b.r - a.r) * t, a.g + (b.g - a.g) * t, a.b + (b.b - a.b) * t, a.a + (b.a - a.a) * t);
 	}
 }

@@ -271,7 +271,7 @@ export class Matrix {
 	}
 
 	/** Between two placements: scaling, turn and position each on their own way. */
-	static Lerp(a: Matrix, b: Matrix, t: number): Matrix {
+	static Lerp(a: Matrix, b: Matrix, t: number, result = new Matrix()): Matrix {
 		const [scalingA, scalingB] = [new Vector3(), new Vector3()];
 		const [rotationA, rotationB] = [new Quaternion(), new Quaternion()];
 		const [positionA, positionB] = [new Vector3(), new Vector3()];
@@ -281,6 +281,7 @@ export class Matrix {
 			Vector3.Lerp(scalingA, scalingB, t),
 			Quaternion.Slerp(rotationA, rotationB, t),
 			Vector3.Lerp(positionA, positionB, t),
+			result,
 		);
 	}
 

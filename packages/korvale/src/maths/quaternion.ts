@@ -89,15 +89,14 @@ export class Quaternion extends FourNumbers {
 	}
 
 	/** The shortest way from one orientation to another, at even speed. */
-	static Slerp(a: Quaternion, b: Quaternion, t: number): Quaternion {
+	static Slerp(a: Quaternion, b: Quaternion, t: number, result = new Quaternion()): Quaternion {
 		const dot = a.dot(b);
 		const angle = Math.acos(Math.min(1, Math.abs(dot)));
 		const sine = Math.sin(angle);
 		const isNear = angle < 1e-4;
 		const ofA = isNear ? 1 - t : Math.sin((1 - t) * angle) / sine;
 		const ofB = (isNear ? t : Math.sin(t * angle) / sine) * (dot < 0 ? -1 : 1);
-		// Each playing bone asks for this with each frame: one new object is enough.
-		return new Quaternion(a.x * ofA + b.x * ofB, a.y * ofA + b.y * ofB, a.z * ofA + b.z * ofB, a.w * ofA + b.w * ofB);
+		return result.set(a.x * ofA + b.x * ofB, a.y * ofA + b.y * ofB, a.z * ofA + b.z * ofB, a.w * ofA + b.w * ofB);
 	}
 }
 

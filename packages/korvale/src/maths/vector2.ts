@@ -97,8 +97,8 @@ export class Vector2 {
 		return new Vector2(array[offset], array[offset + 1]);
 	}
 
-	static Lerp(a: Vector2, b: Vector2, t: number): Vector2 {
-		return new Vector2(a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t);
+	static Lerp(a: Vector2, b: Vector2, t: number, result = new Vector2()): Vector2 {
+		return result.set(a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t);
 	}
 
 	static Distance(a: Vector2, b: Vector2): number {

@@ -144,8 +144,8 @@ export class Vector3 {
 		return Math.sqrt(Vector3.DistanceSquared(a, b));
 	}
 
-	static Lerp(a: Vector3, b: Vector3, t: number): Vector3 {
-		return new Vector3(a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t, a.z + (b.z - a.z) * t);
+	static Lerp(a: Vector3, b: Vector3, t: number, result = new Vector3()): Vector3 {
+		return result.set(a.x + (b.x - a.x) * t, a.y + (b.y - a.y) * t, a.z + (b.z - a.z) * t);
 	}
 
 	static Minimize(a: Vector3, b: Vector3): Vector3 {
