@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { Texture } from "korvale";
+import { Scene, Texture } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../tests/support/scene-editor.ts";
 import { checkProjectCachedCompressedTextures } from "./compressed-textures.ts";
@@ -10,10 +10,12 @@ vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"))
 
 const runs: string[][] = [];
 let failure: Error | null = null;
+let whileCompressing = () => {};
 vi.mock("../tools/process.ts", () => ({
 	async executeAsync(program: string, args: string[]) {
 		// Written under a name of its own first.
 		runs.push([program, ...args.map((argument) => argument.replace(/\/\.[\da-f]{8}\./, "/"))]);
+		whileCompressing();
 		await writeFile(args.at(-1)!, failure ? "half" : "whole");
 		if (failure) {
 			throw failure;
@@ -66,6 +68,7 @@ beforeEach(async () => {
 	wood.name = wood.url = "assets/wood.png";
 	runs.length = 0;
 	failure = null;
+	whileCompressing = () => {};
 });
 
 afterEach(async () => {
@@ -95,6 +98,21 @@ test("the viewport changes to compressed copies, and back when they are not want
 	tested.editor.setState({ compressedTexturesEnabledInPreview: false });
 	await check();
 	expect(wood.shown).toBe(join(project, "assets/wood.png"));
+});
+
+test("a scene that is opened while copies are made gets its own", async () => {
+	const { editor, scene } = tested;
+	const next = new Scene(scene.getEngine());
+	const planks = new LoadedTexture(null, next);
+	planks.name = "assets/wood.png";
+	whileCompressing = () => {
+		scene.dispose();
+		Object.assign(editor.layout.preview, { scene: next });
+		void check();
+	};
+	await check();
+	expect(planks.shown).toBe(copy());
+	expect(wood.shown).toBe("");
 });
 
 test("a picture that has changed is compressed again", async () => {

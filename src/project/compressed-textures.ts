@@ -1,5 +1,5 @@
 import { files, paths } from "desktop-shell/page";
-import type { Texture } from "korvale";
+import type { Scene, Texture } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { compressFileToKtx2, compressFileToKtxFormat } from "../tools/assets/compress.ts";
 import { getKtx2CompressedTextureFilename, getKtxCompressedTextureFilename, isCompressible, type KtxFormat } from "../tools/assets/ktx.ts";
@@ -30,7 +30,12 @@ export async function checkProjectCachedCompressedTextures(editor: EditorWindow)
 	}
 	processingCompressedTextures = true;
 	try {
-		await checkTextures(editor, editor.state.projectPath);
+		let scene: Scene | undefined;
+		do {
+			scene = editor.layout.preview.scene;
+			await checkTextures(editor, editor.state.projectPath);
+			// Copies take their time, and the scene that was opened meanwhile was refused a check of its own.
+		} while (scene !== editor.layout.preview.scene);
 	} finally {
 		processingCompressedTextures = false;
 	}
@@ -61,26 +66,27 @@ async function checkTextures(editor: EditorWindow, projectFile: string): Promise
 		if (paths.isAbsolute(name) || !paths.isInside(projectFolder, source)) {
 			continue;
 		}
-		const shown = texture.getLoadedExtension();
-		if (!editor.state.compressedTexturesEnabledInPreview) {
-			if (shown === ".ktx" || shown === ".ktx2") {
-				texture.reload(source, { keepUrl: true });
-				switched.add(name);
-			}
-			continue;
-		}
-		try {
-			const copy = await makeCopy(editor, { name, source, shown, cacheFolder, index, format });
-			if (copy) {
-				texture.reload(copy, { keepUrl: true });
-				switched.add(name);
-			}
-		} catch (error) {
-			editor.layout.console.warn(`Failed to compress texture "${name}":`);
-			editor.layout.console.error(reasonOf(error));
+		const picture = await choosePicture(editor, { name, source, shown: texture.getLoadedExtension(), cacheFolder, index, format });
+		if (picture && !texture.isDisposed) {
+			texture.reload(picture, { keepUrl: true });
+			switched.add(name);
 		}
 	}
 	await files.write(indexPath, JSON.stringify(index, null, "\t"));
+}
+
+/** What the texture should change to; null when it shows the right picture, or the right one can't be had. */
+async function choosePicture(editor: EditorWindow, texture: CheckedTexture): Promise<string | null> {
+	if (!editor.state.compressedTexturesEnabledInPreview) {
+		return texture.shown.startsWith(".ktx") ? texture.source : null;
+	}
+	try {
+		return await makeCopy(editor, texture);
+	} catch (error) {
+		editor.layout.console.warn(`Failed to compress texture "${texture.name}":`);
+		editor.layout.console.error(reasonOf(error));
+		return null;
+	}
 }
 
 async function readIndex(path: string): Promise<Index> {
@@ -88,7 +94,7 @@ async function readIndex(path: string): Promise<Index> {
 	return typeof index === "object" && index !== null && !Array.isArray(index) ? index : {};
 }
 
-interface CopyOptions {
+interface CheckedTexture {
 	name: string;
 	source: string;
 	/** Ending of the file that the texture shows. */
@@ -100,7 +106,7 @@ interface CopyOptions {
 }
 
 /** The compressed copy that the texture should change to; null when it shows the right picture, or there is none. */
-async function makeCopy(editor: EditorWindow, { name, source, shown, cacheFolder, index, format }: CopyOptions): Promise<string | null> {
+async function makeCopy(editor: EditorWindow, { name, source, shown, cacheFolder, index, format }: CheckedTexture): Promise<string | null> {
 	const isPvrTexTool = editor.state.compressedTextureSoftware === "PVRTexTool";
 	if (isPvrTexTool && !(format && getCompressedTexturesCliPath())) {
 		return null;
