@@ -1,33 +1,24 @@
-import { currentWindow, files, modules, paths } from "desktop-shell/page";
+import { currentWindow, files, paths } from "desktop-shell/page";
 import { listenFrom, Scene } from "korvale";
 import * as runtime from "korvale-editor-tools";
-import { Play, RotateCw, Square } from "lucide-react";
 import { Component } from "react";
 import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
 import { getExportedName } from "../../../../project/export/exported-scene.ts";
-import { compileScript } from "../../../../tools/compile-script.ts";
 import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
-import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { enablePhysics, initializePhysics } from "../../../../tools/scene/physics.ts";
 import { wait } from "../../../../tools/tools.ts";
 import { setUndoRedoEnabled } from "../../../../tools/undoredo.ts";
-import { Badge } from "../../../../ui/badge.tsx";
-import { Button } from "../../../../ui/button.tsx";
-import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
-import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.tsx";
 import type { Editor } from "../../../main.tsx";
-import { GameSources } from "./game-sources.ts";
+import { PlayControls } from "./controls.tsx";
+import { GameCode, type PlayBundle } from "./game-code.ts";
 import { Run } from "./run.ts";
 import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
 import { SourceWatch } from "./source-watch.ts";
-
-/** What the compiled game exports: its scripts, and its own copy of the runtime package. */
-type PlayBundle = typeof runtime & { scriptsMap: runtime.ScriptsMap };
 
 type Phase = "stopped" | "preparing" | "loading" | "running";
 
@@ -72,7 +63,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	private _run: Run | null = null;
 	private _watch: SourceWatch | null = null;
 	private _badgeTimer: ReturnType<typeof setInterval> | undefined;
-	private _compilation: Promise<unknown> = Promise.resolve();
+	private readonly _code = new GameCode(this.props.editor);
 	private _stopEndingLoops: (() => void) | null = null;
 	/** Gives the viewport back to the user's edits. */
 	private _leaveViewport: (() => void) | null = null;
@@ -120,7 +111,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 				return;
 			}
 			sceneFile = this._readSceneFile();
-			if (!(await this._compileScripts())) {
+			if (!(await this._code.compile())) {
 				if (!run.isOver) {
 					this.stop();
 				}
@@ -189,14 +180,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		return paths.dirname(this.props.editor.state.projectPath!);
 	}
 
-	private get _bundlePath(): string {
-		return paths.join(this._projectFolder, ".kvleditor/play/script.cjs");
-	}
-
-	private get _sources(): GameSources {
-		return new GameSources(this._projectFolder, this._bundlePath);
-	}
-
 	private get _exportFolder(): string {
 		return `${this._projectFolder}/public/scene/`;
 	}
@@ -253,7 +236,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		this._setPhase("loading");
 		try {
-			applyOverrides(this.props.editor, this._sources, sceneFile);
+			applyOverrides(this.props.editor, this._code.sources, sceneFile);
 			// One would take the editor with it, and whatever the user has not saved.
 			this._stopEndingLoops = currentWindow.endLoops(() => this.failToDraw(new Error("A script went on without an end.")));
 			await this._loadScene(run);
@@ -265,7 +248,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	private async _loadScene(run: Run) {
 		const { editor } = this.props;
 		const { preview, graph, inspector } = editor.layout;
-		const bundle = await runtime.runInOwnTurn(() => this._loadBundle());
+		const bundle = await runtime.runInOwnTurn(() => this._code.load());
 		if (run.isOver) {
 			return;
 		}
@@ -298,17 +281,6 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		this._badgeTimer = setInterval(() => this._measure(), 1000);
 		if (!scene.activeCamera) {
 			editor.layout.console.warn("The scene has no camera, so the game shows nothing. Add one to the scene.");
-		}
-	}
-
-	/** Read anew each time: its modules begin as they do in a game that starts. */
-	private _loadBundle(): PlayBundle {
-		const path = this._bundlePath;
-		modules.forget(path);
-		try {
-			return modules.require(path) as PlayBundle; // the index of the scripts passes them on
-		} finally {
-			modules.forget(path);
 		}
 	}
 
@@ -350,36 +322,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		const { layout } = this.props.editor;
 		console.error(error);
 		layout.selectTab("console");
-		const source = this._sources.findStart(error);
+		const source = this._code.sources.findStart(error);
 		layout.console.error(`${title}: ${reasonOf(error)}${source ? ` (${source})` : ""}`);
 		toast.error(`${title}. Check the console for more information.`);
-	}
-
-	/** One after the other, since all write the same file. */
-	private _compileScripts(): Promise<boolean> {
-		const compilation = this._compilation.then(() => this._compile());
-		this._compilation = compilation;
-		return compilation;
-	}
-
-	private async _compile(): Promise<boolean> {
-		const { console: panel } = this.props.editor.layout;
-		const line = await panel.progress("Compiling scripts...");
-		try {
-			const folder = await ensureTemporaryDirectoryExists(this.props.editor.state.projectPath!);
-			await files.createFolder(paths.join(folder, "play"));
-			await compileScript({
-				entryPoints: [paths.join(this._projectFolder, "src/scripts.ts")],
-				outfile: this._bundlePath,
-				onTransformSource: (source) => line.setState({ message: `Compiling source: ${paths.basename(source)}` }),
-			});
-			line.setState({ done: true, message: "Scripts compiled" });
-			return true;
-		} catch (error) {
-			panel.error(`Failed to compile play scripts:\n${reasonOf(error)}`);
-			line.setState({ error: true, message: "Failed to compile scripts" });
-			return false;
-		}
 	}
 
 	/** After a mistake in the sources the game goes on as it is. */
@@ -390,48 +335,19 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		this.props.editor.layout.console.log(`Detected change in ${path}, restarting play...`);
 		const sceneFile = this._readSceneFile();
-		if ((await this._compileScripts()) && this._watch) {
+		if ((await this._code.compile()) && this._watch) {
 			await this.restart(sceneFile);
 		}
 	}
 
 	override render() {
-		const { enabled, hindrance } = this.props;
-		const { playing, preparingPlay, currentFPS, activeMeshes, totalMeshes } = this.state;
 		return (
-			<div className={`flex items-center justify-between gap-2 ${playing ? "w-full" : ""}`}>
-				{playing && (
-					<div className="flex items-center gap-2">
-						<Badge>FPS {currentFPS}</Badge>
-						<Badge variant="secondary">Active Meshes {activeMeshes}</Badge>
-						<Badge variant="secondary">Total Meshes {totalMeshes}</Badge>
-					</div>
-				)}
-				<div className="ml-auto flex items-center gap-1">
-					{playing && !preparingPlay && (
-						<Tooltip>
-							<TooltipTrigger asChild>
-								<Button variant="ghost" size="icon" aria-label="Restart" onClick={() => void this.restart()}>
-									<RotateCw />
-								</Button>
-							</TooltipTrigger>
-							<TooltipContent>Restart the game / application</TooltipContent>
-						</Tooltip>
-					)}
-					<Tooltip>
-						{/* A button that is switched off tells nothing. */}
-						<TooltipTrigger asChild>
-							<span className="inline-flex">
-								<Button variant="ghost" disabled={preparingPlay || !enabled} onClick={() => void this.playOrStopApplication()}>
-									{preparingPlay ? <SpinnerUIComponent width={16} /> : playing ? <Square /> : <Play />}
-									{playing ? "Stop" : "Play"}
-								</Button>
-							</span>
-						</TooltipTrigger>
-						<TooltipContent>{enabled ? "Play the scene" : hindrance}</TooltipContent>
-					</Tooltip>
-				</div>
-			</div>
+			<PlayControls
+				{...this.props}
+				{...this.state}
+				onToggle={() => void this.playOrStopApplication()}
+				onRestart={() => void this.restart()}
+			/>
 		);
 	}
 }

@@ -1,0 +1,59 @@
+import { Play, RotateCw, Square } from "lucide-react";
+import { Badge } from "../../../../ui/badge.tsx";
+import { Button } from "../../../../ui/button.tsx";
+import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../../../../ui/tooltip.tsx";
+
+interface PlayControlsProps {
+	/** The project's packages are installed. */
+	enabled: boolean;
+	/** Why they aren't. */
+	hindrance: string;
+	playing: boolean;
+	preparingPlay: boolean;
+	currentFPS: number;
+	activeMeshes: number;
+	totalMeshes: number;
+	onToggle(): void;
+	onRestart(): void;
+}
+
+/** "Play", and what a running game shows in place of the viewport's toolbar. */
+export function PlayControls(props: PlayControlsProps) {
+	const { enabled, hindrance, playing, preparingPlay, currentFPS, activeMeshes, totalMeshes, onToggle, onRestart } = props;
+	return (
+		<div className={`flex items-center justify-between gap-2 ${playing ? "w-full" : ""}`}>
+			{playing && (
+				<div className="flex items-center gap-2">
+					<Badge>FPS {currentFPS}</Badge>
+					<Badge variant="secondary">Active Meshes {activeMeshes}</Badge>
+					<Badge variant="secondary">Total Meshes {totalMeshes}</Badge>
+				</div>
+			)}
+			<div className="ml-auto flex items-center gap-1">
+				{playing && !preparingPlay && (
+					<Tooltip>
+						<TooltipTrigger asChild>
+							<Button variant="ghost" size="icon" aria-label="Restart" onClick={onRestart}>
+								<RotateCw />
+							</Button>
+						</TooltipTrigger>
+						<TooltipContent>Restart the game / application</TooltipContent>
+					</Tooltip>
+				)}
+				<Tooltip>
+					{/* A button that is switched off tells nothing. */}
+					<TooltipTrigger asChild>
+						<span className="inline-flex">
+							<Button variant="ghost" disabled={preparingPlay || !enabled} onClick={onToggle}>
+								{preparingPlay ? <SpinnerUIComponent width={16} /> : playing ? <Square /> : <Play />}
+								{playing ? "Stop" : "Play"}
+							</Button>
+						</span>
+					</TooltipTrigger>
+					<TooltipContent>{enabled ? "Play the scene" : hindrance}</TooltipContent>
+				</Tooltip>
+			</div>
+		</div>
+	);
+}

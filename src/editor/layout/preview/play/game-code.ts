@@ -1,0 +1,67 @@
+import { files, modules, paths } from "desktop-shell/page";
+import type * as runtime from "korvale-editor-tools";
+import { compileScript } from "../../../../tools/compile-script.ts";
+import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
+import { reasonOf } from "../../../../tools/reason.ts";
+import type { EditorWindow } from "../../../editor-window.ts";
+import { GameSources } from "./game-sources.ts";
+
+/** What the compiled game exports: its scripts, and its own copy of the runtime package. */
+export type PlayBundle = typeof runtime & { scriptsMap: runtime.ScriptsMap };
+
+/** The scripts of the open project, compiled into one file. */
+export class GameCode {
+	private _compilation: Promise<unknown> = Promise.resolve();
+
+	constructor(private readonly _editor: EditorWindow) {}
+
+	get sources(): GameSources {
+		return new GameSources(this._projectFolder, this._path);
+	}
+
+	private get _projectFolder(): string {
+		return paths.dirname(this._editor.state.projectPath!); // only projects have games
+	}
+
+	private get _path(): string {
+		return paths.join(this._projectFolder, ".kvleditor/play/script.cjs");
+	}
+
+	/** One after the other, since all write the same file. Answers whether there is a new one; the console says why not. */
+	compile(): Promise<boolean> {
+		const compilation = this._compilation.then(() => this._compile());
+		this._compilation = compilation;
+		return compilation;
+	}
+
+	private async _compile(): Promise<boolean> {
+		const { console } = this._editor.layout;
+		const line = await console.progress("Compiling scripts...");
+		try {
+			const folder = await ensureTemporaryDirectoryExists(this._editor.state.projectPath!);
+			await files.createFolder(paths.join(folder, "play"));
+			await compileScript({
+				entryPoints: [paths.join(this._projectFolder, "src/scripts.ts")],
+				outfile: this._path,
+				onTransformSource: (source) => line.setState({ message: `Compiling source: ${paths.basename(source)}` }),
+			});
+			line.setState({ done: true, message: "Scripts compiled" });
+			return true;
+		} catch (error) {
+			console.error(`Failed to compile play scripts:\n${reasonOf(error)}`);
+			line.setState({ error: true, message: "Failed to compile scripts" });
+			return false;
+		}
+	}
+
+	/** Read anew each time: its modules begin as they do in a game that starts. */
+	load(): PlayBundle {
+		const path = this._path;
+		modules.forget(path);
+		try {
+			return modules.require(path) as PlayBundle; // the index of the scripts passes them on
+		} finally {
+			modules.forget(path);
+		}
+	}
+}
