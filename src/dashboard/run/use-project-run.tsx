@@ -1,5 +1,6 @@
-import { createRef, useEffect, useReducer, useState } from "react";
+import { createRef, useEffect, useState } from "react";
 import { toast } from "sonner";
+import { useRedraw } from "../../ui/use-redraw.ts";
 import { DashboardProgressComponent } from "./progress.tsx";
 import { ProjectRun, type RunProgress } from "./project-run.ts";
 
@@ -41,7 +42,7 @@ function showProgress(projectFile: string, name: string): RunProgress {
 
 /** The run of a project's card. It ends with the card. */
 export function useProjectRun(projectFile: string, name: string): ProjectRun {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const [run] = useState(() => new ProjectRun(projectFile, redraw, () => showProgress(projectFile, name)));
 	useEffect(() => () => run.dispose(), [run]);
 	return run;

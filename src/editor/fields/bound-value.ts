@@ -1,4 +1,5 @@
-import { useEffect, useReducer, useState } from "react";
+import { useEffect, useState } from "react";
+import { useRedraw } from "../../ui/use-redraw.ts";
 import { type EditedValue, readValue, recordEdit, type ValueConversion, writeValue } from "./value.ts";
 
 interface Binding extends EditedValue {
@@ -83,7 +84,7 @@ class BoundValue<T> {
 }
 
 export function useBoundValue<T>(binding: Binding, empty: T): BoundValue<T> {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const [bound] = useState(() => new BoundValue(binding, empty, redraw));
 	bound.adopt(binding);
 	// A panel may be rebuilt under the user's hands: what was changed until then is an edit too.

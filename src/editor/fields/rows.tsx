@@ -1,7 +1,8 @@
-import { type ComponentType, createContext, useContext, useReducer } from "react";
+import { type ComponentType, createContext, useContext } from "react";
 import { Button } from "../../ui/button.tsx";
 import { cn } from "../../ui/class-names.ts";
 import { Separator } from "../../ui/separator.tsx";
+import { useRedraw } from "../../ui/use-redraw.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { EditorInspectorAssetField } from "./asset.tsx";
 import { EditorInspectorBlockField } from "./block.tsx";
@@ -86,7 +87,7 @@ export interface RowsProps<T> {
 
 /** Draws a table of fields for an object. */
 export function Rows<T extends object>({ rows, object, editor }: RowsProps<T>) {
-	const [, redrawThese] = useReducer((count: number) => count + 1, 0);
+	const redrawThese = useRedraw();
 	const redraw = useContext(Redraw) ?? redrawThese;
 	const shown = getShownRows(rows as kinds.RowsOf<never>, object, editor);
 	return <Redraw value={redraw}>{shown.map((row) => drawRow(row, editor, redraw))}</Redraw>;

@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { Node, Scene } from "korvale";
-import { type ReactNode, useEffect, useReducer, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { openSingleFileDialog } from "../../../tools/dialog.ts";
 import { Button } from "../../../ui/button.tsx";
 import { Checkbox } from "../../../ui/checkbox.tsx";
@@ -9,6 +9,7 @@ import { showDialog } from "../../../ui/show-dialog.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { Table, TableBody, TableCaption, TableCell, TableHead, TableHeader, TableRow } from "../../../ui/table.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
+import { useRedraw } from "../../../ui/use-redraw.ts";
 import type { Editor } from "../../main.tsx";
 import { tellFailure } from "../../tell-failure.ts";
 import { loadResources, type Resources, updateResources } from "./resources.ts";
@@ -84,7 +85,7 @@ function UpdateResourcesFromAsset({ editor, object, filename, onClose }: UpdateR
 
 function ResourceTabs({ resources }: { resources: Resources }) {
 	const { container, objectMeshes, objectTransformNodes, assetMeshes, assetAnimationGroups } = resources;
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	/** The rows are what the user changes. */
 	const change = (write: () => void) => {
 		write();

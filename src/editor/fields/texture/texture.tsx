@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { BaseTexture, Scene } from "korvale";
 import { CircleHelp, FileImage, Palette, X } from "lucide-react";
-import { type ReactNode, useEffect, useReducer, useRef } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isColorGradingTexture, isCubeTexture, isHDRCubeTexture, isTexture } from "../../../tools/guards/texture.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
@@ -10,6 +10,7 @@ import { Button } from "../../../ui/button.tsx";
 import { PopoverButton } from "../../../ui/popover-button.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { toast } from "../../../ui/toaster.tsx";
+import { useRedraw } from "../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
 import { EditorInspectorNumberField } from "../number.tsx";
 import { IsSearched, useIsFound } from "../search.ts";
@@ -45,7 +46,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 	const { label, scene, hideLevel, hideSize, hideInvert, noPopover, onChange, children, ...rest } = props;
 	const { acceptCubeTexture, accept3dlTexture, ...edited } = rest;
 	const { object, noUndoRedo, settle } = edited;
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const isFound = useIsFound(label);
 	const value = readValue(edited);
 	const texture = isKnownTexture(value) && value.url ? value : null;

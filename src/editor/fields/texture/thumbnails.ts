@@ -4,6 +4,7 @@ import { useEffect, useReducer } from "react";
 import { isTexture } from "../../../tools/guards/texture.ts";
 import { getAssetPath } from "../../../tools/project-configuration.ts";
 import { createTurns } from "../../../tools/turns.ts";
+import { useRedraw } from "../../../ui/use-redraw.ts";
 
 // Small pictures of textures and image files. Panels are built anew after every undo, and cells of the assets browser when
 // they come back into view: what was shown once is there at once, and only then looked at again.
@@ -119,7 +120,7 @@ export const useThumbnail = (texture: BaseTexture | null): [Thumbnail | null, ()
 export const useFileThumbnail = (path: string): Thumbnail | null => useSource(findFile(path))[0];
 
 function useSource(source: Source | null): [Thumbnail | null, () => void] {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const [look, lookAgain] = useReducer((count: number) => count + 1, 0);
 	const key = source?.key;
 	// biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the source, and `look` for a wish

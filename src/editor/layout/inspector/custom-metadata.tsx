@@ -1,10 +1,10 @@
 import type { Node } from "korvale";
 import { Plus, X } from "lucide-react";
-import { useReducer } from "react";
 import { ensureNodeMetadata } from "../../../tools/node/metadata.ts";
 import { registerUndoRedo } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import { showAlert, showPrompt } from "../../../ui/dialog.tsx";
+import { useRedraw } from "../../../ui/use-redraw.ts";
 import { Searched } from "../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../fields/section.tsx";
 import { EditorInspectorStringField } from "../../fields/string.tsx";
@@ -44,7 +44,7 @@ class MetadataValue {
 
 /** The "Metadata" section: named texts on an object, for the project's own code to read. */
 export function CustomMetadataInspector({ object }: { object: Node }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const keys = Object.keys(getValues(object) ?? {});
 	return (
 		<EditorInspectorSectionField title="Metadata">

@@ -1,6 +1,6 @@
 import type { FreeCamera } from "korvale";
-import { useReducer } from "react";
 import { Separator } from "../../../../ui/separator.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { EditorInspectorKeyField } from "../../../fields/key.tsx";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
 
@@ -15,7 +15,7 @@ const directions = [
 
 /** The keys with which the camera flies in the game. */
 export function CameraKeys({ object: camera }: { object: FreeCamera }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	return (
 		<EditorInspectorSectionField title="Keys">
 			{directions.map(([label, list]) => [

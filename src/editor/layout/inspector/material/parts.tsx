@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { Material, Mesh, MultiMaterial, PickingInfo } from "korvale";
-import { useReducer } from "react";
 import { Table, TableBody, TableCaption, TableCell, TableRow } from "../../../../ui/table.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { applyMaterialAssetToPart } from "../../../edits/apply-material.ts";
@@ -25,7 +25,7 @@ function getChosenPart(material: MultiMaterial, click: PickingInfo | null | unde
 
 /** The materials of a mesh's parts: one of them is edited below the list, and files can be dropped on each. */
 export function MaterialParts({ editor, object: whole }: { editor: EditorWindow; object: MultiMaterial }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const chosenPart = getChosenPart(whole, editor.layout.preview.lastPickingInfo);
 	const material = whole.subMaterials[chosenPart];
 	const choose = (part: number) => {

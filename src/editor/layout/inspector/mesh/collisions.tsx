@@ -1,12 +1,13 @@
 import type { AbstractMesh } from "korvale";
 import { Box, Circle, type LucideIcon, Pill, Waypoints } from "lucide-react";
-import { useEffect, useReducer, useState } from "react";
+import { useEffect, useState } from "react";
 import { isInstancedMesh, isMesh } from "../../../../tools/guards/nodes.ts";
 import { getCollisionMeshFor } from "../../../../tools/mesh/collision.ts";
 import { CollisionMesh, type CollisionMeshType } from "../../../../tools/mesh/collision-mesh.ts";
 import { lookThrough } from "../../../../tools/mesh/passing-look.ts";
 import { onEditedObservable } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import type { Row } from "../../../fields/row-kinds.ts";
 import { Searched } from "../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../fields/section.tsx";
@@ -94,7 +95,7 @@ class Collider {
 
 /** Whether what scripts move stops at a mesh, and at which shape. */
 function MeshCollisions({ object }: { object: AbstractMesh }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const mesh = getCollidingMesh(object);
 	const [collider] = useState(() => new Collider(mesh, redraw));
 	useEffect(() => () => collider.pointAt(false), [collider]);

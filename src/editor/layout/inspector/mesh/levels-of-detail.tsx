@@ -4,6 +4,7 @@ import { useState } from "react";
 import { isNodeSerializable, setNodeSerializable } from "../../../../tools/node/metadata.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { Checkbox } from "../../../../ui/checkbox.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { graphNodeDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { tellFollowers } from "../../../edits/edit.ts";
@@ -19,7 +20,7 @@ export function LevelsOfDetail({ editor, object: mesh }: { editor: EditorWindow;
 	const levels = mesh.getLODLevels();
 	const [state] = useState({ isEnabled: levels.length > 0 });
 	const [spacing] = useState(() => new LevelSpacing(mesh));
-	const [, redraw] = useState({});
+	const redraw = useRedraw();
 	const zone = useDropZone(graphNodeDragType, () => addLevels(editor, mesh));
 	const finishSpacing = () => {
 		const edit = spacing.finish();
@@ -38,7 +39,7 @@ export function LevelsOfDetail({ editor, object: mesh }: { editor: EditorWindow;
 					if (!isEnabled && levels.length > 0) {
 						removeAllLevels(mesh);
 					}
-					redraw({});
+					redraw();
 				}}
 			/>
 			{state.isEnabled && (
@@ -72,7 +73,7 @@ export function LevelsOfDetail({ editor, object: mesh }: { editor: EditorWindow;
 
 /** A click on it decides whether the exported scene has the mesh. */
 function Level({ mesh, onRemove }: { mesh: Mesh | null; onRemove: () => void }) {
-	const [, redraw] = useState({});
+	const redraw = useRedraw();
 	const name = mesh?.name ?? "Nothing";
 	const isExported = mesh !== null && isNodeSerializable(mesh);
 	return (
@@ -86,7 +87,7 @@ function Level({ mesh, onRemove }: { mesh: Mesh | null; onRemove: () => void }) 
 						onCheckedChange={() => {
 							setNodeSerializable(mesh!, !isExported); // disabled without one
 							tellFollowers(mesh!);
-							redraw({});
+							redraw();
 						}}
 					/>
 					<span className="flex min-w-0 flex-col">

@@ -1,16 +1,17 @@
 import type { ObjectOf } from "korvale";
 import { Play, RotateCcw, Square } from "lucide-react";
-import { useEffect, useReducer } from "react";
+import { useEffect } from "react";
 import { Button } from "../../../../ui/button.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 
 /** Starts and stops a system, and empties the air. None of it is an edit. */
 export function ParticleActions({ object: system }: { object: ObjectOf<"particleSystems"> }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	useEffect(() => {
 		// It can end by itself.
 		const observer = system.onStoppedObservable.add(redraw);
 		return () => void system.onStoppedObservable.remove(observer);
-	}, [system]);
+	}, [system, redraw]);
 	const toggle = () => {
 		system.isStarted ? system.stop() : system.start();
 		redraw();

@@ -1,6 +1,7 @@
 import type { Scene, Vector3 } from "korvale";
 import { useState } from "react";
 import { isUndoRedoEnabled, registerUndoRedo } from "../../../../tools/undoredo.ts";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { EditorInspectorVectorField } from "../../../fields/vector.tsx";
 
 /** What the field edits in place of the real gravity, from which it begins. */
@@ -30,7 +31,7 @@ class EditedGravity {
 export function GravityField({ object: scene }: { object: Scene }) {
 	const engine = scene.getPhysicsEngine()!; // the section shows only with one
 	const [edited] = useState(() => new EditedGravity(engine.gravity));
-	const [, redraw] = useState({});
+	const redraw = useRedraw();
 	edited.follow(engine.gravity);
 	const finish = () => {
 		const [before, after] = [engine.gravity.clone(), edited.gravity.clone()];
@@ -39,7 +40,7 @@ export function GravityField({ object: scene }: { object: Scene }) {
 			registerUndoRedo({ objects: [scene], undo: apply(before), redo: apply(after), executeRedo: true });
 		}
 		edited.reset(engine.gravity);
-		redraw({});
+		redraw();
 	};
 	return <EditorInspectorVectorField label="Gravity" object={edited} property="gravity" noUndoRedo onFinishChange={finish} />;
 }

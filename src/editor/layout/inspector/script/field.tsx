@@ -1,9 +1,10 @@
 import { files, watchers } from "desktop-shell/page";
 import { Bug, Copy, FileCode2, Trash2 } from "lucide-react";
-import { useEffect, useMemo, useReducer, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import type { ScriptProperty } from "../../../../tools/script-worker.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { openInCodeEditor } from "../../../code-editor.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
@@ -62,7 +63,7 @@ function useScriptFile(editor: EditorWindow, script: ScriptAttachment, sourcePat
 
 /** One attached script, with its switches and the properties that it shows. */
 export function InspectorScriptField({ script, editor, object, onRemove }: InspectorScriptFieldProps) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const folder = getScriptsFolder();
 	const sourcePath = folder && folder + script.key;
 	const { exists, properties } = useScriptFile(editor, script, sourcePath);

@@ -1,6 +1,6 @@
 import { Tools } from "korvale";
-import { useReducer } from "react";
 import { ReorderableList } from "../../../../ui/reorderable-list.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { ComponentRow } from "../../../fields/row-kinds.ts";
@@ -16,7 +16,7 @@ function identify(script: ScriptAttachment): string {
 
 /** The "Scripts" section: what runs on an object in the game. Scripts are dropped on it. */
 export function ScriptInspectorComponent({ editor, object }: { editor: EditorWindow; object: Scripted }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const { isOver, handlers } = useDropZone(assetsDragType, (_, all) => attachScripts(object, all), { onlyOwn: true });
 	return (
 		<EditorInspectorSectionField title="Scripts">

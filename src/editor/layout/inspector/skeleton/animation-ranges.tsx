@@ -1,9 +1,9 @@
 import type { AnimationRange, Skeleton } from "korvale";
 import { Copy, Plus, Trash2 } from "lucide-react";
-import { useState } from "react";
 import { Button } from "../../../../ui/button.tsx";
 import { showAlert, showPrompt } from "../../../../ui/dialog.tsx";
 import { toast } from "../../../../ui/toaster.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { tellFollowers } from "../../../edits/edit.ts";
 import { EditorInspectorNumberField } from "../../../fields/number.tsx";
 import { Searched } from "../../../fields/search.ts";
@@ -12,11 +12,11 @@ import { playFrames } from "./play-frames.ts";
 
 /** Named parts of the skeleton's animations, to play, add, rename and delete. */
 export function AnimationRanges({ object: skeleton }: { object: Skeleton }) {
-	const [, redraw] = useState({});
+	const redraw = useRedraw();
 	const change = (edit: () => void) => {
 		edit();
 		tellFollowers(skeleton);
-		redraw({});
+		redraw();
 	};
 	const add = async () => {
 		const name = await askName(skeleton, "Add Animation Range", "Enter the name of the new animation range");

@@ -1,6 +1,6 @@
 import { SoundState } from "korvale";
 import { Play, Square } from "lucide-react";
-import { useEffect, useReducer } from "react";
+import { useEffect } from "react";
 import { onGizmoNodeChangedObservable, onSelectedAssetChanged } from "../../../../tools/observables.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
@@ -9,6 +9,7 @@ import { onRedoObservable, onUndoObservable } from "../../../../tools/undoredo.t
 import { Button } from "../../../../ui/button.tsx";
 import { cn } from "../../../../ui/class-names.ts";
 import { toast } from "../../../../ui/toaster.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 
@@ -19,7 +20,7 @@ const started = new Set<SoundNode>();
 
 /** The file of a sound: dropped here, shown in the assets browser with a click, heard with a button. */
 export function SoundFile({ editor, object: node }: { editor: EditorWindow; object: SoundNode }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	useEffect(() => {
 		// What a game or a script plays is not for us to end.
 		const end = () => {
@@ -40,7 +41,7 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 				end();
 			}
 		};
-	}, [editor, node]);
+	}, [editor, node, redraw]);
 	const zone = useDropZone(assetsDragType, async (path) => {
 		if (!soundFile.test(path)) {
 			return;

@@ -1,8 +1,8 @@
 import type { Sprite } from "korvale";
 import { Play, Square } from "lucide-react";
-import { useReducer } from "react";
 import { ensureNodeMetadata } from "../../../../tools/node/metadata.ts";
 import { Button } from "../../../../ui/button.tsx";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { RowsOf } from "../../../fields/row-kinds.ts";
@@ -39,7 +39,7 @@ function removeAnimation(sprite: Sprite, removed: SpriteAnimationConfiguration) 
 
 /** Runs through cells of the sheet that games play by their names. */
 export function SpriteAnimations({ editor, object: sprite }: { editor: EditorWindow; object: Sprite }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const play = ({ from, to, loop, delay }: SpriteAnimationConfiguration) => sprite.playAnimation(from, to, loop, delay, redraw);
 	const getRows = (animation: SpriteAnimationConfiguration): RowsOf<SpriteAnimationConfiguration> => {
 		const restart = () => sprite.animationStarted && play(animation);

@@ -1,8 +1,9 @@
 import type { BaseTexture, SheetCell, SpriteManager } from "korvale";
-import { useEffect, useReducer, useState } from "react";
+import { useEffect, useState } from "react";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import { findDrawnCells } from "../../../../tools/sprite/previews.ts";
 import type { SpriteManagerNode } from "../../../../tools/sprite/sprite-manager-node.ts";
+import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { spriteDragType } from "../../../dragged.ts";
 import type { SpriteDragPayload } from "../../preview/drops/sprite.ts";
 
@@ -65,7 +66,7 @@ export function SheetCells({ object: node }: { object: SpriteManagerNode }) {
 /** Of an atlas all frames, of other sheets the cells in which something is drawn. */
 function useCells(manager: SpriteManager | null): Shown[] {
 	const [drawn, setDrawn] = useState<number[]>([]);
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const names = manager?.frameNames;
 	const { texture, cellWidth = 1, cellHeight = 1 } = manager ?? {};
 	const path = names || !texture ? null : getAssetPath(texture.name);
@@ -86,6 +87,6 @@ function useCells(manager: SpriteManager | null): Shown[] {
 		const loaded = texture?.internalTexture?.onLoadedObservable;
 		const observer = loaded?.addOnce(redraw);
 		return () => void (observer && loaded?.remove(observer));
-	}, [texture]);
+	}, [texture, redraw]);
 	return names ? names.map((cellRef) => ({ cellRef })) : drawn.map((cellIndex) => ({ cellIndex }));
 }

@@ -1,9 +1,10 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import type { AbstractMesh } from "korvale";
 import type { WaterMaterial } from "korvale-materials";
-import { useReducer, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { Input } from "../../../../../ui/input.tsx";
 import { Switch } from "../../../../../ui/switch.tsx";
+import { useRedraw } from "../../../../../ui/use-redraw.ts";
 import { useWearer } from "../wearer.ts";
 
 const rowHeight = 24;
@@ -12,7 +13,7 @@ const rowHeight = 24;
 export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 	const wearer = useWearer();
 	const [search, setSearch] = useState("");
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const list = useRef<HTMLDivElement>(null);
 	const text = search.toLowerCase();
 	const meshes = water.getScene().meshes.filter((mesh) => mesh !== wearer && mesh.name.toLowerCase().includes(text));

@@ -1,6 +1,6 @@
 import type { AnimationGroup, Scene } from "korvale";
 import { Minus, Play, Square } from "lucide-react";
-import { type MouseEvent, useEffect, useReducer, useState } from "react";
+import { type MouseEvent, useEffect, useState } from "react";
 import { onTriedAnimationsChanged, stopAnimations, tryAnimations } from "../../../../../tools/scene/tried-animations.ts";
 import { Button } from "../../../../../ui/button.tsx";
 import { cn } from "../../../../../ui/class-names.ts";
@@ -17,6 +17,7 @@ import { Input } from "../../../../../ui/input.tsx";
 import { getObjectKey } from "../../../../../ui/object-key.ts";
 import { RenameInput } from "../../../../../ui/rename-input.tsx";
 import { ReorderableList } from "../../../../../ui/reorderable-list.tsx";
+import { useRedraw } from "../../../../../ui/use-redraw.ts";
 import { FieldControls, FieldRow } from "../../../../fields/field-row.tsx";
 import { Searched } from "../../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../../fields/section.tsx";
@@ -26,11 +27,11 @@ const title = "Animation Groups";
 
 /** All animation groups of a scene, to play, rename, reorder, merge and remove them. */
 export function EditorSceneAnimationGroupsInspector({ object: scene }: { object: Scene }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	useEffect(() => {
 		const observer = onTriedAnimationsChanged.add(redraw);
 		return () => void onTriedAnimationsChanged.remove(observer);
-	}, []);
+	}, [redraw]);
 	return (
 		<EditorInspectorSectionField title={title}>
 			<Searched label={title}>

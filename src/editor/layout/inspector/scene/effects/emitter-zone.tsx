@@ -1,14 +1,14 @@
 import type { VolumetricLightScatteringPostProcess } from "korvale";
 import { Box } from "lucide-react";
-import { useReducer } from "react";
 import { isMesh } from "../../../../../tools/guards/nodes.ts";
+import { useRedraw } from "../../../../../ui/use-redraw.ts";
 import { graphNodeDragType, useDropZone } from "../../../../dragged.ts";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import { recordEdit, writeValue } from "../../../../fields/value.ts";
 
 /** Takes a mesh's row of the scene tree: the rays come from there. Other rows and files change nothing. */
 export function EmitterZone({ editor, object }: { editor: EditorWindow; object: VolumetricLightScatteringPostProcess }) {
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	const zone = useDropZone(graphNodeDragType, (id) => {
 		const { scene } = editor.layout.preview;
 		const dropped = scene?.getMeshById(id);
