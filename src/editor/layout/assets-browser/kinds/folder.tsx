@@ -1,29 +1,17 @@
 import { files, paths } from "desktop-shell/page";
 import { Folder } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useLoaded } from "../../../../ui/use-loaded.ts";
 import type { AssetProps } from "../asset-kind.ts";
 
 /** Downloaded assets bring a picture of themselves along. */
-const isPreview = (name: string) => name.startsWith("editor_preview") && /\.(png|jpg|jpeg)$/.test(name);
+async function findPreview(folder: string): Promise<string | null> {
+	const preview = (await files.list(folder)).find(({ name }) => /^editor_preview.*\.(png|jpg|jpeg)$/.test(name));
+	return preview ? paths.join(folder, preview.name) : null;
+}
 
 /** How a folder shows that is no asset of its own. */
 export function FolderPicture({ path }: AssetProps) {
-	const [preview, setPreview] = useState<string>();
-	useEffect(() => {
-		let isShown = true;
-		files.list(path).then(
-			(entries) => {
-				const found = entries.find(({ name }) => isPreview(name));
-				if (isShown && found) {
-					setPreview(paths.join(path, found.name));
-				}
-			},
-			() => {}, // it vanished, or nobody may look into it
-		);
-		return () => {
-			isShown = false;
-		};
-	}, [path]);
+	const preview = useLoaded(path, findPreview);
 	if (preview) {
 		return <img src={preview} alt="" draggable={false} className="m-auto size-20 rounded-lg object-cover" />;
 	}

@@ -6,6 +6,7 @@ import { useEffect, useState } from "react";
 import { computeSpritePreviewImagesFromAtlasJson, type PreviewedFrame } from "../../../../tools/sprite/previews.ts";
 import { PopoverButton } from "../../../../ui/popover-button.tsx";
 import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
+import { useLoaded } from "../../../../ui/use-loaded.ts";
 import { openInCodeEditor } from "../../../code-editor.ts";
 import type { AssetKind, AssetProps } from "../asset-kind.ts";
 
@@ -16,25 +17,20 @@ interface Spritesheet {
 	frames: PreviewedFrame[];
 }
 
-const isSpritesheet = (content: PlainRecord | null): boolean => Boolean(content?.frames) && typeof content?.meta?.image === "string";
+/** Null for files that are no atlas. */
+async function readSpritesheet(path: string): Promise<Spritesheet | null> {
+	const content = await files.readJson<PlainRecord | null>(path);
+	const isSpritesheet = content?.frames && typeof content.meta?.image === "string";
+	return isSpritesheet ? (normalizeAtlasJson(content) as Spritesheet) : null; // tested just now
+}
 
 /** An atlas opens its frames; any other file is a mere icon. */
 function JsonPicture({ path }: AssetProps) {
-	const [content, setContent] = useState<Spritesheet | "plain">();
-	useEffect(() => {
-		let isShown = true;
-		files.readJson<PlainRecord | null>(path).then(
-			(content) => isShown && setContent(content && isSpritesheet(content) ? (normalizeAtlasJson(content) as Spritesheet) : "plain"), // tested
-			() => isShown && setContent("plain"),
-		);
-		return () => {
-			isShown = false;
-		};
-	}, [path]);
-	if (!content) {
+	const sheet = useLoaded(path, readSpritesheet);
+	if (sheet === undefined) {
 		return <SpinnerUIComponent width={50} wrapperClass="m-auto" />;
 	}
-	if (content === "plain") {
+	if (sheet === null) {
 		return <Braces size={64} strokeWidth={1.25} className="m-auto text-foreground/75" />;
 	}
 	return (
@@ -42,7 +38,7 @@ function JsonPicture({ path }: AssetProps) {
 			aria-label={`Spritesheet ${paths.basename(path)}`}
 			className="m-auto grid size-20 place-content-center rounded-lg ring-2 ring-yellow-500 hover:bg-accent"
 			layer={{ className: "w-auto" }}
-			content={() => <Frames sheet={content} folder={paths.dirname(path)} />}
+			content={() => <Frames sheet={sheet} folder={paths.dirname(path)} />}
 			onDoubleClick={(event) => event.stopPropagation()}
 		>
 			<Braces size={64} strokeWidth={1.25} className="size-14" />

@@ -1,10 +1,11 @@
 import { files, paths, system } from "desktop-shell/page";
 import { FileText } from "lucide-react";
-import { Children, isValidElement, type ReactNode, useEffect, useState } from "react";
+import { Children, isValidElement, type ReactNode } from "react";
 import Markdown, { type Components, defaultUrlTransform } from "react-markdown";
 import type { FileInspectorObject } from "../../../../tools/assets/file-inspector-object.ts";
 import { Callout } from "../../../../ui/callout.tsx";
 import { readElementText } from "../../../../ui/element-text.ts";
+import { useLoaded } from "../../../../ui/use-loaded.ts";
 import { FilePreview } from "./header.tsx";
 
 /** Other schemes could start a program. */
@@ -37,18 +38,10 @@ const components: Components = {
 const textLook =
 	"flex flex-col gap-2 wrap-anywhere [&_h1]:text-lg [&_h1]:font-bold [&_h2]:text-lg [&_h2]:font-semibold [&_h3]:font-semibold [&_ol]:list-decimal [&_ol]:pl-5 [&_ul]:list-disc [&_ul]:pl-5 [&_img]:max-w-full";
 
+const readText = (path: string) => files.readText(path);
+
 export function EditorInspectorMarkdownComponent({ object: { absolutePath }, object }: { object: FileInspectorObject }) {
-	const [text, setText] = useState("");
-	useEffect(() => {
-		let isShown = true;
-		files.readText(absolutePath).then(
-			(content) => isShown && setText(content),
-			() => {}, // the body stays empty
-		);
-		return () => {
-			isShown = false;
-		};
-	}, [absolutePath]);
+	const text = useLoaded(absolutePath, readText);
 	/** Pictures lie beside the text that names them. */
 	const findPicture = (url: string, key: string) =>
 		key === "src" && !/^([a-z]+:|\/)/i.test(url) ? paths.join(paths.dirname(absolutePath), decodeURI(url)) : defaultUrlTransform(url);
