@@ -209,6 +209,28 @@ test("lights and cameras have icons to click on, which go with their objects", a
 	await light.waitFor({ state: "detached" });
 });
 
+test("the camera is steered from where an icon lies, too", async () => {
+	await add("Point Light");
+	const icon = editor.page.getByRole("button", { name: "New Point Light" });
+	await icon.waitFor();
+	const { x, y, width } = (await icon.boundingBox())!;
+	const middle = { x: x + width / 2, y: y + width / 2 };
+	await editor.select("Scene");
+	const start = await viewport.view();
+	await editor.page.mouse.move(middle.x, middle.y);
+	await editor.page.mouse.wheel(0, 100);
+	await expect.poll(async () => length((await viewport.view()).position)).toBeGreaterThan(length(start.position) + 10);
+	await editor.drag(middle, { x: middle.x + 100, y: middle.y });
+	await expect.poll(async () => dot((await viewport.view()).ahead, start.ahead)).toBeLessThan(0.999);
+	const isSelected = (name: string) => editor.page.getByRole("treeitem", { name, exact: true }).getAttribute("aria-selected");
+	expect(await isSelected("Scene")).toBe("true");
+	await icon.click();
+	await expect.poll(() => isSelected("New Point Light")).toBe("true");
+	const { position } = await viewport.view();
+	await hold("w");
+	expect(length(minus((await viewport.view()).position, position))).toBeGreaterThan(10);
+});
+
 test("an icon goes with its object and leaves the gizmo's handles to the pointer", async () => {
 	await add("Point Light");
 	const icon = editor.page.getByRole("button", { name: "New Point Light" });

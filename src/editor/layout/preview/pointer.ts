@@ -6,7 +6,7 @@ import type { Editor } from "../../main.tsx";
 import { getPickedObject, refreshDeformedBounds, ViewportPicker } from "./picking.ts";
 
 /** Moved farther than this between press and release, in pixels, the pointer dragged and did not click. */
-const clickTolerance = 2;
+export const clickTolerance = 2;
 
 /** In seconds. */
 const fadingTime = 0.1;

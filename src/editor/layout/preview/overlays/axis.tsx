@@ -183,6 +183,10 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 
 	private _tap(event: PointerEvent) {
 		const camera = this.props.editor.layout.preview.scene?.activeCamera as TargetCamera | null | undefined;
+		if (this.scene) {
+			// A quick hand clicks before the next frame.
+			this._hover(this.scene);
+		}
 		if (!this._hovered || !camera) {
 			return;
 		}

@@ -10,6 +10,7 @@ import { selectObject } from "../../../edits/select-object.ts";
 import type { Editor } from "../../../main.tsx";
 import { placeInCanvas } from "../fixed-dimensions.ts";
 import { isPickable } from "../picking.ts";
+import { clickTolerance } from "../pointer.ts";
 
 /** The handles of the gizmo shine through the icon of the object that has it. */
 const opacityOverGizmo = "0.4";
@@ -27,6 +28,8 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 	private _camera: Camera | null = null;
 	private _cameraObserver: Observer<Camera> | null = null;
 	private readonly _elements = new Map<Node, HTMLElement>();
+	/** The button went down on an icon, and the pointer hasn't moved since. */
+	private _press: PointerEvent | null = null;
 	/** The object with the gizmo. */
 	private _held: Node | null = null;
 
@@ -117,7 +120,19 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 						aria-label={node.name}
 						ref={(element) => this._mountIcon(node, element)}
 						className={`absolute top-0 left-0 size-16 rounded-lg opacity-0 transition-opacity duration-300 hover:bg-black/30 ${isNodeLocked(node) ? "" : "pointer-events-auto"}`}
-						onClick={(event) => this._select(node, event.shiftKey)}
+						onPointerDown={(event) => {
+							event.currentTarget.setPointerCapture(event.pointerId);
+							this._press = event.nativeEvent;
+						}}
+						onPointerMove={(event) => this._steerCamera(event)}
+						onLostPointerCapture={() => {
+							this._press = null;
+						}}
+						onWheel={({ nativeEvent }) => this.props.editor.layout.preview.canvas?.dispatchEvent(new WheelEvent("wheel", nativeEvent))}
+						onClick={(event) => {
+							this._select(node, event.shiftKey);
+							this.props.editor.layout.preview.takeKeyboard();
+						}}
 						onContextMenu={(event) => {
 							this._select(node, event.shiftKey);
 							this.props.editor.layout.preview.setState({ rightClickedObject: getRootSceneLink(node) ?? node });
@@ -169,6 +184,15 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 			}
 		}
 	};
+
+	/** A press that becomes a drag was meant for the camera, as it is beside the icons. */
+	private _steerCamera({ clientX, clientY }: { clientX: number; clientY: number }) {
+		const press = this._press;
+		if (press && Math.hypot(clientX - press.clientX, clientY - press.clientY) > clickTolerance) {
+			this._press = null;
+			this.props.editor.layout.preview.canvas?.dispatchEvent(new PointerEvent("pointerdown", press));
+		}
+	}
 
 	private _select(pressed: Node, add: boolean) {
 		const { editor } = this.props;
