@@ -99,6 +99,16 @@ test.each(["le", "be"])("a .dae file may be written in UTF-16 %s", async (order)
 	expect(listTriangles(await load("wide-text.dae")).length).toBeGreaterThan(0);
 });
 
+test("a .dae file written in centimetres keeps its size", async () => {
+	const letter = String(convertedLetters[".dae"]);
+	const written = letter.replace('meter="1"', "meter = '0.01'");
+	expect(written).not.toBe(letter);
+	writeFileSync(join(folder, "centimetres.dae"), written);
+	writeFileSync(join(folder, "letter.dae"), letter);
+	const read = async (name: string) => listTriangles(await load(name)).map(({ corners }) => corners.map(round));
+	expect(await read("centimetres.dae")).toEqual(await read("letter.dae"));
+});
+
 test("a model whose materials are all written as invisible is seen", async () => {
 	const letter = String(convertedLetters[".dae"]);
 	const written = letter.replace("</diffuse>", "</diffuse><transparency><float>0</float></transparency>");
