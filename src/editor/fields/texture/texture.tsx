@@ -1,6 +1,5 @@
-import { paths } from "desktop-shell/page";
 import type { BaseTexture, Scene } from "korvale";
-import { CircleHelp, FileImage, Palette, X } from "lucide-react";
+import { X } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isColorGradingTexture, isCubeTexture, isHDRCubeTexture, isTexture } from "../../../tools/guards/texture.ts";
@@ -8,8 +7,6 @@ import { onTextureAddedObservable } from "../../../tools/observables.ts";
 import { isTextureUsed } from "../../../tools/texture/in-use.ts";
 import { Button } from "../../../ui/button.tsx";
 import { PopoverButton } from "../../../ui/popover-button.tsx";
-import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
-import { toast } from "../../../ui/toaster.tsx";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
 import { EditorInspectorNumberField } from "../number.tsx";
@@ -17,10 +14,11 @@ import { IsSearched, useIsFound } from "../search.ts";
 import { EditorInspectorSwitchField } from "../switch.tsx";
 import { type EditedValue, readValue, recordEdit, writeValue } from "../value.ts";
 import { type AcceptedTextures, readDroppedTexture } from "./drop.ts";
+import { FailedPicture, MissingFile, Picture } from "./picture.tsx";
 import { reloadTexture } from "./reload.ts";
 import { TextureSettings } from "./settings.tsx";
 import { SizeField } from "./size.tsx";
-import { type Thumbnail, useThumbnail } from "./thumbnails.ts";
+import { useThumbnail } from "./thumbnails.ts";
 
 export interface EditorInspectorTextureFieldProps extends EditedValue, AcceptedTextures {
 	/** Above the settings. */
@@ -45,7 +43,7 @@ const isKnownTexture = (value: unknown): value is BaseTexture =>
 export function EditorInspectorTextureField(props: EditorInspectorTextureFieldProps) {
 	const { label, scene, hideLevel, hideSize, hideInvert, noPopover, onChange, children, ...rest } = props;
 	const { acceptCubeTexture, accept3dlTexture, ...edited } = rest;
-	const { object, noUndoRedo, settle } = edited;
+	const { noUndoRedo, settle } = edited;
 	const redraw = useRedraw();
 	const isFound = useIsFound(label);
 	const value = readValue(edited);
@@ -63,43 +61,22 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 		write(next);
 		recordEdit(edited, former, next as unknown, write, () => next && !isTextureUsed(next) && next.dispose());
 	};
-	const lastDrop = useRef("");
-	const zone = useDropZone(assetsDragType, async (path) => {
-		const home = scene ?? (isScene(object) ? object : (object as { getScene?(): Scene }).getScene?.());
-		lastDrop.current = path;
-		const dropped = home && (await readDroppedTexture(path, home, { acceptCubeTexture, accept3dlTexture }));
-		if (dropped && lastDrop.current !== path) {
-			// A smaller file came after it, and was read first.
-			dropped.dispose();
-		} else if (dropped) {
-			assign(dropped);
-			if (!dropped.isCube) {
-				onTextureAddedObservable.notify(dropped);
-			}
-		}
-	});
+	const zone = useTextureDrops(() => scene ?? findScene(edited.object), { acceptCubeTexture, accept3dlTexture }, assign);
+
+	const below = value ? children : null;
+	if (!isFound) {
+		return below;
+	}
+	const name = label ?? edited.property;
+	const tell = () => onChange?.(texture);
 	const reload = () =>
 		texture &&
 		reloadTexture(texture, () => {
 			lookAgain();
 			redraw();
 		});
-
-	const tell = () => onChange?.(texture);
-	const live = { object: texture!, noUndoRedo, follow: tell, settle }; // fields of a texture show only when there is one
-	const settleAndTell = () => {
-		tell();
-		settle?.();
-	};
-	const finished = { object: texture!, noUndoRedo, settle: settleAndTell };
-	const below = value ? children : null;
-	if (!isFound) {
-		return below;
-	}
-	const name = label ?? edited.property;
-	const hasFailed = texture?.loadingError ?? false;
-	const preview = <Preview texture={texture} thumbnail={thumbnail} />;
-	const previewLook = `grid shrink-0 place-content-center overflow-hidden rounded-md border border-input bg-field ${texture ? "size-24" : "size-10"}`;
+	const picture = <Picture texture={texture} thumbnail={thumbnail} />;
+	const pictureLook = `grid shrink-0 place-content-center overflow-hidden rounded-md border border-input bg-field ${texture ? "size-24" : "size-10"}`;
 	return (
 		<IsSearched value={false}>
 			<fieldset
@@ -110,7 +87,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 				{texture && !noPopover ? (
 					<PopoverButton
 						aria-label={`${name} settings`}
-						className={previewLook}
+						className={pictureLook}
 						layer={{ side: "left", className: "w-80 p-2" }}
 						content={() => (
 							<TextureSettings
@@ -124,41 +101,17 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 							/>
 						)}
 					>
-						{preview}
+						{picture}
 					</PopoverButton>
 				) : (
-					<div className={previewLook}>{preview}</div>
+					<div className={pictureLook}>{picture}</div>
 				)}
 				<div className="flex min-w-0 flex-1 flex-col gap-1">
 					{label && <b className="truncate px-1">{label}</b>}
 					{texture && thumbnail?.isMissing && <MissingFile address={texture.url!} />}
-					{texture && !hasFailed && (
-						<>
-							{!hideLevel && <EditorInspectorNumberField label="Level" property="level" {...live} />}
-							{isTexture(texture) && !hideSize && <SizeField texture={texture} noUndoRedo={noUndoRedo} onChange={tell} />}
-							{isTexture(texture) && !hideInvert && (
-								<EditorInspectorSwitchField
-									label="Invert Y"
-									property="_invertY"
-									{...live}
-									follow={() => {
-										reload();
-										tell();
-									}}
-								/>
-							)}
-							{texture.isCube && <EditorInspectorNumberField label="Rotation Y" property="rotationY" {...finished} />}
-						</>
-					)}
-					{texture && hasFailed && (
-						<div className="px-1 text-sm text-destructive">
-							Failed to load texture
-							<br />
-							Please ensure the file exists at the specified path: <b className="break-all">{texture.url!.slice(0, 200)}</b>
-							<Button variant="secondary" size="sm" className="mt-1 w-full" onClick={reload}>
-								Reload
-							</Button>
-						</div>
+					{texture?.loadingError && <FailedPicture address={texture.url!} onReload={reload} />}
+					{texture && !texture.loadingError && (
+						<QuickSettings {...{ texture, noUndoRedo, settle, hideLevel, hideSize, hideInvert }} onChange={tell} onInvert={reload} />
 					)}
 				</div>
 				{texture && (
@@ -172,6 +125,63 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 	);
 }
 
+const findScene = (object: object): Scene | undefined => (isScene(object) ? object : (object as { getScene?(): Scene }).getScene?.()); // all that have textures live in one
+
+/** Takes files, of which the last counts. */
+function useTextureDrops(getScene: () => Scene | undefined, accepted: AcceptedTextures, assign: (texture: BaseTexture) => void) {
+	const lastDrop = useRef("");
+	return useDropZone(assetsDragType, async (path) => {
+		const scene = getScene();
+		lastDrop.current = path;
+		const dropped = scene && (await readDroppedTexture(path, scene, accepted));
+		if (dropped && lastDrop.current !== path) {
+			// A smaller file came after it, and was read first.
+			dropped.dispose();
+		} else if (dropped) {
+			assign(dropped);
+			if (!dropped.isCube) {
+				onTextureAddedObservable.notify(dropped);
+			}
+		}
+	});
+}
+
+type QuickSettingsProps = Pick<EditorInspectorTextureFieldProps, "noUndoRedo" | "settle" | "hideLevel" | "hideSize" | "hideInvert"> & {
+	texture: BaseTexture;
+	onChange(): void;
+	/** The picture has to be read again. */
+	onInvert(): void;
+};
+
+/** What is changed most, beside the picture. */
+function QuickSettings({ texture, noUndoRedo, settle, hideLevel, hideSize, hideInvert, onChange, onInvert }: QuickSettingsProps) {
+	const live = { object: texture, noUndoRedo, settle, follow: onChange };
+	const invert = () => {
+		onInvert();
+		onChange();
+	};
+	const settleAndTell = () => {
+		onChange();
+		settle?.();
+	};
+	return (
+		<>
+			{!hideLevel && <EditorInspectorNumberField label="Level" property="level" {...live} />}
+			{isTexture(texture) && !hideSize && <SizeField texture={texture} noUndoRedo={noUndoRedo} onChange={onChange} />}
+			{isTexture(texture) && !hideInvert && <EditorInspectorSwitchField label="Invert Y" property="_invertY" {...live} follow={invert} />}
+			{texture.isCube && (
+				<EditorInspectorNumberField
+					label="Rotation Y"
+					property="rotationY"
+					object={texture}
+					noUndoRedo={noUndoRedo}
+					settle={settleAndTell}
+				/>
+			)}
+		</>
+	);
+}
+
 /** Shows whether a picture came or failed. */
 function useLoadedPicture(texture: BaseTexture | null, redraw: () => void) {
 	const picture = texture?.internalTexture;
@@ -182,48 +192,4 @@ function useLoadedPicture(texture: BaseTexture | null, redraw: () => void) {
 		const observer = picture.onLoadedObservable.addOnce(redraw);
 		return () => void picture.onLoadedObservable.remove(observer);
 	}, [picture, redraw]);
-}
-
-function Preview({ texture, thumbnail }: { texture: BaseTexture | null; thumbnail: Thumbnail | null }) {
-	if (!texture) {
-		return <CircleHelp className="size-5 text-muted-foreground" />;
-	}
-	if (isColorGradingTexture(texture)) {
-		return <Palette className="size-10" />;
-	}
-	const kind = isCubeTexture(texture) ? ".env" : isHDRCubeTexture(texture) ? "HDR" : /\.exr$/i.test(texture.url!) ? "EXR" : null;
-	if (kind) {
-		return (
-			<span className="flex flex-col items-center gap-1 text-sm">
-				<FileImage className="size-10" />
-				{kind}
-			</span>
-		);
-	}
-	if (thumbnail?.address) {
-		return <img src={thumbnail.address} alt="" className="size-24 object-contain" />;
-	}
-	return thumbnail ? (
-		<span className="grid size-24 place-content-center bg-destructive/30">
-			<X className="size-10 text-destructive" />
-		</span>
-	) : (
-		<SpinnerUIComponent width={24} />
-	);
-}
-
-function MissingFile({ address }: { address: string }) {
-	return (
-		<button
-			type="button"
-			className="truncate px-1 text-left text-sm text-destructive hover:underline"
-			title={address.slice(0, 200)}
-			onClick={async () => {
-				await navigator.clipboard.writeText(paths.basename(address));
-				toast("Texture name copied to clipboard", { duration: 3000 });
-			}}
-		>
-			...{address.slice(-30)}
-		</button>
-	);
 }

@@ -1,0 +1,66 @@
+import { paths } from "desktop-shell/page";
+import type { BaseTexture } from "korvale";
+import { CircleHelp, FileImage, Palette, X } from "lucide-react";
+import { isColorGradingTexture, isCubeTexture, isHDRCubeTexture } from "../../../tools/guards/texture.ts";
+import { Button } from "../../../ui/button.tsx";
+import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
+import { toast } from "../../../ui/toaster.tsx";
+import type { Thumbnail } from "./thumbnails.ts";
+
+/** What the slot shows of a texture. */
+export function Picture({ texture, thumbnail }: { texture: BaseTexture | null; thumbnail: Thumbnail | null }) {
+	if (!texture) {
+		return <CircleHelp className="size-5 text-muted-foreground" />;
+	}
+	if (isColorGradingTexture(texture)) {
+		return <Palette className="size-10" />;
+	}
+	const kind = isCubeTexture(texture) ? ".env" : isHDRCubeTexture(texture) ? "HDR" : /\.exr$/i.test(texture.url!) ? "EXR" : null;
+	if (kind) {
+		return (
+			<span className="flex flex-col items-center gap-1 text-sm">
+				<FileImage className="size-10" />
+				{kind}
+			</span>
+		);
+	}
+	if (thumbnail?.address) {
+		return <img src={thumbnail.address} alt="" className="size-24 object-contain" />;
+	}
+	return thumbnail ? (
+		<span className="grid size-24 place-content-center bg-destructive/30">
+			<X className="size-10 text-destructive" />
+		</span>
+	) : (
+		<SpinnerUIComponent width={24} />
+	);
+}
+
+export function MissingFile({ address }: { address: string }) {
+	return (
+		<button
+			type="button"
+			className="truncate px-1 text-left text-sm text-destructive hover:underline"
+			title={address.slice(0, 200)}
+			onClick={async () => {
+				await navigator.clipboard.writeText(paths.basename(address));
+				toast("Texture name copied to clipboard", { duration: 3000 });
+			}}
+		>
+			...{address.slice(-30)}
+		</button>
+	);
+}
+
+export function FailedPicture({ address, onReload }: { address: string; onReload(): void }) {
+	return (
+		<div className="px-1 text-sm text-destructive">
+			Failed to load texture
+			<br />
+			Please ensure the file exists at the specified path: <b className="break-all">{address.slice(0, 200)}</b>
+			<Button variant="secondary" size="sm" className="mt-1 w-full" onClick={onReload}>
+				Reload
+			</Button>
+		</div>
+	);
+}
