@@ -7,10 +7,12 @@ import { getRootSceneLink } from "../../../tools/scene/scene-link-node.ts";
 /** Farther apart than this, in units, a decal and the surface behind it are not the same spot. */
 const decalTolerance = 1;
 
+/** Others, levels of detail and shapes for collisions, stand for a mesh of the user's. */
+export const isOwnMesh = (mesh: AbstractMesh): boolean =>
+	!(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
+
 /** What the viewport and its overlays count as something to click on. */
-export function isPickable(mesh: AbstractMesh): boolean {
-	return !(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh) && mesh.isVisible && mesh.isEnabled();
-}
+export const isPickable = (mesh: AbstractMesh): boolean => isOwnMesh(mesh) && mesh.isVisible && mesh.isEnabled();
 
 /**
  * The nearest object at canvas coordinates. A decal wins over the surface that it lies on, except the one chosen last

@@ -25,6 +25,10 @@ const drops: { extensions: readonly string[]; drop: DropAsset }[] = [
 
 /** Other files do something to the mesh there, or to the scene. `isRemote`: the converter service reads the models. */
 export function dropAssets(editor: Editor, files: readonly string[], place: DropPlace, isRemote: boolean): void {
+	if (files.length > 0 && !isUndoRedoEnabled()) {
+		system.beep(); // a game runs
+		return;
+	}
 	const find = (path: string) => drops.find(({ extensions }) => extensions.includes(paths.extname(path).toLowerCase()));
 	for (const path of files) {
 		void find(path)?.drop(editor, path, place, isRemote);
@@ -42,10 +46,6 @@ function listRoots({ meshes, transformNodes, lights, cameras }: AssetContainer):
 }
 
 async function dropGui(editor: Editor, path: string): Promise<void> {
-	if (!isUndoRedoEnabled()) {
-		system.beep(); // a game runs
-		return;
-	}
 	try {
 		const gui = await applyImportedGuiFile(editor, path);
 		if (gui) {
@@ -57,10 +57,6 @@ async function dropGui(editor: Editor, path: string): Promise<void> {
 }
 
 async function dropScene(editor: Editor, path: string, { point }: DropPlace): Promise<void> {
-	if (!isUndoRedoEnabled()) {
-		system.beep(); // a game runs
-		return;
-	}
 	const stopShowing = editor.layout.preview.showInformation(`Linking ${paths.basename(path)}...`);
 	try {
 		const link = await createSceneLink(editor, path);
@@ -77,10 +73,6 @@ async function dropScene(editor: Editor, path: string, { point }: DropPlace): Pr
 }
 
 async function dropModel(editor: Editor, path: string, { point }: DropPlace, isRemote: boolean): Promise<void> {
-	if (!isUndoRedoEnabled()) {
-		system.beep(); // a game runs
-		return;
-	}
 	const loaded = await editor.layout.preview.importSceneFile(path, isRemote);
 	const roots = loaded ? listRoots(loaded) : [];
 	for (const root of roots) {

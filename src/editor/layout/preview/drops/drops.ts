@@ -1,9 +1,8 @@
-import { type AbstractMesh, type Mesh, readPointerPosition, Vector3 } from "korvale";
+import { type AbstractMesh, readPointerPosition, Vector3 } from "korvale";
 import type { DragEvent } from "react";
-import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
 import { assetsDragType, graphNodeDragType, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
-import { getPickedObject, refreshDeformedBounds } from "../picking.ts";
+import { getPickedObject, isOwnMesh, refreshDeformedBounds } from "../picking.ts";
 import { dropAssets } from "./assets.ts";
 import { dropRows } from "./rows.ts";
 import { dropSprite } from "./sprite.ts";
@@ -14,10 +13,6 @@ export interface DropPlace {
 	mesh: AbstractMesh | null;
 	point: Vector3 | null;
 }
-
-/** Hidden meshes count as well: things may be put into a room whose walls are switched off. */
-const takesDrops = (mesh: AbstractMesh): boolean =>
-	!(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
 
 /** Nobody points more precisely than this, and what lands on the ground shall be at 0, not a billionth beside it. */
 function roundPlace({ x, y, z }: Vector3): Vector3 {
@@ -32,7 +27,8 @@ function findPlace({ layout: { preview } }: Editor, event: DragEvent): DropPlace
 	}
 	refreshDeformedBounds(scene);
 	const { x, y } = readPointerPosition(event, canvas, engine);
-	const info = scene.pick(x, y, takesDrops);
+	// Hidden meshes count as well: things may be put into a room whose walls are switched off.
+	const info = scene.pick(x, y, isOwnMesh);
 	return { mesh: getPickedObject(info) as AbstractMesh | null, point: info.pickedPoint && roundPlace(info.pickedPoint) }; // only meshes are hit
 }
 

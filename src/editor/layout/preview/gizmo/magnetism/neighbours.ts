@@ -1,5 +1,5 @@
-import type { AbstractMesh, Mesh, Scene, Vector3 } from "korvale";
-import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../../tools/guards/nodes.ts";
+import type { AbstractMesh, Scene, Vector3 } from "korvale";
+import { isPickable } from "../../picking.ts";
 import { computeMagnetismAnchors } from "./anchors.ts";
 
 export interface Neighbour {
@@ -20,11 +20,7 @@ export class Neighbours {
 		this._meshes = scene.meshes.filter(
 			(mesh) =>
 				mesh !== dragged &&
-				!(mesh as Mesh)._masterMesh &&
-				!isCollisionMesh(mesh) &&
-				!isCollisionInstancedMesh(mesh) &&
-				mesh.isVisible &&
-				mesh.isEnabled() &&
+				isPickable(mesh) &&
 				mesh.getTotalVertices() > 0 &&
 				!mesh.isDescendantOf(dragged) &&
 				!dragged.isDescendantOf(mesh),
