@@ -5,30 +5,12 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { Progress } from "../../ui/progress.tsx";
 import { GridSpinner } from "../../ui/spinner.tsx";
-import { SceneProgressComponent, showProgress } from "../progress.tsx";
+import { RestingProgressComponent, showRestingProgress } from "../resting-progress.ts";
 
-/** While it is shown the viewport rests. */
-export class ExportSceneProgressComponent extends SceneProgressComponent {
-	resumeRendering: () => void = () => {};
+export class ExportSceneProgressComponent extends RestingProgressComponent {}
 
-	override dispose(): void {
-		this.resumeRendering();
-		super.dispose();
-	}
-}
-
-export async function showExportSceneProgressDialog(editor: EditorWindow, name: string): Promise<ExportSceneProgressComponent> {
-	const { preview } = editor.layout;
-	preview.setRenderScene(false);
-	try {
-		const progress = await showProgress(ExportSceneProgressComponent, name);
-		progress.resumeRendering = () => preview.setRenderScene(true);
-		return progress;
-	} catch (error) {
-		preview.setRenderScene(true);
-		throw error;
-	}
-}
+export const showExportSceneProgressDialog = (editor: EditorWindow, name: string) =>
+	showRestingProgress(ExportSceneProgressComponent, editor, name);
 
 /** The body of the notice that stands while a project is exported. The task bar follows it. */
 export class EditorExportProjectProgressComponent extends Component<object, { progress: number }> {
