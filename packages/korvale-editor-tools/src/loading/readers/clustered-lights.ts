@@ -1,5 +1,5 @@
 import { ClusteredLightContainer, type Light } from "korvale";
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** Many small lights that are drawn together. One that was kept out of the file is missing. */
 export function readClusteredLights({ scene }: ExportedScene): void {

@@ -1,4 +1,4 @@
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** Shapes that only stop things. Their material stays out of the file. */
 export function readColliders({ scene }: ExportedScene): void {

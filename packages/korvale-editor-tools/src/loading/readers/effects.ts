@@ -2,7 +2,7 @@ import type { CameraEffect, PlainRecord } from "korvale";
 import { buildCameraEffects, keepRenderingPipelinesOrdered } from "../../effects/index.ts";
 import { shareEffects } from "../../running-effects.ts";
 import { VolumetricLightingRenderingPipeline } from "../../volumetric-lighting/pipeline.ts";
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** Gives every camera the effects that it has in the editor. */
 export function readEffects({ scene, rootUrl }: ExportedScene): void {

@@ -1,6 +1,6 @@
 import type { PlainRecord } from "korvale";
 import { showGui } from "../../guis.ts";
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** Interfaces that lie over the whole view. */
 export function readGuis({ scene, record, rootUrl }: ExportedScene): void {

@@ -1,10 +1,10 @@
 // What an exported scene says beyond the engine's own format. Each kind of record has a reader; to add one, write its
 // file and its line here.
 
-import type { PlainRecord, Scene } from "korvale";
 import { readClusteredLights } from "./clustered-lights.ts";
 import { readColliders } from "./colliders.ts";
 import { readEffects } from "./effects.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 import { readGuis } from "./guis.ts";
 import { readParticleSets } from "./particle-sets.ts";
 import { readPhysics } from "./physics.ts";
@@ -12,14 +12,6 @@ import { readSounds } from "./sounds.ts";
 import { readSpriteMaps } from "./sprite-maps.ts";
 import { readSprites } from "./sprites.ts";
 import { freezeStaticGroups } from "./static-groups.ts";
-
-export interface ExportedScene {
-	scene: Scene;
-	/** The whole file. */
-	record: PlainRecord;
-	/** Folder of all files that the record names, ending in "/". */
-	rootUrl: string;
-}
 
 export type SceneRecordReader = (exported: ExportedScene) => void | Promise<void>;
 

@@ -1,6 +1,6 @@
 import { NodeParticleSystemSet, type PlainRecord } from "korvale";
 import { buildParticleSet } from "../../particles.ts";
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** Effects whose graph stands in the record of the mesh that they fly from. One that can't be built costs only itself. */
 export async function readParticleSets({ scene, record, rootUrl }: ExportedScene): Promise<void> {

@@ -1,6 +1,6 @@
 import { startPhysics, Vector3 } from "korvale";
 import { parsePhysicsAggregate } from "../../physics/aggregate-record.ts";
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** Bodies, and gravity. The rigid-body library is only loaded where something uses it. */
 export async function readPhysics({ scene }: ExportedScene): Promise<void> {

@@ -1,6 +1,6 @@
 import { listenFrom, type PlainRecord } from "korvale";
 import { loadPlacedSound } from "../../sounds.ts";
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** Sounds wait in the scene for the scripts that play them, and are heard from where the player looks. */
 export async function readSounds({ scene, record, rootUrl }: ExportedScene): Promise<void> {

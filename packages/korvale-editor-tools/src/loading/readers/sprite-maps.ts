@@ -1,6 +1,6 @@
 import type { PlainRecord } from "korvale";
 import { drawTiles, loadSpriteMap, readSpriteMapOptions } from "../../sprite-maps.ts";
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** The plane of a sprite map hangs under its node. Without its atlas only that map is missing. */
 export async function readSpriteMaps({ scene, record, rootUrl }: ExportedScene): Promise<void> {

@@ -1,6 +1,6 @@
 import type { PlainRecord } from "korvale";
 import { readSpriteManager } from "../../sprites.ts";
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** Sprites stand in the record of their node, and show while that is enabled. */
 export function readSprites({ scene, record, rootUrl }: ExportedScene): void {

@@ -1,5 +1,5 @@
 import { TransformNode } from "korvale";
-import type { ExportedScene } from "./index.ts";
+import type { ExportedScene } from "./exported-scene.ts";
 
 /** What hangs under a static group never moves, which saves looking at it in every frame. */
 export function freezeStaticGroups({ scene }: ExportedScene): void {
