@@ -5,7 +5,7 @@ import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
 import { replaceMovedPaths } from "../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
-import { applyAssetsCache, assetsCache, forgetAssetsCache, getMovedPath, recordAssetMove, saveAssetsCache } from "./assets-cache.ts";
+import { applyAssetsCache, assetsCache, forgetAssetsCache, getMovedPath, recordAssetMoves, saveAssetsCache } from "./assets-cache.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));
@@ -34,16 +34,16 @@ afterEach(() => {
 });
 
 test("whoever looks up an asset finds where it went last", () => {
-	recordAssetMove("assets/a.png", "assets/b.png");
-	recordAssetMove("assets/b.png", "assets/c.png");
+	recordAssetMoves(new Map([["assets/a.png", "assets/b.png"]]));
+	recordAssetMoves(new Map([["assets/b.png", "assets/c.png"]]));
 	expect(getMovedPath("assets/a.png")).toBe("assets/c.png");
-	recordAssetMove("assets/c.png", "assets/a.png");
+	recordAssetMoves(new Map([["assets/c.png", "assets/a.png"]]));
 	expect(getMovedPath("assets/a.png")).toBe("assets/a.png");
 	expect(getMovedPath("constructor")).toBe("constructor");
 });
 
 test("moves outlive the window, reach every kind of file, and stay for those that could not follow", async () => {
-	recordAssetMove("assets/old.png", "assets/new.png");
+	recordAssetMoves(new Map([["assets/old.png", "assets/new.png"]]));
 	await saveAssetsCache();
 	forgetAssetsCache();
 	expect(getMovedPath("assets/old.png")).toBe("assets/new.png");

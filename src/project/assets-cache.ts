@@ -1,7 +1,7 @@
 import { application, files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { replacePathsInFiles } from "../tools/assets/files-replace.ts";
-import type { AssetMove } from "../tools/assets/replace-paths.ts";
+import type { MovedPath } from "../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { splitArrayIntoChunks } from "../tools/tools.ts";
 import { rewriteAsOwn } from "./rewrite-as-own.ts";
@@ -9,8 +9,11 @@ import { rewriteAsOwn } from "./rewrite-as-own.ts";
 // Where assets went that the user moved or renamed since the last save. Files of the project still name the old paths;
 // loaders translate them until a save rewrites the files.
 
-/** Old path in the project → the new one. Filled by the assets browser through `recordAssetMove`. */
+/** Old path in the project → the new one. */
 export const assetsCache: Record<string, { newRelativePath: string }> = Object.create(null);
+
+/** The project whose saved moves were read. Ten thousand textures must not ask for the file ten thousand times. */
+let readFolder: string | null = null;
 
 const cacheName = ".assets-cache.json";
 
@@ -19,8 +22,6 @@ const folders = ["assets", "public/scene"];
 const patterns = ["**/*.{material,npss,korvale,ragdoll,gui}", "**/*.scene/**/*.json"];
 
 const getProjectFolder = () => (projectConfiguration.path ? paths.dirname(projectConfiguration.path) : null);
-
-export const recordAssetMove = (oldPath: string, newPath: string): void => recordAssetMoves(new Map([[oldPath, newPath]]));
 
 /** Earlier moves that ended where one begins go on to the new place: whoever looks up the first name finds the last. */
 export function recordAssetMoves(moves: ReadonlyMap<string, string>): void {
@@ -73,8 +74,8 @@ export const getMovedPath = <T extends string | null | undefined>(path: T): T =>
 /** Holds the page while it reads: parsers can't wait. */
 export function loadSavedAssetsCache(): typeof assetsCache {
 	const folder = getProjectFolder();
-	if (folder && Object.keys(assetsCache).length === 0 && hasSavedCache !== folder) {
-		hasSavedCache = folder;
+	if (folder && Object.keys(assetsCache).length === 0 && readFolder !== folder) {
+		readFolder = folder;
 		try {
 			const saved: typeof assetsCache = JSON.parse(files.readTextSync(paths.join(folder, "assets", cacheName)));
 			for (const [oldPath, moved] of Object.entries(saved)) {
@@ -88,9 +89,6 @@ export function loadSavedAssetsCache(): typeof assetsCache {
 	}
 	return assetsCache;
 }
-
-/** The project whose saved moves were read. Ten thousand textures must not ask for the file ten thousand times. */
-let hasSavedCache: string | null = null;
 
 export async function saveAssetsCache(): Promise<void> {
 	const folder = getProjectFolder();
@@ -107,7 +105,7 @@ export async function saveAssetsCache(): Promise<void> {
 
 /** Another project opens in this window: its files know nothing of these moves. The old project keeps them on the disk. */
 export function forgetAssetsCache(): void {
-	hasSavedCache = null;
+	readFolder = null;
 	for (const oldPath of Object.keys(assetsCache)) {
 		delete assetsCache[oldPath];
 	}
@@ -142,7 +140,7 @@ export async function applyAssetsCache(editor: EditorWindow): Promise<boolean> {
 	return isComplete;
 }
 
-export async function applyDirectoryAssetsCache(folder: string, entries: AssetMove[]) {
+export async function applyDirectoryAssetsCache(folder: string, entries: MovedPath[]) {
 	if (!(await files.exists(folder))) {
 		return [];
 	}

@@ -59,11 +59,6 @@ export class FolderTransaction {
 		this._staged.set(name, { number, digest: typeof content === "string" ? digestText(content) : digestBytes(content) });
 	}
 
-	/** Lets a file be after all. */
-	unstage(name: string): void {
-		this._staged.delete(name);
-	}
-
 	/**
 	 * Lets the changes happen to a folder that holds `present`. Of `foreign` files somebody else wrote that version: it goes
 	 * to the trash first, or stays. Answers how the new files lie on the disk, and what could not be changed.

@@ -25,7 +25,7 @@ import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
 import { raiseLightCount } from "../tools/material/lights.ts";
 import { lookThrough } from "../tools/mesh/passing-look.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
-import { forgetAssetsCache, recordAssetMove } from "./assets-cache.ts";
+import { forgetAssetsCache, recordAssetMoves } from "./assets-cache.ts";
 import { saveScene } from "./save/scene.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -495,7 +495,7 @@ test("an old path of a moved asset doesn't come back with a later edit", async (
 	group.metadata.scripts = [{ key: "crane.ts" }];
 	await writeFolder({ ...saved, "nodes/group.json": JSON.stringify(group) });
 	projectConfiguration.path = join(project(), "project.kvleditor");
-	recordAssetMove("src/crane.ts", "src/machines/crane.ts");
+	recordAssetMoves(new Map([["src/crane.ts", "src/machines/crane.ts"]]));
 	const { scene, save } = await openScene();
 	// As a save leaves it.
 	forgetAssetsCache();

@@ -7,7 +7,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { writeCaptures } from "./captures.ts";
-import { getExportedName, isExportedName } from "./exported-scene.ts";
+import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
 import { exportFiles, listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
@@ -85,7 +85,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 	try {
 		progress = await showExportProgress(editor, options);
 		const exported = { projectFolder: paths.dirname(projectPath), scenePath, name: getExportedName(scenePath) };
-		const isSceneComplete = await exportScene(editor, exported);
+		const isSceneComplete = await exportSceneForGame(editor, exported);
 		if (options.sceneOnly) {
 			return tellOutcome(isSceneComplete);
 		}
@@ -116,7 +116,7 @@ function tellOutcome(isComplete: boolean): boolean {
 	return isComplete;
 }
 
-export async function exportScene(
+export async function exportSceneForGame(
 	editor: EditorWindow,
 	{ projectFolder, scenePath, name }: ExportedScene,
 	{ mergeGeometries = false } = {},
@@ -132,7 +132,7 @@ export async function exportScene(
 		return false;
 	}
 	endTrials(scene);
-	const target = paths.join(projectFolder, "public/scene");
+	const target = getExportFolder(projectFolder);
 	const folder = paths.join(target, name);
 	await files.createFolder(folder);
 
@@ -188,7 +188,7 @@ export async function copyAssets(
 	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
 	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));
 	const before = JSON.stringify(cache);
-	const scenePath = paths.join(projectFolder, "public/scene");
+	const exportFolder = getExportFolder(projectFolder);
 	const exportedAssets: string[] = [];
 	const copies = await exportAssets({
 		projectFolder,
@@ -211,12 +211,12 @@ export async function copyAssets(
 		...(optimize && {
 			async process(path, isNew) {
 				cancellationToken?.check();
-				await optimizeAsset(editor, path, { force: isNew, scenePath, exportedAssets, pvrTexToolAbsolutePath, cancellationToken });
+				await optimizeAsset(editor, path, { force: isNew, exportFolder, exportedAssets, pvrTexToolAbsolutePath, cancellationToken });
 			},
 		}),
 	});
 	if (optimize && isComplete) {
-		await removeStaleAssets(scenePath, [...copies, ...exportedAssets]);
+		await removeStaleAssets(exportFolder, [...copies, ...exportedAssets]);
 	}
 	if (JSON.stringify(cache) !== before) {
 		await files.write(cachePath, JSON.stringify(cache, null, "\t"));

@@ -1,5 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 
+export const getExportFolder = (projectFolder: string): string => paths.join(projectFolder, "public/scene");
+
 /** The name under which games load a scene. */
 export const getExportedName = (scenePath: string): string => paths.basename(scenePath).split(".")[0]!;
 
@@ -13,7 +15,7 @@ export async function removeExportedScene(projectFolder: string, scenePath: stri
 	if (hasTwin || !isExportedName(name)) {
 		return;
 	}
-	const target = paths.join(projectFolder, "public/scene");
+	const target = getExportFolder(projectFolder);
 	for (const path of [`${name}.korvale`, name].map((entry) => paths.join(target, entry))) {
 		if (await files.exists(path)) {
 			await files.removeTree(path, target);

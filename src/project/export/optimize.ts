@@ -14,7 +14,7 @@ interface OptimizeOptions {
 	/** The copy has changed: what was derived from it is made anew. */
 	force: boolean;
 	/** The folder of the exported scenes. */
-	scenePath: string;
+	exportFolder: string;
 	/** Takes all files that the export needs. */
 	exportedAssets: string[];
 	pvrTexToolAbsolutePath?: string | undefined;
@@ -64,9 +64,9 @@ export async function processExportedTexture(editor: EditorWindow, path: string,
 
 /** Of a node material or a set of particles. The copy then names the new files. */
 async function extractAssetTextures(editor: EditorWindow, path: string, options: OptimizeOptions) {
-	const { scenePath, exportedAssets } = options;
+	const { exportFolder, exportedAssets } = options;
 	const record = await files.readJson<PlainRecord>(path);
-	const assetsDirectory = paths.join(scenePath, extractedTexturesFolder);
+	const assetsDirectory = paths.join(exportFolder, extractedTexturesFolder);
 	const extractions: Record<string, () => Promise<string[]>> = {
 		"KORVALE.NodeMaterial": () => extractNodeMaterialTextures(editor, { materialData: record, assetsDirectory }),
 		"KORVALE.NodeParticleSystemSet": () => extractNodeParticleSystemSetTextures(editor, { particlesData: record, assetsDirectory }),
@@ -75,22 +75,22 @@ async function extractAssetTextures(editor: EditorWindow, path: string, options:
 	if (extracted.length > 0) {
 		await files.write(path, JSON.stringify(record));
 	}
-	const textures = extracted.map((name) => paths.join(scenePath, name));
+	const textures = extracted.map((name) => paths.join(exportFolder, name));
 	exportedAssets.push(...textures);
 	await Promise.all(textures.map((texture) => compressFileToKtx(editor, texture, options)));
 }
 
 /** Removes what earlier exports have left, but nothing that an exported file still names. */
-export async function removeStaleAssets(scenePath: string, exportedAssets: readonly string[]): Promise<void> {
-	const found = [...(await listFiles(scenePath)).keys()];
-	const named = await findNamedTextures(scenePath, found);
+export async function removeStaleAssets(exportFolder: string, exportedAssets: readonly string[]): Promise<void> {
+	const found = [...(await listFiles(exportFolder)).keys()];
+	const named = await findNamedTextures(exportFolder, found);
 	const kept = new Set([...exportedAssets, ...named]);
-	const stale = found.filter((name) => name.startsWith("assets/")).map((name) => paths.join(scenePath, name));
+	const stale = found.filter((name) => name.startsWith("assets/")).map((name) => paths.join(exportFolder, name));
 	await Promise.all(stale.filter((path) => !kept.has(path)).map((path) => files.remove(path)));
 }
 
-async function findNamedTextures(scenePath: string, names: string[]): Promise<string[]> {
-	const readers = names.filter((name) => /\.(korvale|material|npss|json)$/i.test(name)).map((name) => paths.join(scenePath, name));
+async function findNamedTextures(exportFolder: string, names: string[]): Promise<string[]> {
+	const readers = names.filter((name) => /\.(korvale|material|npss|json)$/i.test(name)).map((name) => paths.join(exportFolder, name));
 	const pattern = new RegExp(`${extractedTexturesFolder}/([0-9a-f]{32})\\.\\w+`, "g");
 	const decoder = new TextDecoder();
 	const contents = await files.readMany(readers);
@@ -101,5 +101,5 @@ async function findNamedTextures(scenePath: string, names: string[]): Promise<st
 	);
 	// With their compressed copies.
 	const isNamed = (name: string) => name.startsWith(`${extractedTexturesFolder}/`) && textures.has(paths.basename(name).slice(0, 32));
-	return names.filter(isNamed).map((name) => paths.join(scenePath, name));
+	return names.filter(isNamed).map((name) => paths.join(exportFolder, name));
 }

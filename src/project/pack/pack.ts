@@ -2,7 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { CancellationToken, type PackOptions } from "korvale-editor-cli";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { copyAssets, exportScene } from "../export/export.ts";
+import { copyAssets, exportSceneForGame } from "../export/export.ts";
 import { getExportedName, removeExportedScene } from "../export/exported-scene.ts";
 import { listFiles } from "../export/files.ts";
 import { handleExportScripts } from "../export/scripts.ts";
@@ -105,7 +105,7 @@ async function packScene(
 		if (mergeDecals) {
 			replaceDecals(scene);
 		}
-		await exportScene(window, exported, { mergeGeometries });
+		await exportSceneForGame(window, exported, { mergeGeometries });
 		return failures;
 	} finally {
 		preview.engine?.dispose();

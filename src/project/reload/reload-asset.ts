@@ -86,7 +86,7 @@ async function followSavedScene(editor: EditorWindow, scenePath: string) {
 	}
 }
 
-function followMoves(editor: EditorWindow, news: MovedAssets) {
+function followMovedAssets(editor: EditorWindow, news: MovedAssets) {
 	if (projectConfiguration.path && news.projectFolder === paths.dirname(projectConfiguration.path)) {
 		// The other window looks after the list of moves; here it is read again when it is needed.
 		forgetAssetsCache();
@@ -101,7 +101,7 @@ const followers = new Map<string, (editor: EditorWindow, data: never) => unknown
 	["gui", reloadGuiTexture],
 	["material", followNodeMaterial],
 	["particle-system", reloadNodeParticleSystemSets],
-	["moved", followMoves],
+	["moved", followMovedAssets],
 ]);
 
 /** What other windows save, this one shows. Returns how to stop. */

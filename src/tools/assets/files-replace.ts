@@ -1,8 +1,8 @@
 import { workers } from "desktop-shell/page";
-import type { AssetMove } from "./replace-paths.ts";
+import type { MovedPath } from "./replace-paths.ts";
 
 export interface FilesReplaceRequest {
-	entries: AssetMove[];
+	entries: MovedPath[];
 	/** Absolute paths. */
 	allFiles: string[];
 }

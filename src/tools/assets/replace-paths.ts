@@ -1,5 +1,5 @@
 /** A moved asset: its old path in the project, and where it is now. */
-export type AssetMove = [oldPath: string, moved: { newRelativePath: string }];
+export type MovedPath = [oldPath: string, moved: { newRelativePath: string }];
 
 /** As a text stands between the quotes of a JSON file. */
 const escapeForJson = (text: string) => JSON.stringify(text).slice(1, -1);
@@ -38,9 +38,9 @@ interface Replacement {
 }
 
 /** One list of moves goes over thousands of files. */
-const replacements = new WeakMap<AssetMove[], Replacement | null>();
+const replacements = new WeakMap<MovedPath[], Replacement | null>();
 
-function prepare(moves: AssetMove[]): Replacement | null {
+function prepare(moves: MovedPath[]): Replacement | null {
 	const targets = new Map<string, string>();
 	for (const [oldPath, { newRelativePath }] of moves) {
 		targets.set(escapeForJson(oldPath), escapeForJson(newRelativePath));
@@ -58,7 +58,7 @@ function prepare(moves: AssetMove[]): Replacement | null {
  * ends, or go on with "/": "a.ts" is not meant by "data.ts", nor "sky.hdr" by "sky.hdr.env". All moves happen in one
  * pass, so that what one has written another doesn't change.
  */
-export function replaceMovedPaths(text: string, moves: AssetMove[]): string {
+export function replaceMovedPaths(text: string, moves: MovedPath[]): string {
 	let replacement = replacements.get(moves);
 	if (replacement === undefined) {
 		replacement = prepare(moves);

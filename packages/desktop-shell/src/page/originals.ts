@@ -2,7 +2,6 @@
 // The shell goes on with those that the page began with. Outside a page (unit tests, workers) some are missing.
 
 export const setTimeout = globalThis.setTimeout.bind(globalThis);
-export const clearTimeout = globalThis.clearTimeout.bind(globalThis);
 export const fetch = globalThis.fetch.bind(globalThis);
 export const XMLHttpRequest = globalThis.XMLHttpRequest;
 export const WebSocket = globalThis.WebSocket;

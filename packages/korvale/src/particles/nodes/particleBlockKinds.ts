@@ -2,7 +2,7 @@
 // outputs that stand here, with what each of them takes and gives. Files keep the names.
 
 import type { BlockPlugs, BlockValue } from "../../graphs/graphBlock.ts";
-import { Color4 } from "../../maths/color.ts";
+import type { Color4 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import type { BaseTexture } from "../../textures/index.ts";
 import type { BaseParticleSystem } from "../baseParticleSystem.ts";
@@ -159,12 +159,3 @@ export const toColors = ({ points }: ValueGradient): ColorGradient[] =>
 		const [first, second] = getEnds<Color4>(value);
 		return new ColorGradient(position, first.clone(), second.clone());
 	});
-
-/** Of the object that comes out of a block. */
-export function getPlugType(given: PlugValue): PlugType | null {
-	if (typeof given === "number") return "number";
-	if (given instanceof Vector3) return "vector";
-	if (given instanceof Color4) return "color";
-	if (given instanceof ValueRange) return "range";
-	return given instanceof ValueGradient ? "gradient" : null;
-}

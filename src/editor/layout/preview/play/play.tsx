@@ -4,7 +4,7 @@ import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
 import { toast } from "sonner";
 import { exportProject, waitForRunningExport } from "../../../../project/export/export.ts";
-import { getExportedName } from "../../../../project/export/exported-scene.ts";
+import { getExportedName, getExportFolder } from "../../../../project/export/exported-scene.ts";
 import { commitTypedText } from "../../../../tools/dom.ts";
 import { clearInterval, setInterval } from "../../../../tools/load-time-timers.ts";
 import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
@@ -181,7 +181,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	}
 
 	private get _exportFolder(): string {
-		return `${this._projectFolder}/public/scene/`;
+		return `${getExportFolder(this._projectFolder)}/`;
 	}
 
 	private get _sceneFileName(): string {

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { Engine, FileReading, WebRequest } from "korvale";
 import { extractedTexturesFolder } from "korvale-editor-cli";
+import { getExportFolder } from "../../../../../project/export/exported-scene.ts";
 import { temporaryDirectoryName } from "../../../../../tools/project.ts";
 import { isValidUrl } from "../../../../../tools/tools.ts";
 import { isCalledByGame, replace, type Sandbox } from "./replace.ts";
@@ -71,7 +72,7 @@ export function leadRequests(sandbox: Sandbox) {
 /** The exported scene shows the pictures of the project itself, which the edited scene has loaded already. */
 export function leadTextures(sandbox: Sandbox) {
 	const { projectFolder } = sandbox;
-	const sceneFolder = paths.join(projectFolder, "public/scene");
+	const sceneFolder = getExportFolder(projectFolder);
 	const leadToProject = (address: string) => address.replace(sceneFolder, () => projectFolder);
 	for (const name of ["createCubeTexture", "createRawCubeTextureFromUrl"]) {
 		replace(
