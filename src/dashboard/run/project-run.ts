@@ -35,7 +35,8 @@ export class ProjectRun {
 		const folder = paths.dirname(this.projectFile);
 		this._setState("preparing");
 		try {
-			if (!(await askForTrust(folder))) {
+			// Its card can go while the question stands there.
+			if (!(await askForTrust(folder)) || this._isGone) {
 				this._setState("resting");
 				return;
 			}
