@@ -12,7 +12,7 @@ import {
 import { folderOf } from "../folderOf.ts";
 import { readAside } from "../readAside.ts";
 import { buildMaterials } from "./mtl.ts";
-import type { ObjPart } from "./readObj.ts";
+import type { ObjPart } from "./objParts.ts";
 
 async function loadLibraries(names: string[], rootUrl: string, fileName: string): Promise<string[]> {
 	return Promise.all(
