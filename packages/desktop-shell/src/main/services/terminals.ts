@@ -85,12 +85,38 @@ async function loadTerminalPart() {
 	}
 }
 
+/** Without terminals the program runs all the same, and only its look is missing. */
+function startProgram(spawn: Awaited<typeof terminalPart>, program: string, request: TerminalRequest): TerminalProcess {
+	const { file, args = [], interactive, cwd, env, ...settings } = request;
+	const programArguments = file ? listArguments(args) : shellArguments;
+	const place = {
+		cwd: cwd ?? process.cwd(),
+		// What is typed for the user must not fill his shell's history.
+		env: { ...(env ?? process.env), ...(file || interactive ? {} : { HISTFILE: "" }) },
+	};
+	if (!spawn) {
+		return startWithoutTerminal(program, [programArguments].flat(), place.cwd, place.env);
+	}
+	const look = { name: "xterm-color", cols: 80, rows: 30, encoding: "utf8", useConpty: false };
+	const pty = spawn(program, programArguments, { ...look, ...place, ...settings });
+	if (process.platform !== "win32") {
+		keepLastWords(pty);
+	}
+	return pty;
+}
+
+function typeCommand(pty: TerminalProcess, program: string, command: string): void {
+	const isSystemInterpreter = program.toLowerCase() === process.env.COMSPEC?.toLowerCase();
+	const line = isSystemInterpreter ? command.replaceAll("/", "\\") : command;
+	setImmediate(() => pty.write(`${line}\n\rexit\n\r`));
+}
+
 export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 	return {
 		"terminals.start": async ({ page }, id, command, options, forcedShell) => {
-			const { file, args = [], interactive = false, cwd, env, ...settings } = options as TerminalRequest;
-			const shell = chooseShell(forcedShell);
-			const program = file ? (findProgram(file, env ?? process.env) ?? file) : shell;
+			const request = options as TerminalRequest;
+			const { file, interactive = false } = request;
+			const program = file ? (findProgram(file, request.env ?? process.env) ?? file) : chooseShell(forcedShell);
 			if (!program) {
 				return false;
 			}
@@ -99,26 +125,7 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 			if (!spawn && interactive) {
 				return false;
 			}
-			const place = {
-				cwd: cwd ?? process.cwd(),
-				// What is typed for the user must not fill his shell's history.
-				env: { ...(env ?? process.env), ...(file || interactive ? {} : { HISTFILE: "" }) },
-			};
-			const programArguments = file ? listArguments(args) : shellArguments;
-			const pty: TerminalProcess = spawn
-				? spawn(program, programArguments, {
-						name: "xterm-color",
-						cols: 80,
-						rows: 30,
-						encoding: "utf8",
-						useConpty: false,
-						...place,
-						...settings,
-					})
-				: startWithoutTerminal(program, [programArguments].flat(), place.cwd, place.env);
-			if (spawn && process.platform !== "win32") {
-				keepLastWords(pty);
-			}
+			const pty = startProgram(spawn, program, request);
 			const terminal = page.own(id, new Terminal(guard, pty));
 			// Its first text comes after this answer: the acknowledgement is on its way before.
 			const output = page.own(id, new TerminalOutput(page, id, pty));
@@ -128,9 +135,7 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 				output.hasExited(exitCode);
 			});
 			if (!file && !interactive) {
-				const isSystemInterpreter = program.toLowerCase() === process.env.COMSPEC?.toLowerCase();
-				const line = isSystemInterpreter ? command.replaceAll("/", "\\") : command;
-				setImmediate(() => pty.write(`${line}\n\rexit\n\r`));
+				typeCommand(pty, program, command);
 			}
 			return true;
 		},
