@@ -11,11 +11,10 @@ const turn = new Quaternion();
 interface BoneInner {
 	skeleton: Skeleton;
 	node: TransformNode | null;
-	/** As given, so that a file that is read and written again keeps its numbers; composed anew once a value changes. */
+	/** As given, so that a file that is read and written again keeps its numbers; composed anew once a value has changed. */
 	local: Matrix;
-	/** Position, quaternion and scaling that `local` stands for. */
-	seen: Float64Array;
-	/** Counts up whenever `local` changes. */
+	isLocalOld: boolean;
+	/** Counts up whenever position, quaternion or scaling change. */
 	localVersion: number;
 	/** The version that the world matrix was made of. */
 	usedLocal: number;
@@ -59,7 +58,7 @@ export class Bone extends Node {
 			skeleton,
 			node: null,
 			local,
-			seen: new Float64Array(10),
+			isLocalOld: false,
 			localVersion: 0,
 			usedLocal: -1,
 			seenRotation: new Vector3(),
@@ -135,6 +134,17 @@ export class Bone extends Node {
 	/** The bone's placement relative to its parent bone, as its values say now. */
 	getLocalMatrix(): Matrix {
 		const own = this[inner];
+		this._takeValues();
+		if (own.isLocalOld) {
+			own.isLocalOld = false;
+			Matrix.Compose(this.scaling, this.rotationQuaternion, this.position, own.local);
+		}
+		return own.local;
+	}
+
+	/** Looks whether the bone has moved in its parent. */
+	private _takeValues(): void {
+		const own = this[inner];
 		if (own.node) {
 			// What stands above the node stands above the skinned mesh too, and is no part of the skeleton's space.
 			const { position, rotation, rotationQuaternion, scaling } = own.node;
@@ -144,51 +154,50 @@ export class Bone extends Node {
 		} else if (own.areAnglesLent) {
 			this._takeRotation();
 		}
-		if (this._hasMoved()) {
-			this._remember();
-			Matrix.Compose(this.scaling, this.rotationQuaternion, this.position, own.local);
+		if (this._noteValues()) {
+			own.localVersion++;
+			own.isLocalOld = true;
 		}
-		return own.local;
 	}
 
-	private _hasMoved(): boolean {
-		const { seen } = this[inner];
+	/** Tells whether any value is another than when this was last asked. */
+	private _noteValues(): boolean {
 		const { position, rotationQuaternion: turned, scaling } = this;
-		return (
-			seen[0] !== position.x ||
-			seen[1] !== position.y ||
-			seen[2] !== position.z ||
-			seen[3] !== turned.x ||
-			seen[4] !== turned.y ||
-			seen[5] !== turned.z ||
-			seen[6] !== turned.w ||
-			seen[7] !== scaling.x ||
-			seen[8] !== scaling.y ||
-			seen[9] !== scaling.z
-		);
-	}
-
-	private _remember(): void {
-		const own = this[inner];
-		const { position, rotationQuaternion: turned, scaling } = this;
-		own.localVersion++;
-		own.seen[0] = position.x;
-		own.seen[1] = position.y;
-		own.seen[2] = position.z;
-		own.seen[3] = turned.x;
-		own.seen[4] = turned.y;
-		own.seen[5] = turned.z;
-		own.seen[6] = turned.w;
-		own.seen[7] = scaling.x;
-		own.seen[8] = scaling.y;
-		own.seen[9] = scaling.z;
+		const { seen, seenAt: at } = this[links].world;
+		if (
+			seen[at] === position.x &&
+			seen[at + 1] === position.y &&
+			seen[at + 2] === position.z &&
+			seen[at + 3] === turned.x &&
+			seen[at + 4] === turned.y &&
+			seen[at + 5] === turned.z &&
+			seen[at + 6] === turned.w &&
+			seen[at + 7] === scaling.x &&
+			seen[at + 8] === scaling.y &&
+			seen[at + 9] === scaling.z
+		) {
+			return false;
+		}
+		seen[at] = position.x;
+		seen[at + 1] = position.y;
+		seen[at + 2] = position.z;
+		seen[at + 3] = turned.x;
+		seen[at + 4] = turned.y;
+		seen[at + 5] = turned.z;
+		seen[at + 6] = turned.w;
+		seen[at + 7] = scaling.x;
+		seen[at + 8] = scaling.y;
+		seen[at + 9] = scaling.z;
+		return true;
 	}
 
 	setLocalMatrix(matrix: Matrix): void {
 		const own = this[inner];
 		own.local.copyFrom(matrix);
 		matrix.decompose(this.scaling, this.rotationQuaternion, this.position);
-		this._remember();
+		this._noteValues();
+		own.isLocalOld = false;
+		own.localVersion++;
 		// Angles written before this are past; the next one who asks gets new ones.
 		own.seenRotation.copyFrom(this._rotation);
 		own.rotationOf.x = Number.NaN;
@@ -261,17 +270,20 @@ export class Bone extends Node {
 		parent?._refreshWorld(pass);
 		const parentVersion = parent?.worldVersion ?? 0;
 		const own = this[inner];
-		const local = this.getLocalMatrix();
+		this._takeValues();
 		if (own.usedLocal === own.localVersion && world.parent === parent && world.parentVersion === parentVersion) {
 			return;
 		}
 		own.usedLocal = own.localVersion;
 		world.parent = parent;
 		world.parentVersion = parentVersion;
-		if (parent) {
-			local.multiplyToRef(parent.worldMatrix, world.matrix);
+		if (own.isLocalOld) {
+			Matrix.Compose(this.scaling, this.rotationQuaternion, this.position, world.matrix);
 		} else {
-			world.matrix.copyFrom(local);
+			world.matrix.copyFrom(own.local);
+		}
+		if (parent) {
+			world.matrix.multiplyToRef(parent.worldMatrix, world.matrix);
 		}
 		world.version++;
 	}

@@ -57,6 +57,29 @@ test("a linked node moves its bone, whatever stands above the node", () => {
 	expect(rounded(lower.getAbsolutePosition())).toEqual([0, 20, 5]);
 });
 
+test("the skin follows the bones, whoever has asked for a matrix in between, and in which order they stand", () => {
+	const mesh = skinnedBox();
+	const shifts = () => {
+		skeleton.prepare();
+		const skin = skeleton.getTransformMatrices(mesh);
+		return skeleton.bones.map((_, index) => Array.from(skin.subarray(index * 16 + 12, index * 16 + 14)));
+	};
+	expect(shifts()).toEqual([
+		[0, 0],
+		[0, 0],
+	]);
+	lower.position.y = 15;
+	lower.getLocalMatrix();
+	expect(shifts()[1]).toEqual([0, 5]);
+	upper.position.x = 3;
+	expect(shifts()[1]).toEqual([3, 5]);
+	skeleton.bones.reverse();
+	expect(shifts()).toEqual([
+		[3, 5],
+		[3, 0],
+	]);
+});
+
 test("bounds follow the bones and morph targets when asked", () => {
 	const mesh = skinnedBox();
 	upper.rotation.z = Math.PI / 2;

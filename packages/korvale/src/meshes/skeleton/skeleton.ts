@@ -23,11 +23,15 @@ interface SkeletonInner {
 	posedSkins: WeakMap<AbstractMesh, { skin: Float32Array; version: number; pose: Matrix }>;
 	/** Versions of the bones' matrices that `skin` was made of. */
 	seen: Float64Array;
+	/** The absolute inverse bind matrices of `fitted`, side by side: to fetch them from all over the memory takes longer than the sums. */
+	inverseBinds: Float64Array;
+	fitted: readonly Bone[];
 	isBindChanged: boolean;
 }
 
 const product = new Matrix();
 
+/** `a` and the result begin at `at`. */
 function writeProduct(a: Float64Array, b: Float64Array, result: Float32Array, at: number): void {
 	// Once for each bone and picture: reading a factor's numbers once, instead of for each result, takes a third of the time.
 	const b0 = b[0];
@@ -47,15 +51,27 @@ function writeProduct(a: Float64Array, b: Float64Array, result: Float32Array, at
 	const b14 = b[14];
 	const b15 = b[15];
 	for (let row = 0; row < 16; row += 4) {
-		const x = a[row];
-		const y = a[row + 1];
-		const z = a[row + 2];
-		const w = a[row + 3];
+		const x = a[at + row];
+		const y = a[at + row + 1];
+		const z = a[at + row + 2];
+		const w = a[at + row + 3];
 		result[at + row] = x * b0 + y * b4 + z * b8 + w * b12;
 		result[at + row + 1] = x * b1 + y * b5 + z * b9 + w * b13;
 		result[at + row + 2] = x * b2 + y * b6 + z * b10 + w * b14;
 		result[at + row + 3] = x * b3 + y * b7 + z * b11 + w * b15;
 	}
+}
+
+function isSameList(a: readonly Bone[], b: readonly Bone[]): boolean {
+	if (a.length !== b.length) {
+		return false;
+	}
+	for (let index = 0; index < a.length; index++) {
+		if (a[index] !== b[index]) {
+			return false;
+		}
+	}
+	return true;
 }
 
 export class Skeleton {
@@ -81,6 +97,8 @@ export class Skeleton {
 			skin: new Float32Array(0),
 			posedSkins: new WeakMap(),
 			seen: new Float64Array(0),
+			inverseBinds: new Float64Array(0),
+			fitted: [],
 			isBindChanged: true,
 		};
 		scene.addSkeleton(this);
@@ -117,27 +135,41 @@ export class Skeleton {
 	/** Brings the skinning matrices up to date; the scene does it for each picture. */
 	prepare(force = false): void {
 		const own = this[inner];
-		this.computeAbsoluteMatrices();
-		const count = this.bones.length;
-		if (own.skin.length !== count * 16) {
-			own.skin = new Float32Array(count * 16);
-			own.seen = new Float64Array(count);
+		const { bones } = this;
+		const isAllChanged = force || own.isBindChanged || !isSameList(bones, own.fitted);
+		if (isAllChanged) {
+			this._readBinds();
 		}
-		const isAllChanged = force || own.isBindChanged;
 		let hasChanged = isAllChanged;
-		for (let index = 0; index < count; index++) {
-			const bone = this.bones[index];
-			if (isAllChanged || own.seen[index] !== bone.worldVersion) {
-				own.seen[index] = bone.worldVersion;
+		const pass = startPass();
+		for (let index = 0; index < bones.length; index++) {
+			const bone = bones[index];
+			bone._refreshWorld(pass);
+			const version = bone.worldVersion;
+			if (isAllChanged || own.seen[index] !== version) {
+				own.seen[index] = version;
 				hasChanged = true;
-				writeProduct(bone.getAbsoluteInverseBindMatrix().m, bone.worldMatrix.m, own.skin, index * 16);
+				writeProduct(own.inverseBinds, bone.worldMatrix.m, own.skin, index * 16);
 			}
 		}
-		if (!hasChanged) {
-			return;
+		if (hasChanged) {
+			this.version++;
+		}
+	}
+
+	private _readBinds(): void {
+		const own = this[inner];
+		const count = this.bones.length;
+		if (own.fitted.length !== count) {
+			own.skin = new Float32Array(count * 16);
+			own.seen = new Float64Array(count);
+			own.inverseBinds = new Float64Array(count * 16);
+		}
+		own.fitted = this.bones.slice();
+		for (const [index, bone] of own.fitted.entries()) {
+			own.inverseBinds.set(bone.getAbsoluteInverseBindMatrix().m, index * 16);
 		}
 		own.isBindChanged = false;
-		this.version++;
 	}
 
 	/** 16 numbers a bone, as of the last `prepare`: they carry a vertex of the mesh to its place in the present pose. */
