@@ -1,23 +1,24 @@
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { MeshGroup } from "./scene/meshGroup.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
 
 const makeGroup = (shader: string, isUrgent = false) =>
 	({ isUrgent, parts: { surface: { customProgramCacheKey: () => shader }, geometry: { attributes: {} } } }) as unknown as MeshGroup;
 
-afterEach(() => void vi.useRealTimers());
-
-test("a frame that builds a shader leaves others that need it to the next, unless they were to be seen before", () => {
-	// Whoever is slow gets fewer.
-	vi.useFakeTimers({ toFake: ["performance"] });
+test("while frames run, what needs a new shader waits for it, unless it was to be seen before", () => {
 	const budget = new ShaderBudget();
-	const groups = [makeGroup("brick"), makeGroup("brick"), makeGroup("brick", true), makeGroup("glass")];
+	const groups = [makeGroup("brick"), makeGroup("glass"), makeGroup("glass", true), makeGroup("glass")];
 	const admit = () => groups.map((group) => budget.admit(group));
 	budget.begin(true);
-	expect(admit()).toEqual([true, false, true, false]);
-	groups.push(makeGroup("glass"));
+	expect(admit()).toEqual([false, false, true, true]);
+	budget.finish([groups[0]!]);
+	// Those that find their shader still take a moment each.
+	groups.push(...Array.from({ length: 20 }, () => makeGroup("brick")));
 	budget.begin(true);
-	expect(admit()).toEqual([true, true, true, true, false]);
+	expect(budget.hasNew).toBe(true);
+	expect(admit().filter((isAdmitted) => isAdmitted).length).toBeLessThan(20);
+	// A single picture shows everything.
+	groups.push(makeGroup("water"));
 	budget.begin(false);
-	expect(admit()).toEqual([true, true, true, true, true]);
+	expect(admit()).not.toContain(false);
 });

@@ -4,31 +4,39 @@ import type { MeshGroup } from "./scene/meshGroup.ts";
 const mostTime = 12;
 /** Whoever has had more than this to do before, in milliseconds, leaves new shaders to the next frame. */
 const busyTime = 3;
+/** New groups that one frame shows when their shaders are there already: each takes some time, too. */
+const mostNewGroups = 8;
 
 /**
- * Building a shader holds up the page. While frames run, only a few new kinds of surfaces appear with each of them, so
- * that a large scene comes in piece by piece and the page goes on reacting. The same holds when all surfaces need other
- * shaders, as for the first lamp of a scene. A single picture always shows everything.
+ * Building a shader holds up the page. While frames run, things that need new ones are shown only when these have been
+ * built beside the frames (see `Preparation`). Surfaces that are to be seen already change to other shaders a few with each
+ * frame, as when a scene gets its first lamp. A single picture always shows everything.
  */
 export class ShaderBudget {
 	/** By shader: the kinds of geometry for which it was built. */
 	private readonly built = new Map<string, Set<string>>();
 	private readonly admitted = new WeakSet<MeshGroup>();
-	/** Those that had to wait for a frame already. */
-	private readonly postponed = new WeakSet<MeshGroup>();
 	/** What one new kind has cost so far. */
 	private timeForOne = mostTime;
+	private isRunning = false;
 	private left = 0;
+	private groupsLeft = 0;
 	private taken = 0;
+	private readonly coming = new Set<MeshGroup>();
+	/** Some have become ready since the last frame. */
+	private hasFinished = false;
 
 	/** This frame has had enough to do already, so that a new shader comes with the next one. */
 	private isPutOff = false;
 	private start = 0;
 
 	begin(isRunning: boolean): void {
-		this.taken = 0;
+		this.isRunning = isRunning;
+		this.taken = this.hasFinished ? 1 : 0;
+		this.hasFinished = false;
 		this.start = isRunning ? performance.now() : Number.POSITIVE_INFINITY;
 		this.left = isRunning ? Math.max(1, Math.floor(mostTime / this.timeForOne)) : Number.POSITIVE_INFINITY;
+		this.groupsLeft = mostNewGroups;
 	}
 
 	/** This picture needs shaders that are new. */
@@ -36,33 +44,44 @@ export class ShaderBudget {
 		return this.taken > 0;
 	}
 
-	/** Tells whether a group may be drawn in this frame. */
+	/** Tells whether a group may be drawn in this frame. Others are to be prepared. */
 	admit(group: MeshGroup): boolean {
 		if (this.admitted.has(group)) {
 			return true;
 		}
-		const shader = group.parts.surface.customProgramCacheKey();
-		const geometry = Object.keys(group.parts.geometry.attributes).join();
-		if (!this.built.get(shader)?.has(geometry)) {
-			if (!group.isUrgent && !this.takeOne()) {
-				return false;
-			}
-			this.taken++;
-			this.kindsOf(shader).add(geometry);
-		} else if (!group.isUrgent && this.mustWait(group)) {
+		const isBuilt = this.built.get(shaderOf(group))?.has(kindOf(group)) === true;
+		if (this.isRunning && !group.isUrgent && !(isBuilt && this.groupsLeft-- > 0)) {
 			return false;
 		}
-		this.admitted.add(group);
+		this.taken += isBuilt ? 0 : 1;
+		this.add(group);
 		return true;
 	}
 
-	/** A frame that builds a shader leaves the other groups that need it to the next one: each takes its time, too. */
-	private mustWait(group: MeshGroup): boolean {
-		if (this.taken === 0 || this.left === Number.POSITIVE_INFINITY || this.postponed.has(group)) {
-			return false;
+	private add(group: MeshGroup): void {
+		this.kindsOf(shaderOf(group)).add(kindOf(group));
+		this.admitted.add(group);
+	}
+
+	/** Some things are to be seen, but not yet ready. */
+	get isPreparing(): boolean {
+		return this.coming.size > 0;
+	}
+
+	/** These get ready beside the frames. */
+	prepare(groups: readonly MeshGroup[]): void {
+		for (const group of groups) {
+			this.coming.add(group);
 		}
-		this.postponed.add(group);
-		return true;
+	}
+
+	/** These have become ready. */
+	finish(groups: readonly MeshGroup[]): void {
+		this.hasFinished = true;
+		for (const group of groups) {
+			this.coming.delete(group);
+			this.add(group);
+		}
 	}
 
 	/** Tells whether surfaces that are to be seen may change to this shader in this frame. */
@@ -92,6 +111,7 @@ export class ShaderBudget {
 		}
 		this.isPutOff = false;
 		this.left--;
+		this.taken++;
 		return true;
 	}
 
@@ -111,3 +131,6 @@ export class ShaderBudget {
 		}
 	}
 }
+
+const shaderOf = ({ parts }: MeshGroup): string => parts.surface.customProgramCacheKey();
+const kindOf = ({ parts }: MeshGroup): string => Object.keys(parts.geometry.attributes).join();

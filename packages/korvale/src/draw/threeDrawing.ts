@@ -7,6 +7,7 @@ import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import type { Studio } from "./frame/picture.ts";
 import { PictureNumbers } from "./frame/pictureNumbers.ts";
+import { learnPreparation } from "./frame/preparation.ts";
 import { SceneDrawing } from "./frame/sceneDrawing.ts";
 import { UnseenPictures } from "./frame/unseenPictures.ts";
 import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
@@ -95,6 +96,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		renderer.toneMapping = NoToneMapping;
 		learnLists(renderer);
 		learnPartialUploads(renderer);
+		learnPreparation(renderer);
 		renderer.lighting.createNode = () => new NoLights();
 		renderer.autoClearStencil = false; // nobody has one
 	}
@@ -227,7 +229,7 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	get isBehind(): boolean {
-		return this.hasPutOff || this.textures.isWaiting || this.unseen?.areBusy === true;
+		return this.hasPutOff || this.textures.isWaiting || this.budget.isPreparing || this.unseen?.areBusy === true;
 	}
 
 	get isDozing(): boolean {

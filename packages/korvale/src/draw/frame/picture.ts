@@ -2,7 +2,7 @@
 // comes about in steps (`pictureSteps.ts`). To add one more of either, write a folder with a class like those listed
 // there, and add its line.
 
-import type { Camera as DrawnCamera, Object3D, RenderTarget, WebGPURenderer } from "three/webgpu";
+import type { Camera as DrawnCamera, Scene as DrawnScene, Object3D, RenderTarget, WebGPURenderer } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { GraphicsCard } from "../graphicsCard.ts";
@@ -42,7 +42,7 @@ export interface Picture {
 	readonly width: number;
 	readonly height: number;
 	/** The scene's things, as the library draws them. */
-	readonly drawn: Object3D;
+	readonly drawn: DrawnScene;
 }
 
 /** A kind of thing that can be drawn. */

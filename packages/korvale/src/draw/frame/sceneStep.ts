@@ -5,6 +5,7 @@ import { drawWithFacts } from "../facts/sceneFacts.ts";
 import { getShownLayers } from "../layers/textureLayers.ts";
 import type { Picture, PictureStep } from "./picture.ts";
 import type { PictureNumbers } from "./pictureNumbers.ts";
+import { Preparation } from "./preparation.ts";
 import { RepeatedScene } from "./repeatedScene.ts";
 
 const clearColor = new Color();
@@ -18,6 +19,7 @@ export function setClearColor(renderer: WebGPURenderer, { clearColor: { r, g, b,
 export class SceneStep implements PictureStep {
 	/** Views that take turns each find theirs. */
 	private readonly things = new WeakMap<Camera, RepeatedScene>();
+	private readonly preparation = new Preparation();
 
 	describe({ scene: { clearColor, autoClear } }: Picture, numbers: PictureNumbers): void {
 		numbers.addAll([clearColor.r, clearColor.g, clearColor.b, clearColor.a, autoClear ? 1 : 0]);
@@ -35,8 +37,13 @@ export class SceneStep implements PictureStep {
 		renderer.autoClearColor = scene.autoClear && getShownLayers(scene, true).length === 0;
 		const things = this.things.get(camera) ?? new RepeatedScene();
 		this.things.set(camera, things);
-		drawWithFacts(renderer, drawnCamera, () => things.render(picture));
+		drawWithFacts(renderer, drawnCamera, () => {
+			things.render(picture);
+			this.preparation.begin(picture);
+		});
 	}
 
-	dispose(): void {}
+	dispose(): void {
+		this.preparation.dispose();
+	}
 }

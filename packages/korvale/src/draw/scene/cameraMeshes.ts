@@ -71,7 +71,8 @@ export class CameraMeshes {
 		return seen;
 	}
 
-	private next(group: MeshGroup): ListedMesh {
+	/** One more object that draws members of this group. */
+	next(group: MeshGroup): ListedMesh {
 		const seen = this.groupOf(group);
 		let drawn = seen.drawn[seen.used];
 		if (!drawn) {

@@ -21,6 +21,7 @@ import { CameraMeshes } from "./cameraMeshes.ts";
 import { DeformationCopy } from "./deformationCopy.ts";
 import { GeometryCopies } from "./geometryCopies.ts";
 import type { GeometryCopy } from "./geometryCopy.ts";
+import type { ListedMesh } from "./listedMesh.ts";
 import { MaterialCopy, traitBit } from "./materialCopy.ts";
 import { MeshCopy, MeshPart, type WantedPart } from "./meshCopy.ts";
 import { MeshGroup } from "./meshGroup.ts";
@@ -42,6 +43,8 @@ export class MeshCopies implements DrawnKind {
 	readonly drawn = new Group();
 	readonly known = new Map<AbstractMesh, MeshCopy>();
 	readonly groups = new Map<string, MeshGroup>();
+	/** Those that are shown as soon as they are ready to be drawn. */
+	readonly coming: MeshGroup[] = [];
 	/** For the shadow maps, which are drawn again when something has changed. */
 	revision = 0;
 	private readonly scene: Scene;
@@ -81,9 +84,14 @@ export class MeshCopies implements DrawnKind {
 		this.geometries.sweep();
 		this.meshValues.updateCommon();
 		this.revision += this.bones.update() ? 1 : 0;
+		this.coming.length = 0;
 		for (const group of this.groups.values()) {
 			const { members, parts } = group;
-			group.isShown = members.length > 0 && (parts.layerMask & camera.layerMask) !== 0 && this.budget.admit(group);
+			const isWanted = members.length > 0 && (parts.layerMask & camera.layerMask) !== 0;
+			group.isShown = isWanted && this.budget.admit(group);
+			if (isWanted && !group.isShown) {
+				this.coming.push(group);
+			}
 			if (members.length > 0) {
 				this.revision += group.deform() ? 1 : 0;
 			} else if (this.picture - group.lastUsed > patience) {
@@ -141,6 +149,16 @@ export class MeshCopies implements DrawnKind {
 	/** Lets the library see all that could be drawn, whether the camera sees it or not, while `run` lasts. */
 	withUnseen<T>(run: () => T): T {
 		return this.present ? this.present.withUnseen(run) : run();
+	}
+
+	/** Lets the library see what isn't shown yet, as it will be drawn, while `run` lasts. */
+	withComing<T>(groups: readonly MeshGroup[], run: (objects: ListedMesh[]) => T): T {
+		const objects = groups.filter(({ isDisposed }) => !isDisposed).map((group) => this.present!.next(group)); // there has been a picture
+		const result = run(objects);
+		for (const drawn of objects) {
+			drawn.visible = false;
+		}
+		return result;
 	}
 
 	/** Frees what no mesh has any more. Tells whether some wait for their shaders. */

@@ -63,8 +63,7 @@ export class VertexPool {
 		for (let at = 0; at < indexCount; at++) {
 			index.array[range.firstIndex + at] = (indices ? indices[at]! : at) + range.firstVertex;
 		}
-		index.addUpdateRange(range.firstIndex, indexCount);
-		index.needsUpdate = true;
+		sendRange(index, range.firstIndex, indexCount);
 		this.vertexCount += vertexCount;
 		this.indexCount += indexCount;
 		this.usedVertices += vertexCount;
@@ -74,8 +73,7 @@ export class VertexPool {
 
 	private write(attribute: BufferAttribute, data: Float32Array, at: number, length: number): void {
 		attribute.array.set(data.length === length ? data : data.subarray(0, length), at);
-		attribute.addUpdateRange(at, length);
-		attribute.needsUpdate = true;
+		sendRange(attribute, at, length);
 	}
 
 	remove(range: PooledRange): void {
@@ -125,6 +123,17 @@ export class VertexPool {
 	dispose(): void {
 		this.drawn.dispose();
 	}
+}
+
+/** What lies side by side goes to the graphics card at once: a model brings hundreds of geometries. */
+function sendRange(attribute: BufferAttribute, start: number, count: number): void {
+	const last = attribute.updateRanges.at(-1);
+	if (last && last.start + last.count === start) {
+		last.count += count;
+	} else {
+		attribute.addUpdateRange(start, count);
+	}
+	attribute.needsUpdate = true;
 }
 
 function enlarge(attribute: BufferAttribute, count: number): BufferAttribute {

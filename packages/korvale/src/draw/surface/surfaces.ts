@@ -49,6 +49,7 @@ export class Surfaces {
 	dispose(): void {
 		for (const { surface } of this.byKey.values()) {
 			surface.dispose();
+			this.budget.forget(surface.customProgramCacheKey());
 		}
 		this.byKey.clear();
 	}
