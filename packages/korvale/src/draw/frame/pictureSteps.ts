@@ -15,7 +15,7 @@ export const pictureSteps: ((stage: Stage) => PictureStep)[] = [
 	(stage) => new Mirrors(stage),
 	(stage) => new BehindGlass(stage),
 	(stage) => new TextureLayers(stage, true),
-	() => new SceneStep(),
+	(stage) => new SceneStep(stage),
 	(stage) => new CameraEffects(stage),
 	(stage) => new SelectionOutline(stage),
 	(stage) => new TextureLayers(stage, false),

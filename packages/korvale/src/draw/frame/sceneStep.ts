@@ -3,7 +3,7 @@ import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import { drawWithFacts } from "../facts/sceneFacts.ts";
 import { getShownLayers } from "../layers/textureLayers.ts";
-import type { Picture, PictureStep } from "./picture.ts";
+import type { Picture, PictureStep, Stage } from "./picture.ts";
 import type { PictureNumbers } from "./pictureNumbers.ts";
 import { Preparation } from "./preparation.ts";
 import { RepeatedScene } from "./repeatedScene.ts";
@@ -19,7 +19,11 @@ export function setClearColor(renderer: WebGPURenderer, { clearColor: { r, g, b,
 export class SceneStep implements PictureStep {
 	/** Views that take turns each find theirs. */
 	private readonly things = new WeakMap<Camera, RepeatedScene>();
-	private readonly preparation = new Preparation();
+	private readonly preparation: Preparation;
+
+	constructor(stage: Stage) {
+		this.preparation = new Preparation(stage);
+	}
 
 	describe({ scene: { clearColor, autoClear } }: Picture, numbers: PictureNumbers): void {
 		numbers.addAll([clearColor.r, clearColor.g, clearColor.b, clearColor.a, autoClear ? 1 : 0]);
