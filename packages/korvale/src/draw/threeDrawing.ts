@@ -12,6 +12,7 @@ import { SceneDrawing } from "./frame/sceneDrawing.ts";
 import { UnseenPictures } from "./frame/unseenPictures.ts";
 import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
+import { takeOverFrames } from "./libraryFrames.ts";
 import { NoLights } from "./lights/noLights.ts";
 import { learnLists } from "./scene/listedMesh.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
@@ -65,6 +66,9 @@ export class ThreeDrawing implements Drawing, Painter {
 	private width = 1;
 	private height = 1;
 	private sweptFrame = -1;
+	private readonly countFrame: () => void;
+	/** The last frame in which something was drawn. */
+	private drawnFrame = -1;
 	private isTimePending = false;
 	/** Since the last scene was rendered: new shaders cost their time only then. */
 	private hasDrawn = false;
@@ -94,6 +98,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		// Surfaces write what the screen shows, straight into the canvas.
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
+		this.countFrame = takeOverFrames(renderer);
 		learnLists(renderer);
 		learnPartialUploads(renderer);
 		learnPreparation(renderer);
@@ -257,7 +262,11 @@ export class ThreeDrawing implements Drawing, Painter {
 
 	draw(drawing: SceneDrawing): void {
 		this.hasDrawn = true;
-		const { renderer, unseen } = this;
+		const { renderer, unseen, engine } = this;
+		if (this.drawnFrame !== engine.frameId || !engine.isInFrame) {
+			this.drawnFrame = engine.frameId;
+			this.countFrame();
+		}
 		const former = renderer.getRenderTarget();
 		const isSingle = !this.view && this.isWebGPU && former === null;
 		if (unseen && (this.view || isSingle)) {

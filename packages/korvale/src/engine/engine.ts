@@ -301,6 +301,14 @@ export class Engine {
 		return this._isInFrame;
 	}
 
+	/**
+	 * Nothing has changed for a while, so that this frame of the view being drawn isn't looked at. Whatever only follows what
+	 * is to be seen can wait for the next one that is: the user's doing brings it at once.
+	 */
+	get isDozing(): boolean {
+		return this.drawing?.isDozing === true;
+	}
+
 	beginFrame(): void {
 		const now = performance.now();
 		this._deltaTime = this._frameStart === 0 ? 0 : Math.min(now - this._frameStart, longestFrame);
@@ -401,7 +409,7 @@ export class Engine {
 	/** Gives the picture the size of the view being drawn. Scenes call this when they begin to render. */
 	prepareView(): void {
 		const view = this._activeView;
-		if (!view || this._isViewPrepared || this.drawing?.isDozing) {
+		if (!view || this._isViewPrepared || this.isDozing) {
 			return;
 		}
 		this._isViewPrepared = true;

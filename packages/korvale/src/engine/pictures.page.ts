@@ -382,6 +382,15 @@ export async function countPictures({ webgpu, hasInset }: { webgpu: boolean; has
 		}
 	}
 	const box = scene.getMeshByName("red")!;
+	// Scenes that rest for long aren't looked at in every frame.
+	const frames = hasInset ? 2 : 1;
+	await rendered(80 * frames);
+	const before = drawing.pictures;
+	box.position.y = 0.5;
+	await rendered(20 * frames);
+	if (drawing.pictures === before) {
+		wrong.push("a value after a long rest: no picture");
+	}
 	const moves = new Animation("moves", "position.y", 60, Animation.ANIMATIONTYPE_FLOAT, Animation.ANIMATIONLOOPMODE_CYCLE);
 	moves.setKeys([
 		{ frame: 0, value: 0 },

@@ -87,6 +87,9 @@ export abstract class Gizmo {
 
 	private readonly _placeForPicture = (): void => {
 		const { activeCamera } = this.layer.utilityLayerScene;
+		if (this.layer.originalScene.getEngine().isDozing) {
+			return;
+		}
 		this._root.setEnabled(activeCamera !== null && this.place(activeCamera));
 	};
 

@@ -260,7 +260,7 @@ export class Scene extends SceneLists {
 		try {
 			const start = performance.now();
 			camera.getWorldMatrix();
-			if (!engine.drawing?.isDozing) {
+			if (!engine.isDozing) {
 				this._settle();
 			}
 			camera.notifyViewChange();

@@ -40,7 +40,7 @@ const quietFlags = [
 	"--disable-search-engine-choice-screen",
 	"--hide-crash-restore-bubble",
 	// The last two are pages behind an address line that no window has; each would cost a process.
-	"--disable-features=Translate,MediaRouter,GlobalMediaControls,AutofillServerCommunication,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
+	"--disable-features=Translate,SegmentationPlatform,MediaRouter,GlobalMediaControls,AutofillServerCommunication,OptimizationHints,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
 	// Credentials of web sites are no business of this profile, and asking for a key ring would stop the first start.
 	"--password-store=basic",
 	"--use-mock-keychain",
@@ -55,6 +55,8 @@ const pageFlags = [
 	"--disable-hang-monitor",
 	// The application decides when it ends: its last window may make way for another one.
 	"--keep-alive-for-test",
+	// Some 15 seconds after a scene was opened, an idle page would stand still for half a second to give back memory.
+	"--js-flags=--no-memory-reducer",
 	// Windows that shared a process would wait for each other's dialogs.
 	"--renderer-process-limit=64",
 	"--force_high_performance_gpu",

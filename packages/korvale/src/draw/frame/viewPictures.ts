@@ -21,12 +21,12 @@ export interface Painter {
 	draw(drawing: SceneDrawing): void;
 }
 
-/**
- * After so many frames without a picture, and without the user's doing, scenes are only looked at in every fourth frame; in
- * every eighth when that goes on.
- */
+/** After so many frames without a picture, and without the user's doing, scenes aren't looked at in every frame. */
 const framesUntilDoze = 60;
-const framesUntilSleep = 600;
+/** Looking then takes this part of the time: a small scene is looked at often, a large one less so. */
+const shareOfLooks = 0.01;
+/** But never less often than after so many milliseconds: what a script changes must show at once to the eye. */
+const longestDoze = 240;
 
 /**
  * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
@@ -46,6 +46,11 @@ export class ViewPictures {
 	private rest = 0;
 	/** This frame isn't looked at. */
 	isDozing = false;
+	/** When the present frame began, and the last one that was looked at. */
+	private start = 0;
+	private lastLook = 0;
+	/** Milliseconds that one took in which nothing had changed. */
+	private lookTime = 0;
 	/** There will be a picture with the next frame. */
 	isPutOff = false;
 	/** Another picture is under way: this frame has none, whatever happens. */
@@ -63,8 +68,9 @@ export class ViewPictures {
 			this.isSpoilt ||= this.isPutOff;
 			this.isPutOff = false;
 		}
-		const rhythm = this.rest > framesUntilSleep ? 8 : 4;
-		this.isDozing = this.rest > framesUntilDoze && this.rest % rhythm !== 0 && !this.painter.isAwake;
+		this.start = performance.now();
+		const pause = Math.min(this.lookTime / shareOfLooks, longestDoze);
+		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < pause && !this.painter.isAwake;
 	}
 
 	/** Whatever is to be seen must be drawn again, and at once. */
@@ -144,6 +150,9 @@ export class ViewPictures {
 		}
 		if (this.isDrawing) {
 			this.isSpoilt = this.isPutOff = false;
+		} else if (!this.isDozing) {
+			this.lastLook = this.start;
+			this.lookTime = performance.now() - this.start;
 		}
 		this.rest = this.isDrawing || this.isPutOff ? 0 : this.rest + 1;
 		return this.isDrawing;

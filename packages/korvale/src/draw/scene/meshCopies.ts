@@ -165,14 +165,14 @@ export class MeshCopies implements DrawnKind {
 	private updateMaterials(): boolean {
 		let isWaiting = false;
 		this.reader.seeLook();
-		for (const [material, copy] of this.materials) {
+		for (const copy of this.materials.values()) {
 			if (copy.users > 0) {
 				copy.lastUsed = this.picture;
 				copy.update();
 				isWaiting ||= copy.isWaiting;
-			} else if (this.picture - copy.lastUsed > patience || material.isDisposed) {
+			} else if (this.picture - copy.lastUsed > patience || copy.material.isDisposed) {
 				copy.dispose();
-				this.materials.delete(material);
+				this.materials.delete(copy.material);
 			}
 		}
 		return isWaiting;

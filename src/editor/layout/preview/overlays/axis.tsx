@@ -132,7 +132,7 @@ export class EditorPreviewAxisHelper extends Component<{ editor: Editor; hidden:
 		const { preview } = this.props.editor.layout;
 		const scene = this.scene;
 		const engine = preview.engine;
-		if (!scene || !engine || !this._root) {
+		if (!scene || !engine || engine.isDozing || !this._root) {
 			return;
 		}
 		const rotation = preview.scene?.activeCamera?.absoluteRotation;
