@@ -151,46 +151,52 @@ function evenEdge(at: Value, blur: Value, isLit: (place: Value) => Value): Value
 }
 
 /** Points at which an edge looks for its cause, and for light. With fewer, a wide edge falls apart into dots. */
-const causePoints = 24;
+const causePoints = 40;
+const causeRings = 5;
 const edgePoints = 64;
 
 /** Sharp where the shadow's cause is near, soft where it is far. */
 function contactEdge(map: Map, at: Value, distance: Value, { grade, noise, blur }: Record<"grade" | "noise" | "blur", Value>): Value {
 	const size = blur.mul(map.read("tile").z).toVar();
 	const turn = noise.mul(6.28).toVar();
+	const range = map.read("range");
+	/** How wide an edge is whose cause lies at this distance from the light. */
+	const widthFrom = (cause: Value) => {
+		const gap = distance.sub(cause);
+		const spread = range.z.greaterThan(0.5).select(gap.div(max(cause, 0.001)), gap.div(range.y.sub(range.x)).mul(2));
+		return min(max(size.mul(spread), 0.7), size);
+	};
 	const before = float(0).toVar();
 	const count = float(0).toVar();
 	Loop({ start: int(0), end: int(causePoints), type: "int" }, ({ i }) => {
-		const offset = discPoint(float(i), causePoints, turn).mul(size).toVar();
+		// As many in each ring half as wide as the next: a cause may be near and small, or far and large.
+		const angle = float(i).mul(2.39996323).add(turn);
+		const away = size.mul(float(i).add(1).div(causePoints).oneMinus().mul(causeRings).negate().exp2()).toVar();
+		const offset = vec2(tsl.cos(angle), tsl.sin(angle)).mul(away).toVar();
 		const seen = map.distanceAt(at.add(offset)).toVar();
-		If(seen.add(offset.length().mul(grade)).lessThan(distance), () => {
-			before.addAssign(seen);
-			count.addAssign(1);
-		});
+		// The shadow of what is near ends before it comes here.
+		If(
+			seen
+				.add(away.mul(grade))
+				.lessThan(distance)
+				.and(away.lessThanEqual(widthFrom(seen).add(1))),
+			() => {
+				before.addAssign(seen);
+				count.addAssign(1);
+			},
+		);
 	});
 	const lit = float(1).toVar();
 	If(count.greaterThan(0.5), () => {
-		lit.assign(softEdge(map, at, distance, before.div(count), { grade, turn, size }));
+		const radius = widthFrom(before.div(count)).toVar();
+		lit.assign(
+			average(edgePoints, (i) => {
+				const offset = discPoint(i, edgePoints, turn).mul(radius).toVar();
+				return map.distanceAt(at.add(offset)).add(offset.length().mul(grade)).greaterThanEqual(distance).select(1, 0);
+			}),
+		);
 	});
 	return lit;
-}
-
-/** `cause`: how far from the light lies what casts the shadow. `size`: of the widest edge. */
-function softEdge(
-	map: Map,
-	at: Value,
-	distance: Value,
-	cause: Value,
-	{ grade, turn, size }: Record<"grade" | "turn" | "size", Value>,
-): Value {
-	const range = map.read("range");
-	const gap = distance.sub(cause).toVar();
-	const spread = range.z.greaterThan(0.5).select(gap.div(max(cause, 0.001)), gap.div(range.y.sub(range.x)).mul(2));
-	const radius = min(max(size.mul(spread), 0.7), size).toVar();
-	return average(edgePoints, (i) => {
-		const offset = discPoint(i, edgePoints, turn).mul(radius).toVar();
-		return map.distanceAt(at.add(offset)).add(offset.length().mul(grade)).greaterThanEqual(distance).select(1, 0);
-	});
 }
 
 /** Where light is looked for: in the world, and how far from the camera along its axis. */

@@ -1,0 +1,10 @@
+import { expect, test } from "vitest";
+import { openTestPage } from "../../../../../tests/support/test-page.ts";
+
+test("the soft shadow of something small has no dots", async () => {
+	const page = await openTestPage<typeof import("./softEdges.page.ts")>("packages/korvale/src/draw/shadows/softEdges.page.ts");
+	const { darkest, roughest } = await page.call("drawBallShadow");
+	expect(darkest).toBeLessThan(100);
+	expect(roughest).toBeLessThan(30);
+	await page.close();
+});

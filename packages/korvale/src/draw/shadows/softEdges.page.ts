@@ -1,0 +1,38 @@
+import { DirectionalLight, FreeCamera, MeshBuilder, Scene, ShadowGenerator, Vector3 } from "../../index.ts";
+import { openTestStage } from "../testStage.page.ts";
+
+const size = 128;
+
+/** The shadow of a ball that is small among all that casts shadows: its darkest spot, and how far single pixels stand out. */
+export async function drawBallShadow(): Promise<{ darkest: number; roughest: number }> {
+	const { engine, read } = (await openTestStage(false, size, size))!; // WebGL is offered everywhere
+	const scene = new Scene(engine);
+	const camera = new FreeCamera("camera", new Vector3(3, 5, 0), scene);
+	camera.setTarget(new Vector3(3, 0, 0.001));
+	MeshBuilder.CreateGround("ground", { width: 100, height: 100, subdivisions: 1 }, scene).receiveShadows = true;
+	const sun = new DirectionalLight("sun", new Vector3(1, -1, 0), scene);
+	const generator = new ShadowGenerator(2048, sun);
+	generator.useContactHardeningShadow = true;
+	for (const [x, y] of [
+		[-25, 3],
+		[0, 3],
+		[25, 40],
+	] as const) {
+		const ball = MeshBuilder.CreateSphere("ball", { diameter: 1.5 }, scene);
+		ball.position.set(x, y, 0);
+		generator.addShadowCaster(ball);
+	}
+	const pixels = await read(scene);
+	engine.dispose();
+
+	const at = (x: number, y: number) => pixels[(y * size + x) * 4]!;
+	let [darkest, roughest] = [255, 0];
+	for (let y = 1; y < size - 1; y++) {
+		for (let x = 1; x < size - 1; x++) {
+			const around = (at(x - 1, y) + at(x + 1, y) + at(x, y - 1) + at(x, y + 1)) / 4;
+			darkest = Math.min(darkest, at(x, y));
+			roughest = Math.max(roughest, Math.abs(at(x, y) - around));
+		}
+	}
+	return { darkest, roughest };
+}
