@@ -42,9 +42,7 @@ export const guiFiles: SceneFileKind<BaseTexture> = {
 	async load(entries, loading) {
 		const names = entries.filter(isVisibleName).map((entry) => `${folder}/${entry}`);
 		const layouts = names.length > 0 ? await loading.readAssets(".gui") : new Map<string, never>();
-		let index = 0;
-		for await (const content of loading.read(names)) {
-			const name = names[index++]!;
+		for await (const { name, content } of loading.read(names)) {
 			try {
 				const record = loading.parse(name, content);
 				const place = findPlace(layouts, Number.parseInt(name.slice(folder.length + 1), 10), record.relativePath);

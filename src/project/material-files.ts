@@ -1,4 +1,4 @@
-import { files, system } from "desktop-shell/page";
+import { files, paths, system } from "desktop-shell/page";
 import type { Material, PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
@@ -26,8 +26,9 @@ interface MaterialFile {
 const digestRecord = (record: PlainRecord): number => digestText(JSON.stringify(record));
 
 async function* readMaterialFiles(projectPath: string, fail: (path: string, error: unknown) => void): AsyncGenerator<MaterialFile> {
-	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, absolute: true, nodir: true });
-	for await (const { path, content } of readFiles(found)) {
+	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, nodir: true });
+	for await (const { name, content } of readFiles(projectPath, found)) {
+		const path = paths.join(projectPath, name);
 		try {
 			const text = decodeText(content);
 			const record: unknown = JSON.parse(text);

@@ -1,4 +1,4 @@
-import { type FileFacts, paths } from "desktop-shell/page";
+import type { FileFacts } from "desktop-shell/page";
 import { digestBytes } from "../tools/digest.ts";
 import { readFiles } from "./load/read-files.ts";
 import type { SceneFiles } from "./scene-files.ts";
@@ -28,9 +28,7 @@ export async function noticeOutsideChanges(scenePath: string, known: SceneFiles)
 	const added = differing.added.filter(isNew);
 	const rewritten = [...differing.rewritten, ...differing.added.filter((name) => !isNew(name))].filter(isWatched);
 	const changed: string[] = [];
-	let index = 0;
-	for await (const { content } of readFiles(rewritten.map((name) => paths.join(scenePath, name)))) {
-		const name = rewritten[index++]!;
+	for await (const { name, content } of readFiles(scenePath, rewritten)) {
 		// What can't be read is nothing that this window has written.
 		const digest = content instanceof Error ? Number.NaN : digestBytes(content);
 		if (digest === known.digests.get(name)) {

@@ -1,4 +1,3 @@
-import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { digestBytes } from "../tools/digest.ts";
 import { readFiles } from "./load/read-files.ts";
@@ -22,9 +21,7 @@ export async function rewriteAsOwn<T>({ layout: { preview } }: EditorWindow, wor
 		const result = await work();
 		const after = await listSceneFiles(loadedScenePath);
 		const rewritten = compareFacts(before, after).rewritten.filter((name) => known.digests.has(name) && !known.theirs.has(name));
-		let index = 0;
-		for await (const { content } of readFiles(rewritten.map((name) => paths.join(loadedScenePath, name)))) {
-			const name = rewritten[index++]!;
+		for await (const { name, content } of readFiles(loadedScenePath, rewritten)) {
 			if (!(content instanceof Error)) {
 				known.digests.set(name, digestBytes(content));
 			}

@@ -43,9 +43,7 @@ export function fileForEach<T extends StoredObject>(kind: FileForEach<T>): Scene
 		...(kind.find && { find: kind.find }),
 		async load(entries, loading) {
 			const names = entries.filter(isVisibleName).map((entry) => `${folder}/${entry}`);
-			let index = 0;
-			for await (const content of loading.read(names)) {
-				const name = names[index++]!;
+			for await (const { name, content } of loading.read(names)) {
 				const mark = new SceneMark(loading.lists);
 				try {
 					const record = loading.parse(name, content);

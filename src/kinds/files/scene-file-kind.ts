@@ -39,6 +39,11 @@ export interface SceneMemory {
 /** Place below the project's assets → what the file holds, or why nobody can tell. */
 export type AssetRecords = ReadonlyMap<string, PlainRecord | Error>;
 
+export interface ReadFile {
+	name: string;
+	content: Uint8Array | Error;
+}
+
 /** What a kind gets to read its files. */
 export interface SceneLoading {
 	readonly scene: Scene;
@@ -54,8 +59,8 @@ export interface SceneLoading {
 	/** Where textures and the like are looked up from. */
 	readonly rootUrl: string;
 	readonly files: SceneMemory;
-	/** Contents in the order of the names, a few ahead of the caller. */
-	read(names: readonly string[]): AsyncIterable<Uint8Array | Error>;
+	/** Reads files in the order of the names, a few ahead of the caller. */
+	read(names: readonly string[]): AsyncIterable<ReadFile>;
 	/** The records in all assets of the project with this extension. */
 	readAssets(extension: string): Promise<AssetRecords>;
 	/** The record in a file's content; throws what the content is instead. */

@@ -50,7 +50,7 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		files: { data: new WeakMap(), unreadLevels: new WeakMap(), unknownSections: new WeakMap() },
 		async *read(names) {
 			for (const name of names) {
-				yield files.get(name) ?? new Error(`${name} is missing`);
+				yield { name, content: files.get(name) ?? new Error(`${name} is missing`) };
 			}
 		},
 		parse: (_, content) => JSON.parse(new TextDecoder().decode(content as Uint8Array)) as PlainRecord, // a missing file fails here

@@ -31,8 +31,7 @@ const readsAtOnce = 3;
 
 /** A file of "meshes" or "lods", on its way to become a mesh. */
 interface MeshFile {
-	folder: "meshes" | "lods";
-	entry: string;
+	name: string;
 	record: PlainRecord;
 	levels: MeshFile[];
 }
@@ -111,25 +110,22 @@ class MeshImporter {
 
 	/** The records of meshes and their levels of detail; their geometry is at hand too. */
 	async readFiles(entries: string[]): Promise<MeshFile[]> {
-		const masters = await this._readRecords("meshes", entries);
-		const levelNames = masters.flatMap((file) => file.record.lods ?? []);
-		const levels = new Map((await this._readRecords("lods", levelNames)).map((file) => [file.entry, file]));
+		const masters = await this._readRecords(entries.map((entry) => `meshes/${entry}`));
+		const levels = new Map((await this._readRecords(masters.flatMap(getLevelNames))).map((file) => [file.name, file]));
 		for (const master of masters) {
-			master.levels = (master.record.lods ?? []).flatMap((name: string) => levels.get(name) ?? []);
+			master.levels = getLevelNames(master).flatMap((name) => levels.get(name) ?? []);
 		}
 		await this._readGeometries(masters.flatMap((master) => [master, ...master.levels]));
 		return masters;
 	}
 
-	private async _readRecords(folder: MeshFile["folder"], entries: string[]): Promise<MeshFile[]> {
+	private async _readRecords(names: string[]): Promise<MeshFile[]> {
 		const found: MeshFile[] = [];
-		let index = 0;
-		for await (const content of this._loading.read(entries.map((entry) => `${folder}/${entry}`))) {
-			const entry = entries[index++]!;
+		for await (const { name, content } of this._loading.read(names)) {
 			try {
-				found.push({ folder, entry, record: this._loading.parse(`${folder}/${entry}`, content), levels: [] });
+				found.push({ name, record: this._loading.parse(name, content), levels: [] });
 			} catch (error) {
-				this._fail(`${folder}/${entry}`, error);
+				this._fail(name, error);
 			}
 			await this._loading.breath.take();
 		}
@@ -142,9 +138,8 @@ class MeshImporter {
 		for (const name of missing) {
 			this._requested.add(name);
 		}
-		let index = 0;
-		for await (const content of this._loading.read(missing)) {
-			this._contents.set(missing[index++]!, content);
+		for await (const { name, content } of this._loading.read(missing)) {
+			this._contents.set(name, content);
 		}
 	}
 
@@ -153,8 +148,8 @@ class MeshImporter {
 			return;
 		}
 		const master = this._tryImport(file);
-		const read = new Set(file.levels.map((level) => level.entry));
-		const unread = (file.record.lods ?? []).filter((name: string) => !read.has(name));
+		const read = new Set(file.levels.map((level) => level.name));
+		const unread = (file.record.lods ?? []).filter((entry: string) => !read.has(`lods/${entry}`));
 		if (master && unread.length > 0) {
 			this._loading.files.unreadLevels.set(master, unread);
 		}
@@ -179,7 +174,7 @@ class MeshImporter {
 			return mesh;
 		} catch (error) {
 			mark.disposeNewer();
-			this._fail(getFileName(file), error);
+			this._fail(file.name, error);
 			return undefined;
 		}
 	}
@@ -308,7 +303,7 @@ class MeshImporter {
 
 	/** Only now: the geometry of a mesh that could not be built must not be taken for used, and others may need its file. */
 	private _claim(file: MeshFile) {
-		this._loading.claim(getFileName(file));
+		this._loading.claim(file.name);
 		for (const name of getGeometryNames(file.record)) {
 			this._loading.claim(name);
 			this._contents.delete(name);
@@ -331,7 +326,7 @@ function copyLevel(level: MeshFile): MeshFile {
 
 const getBaseName = (path: string) => path.slice(path.lastIndexOf("/") + 1);
 
-const getFileName = ({ folder, entry }: MeshFile) => `${folder}/${entry}`;
+const getLevelNames = ({ record }: MeshFile): string[] => (record.lods ?? []).map((entry: string) => `lods/${entry}`);
 
 function findInlineGeometry(file: PlainRecord, id: string): PlainRecord {
 	const found = file.geometries?.vertexData?.find((geometry: PlainRecord) => geometry.id === id);

@@ -19,11 +19,9 @@ export const morphTargetFiles: SceneFileKind<AbstractMesh> = {
 	folders: ["morphTargetManagers", "morphTargets"],
 	find: findMorphedMeshes,
 	async load(names, loading) {
-		const entries = names.filter(isVisibleName);
+		const managers = names.filter(isVisibleName).map((entry) => `morphTargetManagers/${entry}`);
 		const meshes = new Map(loading.lists.meshes.map((mesh) => [mesh.id, mesh]));
-		let index = 0;
-		for await (const content of loading.read(entries.map((entry) => `morphTargetManagers/${entry}`))) {
-			const name = `morphTargetManagers/${entries[index++]}`;
+		for await (const { name, content } of loading.read(managers)) {
 			const mark = new SceneMark(loading.lists);
 			try {
 				const record = loading.parse(name, content);
@@ -62,7 +60,7 @@ async function loadManager(mesh: AbstractMesh, record: PlainRecord, loading: Sce
 	const targets = [...((record.targets ?? []) as PlainRecord[]).entries()].filter(([, target]) => target.delayLoadingFile);
 	const names = targets.map(([, target]) => getDataName(target.delayLoadingFile));
 	const contents: Uint8Array[] = [];
-	for await (const content of loading.read(names)) {
+	for await (const { content } of loading.read(names)) {
 		if (content instanceof Error) {
 			throw content;
 		}

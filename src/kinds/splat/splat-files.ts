@@ -29,7 +29,7 @@ function listParts(scene: Scene): GaussianSplattingPartProxyMesh[] {
 
 async function readAll(names: readonly string[], loading: SceneLoading): Promise<(Uint8Array | Error)[]> {
 	const contents: (Uint8Array | Error)[] = [];
-	for await (const content of loading.read(names)) {
+	for await (const { content } of loading.read(names)) {
 		contents.push(content);
 	}
 	return contents;

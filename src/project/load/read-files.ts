@@ -1,4 +1,5 @@
 import { files, paths } from "desktop-shell/page";
+import type { ReadFile } from "../../kinds/files/scene-file-kind.ts";
 
 /** One message carries about this much, so that neither its size nor the number of messages holds the page up. */
 const bytesAtOnce = 512 * 1024;
@@ -10,32 +11,29 @@ const firstSize = bytesAtOnce / 32;
 
 const decoder = new TextDecoder();
 
-export interface ReadFile {
-	path: string;
-	content: Uint8Array | Error;
-}
-
-/** Reads many files in few messages, in the order given. While the caller works on some, the next are on their way. */
-export async function* readFiles(wanted: readonly string[]): AsyncGenerator<ReadFile> {
+/** Reads many files of a folder in few messages, in the order given. While the caller works on some, the next are on their way. */
+export async function* readFiles(folder: string, names: readonly string[]): AsyncGenerator<ReadFile> {
 	let next = 0;
 	const request = () => {
-		const usualSize = usualSizes.get(paths.dirname(wanted[next] ?? "")) ?? firstSize;
+		const usualSize = usualSizes.get(paths.join(folder, paths.dirname(names[next] ?? ""))) ?? firstSize;
 		const count = Math.floor(bytesAtOnce / Math.max(usualSize, 1));
-		const batch = wanted.slice(next, next + Math.max(1, Math.min(filesAtOnce, count)));
+		const batch = names.slice(next, next + Math.max(1, Math.min(filesAtOnce, count)));
 		next += batch.length;
-		return batch.length > 0 ? files.readMany(batch).then((contents) => ({ batch, contents })) : undefined;
+		return batch.length > 0
+			? files.readMany(batch.map((name) => paths.join(folder, name))).then((contents) => ({ batch, contents }))
+			: undefined;
 	};
 
 	let coming = request();
 	while (coming) {
 		const { batch, contents } = await coming;
 		const size = contents.reduce((sum, content) => sum + (content instanceof Error ? 0 : content.length), 0);
-		usualSizes.set(paths.dirname(batch[0]!), size / batch.length);
+		usualSizes.set(paths.join(folder, paths.dirname(batch[0]!)), size / batch.length);
 		coming = request();
 		// A failure while the caller is busy must not count as unhandled; it arrives with the next await.
 		coming?.catch(() => {});
-		for (const [index, path] of batch.entries()) {
-			yield { path, content: contents[index]! };
+		for (const [index, name] of batch.entries()) {
+			yield { name, content: contents[index]! };
 		}
 	}
 }

@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { type AssetContainer, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { AssetRecords, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
+import type { AssetRecords, ReadFile, SceneLoading, StoredData } from "../../kinds/files/scene-file-kind.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { Breath } from "../../tools/breath.ts";
@@ -111,10 +111,8 @@ export class SceneReader implements SceneLoading {
 		return this._linked !== null && (doNotSerialize === true || metadata?.doNotSerialize === true);
 	}
 
-	async *read(names: readonly string[]): AsyncGenerator<Uint8Array | Error> {
-		for await (const { content } of readFiles(names.map((name) => paths.join(this.scenePath, name)))) {
-			yield content;
-		}
+	read(names: readonly string[]): AsyncIterable<ReadFile> {
+		return readFiles(this.scenePath, names);
 	}
 
 	readAssets(extension: string): Promise<AssetRecords> {
