@@ -95,6 +95,7 @@ test("formats that go through the converter stand there too, several at once; a 
 		);
 	await viewport.dropAssets([-80, 0, 0], asset("broken.fbx"), ...[".3ds", ".dae", ".x"].map((extension) => asset(`letter${extension}`)));
 	await editor.sees("Failed to load the scene file.");
+	await editor.sees(/^broken\.fbx: it is damaged/);
 	await editor.sees(/broken\.fbx/);
 	await expect.poll(places).toEqual([-80, -80, -80]);
 	// No service is set up that could convert it.

@@ -48,7 +48,8 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 	} catch (error) {
 		const reason = reasonOf(error).replace(`Can't load "${paths.basename(absolutePath)}": `, "");
 		editor.layout.console.error(reason.includes(absolutePath) ? reason : `Can't import "${absolutePath}": ${reason}`);
-		toast.error("Failed to load the scene file.", { description: paths.basename(absolutePath) });
+		const shortReason = reason.replaceAll(`${paths.dirname(absolutePath)}/`, "");
+		toast.error("Failed to load the scene file.", { description: `${paths.basename(absolutePath)}: ${shortReason}` });
 		return null;
 	}
 }

@@ -16,7 +16,7 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 	}
 	const fail = (reason: string) => new Error(`"${paths.basename(path)}" holds no material: ${reason}.`);
 	const record = await files.readJson<PlainRecord>(path).catch((error: Error) => {
-		throw fail(error.message.replace(/\.$/, ""));
+		throw fail(error.message.replace(path, "it").replace(/\.$/, ""));
 	});
 	if (!isRecord(record)) {
 		throw fail("it is no record");

@@ -5,7 +5,6 @@ declare module "assimpjs" {
 	interface ConvertedFiles {
 		IsSuccess(): boolean;
 		/** Says "no_error" after a success. */
-		GetErrorCode(): string;
 		FileCount(): number;
 		GetFile(index: number): { GetPath(): string; GetContent(): Uint8Array };
 	}

@@ -52,7 +52,13 @@ function fail(url: string, reason: unknown): never {
 
 async function request(url: string, opened = openRequest(url)): Promise<Response> {
 	const response = await opened.send().catch((error) => fail(url, error));
-	return response.ok ? response : fail(url, `the server answered ${response.status} ${response.statusText}`.trimEnd());
+	if (response.ok) {
+		return response;
+	}
+	return fail(
+		url,
+		response.status === 404 ? "there is no such file" : `the server answered ${response.status} ${response.statusText}`.trimEnd(),
+	);
 }
 
 /** The parts of a file in the order in which they arrive. `size`: of all together; 0 when the server doesn't tell. */
