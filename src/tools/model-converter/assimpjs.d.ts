@@ -4,7 +4,6 @@ declare module "assimpjs" {
 	}
 	interface ConvertedFiles {
 		IsSuccess(): boolean;
-		/** Says "no_error" after a success. */
 		FileCount(): number;
 		GetFile(index: number): { GetPath(): string; GetContent(): Uint8Array };
 	}
