@@ -3,6 +3,7 @@ import { isColor4 } from "../../tools/guards/math.ts";
 import { ColorPicker } from "../../ui/color-picker.tsx";
 import { formatHex, type Rgba } from "../../ui/hex-color.ts";
 import { PopoverButton } from "../../ui/popover-button.tsx";
+import { showDragged } from "./drag-layer.ts";
 import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
 import { NumberInput } from "./number-input.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
@@ -55,7 +56,23 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 	}
 	const hasAlpha = isColor4(color);
 
+	/** Without drawing the field anew. */
+	const showSwatch = () => {
+		const element = swatch.current;
+		const isDragged =
+			element &&
+			showDragged(element, "chequered", (context, width, height) => {
+				context.clearRect(0, 0, width, height);
+				context.fillStyle = formatHex(color, hasAlpha);
+				context.fillRect(0, 0, width, height);
+			});
+		if (!isDragged) {
+			element?.style.setProperty("background-color", formatHex(color, hasAlpha));
+		}
+	};
+
 	const finish = () => {
+		showSwatch();
 		const before = last.current.committed;
 		last.current.committed = color.clone();
 		onFinishChange?.(color, before);
@@ -90,8 +107,7 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 						mark={mark}
 						onChange={() => {
 							onChange?.(color);
-							// While a number is dragged, nothing else is drawn anew.
-							swatch.current?.style.setProperty("background-color", formatHex(color, hasAlpha));
+							showSwatch();
 						}}
 						onFinishChange={finish}
 					/>

@@ -65,6 +65,31 @@ test("dragging locks the pointer, writes on every move and makes one undo entry"
 	expect(await read("intensity")).toBe(start);
 });
 
+test("while a colour is dragged, its number and swatch look as they do afterwards", async () => {
+	const { page } = gallery;
+	const start = (await field("Diffuse r").boundingBox())!;
+	const end = (await field("Diffuse picker").boundingBox())!;
+	// Within the borders, which tell of the pointer.
+	const inside = async ({ x, y, width, height }: typeof start) => {
+		const clip = { x: Math.ceil(x) + 2, y: Math.ceil(y) + 2, width: Math.floor(width) - 5, height: Math.floor(height) - 5 };
+		return sharp(await page.screenshot({ clip }))
+			.removeAlpha()
+			.raw()
+			.toBuffer();
+	};
+	const look = async () => Buffer.concat([await inside(start), await inside(end)]);
+	// Letters may begin at another fraction of a pixel.
+	const countDifferent = (one: Buffer, other: Buffer) => one.filter((value, index) => Math.abs(value - other[index]!) > 100).length;
+	const before = await look();
+	await drag("Diffuse r", -47);
+	let during = before;
+	await expect.poll(async () => countDifferent(before, (during = await look()))).toBeGreaterThan(100);
+	await page.mouse.up();
+	expect(await field("Diffuse r").inputValue()).toBe("0.53");
+	await expect.poll(async () => countDifferent(during, await look())).toBeLessThan(30);
+	await gallery.call("undo");
+});
+
 test("a panel that is built anew during a drag doesn't end it", async () => {
 	const start = await read<number>("intensity");
 	await drag("Intensity", 10);

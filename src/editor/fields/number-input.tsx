@@ -1,6 +1,8 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useReducer, useState } from "react";
+import { showDragged } from "./drag-layer.ts";
 import { leaveWithEnter } from "./leave-with-enter.ts";
 import { NumberEdit, type NumberOptions } from "./number-edit.ts";
+import { numberPainter } from "./paint-number.ts";
 import { followSidewaysDrag } from "./sideways-drag.ts";
 
 export interface NumberInputProps extends NumberOptions {
@@ -37,20 +39,18 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 			action();
 			redraw();
 		};
+		let paint: ReturnType<typeof numberPainter>;
 		followSidewaysDrag(input, event, {
 			start: () => {
 				// Whatever was being typed, here or elsewhere, is finished before this edit begins.
 				(document.activeElement as HTMLElement | null)?.blur();
 				edit.startDrag(shiftKey);
 				redraw();
+				paint = numberPainter(input, mark !== undefined);
 			},
 			move: (pixels) => {
 				edit.dragBy(pixels);
-				// Past the toolkit, which would take longer than the scene's next picture.
-				input.value = edit.text;
-				if (edit.filled !== undefined) {
-					input.style.backgroundSize = `${edit.filled}% 100%`;
-				}
+				showDragged(input, "text-sm tabular-nums", paint(edit.text, edit.filled));
 			},
 			finish: then(() => edit.finishDrag()),
 			cancel: then(() => edit.cancelDrag()),

@@ -1,3 +1,5 @@
+import { DragLayer } from "./drag-layer.ts";
+
 export interface SidewaysGesture {
 	start(): void;
 	move(pixels: number): void;
@@ -23,13 +25,11 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 	let isDragging = false;
 	let isLocked = false;
 
-	/** Keeps the drag's cursor wherever the pointer is. A class for the whole page would have every element looked at. */
-	const shield = document.createElement("div");
-	shield.className = "fixed inset-0 z-50 cursor-ew-resize";
+	let layer: DragLayer | undefined;
 
 	const end = (close: () => void) => {
 		listening.abort();
-		shield.remove();
+		layer?.remove();
 		if (isLocked) {
 			document.exitPointerLock();
 		}
@@ -38,7 +38,7 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 
 	const start = async () => {
 		isDragging = true;
-		document.body.append(shield);
+		layer = new DragLayer();
 		gesture.start();
 		try {
 			await element.requestPointerLock();
@@ -54,7 +54,11 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 	const listen = <K extends keyof DocumentEventMap>(name: K, listener: (event: DocumentEventMap[K]) => void) =>
 		document.addEventListener(name, listener, { signal, capture: true });
 
-	listen("pointermove", ({ movementX }) => {
+	// The rest of the page needn't look at each move of a drag.
+	listen("mousemove", (event) => event.stopPropagation());
+	listen("pointermove", (event) => {
+		event.stopPropagation();
+		const { movementX } = event;
 		place += movementX;
 		// Windows without a screen put a locked pointer back into their corner after each move, and tell of that too.
 		const isPutBack = isLocked && Math.abs(place) < 1;

@@ -1,0 +1,77 @@
+export type Paint = (context: CanvasRenderingContext2D, width: number, height: number) => void;
+
+/** Milliseconds between two looks of a field: nobody reads more numbers in a second. */
+const pause = 100;
+
+/** There is one pointer, so there is one drag. */
+let present: DragLayer | undefined;
+
+/**
+ * Lies over the page while a number is dragged, and keeps the drag's cursor. What follows the drag is painted here, and changes
+ * itself only when the drag ends: the page takes longer to lay out and paint a panel than for the scene's next picture.
+ */
+export class DragLayer {
+	// A cursor by a class for the whole page would have every element looked at.
+	private readonly element = document.createElement("div");
+	private readonly contexts = new Map<HTMLElement, CanvasRenderingContext2D>();
+	/** What elements have come to look like since they were painted last. */
+	private readonly waiting = new Map<HTMLElement, Paint>();
+	private readonly timer = window.setInterval(() => this.paint(), pause);
+
+	constructor() {
+		this.element.className = "fixed inset-0 z-50 cursor-ew-resize";
+		document.body.append(this.element);
+		present = this;
+	}
+
+	show(element: HTMLElement, look: string, paint: Paint): void {
+		if (!this.contexts.has(element)) {
+			this.contexts.set(element, this.cover(element, look));
+		}
+		this.waiting.set(element, paint);
+	}
+
+	private paint() {
+		for (const [element, paint] of this.waiting) {
+			const context = this.contexts.get(element)!; // as long as the drag lasts
+			const { a: scale } = context.getTransform();
+			paint(context, context.canvas.width / scale, context.canvas.height / scale);
+		}
+		this.waiting.clear();
+	}
+
+	/** Covers what the element's border encloses, round as all fields are. */
+	private cover(element: HTMLElement, look: string): CanvasRenderingContext2D {
+		const canvas = document.createElement("canvas");
+		canvas.className = `pointer-events-none fixed will-change-transform ${look}`;
+		this.element.append(canvas);
+		const { left, top, right, bottom } = element.getBoundingClientRect();
+		// Texts are sharp on whole pixels only.
+		const scale = window.devicePixelRatio;
+		const x = Math.round((left + element.clientLeft) * scale);
+		const y = Math.round((top + element.clientTop) * scale);
+		canvas.width = Math.round((right - element.clientLeft) * scale) - x;
+		canvas.height = Math.round((bottom - element.clientTop) * scale) - y;
+		canvas.style.cssText = `left: ${x / scale}px; top: ${y / scale}px; width: ${canvas.width / scale}px`;
+		const context = canvas.getContext("2d")!; // the first that is asked for
+		const { fontWeight, fontSize, fontFamily } = getComputedStyle(element);
+		context.font = `${fontWeight} ${fontSize} ${fontFamily}`;
+		context.scale(scale, scale);
+		context.beginPath();
+		context.roundRect(0, 0, canvas.width / scale, canvas.height / scale, 3);
+		context.clip();
+		return context;
+	}
+
+	remove(): void {
+		window.clearInterval(this.timer);
+		this.element.remove();
+		present = undefined;
+	}
+}
+
+/** Shows this in place of an element until the drag ends. False if nothing is dragged: the element has to change itself. */
+export function showDragged(element: HTMLElement, look: string, paint: Paint): boolean {
+	present?.show(element, look, paint);
+	return present !== undefined;
+}
