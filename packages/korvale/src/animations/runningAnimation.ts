@@ -10,6 +10,9 @@ interface Copyable {
 	constructor: unknown;
 }
 
+/** One for all: a crowd's frame takes as long as the objects that it has to look at. */
+const direct: readonly string[] = [];
+
 /** One animation on its way through one property of one object. */
 export class RunningAnimation {
 	/** Frames gone since the start, in playing direction. */
@@ -20,7 +23,7 @@ export class RunningAnimation {
 	private _glide = 0;
 	private _path = "";
 	/** The names that lead from the target to the owner of the property; null when the path is refused. */
-	private _way: string[] | null = null;
+	private _way: readonly string[] | null = null;
 	private _name = "";
 	/** The last owner that had the property as a field of its own. */
 	private _fieldOwner: object | null = null;
@@ -54,7 +57,8 @@ export class RunningAnimation {
 	private _readPath(): void {
 		this._path = this.animation.targetProperty;
 		const names = this._path.split(".");
-		this._way = names.some((name) => refusedNames.has(name)) ? null : names.slice(0, -1);
+		const way = names.length === 1 ? direct : names.slice(0, -1);
+		this._way = names.some((name) => refusedNames.has(name)) ? null : way;
 		this._name = names.at(-1)!;
 		this._fieldOwner = null;
 	}

@@ -7,6 +7,59 @@ interface Triple {
 	z: number;
 }
 
+/** a × b, each a matrix whose numbers begin at a place of their own. The result may lie where one of them does. */
+export function writeProduct(a: Float64Array, atA: number, b: Float64Array, atB: number, result: Float64Array | Float32Array, at: number) {
+	// Crowds need this for each bone and picture: to read a factor's numbers once, instead of for each result, takes a third of the time.
+	const b0 = b[atB]!;
+	const b1 = b[atB + 1]!;
+	const b2 = b[atB + 2]!;
+	const b3 = b[atB + 3]!;
+	const b4 = b[atB + 4]!;
+	const b5 = b[atB + 5]!;
+	const b6 = b[atB + 6]!;
+	const b7 = b[atB + 7]!;
+	const b8 = b[atB + 8]!;
+	const b9 = b[atB + 9]!;
+	const b10 = b[atB + 10]!;
+	const b11 = b[atB + 11]!;
+	const b12 = b[atB + 12]!;
+	const b13 = b[atB + 13]!;
+	const b14 = b[atB + 14]!;
+	const b15 = b[atB + 15]!;
+	for (let row = 0; row < 16; row += 4) {
+		const x = a[atA + row]!;
+		const y = a[atA + row + 1]!;
+		const z = a[atA + row + 2]!;
+		const w = a[atA + row + 3]!;
+		result[at + row] = x * b0 + y * b4 + z * b8 + w * b12;
+		result[at + row + 1] = x * b1 + y * b5 + z * b9 + w * b13;
+		result[at + row + 2] = x * b2 + y * b6 + z * b10 + w * b14;
+		result[at + row + 3] = x * b3 + y * b7 + z * b11 + w * b15;
+	}
+}
+
+/** The matrix that scales, turns and moves. */
+export function writePlacement(scaling: Triple, rotation: Quaternion, position: Triple, m: Float64Array, at: number) {
+	const { x, y, z, w } = rotation;
+	const { x: scaleX, y: scaleY, z: scaleZ } = scaling;
+	m[at] = (1 - 2 * (y * y + z * z)) * scaleX;
+	m[at + 1] = 2 * (x * y + w * z) * scaleX;
+	m[at + 2] = 2 * (x * z - w * y) * scaleX;
+	m[at + 3] = 0;
+	m[at + 4] = 2 * (x * y - w * z) * scaleY;
+	m[at + 5] = (1 - 2 * (x * x + z * z)) * scaleY;
+	m[at + 6] = 2 * (y * z + w * x) * scaleY;
+	m[at + 7] = 0;
+	m[at + 8] = 2 * (x * z + w * y) * scaleZ;
+	m[at + 9] = 2 * (y * z - w * x) * scaleZ;
+	m[at + 10] = (1 - 2 * (x * x + y * y)) * scaleZ;
+	m[at + 11] = 0;
+	m[at + 12] = position.x;
+	m[at + 13] = position.y;
+	m[at + 14] = position.z;
+	m[at + 15] = 1;
+}
+
 /**
  * A matrix for row vectors: the translation stands in the last row (`m[12]` to `m[14]`), and in `a.multiply(b)`
  * a applies first. A new one is the identity.
@@ -62,35 +115,7 @@ export class Matrix {
 
 	/** `result` may be one of the two factors. */
 	multiplyToRef(other: Matrix, result: Matrix): Matrix {
-		const a = this.m;
-		const b = other.m;
-		const r = result.m;
-		const b0 = b[0]!,
-			b1 = b[1]!,
-			b2 = b[2]!,
-			b3 = b[3]!;
-		const b4 = b[4]!,
-			b5 = b[5]!,
-			b6 = b[6]!,
-			b7 = b[7]!;
-		const b8 = b[8]!,
-			b9 = b[9]!,
-			b10 = b[10]!,
-			b11 = b[11]!;
-		const b12 = b[12]!,
-			b13 = b[13]!,
-			b14 = b[14]!,
-			b15 = b[15]!;
-		for (let row = 0; row < 16; row += 4) {
-			const x = a[row]!,
-				y = a[row + 1]!,
-				z = a[row + 2]!,
-				w = a[row + 3]!;
-			r[row] = x * b0 + y * b4 + z * b8 + w * b12;
-			r[row + 1] = x * b1 + y * b5 + z * b9 + w * b13;
-			r[row + 2] = x * b2 + y * b6 + z * b10 + w * b14;
-			r[row + 3] = x * b3 + y * b7 + z * b11 + w * b15;
-		}
+		writeProduct(this.m, 0, other.m, 0, result.m, 0);
 		return result;
 	}
 
@@ -244,25 +269,7 @@ export class Matrix {
 	}
 
 	static Compose(scaling: Triple, rotation: Quaternion, position: Triple, result = new Matrix()): Matrix {
-		const m = result.m;
-		const { x, y, z, w } = rotation;
-		const { x: scaleX, y: scaleY, z: scaleZ } = scaling;
-		m[0] = (1 - 2 * (y * y + z * z)) * scaleX;
-		m[1] = 2 * (x * y + w * z) * scaleX;
-		m[2] = 2 * (x * z - w * y) * scaleX;
-		m[3] = 0;
-		m[4] = 2 * (x * y - w * z) * scaleY;
-		m[5] = (1 - 2 * (x * x + z * z)) * scaleY;
-		m[6] = 2 * (y * z + w * x) * scaleY;
-		m[7] = 0;
-		m[8] = 2 * (x * z + w * y) * scaleZ;
-		m[9] = 2 * (y * z - w * x) * scaleZ;
-		m[10] = (1 - 2 * (x * x + y * y)) * scaleZ;
-		m[11] = 0;
-		m[12] = position.x;
-		m[13] = position.y;
-		m[14] = position.z;
-		m[15] = 1;
+		writePlacement(scaling, rotation, position, result.m, 0);
 		return result;
 	}
 

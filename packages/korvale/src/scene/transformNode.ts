@@ -83,13 +83,13 @@ export class TransformNode extends Node {
 			// These follow the camera, or a matrix that can be changed in place.
 			this._composeWorld(local, parent?.[links].world.matrix ?? null);
 			this._storeWorld(local);
-			world.seen[world.seenAt] = Number.NaN;
+			world.numbers[world.seenAt] = Number.NaN;
 			return;
 		}
 		const { position, rotationQuaternion, scaling } = this;
 		const turned = rotationQuaternion ?? this.rotation;
 		const w = rotationQuaternion === null || rotationQuaternion === undefined ? 2 : rotationQuaternion.w;
-		const seen = world.seen;
+		const seen = world.numbers;
 		const at = world.seenAt;
 		if (
 			seen[at] === position.x &&

@@ -15,8 +15,9 @@ let nextInBlock = 0;
 
 export class WorldMatrix {
 	readonly matrix: Matrix;
-	/** The values that `matrix` was made of stand here, from `seenAt` on. */
-	readonly seen: Float64Array;
+	/** The matrix stands here, from `at` on, and the values that it was made of, from `seenAt` on. */
+	readonly numbers: Float64Array;
+	readonly at: number;
 	readonly seenAt: number;
 	/** Counts up whenever `matrix` changes. 0: never computed. */
 	version = 0;
@@ -32,7 +33,8 @@ export class WorldMatrix {
 			nextInBlock = 0;
 		}
 		this.matrix = new Matrix(new Float64Array(block.buffer, nextInBlock * 8, 16));
-		this.seen = block;
+		this.numbers = block;
+		this.at = nextInBlock;
 		this.seenAt = nextInBlock + 16;
 		nextInBlock += numbersPerNode;
 	}

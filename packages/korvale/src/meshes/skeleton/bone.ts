@@ -1,4 +1,4 @@
-import { Matrix } from "../../maths/matrix.ts";
+import { Matrix, writePlacement, writeProduct } from "../../maths/matrix.ts";
 import { Quaternion } from "../../maths/quaternion.ts";
 import { Vector3 } from "../../maths/vector3.ts";
 import { links, Node } from "../../scene/node.ts";
@@ -163,7 +163,7 @@ export class Bone extends Node {
 	/** Tells whether any value is another than when this was last asked. */
 	private _noteValues(): boolean {
 		const { position, rotationQuaternion: turned, scaling } = this;
-		const { seen, seenAt: at } = this[links].world;
+		const { numbers: seen, seenAt: at } = this[links].world;
 		if (
 			seen[at] === position.x &&
 			seen[at + 1] === position.y &&
@@ -278,12 +278,13 @@ export class Bone extends Node {
 		world.parent = parent;
 		world.parentVersion = parentVersion;
 		if (own.isLocalOld) {
-			Matrix.Compose(this.scaling, this.rotationQuaternion, this.position, world.matrix);
+			writePlacement(this.scaling, this.rotationQuaternion, this.position, world.numbers, world.at);
 		} else {
 			world.matrix.copyFrom(own.local);
 		}
 		if (parent) {
-			world.matrix.multiplyToRef(parent.worldMatrix, world.matrix);
+			const above = parent[links].world;
+			writeProduct(world.numbers, world.at, above.numbers, above.at, world.numbers, world.at);
 		}
 		world.version++;
 	}

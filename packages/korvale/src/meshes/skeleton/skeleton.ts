@@ -1,11 +1,11 @@
 import { Animation } from "../../animations/animation.ts";
 import type { Animatable } from "../../animations/index.ts";
-import { Matrix } from "../../maths/matrix.ts";
+import { Matrix, writeProduct } from "../../maths/matrix.ts";
 import { CopyRecord, type PlainRecord } from "../../misc/plainRecord.ts";
 import { RegisterClass } from "../../misc/registries.ts";
 import { NextUniqueId } from "../../misc/uniqueId.ts";
 import type { Scene } from "../../scene/index.ts";
-import type { AnimationRange } from "../../scene/node.ts";
+import { type AnimationRange, links } from "../../scene/node.ts";
 import { startPass } from "../../scene/worldMatrix.ts";
 import type { AbstractMesh } from "../abstractMesh.ts";
 import type { InstancedMesh } from "../instancedMesh.ts";
@@ -30,37 +30,6 @@ interface SkeletonInner {
 }
 
 const product = new Matrix();
-
-/** `a` and the result begin at `at`. */
-function writeProduct(a: Float64Array, b: Float64Array, result: Float32Array, at: number): void {
-	// Once for each bone and picture: reading a factor's numbers once, instead of for each result, takes a third of the time.
-	const b0 = b[0];
-	const b1 = b[1];
-	const b2 = b[2];
-	const b3 = b[3];
-	const b4 = b[4];
-	const b5 = b[5];
-	const b6 = b[6];
-	const b7 = b[7];
-	const b8 = b[8];
-	const b9 = b[9];
-	const b10 = b[10];
-	const b11 = b[11];
-	const b12 = b[12];
-	const b13 = b[13];
-	const b14 = b[14];
-	const b15 = b[15];
-	for (let row = 0; row < 16; row += 4) {
-		const x = a[at + row];
-		const y = a[at + row + 1];
-		const z = a[at + row + 2];
-		const w = a[at + row + 3];
-		result[at + row] = x * b0 + y * b4 + z * b8 + w * b12;
-		result[at + row + 1] = x * b1 + y * b5 + z * b9 + w * b13;
-		result[at + row + 2] = x * b2 + y * b6 + z * b10 + w * b14;
-		result[at + row + 3] = x * b3 + y * b7 + z * b11 + w * b15;
-	}
-}
 
 function isSameList(a: readonly Bone[], b: readonly Bone[]): boolean {
 	if (a.length !== b.length) {
@@ -145,11 +114,11 @@ export class Skeleton {
 		for (let index = 0; index < bones.length; index++) {
 			const bone = bones[index];
 			bone._refreshWorld(pass);
-			const version = bone.worldVersion;
-			if (isAllChanged || own.seen[index] !== version) {
-				own.seen[index] = version;
+			const { world } = bone[links];
+			if (isAllChanged || own.seen[index] !== world.version) {
+				own.seen[index] = world.version;
 				hasChanged = true;
-				writeProduct(own.inverseBinds, bone.worldMatrix.m, own.skin, index * 16);
+				writeProduct(own.inverseBinds, index * 16, world.numbers, world.at, own.skin, index * 16);
 			}
 		}
 		if (hasChanged) {
