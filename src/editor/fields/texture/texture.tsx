@@ -107,7 +107,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 					<div className={pictureLook}>{picture}</div>
 				)}
 				<div className="flex min-w-0 flex-1 flex-col gap-1">
-					{label && <b className="truncate px-1">{label}</b>}
+					{label && <b className="px-1">{label}</b>}
 					{texture && thumbnail?.isMissing && <MissingFile address={texture.url!} />}
 					{texture?.loadingError && <FailedPicture address={texture.url!} onReload={reload} />}
 					{texture && !texture.loadingError && (
