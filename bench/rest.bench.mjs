@@ -20,22 +20,20 @@ async function measureRest(processId) {
 }
 
 /** A page whose frames do nothing, in a browser of its own. */
-async function measureBarePage() {
+async function openBarePage() {
 	const { findChromium } = await importTypescript("tests/support/chromium.ts");
 	const server = await chromium.launchServer({ executablePath: findChromium(), args: ["--disable-gpu", "--window-size=1600,900"] });
 	const browser = await chromium.connect(server.wsEndpoint());
-	try {
-		const page = await browser.newPage({ viewport: { width: 1600, height: 900 } });
-		await page.evaluate(() => {
-			const frame = () => requestAnimationFrame(frame);
-			frame();
-		});
-		await setTimeout(3000);
-		return await measureRest(server.process().pid);
-	} finally {
+	const page = await browser.newPage({ viewport: { width: 1600, height: 900 } });
+	await page.evaluate(() => {
+		const frame = () => requestAnimationFrame(frame);
+		frame();
+	});
+	const end = async () => {
 		await browser.close();
 		await server.close();
-	}
+	};
+	return { processId: server.process().pid, end };
 }
 
 /** Runs in the page: milliseconds from clicks on rows until the page has shown its next picture. */
@@ -75,6 +73,7 @@ export default async function benchRest(report) {
 	const build = process.env.KORVALE_BUILD ?? (await buildApplication());
 	const folder = mkdtempSync(join(tmpdir(), "korvale-rest-"));
 	let editor;
+	let barePage;
 	try {
 		const { makeLargeScene } = await importTypescript("tests/support/make-large-scene.ts");
 		await makeLargeScene(join(folder, "project"), 5000);
@@ -82,18 +81,22 @@ export default async function benchRest(report) {
 		const { page, processId } = editor;
 		await page.getByRole("button", { name: "Not now" }).click({ timeout: 120_000 });
 		await page.getByText("Scene loaded and editor is ready.").waitFor({ state: "attached", timeout: 120_000 });
+		barePage = await openBarePage();
 		await setTimeout(10_000);
-		const rest = await measureRest(processId);
+		// Both at once: the same work takes twice the time on a busy machine.
+		const [rest, bare] = await Promise.all([processId, barePage.processId].map(measureRest));
+		await barePage.end();
+		barePage = null;
 		const drawn = median(await page.evaluate(measureClicks, clicks));
 		await page.evaluate(setDrawing, false);
 		const undrawn = median(await page.evaluate(measureClicks, clicks));
 		await editor.end();
 		editor = null;
-		const bare = await measureBarePage();
 		if (process.env.KORVALE_BENCH_DETAILS) console.log({ rest, bare, drawn, undrawn });
 		report("an untouched scene of 5,000 objects, against a page whose frames do nothing", rest / bare, 2);
 		report("a click on a row until the page shows it, against the same without drawing", drawn / undrawn, 1.5);
 	} finally {
+		await barePage?.end();
 		await editor?.end();
 		rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
 	}

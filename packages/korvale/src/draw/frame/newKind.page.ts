@@ -81,7 +81,8 @@ export async function drawSign() {
 	const drawing = engine.drawing!;
 	const countPictures = async () => {
 		const before = drawing.pictures;
-		for (let frame = 0; frame < 5; frame++) {
+		// On a busy machine a picture takes longer.
+		for (let frame = 0; frame < 5 || drawing.isBehind; frame++) {
 			await new Promise((resolve) => requestAnimationFrame(resolve));
 		}
 		return drawing.pictures - before;

@@ -26,7 +26,9 @@ const framesUntilDoze = 60;
 /** Looking then takes this part of the time: a small scene is looked at often, a large one less so. */
 const shareOfLooks = 0.01;
 /** But never less often than after so many milliseconds: what a script changes must show at once to the eye. */
-const longestDoze = 240;
+const longestDoze = 130;
+/** The same for scenes in which the user's doing changes things, and hardly anything else. */
+const longestCalmDoze = 500;
 
 /**
  * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
@@ -69,8 +71,14 @@ export class ViewPictures {
 			this.isPutOff = false;
 		}
 		this.start = performance.now();
-		const pause = Math.min(this.lookTime / shareOfLooks, longestDoze);
-		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < pause && !this.painter.isAwake;
+		this.isDozing = this.rest > framesUntilDoze && this.start - this.lastLook < this.pause && !this.painter.isAwake;
+	}
+
+	/** Milliseconds from one look to the next, while nothing happens. */
+	private get pause(): number {
+		const isPlaying = this.layers.some(({ drawing }) => drawing.scene.animatables.length > 0);
+		const isCalm = this.layers[0]?.drawing.scene.isCalm;
+		return isPlaying ? 0 : Math.min(this.lookTime / shareOfLooks, isCalm ? longestCalmDoze : longestDoze);
 	}
 
 	/** Whatever is to be seen must be drawn again, and at once. */
