@@ -333,7 +333,8 @@ export async function gather() {
 		await new Promise((resolve) => requestAnimationFrame(resolve));
 		const count = drawing.pictures - before;
 		gathering += count;
-		quiet = count === 0 ? quiet + 1 : 0;
+		// On a busy machine a picture is under way for longer than some frames.
+		quiet = count === 0 && !drawing.isBehind ? quiet + 1 : 0;
 	}
 	engine.stopRenderLoop();
 	const gathered = comparePictures(alone, await stage.read(scene));

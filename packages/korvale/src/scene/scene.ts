@@ -80,8 +80,6 @@ export class Scene extends SceneLists {
 	shadowsEnabled = true;
 	/** Shadow maps that are drawn once follow what moves all the same. For editors, where everything may be moved. */
 	keepsShadowsCurrent = false;
-	/** Hardly anything changes but by the user's doing: at rest the scene is looked at less often. For editors. */
-	isCalm = false;
 	renderTargetsEnabled = true;
 	particlesEnabled = true;
 	animationsEnabled = true;

@@ -29,7 +29,6 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 	keepReadyForPicking(scene);
 
 	scene.keepsShadowsCurrent = true;
-	scene.isCalm = true;
 	editEffectsOf(scene);
 	keepRenderingPipelinesOrdered(scene);
 	enablePhysics(scene);

@@ -27,8 +27,6 @@ const framesUntilDoze = 60;
 const shareOfLooks = 0.01;
 /** But never less often than after so many milliseconds: what a script changes must show at once to the eye. */
 const longestDoze = 130;
-/** The same for scenes in which the user's doing changes things, and hardly anything else. */
-const longestCalmDoze = 500;
 
 /**
  * What one canvas shows: mostly a scene with its gizmos and other helpers over it. While all of them look as before,
@@ -77,8 +75,7 @@ export class ViewPictures {
 	/** Milliseconds from one look to the next, while nothing happens. */
 	private get pause(): number {
 		const isPlaying = this.layers.some(({ drawing }) => drawing.scene.animatables.length > 0);
-		const isCalm = this.layers[0]?.drawing.scene.isCalm;
-		return isPlaying ? 0 : Math.min(this.lookTime / shareOfLooks, isCalm ? longestCalmDoze : longestDoze);
+		return isPlaying ? 0 : Math.min(this.lookTime / shareOfLooks, longestDoze);
 	}
 
 	/** Whatever is to be seen must be drawn again, and at once. */
