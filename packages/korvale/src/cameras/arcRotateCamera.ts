@@ -1,9 +1,10 @@
-import type { Matrix } from "../maths/matrix.ts";
 import type { Vector2 } from "../maths/vector2.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterNodeType } from "../misc/registries.ts";
 import type { Scene } from "../scene/index.ts";
+import type { Node } from "../scene/node.ts";
+import type { WorldMatrix } from "../scene/worldMatrix.ts";
 import { OrbitPointersInput, OrbitWheelInput } from "./inputs/orbitInput.ts";
 import { TargetCamera } from "./targetCamera.ts";
 
@@ -145,9 +146,9 @@ export class ArcRotateCamera extends TargetCamera {
 		}
 	}
 
-	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
+	protected override _standsAsBefore(world: WorldMatrix, parent: Node | null, parentVersion: number): boolean {
 		this._agree();
-		super._composeWorld(result, parentWorld);
+		return super._standsAsBefore(world, parent, parentVersion);
 	}
 
 	protected override applyInputs(way: Vector3, turn: Vector2): void {

@@ -1,15 +1,18 @@
-import type { Matrix } from "../maths/matrix.ts";
 import { Quaternion } from "../maths/quaternion.ts";
 import { Vector2 } from "../maths/vector2.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
 import { RegisterNodeType } from "../misc/registries.ts";
+import type { Node } from "../scene/node.ts";
+import type { WorldMatrix } from "../scene/worldMatrix.ts";
 import { Camera } from "./camera.ts";
 
 /** How far from straight up and down a camera stays while it is turned by hand. */
 const poleDistance = 0.01;
 
 const aim = Symbol("aim");
+
+const unscaled = Vector3.One();
 
 /** A camera that can be aimed. */
 export class TargetCamera extends Camera {
@@ -83,9 +86,10 @@ export class TargetCamera extends Camera {
 		}
 	}
 
-	protected override _composeWorld(result: Matrix, parentWorld: Matrix | null): void {
+	protected override _standsAsBefore(world: WorldMatrix, parent: Node | null, parentVersion: number): boolean {
 		this._followTarget();
-		super._composeWorld(result, parentWorld);
+		const { position, rotationQuaternion: quaternion } = this;
+		return world.isMadeOf(parent, parentVersion, position, quaternion ?? this.rotation, quaternion ? quaternion.w : 2, unscaled);
 	}
 
 	protected override getLocalRotation(): Quaternion {

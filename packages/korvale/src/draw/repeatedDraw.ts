@@ -3,6 +3,8 @@
 
 import type { Material, Mesh, Object3D, RenderTarget, Texture, Vector4, WebGPURenderer } from "three/webgpu";
 
+import { type KnownTexture, needsPart, sendWaitingPart } from "./textures/partialUploads.ts";
+
 /** Numbers or a picture that a program reads. */
 interface Binding {
 	isUniformBuffer?: true;
@@ -16,6 +18,8 @@ interface Binding {
 /** Works out a number for the program, or lets it read other tables. */
 interface ChangingNode {
 	isUniformGroup?: true;
+	/** It works out nothing, but lets somebody else do something. */
+	eventType?: string;
 	updateReference(frame: object): unknown;
 	update(frame: object): void;
 }
@@ -52,7 +56,7 @@ export interface Pass {
 export interface WebGLSide {
 	gl?: WebGL2RenderingContext;
 	bufferRenderer: Buffers;
-	get(object: object): { bufferGPU: WebGLBuffer; textureGPU?: WebGLTexture; glTextureType: number };
+	get(object: object): KnownTexture & { bufferGPU: WebGLBuffer };
 	/** Some cards tell how long they take. */
 	trackTimestamp: boolean;
 	updateTimeStampUID(pass: Pass): void;
@@ -70,7 +74,10 @@ export interface WebGLSide {
 		viewport(x: number, y: number, width: number, height: number): void;
 		setScissorTest(isOn: boolean): void;
 		bindBufferBase(kind: number, place: number, buffer: WebGLBuffer): void;
-		bindTexture(kind: number, texture: WebGLTexture, place: number): void;
+		currentBoundTextures: Record<number, { texture?: WebGLTexture } | undefined>;
+		activeTexture(place: number): void;
+		bindTexture(kind: number, texture: WebGLTexture, place?: number): void;
+		pixelStorei(name: number, value: boolean): void;
 		setMaterial(material: Material, isClockwise: boolean, planes: number): void;
 		useProgram(program: WebGLProgram): void;
 		setVertexState(vertices: WebGLVertexArrayObject): void;
@@ -82,6 +89,7 @@ export interface Inside {
 	backend: WebGLSide;
 	_textures: {
 		get(target: RenderTarget): { depthTexture: Texture | null };
+		get(texture: Texture): { version: number };
 		updateTexture(texture: Texture): void;
 		updateRenderTarget(target: RenderTarget, level: number): void;
 	};
@@ -96,11 +104,15 @@ interface Reading {
 	readonly node: { value: Texture };
 	texture: Texture | null;
 	version: number;
+	/** On the graphics card. */
+	known: KnownTexture | null;
 }
 
 export class RepeatedDraw {
 	readonly prepared: Prepared;
 	private readonly nodes: ChangingNode[];
+	/** Those of them that let the program read the tables of what is drawn. */
+	private readonly events: ChangingNode[];
 	private readonly numbers: { binding: Binding; place: string }[] = [];
 	private readonly readings: Reading[] = [];
 	private readonly program: WebGLProgram;
@@ -113,12 +125,13 @@ export class RepeatedDraw {
 		const { object } = prepared;
 		this.prepared = prepared;
 		this.nodes = prepared.getNodeBuilderState().updateNodes.filter(({ isUniformGroup }) => !isUniformGroup);
+		this.events = this.nodes.filter(({ eventType }) => eventType !== undefined);
 		for (const { bindings } of prepared.getBindings()) {
 			for (const binding of bindings) {
 				if (binding.isUniformBuffer) {
 					this.numbers.push({ binding, place: `${gl!.UNIFORM_BUFFER}-${this.numbers.length}` });
 				} else if (binding.isSampledTexture) {
-					this.readings.push({ node: binding.textureNode, texture: null, version: -1 });
+					this.readings.push({ node: binding.textureNode, texture: null, version: -1, known: null });
 				}
 			}
 		}
@@ -135,25 +148,26 @@ export class RepeatedDraw {
 		return updateBeforeNodes.length === 0 && updateAfterNodes.length === 0;
 	}
 
-	run(inside: Inside): void {
-		this.bind(inside);
+	/** `isSteady`: only tables and pictures have changed since the last time. */
+	run(inside: Inside, isSteady: boolean): void {
+		this.bind(inside, isSteady);
 		const { prepared, buffers, program } = this;
 		inside.backend._draw(prepared.object, buffers, 0, 0, 1, program);
 	}
 
 	/** Only the call for triangles is missing then. */
-	bind({ backend: side, _nodes: library, _textures: textures }: Inside): void {
+	bind({ backend: side, _nodes: library, _textures: textures }: Inside, isSteady = false): void {
 		const { prepared, numbers, readings } = this;
 		const { state } = side;
 		const gl = side.gl!; // as when it was made
 		const frame = library.getNodeFrameForRender(prepared);
-		for (const node of this.nodes) {
+		for (const node of isSteady ? this.events : this.nodes) {
 			node.updateReference(frame);
 			node.update(frame);
 		}
 		for (let place = 0; place < numbers.length; place++) {
 			const { binding, place: name } = numbers[place]!;
-			if (binding.update()) {
+			if (!isSteady && binding.update()) {
 				side.updateBinding(binding);
 				binding.clearUpdateRanges();
 			}
@@ -163,18 +177,36 @@ export class RepeatedDraw {
 				state.bindBufferBase(gl.UNIFORM_BUFFER, place, bufferGPU);
 			}
 		}
-		// All come to the graphics card first: on its way, each takes the place of another one there.
-		for (const reading of readings) {
+		// New ones come to the graphics card first: on its way, each takes the place of another one there.
+		for (let place = 0; place < readings.length; place++) {
+			const reading = readings[place]!;
 			const { value } = reading.node;
-			if (value !== reading.texture || value.version !== reading.version || !side.get(value).textureGPU) {
-				textures.updateTexture(value);
+			let known = side.get(value);
+			if (value !== reading.texture || value.version !== reading.version || !known.textureGPU) {
+				const isPartEnough = needsPart(value, known);
+				if (!isPartEnough) {
+					textures.updateTexture(value);
+					known = side.get(value);
+				}
 				reading.texture = value;
-				reading.version = value.version;
+				reading.version = isPartEnough ? -1 : value.version;
 			}
+			reading.known = known;
 		}
 		for (let place = 0; place < readings.length; place++) {
-			const { textureGPU, glTextureType } = side.get(readings[place]!.texture!); // read above
-			state.bindTexture(glTextureType, textureGPU!, gl.TEXTURE0 + place);
+			const reading = readings[place]!;
+			const { texture, known } = reading;
+			state.bindTexture(known!.glTextureType, known!.textureGPU!, gl.TEXTURE0 + place); // found above
+			if (texture!.version !== reading.version) {
+				reading.version = texture!.version;
+				// It may be read at two places.
+				if (needsPart(texture!, known!)) {
+					state.activeTexture(gl.TEXTURE0 + place);
+					sendWaitingPart(side, texture!, known!);
+					texture!.clearUpdateRanges();
+					textures.get(texture!).version = texture!.version;
+				}
+			}
 		}
 		state.setMaterial(prepared.material, this.isMirrored, prepared.hardwareClippingPlanes);
 		state.useProgram(this.program);

@@ -257,7 +257,8 @@ export class ThreeDrawing implements Drawing, Painter {
 		}
 		drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
 		this.isLarge ||= this.budget.hasNew || this.textures.hasLargeNew;
-		return drawing.isNew(numbers);
+		// What is drawn in any case needs no comparison, unless parts of it find out there what they have to do.
+		return (this.view === null && drawing.isPlain) || drawing.isNew(numbers);
 	}
 
 	draw(drawing: SceneDrawing): void {

@@ -1,7 +1,7 @@
 import type { Camera } from "../cameras/index.ts";
 import { Color3 } from "../maths/color.ts";
 import { Matrix } from "../maths/matrix.ts";
-import type { Vector3 } from "../maths/vector3.ts";
+import { Vector3 } from "../maths/vector3.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import { ParseFields, SerializeFields } from "../misc/fieldSerializer.ts";
 import type { PlainRecord } from "../misc/plainRecord.ts";
@@ -11,6 +11,7 @@ import { readNodeRecord } from "../scene/nodeRecord.ts";
 import type { ListName } from "../scene/objectLists.ts";
 import type { Scene } from "../scene/scene.ts";
 import { cloneChildren } from "../scene/transformNode.ts";
+import type { WorldMatrix } from "../scene/worldMatrix.ts";
 import type { ShadowGenerator } from "./shadowGenerator.ts";
 
 /** The shadow generators of a light: by the camera that each was made for, null for all others. */
@@ -63,6 +64,11 @@ export class Light extends Node {
 
 	override getClassName(): string {
 		return "Light";
+	}
+
+	protected override _standsAsBefore(world: WorldMatrix, parent: Node | null, parentVersion: number): boolean {
+		const { position = origin } = this as { position?: Vector3 };
+		return world.isMadeOf(parent, parentVersion, position, origin, 0, origin);
 	}
 
 	/** Lights neither turn nor scale what hangs under them. */
@@ -156,5 +162,6 @@ export class Light extends Node {
 }
 
 const identity = new Matrix();
+const origin = Vector3.Zero();
 
 RegisterClass("KORVALE.Light", Light);

@@ -88,7 +88,17 @@ export class Matrix {
 	}
 
 	equals(other: Matrix | null | undefined): boolean {
-		return !!other && this.m.every((value, index) => value === other.m[index]);
+		if (!other) {
+			return false;
+		}
+		const a = this.m;
+		const b = other.m;
+		for (let index = 0; index < 16; index++) {
+			if (a[index] !== b[index]) {
+				return false;
+			}
+		}
+		return true;
 	}
 
 	equalsWithEpsilon(other: Matrix | null | undefined, epsilon = 0.001): boolean {

@@ -65,9 +65,12 @@ export class Quaternion extends FourNumbers {
 
 	/** Turns about y, then about the turned x, then about the turned z. */
 	static FromEulerAngles(x: number, y: number, z: number, result = new Quaternion()): Quaternion {
-		const [sinX, cosX] = [Math.sin(x / 2), Math.cos(x / 2)];
-		const [sinY, cosY] = [Math.sin(y / 2), Math.cos(y / 2)];
-		const [sinZ, cosZ] = [Math.sin(z / 2), Math.cos(z / 2)];
+		const sinX = Math.sin(x / 2);
+		const cosX = Math.cos(x / 2);
+		const sinY = Math.sin(y / 2);
+		const cosY = Math.cos(y / 2);
+		const sinZ = Math.sin(z / 2);
+		const cosZ = Math.cos(z / 2);
 		return result.set(
 			cosY * sinX * cosZ + sinY * cosX * sinZ,
 			sinY * cosX * cosZ - cosY * sinX * sinZ,

@@ -225,9 +225,21 @@ export class Node {
 			return;
 		}
 		world.pass = pass;
-		own.parent?._refreshWorld(pass);
-		this._composeWorld(scratch, own.parent?.[links].world.matrix ?? null);
-		this._storeWorld(scratch);
+		const { parent } = own;
+		let parentVersion = 0;
+		if (parent !== null) {
+			parent._refreshWorld(pass);
+			parentVersion = parent[links].world.version;
+		}
+		if (!this._standsAsBefore(world, parent, parentVersion)) {
+			this._composeWorld(scratch, parent?.[links].world.matrix ?? null);
+			this._storeWorld(scratch);
+		}
+	}
+
+	/** Spares kinds that know what their place is made of (see `WorldMatrix.isMadeOf`) from working it out anew each time. */
+	protected _standsAsBefore(_world: WorldMatrix, _parent: Node | null, _parentVersion: number): boolean {
+		return false;
 	}
 
 	protected _storeWorld(matrix: Matrix): void {

@@ -89,37 +89,9 @@ export class TransformNode extends Node {
 		const { position, rotationQuaternion, scaling } = this;
 		const turned = rotationQuaternion ?? this.rotation;
 		const w = rotationQuaternion === null || rotationQuaternion === undefined ? 2 : rotationQuaternion.w;
-		const seen = world.numbers;
-		const at = world.seenAt;
-		if (
-			seen[at] === position.x &&
-			seen[at + 1] === position.y &&
-			seen[at + 2] === position.z &&
-			seen[at + 3] === turned.x &&
-			seen[at + 4] === turned.y &&
-			seen[at + 5] === turned.z &&
-			seen[at + 6] === w &&
-			seen[at + 7] === scaling.x &&
-			seen[at + 8] === scaling.y &&
-			seen[at + 9] === scaling.z &&
-			world.parentVersion === parentVersion &&
-			world.parent === parent &&
-			world.version !== 0
-		) {
+		if (world.isMadeOf(parent, parentVersion, position, turned, w, scaling)) {
 			return;
 		}
-		seen[at] = position.x;
-		seen[at + 1] = position.y;
-		seen[at + 2] = position.z;
-		seen[at + 3] = turned.x;
-		seen[at + 4] = turned.y;
-		seen[at + 5] = turned.z;
-		seen[at + 6] = w;
-		seen[at + 7] = scaling.x;
-		seen[at + 8] = scaling.y;
-		seen[at + 9] = scaling.z;
-		world.parent = parent;
-		world.parentVersion = parentVersion;
 		this._composeLocal(world.matrix);
 		if (parent !== null) {
 			world.matrix.multiplyToRef(parent[links].world.matrix, world.matrix);

@@ -5,7 +5,13 @@
 import { Matrix } from "../maths/matrix.ts";
 import type { Node } from "./node.ts";
 
-/** Position, rotation (Euler or quaternion), scaling; see `TransformNode`. */
+interface Triple {
+	x: number;
+	y: number;
+	z: number;
+}
+
+/** Position, rotation (Euler or quaternion), scaling. */
 const seenValues = 10;
 const numbersPerNode = 16 + seenValues;
 const nodesPerBlock = 128;
@@ -37,6 +43,41 @@ export class WorldMatrix {
 		this.at = nextInBlock;
 		this.seenAt = nextInBlock + 16;
 		nextInBlock += numbersPerNode;
+	}
+
+	/** Tells whether `matrix` was made of just these values. If not, it must be made anew: they are taken down. */
+	isMadeOf(parent: Node | null, parentVersion: number, position: Triple, turn: Triple, turnW: number, scaling: Triple): boolean {
+		const { numbers: seen, seenAt: at } = this;
+		if (
+			seen[at] === position.x &&
+			seen[at + 1] === position.y &&
+			seen[at + 2] === position.z &&
+			seen[at + 3] === turn.x &&
+			seen[at + 4] === turn.y &&
+			seen[at + 5] === turn.z &&
+			seen[at + 6] === turnW &&
+			seen[at + 7] === scaling.x &&
+			seen[at + 8] === scaling.y &&
+			seen[at + 9] === scaling.z &&
+			this.parentVersion === parentVersion &&
+			this.parent === parent &&
+			this.version !== 0
+		) {
+			return true;
+		}
+		seen[at] = position.x;
+		seen[at + 1] = position.y;
+		seen[at + 2] = position.z;
+		seen[at + 3] = turn.x;
+		seen[at + 4] = turn.y;
+		seen[at + 5] = turn.z;
+		seen[at + 6] = turnW;
+		seen[at + 7] = scaling.x;
+		seen[at + 8] = scaling.y;
+		seen[at + 9] = scaling.z;
+		this.parent = parent;
+		this.parentVersion = parentVersion;
+		return false;
 	}
 }
 

@@ -3,6 +3,7 @@ import type { Camera } from "../../cameras/index.ts";
 import type { CameraEffect } from "../../postProcesses/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { tsl } from "../shaderWords.ts";
 import { toScreen } from "../surface/finishColor.ts";
 import { showLens } from "./depth.ts";
@@ -52,6 +53,11 @@ export class CameraEffects implements PictureStep {
 		if (isMoving || this.isGathering(picture)) {
 			numbers.differ();
 		}
+	}
+
+	rests({ camera }: Picture, seen: SeenValues): boolean {
+		seen.seeList(camera, "postProcesses");
+		return camera.postProcesses.length === 0 && this.views.length === 0;
 	}
 
 	isGathering(picture: Picture): boolean {

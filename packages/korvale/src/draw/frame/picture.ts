@@ -8,6 +8,7 @@ import type { Scene } from "../../scene/index.ts";
 import type { GraphicsCard } from "../graphicsCard.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
+import type { SeenValues } from "../seenValues.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import type { Surroundings } from "../textures/surroundings.ts";
@@ -30,6 +31,8 @@ export interface Stage {
 	readonly look: SceneLook;
 	readonly lights: SceneLights;
 	readonly meshes: MeshCopies;
+	/** Stays the same while nothing changes but meshes, materials, and where things are. */
+	readonly state: number;
 }
 
 /** One camera's view of a scene, while it is being drawn. */
@@ -45,8 +48,18 @@ export interface Picture {
 	readonly drawn: DrawnScene;
 }
 
+/** Whoever has a part in pictures. */
+interface Part {
+	/**
+	 * Tells whether there is nothing to do, and lets all values be seen that decide about that: while they stay the same, this
+	 * part isn't asked again. Without this function it is asked for each picture.
+	 */
+	rests?(picture: Picture, seen: SeenValues): boolean;
+	dispose(): void;
+}
+
 /** A kind of thing that can be drawn. */
-export interface DrawnKind {
+export interface DrawnKind extends Part {
 	/** Holds all of this kind that there is in the scene. */
 	readonly drawn: Object3D;
 	/**
@@ -56,11 +69,10 @@ export interface DrawnKind {
 	update(picture: Picture): void;
 	/** Lets the shaders read this scene's tables: they are the same for all scenes. */
 	show?(): void;
-	dispose(): void;
 }
 
 /** A part of the work on a picture. */
-export interface PictureStep {
+export interface PictureStep extends Part {
 	/** Comes before the scene's things are brought up to date, for what they must know. */
 	prepare?(picture: Picture): void;
 	/**
@@ -80,5 +92,4 @@ export interface PictureStep {
 	 * may take turns, so what is kept from picture to picture is kept for each of them.
 	 */
 	source?(picture: Picture): RenderTarget;
-	dispose(): void;
 }

@@ -1,67 +1,67 @@
-import type { BufferAttribute, Camera as DrawnCamera, Material, Object3D, RenderTarget } from "three/webgpu";
+import type { Camera as DrawnCamera, Object3D, RenderTarget } from "three/webgpu";
 import { type Inside, insideOf, type Pass, RepeatedDraw } from "../repeatedDraw.ts";
 import type { ListedMesh } from "../scene/listedMesh.ts";
+import { SeenValues } from "../seenValues.ts";
 import type { Picture } from "./picture.ts";
-import { PictureNumbers } from "./pictureNumbers.ts";
-
-/** A drawn thing as it was when the library prepared it. */
-interface Known {
-	draw: RepeatedDraw;
-	object: ListedMesh;
-	material: Material;
-	materialVersion: number;
-	/** Its vertices and indices. */
-	buffers: BufferAttribute[];
-	versions: number[];
-}
 
 /**
  * Draws the things of a scene. From one picture to the next they are mostly the same, and only numbers have changed: then
  * all draws of the last picture are repeated. Whatever else is new, the library finds out how to draw it.
  */
 export class RepeatedScene {
-	/** In the order in which they are drawn, and as they stand in the scene. */
-	private drawn: Known[] = [];
-	private listed: Known[] = [];
+	/** Of the last picture, in their order. */
+	private draws: RepeatedDraw[] = [];
 	/** The last picture, when it can be repeated. */
 	private pass: Pass | null = null;
 	private target: RenderTarget | null = null;
 	private camera: DrawnCamera | null = null;
-	/** Decide how the library sets about a picture. */
-	private readonly conditions = new PictureNumbers();
+	private width = 0;
+	private height = 0;
+	/** Of the scene, and of the renderer: it has drawn nothing else since. */
+	private state = -1;
+	private calls = -1;
+	/** All else that has decided how the library set about the last picture. */
+	private readonly seen = new SeenValues();
 
-	render(picture: Picture): void {
-		const { renderer } = picture.stage.studio;
-		const { drawn, drawnCamera } = picture;
-		const inside = insideOf(renderer);
-		const target = renderer.getRenderTarget();
-		const isOther = this.haveConditionsChanged(picture) || this.target !== target || this.camera !== drawnCamera;
-		if (this.pass && !isOther && this.isAsBefore(drawn) && hasSameTextures(this.pass, target, inside)) {
-			this.repeat(this.pass, inside);
-			return;
+	/** Draws the last picture with the present numbers. False when more than numbers has changed. */
+	repeat({ stage, drawnCamera, width, height }: Picture): boolean {
+		const { pass } = this;
+		if (!pass || this.camera !== drawnCamera || this.width !== width || this.height !== height) {
+			return false;
 		}
-		this.target = target;
+		const { renderer } = stage.studio;
+		const target = renderer.getRenderTarget();
+		const inside = insideOf(renderer);
+		if (this.target !== target || !this.seen.areSame() || !this.isInOrder() || !hasSameTextures(pass, target, inside)) {
+			return false;
+		}
+		const isSteady = this.state === stage.state && this.calls === inside.info.calls;
+		this.state = stage.state;
+		this.run(pass, inside, isSteady);
+		// Shaders that are built beside the frames come with numbers of their own.
+		this.calls = stage.studio.budget.isPreparing ? -1 : inside.info.calls;
+		return true;
+	}
+
+	/** Lets the library draw, and takes down how it does it. */
+	draw(picture: Picture): void {
+		const { renderer } = picture.stage.studio;
+		const { drawn, drawnCamera, width, height } = picture;
+		this.target = renderer.getRenderTarget();
 		this.camera = drawnCamera;
-		this.pass = this.record(inside, () => renderer.render(drawn, drawnCamera));
+		this.width = width;
+		this.height = height;
+		this.calls = -1;
+		this.pass = this.record(insideOf(renderer), () => renderer.render(drawn, drawnCamera));
 		// Something may still wait for its shader.
-		if (!this.list(drawn)) {
+		if (this.pass && !this.see(picture)) {
 			this.pass = null;
 		}
 	}
 
-	private haveConditionsChanged({ stage, scene, camera: { viewport }, width, height }: Picture): boolean {
-		const { autoClear, autoClearColor } = stage.studio.renderer;
-		const { r, g, b, a } = scene.clearColor;
-		const { conditions } = this;
-		conditions.begin();
-		conditions.addAll([width, height, viewport.x, viewport.y, viewport.width, viewport.height]);
-		conditions.addAll([r, g, b, a, autoClear ? 1 : 0, autoClearColor ? 1 : 0]);
-		return conditions.end();
-	}
-
 	/** Lets the library draw. Gives the picture if it can be repeated. */
 	private record({ backend: side }: Inside, render: () => void): Pass | null {
-		this.drawn = [];
+		this.draws = [];
 		if (!side.gl) {
 			render();
 			return null;
@@ -77,7 +77,7 @@ export class RepeatedScene {
 			draw.call(side, prepared, info);
 			isSimple &&= RepeatedDraw.canRepeat(prepared) && "list" in prepared.object.userData;
 			if (isSimple) {
-				this.drawn.push(describe(new RepeatedDraw(prepared, side), prepared.object as ListedMesh));
+				this.draws.push(new RepeatedDraw(prepared, side));
 			}
 		};
 		try {
@@ -91,48 +91,45 @@ export class RepeatedScene {
 	}
 
 	/** Tells whether all that is to be seen has been drawn. */
-	private list(all: Object3D): boolean {
-		const known = new Map<Object3D, Known>(this.drawn.map((one) => [one.object, one]));
-		let isWhole = true;
-		this.listed = [];
-		all.traverseVisible((object) => {
-			if ("material" in object) {
-				const one = known.get(object);
-				isWhole &&= one !== undefined;
-				this.listed.push(one!); // nobody reads it where one is missing
-			}
-		});
-		return isWhole;
+	private see({ stage, scene, camera, drawn }: Picture): boolean {
+		const { seen } = this;
+		seen.forget();
+		seen.see(stage.studio.renderer, "autoClear", "autoClearColor");
+		seen.see(scene, "clearColor");
+		seen.seeWhole(scene.clearColor);
+		seen.see(camera, "viewport");
+		seen.seeWhole(camera.viewport);
+		return this.seeObject(drawn, new Set(this.draws.map(({ prepared }) => prepared.object)));
 	}
 
-	private isAsBefore(all: Object3D): boolean {
-		return this.compare(all, 0) === this.listed.length && this.isInOrder();
-	}
-
-	/** Compares what is to be seen with the list from `index` on. Gives the next index, or -1 when something differs. */
-	private compare(object: Object3D, index: number): number {
+	private seeObject(object: Object3D, known: ReadonlySet<Object3D>): boolean {
+		const { seen } = this;
+		seen.see(object, "visible");
 		if (!object.visible) {
-			return index;
+			return true;
 		}
-		let next = index;
 		if ("material" in object) {
-			const known = this.listed[next++];
-			if (known?.object !== object || !hasSameParts(known)) {
-				return -1;
+			const { material, geometry } = object as ListedMesh;
+			seen.see(object, "material", "geometry");
+			seen.see(material, "version");
+			seen.see(geometry, "index");
+			seen.seeWhole(geometry.attributes);
+			for (const buffer of [geometry.index, ...Object.values(geometry.attributes)]) {
+				if (buffer) {
+					seen.see(buffer, "version");
+				}
 			}
 		}
-		const { children } = object;
-		for (let child = 0; child < children.length && next >= 0; child++) {
-			next = this.compare(children[child]!, next);
-		}
-		return next;
+		seen.seeList(object, "children");
+		return (!("material" in object) || known.has(object)) && object.children.every((child) => this.seeObject(child, known));
 	}
 
 	/** What is see-through comes last, the farthest first. */
 	private isInOrder(): boolean {
-		const { drawn } = this;
-		for (let index = drawn.length - 1; index > 0 && drawn[index - 1]!.material.transparent; index--) {
-			const [far, near] = [drawn[index - 1]!.object, drawn[index]!.object];
+		const { draws } = this;
+		for (let index = draws.length - 1; index > 0 && draws[index - 1]!.prepared.material.transparent; index--) {
+			const far = draws[index - 1]!.prepared.object as ListedMesh; // nothing else is repeated
+			const near = draws[index]!.prepared.object as ListedMesh;
 			const difference = far.userData.depth! - near.userData.depth!; // those that are see-through have one
 			if (difference < 0 || (difference === 0 && far.id > near.id)) {
 				return false;
@@ -141,7 +138,7 @@ export class RepeatedScene {
 		return true;
 	}
 
-	private repeat(pass: Pass, inside: Inside): void {
+	private run(pass: Pass, inside: Inside, isSteady: boolean): void {
 		const { backend: side, info, _nodes: nodes } = inside;
 		const { nodeFrame } = nodes;
 		const former = nodeFrame.renderId;
@@ -152,8 +149,9 @@ export class RepeatedScene {
 			side.updateTimeStampUID(pass);
 		}
 		side.beginRender(pass);
-		for (let index = 0; index < this.drawn.length; index++) {
-			this.drawn[index]!.draw.run(inside);
+		const { draws } = this;
+		for (let index = 0; index < draws.length; index++) {
+			draws[index]!.run(inside, isSteady);
 		}
 		side.finishRender(pass);
 		nodeFrame.renderId = former;
@@ -170,38 +168,11 @@ function copyPass(pass: Pass): Pass {
 	});
 }
 
-function describe(draw: RepeatedDraw, object: ListedMesh): Known {
-	const { material, geometry } = object;
-	const buffers = Object.values(geometry.attributes) as BufferAttribute[]; // those of meshes aren't mixed
-	if (geometry.index) {
-		buffers.push(geometry.index);
-	}
-	return { draw, object, material, materialVersion: material.version, buffers, versions: buffers.map(({ version }) => version) };
-}
-
-function hasSameParts({ object, material, materialVersion, buffers, versions }: Known): boolean {
-	if (object.material !== material || material.version !== materialVersion) {
-		return false;
-	}
-	const { attributes, index } = object.geometry;
-	let count = 0;
-	for (const name in attributes) {
-		const buffer = attributes[name] as BufferAttribute; // as above
-		if (buffer !== buffers[count] || buffer.version !== versions[count]) {
-			return false;
-		}
-		count++;
-	}
-	if (index && (index !== buffers[count] || index.version !== versions[count++])) {
-		return false;
-	}
-	return count === buffers.length;
-}
-
 /** Others may have drawn on the target in another size since, for which it got new ones. */
 function hasSameTextures(pass: Pass, target: RenderTarget | null, { _textures: textures }: Inside): boolean {
-	if (target) {
-		textures.updateRenderTarget(target, 0);
+	if (target === null) {
+		return true;
 	}
-	return target === null || textures.get(target).depthTexture === pass.depthTexture;
+	textures.updateRenderTarget(target, 0);
+	return textures.get(target).depthTexture === pass.depthTexture;
 }

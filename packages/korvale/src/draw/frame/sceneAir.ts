@@ -1,6 +1,24 @@
 import type { Scene } from "../../scene/index.ts";
 import { sceneRows, ValueTable } from "../parameters.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { type SceneLook, toLight } from "../surface/surfaceReader.ts";
+
+/** Of a scene. */
+const airValues = [
+	"texturesEnabled",
+	"environmentTexture",
+	"environmentIntensity",
+	"iblIntensity",
+	"fogEnabled",
+	"fogMode",
+	"fogColor",
+	"fogStart",
+	"fogEnd",
+	"fogDensity",
+	"ambientColor",
+	"clipPlane",
+	"forceWireframe",
+];
 
 /** What lies between the camera and all surfaces: fog, the light that is everywhere, the plane that cuts off. */
 export class SceneAir {
@@ -33,6 +51,18 @@ export class SceneAir {
 			const { normal, d } = clipPlane;
 			values.write(0, "clipPlane", normal.x, normal.y, -normal.z, d);
 		}
+	}
+
+	/** Tells whether nothing has to be done while these values stay the same. */
+	rests(scene: Scene, seen: SeenValues): boolean {
+		seen.see(scene, ...airValues);
+		for (const color of [scene.fogColor, scene.ambientColor]) {
+			seen.see(color, "r", "g", "b");
+		}
+		for (const material of scene.materials) {
+			seen.see(material, "useLogarithmicDepth");
+		}
+		return scene.clipPlane === null;
 	}
 
 	show(): void {

@@ -5,6 +5,7 @@ import { CameraCopy } from "../cameraCopy.ts";
 import { countChanges } from "../changes.ts";
 import { SceneLights } from "../lights/sceneLights.ts";
 import { MeshCopies } from "../scene/meshCopies.ts";
+import { SeenValues } from "../seenValues.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import { SurfaceShape } from "../surface/surfaceShape.ts";
 import { drawnKinds } from "./drawnKinds.ts";
@@ -13,6 +14,9 @@ import type { PictureNumbers } from "./pictureNumbers.ts";
 import { pictureSteps } from "./pictureSteps.ts";
 import { SceneAir } from "./sceneAir.ts";
 import { SceneStep } from "./sceneStep.ts";
+
+/** All that decides what a camera sees, besides its place. */
+const cameraValues = ["viewport", "mode", "fov", "minZ", "maxZ", "orthoLeft", "orthoRight", "orthoTop", "orthoBottom"];
 
 /** What the graphics card holds of one scene, and the steps by which pictures of it are made. */
 export class SceneDrawing implements Stage {
@@ -41,11 +45,18 @@ export class SceneDrawing implements Stage {
 	private readonly drawn = new DrawnScene();
 	private readonly kinds: DrawnKind[];
 	private readonly steps: PictureStep[];
+	private readonly sceneStep: SceneStep;
 	/** Those that the present picture takes, and where they draw to. */
 	private readonly needed: PictureStep[] = [];
 	private readonly targets: (RenderTarget | null)[] = [];
 	/** Noted while this scene was brought up to date. */
 	private changes = 0;
+	state = 0;
+	/** There is nothing to draw but meshes, and nothing else changes them: as long as all that was seen stays the same. */
+	isPlain = false;
+	private readonly seen = new SeenValues();
+	/** The place from which the camera has looked last. */
+	private cameraVersion = -1;
 
 	constructor(studio: Studio, scene: Scene) {
 		this.studio = studio;
@@ -55,6 +66,7 @@ export class SceneDrawing implements Stage {
 		this.kinds = drawnKinds.map((make) => make(this));
 		this.drawn.add(...this.kinds.map(({ drawn }) => drawn));
 		this.steps = pictureSteps.map((make) => make(this));
+		this.sceneStep = this.steps.find((step) => step instanceof SceneStep)!;
 	}
 
 	/** Takes in some of the meshes that have come, in a moment too short to hold up the page. True when all are there. */
@@ -65,13 +77,38 @@ export class SceneDrawing implements Stage {
 	/** Brings everything up to date for a picture that this camera takes. */
 	update(camera: Camera, aspect: number, width: number, height: number): Picture {
 		const before = countChanges();
-		const picture = this.begin(camera, aspect, width, height);
-		for (const kind of this.kinds) {
-			kind.update(picture);
+		const { picture: former } = this;
+		const isSameView = former !== null && former.camera === camera && former.width === width && former.height === height;
+		let picture = former;
+		if (picture !== null && isSameView && this.isPlain && this.seen.areSame()) {
+			if (camera.worldVersion !== this.cameraVersion) {
+				this.camera.update(camera, aspect, width, height);
+				this.state++;
+			}
+			// Surroundings change in themselves, as all textures do.
+			this.meshes.update(picture, this.look.environment === null);
+		} else {
+			picture = this.begin(camera, aspect, width, height);
+			for (const kind of this.kinds) {
+				kind.update(picture);
+			}
+			this.isPlain = this.seeAll(picture);
+			this.state++;
 		}
+		this.cameraVersion = camera.worldVersion;
 		this.changes += countChanges() - before;
 		this.picture = picture;
 		return picture;
+	}
+
+	/** Lets all be seen that has decided about this picture, but for the meshes. False when some parts must always be asked. */
+	private seeAll(picture: Picture): boolean {
+		const { scene, seen, kinds, steps, meshes, sceneStep } = this;
+		seen.forget();
+		seen.see(picture.camera, ...cameraValues);
+		seen.see(picture.camera.viewport, "x", "y", "width", "height");
+		const others = [...kinds, ...steps].filter((part) => part !== meshes && part !== sceneStep);
+		return others.every((part) => part.rests?.(picture, seen)) && this.lights.rests(scene, seen) && this.air.rests(scene, seen);
 	}
 
 	/** What all kinds look at. */
@@ -87,7 +124,10 @@ export class SceneDrawing implements Stage {
 		return picture;
 	}
 
-	/** Tells whether a picture taken now looks different from the one that the numbers describe. */
+	/**
+	 * Tells whether a picture taken now looks different from the one that the numbers describe. To be asked for each picture:
+	 * some steps find out here what they have to do.
+	 */
 	isNew(numbers: PictureNumbers): boolean {
 		const picture = this.picture!; // everybody looks first
 		const { drawnCamera, width, height } = picture;
@@ -121,6 +161,17 @@ export class SceneDrawing implements Stage {
 		const target = renderer.getRenderTarget();
 		const before = renderer.info.render.drawCalls;
 		this.show();
+		if (this.isPlain) {
+			frame(picture.camera);
+			this.sceneStep.draw(picture);
+		} else {
+			this.drawSteps(picture, target, frame);
+		}
+		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
+	}
+
+	private drawSteps(picture: Picture, target: RenderTarget | null, frame: (camera: Camera) => void): void {
+		const { renderer } = this.studio;
 		const steps = this.needed;
 		steps.length = 0;
 		for (const step of this.steps) {
@@ -144,7 +195,6 @@ export class SceneDrawing implements Stage {
 			step.draw(picture);
 		}
 		renderer.setRenderTarget(target);
-		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
 	}
 
 	/** Does what comes before the scene itself is drawn, so that its shaders can be built as it will need them. */

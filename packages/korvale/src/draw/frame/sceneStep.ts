@@ -15,6 +15,11 @@ export function setClearColor(renderer: WebGPURenderer, { clearColor: { r, g, b,
 	renderer.setClearColor(clearColor.setRGB(r, g, b), a);
 }
 
+/** Whatever was drawn before lies behind: only colours stay. */
+function clearsColor(scene: Scene): boolean {
+	return scene.autoClear && (scene.layers.length === 0 || getShownLayers(scene, true).length === 0);
+}
+
 /** Draws all things of the scene, over whatever this frame already shows unless the scene clears it. */
 export class SceneStep implements PictureStep {
 	/** Views that take turns each find theirs. */
@@ -36,13 +41,18 @@ export class SceneStep implements PictureStep {
 	draw(picture: Picture): void {
 		const { scene, stage, camera, drawnCamera } = picture;
 		const { renderer } = stage.studio;
-		setClearColor(renderer, scene);
-		// Whatever was drawn before lies behind: only colours stay.
-		renderer.autoClearColor = scene.autoClear && getShownLayers(scene, true).length === 0;
+		renderer.autoClearColor = clearsColor(scene);
 		const things = this.things.get(camera) ?? new RepeatedScene();
+		const isRepeated = things.repeat(picture);
+		if (isRepeated && stage.meshes.coming.length === 0) {
+			return;
+		}
 		this.things.set(camera, things);
+		setClearColor(renderer, scene);
 		drawWithFacts(renderer, drawnCamera, () => {
-			things.render(picture);
+			if (!isRepeated) {
+				things.draw(picture);
+			}
 			this.preparation.begin(picture);
 		});
 	}

@@ -1,7 +1,8 @@
 import type { Mesh, Object3D, RenderTarget } from "three/webgpu";
-import type { PaintedMaterial, PBRMaterial } from "../../materials/index.ts";
+import { PaintedMaterial, type PBRMaterial } from "../../materials/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import { setClearColor } from "../frame/sceneStep.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import { makePictureTarget } from "../textures/pictureTarget.ts";
 import { showBehindGlass } from "./glassShader.ts";
@@ -17,6 +18,17 @@ export class BehindGlass implements PictureStep {
 
 	/** All that decides about this picture decides about the scene's own, too. */
 	describe(): void {}
+
+	rests(picture: Picture, seen: SeenValues): boolean {
+		const { materials } = picture.scene;
+		seen.seeList(picture.scene, "materials");
+		for (const { subSurface } of materials as Partial<PBRMaterial>[]) {
+			if (subSurface) {
+				seen.see(subSurface, "isRefractionEnabled");
+			}
+		}
+		return !materials.some((material) => material instanceof PaintedMaterial) && !this.isNeeded(picture);
+	}
 
 	isNeeded({ scene }: Picture): boolean {
 		const isNeeded = scene.materials.some(

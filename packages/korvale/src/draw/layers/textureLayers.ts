@@ -14,6 +14,7 @@ import { drawWithFacts, PlainMaterial } from "../facts/sceneFacts.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { setClearColor } from "../frame/sceneStep.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 
 /** The layers of a scene that show something, on one side of it. */
@@ -94,6 +95,11 @@ export class TextureLayers implements PictureStep {
 				this.quads.set(layer, new LayerQuad(texture));
 			}
 		}
+	}
+
+	rests({ scene }: Picture, seen: SeenValues): boolean {
+		seen.seeList(scene, "layers");
+		return scene.layers.length === 0 && this.quads.size === 0;
 	}
 
 	describe({ scene }: Picture, numbers: PictureNumbers): void {

@@ -3,6 +3,7 @@ import type { ClusteredLightContainer, Light } from "../../lights/index.ts";
 import type { Material } from "../../materials/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import type { SeenValues } from "../seenValues.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
 import { LightClusters } from "./lightClusters.ts";
 import { LightMasks } from "./lightMasks.ts";
@@ -39,6 +40,23 @@ export class SceneLights {
 		if (clustered.length > 0) {
 			look.lightFlags.set("clustered", true);
 		}
+	}
+
+	/** Tells whether nothing has to be done while these values stay the same. */
+	rests(scene: Scene, seen: SeenValues): boolean {
+		seen.see(scene, "lightsEnabled");
+		seen.seeList(scene, "lights");
+		for (const light of scene.lights) {
+			seen.seeNode(light);
+			if (!seen.seeAll(light)) {
+				return false;
+			}
+		}
+		for (const material of [scene.defaultMaterial, ...scene.materials]) {
+			seen.see(material, "maxSimultaneousLights");
+		}
+		// New ones may still wait for their shaders.
+		return this.container === null && this.known === this.shining;
 	}
 
 	/** Finds out which clustered lights reach each part of what this camera sees. */

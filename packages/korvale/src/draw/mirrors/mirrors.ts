@@ -4,6 +4,7 @@ import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { MeshList } from "../scene/meshList.ts";
 import { StandIns } from "../scene/standIns.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { makePictureTarget } from "../textures/pictureTarget.ts";
 import { MirrorCamera } from "./mirrorCamera.ts";
 
@@ -39,6 +40,11 @@ export class Mirrors implements PictureStep {
 		for (const { meshes } of this.mirrors.values()) {
 			numbers.add(meshes.version);
 		}
+	}
+
+	rests({ scene }: Picture, seen: SeenValues): boolean {
+		seen.seeList(scene, "materials");
+		return this.mirrors.size === 0 && !scene.materials.some((material) => material instanceof PaintedMaterial);
 	}
 
 	isNeeded(): boolean {

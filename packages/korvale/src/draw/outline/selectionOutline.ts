@@ -17,6 +17,7 @@ import { ValueTable } from "../parameters.ts";
 import { MeshList } from "../scene/meshList.ts";
 import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 
 /** Places round a pixel at which the selection is looked for. */
@@ -53,6 +54,11 @@ export class SelectionOutline implements PictureStep {
 			const { outlineColor, outlineThickness } = layer;
 			numbers.addAll([outlineColor.r, outlineColor.g, outlineColor.b, outlineThickness]);
 		}
+	}
+
+	rests({ scene }: Picture, seen: SeenValues): boolean {
+		seen.seeList(scene, "effectLayers");
+		return scene.effectLayers.length === 0 && this.selected.size === 0;
 	}
 
 	isNeeded(): boolean {

@@ -2,7 +2,8 @@ import { Group, type Texture } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
 import { BaseParticleSystem, GPUParticleSystem, ParticleSystem } from "../../particles/index.ts";
 import type { Scene } from "../../scene/index.ts";
-import type { DrawnKind, Stage } from "../frame/picture.ts";
+import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { CardParticles } from "./cardParticles.ts";
 import { CountedParticles } from "./countedParticles.ts";
 import { getColorPoints } from "./particleLook.ts";
@@ -70,6 +71,11 @@ export class ParticleCopies implements DrawnKind {
 		}
 		this.forgetOthers(this.cards, cards);
 		this.forgetOthers(this.counted, groups);
+	}
+
+	rests({ scene }: Picture, seen: SeenValues): boolean {
+		seen.seeList(scene, "particleSystems");
+		return scene.particleSystems.length === 0 && this.cards.size === 0 && this.counted.size === 0;
 	}
 
 	private join(groups: Map<string, Alike>, system: ParticleSystem, picture: Texture | null): void {

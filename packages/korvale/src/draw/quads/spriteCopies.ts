@@ -1,7 +1,8 @@
 import { Group } from "three/webgpu";
 import type { Scene } from "../../scene/index.ts";
 import type { Sprite, SpriteManager } from "../../sprites/index.ts";
-import type { DrawnKind, Stage } from "../frame/picture.ts";
+import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { QuadCloud } from "./quadCloud.ts";
 
 /** The sprites of a scene: one cloud of squares for each sheet. */
@@ -33,6 +34,11 @@ export class SpriteCopies implements DrawnKind {
 		for (const manager of spriteManagers) {
 			this.updateManager(manager);
 		}
+	}
+
+	rests({ scene }: Picture, seen: SeenValues): boolean {
+		seen.seeList(scene, "spriteManagers");
+		return scene.spriteManagers.length === 0 && this.clouds.size === 0;
 	}
 
 	private updateManager(manager: SpriteManager): void {

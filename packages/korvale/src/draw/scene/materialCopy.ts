@@ -1,5 +1,6 @@
 import { DoubleSide, FrontSide } from "three/webgpu";
 import { type Material, PaintedMaterial, type PBRMaterial, type StandardMaterial } from "../../materials/index.ts";
+import { SeenValues } from "../seenValues.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import { isPremultiplied } from "../surface/blending.ts";
 import { readPainted } from "../surface/paintingPlan.ts";
@@ -10,7 +11,6 @@ import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { SurfaceReader } from "../surface/surfaceReader.ts";
 import type { SurfaceFlag } from "../surface/surfaceShape.ts";
 import type { Surfaces } from "../surface/surfaces.ts";
-import { SeenValues } from "./seenValues.ts";
 
 /** What a mesh adds to its material, as far as the shader must know. */
 export const meshTraits = [
@@ -133,7 +133,8 @@ export class MaterialCopy {
 		}
 		if (!this.isWaiting && !(this.material instanceof PaintedMaterial)) {
 			this.seenLook = lookVersion;
-			this.seen.see(this.material);
+			this.seen.forget();
+			this.seen.seeAll(this.material);
 		}
 	}
 

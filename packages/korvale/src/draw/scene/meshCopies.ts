@@ -76,9 +76,13 @@ export class MeshCopies implements DrawnKind {
 		this.drawn.matrixWorldAutoUpdate = false;
 	}
 
-	update({ camera, drawnCamera }: Picture): void {
+	/** `isLookKnown`: what the scene adds to its surfaces is the same as for the last picture. */
+	update({ camera, drawnCamera }: Picture, isLookKnown = false): void {
 		this.picture++;
 		eye.copyFrom(camera.worldMatrix.getTranslation());
+		if (!isLookKnown) {
+			this.reader.seeLook();
+		}
 		this.lights.holdNew(this.updateMaterials());
 		this.updateMeshes();
 		this.geometries.sweep();
@@ -164,7 +168,6 @@ export class MeshCopies implements DrawnKind {
 	/** Frees what no mesh has any more. Tells whether some wait for their shaders. */
 	private updateMaterials(): boolean {
 		let isWaiting = false;
-		this.reader.seeLook();
 		for (const copy of this.materials.values()) {
 			if (copy.users > 0) {
 				copy.lastUsed = this.picture;

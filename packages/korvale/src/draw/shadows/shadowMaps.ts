@@ -13,6 +13,7 @@ import {
 } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { CascadedShadowGenerator, DirectionalLight, ShadowGenerator, SpotLight } from "../../lights/index.ts";
+import { shadowGenerators } from "../../lights/light.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
@@ -22,6 +23,7 @@ import type { MeshCopies } from "../scene/meshCopies.ts";
 import { MeshList } from "../scene/meshList.ts";
 import { standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { asNode, tsl } from "../shaderWords.ts";
 import type { SurfaceFlag, SurfaceShape } from "../surface/surfaceShape.ts";
 import { canCast, includeMesh, makeCaster } from "./casters.ts";
@@ -209,6 +211,14 @@ export class ShadowMaps implements PictureStep {
 			}
 			numbers.addAll(edgeOf(shadow.generator));
 		}
+	}
+
+	rests({ scene }: Picture, seen: SeenValues): boolean {
+		seen.see(scene, "shadowsEnabled");
+		for (const light of scene.lights) {
+			seen.see(light[shadowGenerators], "size");
+		}
+		return this.shadows.size === 0 && this.sheet === null && scene.lights.every((light) => light[shadowGenerators].size === 0);
 	}
 
 	isNeeded(): boolean {

@@ -4,6 +4,7 @@ import { GaussianSplattingMeshBase } from "../../splats/gaussianSplattingMesh.ts
 import { readSplats, writeSpread } from "../../splats/splatData.ts";
 import { noteChange } from "../changes.ts";
 import type { DrawnKind, Picture, Stage } from "../frame/picture.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { harmonicsInLine, texelsOfHarmonics } from "./splatHarmonics.ts";
 import { makeOrderTable, makeTable, SplatMaterial, splatsInLine, splatsPerGroup, texelsPerPart, texelsPerSplat } from "./splatMaterial.ts";
 import { SplatOrder } from "./splatOrder.ts";
@@ -104,6 +105,12 @@ export class SplatCopies implements DrawnKind {
 	}
 
 	private readLook = () => ({ hasFog: this.look.hasFog, hasEvenDepth: this.look.hasEvenDepth, hasHarmonics: this.harmonics !== null });
+
+	rests({ scene }: Picture, seen: SeenValues): boolean {
+		// Every mesh that comes or goes is listed there.
+		seen.see(scene._treeChanges, "end");
+		return this.shown.length === 0 && scene.meshes.every((mesh) => mesh._isDrawnAsMesh);
+	}
 
 	private updateMaterial(): void {
 		const look = this.readLook();

@@ -23,8 +23,14 @@ export function slotTexture(slot: Slot): Value {
 	return nodes[slot];
 }
 
+let shown: readonly (Texture | null)[] | null = null;
+
 /** In the order of `slots`. */
 export function showPictures(pictures: readonly (Texture | null)[]): void {
+	if (shown === pictures) {
+		return;
+	}
+	shown = pictures;
 	for (let index = 0; index < slots.length; index++) {
 		inOrder[index]!.value = pictures[index] ?? placeholders[index]!;
 	}

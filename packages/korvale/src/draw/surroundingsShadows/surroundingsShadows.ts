@@ -8,6 +8,7 @@ import { ValueTable } from "../parameters.ts";
 import { MeshList } from "../scene/meshList.ts";
 import { standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
+import type { SeenValues } from "../seenValues.ts";
 import { canCast, includeMesh, makeCaster } from "../shadows/casters.ts";
 import { Extent, LightView } from "../shadows/lightView.ts";
 import { findBrightDirections, measureBrightness } from "./brightDirections.ts";
@@ -77,6 +78,14 @@ export class SurroundingsShadows implements PictureStep {
 			numbers.differ();
 		}
 		numbers.add(effect.shadowOpacity);
+	}
+
+	rests({ scene }: Picture, seen: SeenValues): boolean {
+		seen.seeList(scene, "cameras");
+		for (const camera of scene.cameras) {
+			seen.seeList(camera, "postProcesses");
+		}
+		return this.sheet === null && scene.cameras.every(({ postProcesses }) => postProcesses.length === 0);
 	}
 
 	isNeeded(): boolean {

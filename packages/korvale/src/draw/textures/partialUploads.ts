@@ -17,17 +17,51 @@ export function sendPart(texture: DataTexture, from: number, to: number): void {
 	texture.needsUpdate = true;
 }
 
-/** The library's WebGL side, as far as it is needed here. */
-interface WebGLSide {
+/** What the library's WebGL side knows of a texture. */
+export interface KnownTexture {
+	textureGPU?: WebGLTexture;
+	glTextureType: number;
+	glFormat: number;
+	glType: number;
+}
+
+/** The library's WebGL side, as far as sending needs it. */
+interface SendingSide {
 	gl?: WebGL2RenderingContext;
-	get(texture: Texture): { textureGPU: WebGLTexture; glTextureType: number; glFormat: number; glType: number };
-	textureUtils: { updateTexture(texture: Texture, options: unknown): void };
 	state: {
 		currentBoundTextures: Record<number, { texture?: WebGLTexture } | undefined>;
 		activeTexture(place: number): void;
-		bindTexture(kind: number, texture: WebGLTexture): void;
+		bindTexture(kind: number, texture: WebGLTexture, place?: number): void;
 		pixelStorei(name: number, value: boolean): void;
 	};
+}
+
+interface WebGLSide extends SendingSide {
+	get(texture: Texture): KnownTexture;
+	textureUtils: { updateTexture(texture: Texture, options: unknown): void };
+}
+
+/** What a graphics card has in full: a part alone would leave the rest of a new texture empty. */
+const whole = new WeakMap<Texture, WebGLTexture>();
+
+/** Tells whether a part of the texture is all that waits to be sent. */
+export function needsPart(texture: Texture, { textureGPU }: KnownTexture): boolean {
+	return texture.updateRanges.length > 0 && textureGPU !== undefined && whole.get(texture) === textureGPU;
+}
+
+/** The texture must be the one that the card reads and writes at present. */
+export function sendWaitingPart({ gl, state }: SendingSide, texture: Texture, { glTextureType, glFormat, glType }: KnownTexture): void {
+	const part = texture.updateRanges[0]!; // see `needsPart`
+	const { data, width } = texture.image as { data: Float32Array; width: number }; // only tables are sent in parts
+	const line = width * 4;
+	const top = Math.floor(part.start / line);
+	const height = Math.floor((part.start + part.count - 1) / line) - top + 1;
+	// Several lines are sent from edge to edge.
+	const left = height === 1 ? part.start / 4 - top * width : 0;
+	const across = height === 1 ? part.count / 4 : width;
+	state.pixelStorei(gl!.UNPACK_FLIP_Y_WEBGL, false);
+	state.pixelStorei(gl!.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);
+	gl!.texSubImage2D(glTextureType, 0, left, top, across, height, glFormat, glType, data, top * line + left * 4);
 }
 
 /** Teaches the renderer to send parts of textures. Where it uses WebGPU, it goes on sending all. */
@@ -37,25 +71,16 @@ export function learnPartialUploads(renderer: WebGPURenderer): void {
 	if (!gl) {
 		return;
 	}
-	/** What the graphics card has in full: a part alone would leave the rest of a new texture empty. */
-	const whole = new WeakMap<Texture, WebGLTexture>();
 	const last = gl.TEXTURE0 + gl.getParameter(gl.MAX_COMBINED_TEXTURE_IMAGE_UNITS);
 	const sendAll = textureUtils.updateTexture;
 	textureUtils.updateTexture = (texture, options) => {
-		const { textureGPU, glTextureType, glFormat, glType } = side.get(texture);
-		const [part] = texture.updateRanges;
-		if (!part || whole.get(texture) !== textureGPU) {
+		const known = side.get(texture);
+		const textureGPU = known.textureGPU!; // the library makes it first
+		if (!needsPart(texture, known)) {
 			sendAll.call(textureUtils, texture, options);
 			whole.set(texture, textureGPU);
 			return;
 		}
-		const { data, width } = texture.image as { data: Float32Array; width: number }; // only tables are sent in parts
-		const line = width * 4;
-		const top = Math.floor(part.start / line);
-		const height = Math.floor((part.start + part.count - 1) / line) - top + 1;
-		// Several lines are sent from edge to edge.
-		const left = height === 1 ? part.start / 4 - top * width : 0;
-		const across = height === 1 ? part.count / 4 : width;
 		// Mostly it is still where the last picture read it. Bound elsewhere, it would push out another one.
 		const bound = state.currentBoundTextures;
 		let place = gl.TEXTURE0;
@@ -63,12 +88,10 @@ export function learnPartialUploads(renderer: WebGPURenderer): void {
 			place++;
 		}
 		if (place === last) {
-			state.bindTexture(glTextureType, textureGPU);
+			state.bindTexture(known.glTextureType, textureGPU);
 		} else {
 			state.activeTexture(place);
 		}
-		state.pixelStorei(gl.UNPACK_FLIP_Y_WEBGL, false);
-		state.pixelStorei(gl.UNPACK_PREMULTIPLY_ALPHA_WEBGL, false);
-		gl.texSubImage2D(glTextureType, 0, left, top, across, height, glFormat, glType, data, top * line + left * 4);
+		sendWaitingPart(side, texture, known);
 	};
 }

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { NullEngine } from "../../engine/index.ts";
-import { MeshDebugPlugin, PBRMaterial, StandardMaterial } from "../../materials/index.ts";
-import { Scene } from "../../scene/index.ts";
-import { Texture } from "../../textures/index.ts";
+import { NullEngine } from "../engine/index.ts";
+import { MeshDebugPlugin, PBRMaterial, StandardMaterial } from "../materials/index.ts";
+import { Scene } from "../scene/index.ts";
+import { Texture } from "../textures/index.ts";
 import { SeenValues } from "./seenValues.ts";
 
 const scene = new Scene(new NullEngine());
@@ -20,7 +20,7 @@ function findPlainValues(owner: object, way = ""): { owner: Record<string, unkno
 test.each([PBRMaterial, StandardMaterial])("any value of a material that changes is seen: %o", (Class) => {
 	const material = new Class("paint", scene);
 	const seen = new SeenValues();
-	seen.see(material);
+	seen.seeAll(material);
 	expect(seen.areSame()).toBe(true);
 	const values = findPlainValues(material);
 	expect(values.map(({ way }) => way)).toEqual(expect.arrayContaining(["alpha", "emissiveColor.g", "detailMap.bumpLevel"]));
@@ -42,7 +42,7 @@ test("a material with something that changes in itself is never taken for the sa
 	new MeshDebugPlugin(wired);
 	for (const material of [painted, wired]) {
 		const seen = new SeenValues();
-		seen.see(material);
+		seen.seeAll(material);
 		expect(seen.areSame()).toBe(false);
 	}
 });

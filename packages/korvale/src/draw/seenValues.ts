@@ -1,0 +1,143 @@
+import { MaterialPart } from "../materials/materialPart.ts";
+import { Color3 } from "../maths/color.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import { links, type Node } from "../scene/node.ts";
+
+type Owner = Record<string | number, unknown>;
+
+/** They decide about nothing that is drawn. */
+const unseen = new Set(["metadata", "reservedDataStore", "animations", "animationRanges"]);
+
+/**
+ * Values as they were when they were read. To see that all of them are still the same costs far less than to read them
+ * again, and to work out what they mean.
+ */
+export class SeenValues {
+	/** Single values: where they stand, and what they were. */
+	private readonly owners: Owner[] = [];
+	private readonly names: (string | number)[] = [];
+	private readonly values: unknown[] = [];
+	/** Objects of which all values count, and these values one after the other. */
+	private readonly wholes: Owner[] = [];
+	private readonly contents: unknown[] = [];
+	/** Read by their names, numbers cost nothing: read in a loop, each that isn't whole is a new object. */
+	private readonly colors: Color3[] = [];
+	private readonly places: Vector3[] = [];
+	private readonly numbers: number[] = [];
+
+	/** With nothing seen, nothing is the same. */
+	forget(): void {
+		for (const list of Object.values(this) as unknown[][]) {
+			list.length = 0;
+		}
+	}
+
+	see(owner: object, ...names: (string | number)[]): void {
+		for (const name of names) {
+			this.owners.push(owner as Owner);
+			this.names.push(name);
+			this.values.push((owner as Owner)[name]);
+		}
+	}
+
+	/** A list under this name, with what stands in it. */
+	seeList(owner: object, name: string): void {
+		const list = (owner as Record<string, unknown[]>)[name]!; // the caller names lists only
+		this.see(owner, name);
+		this.see(list, "length", ...list.keys());
+	}
+
+	/** All that an object has, however much that is. */
+	seeWhole(owner: object): void {
+		this.wholes.push(owner as Owner);
+		for (const name in owner) {
+			this.contents.push((owner as Owner)[name]);
+		}
+	}
+
+	/**
+	 * All that an object has, and its colours, places and parts have. False when there is something that changes in itself,
+	 * as textures do: with it nothing is ever the same.
+	 */
+	seeAll(owner: object): boolean {
+		this.seeWhole(owner);
+		for (const name in owner) {
+			const value = (owner as Owner)[name];
+			if (typeof value !== "object" || value === null || unseen.has(name)) {
+				continue;
+			}
+			if (value instanceof Color3) {
+				this.colors.push(value);
+			} else if (value instanceof Vector3) {
+				this.places.push(value);
+			} else if (Array.isArray(value) && value.length === 0) {
+				this.see(value, "length");
+			} else if (!(value instanceof MaterialPart && this.seeAll(value))) {
+				this.forget();
+				return false;
+			}
+		}
+		this.numbers.length = 0;
+		for (const { r, g, b } of this.colors) {
+			this.numbers.push(r, g, b);
+		}
+		for (const { x, y, z } of this.places) {
+			this.numbers.push(x, y, z);
+		}
+		return true;
+	}
+
+	/** Where a node stands, and whether it takes part at all. */
+	seeNode(node: Node): void {
+		this.see(node[links].world, "version");
+		for (let one: Node | null = node; one; one = one.parent) {
+			this.see(one[links], "isEnabled", "parent");
+		}
+	}
+
+	areSame(): boolean {
+		return this.areSingleOnesSame() && this.areNumbersSame() && this.areWholesSame();
+	}
+
+	private areSingleOnesSame(): boolean {
+		const { owners, names, values } = this;
+		for (let index = 0; index < owners.length; index++) {
+			if (owners[index]![names[index]!] !== values[index]) {
+				return false;
+			}
+		}
+		return owners.length + this.wholes.length > 0;
+	}
+
+	private areNumbersSame(): boolean {
+		const { colors, places, numbers } = this;
+		let at = 0;
+		for (let index = 0; index < colors.length; index++) {
+			const { r, g, b } = colors[index]!;
+			if (r !== numbers[at++] || g !== numbers[at++] || b !== numbers[at++]) {
+				return false;
+			}
+		}
+		for (let index = 0; index < places.length; index++) {
+			const { x, y, z } = places[index]!;
+			if (x !== numbers[at++] || y !== numbers[at++] || z !== numbers[at++]) {
+				return false;
+			}
+		}
+		return true;
+	}
+
+	private areWholesSame(): boolean {
+		const { wholes, contents } = this;
+		let at = 0;
+		for (let index = 0; index < wholes.length; index++) {
+			const whole = wholes[index]!;
+			for (const name in whole) {
+				if (whole[name] !== contents[at++]) {
+					return false;
+				}
+			}
+		}
+		return at === contents.length;
+	}
+}
