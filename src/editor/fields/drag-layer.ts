@@ -44,8 +44,8 @@ export class DragLayer {
 	private cover(element: HTMLElement, look: string): CanvasRenderingContext2D {
 		const canvas = document.createElement("canvas");
 		canvas.className = `pointer-events-none fixed will-change-transform ${look}`;
-		this.element.append(canvas);
 		const { left, top, right, bottom } = element.getBoundingClientRect();
+		this.element.append(canvas);
 		// Texts are sharp on whole pixels only.
 		const scale = window.devicePixelRatio;
 		const x = Math.round((left + element.clientLeft) * scale);
@@ -53,7 +53,8 @@ export class DragLayer {
 		canvas.width = Math.round((right - element.clientLeft) * scale) - x;
 		canvas.height = Math.round((bottom - element.clientTop) * scale) - y;
 		canvas.style.cssText = `left: ${x / scale}px; top: ${y / scale}px; width: ${canvas.width / scale}px`;
-		const context = canvas.getContext("2d")!; // the first that is asked for
+		// So the processor draws it. The page would wait for the graphics card to make room.
+		const context = canvas.getContext("2d", { willReadFrequently: true })!; // the first that is asked for
 		const { fontWeight, fontSize, fontFamily } = getComputedStyle(element);
 		context.font = `${fontWeight} ${fontSize} ${fontFamily}`;
 		context.scale(scale, scale);

@@ -45,7 +45,6 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 				// Whatever was being typed, here or elsewhere, is finished before this edit begins.
 				(document.activeElement as HTMLElement | null)?.blur();
 				edit.startDrag(shiftKey);
-				redraw();
 				paint = numberPainter(input, mark !== undefined);
 			},
 			move: (pixels) => {
