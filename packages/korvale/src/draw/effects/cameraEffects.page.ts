@@ -156,7 +156,10 @@ export async function rest(): Promise<{ still: number; moving: number }> {
 	};
 	const loop = () => scene.render();
 	engine.runRenderLoop(loop);
-	await count();
+	// New things appear when their shaders are built, some frames later.
+	for (let frame = 0; frame < 300 && (engine.drawing!.isBehind || (await count()) > 0); frame++) {
+		await new Promise(requestAnimationFrame);
+	}
 	const still = await count();
 	pipeline.grain.animated = true;
 	// Where the processor draws, a picture may take several frames.
