@@ -89,7 +89,16 @@ test.each([
 
 	await row(name).click({ button: "right" });
 	const items = page.getByRole("menu").locator("[role^=menuitem]");
-	const readTexts = () => items.evaluateAll((all) => all.map((item) => (item.firstChild?.textContent || item.textContent)!.trim()));
+	// Beside its text an entry has an icon and may have a shortcut.
+	const readTexts = () =>
+		items.evaluateAll((all) =>
+			all.map((item) =>
+				[...item.childNodes]
+					.map((part) => (part instanceof Text ? part.data : ""))
+					.join("")
+					.trim(),
+			),
+		);
 	expect(await readTexts()).toEqual(menu);
 	await editor.click("Clone");
 	await stands(clone, place);

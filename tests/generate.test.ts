@@ -48,5 +48,5 @@ test("one dialog generates the whole project, says what is missing, and only its
 	await editor.sees("Canceled");
 	const programs = readFileSync(started, "utf8").trim().split("\n");
 	await expect.poll(() => programs.filter((id) => existsSync(`/proc/${id}`))).toEqual([]);
-	expect(await viewport.editor.evaluate(({ layout }) => layout.preview.renderScene)).toBe(true);
+	await expect.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.renderScene)).toBe(true);
 });
