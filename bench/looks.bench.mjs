@@ -26,7 +26,8 @@ async function compareDrags(page, report) {
 	// As the browser tells of a hand's moves: the driver's own mouse runs scripts in the page with each, and is slower.
 	const point = (type, x, y) => session.send("Input.dispatchMouseEvent", { type, x, y, button: "left", buttons: 1, clickCount: 1 });
 	const roughness = page.getByRole("switch", { name: "Roughness", exact: true });
-	await roughness.click();
+	// A click of the driver's would leave listeners in the page that run with each move.
+	await roughness.evaluate((element) => element.click());
 	for (const [name, field] of [
 		["roughness", roughness.locator("xpath=following::input[1]")],
 		["colour", page.getByLabel("Albedo r", { exact: true })],

@@ -22,12 +22,15 @@ export class BehindGlass implements PictureStep {
 	rests(picture: Picture, seen: SeenValues): boolean {
 		const { materials } = picture.scene;
 		seen.seeList(picture.scene, "materials");
-		for (const { subSurface } of materials as Partial<PBRMaterial>[]) {
+		for (const material of materials) {
+			const { subSurface } = material as Partial<PBRMaterial>;
 			if (subSurface) {
 				seen.see(subSurface, "isRefractionEnabled");
+			} else if (material instanceof PaintedMaterial) {
+				seen.see(material, "isGlass");
 			}
 		}
-		return !materials.some((material) => material instanceof PaintedMaterial) && !this.isNeeded(picture);
+		return !this.isNeeded(picture);
 	}
 
 	isNeeded({ scene }: Picture): boolean {

@@ -44,7 +44,16 @@ export class Mirrors implements PictureStep {
 
 	rests({ scene }: Picture, seen: SeenValues): boolean {
 		seen.seeList(scene, "materials");
-		return this.mirrors.size === 0 && !scene.materials.some((material) => material instanceof PaintedMaterial);
+		for (const material of scene.materials) {
+			if (!(material instanceof PaintedMaterial)) {
+				continue;
+			}
+			seen.see(material, "mirror");
+			if (material.mirror?.renderList) {
+				seen.seeList(material.mirror, "renderList");
+			}
+		}
+		return this.mirrors.size === 0;
 	}
 
 	isNeeded(): boolean {
