@@ -136,8 +136,6 @@ test.each<[string, (database: string) => void]>([
 	["lost", (database) => rmSync(database, { recursive: true, maxRetries: 20 })],
 ])(
 	"the settings survive a browser profile that is %s",
-	// Beside heavy load the value from before the last change comes back, about once in twelve runs. The cause isn't known yet.
-	{ timeout: 40_000, retry: 3 },
 	async (_, damage) => {
 		const first = start();
 		const { seen } = await first.facts();
@@ -149,6 +147,7 @@ test.each<[string, (database: string) => void]>([
 		second.main.kill("SIGTERM");
 		await second.ended;
 	},
+	40_000,
 );
 
 test("a second start hands its command line over and ends", async () => {

@@ -41,8 +41,9 @@ const outcome = await window.command<{ result: { value: object } }>("Runtime.eva
 	awaitPromise: true,
 	returnByValue: true,
 });
-console.log(JSON.stringify({ ...outcome?.result.value, port: shell.debuggingPort }));
+// Before it says anything: whoever hears of it may end it at once.
 process.on("SIGTERM", async () => {
 	await shell.quit();
 	process.exit(0);
 });
+console.log(JSON.stringify({ ...outcome?.result.value, port: shell.debuggingPort }));
