@@ -1,4 +1,5 @@
-import { type KeyboardEvent, type PointerEvent, useEffect, useReducer, useState } from "react";
+import { type KeyboardEvent, type PointerEvent, useEffect, useState } from "react";
+import { useRedraw } from "../../ui/use-redraw.ts";
 import { showDragged } from "./drag-layer.ts";
 import { leaveWithEnter } from "./leave-with-enter.ts";
 import { NumberEdit, type NumberOptions } from "./number-edit.ts";
@@ -22,7 +23,7 @@ const arrows: Record<string, number> = { ArrowUp: 1, ArrowDown: -1 };
 /** A number to type, to drag sideways and to step with the arrow keys. The rules are NumberEdit's. */
 export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 	const [edit] = useState(() => new NumberEdit(options));
-	const [, redraw] = useReducer((count: number) => count + 1, 0);
+	const redraw = useRedraw();
 	edit.adopt(options);
 
 	// A panel may be rebuilt under the user's hands: what was typed until then is an edit too.

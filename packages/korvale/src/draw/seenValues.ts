@@ -22,8 +22,9 @@ export class SeenValues {
 	private readonly contents: unknown[] = [];
 	/** Read by their names, numbers cost nothing: read in a loop, each that isn't whole is a new object. */
 	private readonly colors: Color3[] = [];
+	private readonly channels: number[] = [];
 	private readonly places: Vector3[] = [];
-	private readonly numbers: number[] = [];
+	private readonly coordinates: number[] = [];
 
 	/** With nothing seen, nothing is the same. */
 	forget(): void {
@@ -68,21 +69,16 @@ export class SeenValues {
 			}
 			if (value instanceof Color3) {
 				this.colors.push(value);
+				this.channels.push(value.r, value.g, value.b);
 			} else if (value instanceof Vector3) {
 				this.places.push(value);
+				this.coordinates.push(value.x, value.y, value.z);
 			} else if (Array.isArray(value) && value.length === 0) {
 				this.see(value, "length");
 			} else if (!(value instanceof MaterialPart && this.seeAll(value))) {
 				this.forget();
 				return false;
 			}
-		}
-		this.numbers.length = 0;
-		for (const { r, g, b } of this.colors) {
-			this.numbers.push(r, g, b);
-		}
-		for (const { x, y, z } of this.places) {
-			this.numbers.push(x, y, z);
 		}
 		return true;
 	}
@@ -110,17 +106,16 @@ export class SeenValues {
 	}
 
 	private areNumbersSame(): boolean {
-		const { colors, places, numbers } = this;
-		let at = 0;
-		for (let index = 0; index < colors.length; index++) {
+		const { colors, channels, places, coordinates } = this;
+		for (let index = 0, at = 0; index < colors.length; index++) {
 			const { r, g, b } = colors[index]!;
-			if (r !== numbers[at++] || g !== numbers[at++] || b !== numbers[at++]) {
+			if (r !== channels[at++] || g !== channels[at++] || b !== channels[at++]) {
 				return false;
 			}
 		}
-		for (let index = 0; index < places.length; index++) {
+		for (let index = 0, at = 0; index < places.length; index++) {
 			const { x, y, z } = places[index]!;
-			if (x !== numbers[at++] || y !== numbers[at++] || z !== numbers[at++]) {
+			if (x !== coordinates[at++] || y !== coordinates[at++] || z !== coordinates[at++]) {
 				return false;
 			}
 		}

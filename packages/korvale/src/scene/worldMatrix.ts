@@ -47,6 +47,17 @@ export class WorldMatrix {
 
 	/** Tells whether `matrix` was made of just these values. If not, it must be made anew: they are taken down. */
 	isMadeOf(parent: Node | null, parentVersion: number, position: Triple, turn: Triple, turnW: number, scaling: Triple): boolean {
+		const haveChanged = this.takeValues(position, turn, turnW, scaling);
+		if (!haveChanged && this.parentVersion === parentVersion && this.parent === parent && this.version !== 0) {
+			return true;
+		}
+		this.parent = parent;
+		this.parentVersion = parentVersion;
+		return false;
+	}
+
+	/** Takes these values down. Tells whether one of them is another than before. */
+	takeValues(position: Triple, turn: Triple, turnW: number, scaling: Triple): boolean {
 		const { numbers: seen, seenAt: at } = this;
 		if (
 			seen[at] === position.x &&
@@ -58,12 +69,9 @@ export class WorldMatrix {
 			seen[at + 6] === turnW &&
 			seen[at + 7] === scaling.x &&
 			seen[at + 8] === scaling.y &&
-			seen[at + 9] === scaling.z &&
-			this.parentVersion === parentVersion &&
-			this.parent === parent &&
-			this.version !== 0
+			seen[at + 9] === scaling.z
 		) {
-			return true;
+			return false;
 		}
 		seen[at] = position.x;
 		seen[at + 1] = position.y;
@@ -75,9 +83,7 @@ export class WorldMatrix {
 		seen[at + 7] = scaling.x;
 		seen[at + 8] = scaling.y;
 		seen[at + 9] = scaling.z;
-		this.parent = parent;
-		this.parentVersion = parentVersion;
-		return false;
+		return true;
 	}
 }
 

@@ -107,6 +107,7 @@ export class SceneDrawing implements Stage {
 		seen.forget();
 		seen.see(picture.camera, ...cameraValues);
 		seen.see(picture.camera.viewport, "x", "y", "width", "height");
+		seen.seeList(scene, "materials");
 		const others = [...kinds, ...steps].filter((part) => part !== meshes && part !== sceneStep);
 		return others.every((part) => part.rests?.(picture, seen)) && this.lights.rests(scene, seen) && this.air.rests(scene, seen);
 	}

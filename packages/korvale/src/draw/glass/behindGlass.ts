@@ -20,9 +20,7 @@ export class BehindGlass implements PictureStep {
 	describe(): void {}
 
 	rests(picture: Picture, seen: SeenValues): boolean {
-		const { materials } = picture.scene;
-		seen.seeList(picture.scene, "materials");
-		for (const material of materials) {
+		for (const material of picture.scene.materials) {
 			const { subSurface } = material as Partial<PBRMaterial>;
 			if (subSurface) {
 				seen.see(subSurface, "isRefractionEnabled");

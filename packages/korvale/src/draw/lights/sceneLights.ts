@@ -44,6 +44,10 @@ export class SceneLights {
 
 	/** Tells whether nothing has to be done while these values stay the same. */
 	rests(scene: Scene, seen: SeenValues): boolean {
+		// New ones may still wait for their shaders.
+		if (this.container !== null || this.known !== this.shining) {
+			return false;
+		}
 		seen.see(scene, "lightsEnabled");
 		seen.seeList(scene, "lights");
 		for (const light of scene.lights) {
@@ -55,8 +59,7 @@ export class SceneLights {
 		for (const material of [scene.defaultMaterial, ...scene.materials]) {
 			seen.see(material, "maxSimultaneousLights");
 		}
-		// New ones may still wait for their shaders.
-		return this.container === null && this.known === this.shining;
+		return true;
 	}
 
 	/** Finds out which clustered lights reach each part of what this camera sees. */

@@ -43,7 +43,6 @@ export class Mirrors implements PictureStep {
 	}
 
 	rests({ scene }: Picture, seen: SeenValues): boolean {
-		seen.seeList(scene, "materials");
 		for (const material of scene.materials) {
 			if (!(material instanceof PaintedMaterial)) {
 				continue;

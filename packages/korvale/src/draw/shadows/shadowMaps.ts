@@ -15,6 +15,7 @@ import type { Camera } from "../../cameras/index.ts";
 import type { CascadedShadowGenerator, DirectionalLight, ShadowGenerator, SpotLight } from "../../lights/index.ts";
 import { shadowGenerators } from "../../lights/light.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
+import { isSameList } from "../../misc/isSameList.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
@@ -449,18 +450,6 @@ function mapCount(generator: ShadowGenerator): number {
 		return Math.max(1, Math.min(4, Math.round(cascaded.numCascades)));
 	}
 	return generator.getLight().getClassName() === "PointLight" ? 6 : 1;
-}
-
-function isSameList(a: readonly AbstractMesh[], b: readonly AbstractMesh[]): boolean {
-	if (a.length !== b.length) {
-		return false;
-	}
-	for (let index = 0; index < a.length; index++) {
-		if (a[index] !== b[index]) {
-			return false;
-		}
-	}
-	return true;
 }
 
 /** How far a lamp has to see. */

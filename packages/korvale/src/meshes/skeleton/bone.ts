@@ -162,33 +162,8 @@ export class Bone extends Node {
 
 	/** Tells whether any value is another than when this was last asked. */
 	private _noteValues(): boolean {
-		const { position, rotationQuaternion: turned, scaling } = this;
-		const { numbers: seen, seenAt: at } = this[links].world;
-		if (
-			seen[at] === position.x &&
-			seen[at + 1] === position.y &&
-			seen[at + 2] === position.z &&
-			seen[at + 3] === turned.x &&
-			seen[at + 4] === turned.y &&
-			seen[at + 5] === turned.z &&
-			seen[at + 6] === turned.w &&
-			seen[at + 7] === scaling.x &&
-			seen[at + 8] === scaling.y &&
-			seen[at + 9] === scaling.z
-		) {
-			return false;
-		}
-		seen[at] = position.x;
-		seen[at + 1] = position.y;
-		seen[at + 2] = position.z;
-		seen[at + 3] = turned.x;
-		seen[at + 4] = turned.y;
-		seen[at + 5] = turned.z;
-		seen[at + 6] = turned.w;
-		seen[at + 7] = scaling.x;
-		seen[at + 8] = scaling.y;
-		seen[at + 9] = scaling.z;
-		return true;
+		const { position, rotationQuaternion, scaling } = this;
+		return this[links].world.takeValues(position, rotationQuaternion, rotationQuaternion.w, scaling);
 	}
 
 	setLocalMatrix(matrix: Matrix): void {

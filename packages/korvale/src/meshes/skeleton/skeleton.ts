@@ -1,6 +1,7 @@
 import { Animation } from "../../animations/animation.ts";
 import type { Animatable } from "../../animations/index.ts";
 import { Matrix, writeProduct } from "../../maths/matrix.ts";
+import { isSameList } from "../../misc/isSameList.ts";
 import { CopyRecord, type PlainRecord } from "../../misc/plainRecord.ts";
 import { RegisterClass } from "../../misc/registries.ts";
 import { NextUniqueId } from "../../misc/uniqueId.ts";
@@ -30,18 +31,6 @@ interface SkeletonInner {
 }
 
 const product = new Matrix();
-
-function isSameList(a: readonly Bone[], b: readonly Bone[]): boolean {
-	if (a.length !== b.length) {
-		return false;
-	}
-	for (let index = 0; index < a.length; index++) {
-		if (a[index] !== b[index]) {
-			return false;
-		}
-	}
-	return true;
-}
 
 export class Skeleton {
 	name: string;
