@@ -1,6 +1,7 @@
 import { Matrix4, type RenderTarget } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
 import type { CameraEffect } from "../../postProcesses/index.ts";
+import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import type { SeenValues } from "../seenValues.ts";
@@ -81,22 +82,14 @@ export class CameraEffects implements PictureStep {
 			Math.max(1, ...points),
 		);
 		if (!picture.scene.autoClear) {
-			this.clear(view.target);
+			// What this scene doesn't clear belongs to others.
+			const { renderer } = this.stage.studio;
+			drawAside(renderer, view.target, () => renderer.clear());
 		}
 		for (const effect of effects) {
 			this.drawingOf(effect).prepare?.(effect, view);
 		}
 		return view.target;
-	}
-
-	/** What this scene doesn't clear belongs to others. */
-	private clear(target: RenderTarget): void {
-		const { renderer } = this.stage.studio;
-		const former = renderer.getRenderTarget();
-		renderer.setClearColor(0, 0);
-		renderer.setRenderTarget(target);
-		renderer.clear();
-		renderer.setRenderTarget(former);
 	}
 
 	draw(picture: Picture): void {

@@ -1,5 +1,6 @@
 import type { Mesh, Object3D, RenderTarget } from "three/webgpu";
 import { PaintedMaterial, type PBRMaterial } from "../../materials/index.ts";
+import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import { setClearColor } from "../frame/sceneStep.ts";
 import type { SeenValues } from "../seenValues.ts";
@@ -52,24 +53,20 @@ export class BehindGlass implements PictureStep {
 				glass.push(object);
 			}
 		});
-		const before = renderer.getRenderTarget();
-		const { autoClearColor } = renderer;
-		setClearColor(renderer, scene);
-		// Its alpha tells where something stands.
-		renderer.setClearAlpha(0);
-		renderer.autoClearColor = true;
 		for (const object of glass) {
 			object.visible = false;
 		}
-		renderer.setRenderTarget(this.target);
 		try {
-			renderer.render(drawn, drawnCamera);
+			drawAside(renderer, this.target, () => {
+				setClearColor(renderer, scene);
+				// It tells where something stands.
+				renderer.setClearAlpha(0);
+				renderer.render(drawn, drawnCamera);
+			});
 		} finally {
 			for (const object of glass) {
 				object.visible = true;
 			}
-			renderer.setRenderTarget(before);
-			renderer.autoClearColor = autoClearColor;
 		}
 		showBehindGlass(this.target.texture, scene.clearColor);
 	}

@@ -1,14 +1,6 @@
-import {
-	CustomBlending,
-	type Texture as DrawnTexture,
-	type NodeMaterial,
-	OneFactor,
-	OneMinusSrcAlphaFactor,
-	QuadMesh,
-	SRGBColorSpace,
-	SrcAlphaFactor,
-} from "three/webgpu";
+import { type Texture as DrawnTexture, type NodeMaterial, QuadMesh, SRGBColorSpace } from "three/webgpu";
 import type { Layer } from "../../layers/index.ts";
+import { Constants } from "../../misc/constants.ts";
 import type { Scene } from "../../scene/index.ts";
 import { drawWithFacts, PlainMaterial } from "../facts/sceneFacts.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
@@ -16,6 +8,7 @@ import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { setClearColor } from "../frame/sceneStep.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { setBlending } from "../surface/blending.ts";
 
 /** The layers of a scene that show something, on one side of it. */
 export function getShownLayers({ layers }: Scene, isBackground: boolean): Layer[] {
@@ -34,12 +27,7 @@ class LayerQuad {
 		// The view holds shades as screens show them.
 		const isLight = texture.colorSpace === SRGBColorSpace;
 		material.fragmentNode = asNode(isLight ? tsl.vec4(tsl.sRGBTransferOETF(picture.rgb), picture.a) : picture);
-		material.transparent = true;
-		material.blending = CustomBlending;
-		material.blendSrc = SrcAlphaFactor;
-		material.blendDst = OneMinusSrcAlphaFactor;
-		material.blendSrcAlpha = OneFactor;
-		material.blendDstAlpha = OneMinusSrcAlphaFactor;
+		setBlending(material, true, Constants.ALPHA_COMBINE);
 		material.depthTest = false;
 		material.depthWrite = false;
 		this.quad = new QuadMesh(material);

@@ -1,5 +1,6 @@
 import type { RenderTarget } from "three/webgpu";
 import { type Material, PaintedMaterial } from "../../materials/index.ts";
+import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { MeshList } from "../scene/meshList.ts";
@@ -61,11 +62,7 @@ export class Mirrors implements PictureStep {
 
 	draw({ stage, scene, drawnCamera, width, height }: Picture): void {
 		const { renderer } = this.studio;
-		const target = renderer.getRenderTarget();
-		const { autoClear, autoClearColor } = renderer;
 		const { lights } = stage;
-		renderer.setClearColor(0, 0);
-		renderer.autoClear = renderer.autoClearColor = true;
 		for (const [material, mirror] of this.mirrors) {
 			const wearer = scene.meshes.find((mesh) => mesh.material === material && mesh.isEnabled());
 			if (!wearer) {
@@ -75,12 +72,9 @@ export class Mirrors implements PictureStep {
 			mirror.standIns.gather(stage.meshes.groups, mirror.meshes, ({ isShown }) => isShown);
 			mirror.target.setSize(Math.ceil(width / 2), Math.ceil(height / 2));
 			lights.sortFor(camera);
-			renderer.setRenderTarget(mirror.target);
-			renderer.render(mirror.standIns.drawn, camera);
+			drawAside(renderer, mirror.target, () => renderer.render(mirror.standIns.drawn, camera));
 		}
 		lights.sortFor(drawnCamera);
-		renderer.setRenderTarget(target);
-		Object.assign(renderer, { autoClear, autoClearColor });
 	}
 
 	private open(material: PaintedMaterial): Mirror {

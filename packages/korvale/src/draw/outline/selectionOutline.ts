@@ -1,16 +1,8 @@
-import {
-	Color,
-	CustomBlending,
-	NodeMaterial,
-	OneFactor,
-	OneMinusSrcAlphaFactor,
-	QuadMesh,
-	RenderTarget,
-	SrcAlphaFactor,
-	type WebGPURenderer,
-} from "three/webgpu";
+import { Color, NodeMaterial, QuadMesh, RenderTarget, type WebGPURenderer } from "three/webgpu";
 import type { SelectionOutlineLayer } from "../../layers/index.ts";
+import { Constants } from "../../misc/constants.ts";
 import type { Scene } from "../../scene/index.ts";
+import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { ValueTable } from "../parameters.ts";
@@ -19,6 +11,7 @@ import { StandInMaterial, standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { setBlending } from "../surface/blending.ts";
 
 /** Places round a pixel at which the selection is looked for. */
 const directions = 12;
@@ -72,26 +65,18 @@ export class SelectionOutline implements PictureStep {
 		}
 		const { renderer } = this;
 		const target = this.openTarget(width, height);
-		const { autoClear, autoClearColor } = renderer;
-		const former = renderer.getRenderTarget();
 		this.values.write(0, "thinning", 0, 0, 0, 0);
 		this.values.show();
 		this.standIns.gather(stage.meshes.groups, this.selected, () => true);
-		renderer.getClearColor(clearColor);
-		const clearAlpha = renderer.getClearAlpha();
-		renderer.setClearColor(0, 0);
-		renderer.autoClear = renderer.autoClearColor = true;
-		renderer.setRenderTarget(target);
-		renderer.render(this.standIns.drawn, drawnCamera);
+		drawAside(renderer, target, () => renderer.render(this.standIns.drawn, drawnCamera));
 
 		const { r, g, b } = layer.outlineColor;
 		this.shade.setRGB(r, g, b);
 		this.thickness.value = layer.outlineThickness;
-		renderer.setRenderTarget(former);
+		const { autoClear } = renderer;
 		renderer.autoClear = false;
 		this.line!.render(renderer);
-		Object.assign(renderer, { autoClear, autoClearColor });
-		renderer.setClearColor(clearColor, clearAlpha);
+		renderer.autoClear = autoClear;
 	}
 
 	private openTarget(width: number, height: number): RenderTarget {
@@ -128,12 +113,7 @@ export class SelectionOutline implements PictureStep {
 				return vec4(this.color, near.mul(inside.oneMinus()));
 			})(),
 		);
-		material.transparent = true;
-		material.blending = CustomBlending;
-		material.blendSrc = SrcAlphaFactor;
-		material.blendDst = OneMinusSrcAlphaFactor;
-		material.blendSrcAlpha = OneFactor;
-		material.blendDstAlpha = OneMinusSrcAlphaFactor;
+		setBlending(material, true, Constants.ALPHA_COMBINE);
 		material.depthTest = false;
 		material.depthWrite = false;
 		return material;
@@ -147,8 +127,6 @@ export class SelectionOutline implements PictureStep {
 		this.target = this.line = null;
 	}
 }
-
-const clearColor = new Color();
 
 function findLayer({ effectLayers }: Scene): SelectionOutlineLayer | undefined {
 	return effectLayers.find((layer) => layer.getClassName?.() === "SelectionOutlineLayer") as SelectionOutlineLayer | undefined; // told by its class name

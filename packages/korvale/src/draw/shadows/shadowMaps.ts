@@ -16,6 +16,7 @@ import type { CascadedShadowGenerator, DirectionalLight, ShadowGenerator, SpotLi
 import { shadowGenerators } from "../../lights/light.ts";
 import type { AbstractMesh } from "../../meshes/index.ts";
 import { isSameList } from "../../misc/isSameList.ts";
+import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
@@ -335,27 +336,25 @@ export class ShadowMaps implements PictureStep {
 	}
 
 	private drawMaps(shadow: LightShadow): void {
-		const { renderer, sheet } = this;
+		const { renderer } = this;
+		const sheet = this.sheet!; // there is one as long as there are tiles
 		const { generator } = shadow;
 		const map = generator.getShadowMap()!; // asked in `prepare`
 		const { transparencyShadow } = generator;
 		this.standIns.gather(this.meshes.groups, shadow.casters, ({ parts }) => transparencyShadow || !parts.surface.shape.has("blended"));
 		this.values.write(0, "thinning", generator.enableSoftTransparentShadow ? 1 : 0, 0, 0, 0);
 		this.values.show();
-		const { autoClear } = renderer;
-		const target = renderer.getRenderTarget();
-		renderer.autoClear = false;
-		renderer.setRenderTarget(sheet);
-		for (const [index, tile] of shadow.tiles.entries()) {
-			sheet!.viewport.set(tile.x, tile.y, tile.size, tile.size);
-			sheet!.scissor.copy(sheet!.viewport);
-			renderer.render(this.standIns.drawn, shadow.views[index]!.camera);
-		}
+		const drawTiles = () => {
+			for (const [index, tile] of shadow.tiles.entries()) {
+				sheet.viewport.set(tile.x, tile.y, tile.size, tile.size);
+				sheet.scissor.copy(sheet.viewport);
+				renderer.render(this.standIns.drawn, shadow.views[index]!.camera);
+			}
+		};
+		drawAside(renderer, sheet, drawTiles, { keeps: true });
 		for (const view of shadow.views) {
 			view.hasMoved = false;
 		}
-		renderer.setRenderTarget(target);
-		renderer.autoClear = autoClear;
 		shadow.isDrawn = true;
 		shadow.revision = this.meshes.revision;
 		shadow.refreshVersion = map.refreshVersion;

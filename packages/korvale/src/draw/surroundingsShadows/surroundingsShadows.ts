@@ -2,6 +2,7 @@ import { DepthTexture, FloatType, Matrix4, RedFormat, RenderTarget, UnsignedByte
 import type { Camera } from "../../cameras/index.ts";
 import type { IblShadowsRenderPipeline } from "../../postProcesses/index.ts";
 import type { InternalTexture } from "../../textures/internalTexture.ts";
+import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import { ValueTable } from "../parameters.ts";
@@ -133,26 +134,23 @@ export class SurroundingsShadows implements PictureStep {
 		this.standIns.gather(meshes.groups, this.casters, () => true);
 		this.thinning.write(0, "thinning", 1, 0, 0, 0);
 		this.thinning.show();
-		const { autoClear } = renderer;
-		const target = renderer.getRenderTarget();
 		const sheet = this.sheet!; // made in `draw`
 		const ways = this.findDirections(directions);
-		renderer.setRenderTarget(sheet);
-		sheet.scissorTest = false;
-		sheet.viewport.set(0, 0, sheet.width, sheet.height);
-		renderer.clear();
-		renderer.autoClear = false;
-		sheet.scissorTest = true;
-		for (let index = 0; index < directions; index++) {
-			way.fromArray(ways, index * 3);
-			this.view.lookAtExtent(this.extent, way.clone().negate(), size, 0);
-			sheet.viewport.set((index % side) * size, Math.floor(index / side) * size, size, size);
-			sheet.scissor.copy(sheet.viewport);
-			renderer.render(this.standIns.drawn, this.view.camera);
-			this.describeMap(index, spreadOf(ways, index));
-		}
-		renderer.setRenderTarget(target);
-		renderer.autoClear = autoClear;
+		const drawAll = () => {
+			sheet.scissorTest = false;
+			sheet.viewport.set(0, 0, sheet.width, sheet.height);
+			renderer.clear();
+			sheet.scissorTest = true;
+			for (let index = 0; index < directions; index++) {
+				way.fromArray(ways, index * 3);
+				this.view.lookAtExtent(this.extent, way.clone().negate(), size, 0);
+				sheet.viewport.set((index % side) * size, Math.floor(index / side) * size, size, size);
+				sheet.scissor.copy(sheet.viewport);
+				renderer.render(this.standIns.drawn, this.view.camera);
+				this.describeMap(index, spreadOf(ways, index));
+			}
+		};
+		drawAside(renderer, sheet, drawAll, { keeps: true });
 	}
 
 	private findDirections(count: number): Float32Array {

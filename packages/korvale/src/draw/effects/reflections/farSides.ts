@@ -1,4 +1,5 @@
 import { BackSide, HalfFloatType, type Node, type NodeBuilder, RenderTarget } from "three/webgpu";
+import { drawAside } from "../../drawAside.ts";
 import type { Picture } from "../../frame/picture.ts";
 import { MeshList } from "../../scene/meshList.ts";
 import { StandInMaterial } from "../../scene/standInMaterial.ts";
@@ -27,14 +28,7 @@ export class FarSides {
 		this.target.setSize(width, height);
 		this.meshes.set(scene.meshes);
 		this.standIns.gather(stage.meshes.groups, this.meshes, (group) => group.isShown && !group.isSeeThrough);
-		const { autoClear, autoClearColor } = renderer;
-		const former = renderer.getRenderTarget();
-		renderer.setClearColor(0, 0);
-		renderer.autoClear = renderer.autoClearColor = true;
-		renderer.setRenderTarget(this.target);
-		renderer.render(this.standIns.drawn, drawnCamera);
-		renderer.setRenderTarget(former);
-		Object.assign(renderer, { autoClear, autoClearColor });
+		drawAside(renderer, this.target, () => renderer.render(this.standIns.drawn, drawnCamera));
 		return this.target.texture;
 	}
 

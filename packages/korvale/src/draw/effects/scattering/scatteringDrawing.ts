@@ -1,6 +1,7 @@
-import { Color, Vector2, Vector4 } from "three/webgpu";
+import { Vector2, Vector4 } from "three/webgpu";
 import type { AbstractMesh } from "../../../meshes/index.ts";
 import type { VolumetricLightScatteringPostProcess } from "../../../postProcesses/index.ts";
+import { drawAside } from "../../drawAside.ts";
 import type { Stage } from "../../frame/picture.ts";
 import { MeshList } from "../../scene/meshList.ts";
 import { StandIns } from "../../scene/standIns.ts";
@@ -16,7 +17,6 @@ const { vec3, vec4, float, int, Loop } = tsl;
 const scale = 0.5;
 
 const point = new Vector4();
-const clearColor = new Color();
 
 /** Smears what is seen of the emitter away from its middle. */
 export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatteringPostProcess> {
@@ -82,17 +82,7 @@ export class ScatteringDrawing implements EffectDrawing<VolumetricLightScatterin
 		this.standIns.gather(this.stage.meshes.groups, this.emitter, () => true);
 		showEmittersIn(view.color);
 		const target = view.lend();
-		const { autoClear, autoClearColor } = renderer;
-		const former = renderer.getRenderTarget();
-		renderer.getClearColor(clearColor);
-		const clearAlpha = renderer.getClearAlpha();
-		renderer.setClearColor(0, 0);
-		renderer.autoClear = renderer.autoClearColor = true;
-		renderer.setRenderTarget(target);
-		renderer.render(this.standIns.drawn, drawnCamera);
-		renderer.setRenderTarget(former);
-		renderer.setClearColor(clearColor, clearAlpha);
-		Object.assign(renderer, { autoClear, autoClearColor });
+		drawAside(renderer, target, () => renderer.render(this.standIns.drawn, drawnCamera));
 		return target;
 	}
 
