@@ -269,9 +269,8 @@ export class BaseTexture {
 		if (this._gammaSpace !== null) {
 			record.gammaSpace = this._gammaSpace;
 		}
-		if (this.metadata) {
-			record.metadata = CopyRecord(this.metadata);
-		}
+		// Its place is kept for what a save adds to it: the next save of the same texture must give the same file.
+		record.metadata = this.metadata ? CopyRecord(this.metadata) : undefined;
 		if (this.animations.length > 0) {
 			record.animations = this.animations.map((animation) => animation.serialize());
 		}

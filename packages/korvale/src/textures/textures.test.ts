@@ -125,6 +125,12 @@ test("every serialized texture passes the one parser", () => {
 	expect(Texture.Parse({ name: "a", customType: "KORVALE.Nothing" }, scene)).toBeNull();
 });
 
+test("a record that others have noted something in is written the same after it was read", () => {
+	const record = new Texture("/a.png", scene).serialize();
+	record.metadata = { baseSize: { width: 1, height: 1 } };
+	expect(JSON.stringify(Texture.Parse(record, scene)!.serialize())).toBe(JSON.stringify(record));
+});
+
 test("surroundings become an environment file that shows the same light", async () => {
 	const rows = [
 		[128, 64, 0, 129],
