@@ -1,6 +1,16 @@
 import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { Mesh, Node, PlainRecord, Scene, TransformNode } from "korvale";
+import {
+	Color3,
+	type LinesMesh,
+	type Mesh,
+	MeshBuilder,
+	type Node,
+	type PlainRecord,
+	type Scene,
+	type TransformNode,
+	Vector3,
+} from "korvale";
 import { describe, expect, test, vi } from "vitest";
 import { buildEveryKind } from "../../tests/support/every-kind.ts";
 import { clean } from "../../tests/support/file-shell.ts";
@@ -78,6 +88,18 @@ test("every value of every object comes back, and those of the scene itself", as
 		);
 	expect(values(loaded)).toEqual(values(scene));
 	expect(showSceneValues(loaded)).toEqual(showSceneValues(scene));
+});
+
+test("lines, as models may bring them, come back as lines", async () => {
+	const { editor, scene } = createSceneEditor();
+	const path = MeshBuilder.CreateLines("Path", { points: [Vector3.Zero(), Vector3.Up(), Vector3.One()] }, scene);
+	path.color = new Color3(1, 0.5, 0);
+	expect(await saveScene(editor, project(), scenePath())).toBe(true);
+	const { scene: loaded, lines } = await openScene();
+	expect(trouble(lines)).toEqual([]);
+	const found = loaded.getMeshById(path.id) as LinesMesh;
+	expect([found.getClassName(), found.getTotalVertices(), ...found.getIndices()!]).toEqual(["LineMesh", 3, 0, 1, 1, 2]);
+	expect(found.color.asArray()).toEqual([1, 0.5, 0]);
 });
 
 test("what is loaded is tied together as it was", async () => {

@@ -1,4 +1,5 @@
 import type { AbstractMesh, Material, Mesh, PlainRecord, Scene } from "korvale";
+import { ofClass } from "../../tools/guards/class-name.ts";
 import { isMultiMaterial } from "../../tools/guards/material.ts";
 import { isCollisionMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { raiseLightCount } from "../../tools/material/lights.ts";
@@ -19,10 +20,16 @@ export const meshFiles: SceneFileKind<Mesh> = {
 	startSaving: (saving, scene) => new MeshSaver(saving, scene),
 };
 
+/** Models may bring them. */
+const isLines = ofClass<Mesh>("LineMesh");
+
 /** Meshes with files of their own. Levels of detail go with their masters, instances with their sources. */
 function findSavedMeshes(scene: Scene): Mesh[] {
 	const isSaved = (mesh: AbstractMesh): mesh is Mesh =>
-		(isMesh(mesh) || isCollisionMesh(mesh)) && !mesh._masterMesh && !mesh.reservedDataStore?.hidden && !mesh.metadata?.notVisibleInGraph;
+		(isMesh(mesh) || isLines(mesh) || isCollisionMesh(mesh)) &&
+		!mesh._masterMesh &&
+		!mesh.reservedDataStore?.hidden &&
+		!mesh.metadata?.notVisibleInGraph;
 	return scene.meshes.filter(isSaved);
 }
 
