@@ -331,7 +331,8 @@ export class ShadowMaps implements PictureStep {
 				generator.stabilizeCascades,
 			);
 			shadow.ends[index] = end;
-			start = end;
+			// Shortly before its end the next one is asked too.
+			start = end * (1 - generator.cascadeBlendPercentage);
 		}
 	}
 

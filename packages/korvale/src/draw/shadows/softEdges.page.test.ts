@@ -8,3 +8,9 @@ test("the soft shadow of something small has no dots", async () => {
 	expect(roughest).toBeLessThan(30);
 	await page.close();
 });
+
+test("no light falls through where two cascades meet", async () => {
+	const page = await openTestPage<typeof import("./softEdges.page.ts")>("packages/korvale/src/draw/shadows/softEdges.page.ts");
+	expect(await page.call("drawShadeInCascades")).toBeLessThan(10);
+	await page.close();
+});

@@ -1,4 +1,4 @@
-import { DirectionalLight, FreeCamera, MeshBuilder, Scene, ShadowGenerator, Vector3 } from "../../index.ts";
+import { CascadedShadowGenerator, DirectionalLight, FreeCamera, MeshBuilder, Scene, ShadowGenerator, Vector3 } from "../../index.ts";
 import { openTestStage } from "../testStage.page.ts";
 
 const size = 128;
@@ -35,4 +35,19 @@ export async function drawBallShadow(): Promise<{ darkest: number; roughest: num
 		}
 	}
 	return { darkest, roughest };
+}
+
+/** A floor under a roof, from near to far: the brightest spot of it. */
+export async function drawShadeInCascades(): Promise<number> {
+	const { engine, read } = (await openTestStage(false, size, size))!; // WebGL is offered everywhere
+	const scene = new Scene(engine);
+	new FreeCamera("camera", new Vector3(0, 3, -45), scene);
+	MeshBuilder.CreateGround("floor", { width: 100, height: 100, subdivisions: 1 }, scene).receiveShadows = true;
+	const roof = MeshBuilder.CreateBox("roof", { width: 200, height: 1, depth: 200 }, scene);
+	roof.position.y = 10;
+	new CascadedShadowGenerator(512, new DirectionalLight("sun", new Vector3(-1, -0.4, 0), scene)).addShadowCaster(roof);
+	const pixels = await read(scene);
+	engine.dispose();
+	const floor = pixels.subarray(80 * size * 4); // below the horizon
+	return Math.max(...floor.filter((_, index) => index % 4 === 0));
 }
