@@ -344,6 +344,11 @@ const pbrValues: [path: string, to: unknown, build?: ReturnType<typeof pbr>][] =
 	["forceAlphaTest", true, pbr((m, scene) => void (m.albedoTexture = checker(scene)))],
 	["ambientTextureStrength", 0, withAmbient],
 	["useRadianceOcclusion", false, withAmbient],
+	[
+		"useMetallnessFromMetallicTextureBlue",
+		true,
+		withSky((m) => void Object.assign(m, { metallic: null, roughness: null, metallicTexture: checker(m.getScene(), [255, 255, 0, 255]) })),
+	],
 ];
 
 /** Pictures that a surface can have; drawn without, then with one. */

@@ -25,7 +25,8 @@ const switches = [
 /** The colours of a physical material are amounts of light. */
 export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 	const { shape, look } = reader;
-	const hasMetal = material.metallic !== null || material.roughness !== null;
+	const { metallicTexture } = material;
+	const hasMetal = material.metallic !== null || material.roughness !== null || metallicTexture !== null;
 	for (const [flag, property] of switches) {
 		shape.set(flag, material[property]);
 	}
@@ -37,14 +38,16 @@ export function readPbr(material: PBRMaterial, reader: SurfaceReader): void {
 	reader.writeGlow(material.emissiveColor, material.emissiveIntensity, material.alphaCutOff, false);
 	reader.writeColor("ambient", material.ambientColor, 1, material.ambientTextureStrength, false);
 	const roughness = hasMetal ? (material.roughness ?? 1) : 1 - material.microSurface;
-	reader.write("surface", material.metallic ?? 0, roughness, material.metallicF0Factor, 1);
+	// A picture says all by itself where no number was given to weaken it.
+	const metallic = material.metallic ?? (metallicTexture ? 1 : 0);
+	reader.write("surface", metallic, roughness, material.metallicF0Factor, 1);
 	const specular = hasMetal ? material.metallicReflectanceColor : material.reflectivityColor;
 	reader.writeColor("specular", specular, 1, material.specularIntensity, false);
 	const lamps = material.disableLighting ? 0 : material.directIntensity;
 	reader.write("lighting", lamps, material.ambientTextureImpactOnAnalyticalLights, material.subSurface.tintColorAtDistance, 0);
 
 	reader.picture("base", material.albedoTexture, true);
-	reader.picture("metallic", hasMetal ? material.metallicTexture : null);
+	reader.picture("metallic", metallicTexture);
 	reader.picture("reflectance", hasMetal ? material.metallicReflectanceTexture : null, true);
 	reader.picture("reflectivity", hasMetal ? null : material.reflectivityTexture, true);
 	reader.picture("smoothness", material.microSurfaceTexture);
