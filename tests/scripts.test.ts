@@ -88,7 +88,15 @@ const properties: Record<string, PropertyCase> = {
 		decorator: `Entity("node", "Hinge")`,
 		start: "null",
 		first: null,
-		edit: () => editor.drop(field("Hinge"), "graph/node", "ground"),
+		async edit() {
+			const row = (name: string) => editor.page.getByTestId("graph").getByRole("treeitem", { name, exact: true });
+			// Notices lie over the end of the panel.
+			await field("Hinge").evaluate((element) => element.scrollIntoView({ block: "center" }));
+			await editor.drag(row("Ground"), field("Hinge"));
+			// Delete would remove the ground otherwise.
+			await expect.poll(() => row("Sphere").getAttribute("aria-selected")).toBe("true");
+			expect(await row("Ground").getAttribute("aria-selected")).toBe("false");
+		},
 		edited: "ground",
 	},
 	sign: {
@@ -166,7 +174,7 @@ test("scripts are attached, replaced, ordered and removed, and follow their file
 
 	// The taller row passes the lower one as soon as it covers that.
 	const [first, second] = ["doors/one.ts", "two.ts"].map((name) => editor.page.getByRole("group", { name, exact: true }));
-	await editor.page.getByText("Drag'n'drop a script here").scrollIntoViewIfNeeded();
+	await first!.evaluate((element) => element.scrollIntoView());
 	const [tall, low] = [(await first!.boundingBox())!, (await second!.boundingBox())!];
 	await editor.drag({ x: tall.x + 4, y: tall.y + 4 }, { x: tall.x + 4, y: tall.y + 12 + low.height });
 	await expect.poll(names).toEqual(["two.ts", "doors/one.ts"]);

@@ -1,6 +1,7 @@
 import { Box, SearchX, SprayCan } from "lucide-react";
-import { Component } from "react";
+import { Component, type DragEvent } from "react";
 import { isNode } from "../../../tools/guards/nodes.ts";
+import { setTimeout } from "../../../tools/load-time-timers.ts";
 import { isNodeEditable } from "../../../tools/node/metadata.ts";
 import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
 import { isLinked } from "../../../tools/scene/scene-link-node.ts";
@@ -9,11 +10,13 @@ import { EmptyState } from "../../../ui/empty-state.tsx";
 import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
 import { Input } from "../../../ui/input.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
+import { graphNodeDragType } from "../../dragged.ts";
 import { keepSelectionTogether } from "../../edits/select-object.ts";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
 import type { Editor } from "../../main.tsx";
+import type { GraphObject } from "../graph/tree-node.ts";
 import { EditorDecalsInspector } from "./decals/decals.tsx";
 import { findInspectors } from "./object-inspector.ts";
 
@@ -50,12 +53,25 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		this.forceUpdate();
 	}
 
+	/** The drag of a row selected it. Once it lies in a field, Delete must not remove it in place of the object that is shown. */
+	private _selectShownAfterDrop({ dataTransfer }: DragEvent) {
+		const { editedObject } = this.state;
+		if (editedObject && dataTransfer.types.includes(graphNodeDragType)) {
+			// The field may ask what is selected.
+			setTimeout(() => this.props.editor.layout.graph.setSelectedNode(editedObject as GraphObject)); // of the tree, or no row is selected
+		}
+	}
+
 	override render() {
 		const { editedObject, search, tab } = this.state;
 		const isLocked = isNode(editedObject) && !isNodeEditable(editedObject);
 		this._drawings++;
 		return (
-			<div className="flex h-full w-full flex-col gap-2 p-2" data-testid="inspector">
+			<div
+				className="flex h-full w-full flex-col gap-2 p-2"
+				data-testid="inspector"
+				onDropCapture={(event) => this._selectShownAfterDrop(event)}
+			>
 				<Tabs value={tab} onValueChange={(tab) => this.showTab(tab)} className="flex min-h-0 flex-1 flex-col gap-2">
 					<TabsList className="w-full">
 						<TabsTrigger value="entity">
