@@ -277,8 +277,10 @@ const failures: Record<string, [code: string, message: RegExp]> = {
 test("a game that fails says why, and ends in the edited scene", async () => {
 	for (const [code, message] of Object.values(failures)) {
 		write("src/first.ts", code);
+		await editor.click("Assets Browser");
 		await play().click();
 		await editor.sees(message);
+		await editor.page.getByTestId("console").waitFor();
 		await play().waitFor();
 		expect(await editor.page.getByTestId("play-cover").count()).toBe(0);
 	}

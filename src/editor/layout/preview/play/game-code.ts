@@ -1,5 +1,6 @@
 import { files, modules, paths } from "desktop-shell/page";
 import type * as runtime from "korvale-editor-tools";
+import { toast } from "sonner";
 import { compileScript } from "../../../../tools/compile-script.ts";
 import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
@@ -50,6 +51,7 @@ export class GameCode {
 		} catch (error) {
 			console.error(`Failed to compile play scripts:\n${reasonOf(error)}`);
 			line.setState({ error: true, message: "Failed to compile scripts" });
+			toast.error("Failed to compile scripts. Check the console for more information.");
 			return false;
 		}
 	}

@@ -114,6 +114,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			if (!(await this._code.compile())) {
 				if (!run.isOver) {
 					this.stop();
+					editor.layout.selectTab("console");
 				}
 				return;
 			}
