@@ -34,6 +34,12 @@ describePictures<Pictures>("packages/korvale/src/draw/pictures.page.ts", ({ call
 		expect(await call("addLampWhileRunning")).toEqual({ steps: 1, isComplete: true });
 	});
 
+	picture("fog that is switched off goes, and never thickens before", async () => {
+		const { first, worst } = await call("clearFogWhileRunning");
+		expect(first).toBeGreaterThan(0.1);
+		expect(worst).toBe(first);
+	});
+
 	test.skipIf(webgpu)("the picture comes back after the graphics card was reset", async () => {
 		expect(await call("resetCard")).toEqual([
 			[255, 0, 0],

@@ -1100,8 +1100,26 @@ export async function resetCard(): Promise<number[][]> {
 
 /** A lamp comes into a scene of several kinds of surfaces while frames run; gives how many pictures in a row differ. */
 export async function addLampWhileRunning(): Promise<{ steps: number; isComplete: boolean }> {
+	const { pictures, whole } = await changeBalls((scene) => void new PointLight("lamp", new Vector3(0, 2, -3), scene));
+	const steps = pictures.filter((picture, index) => index > 0 && differ(picture, pictures[index - 1]!) > 0.01).length;
+	return { steps, isComplete: differ(pictures.at(-1)!, whole) === 0 && differ(pictures[0]!, whole) > 1 };
+}
+
+/** How far pictures are from the last one when thin fog goes: the first of them, and the worst of all. */
+export async function clearFogWhileRunning(): Promise<{ first: number; worst: number }> {
+	const { pictures, whole } = await changeBalls(
+		(scene) => void (scene.fogMode = Scene.FOGMODE_NONE),
+		(scene) => void Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogEnd: 100 }),
+	);
+	const distances = pictures.map((picture) => differ(picture, whole));
+	return { first: distances[0]!, worst: Math.max(...distances) };
+}
+
+/** Balls that need a shader each, in frame after frame; something changes after the second. */
+async function changeBalls(change: (scene: Scene) => void, begin?: (scene: Scene) => void) {
 	const { engine, read } = stage;
 	const scene = new Scene(engine);
+	begin?.(scene);
 	look(scene, new Vector3(0, 0, -6));
 	shine(scene);
 	for (const [index, part] of (["sheen", "clearCoat", "iridescence", "anisotropy"] as const).entries()) {
@@ -1115,7 +1133,7 @@ export async function addLampWhileRunning(): Promise<{ steps: number; isComplete
 	const pictures: Uint8ClampedArray[] = [];
 	for (let frame = 0; frame < 12; frame++) {
 		if (frame === 2) {
-			new PointLight("lamp", new Vector3(0, 2, -3), scene);
+			change(scene);
 		}
 		engine.beginFrame();
 		pictures.push(await read(scene));
@@ -1123,8 +1141,7 @@ export async function addLampWhileRunning(): Promise<{ steps: number; isComplete
 	}
 	const whole = await read(scene);
 	scene.dispose();
-	const steps = pictures.filter((picture, index) => index > 0 && differ(picture, pictures[index - 1]!) > 0.01).length;
-	return { steps, isComplete: differ(pictures.at(-1)!, whole) === 0 && differ(pictures[0]!, whole) > 1 };
+	return { pictures, whole };
 }
 
 export const caseNames = (): string[] => cases.map(({ name }) => name);

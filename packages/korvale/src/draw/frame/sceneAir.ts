@@ -44,8 +44,9 @@ export class SceneAir {
 		if (ambientColor.r + ambientColor.g + ambientColor.b > 0) {
 			look.lightFlags.set("ambientLight", true);
 		}
-		values.write(0, "fog", toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), scene.fogMode);
-		values.write(0, "fogRange", scene.fogStart, scene.fogEnd, scene.fogDensity, 0);
+		values.write(0, "fog", toLight(fogColor.r), toLight(fogColor.g), toLight(fogColor.b), look.hasFog ? scene.fogMode : 0);
+		// Without fog the air is clear also for surfaces that still wait for their shader without it.
+		values.write(0, "fogRange", scene.fogStart, scene.fogEnd, look.hasFog ? scene.fogDensity : 0, 0);
 		values.write(0, "ambient", toLight(ambientColor.r), toLight(ambientColor.g), toLight(ambientColor.b), 0);
 		if (clipPlane) {
 			const { normal, d } = clipPlane;
