@@ -236,6 +236,8 @@ test("files are copied, moved, brought in, renamed and removed, and nothing is l
 	await browser.grid.getByLabel("Name", { exact: true }).fill("../out");
 	await window.keys("Enter");
 	await window.sees("Failed to rename the file or folder.");
+	await browser.rename("New Folder", ".out");
+	await window.sees('".out" is no name for a file');
 	await browser.rename("New Folder", "sub");
 	await expect.poll(() => browser.names()).toContain("New Folder");
 	await window.choose(browser.cell("a.png"), "Rename...");

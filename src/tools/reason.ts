@@ -1,2 +1,26 @@
+/** Of failures that the system tells by a code, a call and a path or two: "EACCES: permission denied, open '/a/b'". */
+const systemFailure = /\b(E[A-Z]{3,}): [^,]+, [a-z]+(?: '(.*)')?/g;
+
+const words: Record<string, (path: string) => string> = {
+	ENOSPC: () => "the disk is full",
+	EDQUOT: () => "your share of the disk is full",
+	EROFS: (path) => `"${path}" lies on a disk that can only be read`,
+	EACCES: (path) => `you have no permission for "${path}"`,
+	EPERM: (path) => `you have no permission for "${path}"`,
+	ENOENT: (path) => `there is no "${path}"`,
+	EISDIR: (path) => `"${path}" is a folder`,
+	EEXIST: (path) => `there is a "${path}" already`,
+	EBUSY: (path) => `another program uses "${path}"`,
+	ENAMETOOLONG: () => "the name is too long",
+};
+
 /** What went wrong, in words. Projects' own code can throw anything. */
-export const reasonOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+export function reasonOf(error: unknown): string {
+	const message = error instanceof Error ? error.message : String(error);
+	return message.replace(systemFailure, (text: string, code: string, found = "") => {
+		const describe = Object.hasOwn(words, code) ? words[code]! : undefined;
+		const [from, to = from] = found.split("' -> '");
+		// Some failures name no file.
+		return describe && (found || describe.length === 0) ? describe(code === "ENOENT" ? from : to) : text;
+	});
+}

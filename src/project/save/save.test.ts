@@ -118,10 +118,12 @@ test("a full disk says once that nothing was saved", async () => {
 	const seen = lines.length;
 	shell.beforeChange = (operation, path) => {
 		if (operation === "files.write" && path.includes(".save")) {
-			throw Object.assign(new Error("ENOSPC: no space left on device"), { code: "ENOSPC" });
+			throw Object.assign(new Error("ENOSPC: no space left on device, write"), { code: "ENOSPC" });
 		}
 	};
 	expect(await saveProject(editor)).toBe(false);
-	expect(trouble(lines.slice(seen))).toEqual([expect.stringMatching(/Error saving project:\n Nothing of the scene was saved: ENOSPC/)]);
+	expect(trouble(lines.slice(seen))).toEqual([
+		expect.stringMatching(/Error saving project:\n Nothing of the scene was saved: the disk is full/),
+	]);
 	expect(compare(saved, await readFolder())).toEqual([]);
 });

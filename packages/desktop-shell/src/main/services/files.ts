@@ -188,7 +188,11 @@ export const files: HandlersOf<"files"> = {
 		return listFolders(folder, closedEndings);
 	},
 	"files.createFolder": async ({ window: { territory } }, path) => {
-		await fs.mkdir(await territory.placeToWrite(path), { recursive: true });
+		const place = await territory.placeToWrite(path);
+		await fs.mkdir(place, { recursive: true }).catch((error) => {
+			// With parents, a disk that can only be read is reported as a missing folder.
+			return error.code === "ENOENT" ? fs.mkdir(place) : Promise.reject(error);
+		});
 	},
 	"files.copy": ({ window: { territory } }, from, to) => copy(territory, from, to),
 	"files.move": async ({ window: { territory } }, from, to) => move(await territory.placeToChange(from), await territory.placeToChange(to)),

@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { toast } from "sonner";
 import { type AssetMove, moveAssets } from "../../../../project/moves/move-assets.ts";
+import { reasonOf } from "../../../../tools/reason.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { showProgress } from "./notices.ts";
 
@@ -29,8 +30,9 @@ export async function renameAsset(browser: EditorAssetsBrowser, from: string, ty
 		return;
 	}
 	if (!isPlainName(name)) {
-		browser.report(`"${paths.basename(from)}" could not be renamed`, new Error(`"${typed}" is no name for a file`));
-		toast.error("Failed to rename the file or folder.");
+		const description = `"${typed}" is no name for a file`;
+		browser.report(`"${paths.basename(from)}" could not be renamed`, description);
+		toast.error("Failed to rename the file or folder.", { description });
 		return;
 	}
 	const to = paths.join(paths.dirname(from), name);
@@ -39,8 +41,8 @@ export async function renameAsset(browser: EditorAssetsBrowser, from: string, ty
 	}
 }
 
-/** One that lies directly in its folder, on every system. */
-export const isPlainName = (name: string): boolean => !/[/\\\0]/.test(name) && name !== "." && name !== "..";
+/** One that lies directly in its folder, on every system. With a dot at its beginning nobody would see it again. */
+export const isPlainName = (name: string): boolean => !/^\.|[/\\\0]/.test(name);
 
 /** Answers whether all were moved. */
 async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFailures: (count: number) => string): Promise<boolean> {
@@ -52,7 +54,7 @@ async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFa
 		browser.report(`"${paths.basename(from)}" stays where it is`, error);
 	}
 	if (failed.length > 0) {
-		toast.error(describeFailures(failed.length));
+		toast.error(describeFailures(failed.length), { description: failed.length === 1 ? reasonOf(failed[0]!.error) : undefined });
 	}
 	if (failed.length < moves.length) {
 		toast.success("Assets updated successfully");

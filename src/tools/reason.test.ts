@@ -1,0 +1,36 @@
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { reasonOf } from "./reason.ts";
+
+const missing = join(tmpdir(), "it's, not there");
+
+test.each([
+	["a missing file", () => readFileSync(missing), `there is no "${missing}"`],
+	["a missing file that is moved", () => renameSync(missing, "/else"), `there is no "${missing}"`],
+	["a folder in place of a file", () => writeFileSync(tmpdir(), ""), `"${tmpdir()}" is a folder`],
+	["a name beyond all limits", () => readFileSync(join(tmpdir(), "x".repeat(300))), "the name is too long"],
+	[
+		"a full disk behind other words",
+		() => {
+			throw new Error("Nothing was saved: ENOSPC: no space left on device, write");
+		},
+		"Nothing was saved: the disk is full",
+	],
+	[
+		"what is no failure of the system",
+		() => {
+			throw new Error("src/a.ts: ERROR: Unexpected end, got 'b'");
+		},
+		"src/a.ts: ERROR: Unexpected end, got 'b'",
+	],
+])("%s is told in words", (_, fail, reason) => {
+	let told = "";
+	try {
+		fail();
+	} catch (error) {
+		told = reasonOf(error);
+	}
+	expect(told).toBe(reason);
+});
