@@ -10,7 +10,7 @@ export interface TestStage {
 	read(scene: Scene): Promise<Uint8ClampedArray>;
 }
 
-/** Null where the machine doesn't offer it. WebGPU wants a width that is a multiple of 64. */
+/** Null where the machine doesn't offer it. */
 export async function openTestStage(webgpu: boolean, width: number, height: number): Promise<TestStage | null> {
 	if (webgpu && !(await Engine.IsWebGPUSupported())) {
 		return null;
@@ -33,7 +33,7 @@ export async function openTestStage(webgpu: boolean, width: number, height: numb
 	const read = async (scene: Scene) => {
 		scene.render();
 		const bytes = await renderer.readRenderTargetPixelsAsync(target, 0, 0, width, height);
-		return new Uint8ClampedArray(bytes.buffer as ArrayBuffer, bytes.byteOffset, width * height * 4); // rows have no gaps at this width
+		return new Uint8ClampedArray(bytes.buffer as ArrayBuffer, bytes.byteOffset, width * height * 4);
 	};
 	return { engine, read };
 }

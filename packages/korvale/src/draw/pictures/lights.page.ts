@@ -1,0 +1,83 @@
+import { ClusteredLightContainer, HemisphericLight, type Light, PointLight, type Scene, Vector3 } from "../../index.ts";
+import type { Case } from "./case.page.ts";
+import { ball, fromAbove, lamp, pbr, shine, spot, standard, withLight } from "./things.page.ts";
+
+/** Without a sun. */
+const skyOn = (build: (scene: Scene) => Promise<unknown>) => async (scene: Scene) => {
+	await build(scene);
+	scene.lights[0]!.setEnabled(false);
+	return new HemisphericLight("sky", new Vector3(0, 1, 0), scene);
+};
+
+export const lights: Case[] = [
+	...(
+		[
+			["lamp", lamp, "intensity", 0.3],
+			["lamp", lamp, "position.x", -3],
+			["lamp", lamp, "diffuse.g", 0],
+			["lamp", lamp, "specular.g", 0],
+			["lamp", lamp, "range", 5],
+			["lamp", lamp, "intensityMode", 1],
+			["lamp", lamp, "excludedMeshes", null],
+			["spot", spot, "angle", 0.5],
+			["spot", spot, "exponent", 20],
+			["spot", spot, "innerAngle", 1],
+			["spot", spot, "direction.x", 0.5],
+			["sky", fromAbove, "groundColor.r", 1, 0.3],
+			["sky", fromAbove, "direction.y", -1],
+			["sky on a matt ball", skyOn(standard()), "specular.g", 0],
+			["sky on metal", skyOn(pbr((m) => void (m.metallic = 1))), "specular.g", 0, 5],
+			["sun", withLight(shine), "direction.y", -0.2],
+		] as const
+	).map(([light, build, path, to, least = 0.5]) => ({
+		name: `${light} ${path}`,
+		build,
+		path,
+		to,
+		least,
+		...(path === "excludedMeshes" && { change: (target: Light, scene: Scene) => void (target.excludedMeshes = [...scene.meshes]) }),
+	})),
+	{ name: "lamp radius", build: pbr(), change: (_, scene) => void (scene.lights[0]!.radius = 1) },
+	{
+		name: "lamp held by a container",
+		build: lamp,
+		change: (light: Light, scene) => void new ClusteredLightContainer("container", [light], scene).setEnabled(false),
+	},
+	{
+		name: "clustered lights end sooner",
+		build: (scene) => new ClusteredLightContainer("container", [lamp(scene)], scene),
+		path: "maxRange",
+		to: 1,
+		least: 0.5,
+	},
+	{
+		name: "a light no longer leaves out a mesh, among more than its material takes",
+		build: (scene) => {
+			const shown = ball(scene);
+			for (let count = 0; count < 5; count++) {
+				new PointLight("weak", new Vector3(0, 3, -3), scene).intensity = 0.01;
+			}
+			scene.lights[0]!.excludedMeshes.push(shown);
+			return scene.lights[0]!;
+		},
+		change: (light: Light) => void light.excludedMeshes.pop(),
+	},
+	{
+		name: "light from all around, on faces without a normal",
+		build: (scene) => {
+			const mesh = ball(scene);
+			mesh.setVerticesData("normal", new Float32Array(mesh.getTotalVertices() * 3));
+			scene.lights[0]!.setEnabled(false);
+			return new HemisphericLight("sky", new Vector3(0, 1, 0), scene);
+		},
+		path: "intensity",
+		to: 0,
+		least: 5,
+	},
+	{
+		name: "a material takes fewer lights",
+		build: standard((_, scene) => void new PointLight("second", new Vector3(0, 0, -3), scene)),
+		path: "maxSimultaneousLights",
+		to: 1,
+	},
+];

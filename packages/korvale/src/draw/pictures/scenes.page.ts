@@ -1,0 +1,109 @@
+import {
+	ArcRotateCamera,
+	Color3,
+	DefaultRenderingPipeline,
+	type Mesh,
+	MeshBuilder,
+	Plane,
+	Scene,
+	SelectionOutlineLayer,
+	StandardMaterial,
+	Vector3,
+	Viewport,
+} from "../../index.ts";
+import { type Case, pictureSize } from "./case.page.ts";
+import { ball, checker, cube, look, pbr, red, sunShadow, withSky } from "./things.page.ts";
+
+export const scenes: Case[] = [
+	...(
+		[
+			["forceWireframe", true],
+			["lightsEnabled", false],
+			["shadowsEnabled", false],
+			["clearColor.r", 1],
+			["fogEnabled", false],
+			["fogMode", Scene.FOGMODE_EXP2],
+			["fogColor.r", 1],
+			["fogDensity", 0.5],
+			["clipPlane", new Plane(1, 0, 0, 0)],
+		] as const
+	).map(([path, to]) => ({
+		name: `scene ${path}`,
+		build: (scene: Scene) => {
+			sunShadow()(scene);
+			return Object.assign(scene, { fogMode: Scene.FOGMODE_EXP, fogDensity: 0.1 });
+		},
+		path,
+		to,
+		least: 0.5,
+	})),
+	{
+		name: "scene texturesEnabled",
+		build: pbr((m, scene) => void (m.albedoTexture = checker(scene))),
+		change: (_, scene) => void (scene.texturesEnabled = false),
+	},
+	{ name: "scene environmentIntensity", build: withSky(), change: (_, scene) => void (scene.environmentIntensity = 0) },
+	{
+		name: "a scene in the corner leaves the rest as it is",
+		build: cube,
+		change: (_, scene) => {
+			const corner = new Scene(scene.getEngine());
+			corner.autoClear = false;
+			ball(corner);
+			corner.activeCamera!.viewport = new Viewport(0, 0, 0.25, 0.25);
+			scene.onAfterRenderObservable.addOnce(() => corner.render());
+			scene.onDisposeObservable.addOnce(() => corner.dispose());
+		},
+		region: [24, 0, pictureSize.width, pictureSize.height],
+		most: 0,
+	},
+	{
+		name: "what moves has smooth edges",
+		build: (scene) => {
+			const mesh = ball(scene);
+			new DefaultRenderingPipeline("DefaultRenderingPipeline", true, scene, scene.cameras).samples = 4;
+			return mesh;
+		},
+		path: "position.x",
+		to: 0.5,
+	},
+	{
+		name: "under another scene, what moves leaves nothing behind",
+		build: (scene) => {
+			const over = new Scene(scene.getEngine());
+			over.autoClear = false;
+			cube(over).position.y = 5;
+			scene.onAfterRenderObservable.add(() => over.render());
+			scene.onDisposeObservable.addOnce(() => over.dispose());
+			return ball(scene);
+		},
+		path: "position.x",
+		to: 0.5,
+		region: [22, 30, 32, 42],
+		least: 20,
+	},
+	{
+		name: "logarithmic depth",
+		build: (scene) => {
+			const camera = look(scene, new Vector3(0, 0, -5000));
+			[camera.minZ, camera.maxZ] = [0.001, 1_000_000];
+			// Each is in front on one side.
+			for (const turn of [0, 0.01]) {
+				const material = new StandardMaterial("sheet", scene);
+				material.emissiveColor = turn > 0 ? red : new Color3(0, 1, 0);
+				const sheet = MeshBuilder.CreatePlane("sheet", { size: 2000 }, scene);
+				sheet.rotation.y = turn;
+				sheet.material = material;
+			}
+			return scene.materials.at(-1)!;
+		},
+		path: "useLogarithmicDepth",
+		to: true,
+	},
+	{ name: "selection outline", build: ball, change: (mesh: Mesh, scene) => new SelectionOutlineLayer("outline", scene).addSelection(mesh) },
+	{
+		name: "other camera",
+		build: cube,
+		change: (_, scene) => void (scene.activeCamera = new ArcRotateCamera("orbit", 1, 1, 5, Vector3.Zero(), scene)),
+	},
+];
