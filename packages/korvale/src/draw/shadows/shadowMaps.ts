@@ -1,106 +1,27 @@
-import {
-	AlwaysDepth,
-	type Camera as DrawnCamera,
-	Matrix4,
-	Mesh,
-	NodeMaterial,
-	type OrthographicCamera,
-	type PerspectiveCamera,
-	PlaneGeometry,
-	type RenderTarget,
-	Vector3,
-	type WebGPURenderer,
-} from "three/webgpu";
-import type { Camera } from "../../cameras/index.ts";
-import type { CascadedShadowGenerator, DirectionalLight, ShadowGenerator, SpotLight } from "../../lights/index.ts";
+import { AlwaysDepth, Matrix4, Mesh, NodeMaterial, PlaneGeometry, type RenderTarget, type WebGPURenderer } from "three/webgpu";
+import type { ShadowGenerator } from "../../lights/index.ts";
 import { shadowGenerators } from "../../lights/light.ts";
-import type { AbstractMesh } from "../../meshes/index.ts";
-import { isSameList } from "../../misc/isSameList.ts";
 import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
 import { ValueTable } from "../parameters.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
-import { MeshList } from "../scene/meshList.ts";
 import { standInRows } from "../scene/standInMaterial.ts";
 import { StandIns } from "../scene/standIns.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { asNode, tsl } from "../shaderWords.ts";
-import type { SurfaceFlag, SurfaceShape } from "../surface/surfaceShape.ts";
-import { canCast, includeMesh, makeCaster } from "./casters.ts";
-import { Extent, LightView } from "./lightView.ts";
-import { edgeKinds, showSheet } from "./shadowShader.ts";
-import { layTiles, makeSheet, type Tile } from "./shadowSheet.ts";
+import type { SurfaceShape } from "../surface/surfaceShape.ts";
+import { aimAtCasters, asCascaded, countMaps } from "./aimAtCasters.ts";
+import { includeMesh, makeCaster } from "./casters.ts";
+import { LightShadow, transparencyOf } from "./lightShadow.ts";
+import { edgeFlagOf, edgeOf } from "./shadowEdges.ts";
+import { showSheet } from "./shadowShader.ts";
+import { layTiles, makeSheet } from "./shadowSheet.ts";
 import { mostMaps, ShadowTable } from "./shadowTable.ts";
-
-/** The shadow maps of one light, as they were drawn last. */
-class LightShadow {
-	readonly generator: ShadowGenerator;
-	views: LightView[] = [];
-	/** Those for which the maps were drawn. */
-	drawnViews: LightView[] | null = null;
-	tiles: Tile[] = [];
-	firstMap = 0;
-	/** The casters in the order of the generator's list. */
-	list: AbstractMesh[] = [];
-	readonly casters = new MeshList();
-	extent = new Extent();
-	revision = -1;
-	/** State of the scene for which `extent` was measured. */
-	measured = -1;
-	refreshVersion = -1;
-	/** How see-through casters were drawn. */
-	transparency = -1;
-	framesSinceDrawn = 0;
-	isDrawn = false;
-	isDue = false;
-	/** Cascades follow the camera, so each has its own. Otherwise two pictures of one scene would take turns for ever. */
-	private readonly cascades = new WeakMap<Camera, LightView[]>();
-	/** Distances from the camera at which cascades end. */
-	readonly ends: number[] = [];
-
-	constructor(generator: ShadowGenerator) {
-		this.generator = generator;
-	}
-
-	follow(camera: Camera): void {
-		this.views = this.cascades.get(camera) ?? [];
-		this.cascades.set(camera, this.views);
-	}
-}
 
 /** For so many pictures the sheet waits for new shadows; it can take hundreds of megabytes. */
 const longestRest = 300;
-
-const faceDirections = [
-	[1, 0, 0],
-	[-1, 0, 0],
-	[0, 1, 0],
-	[0, -1, 0],
-	[0, 0, 1],
-	[0, 0, -1],
-].map(([x, y, z]) => new Vector3(x, y, z));
-
-const filters: Record<ShadowGenerator["filter"], { kind: number; flag: SurfaceFlag | null; blur: (generator: ShadowGenerator) => number }> =
-	{
-		none: { kind: edgeKinds.hard, flag: null, blur: () => 0 },
-		poisson: { kind: edgeKinds.poisson, flag: "poissonShadows", blur: ({ blurScale }) => blurScale * 0.9 },
-		percentageCloser: { kind: edgeKinds.even, flag: "evenShadows", blur: ({ filteringQuality }) => [1.5, 1, 0.5][filteringQuality] ?? 1.5 },
-		contactHardening: {
-			kind: edgeKinds.contact,
-			flag: "contactShadows",
-			blur: ({ contactHardeningLightSizeUVRatio }) => contactHardeningLightSizeUVRatio,
-		},
-		exponential: { kind: edgeKinds.exponential, flag: "exponentialShadows", blur: () => 0 },
-		blurExponential: { kind: edgeKinds.exponential, flag: "exponentialShadows", blur: ({ blurScale }) => blurScale },
-		closeExponential: { kind: edgeKinds.closeExponential, flag: "exponentialShadows", blur: () => 0 },
-		blurCloseExponential: { kind: edgeKinds.closeExponential, flag: "exponentialShadows", blur: ({ blurScale }) => blurScale },
-	};
-
-const place = new Vector3();
-const direction = new Vector3();
-const cornerPoint = new Vector3();
 
 /** The largest sheet: half a gigabyte is enough, and a processor that draws would take seconds for it. */
 const largestSheets = { card: 8192, software: 2048 };
@@ -141,7 +62,7 @@ export class ShadowMaps implements PictureStep {
 			if (generator?.getShadowMap() && light.getClassName() !== "HemisphericLight") {
 				shadows.set(generator, this.shadows.get(generator) ?? new LightShadow(generator));
 				this.flags.set("shadows", true);
-				const { flag } = filters[generator.filter];
+				const flag = edgeFlagOf(generator);
 				if (flag) {
 					this.flags.set(flag, true);
 				}
@@ -150,7 +71,7 @@ export class ShadowMaps implements PictureStep {
 		this.shadows = shadows;
 		this.lay();
 		for (const shadow of shadows.values()) {
-			listCasters(shadow, scene.meshes);
+			shadow.list(scene.meshes);
 		}
 		this.rest = shadows.size > 0 ? 0 : this.rest + 1;
 		if (this.rest > longestRest) {
@@ -163,7 +84,7 @@ export class ShadowMaps implements PictureStep {
 			return;
 		}
 		const wanted = [...this.shadows.values()].flatMap((shadow) => {
-			const count = mapCount(shadow.generator);
+			const count = countMaps(shadow.generator);
 			return Array.from({ length: count }, () => ({ shadow, size: shadow.generator.getShadowMap()!.getRenderSize() }));
 		});
 		wanted.length = Math.min(wanted.length, mostMaps);
@@ -203,7 +124,7 @@ export class ShadowMaps implements PictureStep {
 			if (asCascaded(shadow.generator)) {
 				shadow.follow(camera);
 			}
-			this.look(shadow, drawnCamera);
+			aimAtCasters(shadow, drawnCamera);
 			if (this.isDue(shadow) && scene.renderTargetsEnabled) {
 				shadow.isDue = true;
 				numbers.differ();
@@ -236,7 +157,7 @@ export class ShadowMaps implements PictureStep {
 			}
 			if (shadow.isDrawn && !shadow.extent.isEmpty) {
 				this.describeEdge(shadow);
-				const isCascaded = shadow.generator.getClassName() === "CascadedShadowGenerator";
+				const isCascaded = asCascaded(shadow.generator) !== null;
 				table.setMaps(
 					shining.indexOf(shadow.generator.getLight()),
 					shadow.firstMap,
@@ -280,60 +201,6 @@ export class ShadowMaps implements PictureStep {
 		const rate = map.refreshRate || (shadow.generator.getLight().getScene().keepsShadowsCurrent ? 1 : 0);
 		const isTurn = rate > 0 && shadow.framesSinceDrawn >= rate;
 		return isTurn && (shadow.views.some(({ hasMoved }) => hasMoved) || shadow.revision !== this.meshes.revision);
-	}
-
-	private look(shadow: LightShadow, camera: DrawnCamera): void {
-		const { tiles, views, generator, extent } = shadow;
-		const light = generator.getLight();
-		while (views.length < tiles.length) {
-			views.push(new LightView());
-		}
-		const { m } = light.worldMatrix;
-		place.set(m[12]!, m[13]!, -m[14]!);
-		const size = tiles[0]!.size;
-		if (light.getClassName() === "PointLight") {
-			const far = farthest(extent, place, light.worldRange);
-			for (const [face, way] of faceDirections.entries()) {
-				views[face]?.lookInCone(place, way, Math.PI / 2 + 8 / size, far / 2000, far, size);
-			}
-			return;
-		}
-		const { x, y, z } = (light as DirectionalLight).direction; // the other kinds have one
-		direction.set(x * m[0]! + y * m[4]! + z * m[8]!, x * m[1]! + y * m[5]! + z * m[9]!, -(x * m[2]! + y * m[6]! + z * m[10]!)).normalize();
-		if (light.getClassName() === "SpotLight") {
-			const { angle, shadowAngleScale } = light as SpotLight; // told by its class name
-			const far = farthest(extent, place, light.worldRange);
-			views[0]!.lookInCone(place, direction, Math.min(3.1, Math.max(0.01, angle * shadowAngleScale)), far / 2000, far, size);
-			return;
-		}
-		if (generator.getClassName() !== "CascadedShadowGenerator") {
-			views[0]!.lookAtExtent(extent, direction, size, (light as DirectionalLight).shadowFrustumSize);
-			return;
-		}
-		this.lookInSlices(generator as CascadedShadowGenerator, shadow, camera as PerspectiveCamera | OrthographicCamera);
-	}
-
-	private lookInSlices(generator: CascadedShadowGenerator, shadow: LightShadow, camera: PerspectiveCamera | OrthographicCamera): void {
-		const { views, tiles, extent } = shadow;
-		const end = generator.autoCalcDepthBounds ? Math.max(camera.near * 2, deepest(extent, camera)) : Number.POSITIVE_INFINITY;
-		const far = Math.min(camera.far, generator.shadowMaxZ, end);
-		// Nearer than this nothing would use the fine pixels.
-		const near = Math.max(camera.near, far / 500);
-		let start = near;
-		for (let index = 0; index < tiles.length; index++) {
-			const share = (index + 1) / tiles.length;
-			const end = generator.lambda * near * (far / near) ** share + (1 - generator.lambda) * (near + (far - near) * share);
-			views[index]!.lookAtSlice(
-				sliceCorners(camera, index === 0 ? camera.near : start, end),
-				extent,
-				direction,
-				tiles[index]!.size,
-				generator.stabilizeCascades,
-			);
-			shadow.ends[index] = end;
-			// Shortly before its end the next one is asked too.
-			start = end * (1 - generator.cascadeBlendPercentage);
-		}
 	}
 
 	private drawMaps(shadow: LightShadow): void {
@@ -416,76 +283,6 @@ export class ShadowMaps implements PictureStep {
 }
 
 const viewProjection = new Matrix4();
-
-function asCascaded(generator: ShadowGenerator): CascadedShadowGenerator | null {
-	return generator.getClassName() === "CascadedShadowGenerator" ? (generator as CascadedShadowGenerator) : null; // told by its class name
-}
-
-const transparencyOf = ({ transparencyShadow, enableSoftTransparentShadow }: ShadowGenerator) =>
-	(transparencyShadow ? 1 : 0) + (enableSoftTransparentShadow ? 2 : 0);
-
-/** Kind, darkness, bias, bias along the normal, blur, darkness of the edge. */
-function edgeOf(generator: ShadowGenerator): [number, number, number, number, number, number] {
-	const { kind, blur } = filters[generator.filter];
-	const penumbraDarkness = asCascaded(generator)?.penumbraDarkness ?? 1;
-	return [kind, generator.darkness, generator.bias * 100, generator.normalBias * 100, blur(generator), penumbraDarkness];
-}
-
-function listCasters(shadow: LightShadow, meshes: readonly AbstractMesh[]): void {
-	const map = shadow.generator.getShadowMap()!; // asked in `prepare`
-	const { renderListPredicate } = map;
-	const list = (map.renderList ?? meshes).filter((mesh) => canCast(mesh) && (renderListPredicate?.(mesh) ?? true));
-	if (!isSameList(list, shadow.list)) {
-		shadow.list = list;
-		if (shadow.casters.set(list)) {
-			shadow.isDrawn = false;
-			shadow.measured = -1;
-		}
-	}
-}
-
-function mapCount(generator: ShadowGenerator): number {
-	const cascaded = asCascaded(generator);
-	if (cascaded) {
-		return Math.max(1, Math.min(4, Math.round(cascaded.numCascades)));
-	}
-	return generator.getLight().getClassName() === "PointLight" ? 6 : 1;
-}
-
-/** How far a lamp has to see. */
-function farthest(extent: Extent, from: Vector3, range: number): number {
-	let far = 0;
-	for (let index = 0; index < 8; index++) {
-		far = Math.max(far, extent.corner(index, cornerPoint).distanceTo(from));
-	}
-	return Math.max(0.01, Math.min(far * 1.01, range > 0 ? range : Number.POSITIVE_INFINITY));
-}
-
-/** How far from the camera the last caster ends. */
-function deepest(extent: Extent, camera: DrawnCamera): number {
-	let depth = 0;
-	for (let index = 0; index < 8; index++) {
-		depth = Math.max(depth, -extent.corner(index, place).applyMatrix4(camera.matrixWorldInverse).z);
-	}
-	return depth * 1.2;
-}
-
-const corners = Array.from({ length: 8 }, () => new Vector3());
-
-/** The corners of what the camera sees between two distances. */
-function sliceCorners(camera: PerspectiveCamera | OrthographicCamera, near: number, far: number): Vector3[] {
-	for (const [index, corner] of corners.entries()) {
-		const depth = index & 4 ? far : near;
-		if ("fov" in camera) {
-			const height = Math.tan((camera.fov * Math.PI) / 360) * depth;
-			corner.set((index & 1 ? 1 : -1) * height * camera.aspect, (index & 2 ? 1 : -1) * height, -depth);
-		} else {
-			corner.set(index & 1 ? camera.right : camera.left, index & 2 ? camera.top : camera.bottom, -depth);
-		}
-		corner.applyMatrix4(camera.matrixWorld);
-	}
-	return corners;
-}
 
 /** Covers a tile with the farthest depth: clearing would clear the whole sheet on some graphics cards. */
 function makeEraser(): Mesh<PlaneGeometry, NodeMaterial> {

@@ -1,0 +1,61 @@
+import type { Camera } from "../../cameras/index.ts";
+import type { ShadowGenerator } from "../../lights/index.ts";
+import type { AbstractMesh } from "../../meshes/index.ts";
+import { isSameList } from "../../misc/isSameList.ts";
+import { MeshList } from "../scene/meshList.ts";
+import { canCast } from "./casters.ts";
+import { Extent, type LightView } from "./lightView.ts";
+import type { Tile } from "./shadowSheet.ts";
+
+/** The shadow maps of one light, as they were drawn last. */
+export class LightShadow {
+	readonly generator: ShadowGenerator;
+	views: LightView[] = [];
+	/** Those for which the maps were drawn. */
+	drawnViews: LightView[] | null = null;
+	tiles: Tile[] = [];
+	firstMap = 0;
+	/** The casters in the order of the generator's list. */
+	private listed: AbstractMesh[] = [];
+	readonly casters = new MeshList();
+	extent = new Extent();
+	revision = -1;
+	/** State of the scene for which `extent` was measured. */
+	measured = -1;
+	refreshVersion = -1;
+	/** How see-through casters were drawn. */
+	transparency = -1;
+	framesSinceDrawn = 0;
+	isDrawn = false;
+	isDue = false;
+	/** Cascades follow the camera, so each has its own. Otherwise two pictures of one scene would take turns for ever. */
+	private readonly cascades = new WeakMap<Camera, LightView[]>();
+	/** Distances from the camera at which cascades end. */
+	readonly ends: number[] = [];
+
+	constructor(generator: ShadowGenerator) {
+		this.generator = generator;
+	}
+
+	/** Finds out who casts the shadow. */
+	list(meshes: readonly AbstractMesh[]): void {
+		const map = this.generator.getShadowMap()!; // generators without one have no shadow here
+		const { renderListPredicate } = map;
+		const list = (map.renderList ?? meshes).filter((mesh) => canCast(mesh) && (renderListPredicate?.(mesh) ?? true));
+		if (!isSameList(list, this.listed)) {
+			this.listed = list;
+			if (this.casters.set(list)) {
+				this.isDrawn = false;
+				this.measured = -1;
+			}
+		}
+	}
+
+	follow(camera: Camera): void {
+		this.views = this.cascades.get(camera) ?? [];
+		this.cascades.set(camera, this.views);
+	}
+}
+
+export const transparencyOf = ({ transparencyShadow, enableSoftTransparentShadow }: ShadowGenerator) =>
+	(transparencyShadow ? 1 : 0) + (enableSoftTransparentShadow ? 2 : 0);
