@@ -1,5 +1,5 @@
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
-import { openTestPage, type TestPage } from "../../../../../tests/support/test-page.ts";
+import { expect, test } from "vitest";
+import { describePictures } from "../../../../../tests/support/picture-page.ts";
 
 type Effects = typeof import("./screenEffects.page.ts");
 
@@ -9,109 +9,84 @@ const views = [
 	{ view: "logarithmic depth", look: { hasEvenDepth: true } },
 ];
 
-describe.each([
-	{ name: "WebGL", webgpu: false },
-	{ name: "WebGPU", webgpu: true },
-])("$name", ({ webgpu }) => {
-	let page: TestPage<Effects>;
-	let isOffered = false;
-	beforeAll(async () => {
-		page = await openTestPage<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts");
-		isOffered = await page.call("open", webgpu);
-	});
-	afterAll(() => page.close());
+describePictures<Effects>("packages/korvale/src/draw/effects/screenEffects.page.ts", ({ call, webgpu, picture }) => {
+	for (const { view, look } of views) {
+		picture(`the line where a box stands on the floor darkens, open floor and sky don't (${view})`, async () => {
+			const loss = await call("darkenCorners", look);
+			expect(loss.foot).toBeGreaterThan(12);
+			expect(Math.abs(loss.floor)).toBeLessThan(4);
+			expect(loss.sky).toBe(0);
+			expect(loss.beyond).toBe(0);
+		});
+	}
 
-	test.each(views)("the line where a box stands on the floor darkens, open floor and sky don't ($view)", async ({ look }) => {
-		if (!isOffered) {
-			return;
-		}
-		const loss = await page.call("darkenCorners", look);
-		expect(loss.foot).toBeGreaterThan(12);
-		expect(Math.abs(loss.floor)).toBeLessThan(4);
-		expect(loss.sky).toBe(0);
-		expect(loss.beyond).toBe(0);
-	});
+	for (const { view, look } of views) {
+		picture(`a polished floor mirrors a box upside down, from its foot on (${view})`, async () => {
+			const { before, after } = await call("mirrorBox", look, "polished");
+			expect(Math.max(...before.foot, ...before.far)).toBeLessThan(20);
+			expect(after.foot[0]).toBeGreaterThan(180);
+			expect(after.foot[1]).toBeLessThan(40);
+			expect(after.far[1]).toBeGreaterThan(150);
+			expect(after.far[0]).toBeLessThan(80);
+			expect(after.beside[0]).toBeLessThan(60);
+		});
+	}
 
-	test.each(views)("a polished floor mirrors a box upside down, from its foot on ($view)", async ({ look }) => {
-		if (!isOffered) {
-			return;
-		}
-		const { before, after } = await page.call("mirrorBox", look, "polished");
-		expect(Math.max(...before.foot, ...before.far)).toBeLessThan(20);
-		expect(after.foot[0]).toBeGreaterThan(180);
-		expect(after.foot[1]).toBeLessThan(40);
-		expect(after.far[1]).toBeGreaterThan(150);
-		expect(after.far[0]).toBeLessThan(80);
-		expect(after.beside[0]).toBeLessThan(60);
-	});
-
-	test("a rough floor blurs what it mirrors, plaster mirrors nothing", async () => {
-		if (!isOffered) {
-			return;
-		}
-		const rough = await page.call("mirrorBox", {}, "rough");
+	picture("a rough floor blurs what it mirrors, plaster mirrors nothing", async () => {
+		const rough = await call("mirrorBox", {}, "rough");
 		expect(rough.after.foot[0]).toBeGreaterThan(150);
 		expect(rough.after.beside[0]).toBeGreaterThan(rough.before.beside[0] + 60);
-		const plaster = await page.call("mirrorBox", {}, "plaster");
+		const plaster = await call("mirrorBox", {}, "plaster");
 		expect(plaster.after).toEqual(plaster.before);
 	});
 
-	test.each(["plain", "equal", "skinned", "morphed"] as const)("a flying box smears, what stands doesn't (%s)", async (mover) => {
-		if (!isOffered) {
-			return;
-		}
-		const smeared = await page.call("smear", mover, true, {});
-		expect(smeared.flying).toBeGreaterThan(4);
-		expect(smeared).toMatchObject({ standing: 0, resting: 0 });
-	});
+	for (const mover of ["plain", "equal", "skinned", "morphed"] as const) {
+		picture(`a flying box smears, what stands doesn't (${mover})`, async () => {
+			const smeared = await call("smear", mover, true, {});
+			expect(smeared.flying).toBeGreaterThan(4);
+			expect(smeared).toMatchObject({ standing: 0, resting: 0 });
+		});
+	}
 
-	test("without things that move by themselves, only the camera's movement smears", async () => {
-		if (!isOffered) {
-			return;
-		}
-		expect(await page.call("smear", "equal", false, { hasEvenDepth: true })).toEqual({ flying: 0, standing: 0, resting: 0 });
-		const smeared = await page.call("smear", "plain", false, { isFlat: true }, true);
+	picture("without things that move by themselves, only the camera's movement smears", async () => {
+		expect(await call("smear", "equal", false, { hasEvenDepth: true })).toEqual({ flying: 0, standing: 0, resting: 0 });
+		const smeared = await call("smear", "plain", false, { isFlat: true }, true);
 		expect(Math.min(smeared.flying, smeared.standing)).toBeGreaterThan(2);
 		expect(smeared.resting).toBe(0);
 	});
 
-	test.each(views)("a slanted line becomes smooth, and a box that crosses the view leaves no ghost ($view)", async ({ look }) => {
-		if (!isOffered) {
-			return;
-		}
-		const { plain, smooth, ghost, board } = await page.call("gather", look);
-		expect(smooth).toBeGreaterThan(plain + 6);
-		expect(ghost).toBeLessThan(6);
-		expect(board).toBeGreaterThan(200);
+	for (const { view, look } of views) {
+		picture(`a slanted line becomes smooth, and a box that crosses the view leaves no ghost (${view})`, async () => {
+			const { plain, smooth, ghost, board } = await call("gather", look);
+			expect(smooth).toBeGreaterThan(plain + 6);
+			expect(ghost).toBeLessThan(6);
+			expect(board).toBeGreaterThan(200);
+		});
+	}
+
+	picture("sprites and pictures behind the scene stay as they are", async () => {
+		const { difference, sprite, behind } = await call("keepFlatThings");
+		expect(difference).toBeLessThan(0.5);
+		expect([sprite, behind]).toEqual([
+			[255, 0, 0],
+			[255, 255, 255],
+		]);
 	});
 
-	test("sprites and pictures behind the scene stay as they are", async () => {
-		if (isOffered) {
-			const { difference, sprite, behind } = await page.call("keepFlatThings");
-			expect(difference).toBeLessThan(0.5);
-			expect([sprite, behind]).toEqual([
-				[255, 0, 0],
-				[255, 255, 255],
-			]);
-		}
-	});
-
-	test("cameras that take turns don't disturb each other's pictures", async () => {
-		if (isOffered) {
-			expect(await page.call("takeTurns")).toBeLessThan(0.1);
-		}
+	picture("cameras that take turns don't disturb each other's pictures", async () => {
+		expect(await call("takeTurns")).toBeLessThan(0.1);
 	});
 
 	test.skipIf(webgpu)("switching them often leaves nothing on the graphics card, and they are back after its reset", async () => {
-		const { early, late } = await page.call("switchOften");
+		const { early, late } = await call("switchOften");
 		expect(late).toEqual(early);
-		expect(await page.call("resetCard")).toBeLessThan(0.5);
+		expect(await call("resetCard")).toBeLessThan(0.5);
 	});
 
 	test.skipIf(webgpu).each(["SSAO2RenderingPipeline", "SSRRenderingPipeline", "MotionBlurPostProcess", "TAARenderingPipeline"] as const)(
 		"every value of %s shows, and leaves nothing behind",
 		async (name) => {
-			expect(await page.call("findWrongValues", name)).toEqual([]);
+			expect(await call("findWrongValues", name)).toEqual([]);
 		},
 		240_000,
 	);

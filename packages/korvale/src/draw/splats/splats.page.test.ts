@@ -1,5 +1,5 @@
-import { expect, test } from "vitest";
-import { openTestPage } from "../../../../../tests/support/test-page.ts";
+import { expect } from "vitest";
+import { describePictures } from "../../../../../tests/support/picture-page.ts";
 
 type Splats = typeof import("./splats.page.ts");
 
@@ -20,24 +20,15 @@ const expected: Record<string, string> = {
 	"taken out": "----",
 };
 
-test.each([
-	{ name: "WebGL", webgpu: false },
-	{ name: "WebGPU", webgpu: true },
-])(
-	"$name: captures stand where they are, and cover each other and meshes from all sides",
-	async ({ webgpu }) => {
-		const page = await openTestPage<Splats>("packages/korvale/src/draw/splats/splats.page.ts");
-		if (await page.call("open", webgpu)) {
-			const seen: Record<string, string> = {};
-			for (const name of await page.call("caseNames")) {
-				seen[name] = await page.call("look", name);
-			}
-			expect(seen).toEqual(expected);
-			const textures = await page.call("countTextures");
-			await page.call("look", "green from the front");
-			expect(await page.call("countTextures"), "what an ended scene leaves on the graphics card").toBe(textures);
+describePictures<Splats>("packages/korvale/src/draw/splats/splats.page.ts", ({ call, picture }) => {
+	picture("captures stand where they are, and cover each other and meshes from all sides", async () => {
+		const seen: Record<string, string> = {};
+		for (const name of await call("caseNames")) {
+			seen[name] = await call("look", name);
 		}
-		await page.close();
-	},
-	120_000,
-);
+		expect(seen).toEqual(expected);
+		const textures = await call("countTextures");
+		await call("look", "green from the front");
+		expect(await call("countTextures"), "what an ended scene leaves on the graphics card").toBe(textures);
+	});
+});

@@ -1,7 +1,7 @@
 // A box over a ground, under a sky that is bright on one side only.
 
 import { CubeTexture, FreeCamera, IblShadowsRenderPipeline, MeshBuilder, PBRMaterial, Scene, Vector3 } from "../../index.ts";
-import { openTestStage } from "../testStage.page.ts";
+import { openTestStage, type TestStage } from "../testStage.page.ts";
 
 const [width, height] = [64, 64];
 
@@ -22,12 +22,16 @@ function makeSky(scene: Scene): Promise<CubeTexture> {
 	});
 }
 
-/** Brightness of the ground at the left and at the right of the box, of 255, after each change. Null where the machine doesn't offer WebGPU. */
-export async function castShadows(webgpu: boolean) {
-	const stage = await openTestStage(webgpu, width, height);
-	if (!stage) {
-		return null;
-	}
+let stage: TestStage;
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	const opened = await openTestStage(webgpu, width, height);
+	stage = opened ?? stage;
+	return opened !== null;
+}
+
+/** Brightness of the ground at the left and at the right of the box, of 255, after each change. */
+export async function castShadows() {
 	const { engine, read } = stage;
 	const scene = new Scene(engine);
 	const camera = new FreeCamera("camera", new Vector3(0, 12, 0), scene);

@@ -1,7 +1,7 @@
 // A bright ball before a dark sky, and a post that can stand before it.
 
 import { Color3, FreeCamera, MeshBuilder, Scene, StandardMaterial, Vector3, VolumetricLightScatteringPostProcess } from "../../../index.ts";
-import { comparePictures, openTestStage } from "../../testStage.page.ts";
+import { comparePictures, openTestStage, type TestStage } from "../../testStage.page.ts";
 
 const [width, height] = [128, 128];
 
@@ -12,12 +12,15 @@ function glowing(scene: Scene, color: Color3): StandardMaterial {
 	return material;
 }
 
-/** Null where the machine doesn't offer WebGPU. */
-export async function sendRays(webgpu: boolean) {
-	const stage = await openTestStage(webgpu, width, height);
-	if (!stage) {
-		return null;
-	}
+let stage: TestStage;
+
+export async function open(webgpu: boolean): Promise<boolean> {
+	const opened = await openTestStage(webgpu, width, height);
+	stage = opened ?? stage;
+	return opened !== null;
+}
+
+export async function sendRays() {
 	const { engine, read } = stage;
 	const scene = new Scene(engine);
 	scene.clearColor.set(0, 0, 0, 1);
