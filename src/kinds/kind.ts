@@ -25,6 +25,8 @@ export interface AddCommand<T extends object = object> {
 	palette?: false;
 	/** Only context menus offer it, and only those of these parents; undefined is the root of the scene. */
 	offeredBelow?(parent: Node | undefined): boolean;
+	/** The container of clustered lights takes what this makes, and is offered nothing else. */
+	isForCluster?: true;
 	/** The object hangs under `parent`; without it, under nothing. Whoever calls this makes it a step of the history. */
 	make(editor: EditorWindow, parent?: Node): T;
 }

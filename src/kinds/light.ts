@@ -1,4 +1,14 @@
-import { DirectionalLight, HemisphericLight, Light, type Node, type PlainRecord, PointLight, SpotLight, Vector3 } from "korvale";
+import {
+	ClusteredLightContainer,
+	DirectionalLight,
+	HemisphericLight,
+	Light,
+	type Node,
+	type PlainRecord,
+	PointLight,
+	SpotLight,
+	Vector3,
+} from "korvale";
 import { Lightbulb } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isClusteredLightContainer } from "../tools/guards/nodes.ts";
@@ -38,8 +48,7 @@ export function addHemisphericLight(editor: EditorWindow, parent?: Node): Hemisp
 
 function configureAddedLight<T extends Light>(light: T, parent?: Node): T {
 	giveNewIds(light);
-	const takesPart = light instanceof PointLight || light instanceof SpotLight;
-	if (takesPart && isClusteredLightContainer(parent)) {
+	if (isClusteredLightContainer(parent) && ClusteredLightContainer.IsLightSupported(light)) {
 		parent.addLight(light);
 	} else {
 		light.parent = parent ?? null;
@@ -52,9 +61,9 @@ export const light: ObjectKind<Light> = {
 	family: "light",
 	list: getAllLights,
 	add: [
-		{ id: "add-point-light", text: "Point Light", make: addPointLight },
+		{ id: "add-point-light", text: "Point Light", isForCluster: true, make: addPointLight },
 		{ id: "add-directional-light", text: "Directional Light", make: addDirectionalLight },
-		{ id: "add-spot-light", text: "Spot Light", make: addSpotLight },
+		{ id: "add-spot-light", text: "Spot Light", isForCluster: true, make: addSpotLight },
 		{ id: "add-hemispheric-light", text: "Hemispheric Light", make: addHemisphericLight },
 	],
 	file: fileForEach({

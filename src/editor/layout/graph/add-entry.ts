@@ -7,14 +7,11 @@ import type { MenuEntry } from "../../../ui/menu-groups.tsx";
 import { addObject, getAddGroups } from "../../commands/add.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 
-/** The container takes only these kinds of lights. */
-const heldLights = ["add-point-light", "add-spot-light"];
-
 /** The submenu of add commands. The new objects hang under `parent`; without it they go to the root. */
 export function getAddEntry(editor: EditorWindow, parent?: Node): MenuEntry {
 	const toEntry = (command: AddCommand): MenuEntry => ({ text: command.text, run: () => addObject(editor, command, parent) });
 	const isOffered = ({ offeredBelow }: AddCommand) => !offeredBelow || offeredBelow(parent);
-	const held = () => getAddGroups().flatMap(({ commands }) => commands.filter(({ id }) => heldLights.includes(id)));
+	const held = () => getAddGroups().flatMap(({ commands }) => commands.filter(({ isForCluster }) => isForCluster));
 	const groups = isClusteredLightContainer(parent)
 		? [held().map(toEntry)]
 		: getAddGroups({ lightsFirst: true, isOffered }).map(({ commands, menu }) => {
