@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { getProjectAssetsRootUrl } from "./project-root.ts";
 
-// Lives with the tools because they read it; the rest of the editor knows it as "project/configuration".
+// What needs no page stands in a file of its own.
 export * from "./project-root.ts";
 
 /** Where the file lies that objects name by its path in the project. Null for those in no open project. */

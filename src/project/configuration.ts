@@ -1,1 +1,0 @@
-export * from "../tools/project-configuration.ts";
