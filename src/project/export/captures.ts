@@ -1,5 +1,6 @@
 import { type FileFacts, files, paths } from "desktop-shell/page";
 import { type GaussianSplattingMesh, GaussianSplattingPartProxyMesh, type PlainRecord, type Scene } from "korvale";
+import { nameOfId } from "./files.ts";
 
 interface ExportedFolder {
 	folder: string;
@@ -46,8 +47,7 @@ async function writeCapture(
 	{ folder, name, present }: ExportedFolder,
 	written: Set<string>,
 ): Promise<PlainRecord> {
-	// Ids come from files, too, and must not lead elsewhere.
-	const id = capture.id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_");
+	const id = nameOfId(capture.id);
 	const splats: [file: string, content: Uint8Array] = [`${id}.korvalebinarysplatdata`, capture.splatsData!]; // asked by the caller
 	const harmonics = (capture.shData ?? []).map((content, index): typeof splats => [`${id}-sh${index}.korvalebinarysplatshdata`, content]);
 	for (const [file, content] of [splats, ...harmonics].filter(([file]) => !written.has(file))) {

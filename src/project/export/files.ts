@@ -14,4 +14,7 @@ export async function listFiles(folder: string): Promise<Map<string, FileFacts>>
 	}
 }
 
+/** How files are named after objects. Ids come from files, too, and must not lead elsewhere. */
+export const nameOfId = (id: string): string => id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_");
+
 export const exportFiles: ExportFiles = { ...files, listTree: listFiles };

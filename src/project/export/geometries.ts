@@ -3,6 +3,7 @@ import type { Geometry, Mesh, PlainRecord } from "korvale";
 import { layOutGeometry } from "../../kinds/mesh/geometry-files.ts";
 import { Breath } from "../../tools/breath.ts";
 import { forEachPooled } from "../../tools/pool.ts";
+import { nameOfId } from "./files.ts";
 
 interface WrittenFile {
 	path: string;
@@ -123,9 +124,8 @@ export class ExportedGeometries {
 		this._names.add(name);
 	}
 
-	/** Ids come from files, too, and must not lead elsewhere. */
 	private _getName({ id }: Geometry): string {
-		const plain = id.replace(/[^\w.() -]/g, "_").replace(/^\./, "_");
+		const plain = nameOfId(id);
 		let name = `${plain}.korvalebinarymeshdata`;
 		for (let number = 2; this._names.has(name); number++) {
 			name = `${plain}_${number}.korvalebinarymeshdata`;
