@@ -80,7 +80,7 @@ export function findForbiddenImports(file, text) {
 			continue;
 		}
 		const panel = panelOf(target);
-		if (!typeOnly && panelOf(file) && panel && panel !== panelOf(file) && !sharedPanelModules.some((shared) => target.startsWith(shared))) {
+		if (panelOf(file) && panel && panel !== panelOf(file) && !sharedPanelModules.some((shared) => target.startsWith(shared))) {
 			faults.push(
 				`${file}: "${request}" lies inside another panel. Panels may import: editor.layout, the shared modules ${sharedPanelModules.join(", ")}, and the rooms ${allowed[room].join(", ")}.`,
 			);

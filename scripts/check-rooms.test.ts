@@ -11,6 +11,7 @@ test.each([
 	["src/main-process/quit.ts", 'const page = await import("../dashboard/main.tsx");', "src/main-process may import"],
 	["src/index.ts", 'import "./editor/main.tsx";', "src/main-process may import"],
 	["src/editor/layout/graph/graph.tsx", 'import { Preview } from "../preview/preview.tsx";', "lies inside another panel"],
+	["src/editor/layout/preview/preview.tsx", 'import type { GraphTreeNode } from "../graph/tree-node.ts";', "lies inside another panel"],
 ])("%s must not say %s", (file, text, reason) => {
 	expect(findForbiddenImports(file, `// a comment\n${text}\n`)).toEqual([expect.stringContaining(reason)]);
 });

@@ -10,6 +10,14 @@ export const assetsDragType = "assets";
 /** Data type of a dragged cell of a sprite sheet: a `SpriteDragPayload` as JSON. */
 export const spriteDragType = "sprite";
 
+/** One picture of a sheet: the number of its cell, or the name of its frame in an atlas. */
+export interface SpriteDragPayload {
+	cellIndex?: number;
+	cellRef?: string;
+	/** The `id` of the sprite manager node. */
+	spriteNodeId: string;
+}
+
 /** The texts that a drag carries; none for foreign and damaged drags. */
 export function readDragged({ dataTransfer }: Pick<DragEvent, "dataTransfer">, type: string): string[] {
 	try {

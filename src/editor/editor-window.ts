@@ -1,8 +1,8 @@
 import type { Camera, ClusteredLightContainer, Engine, Node, PickingInfo, Scene, SelectionOutlineLayer, Sprite } from "korvale";
 import type { ReactNode } from "react";
 import type { GizmoSnapPreferences } from "../tools/scene/gizmo.ts";
+import type { GraphObject } from "./graph-object.ts";
 import type { EditorConsoleProgressLogComponent } from "./layout/console/progress.tsx";
-import type { GraphObject } from "./layout/graph/tree-node.ts";
 import type { EditorCamera } from "./nodes/camera.ts";
 import type { EditorState } from "./state.ts";
 

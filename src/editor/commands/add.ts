@@ -6,7 +6,7 @@ import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { createObjects } from "../edits/create-objects.ts";
-import type { GraphObject } from "../layout/graph/tree-node.ts";
+import type { GraphObject } from "../graph-object.ts";
 
 // What adds an object stands with its kind, in src/kinds.
 

@@ -7,7 +7,7 @@ import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { showConfirm } from "../../ui/dialog.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { EditorInspectorSwitchField } from "../fields/switch.tsx";
-import type { GraphObject } from "../layout/graph/tree-node.ts";
+import type { GraphObject } from "../graph-object.ts";
 import { createObjects } from "./create-objects.ts";
 import { isPresent } from "./scene-places.ts";
 

@@ -1,6 +1,6 @@
 import type { Node } from "korvale";
 import type { EditorWindow } from "../editor-window.ts";
-import type { GraphObject } from "../layout/graph/tree-node.ts";
+import type { GraphObject } from "../graph-object.ts";
 import { runEdit } from "./edit.ts";
 import { selectObject } from "./select-object.ts";
 import { takeOut } from "./take-out.ts";

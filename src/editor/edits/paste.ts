@@ -6,7 +6,7 @@ import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import type { EditorWindow } from "../editor-window.ts";
-import type { GraphObject } from "../layout/graph/tree-node.ts";
+import type { GraphObject } from "../graph-object.ts";
 import { createObjects } from "./create-objects.ts";
 import { runEdit } from "./edit.ts";
 import { createMove, isAround, runMove } from "./move-nodes.ts";

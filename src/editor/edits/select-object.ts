@@ -1,7 +1,7 @@
 import { isNode } from "../../tools/guards/nodes.ts";
 import { isSprite } from "../../tools/guards/sprites.ts";
 import type { EditorWindow } from "../editor-window.ts";
-import type { GraphObject } from "../layout/graph/tree-node.ts";
+import type { GraphObject } from "../graph-object.ts";
 
 interface SelectOptions {
 	/** It joins the selection of the tree. */

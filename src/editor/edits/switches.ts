@@ -2,7 +2,7 @@ import type { Node } from "korvale";
 import { isCamera, isClusteredLightContainer, isNode } from "../../tools/guards/nodes.ts";
 import { isNodeLocked, isNodeSerializable, setNodeLocked, setNodeSerializable } from "../../tools/node/metadata.ts";
 import type { EditorWindow } from "../editor-window.ts";
-import type { GraphObject } from "../layout/graph/tree-node.ts";
+import type { GraphObject } from "../graph-object.ts";
 import { tellFollowers } from "./edit.ts";
 
 // The switches of rows and their menus. They are no steps of the history: the same click takes them back.

@@ -4,7 +4,7 @@ import { getKind, kinds } from "../../kinds/index.ts";
 import { isAbstractMesh, isMesh, isNode, isSkeleton } from "../../tools/guards/nodes.ts";
 import { getLinkedAnimationGroupsFor } from "../../tools/scene/animations.ts";
 import type { EditorWindow } from "../editor-window.ts";
-import type { GraphObject } from "../layout/graph/tree-node.ts";
+import type { GraphObject } from "../graph-object.ts";
 import { takeOutOf } from "./list-places.ts";
 import { getSceneOf, takeOutNodes } from "./scene-places.ts";
 

@@ -11,7 +11,7 @@ import { CommandDialog, CommandEmpty, CommandGroup, CommandInput, CommandItem, C
 import { addObject, getAddGroups } from "../../commands/add.ts";
 import { getCommands } from "../../commands.ts";
 import { selectObject } from "../../edits/select-object.ts";
-import type { GraphObject } from "../../layout/graph/tree-node.ts";
+import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 
 /** A line of the palette. */

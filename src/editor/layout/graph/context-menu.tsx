@@ -1,10 +1,10 @@
 import { type ReactNode, useEffect, useState } from "react";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { MenuGroups } from "../../../ui/menu-groups.tsx";
+import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { tellFailure } from "../../tell-failure.ts";
 import { getMenuGroups } from "./menu-items.ts";
-import type { GraphObject } from "./tree-node.ts";
 
 interface ContextMenuProps {
 	editor: Editor;

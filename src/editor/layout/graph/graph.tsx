@@ -21,6 +21,7 @@ import { BusyOverlay } from "../../../ui/busy-overlay.tsx";
 import { RenameInput } from "../../../ui/rename-input.tsx";
 import { listShown, Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import { renameObject } from "../../edits/rename.ts";
+import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { areKeysResting } from "../../resting-keys.ts";
 import { NodeClipboard } from "./clipboard.ts";
@@ -32,7 +33,7 @@ import { GraphPlayBar } from "./play-bar.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";
 import { GraphSearchBar } from "./search-bar.tsx";
 import { addObjectToSelection, getSelectedRows, selectByClick, selectRowsOf } from "./selection.ts";
-import { forEachRow, type GraphObject, type GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";
+import { forEachRow, type GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";
 import { WorkBeforePlay } from "./work-before-play.ts";
 
 interface GraphState {

@@ -13,9 +13,9 @@ import { cloneWithOptions, createInstance } from "../../edits/clone.tsx";
 import { mergeMeshes } from "../../edits/merge-meshes.ts";
 import { removeNodes } from "../../edits/remove.ts";
 import { toggleLocked, toggleSerializable } from "../../edits/switches.ts";
+import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { getAddEntry } from "./add-entry.ts";
-import type { GraphObject } from "./tree-node.ts";
 
 /**
  * What the context menu of an object offers, in groups. Most items act on the selection, to which the right click has

@@ -2,8 +2,9 @@ import { type ClusteredLightContainer, type Node, type PlainRecord, type Scene, 
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { isLinked } from "../../../tools/scene/scene-link-node.ts";
+import type { GraphObject, NamedObject } from "../../graph-object.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
-import { forEachRow, type GraphObject, GraphTreeNode, type NamedObject, type RowId, sceneRowId } from "./tree-node.ts";
+import { forEachRow, GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";
 
 export interface GraphFilters {
 	search: string;

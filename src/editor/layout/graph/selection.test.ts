@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import type { GraphObject } from "../../graph-object.ts";
 import { addObjectToSelection, getSelectedRows, selectByClick, selectRowsOf } from "./selection.ts";
-import { forEachRow, type GraphObject, GraphTreeNode, sceneRowId } from "./tree-node.ts";
+import { forEachRow, GraphTreeNode, sceneRowId } from "./tree-node.ts";
 
 /** "a(b c(d)) e" → rows with these ids; objects know their parents. */
 function createRows(): GraphTreeNode[] {

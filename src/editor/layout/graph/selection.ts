@@ -1,4 +1,5 @@
-import { forEachRow, type GraphObject, type GraphTreeNode, type RowId } from "./tree-node.ts";
+import type { GraphObject } from "../../graph-object.ts";
+import { forEachRow, type GraphTreeNode, type RowId } from "./tree-node.ts";
 
 // The selection is the flag of the rows; there is no other record of it.
 

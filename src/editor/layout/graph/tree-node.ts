@@ -1,15 +1,4 @@
-import type { BaseTexture, Node, PlainRecord, Scene } from "korvale";
-
-/** What rows need of objects that aren't nodes: skeletons, particle systems, sprites. */
-export interface NamedObject {
-	id: string;
-	uniqueId: number;
-	name: string;
-	metadata?: PlainRecord | null;
-}
-
-/** What a row can stand for. Kinds are told by the guards of tools/guards. */
-export type GraphObject = Node | Scene | BaseTexture | NamedObject;
+import type { GraphObject, NamedObject } from "../../graph-object.ts";
 
 export type RowId = string | number;
 

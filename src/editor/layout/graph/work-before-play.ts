@@ -1,5 +1,5 @@
 import type { EditorWindow } from "../../editor-window.ts";
-import type { GraphObject } from "./tree-node.ts";
+import type { GraphObject } from "../../graph-object.ts";
 
 /** What the user worked on when a game started. It is at hand again when the game ends. */
 export class WorkBeforePlay {

@@ -15,8 +15,8 @@ import { keepSelectionTogether } from "../../edits/select-object.ts";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
+import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
-import type { GraphObject } from "../graph/tree-node.ts";
 import { EditorDecalsInspector } from "./decals/decals.tsx";
 import { findInspectors } from "./object-inspector.ts";
 

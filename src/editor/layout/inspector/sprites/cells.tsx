@@ -4,8 +4,7 @@ import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import { findDrawnCells } from "../../../../tools/sprite/previews.ts";
 import type { SpriteManagerNode } from "../../../../tools/sprite/sprite-manager-node.ts";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
-import { spriteDragType } from "../../../dragged.ts";
-import type { SpriteDragPayload } from "../../preview/drops/sprite.ts";
+import { type SpriteDragPayload, spriteDragType } from "../../../dragged.ts";
 
 /** One cell of a sheet, as large as fits into a square of this many pixels. */
 export function CellPicture({ texture, cell, size }: { texture: BaseTexture | null; cell: SheetCell; size: number }) {

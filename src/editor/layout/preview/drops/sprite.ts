@@ -1,16 +1,9 @@
 import { Sprite } from "korvale";
 import { isSpriteManagerNode } from "../../../../tools/guards/sprites.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
+import type { SpriteDragPayload } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { DropPlace } from "./drops.ts";
-
-/** One picture of a sheet: the number of its cell, or the name of its frame in an atlas. */
-export interface SpriteDragPayload {
-	cellIndex?: number;
-	cellRef?: string;
-	/** The `id` of the sprite manager node. */
-	spriteNodeId: string;
-}
 
 function readPayload(text: string): Partial<SpriteDragPayload> {
 	try {
