@@ -10,8 +10,9 @@ type Pipeline = VolumetricLightingRenderingPipeline;
 /** What a scene's file says while nothing shows it: the effect is off, or this engine can't draw it. */
 const stored = new WeakMap<Scene, PlainRecord | null | undefined>();
 
+/** Told by its class name: that of a running game is of the game's own copy of the class. */
 const find = (camera: Camera | null | undefined): Pipeline | null =>
-	(camera?.postProcesses.find((effect) => effect instanceof VolumetricLightingRenderingPipeline) as Pipeline | undefined) ?? null;
+	(camera?.postProcesses.find((effect) => effect.getClassName() === "VolumetricLightingRenderingPipeline") as Pipeline | undefined) ?? null;
 
 function attach(pipeline: Pipeline | null, camera: Camera): void {
 	const former = find(camera);

@@ -353,7 +353,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 	}
 }
 
-/** The scene's inspector asks the editor's copy of the runtime package. */
+/** Plug-ins ask the editor's copy of the runtime package for what the game shows. */
 function shareEffects(bundle: PlayBundle) {
 	runtime.setVLSPostProcessRef(bundle.getVLSPostProcess());
 	runtime.setSSRRenderingPipelineRef(bundle.getSSRRenderingPipeline());

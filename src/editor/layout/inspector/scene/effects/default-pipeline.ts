@@ -1,5 +1,4 @@
 import { type DefaultRenderingPipeline, DepthOfFieldEffectBlurLevel, type ImageProcessing, type Scene, TonemappingOperator } from "korvale";
-import { getDefaultRenderingPipeline } from "korvale-editor-tools";
 import { defaultPipeline } from "../../../../../tools/rendering/default-pipeline.ts";
 import { on, type Row } from "../../../../fields/row-kinds.ts";
 import { effectRows, effectSections } from "./effect-rows.ts";
@@ -237,9 +236,9 @@ export const defaultPipelineSections: Row<Scene>[] = [
 	{
 		kind: "section",
 		title: "Rendering Pipeline",
-		rows: [effectRows(defaultPipeline, getDefaultRenderingPipeline, [{ kind: "switch", label: "FXAA Enabled", property: "fxaaEnabled" }])],
+		rows: [effectRows(defaultPipeline, [{ kind: "switch", label: "FXAA Enabled", property: "fxaaEnabled" }])],
 	},
-	effectSections(defaultPipeline, getDefaultRenderingPipeline, [
+	effectSections(defaultPipeline, [
 		imageProcessing,
 		colorGrading,
 		colorCurves,

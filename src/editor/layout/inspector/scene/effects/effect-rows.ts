@@ -6,22 +6,14 @@ type ShownSlot<E extends CameraEffect> = EffectSlot<E> & { isPlaying: boolean };
 
 /**
  * Rows for one effect of the camera that is looked through: the switch "Enabled", and all others while the effect is there.
- * While a scene plays they edit its own effect, which `getRunning` knows, and the switch rests.
+ * While a game runs they edit the effect of its camera, and the switch rests.
  *
- *     { kind: "section", title: "SSAO2", rows: [effectRows(ssao2, getSSAO2RenderingPipeline, [{ kind: "number", … }])] }
+ *     { kind: "section", title: "SSAO2", rows: [effectRows(ssao2, [{ kind: "number", … }])] }
  */
-export function effectRows<E extends CameraEffect>(
-	edited: Pick<EditedEffect<E>, "slotOf">,
-	getRunning: () => E | null,
-	rows: RowsOf<E>,
-): PartRow<Scene> {
+export function effectRows<E extends CameraEffect>(edited: Pick<EditedEffect<E>, "slotOf">, rows: RowsOf<E>): PartRow<Scene> {
 	return on<Scene, ShownSlot<E>>(
-		(scene, editor) => {
-			if (scene !== editor.layout.preview.scene) {
-				return { effect: getRunning(), isPlaying: true, make: () => getRunning()! }; // never asked: the switch rests
-			}
-			return scene.activeCamera && Object.assign(edited.slotOf(scene.activeCamera), { isPlaying: false });
-		},
+		({ activeCamera }, editor) =>
+			activeCamera && Object.assign(edited.slotOf(activeCamera), { isPlaying: activeCamera.getScene() !== editor.layout.preview.scene }),
 		[
 			{
 				kind: "switch",
@@ -37,13 +29,6 @@ export function effectRows<E extends CameraEffect>(
 }
 
 /** Whole sections that only show while the effect is there. */
-export function effectSections<E extends CameraEffect>(
-	edited: Pick<EditedEffect<E>, "slotOf">,
-	getRunning: () => E | null,
-	sections: RowsOf<E>,
-): PartRow<Scene> {
-	return on((scene: Scene, editor) => {
-		const isEdited = scene === editor.layout.preview.scene;
-		return isEdited ? scene.activeCamera && edited.slotOf(scene.activeCamera).effect : getRunning();
-	}, sections);
+export function effectSections<E extends CameraEffect>(edited: Pick<EditedEffect<E>, "slotOf">, sections: RowsOf<E>): PartRow<Scene> {
+	return on(({ activeCamera }: Scene) => activeCamera && edited.slotOf(activeCamera).effect, sections);
 }

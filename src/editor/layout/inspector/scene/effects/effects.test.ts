@@ -1,5 +1,4 @@
 import { type Camera, FreeCamera, NullEngine, Scene, Vector3 } from "korvale";
-import { setDefaultRenderingPipelineRef } from "korvale-editor-tools";
 import { beforeEach, expect, test } from "vitest";
 import { createSceneEditor } from "../../../../../../tests/support/scene-editor.ts";
 import { defaultPipeline } from "../../../../../tools/rendering/default-pipeline.ts";
@@ -131,16 +130,16 @@ test.each([1, 2, 3])("fifty edits of effects and switches of cameras are undone 
 	}
 });
 
-test("while a game runs, the effects that it handed over are edited, and their switches rest", () => {
+test("while a game runs, the effects of the camera that it looks through are edited, and their switches rest", () => {
 	const game = new Scene(new NullEngine());
-	const camera = new FreeCamera("player", Vector3.Zero(), game);
-	const running = defaultPipeline.kind.make(game, camera, null);
-	setDefaultRenderingPipelineRef(running);
-	const fields = listFields(game);
-	const find = (title: string, label: string) => fields.find((field) => field.title === title && field.row.label === label)!;
-	const enabled = find("Rendering Pipeline", "Enabled");
-	expect(getFieldOptions(enabled.row, enabled.object, editor)).toMatchObject({ disabled: true });
-	expect(find("Image Processing", "Exposure").object).toBe(running.imageProcessing);
-	setDefaultRenderingPipelineRef(null);
+	const effects = ["player", "drone"].map((name) => defaultPipeline.kind.make(game, new FreeCamera(name, Vector3.Zero(), game), null));
+	for (const [index, camera] of game.cameras.entries()) {
+		game.activeCamera = camera;
+		const fields = listFields(game);
+		const find = (title: string, label: string) => fields.find((field) => field.title === title && field.row.label === label)!;
+		const enabled = find("Rendering Pipeline", "Enabled");
+		expect(getFieldOptions(enabled.row, enabled.object, editor)).toMatchObject({ disabled: true });
+		expect(find("Image Processing", "Exposure").object).toBe(effects[index]!.imageProcessing);
+	}
 	expect(defaultPipeline.get()).toBeNull();
 });

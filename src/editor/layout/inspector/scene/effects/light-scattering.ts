@@ -1,5 +1,4 @@
 import type { Scene } from "korvale";
-import { getVLSPostProcess } from "korvale-editor-tools";
 import { lightScattering } from "../../../../../tools/rendering/light-scattering.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
 import { effectRows } from "./effect-rows.ts";
@@ -9,7 +8,7 @@ export const lightScatteringSection: Row<Scene> = {
 	kind: "section",
 	title: "Volumetric Light Scattering",
 	rows: [
-		effectRows(lightScattering, getVLSPostProcess, [
+		effectRows(lightScattering, [
 			{ kind: "number", label: "Exposure", property: "exposure", min: 0 },
 			{ kind: "number", label: "Weight", property: "weight", min: 0 },
 			{ kind: "number", label: "Decay", property: "decay", step: 0.001, min: 0 },

@@ -1,5 +1,4 @@
 import type { Scene } from "korvale";
-import { getMotionBlurPostProcess } from "korvale-editor-tools";
 import { motionBlur } from "../../../../../tools/rendering/motion-blur.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
 import { effectRows } from "./effect-rows.ts";
@@ -8,7 +7,7 @@ export const motionBlurSection: Row<Scene> = {
 	kind: "section",
 	title: "Motion Blur",
 	rows: [
-		effectRows(motionBlur, getMotionBlurPostProcess, [
+		effectRows(motionBlur, [
 			{ kind: "switch", label: "Object Based", property: "isObjectBased" },
 			{ kind: "number", label: "Motion Strength", property: "motionStrength" },
 			{ kind: "number", label: "Motion Blur Samples", property: "motionBlurSamples", min: 0, step: 1 },

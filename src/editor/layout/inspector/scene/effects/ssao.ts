@@ -1,5 +1,4 @@
 import type { Scene } from "korvale";
-import { getSSAO2RenderingPipeline } from "korvale-editor-tools";
 import { ssao } from "../../../../../tools/rendering/ssao.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
 import { effectRows } from "./effect-rows.ts";
@@ -8,7 +7,7 @@ export const ssaoSection: Row<Scene> = {
 	kind: "section",
 	title: "SSAO2",
 	rows: [
-		effectRows(ssao, getSSAO2RenderingPipeline, [
+		effectRows(ssao, [
 			{ kind: "number", label: "Radius", property: "radius" },
 			{ kind: "number", label: "Total Strength", property: "totalStrength" },
 			{ kind: "number", label: "Max Z", property: "maxZ", step: 1 },

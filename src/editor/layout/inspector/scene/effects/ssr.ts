@@ -1,5 +1,4 @@
 import type { Scene } from "korvale";
-import { getSSRRenderingPipeline } from "korvale-editor-tools";
 import { ssr } from "../../../../../tools/rendering/ssr.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
 import { effectRows } from "./effect-rows.ts";
@@ -8,7 +7,7 @@ export const ssrSection: Row<Scene> = {
 	kind: "section",
 	title: "Reflections",
 	rows: [
-		effectRows(ssr, getSSRRenderingPipeline, [
+		effectRows(ssr, [
 			{ kind: "number", label: "Step", property: "step", min: 0 },
 			{ kind: "number", label: "Thickness", property: "thickness" },
 			{ kind: "number", label: "Strength", property: "strength", min: 0 },

@@ -1,5 +1,4 @@
 import type { Scene } from "korvale";
-import { getTAARenderingPipeline } from "korvale-editor-tools";
 import { taa } from "../../../../../tools/rendering/taa.ts";
 import type { Row } from "../../../../fields/row-kinds.ts";
 import { effectRows } from "./effect-rows.ts";
@@ -8,7 +7,7 @@ export const taaSection: Row<Scene> = {
 	kind: "section",
 	title: "Temporal Anti-aliasing (TAA)",
 	rows: [
-		effectRows(taa, getTAARenderingPipeline, [
+		effectRows(taa, [
 			{ kind: "switch", label: "Disable On Camera Move", property: "disableOnCameraMove" },
 			{ kind: "switch", label: "Reproject History", property: "reprojectHistory" },
 			{ kind: "switch", label: "Clamp History", property: "clampHistory" },

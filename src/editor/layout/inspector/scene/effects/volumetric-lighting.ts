@@ -1,6 +1,5 @@
 import type { Color3, Scene } from "korvale";
 import {
-	getVolumetricLightingRenderingPipeline as getRunning,
 	VolumetricDebugMode,
 	VolumetricFogMode,
 	type VolumetricLightingConfiguration,
@@ -87,9 +86,9 @@ export const volumetricLightingSections: Row<Scene>[] = [
 		kind: "section",
 		title: "Volumetric Lighting",
 		when: (_scene, editor) => isVolumetricLightingSupported(editor),
-		rows: [effectRows(effect, getRunning, [on(({ configuration }) => configuration, configurationRows)])],
+		rows: [effectRows(effect, [on(({ configuration }) => configuration, configurationRows)])],
 	},
-	effectSections(effect, getRunning, [
+	effectSections(effect, [
 		{
 			kind: "section",
 			title: "Volumetric Fog",
