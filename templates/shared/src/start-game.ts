@@ -13,6 +13,8 @@ export function startGame(canvas: HTMLCanvasElement, sceneName = "example"): () 
 	async function run() {
 		await engine.initialize();
 		await loadScene("/scene/", `${sceneName}.korvale`, scene, scriptsMap, { quality: "high" });
+		// The game begins when all of it can be seen.
+		await Promise.allSettled(scene.meshes.map((mesh) => mesh.material?.forceCompilationAsync(mesh)));
 		if (scene.isDisposed) {
 			return;
 		}

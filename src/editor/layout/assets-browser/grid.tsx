@@ -43,6 +43,8 @@ export function AssetGrid({ browser, folder, entries, ref }: AssetGridProps) {
 		getScrollElement: () => area.current,
 		estimateSize: () => cellSize + gap,
 		paddingStart: margin,
+		// The folder's own menu has a place below a full row, too.
+		paddingEnd: cellSize / 3,
 		overscan: 1,
 	});
 	const scrollTo = (path: string) => {
