@@ -27,10 +27,13 @@ export class ServerOutput {
 	/** The last lines, for whoever must learn why a program ended. What was written over, such as a growing bar, is left out. */
 	get lastLines(): string {
 		const lines = this.end.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
-		return lines
-			.map((line) => line.slice(line.lastIndexOf("\r") + 1))
-			.filter((line) => line.trim())
-			.slice(-5)
-			.join("\n");
+		return (
+			lines
+				.map((line) => line.slice(line.lastIndexOf("\r") + 1))
+				// Package managers end with the news of their own newer version.
+				.filter((line) => line.trim() && !line.startsWith("npm notice"))
+				.slice(-5)
+				.join("\n")
+		);
 	}
 }

@@ -2,6 +2,7 @@ import { application } from "desktop-shell/page";
 import { createElement } from "react";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { isPackageManagerAvailable } from "../../tools/process.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { isPackageInstalled } from "./look-up.ts";
 import { commandLinePackage, provideMakersPackages, toolsPackage } from "./makers-packages.ts";
@@ -46,30 +47,36 @@ export async function checkDependencies(
 }
 
 async function install({ layout }: EditorWindow, directory: string, packageManager: string): Promise<boolean> {
-	const unavailable = `Package manager "${packageManager}" is not available on your system.`;
+	const report = (reason: string) => layout.console.error(`The packages of the project could not be installed:\n${reason}`);
+	const warn = async (outcome: string) => {
+		// Without a network, or on a full disk, it is there and fails.
+		const isThere = await isPackageManagerAvailable(packageManager);
+		const reason = isThere ? "failed: see the console." : "is not available on your system.";
+		toast.warning(`Package manager "${packageManager}" ${reason} ${outcome}`);
+	};
 	const getSpecifier = await provideMakersPackages(directory, packageManager);
 
-	const installCode = await installDependencies(packageManager, directory, (reason) =>
-		layout.console.error(`The packages of the project could not be installed:\n${reason}`),
-	);
+	const installCode = await installDependencies(packageManager, directory, report);
 	if (installCode !== 0) {
-		toast.warning(`${unavailable} Dependencies will not be updated.`);
+		await warn("Dependencies will not be updated.");
 	}
+	// The rest fails for the same reason then.
+	const reportOther = installCode === 0 ? report : undefined;
 
 	// The manifest names them already. Only a package manager that went its own way leaves something to do here.
 	const tools = getSpecifier(toolsPackage);
 	let toolsCode = 0;
 	if (tools && !(await isPackageInstalled(directory, toolsPackage, application.version))) {
-		toolsCode = await installKorvaleEditorTools(packageManager, directory, tools);
+		toolsCode = await installKorvaleEditorTools(packageManager, directory, tools, reportOther);
 		if (toolsCode !== 0) {
-			toast.warning(`${unavailable} Can't install "${toolsPackage}" package dependency.`);
+			await warn(`Can't install "${toolsPackage}" package dependency.`);
 		}
 	}
 	const commandLine = getSpecifier(commandLinePackage);
 	if (commandLine && !(await isPackageInstalled(directory, commandLinePackage, application.version))) {
-		void installKorvaleEditorCLI(packageManager, directory, commandLine).then((code) => {
+		void installKorvaleEditorCLI(packageManager, directory, commandLine, reportOther).then((code) => {
 			if (code !== 0) {
-				toast.warning(`${unavailable} Can't install "${commandLinePackage}" package dependency.`);
+				void warn(`Can't install "${commandLinePackage}" package dependency.`);
 			}
 		});
 	}

@@ -67,8 +67,10 @@ export function startPackageManager(name: string, work: "install" | "serve", cwd
 	return execNodePty("", { file: program, args, cwd });
 }
 
+type OnFailure = (reason: string) => void;
+
 /** The exit code; a program that can't be started counts as failed. `onFailure` hears what it printed last. */
-async function run(name: string, args: string[], workingFolder: string, onFailure?: (reason: string) => void): Promise<number> {
+async function run(name: string, args: string[], workingFolder: string, onFailure?: OnFailure): Promise<number> {
 	try {
 		const terminal = await execNodePty("", { file: getPackageManager(name).program, args, cwd: workingFolder });
 		const output = new ServerOutput();
@@ -84,15 +86,23 @@ async function run(name: string, args: string[], workingFolder: string, onFailur
 	}
 }
 
-export const installDependencies = (packageManager: string, workingFolder: string, onFailure?: (reason: string) => void): Promise<number> =>
+export const installDependencies = (packageManager: string, workingFolder: string, onFailure: OnFailure): Promise<number> =>
 	run(packageManager, getPackageManager(packageManager).install, workingFolder, onFailure);
 
 /** `specifier` names an archive of the application, never a version on a registry. */
-export const installKorvaleEditorTools = (packageManager: string, workingFolder: string, specifier: string): Promise<number> =>
-	run(packageManager, getPackageManager(packageManager).add(specifier, false), workingFolder);
+export const installKorvaleEditorTools = (
+	packageManager: string,
+	workingFolder: string,
+	specifier: string,
+	onFailure?: OnFailure,
+): Promise<number> => run(packageManager, getPackageManager(packageManager).add(specifier, false), workingFolder, onFailure);
 
-export const installKorvaleEditorCLI = (packageManager: string, workingFolder: string, specifier: string): Promise<number> =>
-	run(packageManager, getPackageManager(packageManager).add(specifier, true), workingFolder);
+export const installKorvaleEditorCLI = (
+	packageManager: string,
+	workingFolder: string,
+	specifier: string,
+	onFailure?: OnFailure,
+): Promise<number> => run(packageManager, getPackageManager(packageManager).add(specifier, true), workingFolder, onFailure);
 
 /** Installs a package for the development of the project, from the registry. */
 export const addPackage = (packageManager: string, workingFolder: string, name: string): Promise<number> =>

@@ -49,12 +49,14 @@ async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFa
 	if (moves.length === 0) {
 		return true;
 	}
-	const failed = await showProgress(() => moveAssets(browser.props.editor, moves));
-	for (const { from, error } of failed) {
-		browser.report(`"${paths.basename(from)}" stays where it is`, error);
+	const { editor } = browser.props;
+	const failed = await showProgress(() => moveAssets(editor, moves));
+	const reasons = failed.map(({ from, error }) => `"${paths.basename(from)}" stays where it is: ${reasonOf(error)}`);
+	for (const reason of reasons) {
+		editor.layout.console.error(reason);
 	}
 	if (failed.length > 0) {
-		toast.error(describeFailures(failed.length), { description: failed.length === 1 ? reasonOf(failed[0]!.error) : undefined });
+		toast.error(describeFailures(failed.length), { description: failed.length === 1 ? reasons[0] : undefined });
 	}
 	if (failed.length < moves.length) {
 		toast.success("Assets updated successfully");
