@@ -73,7 +73,7 @@ await (projectFile ? openProject(application, projectFile) : openDashboard(appli
 for (const start of earlyStarts) {
 	await takeOverSecondStart(application, start);
 }
-completeSearchPath();
+void completeSearchPath();
 if (!process.env.KORVALE_PROFILE) {
 	// A copy with a profile of its own, as tests start it, must not take the addresses from the user's.
 	registerScheme([process.execPath, process.argv[1]!]).catch((error) =>

@@ -15,7 +15,7 @@ export function endWithTheWindows(application: Application): void {
 		await setImmediate();
 		const isWindowComing = application.openedProjects.length > 0 || application.dashboard !== null;
 		if (process.platform !== "darwin" && !isWindowComing) {
-			quit();
+			await quit();
 		}
 	});
 	shell.on("quit-requested", () => quitApplication(application));

@@ -23,8 +23,8 @@ function askInPage(window: ShellWindow): Promise<boolean> {
 	return new Promise((resolve) => {
 		asked.set(window, resolve);
 		// A page that has died has nothing left to lose; one that was loaded again has forgotten the question.
-		window.once("crashed").then(() => resolve(true));
-		window.once("loaded").then(() => resolve(false));
+		void window.once("crashed").then(() => resolve(true));
+		void window.once("loaded").then(() => resolve(false));
 		window.send("editor:confirm-closing", title, message);
 	});
 }

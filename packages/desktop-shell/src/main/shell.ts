@@ -121,7 +121,7 @@ class RunningShell extends Events<ShellEvents> implements Shell {
 		if (taken) {
 			console.warn(`Port ${taken} is taken by another program; the pages can be debugged on port ${this.debuggingPort}.`);
 		}
-		this.browser.ended.then(() => this.browserEnded());
+		void this.browser.ended.then(() => this.browserEnded());
 	}
 
 	get debuggingPort(): number {

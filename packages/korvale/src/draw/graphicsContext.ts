@@ -38,7 +38,7 @@ export async function openContext(canvas: AnyCanvas, options: ContextOptions): P
 
 async function callBack(canvas: AnyCanvas, context: WebGL2RenderingContext): Promise<void> {
 	const restored = new Promise((resolve) => canvas.addEventListener("webglcontextrestored", resolve, { once: true }));
-	givenUp.get(context)?.then(() => switches.get(context)?.restoreContext());
+	void givenUp.get(context)?.then(() => switches.get(context)?.restoreContext());
 	givenUp.delete(context);
 	await Promise.race([restored, new Promise((resolve) => setTimeout(resolve, longestWait))]);
 	if (context.isContextLost()) {

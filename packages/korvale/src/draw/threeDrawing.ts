@@ -416,7 +416,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.unseen?.dispose();
 		// The canvas is given up on purpose: no reason to report a loss.
 		this.renderer.onDeviceLost = () => {};
-		this.renderer.dispose();
+		void this.renderer.dispose();
 		if (givesUpCanvas) {
 			this.close();
 		}

@@ -62,7 +62,7 @@ export class PageServer {
 				return;
 			}
 			socket.on("error", () => socket.destroy());
-			this.prepareLinks().then((links) => links.handleUpgrade(request, socket, head, (link) => this.introduce(link)));
+			void this.prepareLinks().then((links) => links.handleUpgrade(request, socket, head, (link) => this.introduce(link)));
 		});
 	}
 

@@ -110,7 +110,7 @@ export class CardParticles {
 			steps.write(name, m[index * 4]!, m[index * 4 + 1]!, m[index * 4 + 2]!);
 		}
 		writeBirth(emitter, steps);
-		studio.renderer.compute(program, used);
+		void studio.renderer.compute(program, used);
 		noteChange();
 	}
 
