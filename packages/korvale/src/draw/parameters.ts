@@ -4,7 +4,7 @@
 
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { noteChange } from "./changes.ts";
-import { tsl, type Value } from "./shaderWords.ts";
+import { detailsOf, tsl, type Value } from "./shaderWords.ts";
 import { sendPart } from "./textures/partialUploads.ts";
 import { pictureNode } from "./textures/pictureNode.ts";
 
@@ -175,7 +175,7 @@ export function showList(texture: DataTexture): void {
 const entries = tsl
 	.Fn((_inputs, builder) => {
 		// WebGPU counts all copies of a call; WebGL begins anew with each draw, so the list says where that one begins.
-		const isCounted = (builder as unknown as { getDrawIndex(): string | null }).getDrawIndex() === null;
+		const isCounted = detailsOf(builder).getDrawIndex() === null;
 		const copy = tsl.int(tsl.instanceIndex);
 		return readList(isCounted ? copy : copy.add(tsl.int(readList(tsl.int(tsl.drawIndex)).w.add(0.5))));
 	})()

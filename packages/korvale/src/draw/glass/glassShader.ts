@@ -1,5 +1,5 @@
 import { type NodeBuilder, type Texture, Vector3 } from "three/webgpu";
-import { tsl, type Value } from "../shaderWords.ts";
+import { detailsOf, tsl, type Value } from "../shaderWords.ts";
 import { makePixel } from "../surface/slotTextures.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 
@@ -32,7 +32,7 @@ export function lookBehind(direction: Value, roughness: Value, builder: NodeBuil
 	const exit = tsl.positionView.add(direction.mul(tsl.positionView.length().mul(0.25)));
 	const clip = tsl.cameraProjectionMatrix.mul(vec4(exit, 1)).toVar();
 	const place = clip.xy.div(clip.w).mul(0.5).add(0.5).clamp(0.001, 0.999).toVar();
-	const isFlipped = (builder as unknown as { isFlipY(): boolean }).isFlipY();
+	const isFlipped = detailsOf(builder).isFlipY();
 	const picture = behind.sample(vec2(place.x, isFlipped ? place.y : place.y.oneMinus()));
 	const blur = roughness.mul(vec2(tsl.textureSize(behind, tsl.int(0))).x.log2()).toVar();
 	// Coarse versions of the picture show their squares, unless a pixel takes in more than its next ones.

@@ -4,7 +4,7 @@ import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.t
 import type { SlotRing } from "../../particles/slotRing.ts";
 import { noteChange } from "../changes.ts";
 import type { Studio } from "../frame/picture.ts";
-import { asNode, tsl, type Value } from "../shaderWords.ts";
+import { asNode, detailsOf, tsl, type Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import { birthRows, getBirth, writeBirth } from "./cardBirth.ts";
 import { CardValues } from "./cardValues.ts";
@@ -130,9 +130,7 @@ export class CardParticles {
 		const read = (name: (typeof stepRows)[number]) => this.steps.row(name);
 		const step = tsl.Fn((_inputs, builder) => {
 			// On WebGL programs run as if they drew a point for each element.
-			const slot = (builder as unknown as { isAvailable(name: string): boolean }).isAvailable("storageBuffer")
-				? tsl.instanceIndex
-				: tsl.vertexIndex;
+			const slot = detailsOf(builder).isAvailable("storageBuffer") ? tsl.instanceIndex : tsl.vertexIndex;
 			const [place, speed, look] = [this.lists.place, this.lists.speed, this.lists.look].map((list) => list.element(slot)) as [
 				Value,
 				Value,

@@ -1,7 +1,7 @@
 // How much of a lamp's light reaches a surface, read from the scene's sheet of shadow maps.
 
 import { DepthTexture, FloatType, type NodeBuilder, type Texture } from "three/webgpu";
-import { type Operand, tsl, type Value } from "../shaderWords.ts";
+import { detailsOf, type Operand, tsl, type Value } from "../shaderWords.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 import { type MapRow, readMap } from "./shadowTable.ts";
@@ -59,7 +59,7 @@ export function shadowShare(
 	const noise = tsl.dot(tsl.screenCoordinate.xy, vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract().toVar();
 	const here = { place: tsl.positionWorld, distance: tsl.positionView.z.negate() };
 	const index = int(chooseMap(light, here, noise)).toVar();
-	const map = openMap(index, (builder as unknown as { isFlipY(): boolean }).isFlipY());
+	const map = openMap(index, detailsOf(builder).isFlipY());
 	const tile = map.read("tile");
 	const range = map.read("range");
 	const edge = map.read("edge").toVar();
@@ -210,7 +210,7 @@ interface Spot {
  * is only read when the next place lies on another one.
  */
 export function openAirMaps(light: { place: Value; firstMap: Value; count: Value }, builder: NodeBuilder) {
-	const isFlipped = (builder as unknown as { isFlipY(): boolean }).isFlipY();
+	const isFlipped = detailsOf(builder).isFlipY();
 	const known = int(-1).toVar();
 	const names = ["tile", "range", "across", "down", "share", "depth"] as const;
 	const rows = Object.fromEntries(names.map((name) => [name, vec4(0, 0, 0, 0).toVar()])) as Record<(typeof names)[number], Value>;

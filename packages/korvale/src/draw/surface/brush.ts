@@ -1,6 +1,6 @@
 import type { NodeBuilder } from "three/webgpu";
 import { lookBehind } from "../glass/glassShader.ts";
-import { tsl, type Value } from "../shaderWords.ts";
+import { detailsOf, tsl, type Value } from "../shaderWords.ts";
 import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
 import { inFog } from "./finishColor.ts";
 import type { Painting } from "./painting.ts";
@@ -169,7 +169,7 @@ export class Brush {
 	readonly mirrored = (shift: Value): Value => {
 		const clip = tsl.cameraProjectionMatrix.mul(tsl.vec4(tsl.positionView, 1)).toVar();
 		const place = clip.xy.div(clip.w).mul(0.5).add(0.5).add(shift).clamp(0.001, 0.999).toVar();
-		const isFlipped = (this.builder as unknown as { isFlipY(): boolean }).isFlipY();
+		const isFlipped = detailsOf(this.builder).isFlipY();
 		const seen = this.picture("mirror", tsl.vec2(place.x.oneMinus(), isFlipped ? place.y : place.y.oneMinus())).toVar();
 		return tsl.vec4(seen.rgb.max(0).pow(tsl.vec3(2.2)), seen.a.mul(this.hasPicture("mirror")));
 	};

@@ -3,7 +3,7 @@ import { lookBehind } from "../glass/glassShader.ts";
 import type { SkyLight } from "../lights/surfaceLights.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 import { surroundingsShare } from "../surroundingsShadows/surroundingsShadowShader.ts";
-import { type DirectLight, keepHighlights, type SurfaceContext } from "./standardModel.ts";
+import { contextOf, type DirectLight, keepHighlights } from "./standardModel.ts";
 import { ambientLight, ambientShare } from "./surfaceAmbient.ts";
 import type { SurfacePictures } from "./surfacePictures.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
@@ -30,7 +30,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 
 	/** Gathers what the surroundings give before the library's model makes reflections of it. */
 	override start(builder: NodeBuilder): void {
-		const context = builder.context as unknown as SurfaceContext; // made by the library for each surface
+		const context = contextOf(builder);
 		if (this.shape.has("ambientLight")) {
 			context.irradiance.addAssign(ambientLight(this.pictures).mul(Math.PI));
 		}
@@ -59,7 +59,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 
 	/** Metals mirror it, as they do their surroundings. */
 	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
-		const context = builder.context as unknown as SurfaceContext;
+		const context = contextOf(builder);
 		const strength = this.pictures.row("lighting").x;
 		const look = (direction: Value, below: Value, above: Value) => mix(below, above, direction.dot(up).mul(0.5).add(0.5)).mul(strength);
 		context.irradiance.addAssign(look(tsl.normalView, ground, diffuse).mul(Math.PI));
@@ -89,7 +89,7 @@ export class PhysicalModel extends PhysicalLightingModel {
 			clearcoatRadiance.addAssign(lookAround(this.pictures, mirrored, tsl.clearcoatRoughness));
 		}
 		super.indirect(builder);
-		const context = builder.context as unknown as SurfaceContext;
+		const context = contextOf(builder);
 		const { directDiffuse, directSpecular, indirectDiffuse, indirectSpecular } = context.reflectedLight;
 		if (hasSurroundings && this.shape.has("translucency")) {
 			const fromBehind = lookAround(this.pictures, tsl.normalView.negate().transformDirection(tsl.cameraWorldMatrix), float(1));

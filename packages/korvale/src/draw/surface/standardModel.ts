@@ -13,12 +13,15 @@ export interface DirectLight {
 	reflectedLight: { directDiffuse: Value; directSpecular: Value };
 }
 
-export interface SurfaceContext {
+interface SurfaceContext {
 	irradiance: Value;
 	iblIrradiance: Value;
 	radiance: Value;
 	reflectedLight: { directDiffuse: Value; directSpecular: Value; indirectDiffuse: Value; indirectSpecular: Value };
 }
+
+/** The library makes one for each surface. */
+export const contextOf = (builder: NodeBuilder): SurfaceContext => builder.context as unknown as SurfaceContext;
 
 /** Shiny spots stay visible on see-through surfaces. */
 export function keepHighlights(highlights: Value): void {
@@ -50,7 +53,7 @@ export class StandardModel extends LightingModel {
 
 	/** Its highlight is that of a lamp straight above. */
 	fromAllAround({ up, ground, diffuse, specular }: SkyLight, builder: NodeBuilder): void {
-		const { irradiance, reflectedLight } = builder.context as unknown as SurfaceContext; // made by the library for each surface
+		const { irradiance, reflectedLight } = contextOf(builder);
 		irradiance.addAssign(tsl.mix(ground, diffuse, tsl.normalView.dot(up).mul(0.5).add(0.5)).mul(Math.PI));
 		reflectedLight.directSpecular.addAssign(specular.mul(this.pictures.row("lighting").x).mul(this.highlight(up)));
 	}
@@ -64,7 +67,7 @@ export class StandardModel extends LightingModel {
 	}
 
 	override indirect(builder: NodeBuilder): void {
-		const { irradiance, reflectedLight } = builder.context as unknown as SurfaceContext; // made by the library for each surface
+		const { irradiance, reflectedLight } = contextOf(builder);
 		const lamps = irradiance.div(Math.PI).mul(this.pictures.row("lighting").x);
 		const light = this.shape.has("ambientLight") ? lamps.add(ambientLight(this.pictures)) : lamps;
 		reflectedLight.indirectDiffuse.addAssign(light.mul(tsl.diffuseColor.rgb));

@@ -2,7 +2,7 @@
 
 import { DepthTexture, FloatType, type NodeBuilder, type Texture } from "three/webgpu";
 import { Rows } from "../parameters.ts";
-import { tsl, type Value } from "../shaderWords.ts";
+import { detailsOf, tsl, type Value } from "../shaderWords.ts";
 import { pictureNode } from "../textures/pictureNode.ts";
 
 const { vec2, vec4, float, int, ivec2, dot, max, If, Loop } = tsl;
@@ -39,7 +39,7 @@ export function showSurroundingsShadows(texture: Texture | null, settings: typeo
 
 /** From 1 in the open down to what the shadows leave. */
 export function surroundingsShare(builder: NodeBuilder): Value {
-	const isFlipped = (builder as unknown as { isFlipY(): boolean }).isFlipY();
+	const isFlipped = detailsOf(builder).isFlipY();
 	const height = tsl.textureSize(sheet, int(0)).y;
 	const normal = tsl.normalView.transformDirection(tsl.cameraWorldMatrix).toVar();
 	const noise = tsl.dot(tsl.screenCoordinate.xy, vec2(0.06711056, 0.00583715)).fract().mul(52.9829189).fract().toVar();
