@@ -1,5 +1,5 @@
 import { system } from "desktop-shell/page";
-import type { AbstractMesh, Material, Mesh, MultiMaterial, Scene } from "korvale";
+import type { Material, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { isMaterialUsed } from "../../tools/material/in-use.ts";
@@ -11,21 +11,14 @@ import { findCurrent, wearMaterial } from "./wear-material.ts";
 
 /** Gives a material to a mesh and to its levels of detail. Others than plain meshes keep what they have. */
 export function applyMaterialToObject(_editor: EditorWindow, object: unknown, material: Material): void {
-	const mesh = object as AbstractMesh;
 	if (!isMesh(object) || object.isDisposed()) {
 		return;
 	}
-	const wearers = [object, ...object.getLODLevels().map((level) => level.mesh)].filter((wearer): wearer is Mesh => wearer !== null);
-	const before = wearers.map((wearer) => wearer.material);
-	const wear = (getMaterial: (index: number) => Material | null) => () => {
-		for (const [index, wearer] of wearers.entries()) {
-			wearMaterial(wearer, getMaterial(index));
-		}
-	};
+	const before = object.material;
 	runEdit({
-		objects: [mesh],
-		redo: wear(() => material),
-		undo: wear((index) => before[index]!),
+		objects: [object],
+		redo: () => wearMaterial(object, material),
+		undo: () => wearMaterial(object, before),
 		onLost: () => isMaterialUsed(material) || material.dispose(),
 	});
 }

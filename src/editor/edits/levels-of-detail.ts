@@ -4,6 +4,7 @@ import { applyNodeParentingConfiguration, getNodeParentingConfiguration } from "
 import type { EditorWindow } from "../editor-window.ts";
 import { runEdit } from "./edit.ts";
 import { selectObject } from "./select-object.ts";
+import { wearMaterial } from "./wear-material.ts";
 
 // The coarser meshes that are drawn in a mesh's place from certain distances on, the farthest first.
 
@@ -57,6 +58,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 	}
 	const before = copyLevels(mesh);
 	const places = added.map(getNodeParentingConfiguration);
+	const worn = added.map((level) => level.material);
 	const entered = added.map((level) => ({ distanceOrScreenCoverage: 0, mesh: level }));
 	const after = spread(sortLevels([...before, ...entered]), getLinearDistance(mesh));
 	const origin = { parent: null, position: Vector3.Zero(), rotation: Vector3.Zero(), scaling: Vector3.One() };
@@ -65,6 +67,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 		redo: () => {
 			for (const level of added.filter((level) => !level.isDisposed())) {
 				applyNodeParentingConfiguration(level, { ...origin, rotationQuaternion: Quaternion.Identity() });
+				wearMaterial(level, mesh.material);
 			}
 			setLevels(mesh, after);
 		},
@@ -73,6 +76,7 @@ export function addLevels(editor: EditorWindow, mesh: Mesh): void {
 			for (const [index, level] of added.entries()) {
 				if (!level.isDisposed()) {
 					applyNodeParentingConfiguration(level, places[index]!);
+					wearMaterial(level, worn[index]!);
 				}
 			}
 		},

@@ -1,8 +1,19 @@
-import { type AbstractMesh, DirectionalLight, type Mesh, MeshBuilder, PointLight, ShadowGenerator, TransformNode, Vector3 } from "korvale";
+import {
+	type AbstractMesh,
+	DirectionalLight,
+	type Mesh,
+	MeshBuilder,
+	PointLight,
+	ShadowGenerator,
+	StandardMaterial,
+	TransformNode,
+	Vector3,
+} from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { createDecalMesh, projectDecal, setDecalRecord } from "../../tools/mesh/decal.ts";
 import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
+import { applyMaterialToObject } from "./apply-material.ts";
 import { castsShadows, setCastsShadows } from "./cast-shadows.ts";
 import { addLevels, LevelSpacing, removeLevel } from "./levels-of-detail.ts";
 import { setClustered } from "./set-clustered.ts";
@@ -44,6 +55,22 @@ test("dropped meshes become levels by their detail, at even distances, and undo 
 	undo();
 	expect(describeLevels(fine)).toEqual([[null, 700]]);
 	expect([middle.parent, middle.position.x, middle.isBlocked]).toEqual([shelf, 5, false]);
+});
+
+test("levels wear what their mesh wears, as they do after the scene was opened again", () => {
+	const [fine, coarse] = [createSphere("fine", 12), createSphere("coarse", 2)];
+	const [bricks, paint, wood] = ["bricks", "paint", "wood"].map((name) => new StandardMaterial(name, window.scene));
+	fine.material = bricks!;
+	coarse.material = paint!;
+	window.select(coarse);
+	addLevels(window.editor, fine);
+	expect(coarse.material).toBe(bricks);
+	applyMaterialToObject(window.editor, fine, wood!);
+	expect(coarse.material).toBe(wood);
+	undo();
+	expect(coarse.material).toBe(bricks);
+	undo();
+	expect(coarse.material).toBe(paint);
 });
 
 test("a new linear distance keeps the order, and the way back to the old one restores uneven distances", () => {
