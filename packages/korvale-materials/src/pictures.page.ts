@@ -203,15 +203,19 @@ export async function findStanding(): Promise<string[]> {
 				give(material, name, name === speed ? 40 : 0);
 			}
 		}
-		const pictures: Uint8ClampedArray[] = [];
-		for (let frame = 0; frame < 4; frame++) {
+		let first: Uint8ClampedArray | undefined;
+		let flows = false;
+		// Some take a second to be seen to move.
+		for (let frame = 0; frame < 50 && !flows; frame++) {
 			stage.engine.beginFrame();
-			pictures.push(await stage.read(scene));
+			const picture = await stage.read(scene);
 			stage.engine.endFrame();
+			first ??= picture;
+			flows = comparePictures(first, picture) >= 0.2;
 			await new Promise((resolve) => setTimeout(resolve, 60));
 		}
 		scene.dispose();
-		if (pictures.every((picture) => comparePictures(pictures[0]!, picture) < 0.2)) {
+		if (!flows) {
 			standing.push(`${kind} ${speed}`);
 		}
 	}
