@@ -6,17 +6,17 @@ import { EditorFreeCameraPanInput } from "./pan-input.ts";
 const preferencesKey = "editor-camera-controls";
 
 /** A list of key codes for each direction, and the physical key that has it on a keyboard of the common layout. */
-const keyLists = {
-	keysUp: { code: 87, key: "KeyW" },
-	keysDown: { code: 83, key: "KeyS" },
-	keysLeft: { code: 65, key: "KeyA" },
-	keysRight: { code: 68, key: "KeyD" },
-	keysUpward: { code: 69, key: "KeyE" },
-	keysDownward: { code: 81, key: "KeyQ" },
+export const flightKeys = {
+	keysUp: { text: "Forward", code: 87, key: "KeyW" },
+	keysDown: { text: "Backward", code: 83, key: "KeyS" },
+	keysLeft: { text: "Left", code: 65, key: "KeyA" },
+	keysRight: { text: "Right", code: 68, key: "KeyD" },
+	keysUpward: { text: "Up", code: 69, key: "KeyE" },
+	keysDownward: { text: "Down", code: 81, key: "KeyQ" },
 } as const;
 
-export type KeyList = keyof typeof keyLists;
-const keyListNames = Object.keys(keyLists) as KeyList[];
+type KeyList = keyof typeof flightKeys;
+export const keyListNames = Object.keys(flightKeys) as KeyList[];
 
 type Preferences = Partial<Record<KeyList, number[]> & { panSensitivityMultiplier: number }>;
 
@@ -116,7 +116,7 @@ export class EditorCamera extends FreeCamera {
 
 	private _setDefaultKeys() {
 		for (const name of keyListNames) {
-			this[name] = [keyLists[name].code];
+			this[name] = [flightKeys[name].code];
 		}
 	}
 
@@ -127,7 +127,7 @@ export class EditorCamera extends FreeCamera {
 			?.getLayoutMap()
 			.then((layout) => {
 				for (const name of keyListNames) {
-					const character = layout.get(keyLists[name].key)?.toUpperCase();
+					const character = layout.get(flightKeys[name].key)?.toUpperCase();
 					if (character) {
 						this[name] = [character.charCodeAt(0)];
 					}

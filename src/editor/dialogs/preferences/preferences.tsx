@@ -6,10 +6,10 @@ import { Label } from "../../../ui/label.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
 import { Separator } from "../../../ui/separator.tsx";
 import { Switch } from "../../../ui/switch.tsx";
-import { EditorInspectorKeyField } from "../../fields/key.tsx";
+import { FlightKeyFields } from "../../fields/flight-keys.tsx";
 import { EditorInspectorNumberField } from "../../fields/number.tsx";
 import type { Editor } from "../../main.tsx";
-import type { EditorCamera, KeyList } from "../../nodes/camera.ts";
+import type { EditorCamera } from "../../nodes/camera.ts";
 
 interface EditorEditPreferencesProps {
 	editor: Editor;
@@ -79,15 +79,6 @@ function ThemePreference() {
 	);
 }
 
-const directions: [label: string, keys: KeyList][] = [
-	["Forward", "keysUp"],
-	["Backward", "keysDown"],
-	["Left", "keysLeft"],
-	["Right", "keysRight"],
-	["Up", "keysUpward"],
-	["Down", "keysDownward"],
-];
-
 function CameraPreferences({ editor, camera }: { editor: Editor; camera: EditorCamera }) {
 	const save = () => {
 		try {
@@ -102,17 +93,7 @@ function CameraPreferences({ editor, camera }: { editor: Editor; camera: EditorC
 	};
 	return (
 		<Preference title="Editor camera control">
-			{directions.map(([label, keys]) => (
-				<EditorInspectorKeyField
-					key={keys}
-					label={label}
-					value={String(camera[keys][0] ?? "")}
-					onChange={(code) => {
-						camera[keys] = [code];
-						save();
-					}}
-				/>
-			))}
+			<FlightKeyFields camera={camera} onChange={save} />
 			<EditorInspectorNumberField
 				label="Pan Sensitivity"
 				object={camera}
