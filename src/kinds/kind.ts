@@ -57,7 +57,7 @@ export interface ObjectKind<T extends object = object> {
 	add?: readonly AddCommand[];
 	/** The submenu that these commands have in the context menus, when they are many. */
 	addMenu?: string;
-	/** How a scene folder stores them. `keepFiles` leaves alone what can't be read. */
+	/** How a scene folder stores them. */
 	file?: SceneFileKind<T>;
 	/** Adds to the engine's own record of one what its game must know beside that. */
 	completeForGame?(object: T, record: PlainRecord): void;

@@ -28,7 +28,6 @@ import {
 	writeFolder,
 } from "../../tests/support/scene-folder.ts";
 import { changeValues, showSceneValues, showValues } from "../../tests/support/values.ts";
-import { keepFiles } from "../kinds/files/keep-files.ts";
 import { registerKind } from "../kinds/index.ts";
 import { isClusteredLightContainer, isEditorCamera, isLight } from "../tools/guards/nodes.ts";
 import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
@@ -292,7 +291,10 @@ test("a save while the user looks through a mesh at its collider changes nothing
 });
 
 test("files of kinds that can't be read here stay as they are", async () => {
-	registerKind({ classNames: ["Hedge"], file: keepFiles("hedges") });
+	registerKind({
+		classNames: ["Hedge"],
+		file: { folders: ["hedges"], load: async () => {}, startSaving: () => ({ save: async () => {} }) },
+	});
 	await createScene();
 	const unknown: Folder = {
 		"splats/fire.json": '{ "name": "Fire" }',
