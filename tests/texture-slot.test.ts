@@ -112,6 +112,7 @@ test("a missing file is told, and loads when it is back", async () => {
 	await editor.save();
 	renameSync(asset("green.webp"), asset("away.webp"));
 	editor = await editor.reopen();
+	await editor.sees(/green\.webp": there is no such file/);
 	await editor.select("New Box");
 	await editor.sees("Failed to load texture");
 	await editor.sees("...assets/green.webp");

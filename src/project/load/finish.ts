@@ -1,4 +1,4 @@
-import type { Node, ObjectLists, PlainRecord, Scene } from "korvale";
+import type { InternalTexture, Node, ObjectLists, PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { rememberMissingElements, rememberMissingReference } from "../../kinds/files/missing-references.ts";
 import { isAbstractMesh, isCollisionMesh } from "../../tools/guards/nodes.ts";
@@ -77,6 +77,22 @@ export function nameTextures({ textures }: ObjectLists): void {
 	for (const texture of textures) {
 		if (isTexture(texture) || isCubeTexture(texture) || isHDRCubeTexture(texture)) {
 			texture.url = texture.name;
+		}
+	}
+}
+
+/** Pictures come in after what wears them. Each that can't be loaded is told once, however many textures show it. */
+export function watchPictures(scene: Scene, onFailure: (reason: string) => void): void {
+	const tell = ({ error }: InternalTexture) => {
+		if (error && !scene.isDisposed) {
+			onFailure(error);
+		}
+	};
+	for (const picture of new Set(scene.textures.map(({ internalTexture }) => internalTexture))) {
+		if (picture?.isReady || picture?.error) {
+			tell(picture);
+		} else {
+			picture?.onLoadedObservable.addOnce(tell);
 		}
 	}
 }

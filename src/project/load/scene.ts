@@ -12,7 +12,7 @@ import { rememberMaterials } from "../material-files.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
-import { fillClusteredLights, refreshBounds, rememberFiles, sortRoots } from "./finish.ts";
+import { fillClusteredLights, refreshBounds, rememberFiles, sortRoots, watchPictures } from "./finish.ts";
 import { readObjects } from "./objects.ts";
 import { showLoadSceneProgressDialog } from "./progress.ts";
 import { createSceneLoadResult, type SceneLoadResult } from "./result.ts";
@@ -49,9 +49,15 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		updateIblShadowsRenderPipeline(scene);
 		preview.loadedScenePath = scenePath;
 		console.log("Scene loaded and editor is ready.");
+		// Several may say so.
+		const tellFailures = () => toast.warning("Not everything in the scene could be loaded. See the console.", { id: scenePath });
 		if (reader.hasFailures) {
-			toast.warning("Not everything in the scene could be loaded. See the console.");
+			tellFailures();
 		}
+		watchPictures(scene, (reason) => {
+			console.error(reason);
+			tellFailures();
+		});
 		checkProjectCachedCompressedTextures(editor).catch((error) => console.error(`Compressed textures could not be checked: ${error}`));
 		return createSceneLoadResult(reader.created);
 	} catch (error) {
