@@ -24,14 +24,17 @@ export class ServerOutput {
 		this.isReady ||= /\bready\b/i.test(text);
 	}
 
-	/** The last lines, for whoever must learn why a program ended. What was written over, such as a growing bar, is left out. */
+	/**
+	 * The last lines, for whoever must learn why a program ended. What was written over, such as a growing bar, is left out, and
+	 * so are the places in the program's code: the reason stands before them.
+	 */
 	get lastLines(): string {
 		const lines = this.end.replace(toLineStart, "\r").replace(controlSequences, "").split(/\r*\n/);
 		return (
 			lines
 				.map((line) => line.slice(line.lastIndexOf("\r") + 1))
 				// Package managers end with the news of their own newer version.
-				.filter((line) => line.trim() && !line.startsWith("npm notice"))
+				.filter((line) => line.trim() && !line.startsWith("npm notice") && !/^\s+at /.test(line))
 				.slice(-5)
 				.join("\n")
 		);
