@@ -153,6 +153,14 @@ test("a material's own file is read, follows the scene, and goes to the trash on
 	wood.name = "Oak";
 	await new Promise((resolve) => setTimeout(resolve, 20));
 	await write("From elsewhere again");
+	shell.beforeChange = (operation, path) => {
+		if (operation === "files.write" && path.startsWith(join(project(), "assets/")) && !path.startsWith(scenePath())) {
+			throw new Error("EIO: i/o error");
+		}
+	};
+	expect(await save()).toBe(false);
+	expect((await read()).name).toBe("From elsewhere again");
+	shell.beforeChange = () => {};
 	expect(await save()).toBe(true);
 	expect((await read()).name).toBe("Oak");
 	expect(await readFile(join(project(), "trash/wood.material"), "utf8")).toContain("From elsewhere again");

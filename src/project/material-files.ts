@@ -1,5 +1,6 @@
 import { files, paths, system } from "desktop-shell/page";
 import type { Material, PlainRecord, Scene } from "korvale";
+import { toast } from "sonner";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { restoreMissingReferences } from "../kinds/files/missing-references.ts";
 import { isRecord, writeEndless } from "../kinds/files/unread-values.ts";
@@ -97,6 +98,7 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 	const known = getSceneFiles(scene);
 	const materials = new Map(listMaterials(scene).map((material) => [material.uniqueId, material]));
 	let isComplete = true;
+	const replaced: string[] = [];
 	// Nothing of the scene is lost with it, and it may be another program's: the save is complete all the same.
 	const tellUnread = (path: string, error: unknown) =>
 		console.error(`"${path}" can't be read as a material, and stays as it is: ${reasonOf(error)}`);
@@ -113,10 +115,12 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 		try {
 			// Somebody else's work is not ours to destroy.
 			if (record.customType && !known.materialRecords.has(digestRecord(record))) {
-				moveToTrash(path);
+				await replaceOthers(path, own);
 				console.warn(`"${path}" was changed by another program. That version is in the trash now.`);
+				replaced.push(paths.basename(path));
+			} else {
+				await files.write(path, own);
 			}
-			await files.write(path, own);
 			known.materials.set(record.uniqueId, digest);
 			known.materialRecords.add(digestRecord(JSON.parse(own)));
 		} catch (error) {
@@ -124,11 +128,23 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 			console.error(`Failed to update material file "${path}": ${reasonOf(error)}`);
 		}
 	}
+	if (replaced.length > 0) {
+		toast.warning("Others have changed materials that were changed here. See the console.", { description: replaced.join(", ") });
+	}
 	return isComplete;
 }
 
-function moveToTrash(path: string): void {
-	if (!system.trash([path])) {
-		throw new Error("another program has changed it, and that version can't be moved to the trash");
+/** Whole before it takes the place: on a full disk the file would otherwise be gone. */
+async function replaceOthers(path: string, text: string): Promise<void> {
+	const copy = paths.join(paths.dirname(path), `.${crypto.randomUUID()}`);
+	await files.write(copy, text);
+	try {
+		if (!system.trash([path])) {
+			throw new Error("another program has changed it, and that version can't be moved to the trash");
+		}
+		await files.rename(copy, path);
+	} catch (error) {
+		await files.remove(copy).catch(() => {});
+		throw error;
 	}
 }
