@@ -419,7 +419,7 @@ test("what was copied in a scene that is gone isn't pasted into the next", async
 	await viewport.reset();
 	await add("Transform Node");
 	await editor.choose(row("New Transform Node"), "Paste");
-	await viewport.drawn();
+	await editor.sees(/^Nothing was pasted/);
 	await expect.poll(objects).toEqual(["*New Transform Node"]);
 });
 

@@ -1,4 +1,5 @@
 import type { Node } from "korvale";
+import { toast } from "sonner";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isNode } from "../../../tools/guards/nodes.ts";
 import type { EditorWindow } from "../../editor-window.ts";
@@ -42,13 +43,13 @@ export class NodeClipboard {
 	 * cut nodes go to the root, and clones stand beside their sources.
 	 */
 	paste(target: Node | null, keepPlace: boolean): void {
-		if (this._cut.length > 0) {
-			pasteCutNodes(this.editor, this._keepPresent(this._cut).filter(isNode), target, keepPlace);
-			return;
-		}
-		const copied = this._keepPresent(this._copied);
-		if (copied.length > 0) {
+		const [cut, copied] = [this._keepPresent(this._cut), this._keepPresent(this._copied)];
+		if (cut.length > 0) {
+			pasteCutNodes(this.editor, cut.filter(isNode), target, keepPlace);
+		} else if (copied.length > 0) {
 			pasteCopies(this.editor, copied, target, keepPlace);
+		} else if (!this.isEmpty) {
+			toast.warning("Nothing was pasted: what you copied or cut is not in this scene any more.");
 		}
 	}
 
