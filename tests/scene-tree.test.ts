@@ -315,12 +315,15 @@ test("an object chosen elsewhere gets its branch opened and its row in view", as
 	await row("Copy 151").click();
 	await editor.keys("F2");
 	await editor.page.keyboard.type("far");
-	await editor.page
-		.getByTestId("graph")
-		.getByRole("tree")
-		.evaluate((tree) => tree.scrollTo(0, 0));
+	const tree = editor.page.getByTestId("graph").getByRole("tree");
 	const name = () => viewport.editor.evaluate(({ layout: { preview } }) => preview.scene!.meshes[152]!.name);
-	await expect.poll(name).toBe("far");
+	await expect
+		.poll(async () => {
+			// The tree brings the row into view a moment after the key, which can be later than this.
+			await tree.evaluate((rows) => rows.scrollTo(0, 0));
+			return name();
+		})
+		.toBe("far");
 	await row("Scene").click();
 	await editor.keys("Control+z");
 	expect(await name()).toBe("Copy 151");
