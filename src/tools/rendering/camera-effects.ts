@@ -1,6 +1,6 @@
 // The effects of the edited scene's cameras. Each stays live on its camera, whichever one the viewport looks through:
 // the engine draws those of the camera that is being drawn. So each value has one home, and undo finds the effect that it
-// belongs to. To add an effect, copy default-pipeline.ts and add its line in index.ts.
+// belongs to. An effect joins with its kind in the runtime package. Those that panels and plug-ins name have a file here.
 
 import type { Camera, CameraEffect, PlainRecord, Scene, Texture } from "korvale";
 import { applyEffectRecord, type EffectKind, findEffect, parseEffect, serializeEffect } from "korvale-editor-tools";
@@ -70,7 +70,7 @@ export interface EffectSlot<E extends CameraEffect> {
 }
 
 /** What the editor does with one effect. All but `configurations` mean the camera that the viewport looks through. */
-export class EditedEffect<E extends CameraEffect> {
+class EditedEffect<E extends CameraEffect> {
 	readonly configurations: CameraConfigurations<E>;
 
 	constructor(readonly kind: EffectKind<E>) {
@@ -131,4 +131,15 @@ export class EditedEffect<E extends CameraEffect> {
 		this.configurations.touch(camera);
 		return this.kind.make(camera.getScene(), camera, record);
 	}
+}
+
+export type { EditedEffect };
+
+const editedEffects = new Map<object, unknown>();
+
+/** Each kind has one, whoever asks first. */
+export function editedEffectOf<E extends CameraEffect>(kind: EffectKind<E>): EditedEffect<E> {
+	const edited = (editedEffects.get(kind) as EditedEffect<E> | undefined) ?? new EditedEffect(kind); // stored under its own kind
+	editedEffects.set(kind, edited);
+	return edited;
 }

@@ -1,7 +1,7 @@
 import { defaultPipelineKind } from "korvale-editor-tools";
-import { EditedEffect } from "./camera-effects.ts";
+import { editedEffectOf } from "./camera-effects.ts";
 
-export const defaultPipeline = new EditedEffect(defaultPipelineKind);
+export const defaultPipeline = editedEffectOf(defaultPipelineKind);
 
 export const getDefaultRenderingPipeline = defaultPipeline.get;
 export const disposeDefaultRenderingPipeline = defaultPipeline.dispose;

@@ -1,27 +1,11 @@
-import type { Camera, CameraEffect, PlainRecord } from "korvale";
-import { findEffect } from "korvale-editor-tools";
+import type { Camera, PlainRecord } from "korvale";
+import { effectKinds, findEffect } from "korvale-editor-tools";
 import { reasonOf } from "../reason.ts";
-import type { EditedEffect } from "./camera-effects.ts";
-import { defaultPipeline } from "./default-pipeline.ts";
-import { iblShadows } from "./ibl-shadows.ts";
-import { lightScattering } from "./light-scattering.ts";
-import { motionBlur } from "./motion-blur.ts";
-import { ssao } from "./ssao.ts";
-import { ssr } from "./ssr.ts";
-import { taa } from "./taa.ts";
+import { editedEffectOf } from "./camera-effects.ts";
 
 export { editEffectsOf } from "./camera-effects.ts";
 
-/** In the order in which a camera's entry holds their records. */
-export const editedEffects: readonly EditedEffect<CameraEffect>[] = [
-	ssao,
-	lightScattering,
-	ssr,
-	motionBlur,
-	defaultPipeline,
-	taa,
-	iblShadows,
-];
+const editedEffects = effectKinds.map((kind) => editedEffectOf(kind));
 
 /** From now on the camera's entry names every effect, also those that are off. */
 export function saveRenderingConfigurationForCamera(camera: Camera): void {

@@ -1,9 +1,9 @@
 import type { AbstractMesh, VolumetricLightScatteringPostProcess } from "korvale";
 import { lightScatteringKind } from "korvale-editor-tools";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { EditedEffect } from "./camera-effects.ts";
+import { editedEffectOf } from "./camera-effects.ts";
 
-export const lightScattering = new EditedEffect(lightScatteringKind);
+export const lightScattering = editedEffectOf(lightScatteringKind);
 
 export const getVLSPostProcess = lightScattering.get;
 export const disposeVLSPostProcess = lightScattering.dispose;

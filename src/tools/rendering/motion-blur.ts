@@ -1,7 +1,7 @@
 import { motionBlurKind } from "korvale-editor-tools";
-import { EditedEffect } from "./camera-effects.ts";
+import { editedEffectOf } from "./camera-effects.ts";
 
-export const motionBlur = new EditedEffect(motionBlurKind);
+export const motionBlur = editedEffectOf(motionBlurKind);
 
 export const getMotionBlurPostProcess = motionBlur.get;
 export const disposeMotionBlurPostProcess = motionBlur.dispose;

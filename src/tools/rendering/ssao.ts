@@ -1,7 +1,7 @@
 import { ssaoKind } from "korvale-editor-tools";
-import { EditedEffect } from "./camera-effects.ts";
+import { editedEffectOf } from "./camera-effects.ts";
 
-export const ssao = new EditedEffect(ssaoKind);
+export const ssao = editedEffectOf(ssaoKind);
 
 export const getSSAO2RenderingPipeline = ssao.get;
 export const disposeSSAO2RenderingPipeline = ssao.dispose;

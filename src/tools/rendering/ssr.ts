@@ -1,7 +1,7 @@
 import { ssrKind } from "korvale-editor-tools";
-import { EditedEffect } from "./camera-effects.ts";
+import { editedEffectOf } from "./camera-effects.ts";
 
-export const ssr = new EditedEffect(ssrKind);
+export const ssr = editedEffectOf(ssrKind);
 
 export const getSSRRenderingPipeline = ssr.get;
 export const disposeSSRRenderingPipeline = ssr.dispose;

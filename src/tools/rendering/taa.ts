@@ -1,7 +1,7 @@
 import { taaKind } from "korvale-editor-tools";
-import { EditedEffect } from "./camera-effects.ts";
+import { editedEffectOf } from "./camera-effects.ts";
 
-export const taa = new EditedEffect(taaKind);
+export const taa = editedEffectOf(taaKind);
 
 export const getTAARenderingPipeline = taa.get;
 export const disposeTAARenderingPipeline = taa.dispose;
