@@ -3,19 +3,21 @@ import { withBuiltPage } from "./application/with-built-page.mjs";
 
 const say = (details) => process.env.KORVALE_BENCH_DETAILS && console.log(details);
 
-/** Milliseconds that the page's thread works for a frame while `act` goes on. */
+/** Milliseconds from picture to picture while `act` goes on, and those for which the page's own thread works. */
 async function measureFrames(page, session, act) {
 	const read = async () => ({
 		time: (await session.send("Performance.getMetrics")).metrics.find(({ name }) => name === "TaskDuration").value * 1000,
 		frames: await page.evaluate(() => window.countFrames()),
 	});
 	const before = await read();
-	const end = Date.now() + 2000;
-	while (Date.now() < end) {
+	const start = performance.now();
+	while (performance.now() < start + 2000) {
 		await act();
 	}
 	const after = await read();
-	return (after.time - before.time) / (after.frames - before.frames);
+	const elapsed = performance.now() - start;
+	const frames = after.frames - before.frames;
+	return { picture: elapsed / frames, work: (after.time - before.time) / frames };
 }
 
 async function compareDrags(page, report) {
@@ -53,7 +55,10 @@ async function compareDrags(page, report) {
 			throw new Error(`The ${name} was not dragged.`);
 		}
 		say({ name, ...times });
-		report(`a frame while a ${name} is dragged, against an untouched one`, Math.min(...times.dragged) / Math.min(...times.untouched), 1.5);
+		const least = (frames, what) => Math.min(...frames.map((frame) => frame[what]));
+		const compare = (what) => least(times.dragged, what) / least(times.untouched, what);
+		report(`a frame while a ${name} is dragged, against an untouched one`, compare("picture"), 1.5);
+		report(`the page's own work for a frame while a ${name} is dragged, against an untouched one`, compare("work"), 2);
 	}
 }
 

@@ -114,6 +114,20 @@ test("Escape takes a drag back", async () => {
 	expect(await countEntries()).toBe(0);
 });
 
+test("Escape forgets a press that hasn't become a drag", async () => {
+	const { page } = gallery;
+	const errors: Error[] = [];
+	const note = (error: Error) => void errors.push(error);
+	page.on("pageerror", note);
+	await drag("Intensity", 0);
+	await page.keyboard.press("Escape");
+	await page.mouse.up();
+	await field("Intensity").click();
+	page.off("pageerror", note);
+	expect(errors).toEqual([]);
+	expect(await countEntries()).toBe(0);
+});
+
 test("degrees are shown, bounds hold, and leaving a refused text keeps the stored angle", async () => {
 	const { keyboard } = gallery.page;
 	expect(await field("Angle").inputValue()).toBe("45");

@@ -74,12 +74,13 @@ export function followSidewaysDrag(element: HTMLElement, press: { clientX: numbe
 		}
 	});
 	listen("pointerup", () => end(isDragging ? gesture.finish : gesture.click));
-	listen("pointercancel", () => end(gesture.cancel));
+	const cancel = () => end(() => isDragging && gesture.cancel());
+	listen("pointercancel", cancel);
 	listen("keydown", (event) => {
 		if (event.key === "Escape") {
 			event.preventDefault();
 			event.stopPropagation();
-			end(gesture.cancel);
+			cancel();
 		}
 	});
 	// While the pointer is locked, the browser keeps the Escape key for itself and only ends the lock.
