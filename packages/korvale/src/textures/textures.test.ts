@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
 	CubeTexture,
 	DefaultTextureParser,
@@ -75,6 +75,21 @@ test("a missing file is a state, and loading again can mend it", async () => {
 	await new Promise<void>((resolve) => texture.reload(null, { onLoad: resolve }));
 	expect(texture.loadingError).toBe(false);
 	expect(texture.getLoadedExtension()).toBe(".png");
+});
+
+test.each([
+	[30_000, "30000 × 30000 pixels"],
+	[300, "damaged"],
+])("a picture %i pixels wide that can't be decoded says why", async (size, reason) => {
+	const cut = files["/a.png"]!.slice(0, 40);
+	new DataView(cut.buffer).setUint32(16, size);
+	new DataView(cut.buffer).setUint32(20, size);
+	files["/cut.png"] = cut;
+	vi.stubGlobal("createImageBitmap", () => Promise.reject(new Error("no memory")));
+	const texture = new Texture("/cut.png", scene);
+	await expect.poll(() => texture.loadingError).toBe(true);
+	vi.unstubAllGlobals();
+	expect(texture.errorMessage).toContain(reason);
 });
 
 test("a texture keeps naming its source while another file is shown", async () => {

@@ -50,6 +50,9 @@ const mimeTypes: Record<string, string> = {
 	".avif": "image/avif",
 };
 
+/** Browsers hold no more than two gigabytes of a picture. */
+const mostPixels = 2 ** 29;
+
 /** `extension` names the format where the bytes themselves don't. */
 export async function decodePicture(bytes: Bytes, extension: string, options: TextureLoadOptions): Promise<DecodedPicture> {
 	const invertY = options.invertY ?? true;
@@ -73,7 +76,9 @@ export async function decodePicture(bytes: Bytes, extension: string, options: Te
 			colorSpaceConversion: "none",
 		});
 	} catch {
-		throw new Error("it is no picture, or a damaged one");
+		const { width, height } = readPictureSize(bytes) ?? { width: 0, height: 0 };
+		const isTooLarge = width * height > mostPixels;
+		throw new Error(isTooLarge ? `its ${width} × ${height} pixels are more than can be shown` : "it is no picture, or a damaged one");
 	}
 	return { width: bitmap.width, height: bitmap.height, isFlipped: invertY, data: { kind: "image", bitmap } };
 }
