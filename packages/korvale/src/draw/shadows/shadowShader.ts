@@ -73,7 +73,11 @@ export function shadowShare(
 	const depthRow = map.read("depth").toVar();
 	const away = dot(depthRow, vec4(tsl.positionWorld, 1)).toVar();
 	const pixel = tile.w.mul(range.z.greaterThan(0.5).select(away, 1)).toVar();
-	const slope = max(facing.mul(facing).oneMinus(), 0).sqrt().toVar();
+	// A lamp's map measures along its own middle, to which a surface may lean that the light meets straight.
+	const along = dot(normal, depthRow.xyz).toVar();
+	const slope = max(min(facing.mul(facing), along.mul(along)).oneMinus(), 0)
+		.sqrt()
+		.toVar();
 	// By how much the surface itself is nearer to the light one pixel further on.
 	const grade = pixel.mul(min(slope.div(max(facing.abs(), 0.05)), 4)).toVar();
 	const lift = normal.mul(facing.sign()).mul(pixel.mul(slope.mul(1.5).add(0.3)).add(edge.w));

@@ -14,3 +14,9 @@ test("no light falls through where two cascades meet", async () => {
 	expect(await page.call("drawShadeInCascades")).toBeLessThan(10);
 	await page.close();
 });
+
+test.each(["spot", "point"] as const)("a floor doesn't shade itself right under a %s light", async (lamp) => {
+	const page = await openTestPage<typeof import("./softEdges.page.ts")>("packages/korvale/src/draw/shadows/softEdges.page.ts");
+	expect(await page.call("drawFloorUnder", lamp)).toBeLessThan(3);
+	await page.close();
+});

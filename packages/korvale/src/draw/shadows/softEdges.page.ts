@@ -1,4 +1,14 @@
-import { CascadedShadowGenerator, DirectionalLight, FreeCamera, MeshBuilder, Scene, ShadowGenerator, Vector3 } from "../../index.ts";
+import {
+	CascadedShadowGenerator,
+	DirectionalLight,
+	FreeCamera,
+	MeshBuilder,
+	PointLight,
+	Scene,
+	ShadowGenerator,
+	SpotLight,
+	Vector3,
+} from "../../index.ts";
 import { openTestStage } from "../testStage.page.ts";
 
 const size = 128;
@@ -50,4 +60,28 @@ export async function drawShadeInCascades(): Promise<number> {
 	engine.dispose();
 	const floor = pixels.subarray(80 * size * 4); // below the horizon
 	return Math.max(...floor.filter((_, index) => index % 4 === 0));
+}
+
+/** A floor right under a lamp whose map looks at it aslant: how much darker than without shadows it is where it is darkest. */
+export async function drawFloorUnder(lamp: "spot" | "point"): Promise<number> {
+	const { engine, read } = (await openTestStage(false, size, size))!; // WebGL is offered everywhere
+	const scene = new Scene(engine);
+	const camera = new FreeCamera("camera", new Vector3(0, 300, -300), scene);
+	camera.setTarget(Vector3.Zero());
+	const floor = MeshBuilder.CreateGround("floor", { width: 600, height: 600, subdivisions: 1 }, scene);
+	floor.receiveShadows = true;
+	const place = new Vector3(0, 250, 0);
+	const light =
+		lamp === "spot" ? new SpotLight("lamp", place, new Vector3(-1, -2, -1), 1.6, 1, scene) : new PointLight("lamp", place, scene);
+	if (lamp === "point") {
+		floor.rotation.x = 0.7;
+	}
+	const generator = new ShadowGenerator(256, light);
+	generator.usePercentageCloserFiltering = true;
+	generator.addShadowCaster(floor);
+	const shaded = await read(scene);
+	generator.darkness = 1;
+	const plain = await read(scene);
+	engine.dispose();
+	return Math.max(...shaded.map((value, index) => plain[index]! - value));
 }
