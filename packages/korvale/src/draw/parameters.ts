@@ -15,7 +15,7 @@ export class Rows<Name extends string> {
 	private readonly places = {} as Record<Name, number>;
 	private readonly node: Value;
 	/** The entry that counts for what is being drawn. */
-	private readonly entry: () => Value;
+	readonly entry: () => Value;
 	/** Entries side by side: textures may only be so high. */
 	private readonly entriesInLine: number;
 

@@ -3,6 +3,8 @@
 
 import type { Material, Mesh, Object3D, RenderTarget, Texture, Vector4, WebGPURenderer } from "three/webgpu";
 
+import { placeRows } from "./parameters.ts";
+import type { MovedPlace } from "./scene/movedPlace.ts";
 import { type KnownTexture, needsPart, sendWaitingPart } from "./textures/partialUploads.ts";
 
 /** Numbers or a picture that a program reads. */
@@ -46,6 +48,8 @@ export interface Pass {
 	/** Says what each texture gets where there are several. */
 	mrt: object | null;
 	depthTexture: Texture | null;
+	/** Null: the canvas itself. */
+	textures: Texture[] | null;
 	/** Parts of the target. */
 	viewportValue: Vector4;
 	scissorValue: Vector4;
@@ -60,6 +64,8 @@ export interface WebGLSide {
 	/** Some cards tell how long they take. */
 	trackTimestamp: boolean;
 	updateTimeStampUID(pass: Pass): void;
+	/** The picture that is being drawn. */
+	_currentContext: Pass | null;
 	beginRender(pass: Pass): void;
 	finishRender(pass: Pass): void;
 	draw(prepared: Prepared, info: unknown): void;
@@ -148,15 +154,18 @@ export class RepeatedDraw {
 		return updateBeforeNodes.length === 0 && updateAfterNodes.length === 0;
 	}
 
-	/** `isSteady`: only tables and pictures have changed since the last time. */
-	run(inside: Inside, isSteady: boolean): void {
-		this.bind(inside, isSteady);
+	/**
+	 * `isSteady`: only tables and pictures have changed since the last time. With `movedPlace`, the program may learn from
+	 * there where something is.
+	 */
+	run(inside: Inside, isSteady: boolean, movedPlace: MovedPlace | null): void {
+		this.bind(inside, isSteady, movedPlace);
 		const { prepared, buffers, program } = this;
 		inside.backend._draw(prepared.object, buffers, 0, 0, 1, program);
 	}
 
 	/** Only the call for triangles is missing then. */
-	bind({ backend: side, _nodes: library, _textures: textures }: Inside, isSteady = false): void {
+	bind({ backend: side, _nodes: library, _textures: textures }: Inside, isSteady = false, movedPlace: MovedPlace | null = null): void {
 		const { prepared, numbers, readings } = this;
 		const { state } = side;
 		const gl = side.gl!; // as when it was made
@@ -197,15 +206,23 @@ export class RepeatedDraw {
 			const reading = readings[place]!;
 			const { texture, known } = reading;
 			state.bindTexture(known!.glTextureType, known!.textureGPU!, gl.TEXTURE0 + place); // found above
-			if (texture!.version !== reading.version) {
-				reading.version = texture!.version;
-				// It may be read at two places.
-				if (needsPart(texture!, known!)) {
-					state.activeTexture(gl.TEXTURE0 + place);
-					sendWaitingPart(side, texture!, known!);
-					texture!.clearUpdateRanges();
-					textures.get(texture!).version = texture!.version;
+			const isWaiting = texture!.version !== reading.version;
+			// It may be read at two places.
+			const isPartWaiting = isWaiting && needsPart(texture!, known!);
+			if (movedPlace !== null && texture === placeRows.shown) {
+				if (isPartWaiting && movedPlace.tell(this.program, texture)) {
+					continue;
 				}
+				movedPlace.forget();
+			}
+			if (isWaiting) {
+				reading.version = texture!.version;
+			}
+			if (isPartWaiting) {
+				state.activeTexture(gl.TEXTURE0 + place);
+				sendWaitingPart(side, texture!, known!);
+				texture!.clearUpdateRanges();
+				textures.get(texture!).version = texture!.version;
 			}
 		}
 		state.setMaterial(prepared.material, this.isMirrored, prepared.hardwareClippingPlanes);

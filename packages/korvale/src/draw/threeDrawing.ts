@@ -15,6 +15,7 @@ import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
 import { takeOverFrames } from "./libraryFrames.ts";
 import { NoLights } from "./lights/noLights.ts";
 import { learnLists } from "./scene/listedMesh.ts";
+import { MovedPlace } from "./scene/movedPlace.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
 import { learnPartialUploads } from "./textures/partialUploads.ts";
 import { Surroundings } from "./textures/surroundings.ts";
@@ -85,7 +86,14 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.capabilities = describeCard(renderer, context);
 		this.textures = new TextureCopies(renderer, this.capabilities.isSoftware ? 1 : 4);
 		this.surroundings = new Surroundings(renderer, this.capabilities.isSoftware);
-		this.studio = { renderer, card: this.capabilities, textures: this.textures, surroundings: this.surroundings, budget: this.budget };
+		this.studio = {
+			renderer,
+			card: this.capabilities,
+			textures: this.textures,
+			surroundings: this.surroundings,
+			budget: this.budget,
+			movedPlace: new MovedPlace(renderer),
+		};
 		this.isWebGPU = context === null;
 		this.unseen = this.isWebGPU || this.capabilities.isSoftware ? new UnseenPictures(renderer) : null;
 		for (const event of ["pointermove", "pointerdown", "pointerup", "wheel", "keydown", "keyup", "input", "drop", "resize"]) {

@@ -8,6 +8,7 @@ import type { Scene } from "../../scene/index.ts";
 import type { GraphicsCard } from "../graphicsCard.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
+import type { MovedPlace } from "../scene/movedPlace.ts";
 import type { SeenValues } from "../seenValues.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";
@@ -22,6 +23,7 @@ export interface Studio {
 	readonly textures: TextureCopies;
 	readonly surroundings: Surroundings;
 	readonly budget: ShaderBudget;
+	readonly movedPlace: MovedPlace;
 }
 
 /** What belongs to one scene, whoever looks at it. */

@@ -1,6 +1,7 @@
 import type { Camera as DrawnCamera, Object3D, RenderTarget } from "three/webgpu";
 import { type Inside, insideOf, type Pass, RepeatedDraw } from "../repeatedDraw.ts";
 import type { ListedMesh } from "../scene/listedMesh.ts";
+import type { MovedPlace } from "../scene/movedPlace.ts";
 import { SeenValues } from "../seenValues.ts";
 import type { Picture } from "./picture.ts";
 
@@ -37,7 +38,11 @@ export class RepeatedScene {
 		}
 		const isSteady = this.state === stage.state && this.calls === inside.info.calls;
 		this.state = stage.state;
-		this.run(pass, inside, isSteady);
+		const { movedPlace } = stage.studio;
+		if (!isSteady) {
+			movedPlace.forget();
+		}
+		this.run(pass, inside, isSteady, isSteady && this.draws.length === 1 ? movedPlace : null);
 		// Shaders that are built beside the frames come with numbers of their own.
 		this.calls = stage.studio.budget.isPreparing ? -1 : inside.info.calls;
 		return true;
@@ -138,7 +143,7 @@ export class RepeatedScene {
 		return true;
 	}
 
-	private run(pass: Pass, inside: Inside, isSteady: boolean): void {
+	private run(pass: Pass, inside: Inside, isSteady: boolean, movedPlace: MovedPlace | null): void {
 		const { backend: side, info, _nodes: nodes } = inside;
 		const { nodeFrame } = nodes;
 		const former = nodeFrame.renderId;
@@ -148,12 +153,18 @@ export class RepeatedScene {
 		if (side.trackTimestamp) {
 			side.updateTimeStampUID(pass);
 		}
+		const { _currentContext: outer } = side;
 		side.beginRender(pass);
 		const { draws } = this;
 		for (let index = 0; index < draws.length; index++) {
-			draws[index]!.run(inside, isSteady);
+			draws[index]!.run(inside, isSteady, movedPlace);
 		}
-		side.finishRender(pass);
+		if (pass.textures === null && outer === null && !side.trackTimestamp) {
+			// The canvas is finished as it is. The next picture mostly begins where this one ends, with the same vertices.
+			side._currentContext = null;
+		} else {
+			side.finishRender(pass);
+		}
 		nodeFrame.renderId = former;
 	}
 }

@@ -1,12 +1,17 @@
 // Where the vertices of a drawn mesh are: changed by shapes and bones, then put to the place of each instance.
 
 import type { NodeBuilder } from "three/webgpu";
-import { placeRows } from "../parameters.ts";
+import type { placeRows } from "../parameters.ts";
+import { readPlaceRow } from "../scene/movedPlace.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 
 const { vec3, vec4, dot, cross } = tsl;
 
-export function readPlace(rows = placeRows) {
+/** `rows`: of another table than the present one. */
+export function readPlace(rows?: typeof placeRows) {
+	if (!rows) {
+		return { x: readPlaceRow("x").toVar(), y: readPlaceRow("y").toVar(), z: readPlaceRow("z").toVar() };
+	}
 	return { x: rows.row("x").toVar(), y: rows.row("y").toVar(), z: rows.row("z").toVar() };
 }
 

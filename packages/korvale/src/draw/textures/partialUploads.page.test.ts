@@ -11,4 +11,13 @@ describePictures<Pictures>("packages/korvale/src/draw/textures/partialUploads.pa
 			expect(fault, `${moved} moved`).toBe(0);
 		}
 	});
+
+	picture("one that moves alone is seen where it is, also when others move after it, and leaves other scenes alone", async () => {
+		for (const turns of [
+			[[7], [7], [7]],
+			[[7], [590], [7, 590], [590]],
+		]) {
+			expect(await call("moveInTurns", turns), `${turns} moved`).toEqual([...turns, "other scene"].map(() => 0));
+		}
+	});
 });

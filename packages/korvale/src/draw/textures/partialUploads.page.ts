@@ -15,7 +15,7 @@ export async function open(webgpu: boolean): Promise<boolean> {
 	return opened !== null;
 }
 
-function makeCrowd(): { scene: Scene; boxes: Mesh[] } {
+function makeCrowd(moved: number[] = []): { scene: Scene; boxes: Mesh[] } {
 	const scene = new Scene(stage.engine);
 	new FreeCamera("camera", new Vector3(0, 0, -30), scene);
 	const material = new StandardMaterial("white", scene);
@@ -27,22 +27,53 @@ function makeCrowd(): { scene: Scene; boxes: Mesh[] } {
 		box.material = material;
 		return box;
 	});
+	move(boxes, moved);
 	return { scene, boxes };
+}
+
+function move(boxes: Mesh[], moved: number[]): void {
+	for (const index of moved) {
+		boxes[index]!.position.y += 0.5;
+	}
 }
 
 /** Moves some boxes of a crowd that has been drawn. Gives how much the picture changes, and what it lacks of a new crowd's. */
 export async function moveSome(moved: number[]): Promise<{ change: number; fault: number }> {
-	const [old, fresh] = [makeCrowd(), makeCrowd()];
+	const [old, fresh] = [makeCrowd(), makeCrowd(moved)];
 	const before = await stage.read(old.scene);
-	for (const { boxes } of [old, fresh]) {
-		for (const index of moved) {
-			boxes[index]!.position.y += 0.5;
-		}
-	}
+	move(old.boxes, moved);
 	const after = await stage.read(old.scene);
 	const wanted = await stage.read(fresh.scene);
 	for (const { scene } of [old, fresh]) {
 		scene.dispose();
 	}
 	return { change: comparePictures(before, after), fault: comparePictures(after, wanted) };
+}
+
+/**
+ * Moves these boxes picture by picture, while nothing else is drawn. Gives what each picture lacks of a new crowd's, and at
+ * the end what a picture lacks of another crowd, which has the same shader.
+ */
+export async function moveInTurns(turns: number[][]): Promise<number[]> {
+	const wanted: Uint8ClampedArray[] = [];
+	for (let count = 0; count <= turns.length; count++) {
+		const { scene } = makeCrowd(turns.slice(0, count).flat());
+		wanted.push(await stage.read(scene));
+		scene.dispose();
+	}
+	const [old, other] = [makeCrowd(), makeCrowd()];
+	await stage.read(other.scene);
+	for (let count = 0; count < 3; count++) {
+		await stage.read(old.scene);
+	}
+	const faults: number[] = [];
+	for (const [index, turn] of turns.entries()) {
+		move(old.boxes, turn);
+		faults.push(comparePictures(await stage.read(old.scene), wanted[index + 1]!));
+	}
+	faults.push(comparePictures(await stage.read(other.scene), wanted[0]!));
+	for (const { scene } of [old, other]) {
+		scene.dispose();
+	}
+	return faults;
 }
