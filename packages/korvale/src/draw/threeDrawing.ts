@@ -5,6 +5,7 @@ import type { Engine } from "../engine/index.ts";
 import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
+import { rememberClearValues } from "./clearValues.ts";
 import type { Studio } from "./frame/picture.ts";
 import { PictureNumbers } from "./frame/pictureNumbers.ts";
 import { learnPreparation } from "./frame/preparation.ts";
@@ -107,6 +108,9 @@ export class ThreeDrawing implements Drawing, Painter {
 		renderer.outputColorSpace = LinearSRGBColorSpace;
 		renderer.toneMapping = NoToneMapping;
 		this.countFrame = takeOverFrames(renderer);
+		if (context) {
+			rememberClearValues(context);
+		}
 		learnLists(renderer);
 		learnPartialUploads(renderer);
 		learnPreparation(renderer);

@@ -195,7 +195,7 @@ export class Scene extends SceneLists {
 		if (own.isDisposed) {
 			return;
 		}
-		const start = performance.now();
+		const start = this._startStage();
 		own.engine.prepareView();
 		this._advance();
 		this.onBeforeRenderObservable.notify(this);
@@ -222,17 +222,17 @@ export class Scene extends SceneLists {
 
 		this.onBeforeAnimationsObservable.notify(this);
 		if (this.animationsEnabled) {
-			const start = performance.now();
+			const start = this._startStage();
 			own.player.advance(this.deltaTime);
 			this._report("animations", start);
 		}
 		if (own.physics) {
-			const start = performance.now();
+			const start = this._startStage();
 			own.physics._step(this.deltaTime);
 			this._report("physics", start);
 		}
 		if (this.particlesEnabled && this.particleSystems.length > 0) {
-			const start = performance.now();
+			const start = this._startStage();
 			for (const system of this.particleSystems.slice()) {
 				system._advance(this.deltaTime / 1000);
 			}
@@ -258,14 +258,14 @@ export class Scene extends SceneLists {
 		// Billboards, skies and scripts that ask for the active camera mean the one of this picture.
 		this.activeCamera = camera;
 		try {
-			const start = performance.now();
+			const start = this._startStage();
 			camera.getWorldMatrix();
 			if (!engine.isDozing) {
 				this._settle();
 			}
 			camera.notifyViewChange();
 			this._report("activeMeshes", start);
-			const drawStart = performance.now();
+			const drawStart = this._startStage();
 			engine.drawing?.render(this, camera);
 			this._report("render", drawStart);
 		} finally {
@@ -283,11 +283,16 @@ export class Scene extends SceneLists {
 		}
 	}
 
+	/** The clock is only looked at for those who listen: in a small scene that would take longer than some stages. */
+	private _startStage(): number {
+		return this[inner].stageListeners.length > 0 ? performance.now() : 0;
+	}
+
 	private _report(stage: FrameStage, start: number): void {
-		const listeners = this[inner].stageListeners;
-		if (listeners.length > 0) {
+		// Whoever has begun to listen since then hears of the next one.
+		if (start > 0) {
 			const passed = performance.now() - start;
-			for (const listener of listeners) {
+			for (const listener of this[inner].stageListeners) {
 				listener(stage, passed);
 			}
 		}
