@@ -3,10 +3,10 @@ import type { Scene } from "korvale";
 /** Prepares all materials for the meshes that use them, so that the first frames don't stall. */
 export async function forceCompileAllSceneMaterials(scene: Scene): Promise<void> {
 	const compilations = scene.meshes.flatMap((mesh) => {
-		const { material } = mesh;
-		if (!material || mesh.isAnInstance) {
+		if (mesh.isAnInstance) {
 			return [];
 		}
+		const material = mesh.material ?? scene.defaultMaterial;
 		const useInstances = "instances" in mesh && (mesh.instances as unknown[]).length > 0;
 		return material
 			.forceCompilationAsync(mesh, { clipPlane: scene.clipPlane !== null, useInstances })

@@ -14,7 +14,7 @@ export function startGame(canvas: HTMLCanvasElement, sceneName = "example"): () 
 		await engine.initialize();
 		await loadScene("/scene/", `${sceneName}.korvale`, scene, scriptsMap, { quality: "high" });
 		// The game begins when all of it can be seen.
-		await Promise.allSettled(scene.meshes.map((mesh) => mesh.material?.forceCompilationAsync(mesh)));
+		await Promise.allSettled(scene.meshes.map((mesh) => (mesh.material ?? scene.defaultMaterial).forceCompilationAsync(mesh)));
 		if (scene.isDisposed) {
 			return;
 		}
