@@ -85,7 +85,8 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.renderer = renderer;
 		this.close = close;
 		this.capabilities = describeCard(renderer, context);
-		this.textures = new TextureCopies(renderer, this.capabilities.isSoftware ? 1 : 4);
+		const { isSoftware, maxTextureSize } = this.capabilities;
+		this.textures = new TextureCopies(renderer, { anisotropy: isSoftware ? 1 : 4, largest: maxTextureSize });
 		this.surroundings = new Surroundings(renderer, this.capabilities.isSoftware);
 		this.studio = {
 			renderer,

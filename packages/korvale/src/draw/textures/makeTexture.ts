@@ -38,11 +38,23 @@ export function toHalfFloats(numbers: Float32Array): Uint16Array {
 	return result;
 }
 
+/** What is larger than the graphics card takes would be black. */
+function fit(bitmap: ImageBitmap, largest: number): ImageBitmap | OffscreenCanvas {
+	const scale = largest / Math.max(bitmap.width, bitmap.height);
+	if (scale >= 1) {
+		return bitmap;
+	}
+	const [width, height] = [bitmap.width, bitmap.height].map((size) => Math.max(1, Math.floor(size * scale))) as [number, number];
+	const canvas = new OffscreenCanvas(width, height);
+	canvas.getContext("2d")!.drawImage(bitmap, 0, 0, width, height);
+	return canvas;
+}
+
 /** The picture as the library takes it; null for kinds that surfaces don't show. */
-function fromData(data: PictureData): Texture | null {
+function fromData(data: PictureData, largest: number): Texture | null {
 	switch (data.kind) {
 		case "image":
-			return new Texture(data.bitmap);
+			return new Texture(fit(data.bitmap, largest));
 		case "pixels": {
 			const { width, height, pixels, format } = data;
 			if (format === "byte") {
@@ -66,9 +78,22 @@ function fromData(data: PictureData): Texture | null {
 	}
 }
 
+/** What a texture can be on the graphics card. */
+export interface TextureLimits {
+	/** How sharp pictures stay that are seen at a slant. */
+	anisotropy: number;
+	/** Pixels along one edge. */
+	largest: number;
+}
+
 /** `isColor`: the numbers are shades as screens show them, to be turned into amounts of light. */
-export function makeTexture(data: PictureData, source: BaseTexture, isColor: boolean, anisotropy: number): Texture | null {
-	const texture = fromData(data);
+export function makeTexture(
+	data: PictureData,
+	source: BaseTexture,
+	isColor: boolean,
+	{ anisotropy, largest }: TextureLimits,
+): Texture | null {
+	const texture = fromData(data, largest);
 	if (!texture) {
 		return null;
 	}

@@ -2,7 +2,7 @@ import type { Texture } from "three/webgpu";
 import type { BaseTexture } from "../../textures/index.ts";
 import type { InternalTexture, PictureData } from "../../textures/internalTexture.ts";
 import { Ktx2Reader } from "./ktx2Reader.ts";
-import { makeTexture } from "./makeTexture.ts";
+import { makeTexture, type TextureLimits } from "./makeTexture.ts";
 
 interface PictureCopy {
 	version: number;
@@ -24,16 +24,16 @@ export class TextureCopies {
 	/** What is drawn of the scenes themselves. */
 	private readonly lent = new Map<BaseTexture, Texture>();
 	private readonly ktx2: Ktx2Reader;
-	/** How sharp pictures stay that are seen at a slant. */
-	private readonly anisotropy: number;
 	private frame = 0;
 	private newPixels = 0;
 	private limit = Number.POSITIVE_INFINITY;
 	/** Some pictures come with the next frames. */
 	isWaiting = false;
 
-	constructor(renderer: object, anisotropy: number) {
-		this.anisotropy = anisotropy;
+	constructor(
+		renderer: object,
+		private readonly limits: TextureLimits,
+	) {
 		this.ktx2 = new Ktx2Reader(renderer);
 	}
 
@@ -86,7 +86,7 @@ export class TextureCopies {
 			texture =
 				picture.data.kind === "ktx2"
 					? this.ktx2.read(picture.data.bytes, source, isShade)
-					: makeTexture(picture.data, source, isShade, this.anisotropy);
+					: makeTexture(picture.data, source, isShade, this.limits);
 			if (texture) {
 				copy.textures.set(key, texture);
 			}
