@@ -44,6 +44,7 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 				<div className="relative" style={{ height: virtualizer.getTotalSize() }}>
 					{virtualizer.getVirtualItems().map(({ index, start }) => {
 						const mesh = meshes[index]!; // as many as counted
+						const name = mesh.name || "Unnamed Node";
 						return (
 							<label
 								key={mesh.uniqueId}
@@ -51,11 +52,11 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 								style={{ height: rowHeight, transform: `translateY(${start}px)` }}
 							>
 								<Switch
-									aria-label={`Reflect ${mesh.name}`}
+									aria-label={`Reflect ${name}`}
 									checked={mirrored.has(mesh)}
 									onCheckedChange={(isMirrored) => switchMesh(mesh, isMirrored)}
 								/>
-								<span className="truncate">{mesh.name}</span>
+								<span className="truncate">{name}</span>
 							</label>
 						);
 					})}
