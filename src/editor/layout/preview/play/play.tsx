@@ -281,7 +281,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		preview.takeKeyboard();
 		this._badgeTimer = setInterval(() => this._measure(), 1000);
 		if (!scene.activeCamera) {
-			editor.layout.console.warn("The scene has no camera, so the game shows nothing. Add one to the scene.");
+			const warning = "The scene has no camera, so the game shows nothing. Add one to the scene.";
+			editor.layout.console.warn(warning);
+			toast.warning(warning);
 		}
 	}
 
