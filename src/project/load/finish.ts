@@ -83,8 +83,10 @@ export function nameTextures({ textures }: ObjectLists): void {
 
 /** Pictures come in after what wears them. Each that can't be loaded is told once, however many textures show it. */
 export function watchPictures(scene: Scene, onFailure: (reason: string) => void): void {
+	const told = new Set<string>();
 	const tell = ({ error }: InternalTexture) => {
-		if (error && !scene.isDisposed) {
+		if (error && !scene.isDisposed && !told.has(error)) {
+			told.add(error);
 			onFailure(error);
 		}
 	};
