@@ -90,19 +90,13 @@ export const installDependencies = (packageManager: string, workingFolder: strin
 	run(packageManager, getPackageManager(packageManager).install, workingFolder, onFailure);
 
 /** `specifier` names an archive of the application, never a version on a registry. */
-export const installKorvaleEditorTools = (
-	packageManager: string,
-	workingFolder: string,
-	specifier: string,
-	onFailure?: OnFailure,
-): Promise<number> => run(packageManager, getPackageManager(packageManager).add(specifier, false), workingFolder, onFailure);
+const installArchive =
+	(isForDevelopment: boolean) =>
+	(packageManager: string, workingFolder: string, specifier: string, onFailure?: OnFailure): Promise<number> =>
+		run(packageManager, getPackageManager(packageManager).add(specifier, isForDevelopment), workingFolder, onFailure);
 
-export const installKorvaleEditorCLI = (
-	packageManager: string,
-	workingFolder: string,
-	specifier: string,
-	onFailure?: OnFailure,
-): Promise<number> => run(packageManager, getPackageManager(packageManager).add(specifier, true), workingFolder, onFailure);
+export const installKorvaleEditorTools = installArchive(false);
+export const installKorvaleEditorCLI = installArchive(true);
 
 /** Installs a package for the development of the project, from the registry. */
 export const addPackage = (packageManager: string, workingFolder: string, name: string): Promise<number> =>

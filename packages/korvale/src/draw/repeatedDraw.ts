@@ -69,6 +69,8 @@ export interface WebGLSide {
 	beginRender(pass: Pass): void;
 	finishRender(pass: Pass): void;
 	draw(prepared: Prepared, info: unknown): void;
+	/** With it goes the program. */
+	destroyPipeline(pipeline: object): void;
 	_draw(object: Object3D, buffers: Buffers, first: number, count: number, copies: number, program: WebGLProgram): void;
 	updateBinding(binding: Binding): void;
 	state: {

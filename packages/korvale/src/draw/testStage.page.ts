@@ -46,6 +46,17 @@ export function drawBesideCanvas(engine: Engine, width: number, height: number):
 	return { renderer, target };
 }
 
+/** Takes the graphics card away from an engine on WebGL, and gives it back. */
+export async function resetGraphicsCard(engine: Engine): Promise<void> {
+	const canvas = engine.getRenderingCanvas() as HTMLCanvasElement; // that of a test stage
+	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
+	// It can only come back once everybody has heard of the loss.
+	const lost = new Promise((resolve) => canvas.addEventListener("webglcontextlost", () => setTimeout(resolve), { once: true }));
+	card.loseContext();
+	await lost;
+	card.restoreContext();
+}
+
 /** How much two pictures differ on average, of 255. */
 export function comparePictures(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
 	return a.reduce((sum, value, index) => sum + Math.abs(value - b[index]!), 0) / a.length;

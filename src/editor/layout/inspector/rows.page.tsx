@@ -1,4 +1,4 @@
-import { Color3, type Scene, Sprite, SpriteManager, Texture, Vector3 } from "korvale";
+import { Color3, PBRMaterial, type Scene, Sprite, SpriteManager, Texture, Vector3 } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
@@ -244,6 +244,8 @@ export async function editEveryField(): Promise<Record<string, string[]>> {
 	for (const { make } of [...materialCommands, ...libraryMaterialCommands]) {
 		make(scene);
 	}
+	// Others get a metallic texture, which hides what belongs to this one.
+	new PBRMaterial("Plaster", scene).reflectivityTexture = new Texture(null, scene);
 	const { transformNodes, meshes, lights, cameras, skeletons, particleSystems, materials, multiMaterials } = scene;
 	// What no scene holds joins here.
 	const objects: object[] = [

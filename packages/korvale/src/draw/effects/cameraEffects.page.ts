@@ -14,7 +14,7 @@ import {
 	Vector3,
 	Viewport,
 } from "../../index.ts";
-import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
+import { comparePictures, openTestStage, resetGraphicsCard, type TestStage } from "../testStage.page.ts";
 
 const [width, height] = [64, 48];
 
@@ -206,13 +206,7 @@ export async function resetCard(): Promise<{ before: number[]; after: number[] }
 	pipeline.fxaaEnabled = pipeline.bloomEnabled = true;
 	const look = async () => pixelAt(await stage.read(scene), 2, 2);
 	const before = await look();
-	const canvas = stage.engine.getRenderingCanvas() as HTMLCanvasElement; // made in `open`
-	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
-	// It can only come back once everybody has heard of the loss.
-	const lost = new Promise((resolve) => canvas.addEventListener("webglcontextlost", () => setTimeout(resolve), { once: true }));
-	card.loseContext();
-	await lost;
-	card.restoreContext();
+	await resetGraphicsCard(stage.engine);
 	let after = await look();
 	for (let tries = 0; tries < 200 && after.join() !== before.join(); tries++) {
 		await new Promise((resolve) => setTimeout(resolve, 20));

@@ -26,7 +26,7 @@ import {
 	TAARenderingPipeline,
 	Vector3,
 } from "../../index.ts";
-import { openTestStage, type TestStage } from "../testStage.page.ts";
+import { openTestStage, resetGraphicsCard, type TestStage } from "../testStage.page.ts";
 
 const [width, height] = [128, 96];
 
@@ -361,13 +361,7 @@ export async function resetCard(): Promise<number> {
 		make(scene, camera);
 	}
 	const before = await draw(scene, 32);
-	const canvas = stage.engine.getRenderingCanvas() as HTMLCanvasElement; // that of a test on WebGL
-	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
-	// It can only come back once everybody has heard of the loss.
-	const lost = new Promise((resolve) => canvas.addEventListener("webglcontextlost", () => setTimeout(resolve), { once: true }));
-	card.loseContext();
-	await lost;
-	card.restoreContext();
+	await resetGraphicsCard(stage.engine);
 	let difference = Number.POSITIVE_INFINITY;
 	for (let tries = 0; tries < 50 && difference > 0.5; tries++) {
 		await new Promise((resolve) => setTimeout(resolve, 20));

@@ -1,7 +1,7 @@
 // Draws the cases of this folder. A new case joins the table of what it is about.
 
 import { MeshBuilder, PBRMaterial, PointLight, Scene, SetPropertyByPath, Vector3 } from "../../index.ts";
-import { openTestStage, type TestStage } from "../testStage.page.ts";
+import { openTestStage, resetGraphicsCard, type TestStage } from "../testStage.page.ts";
 import { pictureSize, type Region } from "./case.page.ts";
 import { lights } from "./lights.page.ts";
 import { materials } from "./materials.page.ts";
@@ -40,13 +40,7 @@ export async function resetCard(): Promise<number[][]> {
 	ball(scene).material = Object.assign(new PBRMaterial("plain", scene), { unlit: true, albedoColor: red });
 	const middle = async () => [...(await stage.read(scene)).slice(((height / 2) * width + width / 2) * 4, -1).slice(0, 3)];
 	const before = await middle();
-	const canvas = stage.engine.getRenderingCanvas() as HTMLCanvasElement; // made in `open`
-	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
-	// It can only come back once everybody has heard of the loss.
-	const lost = new Promise((resolve) => canvas.addEventListener("webglcontextlost", () => setTimeout(resolve), { once: true }));
-	card.loseContext();
-	await lost;
-	card.restoreContext();
+	await resetGraphicsCard(stage.engine);
 	let after = await middle();
 	for (let tries = 0; tries < 200 && after.join() !== before.join(); tries++) {
 		await new Promise((resolve) => setTimeout(resolve, 20));

@@ -42,11 +42,16 @@ export class MovedPlace {
 		this.side = insideOf(renderer).backend;
 		const { side } = this;
 		if (side.gl) {
+			const { draw, destroyPipeline } = side;
 			// What the library draws may have the same program, but other tables.
-			const { draw } = side;
 			side.draw = (prepared, info) => {
 				this.forget();
 				draw.call(side, prepared, info);
+			};
+			// Later its program could not be told any more.
+			side.destroyPipeline = (pipeline) => {
+				this.forget();
+				destroyPipeline.call(side, pipeline);
 			};
 		}
 	}

@@ -1,9 +1,9 @@
-import { expect } from "vitest";
+import { expect, test } from "vitest";
 import { describePictures } from "../../../../../tests/support/picture-page.ts";
 
 type Pictures = typeof import("./partialUploads.page.ts");
 
-describePictures<Pictures>("packages/korvale/src/draw/textures/partialUploads.page.ts", ({ call, picture }) => {
+describePictures<Pictures>("packages/korvale/src/draw/textures/partialUploads.page.ts", ({ call, webgpu, picture }) => {
 	picture("of a large crowd, those that move are drawn at their new places, and all others stay", async () => {
 		for (const moved of [[0], [599], [300, 310], [255, 256], [3, 590]]) {
 			const { change, fault } = await call("moveSome", moved);
@@ -19,5 +19,9 @@ describePictures<Pictures>("packages/korvale/src/draw/textures/partialUploads.pa
 		]) {
 			expect(await call("moveInTurns", turns), `${turns} moved`).toEqual([...turns, "other scene"].map(() => 0));
 		}
+	});
+
+	test.skipIf(webgpu)("a scene in which one thing moves ends without complaints of the graphics card", async () => {
+		expect(await call("endWhileMoving")).toBe(0);
 	});
 });

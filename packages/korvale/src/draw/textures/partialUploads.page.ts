@@ -1,4 +1,4 @@
-import { FreeCamera, type Mesh, MeshBuilder, Scene, StandardMaterial, Vector3 } from "../../index.ts";
+import { FreeCamera, type Mesh, MeshBuilder, PBRMaterial, Scene, StandardMaterial, Vector3 } from "../../index.ts";
 import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
 
 /** More than lie side by side in the table of places. */
@@ -76,4 +76,20 @@ export async function moveInTurns(turns: number[][]): Promise<number[]> {
 		scene.dispose();
 	}
 	return faults;
+}
+
+/** What the graphics card complains of when a scene in which one thing moves makes way for another, with a shader of its own. */
+export async function endWhileMoving(): Promise<number> {
+	const context = (stage.engine.getRenderingCanvas() as HTMLCanvasElement).getContext("webgl2")!; // asked on WebGL only
+	const former = makeCrowd();
+	for (let count = 0; count < 5; count++) {
+		move(former.boxes, [7]);
+		await stage.read(former.scene);
+	}
+	former.scene.dispose();
+	const next = makeCrowd();
+	next.boxes[0]!.material = new PBRMaterial("other", next.scene);
+	await stage.read(next.scene);
+	next.scene.dispose();
+	return context.getError();
 }

@@ -23,6 +23,7 @@ import {
 import { TextureMerges } from "./merge/merges.tsx";
 import { subSurfaceRows } from "./sub-surface-rows.ts";
 
+/** It takes the place of the pictures and numbers for materials that aren't told by their metal. */
 const hasNoMetallicTexture = (material: PBRMaterial) => !material.metallicTexture;
 
 const textureRows: Row<PBRMaterial>[] = [
@@ -208,7 +209,7 @@ export const inspector: ObjectInspector<PBRMaterial> = {
 		{
 			kind: "section",
 			title: "Micro Surface",
-			when: ({ metallic, roughness }) => metallic === null && roughness === null,
+			when: (material) => material.metallic === null && material.roughness === null && hasNoMetallicTexture(material),
 			rows: [
 				{ kind: "number", label: "Microsurface", property: "microSurface", min: 0, max: 1 },
 				{
