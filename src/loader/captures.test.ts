@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -12,10 +12,14 @@ import { cloneNode } from "../kinds/clone.ts";
 import { writeCaptures } from "../project/export/captures.ts";
 import { exportNodeToPath } from "../project/export/korvale-files.ts";
 import { createWholeRecord } from "../project/export/node-record.ts";
+import { loadScene } from "../project/load/scene.ts";
+import { saveScene } from "../project/save/scene.ts";
+import { isGaussianSplattingPartProxyMesh } from "../tools/guards/nodes.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
 import { loadImportedSceneFile } from "./import.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts"));
 
 const folder = mkdtempSync(join(tmpdir(), "captures-"));
 projectConfiguration.path = join(folder, "project.kvleditor");
@@ -128,4 +132,33 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	const played = GaussianSplattingPartProxyMesh.Parse(own, game, `${folder}/`);
 	await expect.poll(() => played._shownSplats && isSame(played)).toBe(true);
 	expect(played.getTotalVertices()).toBeGreaterThan(0);
+});
+
+test("a capture comes back with its scene, also as the copy of its file; without its splats it is named and stays", async () => {
+	const scenePath = join(folder, "room.scene");
+	writeFileSync(join(folder, "room.ply"), captureAsPly());
+	const { editor, scene } = createSceneEditor();
+	const [part] = (await loadImportedSceneFile(scene, join(folder, "room.ply"), editor))!.meshes as [GaussianSplattingPartProxyMesh];
+	mkdirSync(scenePath);
+	expect(await saveScene(editor, folder, scenePath)).toBe(true);
+	const recordPath = join(scenePath, "meshes", `${part.id}.json`);
+	const dataPath = join(scenePath, "splats", `${part.id}.korvalebinarysplatdata`);
+	copyFileSync(recordPath, join(scenePath, "meshes/copy.json"));
+	const open = async () => {
+		const window = createSceneEditor();
+		await loadScene(window.editor, folder, scenePath);
+		return window;
+	};
+
+	const found = (await open()).scene.meshes.filter(isGaussianSplattingPartProxyMesh);
+	expect(found.map(({ name }) => name)).toEqual(["room", "room"]);
+	expect(new Set(found.map(({ id }) => id)).size).toBe(2);
+	expect(found.some(({ id }) => id === part.id)).toBe(true);
+
+	rmSync(join(scenePath, "meshes/copy.json"));
+	rmSync(dataPath);
+	const incomplete = await open();
+	expect(incomplete.lines.join("\n")).toContain(`${part.id}.json": there is no "${dataPath}"`);
+	expect(await saveScene(incomplete.editor, folder, scenePath)).toBe(true);
+	expect(existsSync(recordPath)).toBe(true);
 });

@@ -67,6 +67,8 @@ export interface SceneLoading {
 	parse(name: string, content: Uint8Array | Error): PlainRecord;
 	/** By the `id` of an object: those of the copies that somebody made of its file. */
 	readonly copies: ReadonlyMap<string, readonly string[]>;
+	/** By file name: records of captures, which stand among those of the meshes. */
+	readonly captures: Map<string, PlainRecord>;
 	/** The newest that the project holds of a material. */
 	getNewest(material: PlainRecord): PlainRecord;
 	/** Remembers the data from which an object was made: as long as nobody edits it, no save encodes them again. */

@@ -144,7 +144,11 @@ class MeshImporter {
 	}
 
 	importFile(file: MeshFile): void {
-		if (file.record.type === "GaussianSplattingMesh" || this._loading.isLeftOut(file.record)) {
+		if (this._loading.isLeftOut(file.record)) {
+			return;
+		}
+		if (file.record.type === "GaussianSplattingMesh") {
+			this._loading.captures.set(file.name, file.record);
 			return;
 		}
 		const master = this._tryImport(file);

@@ -14,7 +14,7 @@ const version = "whole";
 
 export const splatFiles: SceneFileKind<GaussianSplattingPartProxyMesh> = {
 	folders: ["splats"],
-	load: loadSplats,
+	load: (_entries, loading) => loadSplats(loading),
 	find: listParts,
 	startSaving: (saving, scene) => new SplatSaver(saving, scene),
 };
@@ -27,35 +27,33 @@ function listParts(scene: Scene): GaussianSplattingPartProxyMesh[] {
 	);
 }
 
-async function readAll(names: readonly string[], loading: SceneLoading): Promise<(Uint8Array | Error)[]> {
-	const contents: (Uint8Array | Error)[] = [];
-	for await (const { content } of loading.read(names)) {
-		contents.push(content);
-	}
-	return contents;
-}
-
-async function loadSplats(entries: readonly string[], loading: SceneLoading): Promise<void> {
-	for (const entry of entries.filter((name) => name.endsWith(dataEnding))) {
-		const id = entry.slice(0, -dataEnding.length);
-		const recordName = `meshes/${id}.json`;
-		const harmonics = entries.filter((name) => name.startsWith(`${id}-sh`) && name.endsWith(harmonicsEnding)).sort();
-		const names = [recordName, ...[entry, ...harmonics].map((name) => `splats/${name}`)];
-		try {
-			const [text, ...data] = await readAll(names, loading);
-			const record = loading.parse(recordName, text!);
-			const failed = data.find((content) => content instanceof Error);
-			if (failed) {
-				throw failed;
+async function loadSplats(loading: SceneLoading): Promise<void> {
+	for (const [name, record] of loading.captures) {
+		if (Array.isArray(record.proxies)) {
+			try {
+				const names = [record.splatDataPath, ...(record.shDataPaths ?? [])].map(getDataName);
+				const data = await readAll(names, loading);
+				loading.make(() => makeParts(record, data, [name, ...names], loading));
+			} catch (error) {
+				loading.fail("gaussian splatting mesh", name, error);
 			}
-			if (Array.isArray(record.proxies) && !loading.isLeftOut(record)) {
-				loading.make(() => makeParts(record, data as Uint8Array[], names, loading)); // none has failed
-			}
-		} catch (error) {
-			loading.fail("gaussian splatting mesh", recordName, error);
 		}
 		loading.step();
 	}
+}
+
+/** Looked up in the folder being read, which may have been moved or copied. */
+const getDataName = (path: string) => `splats/${path.slice(path.lastIndexOf("/") + 1)}`;
+
+async function readAll(names: readonly string[], loading: SceneLoading): Promise<Uint8Array[]> {
+	const contents: Uint8Array[] = [];
+	for await (const { content } of loading.read(names)) {
+		if (content instanceof Error) {
+			throw content;
+		}
+		contents.push(content);
+	}
+	return contents;
 }
 
 function makeParts(record: PlainRecord, [splats, ...harmonics]: Uint8Array[], names: readonly string[], loading: SceneLoading): void {

@@ -71,6 +71,7 @@ export class SceneReader implements SceneLoading {
 	readonly breath: Breath;
 
 	readonly copies = new Map<string, string[]>();
+	readonly captures = new Map<string, PlainRecord>();
 	/** Of the project's material files, by the number of their material. */
 	materials: ReadonlyMap<number, PlainRecord> = new Map();
 
@@ -142,7 +143,7 @@ export class SceneReader implements SceneLoading {
 	 */
 	private _separateCopy(name: string, record: PlainRecord) {
 		const [folder, entry] = name.split("/");
-		const objects: PlainRecord[] = folder === "meshes" ? (record.meshes ?? []) : [record];
+		const objects: PlainRecord[] = folder === "meshes" ? (record.meshes ?? record.proxies ?? []) : [record];
 		const { id, uniqueId } = objects[0] ?? {};
 		const isCopyOf = (own: string) => entry !== own && this.files.seen?.has(`${folder}/${own}`);
 		const isNumbered = folder === "animationGroups";
