@@ -153,7 +153,10 @@ test("a first game is played and stopped, and leaves the scene as it was", async
 	await editor.sees("[LOG] hello");
 	await editor.sees(/\[LOG\] height/);
 	expect(await lines("[LOG] height").textContent()).toBe("[LOG] height 50");
+	const warning = inspector().getByText("changes are not saved and will be lost on stop");
+	await warning.waitFor();
 	await endGame();
+	await warning.waitFor({ state: "detached" });
 	expect(digestScene()).toEqual(saved);
 	await expect.poll(() => inspector().getByLabel("Position y").inputValue()).toBe("300");
 	await editor.keys("Control+Z");

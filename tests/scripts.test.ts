@@ -250,6 +250,12 @@ test("the scene has scripts and gravity of its own", async () => {
 	await editor.select("Scene");
 	await attach(write("src/night.ts", decorated(`@show.visibleAsNumber("Stars") stars = 100;`)));
 	await editor.type(field("Stars"), "200");
+	// Groups of rows stand for the scene, too.
+	const isMarked = (name: string) => editor.page.getByTestId("graph").getByText(name, { exact: true }).getAttribute("class");
+	expect([await isMarked("Scene"), await isMarked("Skeletons")]).toEqual([
+		expect.stringContaining("font-bold"),
+		expect.not.stringContaining("font-bold"),
+	]);
 	await editor.type(field("Gravity y"), "-162");
 	await editor.save();
 	expect(editor.readJson("assets/main.scene/config.json")).toMatchObject({

@@ -1,3 +1,4 @@
+import type { PlainRecord } from "korvale";
 import { Lock } from "lucide-react";
 import { type DragEvent, useState } from "react";
 import { isClusteredLightContainer, isInstancedMesh, isLight, isNode } from "../../../tools/guards/nodes.ts";
@@ -66,17 +67,16 @@ function startDrag({ layout: { graph } }: Editor, row: GraphTreeNode, event: Dra
 	event.dataTransfer.setData(graphNodeDragType, JSON.stringify(rows.map(({ id }) => id)));
 }
 
-function getLook(editor: Editor, { nodeData, caption }: GraphTreeNode): string {
-	if (caption || !isNode(nodeData)) {
-		return "";
-	}
-	const isSerializable = isNodeSerializable(nodeData);
-	const isFaint = isInstancedMesh(nodeData) || (isLight(nodeData) && isClusteredLight(nodeData, editor));
-	const hasScripts = nodeData.metadata?.scripts?.length > 0;
+/** Whatever a row stands for can have scripts, the scene and sprites too. The other marks are those of nodes. */
+function getLook(editor: Editor, { nodeData, isGroup }: GraphTreeNode): string {
+	const node = isNode(nodeData) ? nodeData : null;
+	const isSerializable = !node || isNodeSerializable(node);
+	const isFaint = node && (isInstancedMesh(node) || (isLight(node) && isClusteredLight(node, editor)));
+	const hasScripts = !isGroup && (nodeData as { metadata?: PlainRecord | null }).metadata?.["scripts"]?.length > 0; // skeletons have none
 	return cn(
 		isFaint && "italic opacity-50",
 		hasScripts && "font-bold text-orange-500 opacity-100",
 		!isSerializable && "line-through",
-		(!isSerializable || isNodeLocked(nodeData)) && "text-foreground/35",
+		(!isSerializable || (node && isNodeLocked(node))) && "text-foreground/35",
 	);
 }

@@ -65,6 +65,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 	override render() {
 		const { editedObject, search, tab } = this.state;
 		const isLocked = isNode(editedObject) && !isNodeEditable(editedObject);
+		const isGameShown = this.props.editor.layout?.preview?.play?.canPlayScene;
 		this._drawings++;
 		return (
 			<div
@@ -82,6 +83,11 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 						</TabsTrigger>
 					</TabsList>
 					{isLocked && <LockedBadge isLinked={isLinked(editedObject)} />}
+					{isGameShown && (
+						<Badge variant="warning" className="w-full justify-center">
+							Runtime object — changes are not saved and will be lost on stop.
+						</Badge>
+					)}
 					<Input
 						aria-label="Search properties"
 						placeholder="Search..."

@@ -52,7 +52,7 @@ async function exportMaterial(editor: EditorWindow, material: Material): Promise
 	}
 }
 
-/** Its levels of detail keep theirs, and the scene keeps the material. */
+/** The scene keeps the material. */
 async function takeOff(mesh: AbstractMesh): Promise<void> {
 	if (!(await showConfirm("Remove Material", "Are you sure you want to remove this material?"))) {
 		return;
