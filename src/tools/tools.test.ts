@@ -1,14 +1,15 @@
+import { NextUniqueId } from "korvale";
 import { expect, test, vi } from "vitest";
 import { sortAlphabetically, splitArrayIntoChunks, UniqueNumber, unique } from "./tools.ts";
 
-test("numbers keep growing within one millisecond and when the clock steps back", () => {
+test("numbers keep growing within one millisecond and when the clock steps back, and the engine gives none of them", () => {
 	const clock = vi.spyOn(Date, "now");
-	const numbers = [5_000_000_000_000, 5_000_000_000_000, 4_000_000_000_000, 6_000_000_000_000].map((now) => {
+	const numbers = [5_000_000_000_000, 5_000_000_000_000, 4_000_000_000_000, 6_000_000_000_000].flatMap((now) => {
 		clock.mockReturnValue(now);
-		return UniqueNumber.Get();
+		return [UniqueNumber.Get(), NextUniqueId()];
 	});
 	clock.mockRestore();
-	expect(numbers).toEqual([5_000_000_000_000, 5_000_000_000_001, 5_000_000_000_002, 6_000_000_000_000]);
+	expect(numbers.map((number) => number - 5_000_000_000_000)).toEqual([0, 1, 2, 3, 4, 5, 1_000_000_000_000, 1_000_000_000_001]);
 });
 
 test("distinct elements keep their first place", () => {

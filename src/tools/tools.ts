@@ -1,14 +1,8 @@
+import { NextUniqueId } from "korvale";
 import { setTimeout } from "./load-time-timers.ts";
 
-let lastNumber = 0;
-
-export const UniqueNumber = {
-	/** Milliseconds since the epoch, or one more than the last number: never twice the same in a window, whatever the clock does. */
-	Get(): number {
-		lastNumber = Math.max(Date.now(), lastNumber + 1);
-		return lastNumber;
-	},
-};
+/** Counts together with the engine, which numbers its new objects itself: parents and materials are found by these numbers. */
+export const UniqueNumber = { Get: NextUniqueId };
 
 export function wait(milliseconds: number): Promise<void> {
 	return new Promise((resolve) => setTimeout(resolve, milliseconds));
