@@ -5,26 +5,28 @@ import { configureImportedTexture } from "../../../tools/node/imported.ts";
 import { toast } from "../../../ui/toaster.tsx";
 
 export interface AcceptedTextures {
-	/** Surroundings: ".env" and ".hdr". */
+	/** Surroundings: ".env" and panoramas. */
 	acceptCubeTexture?: boolean;
 	/** Tables of colours. */
 	accept3dlTexture?: boolean;
 }
 
 const imageExtensions = new Set([".png", ".webp", ".jpg", ".jpeg", ".bmp", ".exr"]);
+const panoramaExtensions = new Set([".hdr", ".exr"]);
 
 function load(path: string, scene: Scene, { acceptCubeTexture, accept3dlTexture }: AcceptedTextures): BaseTexture | null {
 	const extension = paths.extname(path).toLowerCase();
+	// First: a flat picture would be spread over each surface instead of surrounding it.
+	if (acceptCubeTexture && panoramaExtensions.has(extension)) {
+		return new HDRCubeTexture(path, scene, 512);
+	}
 	if (imageExtensions.has(extension)) {
 		return new Texture(path, scene);
 	}
 	if (extension === ".3dl" && accept3dlTexture) {
 		return new ColorGradingTexture(path, scene);
 	}
-	if (extension === ".env" && acceptCubeTexture) {
-		return CubeTexture.CreateFromPrefilteredData(path, scene);
-	}
-	return extension === ".hdr" && acceptCubeTexture ? new HDRCubeTexture(path, scene, 512) : null;
+	return extension === ".env" && acceptCubeTexture ? CubeTexture.CreateFromPrefilteredData(path, scene) : null;
 }
 
 /** The texture of a dropped file, whose picture is still to come; null for files that aren't taken. */

@@ -15,7 +15,7 @@ export function Picture({ texture, thumbnail }: { texture: BaseTexture | null; t
 	if (isColorGradingTexture(texture)) {
 		return <Palette className="size-10" />;
 	}
-	const kind = isCubeTexture(texture) ? ".env" : isHDRCubeTexture(texture) ? "HDR" : /\.exr$/i.test(texture.url!) ? "EXR" : null;
+	const kind = isCubeTexture(texture) ? ".env" : /\.exr$/i.test(texture.url!) ? "EXR" : isHDRCubeTexture(texture) ? "HDR" : null;
 	if (kind) {
 		return (
 			<span className="flex flex-col items-center gap-1 text-sm">
