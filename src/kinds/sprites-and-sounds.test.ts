@@ -53,7 +53,7 @@ beforeEach(async () => {
 	const wind = new SoundNode("wind", scene);
 	await wind.setSoundAbsolutePath("/game/wind.wav");
 	const birds = new SpriteManagerNode("birds", scene);
-	birds.sheet = birds.buildFromImageAbsolutePath("/game/map.png");
+	birds.buildFromImageAbsolutePath("/game/map.png");
 	new Sprite("crow", birds.spriteManager!).cellIndex = 3;
 	const meadow = new SpriteMapNode("meadow", scene);
 	meadow.tiles = [createTile("grass")];

@@ -217,8 +217,8 @@ export async function buildEveryKind(scene: Scene, clusteredLights: ClusteredLig
 	await campfire.buildNodeParticleSystemSet({ ...graph.serialize(), id: "flames", uniqueId: ++lastNumber });
 
 	const birds = name(new SpriteManagerNode("Birds", scene), "birds");
-	birds.sheet = birds.buildFromImageAbsolutePath("assets/wood.png", "");
-	const flock = name(birds.sheet.manager, "flock");
+	birds.buildFromImageAbsolutePath("assets/wood.png");
+	const flock = name(birds.spriteManager!, "flock");
 	const crow = name(new Sprite("Crow", flock), "crow");
 	crow.position.set(10, 120, 0);
 	crow.size = 40;

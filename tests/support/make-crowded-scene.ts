@@ -24,10 +24,10 @@ export async function makeCrowdedScene(project: string, count: number): Promise<
 	const smoke = new ParticleSystem("Smoke", 100, scene);
 	smoke.emitter = box;
 	const birds = new SpriteManagerNode("Birds", scene);
-	birds.sheet = birds.buildFromImageAbsolutePath("assets/birds.png", "");
+	birds.buildFromImageAbsolutePath("assets/birds.png");
 	await writeFile(join(project, "assets/birds.png"), await images.png(new Uint8Array([130, 90, 50, 255]), 1, 1, 4));
 	for (let index = 0; index < 1000; index++) {
-		new Sprite(`Bird ${index}`, birds.sheet.manager).position.set(index * 15, 300, 0);
+		new Sprite(`Bird ${index}`, birds.spriteManager!).position.set(index * 15, 300, 0);
 	}
 	if (!(await saveScene(editor, project, scenePath))) {
 		throw new Error(lines.join("\n"));

@@ -1,4 +1,4 @@
-import { NullEngine, type PlainRecord, Scene, Sprite } from "korvale";
+import { NullEngine, type PlainRecord, Scene, Sprite, Texture } from "korvale";
 import { expect, test, vi } from "vitest";
 import { SpriteManagerNode } from "./sprite-manager-node.ts";
 
@@ -17,7 +17,7 @@ test("sprites are in the picture while their node and all above it are enabled",
 	const scene = node.getScene();
 	const parent = new SpriteManagerNode("Above", scene);
 	node.parent = parent;
-	node.sheet = node.buildFromImageAbsolutePath("/game/birds.png", "/game/");
+	node.buildFromImageAbsolutePath("/game/birds.png", null, "/game/");
 	const isShown = () => {
 		scene.onBeforeRenderObservable.notify(scene);
 		return scene.spriteManagers.includes(node.spriteManager!);
@@ -33,19 +33,19 @@ test("sprites are in the picture while their node and all above it are enabled",
 
 test("an atlas gives frames whether it lists them or names them; a missing picture leaves the former sheet", async () => {
 	const node = createNode();
-	node.sheet = await node.buildFromAtlasJsonAbsolutePath("/game/birds.json", "/game/");
+	await node.buildFromAtlasJsonAbsolutePath("/game/birds.json", null, "/game/");
 	expect(node.spriteManager?.frameNames).toEqual(["crow"]);
-	node.sheet = await node.buildFromAtlasJsonAbsolutePath("/game/listed.json", "/game/");
+	await node.buildFromAtlasJsonAbsolutePath("/game/listed.json", null, "/game/");
 	expect(node.spriteManager?.frameNames).toEqual(["owl"]);
-	await expect(node.buildFromAtlasJsonAbsolutePath("/game/lost.json", "/game/")).rejects.toThrow("/game/lost.png");
+	await expect(node.buildFromAtlasJsonAbsolutePath("/game/lost.json", null, "/game/")).rejects.toThrow("/game/lost.png");
 	expect(node.atlasJsonRelativePath).toBe("listed.json");
 	expect(node.spritesheet?.name).toBe("birds.png");
 });
 
 test("of two atlases in quick succession the last one counts", async () => {
 	const node = createNode();
-	const first = node.buildFromAtlasJsonAbsolutePath("/game/birds.json", "/game/");
-	const last = node.buildFromAtlasJsonAbsolutePath("/game/listed.json", "/game/");
+	const first = node.createPackedSheet("/game/birds.json", null, "/game/");
+	const last = node.createPackedSheet("/game/listed.json", null, "/game/");
 	expect(await first).toBeNull();
 	expect((await last)?.manager.frameNames).toEqual(["owl"]);
 	expect(node.getScene().spriteManagers).toEqual([]);
@@ -53,7 +53,7 @@ test("of two atlases in quick succession the last one counts", async () => {
 
 test("sprites of a missing atlas are saved as they were read", () => {
 	const node = createNode();
-	node.sheet = node.buildFromImageAbsolutePath("/game/birds.png", "/game/");
+	node.buildFromImageAbsolutePath("/game/birds.png", null, "/game/");
 	const crow = new Sprite("Crow", node.spriteManager!);
 	crow.cellRef = "crow";
 	crow.metadata = { spriteAnimations: [] };
@@ -62,4 +62,19 @@ test("sprites of a missing atlas are saved as they were read", () => {
 	const { id: _, uniqueId: __, ...saved } = read.serialize();
 	expect(record).toMatchObject(JSON.parse(JSON.stringify(saved)));
 	expect(read.spriteManager?.sprites[0]).toMatchObject({ uniqueId: crow.uniqueId, cellRef: "crow" });
+});
+
+test("scripts give a node another sheet with the sprites of the former one, another texture, or none", () => {
+	const node = createNode();
+	node.buildFromImageAbsolutePath("/game/birds.png", null, "/game/");
+	new Sprite("Crow", node.spriteManager!).metadata = { isLoud: true };
+	const saved: PlainRecord = { ...node.spriteManager!.serialize(), cellWidth: 32 };
+	node.buildFromImageAbsolutePath("/game/fish.png", saved, "/game/");
+	expect(node.spriteManager).toMatchObject({ cellWidth: 32, sprites: [{ name: "Crow", metadata: { isLoud: true } }] });
+	expect(node.spritesheet?.url).toBe("fish.png");
+	node.spritesheet = null;
+	expect(node.spriteManager).toBeNull();
+	const texture = new Texture(null, node.getScene());
+	node.spritesheet = texture;
+	expect(node.spriteManager).toMatchObject({ texture, capacity: 1000, cellWidth: 64 });
 });

@@ -4,6 +4,7 @@ import {
 	RegisterNodeType,
 	readTransformRecord,
 	type Scene,
+	type SpriteAtlas,
 	SpriteManager,
 	type Texture,
 	TransformNode,
@@ -28,8 +29,6 @@ export interface SpriteSheet {
 }
 
 const own = Symbol("own");
-
-const usualCell = { width: 64, height: 64 };
 
 /** A place in the tree for sprites that share a sheet. They are drawn while the node is enabled and in the scene. */
 export class SpriteManagerNode extends TransformNode {
@@ -56,6 +55,19 @@ export class SpriteManagerNode extends TransformNode {
 
 	get spritesheet(): Texture | null {
 		return this.spriteManager?.texture ?? null;
+	}
+
+	set spritesheet(texture: Texture | null) {
+		if (!texture) {
+			this.disposeSpriteManager();
+			return;
+		}
+		this.sheet ??= { manager: SpriteManager.Parse({ name: this.name }, this.getScene()), atlasPath: null };
+		this.sheet.manager.texture = texture;
+	}
+
+	get atlasJson(): SpriteAtlas | null {
+		return this.spriteManager?.atlas ?? null;
 	}
 
 	get sheet(): SpriteSheet | null {
@@ -87,9 +99,10 @@ export class SpriteManagerNode extends TransformNode {
 		}
 	}
 
-	/** A sheet without sprites, from a picture of the project. The node has it when it is given to `sheet`. */
-	buildFromImageAbsolutePath(path: string, rootUrl = getProjectAssetsRootUrl() ?? ""): SpriteSheet {
-		const manager = new SpriteManager(this.name, path, 1000, usualCell, this.getScene());
+	/** Without sprites, from a picture of the project. `stored` is the record of a sprite manager, whose settings and sprites it gets. */
+	createSheet(path: string, stored?: PlainRecord | null, rootUrl = getProjectAssetsRootUrl() ?? ""): SpriteSheet {
+		const record = { ...stored, name: this.name, textureUrl: path };
+		const manager = readSpriteManager({ spriteManager: record }, this.getScene(), "")!; // there is a record
 		this.getScene().removeSpriteManager(manager); // shown once the node has it
 		const texture = manager.texture!; // made from the path
 		texture.name = texture.url = path.replace(rootUrl, () => "");
@@ -100,7 +113,11 @@ export class SpriteManagerNode extends TransformNode {
 	 * The same from an atlas of the project and the picture beside it. Null when the node has got another sheet meanwhile, or is
 	 * to get one: of several in quick succession the last one counts.
 	 */
-	async buildFromAtlasJsonAbsolutePath(path: string, rootUrl = getProjectAssetsRootUrl() ?? ""): Promise<SpriteSheet | null> {
+	async createPackedSheet(
+		path: string,
+		stored?: PlainRecord | null,
+		rootUrl = getProjectAssetsRootUrl() ?? "",
+	): Promise<SpriteSheet | null> {
 		const load = ++this[own].count;
 		const atlas = await loadSpriteAtlas(path);
 		const image = getAtlasImage(path, atlas, rootUrl);
@@ -110,16 +127,37 @@ export class SpriteManagerNode extends TransformNode {
 		if (this[own].count !== load || this.isDisposed()) {
 			return null;
 		}
-		const { manager } = this.buildFromImageAbsolutePath(image, rootUrl);
+		const { manager } = this.createSheet(image, stored, rootUrl);
 		manager.atlas = atlas;
 		return { manager, atlasPath: path.replace(rootUrl, () => "") };
 	}
 
-	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
-		const { manager, stopFollowing } = this[own];
-		this.sheet = null;
+	// For scripts and plug-ins, which have no history to bring a former sheet back.
+
+	buildFromImageAbsolutePath(...source: Parameters<SpriteManagerNode["createSheet"]>): void {
+		this._replaceSheet(this.createSheet(...source));
+	}
+
+	async buildFromAtlasJsonAbsolutePath(...source: Parameters<SpriteManagerNode["createPackedSheet"]>): Promise<void> {
+		const sheet = await this.createPackedSheet(...source);
+		if (sheet) {
+			this._replaceSheet(sheet);
+		}
+	}
+
+	disposeSpriteManager(): void {
+		this._replaceSheet(null);
+	}
+
+	private _replaceSheet(sheet: SpriteSheet | null): void {
+		const { manager } = this[own];
+		this.sheet = sheet;
 		manager?.dispose();
-		stopFollowing();
+	}
+
+	override dispose(doNotRecurse = false, disposeMaterialAndTextures = false): void {
+		this.disposeSpriteManager();
+		this[own].stopFollowing();
 		super.dispose(doNotRecurse, disposeMaterialAndTextures);
 	}
 

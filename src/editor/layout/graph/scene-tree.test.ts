@@ -72,7 +72,7 @@ test("sprites and particle systems that come and go leave the rows of other node
 	const house = createBox("house");
 	createBox("tree");
 	const birds = new SpriteManagerNode("birds", scene);
-	birds.sheet = birds.buildFromImageAbsolutePath("birds.png", "");
+	birds.buildFromImageAbsolutePath("birds.png");
 	const smoke = new ParticleSystem("smoke", 1, scene);
 	smoke.emitter = house;
 	expect(show()).toBe("Clustered Light Container house(smoke) tree birds");

@@ -56,7 +56,7 @@ function Picture({ editor, object: node }: SheetProps) {
 		const path = texture && isTexture(texture) ? getAssetPath(texture.name) : null;
 		texture?.dispose(); // sheets load their picture in their own way
 		if (isUndoRedoEnabled() && (path || !texture)) {
-			changeSheet(node, path ? node.buildFromImageAbsolutePath(path) : null);
+			changeSheet(node, path ? node.createSheet(path) : null);
 		}
 	};
 	return (
@@ -77,7 +77,7 @@ function Picture({ editor, object: node }: SheetProps) {
 
 function Atlas({ editor, object: node }: SheetProps) {
 	const take = async (path: string) => {
-		const sheet = isUndoRedoEnabled() ? await node.buildFromAtlasJsonAbsolutePath(path) : null;
+		const sheet = isUndoRedoEnabled() ? await node.createPackedSheet(path) : null;
 		if (sheet) {
 			changeSheet(node, sheet);
 		}
