@@ -47,7 +47,7 @@ export const particleSystem: ObjectKind<AnySystem> = {
 			const system = type.Parse(record, scene, rootUrl);
 			if (!system.emitter && record.emitterId) {
 				system.dispose();
-				throw new Error(`its emitter "${record.emitterId}" is missing`);
+				throw new Error(`No emitter found for particle system "${system.name}". Skipping.`);
 			}
 			return system;
 		},

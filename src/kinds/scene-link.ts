@@ -14,6 +14,7 @@ export const sceneLink: ObjectKind<SceneLinkNode> = {
 	file: fileForEach<SceneLinkNode>({
 		folder: "sceneLinks",
 		words: "scene link",
+		describe: ({ name }) => `scene link node ${name}`,
 		read({ parentId: _, ...record }, { scene, rootUrl }) {
 			return TransformNode.Parse({ ...record, type: "SceneLinkNode" }, scene, rootUrl) as SceneLinkNode; // the type was just named
 		},

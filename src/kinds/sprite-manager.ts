@@ -51,6 +51,7 @@ export const spriteManager: ObjectKind<SpriteManagerNode> = {
 	file: fileForEach<SpriteManagerNode>({
 		folder: "sprite-managers",
 		words: "sprite manager",
+		describe: ({ name }) => `sprite manager node ${name}`,
 		read: (record, { scene, rootUrl }) => read(record, scene, rootUrl),
 		write,
 	}),

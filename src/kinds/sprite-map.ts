@@ -20,6 +20,7 @@ export const spriteMap: ObjectKind<SpriteMapNode> = {
 	file: fileForEach<SpriteMapNode>({
 		folder: "sprite-maps",
 		words: "sprite map",
+		describe: ({ name }) => `sprite map node ${name}`,
 		read: (record, { scene, rootUrl }) => SpriteMapNode.Parse(record, scene, rootUrl),
 	}),
 	clone: (node, name, { doNotCloneChildren }) => node.clone(name, node.parent, doNotCloneChildren),

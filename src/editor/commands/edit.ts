@@ -5,6 +5,8 @@ import { removeNodes } from "../edits/remove.ts";
 
 export const commands: Record<string, Command> = {
 	undo: { run: () => editText("undo", undo) },
+	// Whoever still holds Shift from the last click means the same. macOS has these keys for Redo.
+	"undo-with-shift": { text: "Undo", keys: "CommandOrControl+Shift+Z", macKeys: "", isSceneKey: true, run: () => editText("undo", undo) },
 	redo: { run: () => editText("redo", redo) },
 	"select-all": { run: () => editText("selectAll", () => document.execCommand("selectAll")) },
 	copy: { run: ({ layout }) => editText("copy", () => layout.graph.copySelectedNodes()) },

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import type { EditorState } from "../../editor/state.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { announceTrust } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -20,6 +21,8 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	forgetAssetsCache();
 	await forgetInterruptedMoves(directory);
 	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
+	// What isn't offered here stays in the file.
+	const compressedTextureSoftware = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorState["compressedTextureSoftware"];
 	const { lastOpenedScene } = project;
 	// It may have moved after the project file was written last.
 	const scenePath = lastOpenedScene ? paths.join(directory, getMovedPath(lastOpenedScene.replace(/^\//, ""))) : null;
@@ -31,7 +34,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 				projectPath: path,
 				plugins: project.plugins.map(({ nameOrPath }) => nameOrPath),
 				lastOpenedScenePath: scenePath,
-				compressedTextureSoftware: project.compressedTextureSoftware === "Khronos KTX-Software" ? "Khronos KTX-Software" : "PVRTexTool",
+				compressedTextureSoftware,
 				compressedTexturesEnabled: project.compressedTexturesEnabled ?? false,
 				compressedTexturesEnabledInPreview: project.compressedTexturesEnabledInPreview ?? false,
 				compressedEtc2Enabled: project.compressedEtc2Enabled ?? false,
