@@ -1,7 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import type { EditorState } from "../../editor/state.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { announceTrust } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -22,7 +21,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 	await forgetInterruptedMoves(directory);
 	const packageManager = (project.packageManager ?? "yarn") as NonNullable<EditorWindow["state"]["packageManager"]>; // any other text means yarn
 	// What isn't offered here stays in the file.
-	const compressedTextureSoftware = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorState["compressedTextureSoftware"];
+	const software = (project.compressedTextureSoftware ?? "PVRTexTool") as EditorWindow["state"]["compressedTextureSoftware"];
 	const { lastOpenedScene } = project;
 	// It may have moved after the project file was written last.
 	const scenePath = lastOpenedScene ? paths.join(directory, getMovedPath(lastOpenedScene.replace(/^\//, ""))) : null;
@@ -34,7 +33,7 @@ export async function loadProject(editor: EditorWindow, path: string): Promise<v
 				projectPath: path,
 				plugins: project.plugins.map(({ nameOrPath }) => nameOrPath),
 				lastOpenedScenePath: scenePath,
-				compressedTextureSoftware,
+				compressedTextureSoftware: software,
 				compressedTexturesEnabled: project.compressedTexturesEnabled ?? false,
 				compressedTexturesEnabledInPreview: project.compressedTexturesEnabledInPreview ?? false,
 				compressedEtc2Enabled: project.compressedEtc2Enabled ?? false,
