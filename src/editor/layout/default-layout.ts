@@ -23,7 +23,7 @@ export function createDefaultLayout(hasPanel: (key: string) => boolean): IJsonMo
 		tab("marketplace", "Marketplace", true),
 	];
 	return {
-		global: { tabSetEnableMaximize: true, tabEnableRename: false, tabSetMinHeight: 50, tabSetMinWidth: 240, enableEdgeDock: false },
+		global: { tabSetEnableMaximize: true, tabEnableRename: false, tabSetMinHeight: 50, tabSetMinWidth: 192, enableEdgeDock: false },
 		borders: [],
 		layout: {
 			type: "row",
