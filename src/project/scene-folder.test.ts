@@ -52,6 +52,7 @@ test("a scene that is loaded and saved is the same, byte for byte", async () => 
 	await mkdir(scenePath());
 	expect(await save()).toBe(true);
 	expect(compare(saved, await readFolder())).toEqual([]);
+	expect(trouble(lines)).toEqual([expect.stringMatching(/removed all files of this scene.* anew/)]);
 });
 
 test("every value of every object comes back, and those of the scene itself", async () => {

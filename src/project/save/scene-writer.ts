@@ -11,7 +11,7 @@ import type { SceneFiles } from "../scene-files.ts";
 import { isMergedDecalFile, standingFiles } from "../scene-folder.ts";
 import { OthersVersions } from "./others-versions.ts";
 import { findStaleFiles } from "./stale-files.ts";
-import { describeOthers, tellOfOthers } from "./tell-of-others.ts";
+import { describeOthers, tellOfEmptiedFolder, tellOfOthers } from "./tell-of-others.ts";
 
 const writesAtOnce = 32;
 
@@ -45,6 +45,7 @@ export class SceneWriter implements SceneSaving {
 	private readonly _failed = new Set<string>();
 	private readonly _others: OthersVersions;
 	private _endsAll: Error | null = null;
+	private _wasEmptied = false;
 
 	constructor(
 		private readonly _editor: EditorWindow,
@@ -62,6 +63,7 @@ export class SceneWriter implements SceneSaving {
 		await this.breath.pause();
 		if ([...this._changes.present.keys()].every((name) => standingFiles.has(name))) {
 			// Nobody empties a scene object by object: the folder was lost, and gets everything anew.
+			this._wasEmptied = this.files.own.size > 0;
 			this.files.forget();
 			this._changes = { ...this._changes, changed: [], gone: [], added: [] };
 		}
@@ -198,6 +200,9 @@ export class SceneWriter implements SceneSaving {
 		}
 		this._remember(written, removed, stale.added);
 		tellOfOthers(this._editor, news, failures);
+		if (this._wasEmptied) {
+			tellOfEmptiedFolder(this._editor);
+		}
 	}
 
 	async close(): Promise<void> {

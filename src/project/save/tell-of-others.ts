@@ -79,3 +79,10 @@ export function tellOfOthers(editor: EditorWindow, news: News, failures: Transac
 		toast.warning("Others have changed this scene. See the console.", { description: enumerate(concerned) });
 	}
 }
+
+/** As when git has gone to a branch without this scene: the user may not want it there. */
+export function tellOfEmptiedFolder(editor: EditorWindow): void {
+	const text = "Another program had removed all files of this scene. They were written anew.";
+	editor.layout.console.warn(text);
+	toast.warning(text);
+}
