@@ -280,3 +280,25 @@ test("the console keeps the last thousand lines, and the place to which the user
 	const newest = window.page.getByText("behind 99", { exact: true });
 	await expect.poll(() => newest.evaluate((line) => line.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
 });
+
+test("whatever scripts log, the console shows it among the other lines, and no job waits for its line for ever", async () => {
+	const window = await openFixture("empty");
+	const { editor } = await Viewport.of(window);
+	await editor.evaluate(async ({ layout: { console, preview } }) => {
+		console.log("before");
+		console.log({ wheels: 4 } as never);
+		console.warn(preview.camera as never);
+		console.log("after");
+		// More jobs begin at once than the console has lines.
+		const jobs = await Promise.all(Array.from({ length: 1100 }, (_, index) => console.progress(`job ${index}`)));
+		for (const job of jobs) {
+			job.setState({ done: true });
+		}
+		console.log({ wheels: 3 } as never);
+		console.log("at last");
+	});
+	await window.click("Console");
+	await window.page.getByText('{"wheels":3}', { exact: true }).waitFor();
+	await window.page.getByText("at last", { exact: true }).waitFor();
+	expect(await window.page.getByText("Reload panel").count()).toBe(0);
+});

@@ -2,7 +2,7 @@ import type { Camera, ClusteredLightContainer, Engine, Node, PickingInfo, Scene,
 import type { ReactNode } from "react";
 import type { GizmoSnapPreferences } from "../tools/scene/gizmo.ts";
 import type { GraphObject } from "./graph-object.ts";
-import type { EditorConsoleProgressLogComponent } from "./layout/console/progress.tsx";
+import type { ConsoleProgress } from "./layout/console/progress.tsx";
 import type { EditorCamera } from "./nodes/camera.ts";
 import type { EditorState } from "./state.ts";
 
@@ -58,7 +58,7 @@ export interface ConsolePanel {
 	log(message: ReactNode): void;
 	warn(message: ReactNode): void;
 	error(message: ReactNode): void;
-	progress(message: ReactNode): Promise<EditorConsoleProgressLogComponent>;
+	progress(message: ReactNode): Promise<ConsoleProgress>;
 }
 
 export interface SceneTreePanel {

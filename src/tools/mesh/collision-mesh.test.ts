@@ -48,3 +48,15 @@ test("a simplified copy has fewer triangles, and the mesh gets no level of detai
 	expect(source.getLODLevels()).toEqual([]);
 	expect(scene.meshes.map((mesh) => mesh.name)).toEqual(["Source", "Left", "Right", "Ball", "Collider"]);
 });
+
+test("nothing unfinished stands in the scene while a copy is simplified, nor afterwards when another shape has taken its place", async () => {
+	const names = () => scene.meshes.map((mesh) => mesh.name);
+	const late = new CollisionMesh("Late", scene, source);
+	const making = late.setType("lod", source);
+	expect(names()).toEqual(["Source", "Left", "Right", "Late"]);
+	late.dispose();
+	await createCollider("cube");
+	await making;
+	expect(names()).toEqual(["Source", "Left", "Right", "Collider", "Collider", "Collider"]);
+	expect(source.instances.map((instance) => instance.getChildren().length)).toEqual([1, 1]);
+});

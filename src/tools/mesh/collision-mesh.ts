@@ -63,7 +63,8 @@ export class CollisionMesh extends Mesh {
 			this._applyVertexData(shapes[type](bounds));
 			place(this, type, bounds);
 		}
-		if (!this.geometry) {
+		// Another shape may have taken its place while this one was made.
+		if (!this.geometry || this.isDisposed()) {
 			return;
 		}
 		this.material = this._createMaterial();
@@ -116,7 +117,7 @@ export class CollisionMesh extends Mesh {
 		}
 		await sourceMesh.simplify([simplification], (simplified) => {
 			const geometry = simplified.geometry;
-			if (geometry) {
+			if (geometry && !this.isDisposed()) {
 				giveNewIds(geometry);
 				geometry.applyToMesh(this);
 			}

@@ -1,12 +1,13 @@
 import { system } from "desktop-shell/page";
 import { Trash2 } from "lucide-react";
-import { Component, createRef, memo, type ReactNode } from "react";
+import { Component, createRef, PureComponent, type ReactNode } from "react";
+import { formatConsoleArgument } from "../../../tools/console-text.ts";
 import { UniqueNumber } from "../../../tools/tools.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { readElementText } from "../../../ui/element-text.ts";
 import type { Editor } from "../../main.tsx";
-import { EditorConsoleProgressLogComponent } from "./progress.tsx";
+import { ConsoleProgress, EditorConsoleProgressLogComponent } from "./progress.tsx";
 
 export type ConsoleLevel = "log" | "warn" | "error";
 
@@ -38,17 +39,30 @@ function appendLimited<T>(list: T[], item: T): T[] {
 	return [...(list.length >= maximumCount ? list.slice(list.length - maximumCount + 1) : list), item];
 }
 
-/** Drawn once: a game may log with every frame, and a thousand lines stand before the new one. */
-const ConsoleLine = memo(function ConsoleLine({ row, onMenu }: { row: ConsoleRow; onMenu(text: string): void }) {
-	return (
-		<div
-			className={`whitespace-pre-wrap break-words px-3 py-px hover:bg-accent/50 ${levelClasses[row.level]}`}
-			onContextMenu={(event) => onMenu(event.currentTarget.textContent)}
-		>
-			{row.message}
-		</div>
-	);
-});
+/**
+ * Drawn once: a game may log with every frame, and a thousand lines stand before the new one. Scripts and plug-ins may log
+ * what can't be drawn, such as an object of the scene: that costs its own line its look, and no other line anything.
+ */
+class ConsoleLine extends PureComponent<{ row: ConsoleRow; onMenu(text: string): void }, { isText: boolean }> {
+	override state = { isText: false };
+
+	static getDerivedStateFromError() {
+		return { isText: true };
+	}
+
+	override render() {
+		const { row, onMenu } = this.props;
+		const { level, message } = row;
+		return (
+			<div
+				className={`whitespace-pre-wrap break-words px-3 py-px hover:bg-accent/50 ${levelClasses[level]}`}
+				onContextMenu={(event) => onMenu(event.currentTarget.textContent)}
+			>
+				{this.state.isText ? readElementText(message) || formatConsoleArgument(message) : message}
+			</div>
+		);
+	}
+}
 
 /** The panel in which every operation reports its progress and failures. */
 export class EditorConsole extends Component<{ editor: Editor }, { rows: ConsoleRow[] }> {
@@ -81,9 +95,11 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 		this._add("error", message);
 	}
 
-	/** Adds a progress line; resolves with its handle once it is shown. */
-	progress(message: ReactNode): Promise<EditorConsoleProgressLogComponent> {
-		return new Promise((resolve) => this.log(<EditorConsoleProgressLogComponent message={message} onMount={resolve} />));
+	/** Adds a progress line; resolves with its handle once it is shown. Jobs wait for it, so it resolves without a panel, too. */
+	async progress(message: ReactNode): Promise<ConsoleProgress> {
+		const progress = new ConsoleProgress(message);
+		await new Promise<void>((resolve) => this._add("log", <EditorConsoleProgressLogComponent progress={progress} />, resolve));
+		return progress;
 	}
 
 	getEntriesSince(id: number): ConsoleEntry[] {
@@ -130,14 +146,18 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 		this._rowText = text;
 	};
 
-	private _add(level: ConsoleLevel, message: ReactNode) {
+	private _add(level: ConsoleLevel, message: ReactNode, onShown?: () => void) {
 		this._entries = appendLimited(this._entries, { level, time: Date.now(), id: this.nextEntryId++, message: readElementText(message) });
 		this._rows = appendLimited(this._rows, { key: UniqueNumber.Get(), level, message });
 		if (!this._mounted) {
+			onShown?.();
 			return;
 		}
 		this._notePlace();
-		this.setState({ rows: this._rows }, () => this._follow());
+		this.setState({ rows: this._rows }, () => {
+			this._follow();
+			onShown?.();
+		});
 	}
 
 	private readonly _notePlace = () => {

@@ -8,19 +8,34 @@ export interface ConsoleProgressState {
 	error: boolean;
 }
 
-/** A console line that tells how a longer job goes. The caller changes it through `setState`. */
-export class EditorConsoleProgressLogComponent extends Component<
-	{ message: ReactNode; onMount(line: EditorConsoleProgressLogComponent): void },
-	ConsoleProgressState
-> {
-	override state: ConsoleProgressState = { message: this.props.message, done: false, error: false };
+/** What a longer job says of itself. It can always say so: its line may have left the console by then, or never have come into it. */
+export class ConsoleProgress {
+	state: ConsoleProgressState;
+	/** While it shows. */
+	line: Component | null = null;
 
+	constructor(message: ReactNode) {
+		this.state = { message, done: false, error: false };
+	}
+
+	setState(change: Partial<ConsoleProgressState>): void {
+		this.state = { ...this.state, ...change };
+		this.line?.forceUpdate();
+	}
+}
+
+/** The console line of a longer job. */
+export class EditorConsoleProgressLogComponent extends Component<{ progress: ConsoleProgress }> {
 	override componentDidMount() {
-		this.props.onMount(this);
+		this.props.progress.line = this;
+	}
+
+	override componentWillUnmount() {
+		this.props.progress.line = null;
 	}
 
 	override render() {
-		const { message, done, error } = this.state;
+		const { message, done, error } = this.props.progress.state;
 		return (
 			<span className={`flex items-center gap-2 whitespace-nowrap ${error ? "text-red-500" : ""}`}>
 				{!error && (done ? <Check width={14} height={14} /> : <SpinnerUIComponent width="14" height="14" />)}

@@ -23,13 +23,13 @@ export async function simplifyMesh(
 ): Promise<void> {
 	for (const [number, level] of levels.entries()) {
 		const source = VertexData.ExtractFromMesh(mesh, false);
+		const data = source.positions && source.indices && (await simplifyData(source, source.positions, source.indices, level));
+		if (mesh.isDisposed() || mesh.getScene().isDisposed) {
+			return;
+		}
+		// Only now: whoever saves the scene meanwhile must not find a mesh without a shape in it.
 		const simplified = new Mesh(`${mesh.name}-lod${number}`, mesh.getScene());
-		if (source.positions && source.indices) {
-			const data = await simplifyData(source, source.positions, source.indices, level);
-			if (mesh.isDisposed() || simplified.isDisposed()) {
-				simplified.dispose();
-				return;
-			}
+		if (data) {
 			if (level.optimizeMesh && data.positions && data.normals && data.indices) {
 				computeNormals(data.positions, data.indices, data.normals, mesh.hasReversedFaces);
 			}
