@@ -179,18 +179,39 @@ test("scripts push, turn and place bodies, and change gravity", () => {
 	expect(box.position.y).toBeGreaterThan(900);
 });
 
-test("an animated body takes along what stands on it", () => {
+// A lift or a door waits for its passenger, longer than bodies take to fall asleep.
+test.each([0, 3])("an animated body takes along what stands on it after %i s of rest", (rest) => {
 	const lift = MeshBuilder.CreateBox("lift", { width: 400, height: 20, depth: 400 }, scene);
 	new PhysicsAggregate(lift, PhysicsShapeType.BOX, { mass: 1 }).body.setMotionType(PhysicsMotionType.ANIMATED);
 	const box = addBox();
 	box.position.y = 60;
 	new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1, friction: 1 });
+	run(rest);
 	run(2, 60, () => {
 		lift.position.y += 1;
 		lift.position.x += 0.5;
 	});
 	expect(box.position.y).toBeCloseTo(lift.position.y + 60, -1);
 	expect(box.position.x).toBeGreaterThan(40);
+});
+
+test.each<[string, (floor: Mesh, aggregate: PhysicsAggregate) => void]>([
+	["ends", (floor) => floor.dispose()],
+	["loses its body", (_, aggregate) => aggregate.dispose()],
+	["is moved away", (floor) => void (floor.position.x += 2000)],
+	["shrinks", (floor) => void floor.scaling.set(0.1, 1, 0.1)],
+	["stays while gravity turns", () => scene.getPhysicsEngine()!.setGravity(new Vector3(981, 981, 0))],
+])("what has come to rest on a floor moves on when the floor %s", (_, change) => {
+	const floor = MeshBuilder.CreateBox("floor", { width: 400, height: 20, depth: 400 }, scene);
+	const aggregate = new PhysicsAggregate(floor, PhysicsShapeType.BOX, { mass: 0 });
+	const box = addBox();
+	box.position.set(130, 60, 0);
+	new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
+	run(3);
+	expect(box.position.y).toBeCloseTo(60, 0);
+	change(floor, aggregate);
+	run(1);
+	expect(Math.abs(box.position.y - 60)).toBeGreaterThan(100);
 });
 
 test("a new shape, material or motion type reaches the body", () => {

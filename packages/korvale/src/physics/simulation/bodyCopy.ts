@@ -228,7 +228,8 @@ export class BodyCopy implements SimulatedBody {
 		const { node, simulation } = this;
 		const turn = getTurn(node, simulation.getFrame(node.parent)?.turn ?? null);
 		if (seconds > 0) {
-			this.live.MoveKinematic(simulation.toPlace(node.getAbsolutePosition()), simulation.toTurn(turn), seconds);
+			// Through the list of bodies: that also wakes those that have stood still for a while.
+			simulation.bodies.MoveKinematic(this.id, simulation.toPlace(node.getAbsolutePosition()), simulation.toTurn(turn), seconds);
 		}
 	}
 
@@ -264,8 +265,10 @@ export class BodyCopy implements SimulatedBody {
 
 	place(position: Vector3, orientation: Quaternion): void {
 		const { bodies, library } = this.simulation;
+		this.simulation.wakeAround(this.live);
 		const at = this.simulation.toPlace(position);
 		bodies.SetPositionAndRotation(this.id, at, this.simulation.toTurn(orientation), library.EActivation_Activate);
+		this.simulation.wakeAround(this.live);
 		this.seenPlace.remember(this.node);
 	}
 
@@ -293,8 +296,15 @@ export class BodyCopy implements SimulatedBody {
 		}
 	}
 
+	wake(): void {
+		if (this.motion === PhysicsMotionType.DYNAMIC) {
+			this.simulation.bodies.ActivateBody(this.id);
+		}
+	}
+
 	private leave(): void {
 		const { bodies } = this.simulation;
+		this.simulation.wakeAround(this.live);
 		bodies.RemoveBody(this.id);
 		bodies.DestroyBody(this.id);
 	}

@@ -1,7 +1,7 @@
 import type Jolt from "jolt-physics";
 import type { Matrix } from "../../maths/matrix.ts";
 import { Quaternion } from "../../maths/quaternion.ts";
-import type { Vector3 } from "../../maths/vector3.ts";
+import { Vector3 } from "../../maths/vector3.ts";
 import type { Node } from "../../scene/index.ts";
 import type { PhysicsBody, SimulatedBody } from "../physicsBody.ts";
 import type { PhysicsPlugin } from "../physicsEngine.ts";
@@ -14,6 +14,8 @@ import { metres } from "./units.ts";
 const longestStep = 1 / 60;
 /** A page that stood still must not spend its next seconds on catching up: time passes slower then. */
 const mostSteps = 10;
+/** In metres: bodies that touch may be this far apart. */
+const contactDistance = 0.05;
 
 /** The space of a parent, for the children that bodies move. */
 interface ParentFrame {
@@ -34,6 +36,9 @@ export class Simulation {
 	private readonly vector: Jolt.Vec3;
 	private readonly position: Jolt.RVec3;
 	private readonly turn: Jolt.Quat;
+	private readonly everyTree: Jolt.BroadPhaseLayerFilter;
+	private readonly everyLayer: Jolt.ObjectLayerFilter;
+	private gravity: Vector3 | null = null;
 
 	constructor(
 		readonly library: PhysicsLibrary,
@@ -45,6 +50,8 @@ export class Simulation {
 		this.vector = new library.Vec3(0, 0, 0);
 		this.position = new library.RVec3(0, 0, 0);
 		this.turn = new library.Quat(0, 0, 0, 1);
+		this.everyTree = new library.BroadPhaseLayerFilter();
+		this.everyLayer = new library.ObjectLayerFilter();
 	}
 
 	step(present: ReadonlySet<PhysicsBody>, gravity: Vector3, milliseconds: number): void {
@@ -65,11 +72,29 @@ export class Simulation {
 			return;
 		}
 		this.rules.update(this.copies.keys());
-		this.world.GetPhysicsSystem().SetGravity(this.toVector(gravity, metres));
+		this.pull(gravity);
 		this.world.Step(seconds, steps);
 		for (const copy of this.copies.values()) {
 			copy.lead();
 		}
+	}
+
+	private pull(gravity: Vector3): void {
+		if (this.gravity?.equals(gravity)) {
+			return;
+		}
+		this.gravity = gravity.clone();
+		this.world.GetPhysicsSystem().SetGravity(this.toVector(gravity, metres));
+		for (const copy of this.copies.values()) {
+			copy.wake();
+		}
+	}
+
+	/** Bodies at rest sleep, and would go on hanging in the air when what they lie on has gone. */
+	wakeAround(body: Jolt.Body): void {
+		const bounds = body.GetWorldSpaceBounds();
+		bounds.ExpandBy(this.toVector(Vector3.One(), contactDistance));
+		this.bodies.ActivateBodiesInAABox(bounds, this.everyTree, this.everyLayer);
 	}
 
 	hold(body: PhysicsBody): SimulatedBody | null {
@@ -116,7 +141,7 @@ export class Simulation {
 		}
 		this.copies.clear();
 		this.rules.dispose();
-		for (const made of [this.vector, this.position, this.turn, this.world]) {
+		for (const made of [this.vector, this.position, this.turn, this.everyTree, this.everyLayer, this.world]) {
 			this.library.destroy(made);
 		}
 	}
