@@ -347,6 +347,7 @@ new DataView(nowhere.buffer).setFloat32(84 + 12, Number.NaN, true);
 
 const damaged: [name: string, content: string | Uint8Array, reason: RegExp][] = [
 	["text.gltf", "{ no json", /no valid JSON/],
+	["empty.glb", "", /empty/],
 	["old.gltf", JSON.stringify({ asset: { version: "1.0" } }), /version 1.0/],
 	["old.glb", Uint8Array.from({ length: 40 }, (_, at) => (at < 4 ? "glTF".charCodeAt(at) : 1)), /version/],
 	["short.glb", Uint8Array.from([...new TextEncoder().encode("glTF"), 2, 0, 0, 0, 99, 0, 0, 0, 99, 0, 0, 0, 74, 83, 79, 78]), /cut off/],

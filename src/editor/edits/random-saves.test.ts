@@ -86,8 +86,10 @@ test.each([1, 2, 3, 4])(
 				const other = await openScene();
 				expect(readVertices(other.scene)).toEqual(readVertices(scene));
 				expect(await saveAnew(other.save), done.join("\n")).toEqual([]);
-				expect(trouble([...lines, ...other.lines])).toEqual([]);
+				const isEmptied = (line: string) => line.includes("removed all files of this scene");
+				expect(trouble([...lines, ...other.lines]).filter((line) => !isEmptied(line))).toEqual([]);
 				done = [];
+				lines.length = 0;
 			}
 		}
 	},

@@ -1,3 +1,4 @@
+import { parseJson } from "desktop-shell/json";
 import { paths } from "desktop-shell/page";
 import { type AssetContainer, type Node, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
@@ -27,14 +28,6 @@ class LoadBreath extends Breath {
 			throw new SceneClosedError("The scene was closed while it was loaded.");
 		}
 		return super.take();
-	}
-}
-
-function parseJson(text: string): unknown {
-	try {
-		return JSON.parse(text);
-	} catch (error) {
-		throw /^<{7} /m.test(text) ? new Error("it holds two versions that git could not merge") : error;
 	}
 }
 

@@ -1,4 +1,5 @@
 import { fileAddress, largeFile, windowHeader, writePath } from "../addresses.ts";
+import { parseJson } from "../json.ts";
 import type { FileStat, FolderEntry, GlobOptions, LargeFile } from "../messages.ts";
 import { credentials } from "./birth.ts";
 import { type FileFacts, readEntries, readFileTree } from "./file-tree.ts";
@@ -122,7 +123,7 @@ export const files = {
 	async readJson<T = unknown>(path: string): Promise<T> {
 		const text = decoder.decode(await read(path));
 		try {
-			return JSON.parse(text) as T;
+			return parseJson(text) as T;
 		} catch (error) {
 			throw new Error(`${path} is no valid JSON: ${(error as Error).message}`);
 		}

@@ -41,7 +41,7 @@ function parseJson(text: string): GltfJson {
 	try {
 		json = JSON.parse(text);
 	} catch (error) {
-		throw new Error("its description is no valid JSON", { cause: error });
+		throw new Error(text === "" ? "the file is empty" : "its description is no valid JSON", { cause: error });
 	}
 	checkVersion(json?.asset?.version);
 	return json;

@@ -8,6 +8,7 @@ import { reasonOf } from "../../../tools/reason.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
+import { tellFailure } from "../../tell-failure.ts";
 import { getAssetKind } from "./asset-kinds.tsx";
 import { FolderBreadcrumb } from "./breadcrumb.tsx";
 import { FolderPane } from "./folder-pane.tsx";
@@ -266,7 +267,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		try {
 			await (kind?.isPackage ? isFolder && kind.open?.(this.props.editor, path) : kind?.open?.(this.props.editor, path));
 		} catch (error) {
-			this.report(`"${paths.basename(path)}" can't be opened`, error);
+			tellFailure(this.props.editor, error, `"${paths.basename(path)}" can't be opened: `);
 		}
 	}
 
