@@ -84,7 +84,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 					</TabsList>
 					{isLocked && <LockedBadge isLinked={isLinked(editedObject)} />}
 					{isGameShown && (
-						<Badge variant="warning" className="w-full justify-center">
+						<Badge variant="warning" className="w-full justify-center rounded-lg text-center">
 							Runtime object — changes are not saved and will be lost on stop.
 						</Badge>
 					)}

@@ -1,4 +1,14 @@
-import { Color3, PBRMaterial, type Scene, Sprite, SpriteManager, Texture, Vector3 } from "korvale";
+import {
+	Color3,
+	NodeMaterialBlock,
+	NodeMaterialBlockConnectionPointTypes,
+	PBRMaterial,
+	type Scene,
+	Sprite,
+	SpriteManager,
+	Texture,
+	Vector3,
+} from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
@@ -6,6 +16,7 @@ import "../../../ui/theme.css";
 import { buildEveryKind } from "../../../../tests/support/every-kind.ts";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
 import { addGroundMesh, addMeshCommands } from "../../../kinds/mesh/primitives.ts";
+import { isNodeMaterial } from "../../../tools/guards/material.ts";
 import { isSpriteManagerNode, isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { createDecalMesh, setDecalRecord } from "../../../tools/mesh/decal.ts";
 import { onTextureAddedObservable } from "../../../tools/observables.ts";
@@ -243,6 +254,14 @@ export async function editEveryField(): Promise<Record<string, string[]>> {
 	setDecalRecord(sticker, { angle: 0, sizeX: 9, sizeY: 9, sizeZ: 9, meshId: wall.id, position: [0, 0, 0] }, wall);
 	for (const { make } of [...materialCommands, ...libraryMaterialCommands]) {
 		make(scene);
+	}
+	const graph = scene.materials.find(isNodeMaterial)!;
+	// Some graphs say "from 0 to 0" of what has no bounds.
+	for (const [type, max] of [
+		[NodeMaterialBlockConnectionPointTypes.Float, 0],
+		[NodeMaterialBlockConnectionPointTypes.Int, 10],
+	] as const) {
+		graph.attachedBlocks.push(Object.assign(new NodeMaterialBlock("InputBlock"), { type, min: 0, max, visibleInInspector: true }));
 	}
 	// Others get a metallic texture, which hides what belongs to this one.
 	new PBRMaterial("Plaster", scene).reflectivityTexture = new Texture(null, scene);

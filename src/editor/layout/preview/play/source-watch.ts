@@ -30,12 +30,15 @@ export class SourceWatch {
 			return;
 		}
 		this._isAnswering = true;
-		await wait(burst);
-		while (this._changed !== null) {
-			const changed = this._changed;
-			this._changed = null;
-			await this._answer(changed);
+		try {
+			await wait(burst);
+			while (this._changed !== null) {
+				const changed = this._changed;
+				this._changed = null;
+				await this._answer(changed);
+			}
+		} finally {
+			this._isAnswering = false;
 		}
-		this._isAnswering = false;
 	}
 }
