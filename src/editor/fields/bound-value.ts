@@ -13,6 +13,8 @@ class BoundValue<T> {
 	/** What the object holds, now and at the last commit. */
 	private stored: unknown;
 	private committed: unknown;
+	/** The same at the last commit, but without an empty value in place of a missing one: undo brings none into a file. */
+	private original: unknown;
 
 	constructor(
 		private binding: Binding,
@@ -43,6 +45,7 @@ class BoundValue<T> {
 		if (!this.isEdited) {
 			// Others may have changed it since it was shown.
 			this.committed = this.read();
+			this.original = readValue(this.binding);
 		}
 		const { convert } = this.binding;
 		this.write(convert ? convert.store(value as never) : value); // the row pairs the conversion with its kind of field
@@ -53,21 +56,21 @@ class BoundValue<T> {
 		const before = this.committed;
 		this.committed = this.stored;
 		if (this.stored !== before) {
-			recordEdit(this.binding, before, this.stored);
+			recordEdit(this.binding, this.original, this.stored);
 		}
 	}
 
 	/** Forgets what came since the last commit. */
 	cancel(): void {
 		if (this.isEdited) {
-			this.write(this.committed);
+			this.write(this.committed, this.original);
 		}
 	}
 
-	private write(stored: unknown) {
+	private write(stored: unknown, written = stored) {
 		this.stored = stored;
 		this.value = this.show(stored);
-		writeValue(this.binding, stored);
+		writeValue(this.binding, written);
 		this.redraw();
 	}
 

@@ -26,6 +26,13 @@ const withoutNoise = (value: number) => Number(value.toPrecision(12));
 /** What that may change, as a part of the value. */
 const smallestChange = 1e-11;
 
+/** A number of the object. Where there is none yet, `held` says what is in its place: undo must not leave a 0 there. */
+interface Stored {
+	value: number;
+	held: unknown;
+	text: string;
+}
+
 /**
  * The editing of one number, without the screen. `text` is what the input shows. Every accepted change goes into the
  * object at once; a commit makes one undo entry of all that came since the last one.
@@ -36,13 +43,13 @@ export class NumberEdit {
 	isWarned = false;
 
 	/** Stored value and text at the last commit. */
-	private committed = { value: 0, text: "" };
+	private committed: Stored = { value: 0, held: 0, text: "" };
 	/** The last value that went into the object. */
 	private written = 0;
 	/** A text that was rounded for display, and the stored value that it stands for. */
 	private exact = { text: "", value: 0 };
 	/** `current` is the shown value, before it is rounded. */
-	private drag: { current: number; rate: number; before: NumberEdit["committed"] } | undefined;
+	private drag: { current: number; rate: number; before: Stored } | undefined;
 
 	constructor(private options: NumberOptions) {
 		this.read();
@@ -67,7 +74,7 @@ export class NumberEdit {
 		this.isWarned = false;
 		this.written = value;
 		this.show(value, this.formatStored(value));
-		this.committed = { value, text: this.text };
+		this.committed = this.readHeld();
 	}
 
 	type(text: string): void {
@@ -98,11 +105,11 @@ export class NumberEdit {
 		}
 		const value = this.readText();
 		if (value === this.clamp(value)) {
-			this.finish(value, this.committed.value, this.text);
+			this.finish(value, this.committed);
 			return;
 		}
 		// Its first digits may have been accepted while it was typed: nothing of a refused text stays in the object.
-		this.restore(this.committed.value);
+		this.restore(this.committed);
 		this.isWarned = this.text.trim() !== "";
 		if (!this.isWarned) {
 			this.text = this.committed.text;
@@ -113,13 +120,13 @@ export class NumberEdit {
 	cancel(): void {
 		this.text = this.committed.text;
 		this.isWarned = false;
-		this.restore(this.committed.value);
+		this.restore(this.committed);
 	}
 
 	startDrag(isFast: boolean): void {
 		// Not the number that the text begins with: it may be an expression, or others may have changed the value since.
 		const value = this.readStored();
-		this.drag = { current: this.toShown(this.clamp(value)), rate: isFast ? 10 : 1, before: { value, text: this.text } };
+		this.drag = { current: this.toShown(this.clamp(value)), rate: isFast ? 10 : 1, before: this.readHeld() };
 	}
 
 	dragBy(pixels: number): void {
@@ -142,14 +149,14 @@ export class NumberEdit {
 		}
 		this.drag = undefined;
 		// The value that the object had, not the number that the text began with: undo brings back what was there.
-		this.finish(this.written, before.value, this.text);
+		this.finish(this.written, before);
 	}
 
 	cancelDrag(): void {
-		const { value, text } = this.drag!.before;
+		const { before } = this.drag!;
 		this.drag = undefined;
-		this.text = text;
-		this.restore(value);
+		this.text = before.text;
+		this.restore(before);
 	}
 
 	/** Something was typed since the last commit. */
@@ -175,6 +182,10 @@ export class NumberEdit {
 		return Number(readValue(this.options) ?? 0);
 	}
 
+	private readHeld(): Stored {
+		return { value: this.readStored(), held: readValue(this.options), text: this.text };
+	}
+
 	private get decimals(): number {
 		const decimals = String(this.options.step ?? "").split(".")[1];
 		return decimals ? decimals.length : 2;
@@ -185,24 +196,24 @@ export class NumberEdit {
 		this.exact = { text, value };
 	}
 
-	private write(value: number) {
+	private write(value: number, held: unknown = value) {
 		this.written = value;
-		writeValue(this.options, value);
+		writeValue(this.options, held);
 		this.options.onChange?.(value);
 	}
 
-	private restore(value: number) {
+	private restore({ value, held }: Stored) {
 		if (value !== this.written) {
-			this.write(value);
+			this.write(value, held);
 		}
 	}
 
-	private finish(value: number, oldValue: number, text: string) {
-		this.committed = { value, text };
-		if (value !== oldValue) {
-			recordEdit(this.options, oldValue, value);
+	private finish(value: number, before: Stored) {
+		this.committed = { value, held: value, text: this.text };
+		if (value !== before.value) {
+			recordEdit(this.options, before.held, value);
 		}
-		this.options.onFinishChange?.(value, oldValue);
+		this.options.onFinishChange?.(value, before.value);
 	}
 
 	private clamp(value: number): number {

@@ -1,7 +1,7 @@
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { NullEngine, Scene } from "korvale";
+import { NullEngine, type PBRMaterial, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { loadImportedMaterial } from "./material-asset.ts";
@@ -21,6 +21,8 @@ test("all that wear a material file share one material", async () => {
 	const wood = await load(text);
 	expect([wood?.getClassName(), wood?.name, wood?.uniqueId]).toEqual(["PBRMaterial", "Wood", 987_654]);
 	expect(await load(text)).toBe(wood);
+	// As many as once the scene is opened again.
+	expect((wood as PBRMaterial).maxSimultaneousLights).toBe(8);
 });
 
 test.each(["{", "[]", "7", '{ "customType": "KORVALE.Unheard" }'])("a file that holds %s is named, and leaves nothing", async (text) => {

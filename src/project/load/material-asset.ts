@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import { Material, type PlainRecord, type Scene } from "korvale";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { explainUnread } from "../../kinds/mesh/unread-material.ts";
+import { raiseLightCount } from "../../tools/material/lights.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { rememberMaterial } from "../material-files.ts";
 
@@ -34,6 +35,8 @@ export async function loadImportedMaterial(scene: Scene, path: string): Promise<
 		throw fail(explainUnread(record, scene));
 	}
 	material.uniqueId = uniqueId || material.uniqueId;
+	// As when the scene is opened anew: else it would be lit differently from then on.
+	raiseLightCount(material);
 	rememberMaterial(material, record);
 	return material;
 }

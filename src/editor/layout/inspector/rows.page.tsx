@@ -104,9 +104,6 @@ function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: o
 	];
 }
 
-/** What a field shows, and undo brings back, where the object has no value yet. */
-const emptyValues: Partial<Record<FieldRow<never>["kind"], unknown>> = { number: 0, slider: 0, switch: false, text: "" };
-
 class TableTest {
 	readonly faults: string[] = [];
 
@@ -140,9 +137,9 @@ class TableTest {
 		);
 	}
 
-	private read({ kind, property }: FieldRow<never>, key: string): string {
+	private read({ property }: FieldRow<never>, key: string): string {
 		const { object } = this.shown.find((shown) => shown.key === key)!;
-		return JSON.stringify(getInspectorPropertyValue(object, property) ?? emptyValues[kind] ?? null);
+		return JSON.stringify(getInspectorPropertyValue(object, property) ?? null);
 	}
 
 	private async edit(row: FieldRow<never>, key: string) {
