@@ -51,8 +51,9 @@ export function ColorPicker({ color: initial, alpha = false, className, ...callb
 	}, []);
 
 	const Surface = alpha ? RgbaColorPicker : RgbColorPicker;
+	// Larger knobs would be cut at the edges of the layer around.
 	return (
-		<div className={cn("flex w-52 flex-col gap-2", className)}>
+		<div className={cn("flex w-52 flex-col gap-2 [&_[role=slider]>div]:size-5!", className)}>
 			<Surface
 				style={{ width: "100%", height: 168 }}
 				color={{ r: color.r * 255, g: color.g * 255, b: color.b * 255, a: color.a }}

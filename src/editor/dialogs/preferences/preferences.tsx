@@ -93,16 +93,19 @@ function CameraPreferences({ editor, camera }: { editor: Editor; camera: EditorC
 	};
 	return (
 		<Preference title="Editor camera control">
-			<FlightKeyFields camera={camera} onChange={save} />
-			<EditorInspectorNumberField
-				label="Pan Sensitivity"
-				object={camera}
-				property="panSensitivityMultiplier"
-				min={0.1}
-				max={50}
-				step={0.5}
-				follow={save}
-			/>
+			{/* Rows of panels are inset: here they line up with all else. */}
+			<div className="-mx-1 flex flex-col gap-2">
+				<FlightKeyFields camera={camera} onChange={save} />
+				<EditorInspectorNumberField
+					label="Pan Sensitivity"
+					object={camera}
+					property="panSensitivityMultiplier"
+					min={0.1}
+					max={50}
+					step={0.5}
+					follow={save}
+				/>
+			</div>
 		</Preference>
 	);
 }
