@@ -25,6 +25,8 @@ export class TextureCopies {
 	private readonly lent = new Map<BaseTexture, Texture>();
 	private readonly ktx2: Ktx2Reader;
 	private frame = 0;
+	/** Somebody has looked at the scenes since the last frame. While a picture takes long, many frames go by without. */
+	private isAsked = false;
 	private newPixels = 0;
 	private limit = Number.POSITIVE_INFINITY;
 	/** Some pictures come with the next frames. */
@@ -79,6 +81,7 @@ export class TextureCopies {
 			this.pictures.set(picture, copy);
 		}
 		copy.used = this.frame;
+		this.isAsked = true;
 		const isShade = source._gammaSpace ?? isColor;
 		const key = source.samplingMode + source.wrapU * 4 + source.wrapV * 16 + (isShade ? 64 : 0);
 		let texture = copy.textures.get(key) ?? null;
@@ -108,7 +111,8 @@ export class TextureCopies {
 
 	/** Once a frame: lets go of what is no longer shown. Without frames, everything comes at once. */
 	sweep(isRunning: boolean): void {
-		this.frame++;
+		this.frame += this.isAsked ? 1 : 0;
+		this.isAsked = false;
 		this.newPixels = 0;
 		this.isWaiting = false;
 		this.limit = isRunning ? mostNewPixels : Number.POSITIVE_INFINITY;

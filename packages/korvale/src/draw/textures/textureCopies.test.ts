@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { NullEngine, RawTexture, Scene } from "../../index.ts";
+import { TextureCopies } from "./textureCopies.ts";
+
+test("pictures leave the graphics card when others are drawn for long, not while one picture takes long", () => {
+	const scene = new Scene(new NullEngine());
+	const [floor, wall] = [1, 2].map(() => new RawTexture(new Uint8Array(4), 1, 1, scene));
+	const copies = new TextureCopies({}, { anisotropy: 1, largest: 64 });
+	const letGoBy = (frames: number, look = () => {}) => {
+		for (let frame = 0; frame < frames; frame++) {
+			copies.sweep(true);
+			look();
+		}
+	};
+	const first = copies.get(floor!, true);
+	letGoBy(2000);
+	expect(copies.get(floor!, true)).toBe(first);
+	letGoBy(2000, () => copies.get(wall!, true));
+	expect(copies.get(floor!, true)).not.toBe(first);
+});
