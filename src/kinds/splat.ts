@@ -1,26 +1,40 @@
 import type { GaussianSplattingPartProxyMesh } from "korvale";
 import { Box } from "lucide-react";
 import { addGaussianSplattingMeshPartProxyMesh } from "../tools/mesh/splat.ts";
+import { giveNewIds } from "../tools/new-ids.ts";
+import { copyMetadata } from "../tools/node/metadata.ts";
 import type { ObjectKind } from "./kind.ts";
 import { getMeshFocus } from "./mesh/focus.ts";
 import { completeMeshForGame } from "./mesh/game-record.ts";
 import { configureGaussianSplattingMeshFromData, splatFiles } from "./splat/splat-files.ts";
+
+const copySuffix = " (Proxy Mesh)";
+
+/** Shows the same splats in one more place. */
+function showAgain(part: GaussianSplattingPartProxyMesh, name: string): GaussianSplattingPartProxyMesh | null {
+	const { baseGaussianSplattingMesh: source } = part;
+	const twin = source && addGaussianSplattingMeshPartProxyMesh(source, part.getScene());
+	if (twin) {
+		const { id: _id, uniqueId: _uniqueId, ...record } = part.serialize();
+		configureGaussianSplattingMeshFromData(twin, { ...record, name });
+		twin.parent = part.parent;
+	}
+	return twin;
+}
 
 export const splat: ObjectKind<GaussianSplattingPartProxyMesh> = {
 	classNames: ["GaussianSplattingMesh", "GaussianSplattingMeshBase", "GaussianSplattingPartProxyMesh"],
 	family: "mesh",
 	file: splatFiles,
 	completeForGame: completeMeshForGame,
-	/** Shows the same splats once more. */
-	clone(part, name) {
-		const { baseGaussianSplattingMesh: source } = part;
-		const clone = source && addGaussianSplattingMeshPartProxyMesh(source, part.getScene());
-		if (clone) {
-			const { id: _id, uniqueId: _uniqueId, ...record } = part.serialize();
-			configureGaussianSplattingMeshFromData(clone, { ...record, name });
-			clone.parent = part.parent;
+	clone: showAgain,
+	copy(part) {
+		const copy = showAgain(part, `${part.name.replace(copySuffix, "")}${copySuffix}`);
+		if (copy) {
+			giveNewIds(copy);
+			copyMetadata(part, copy);
 		}
-		return clone;
+		return copy;
 	},
 	icon: Box,
 	look: "fill-current/20",

@@ -2,7 +2,7 @@ import type { InstancedMesh, Mesh } from "korvale";
 import { isInstancedMesh } from "../../tools/guards/nodes.ts";
 import { copyBody } from "../../tools/mesh/body.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { cloneJSObject } from "../../tools/tools.ts";
+import { copyMetadata } from "../../tools/node/metadata.ts";
 
 const instanceSuffix = " (Instanced Mesh)";
 
@@ -21,11 +21,7 @@ export function createInstanceCopy(source: Mesh | InstancedMesh): InstancedMesh 
 	instance.rotationQuaternion = source.rotationQuaternion?.clone() ?? null;
 	instance.billboardMode = source.billboardMode;
 	instance.parent = source.parent;
-	try {
-		instance.metadata = source.metadata && cloneJSObject(source.metadata);
-	} catch {
-		// A record that can't be copied stays with its owner.
-	}
+	copyMetadata(source, instance);
 	copyBody(source, instance);
 	for (const light of mesh.getScene().lights) {
 		light.getShadowGenerator()?.getShadowMap()?.renderList?.push(instance);

@@ -1,5 +1,6 @@
 import type { PlainRecord } from "korvale";
 import { isLinked } from "../scene/scene-link-node.ts";
+import { cloneJSObject } from "../tools.ts";
 
 /** Whatever carries the editor's record: nodes, sprites, particle systems, textures, the scene. */
 interface Carrier {
@@ -34,4 +35,14 @@ export const isNodeVisibleInGraph = (node: Carrier): boolean => !(node.metadata?
 
 export function setNodeVisibleInGraph(node: Carrier, visible: boolean): void {
 	ensureNodeMetadata(node).notVisibleInGraph = !visible;
+}
+
+/** For copies that nobody hears of: a record that can't be copied stays with its owner. */
+export function copyMetadata(source: Carrier, copy: Carrier): void {
+	copy.metadata = null;
+	try {
+		copy.metadata = source.metadata && cloneJSObject(source.metadata);
+	} catch {
+		// It refers to itself, so no scene can be saved with it either.
+	}
 }
