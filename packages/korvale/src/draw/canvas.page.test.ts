@@ -15,3 +15,13 @@ test("effects show on a WebGPU canvas, also below the editor's helpers", async (
 		await stage.close();
 	}
 });
+
+test("a canvas keeps its picture while only particles are computed", async () => {
+	const stage = await openTestPage<typeof import("./canvas.page.ts")>("packages/korvale/src/draw/canvas.page.ts");
+	try {
+		await stage.call("compute");
+		expect((await readMiddle(await stage.page.locator("canvas").screenshot()))[0]).toBe(0);
+	} finally {
+		await stage.close();
+	}
+});

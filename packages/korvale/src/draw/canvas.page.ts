@@ -1,4 +1,7 @@
+import { type ComputeNode, StorageBufferAttribute } from "three/webgpu";
 import { Color4, DefaultRenderingPipeline, Engine, FreeCamera, Scene, Vector3 } from "../index.ts";
+import type { LastingDrawing } from "./lastingDrawing.ts";
+import { asNode, tsl } from "./shaderWords.ts";
 
 /** Shows a white scene that an effect darkens, below another one that covers nothing. False where there is no WebGPU. */
 export async function showEffect(): Promise<boolean> {
@@ -26,4 +29,23 @@ export async function showEffect(): Promise<boolean> {
 		}),
 	);
 	return true;
+}
+
+/** Shows a black scene on a white page, then frames in which only something is computed, as for particles while a picture is under way. */
+export async function compute(): Promise<void> {
+	const canvas = document.body.appendChild(document.createElement("canvas"));
+	[canvas.width, canvas.height] = [64, 48];
+	const engine = new Engine(canvas);
+	await engine.initialize();
+	const scene = new Scene(engine);
+	scene.clearColor = new Color4(0, 0, 0, 1);
+	new FreeCamera("camera", Vector3.Zero(), scene);
+	const numbers = tsl.storage(new StorageBufferAttribute(new Float32Array(256), 4), "vec4", 64);
+	const step = tsl.Fn(() => numbers.element(tsl.vertexIndex).addAssign(1));
+	const program = asNode<ComputeNode>(step().computeKernel());
+	const { renderer } = engine.drawing as LastingDrawing;
+	for (let frame = 0; frame < 10; frame++) {
+		await new Promise(requestAnimationFrame);
+		frame < 5 ? scene.render() : renderer!.compute(program, 64);
+	}
 }

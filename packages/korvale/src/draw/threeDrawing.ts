@@ -6,6 +6,7 @@ import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { rememberClearValues } from "./clearValues.ts";
+import { computeAside } from "./computeAside.ts";
 import type { Studio } from "./frame/picture.ts";
 import { PictureNumbers } from "./frame/pictureNumbers.ts";
 import { learnPreparation } from "./frame/preparation.ts";
@@ -111,6 +112,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.countFrame = takeOverFrames(renderer);
 		if (context) {
 			rememberClearValues(context);
+			computeAside(renderer, context);
 		}
 		learnLists(renderer);
 		learnPartialUploads(renderer);

@@ -1,0 +1,29 @@
+import type { WebGPURenderer } from "three/webgpu";
+
+/** The library's WebGL side, as far as computing needs it. */
+interface ComputingSide {
+	state: { bindFramebuffer(kind: number, framebuffer: WebGLFramebuffer | null): void };
+	beginCompute(group: unknown): void;
+}
+
+/**
+ * The library computes with the canvas as its target. It paints nothing there, but in a frame without a picture the browser
+ * takes the canvas for new, and shows it empty.
+ */
+export function computeAside(renderer: WebGPURenderer, context: WebGL2RenderingContext): void {
+	const side = renderer.backend as unknown as ComputingSide;
+	const begin = side.beginCompute;
+	let aside: WebGLFramebuffer | null = null;
+	side.beginCompute = (group) => {
+		begin.call(side, group);
+		const isNew = aside === null;
+		aside ??= context.createFramebuffer();
+		side.state.bindFramebuffer(context.FRAMEBUFFER, aside);
+		if (isNew) {
+			const surface = context.createRenderbuffer();
+			context.bindRenderbuffer(context.RENDERBUFFER, surface);
+			context.renderbufferStorage(context.RENDERBUFFER, context.RGBA8, 1, 1);
+			context.framebufferRenderbuffer(context.FRAMEBUFFER, context.COLOR_ATTACHMENT0, context.RENDERBUFFER, surface);
+		}
+	};
+}
