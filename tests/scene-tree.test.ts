@@ -194,6 +194,29 @@ test("a row dropped on another hangs under it: with its local values, or with Sh
 	expect(await viewport.worldPosition("New Box")).not.toEqual([0, 0, 0]);
 });
 
+test("after a drag, tree, inspector and gizmo hold the dropped object; after one that was cancelled, the former one", async () => {
+	await add("Transform Node", "Sphere Mesh", "Box Mesh");
+	const held = () =>
+		viewport.editor.evaluate(({ layout: { inspector, preview } }) => [
+			(inspector.state.editedObject as Mesh).name,
+			preview.gizmo.attachedNode?.name,
+		]);
+	await drag("New Sphere", row("New Transform Node"));
+	await expect.poll(objects).toEqual(["New Transform Node", "-*New Sphere", "New Box"]);
+	await expect.poll(held).toEqual(["New Sphere", "New Sphere"]);
+
+	const { mouse } = editor.page;
+	const box = (await row("New Box").boundingBox())!;
+	await mouse.move(box.x + 80, box.y + 10);
+	await mouse.down();
+	await mouse.move(box.x + 80, box.y - 10, { steps: 5 });
+	await expect.poll(objects).toContain("*New Box");
+	await editor.keys("Escape");
+	await mouse.up();
+	await expect.poll(objects).toEqual(["New Transform Node", "-*New Sphere", "New Box"]);
+	expect(await held()).toEqual(["New Sphere", "New Sphere"]);
+});
+
 test("what is removed comes back as it was: same objects, same places, same shadows", async () => {
 	await add("Directional Light", "Transform Node", "Box Mesh", "Sphere Mesh");
 	await drag("New Box", row("New Transform Node"));

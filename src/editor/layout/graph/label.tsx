@@ -9,6 +9,7 @@ import { cn } from "../../../ui/class-names.ts";
 import { graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
 import { applyAssets } from "../../edits/apply-assets.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
+import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import type { GraphTreeNode } from "./tree-node.ts";
 
@@ -54,12 +55,20 @@ export function getRowName({ caption, nodeData }: GraphTreeNode): string {
 }
 
 /** Drags all selected rows, or the row alone when it is not among them: then it becomes the selection. */
-function startDrag({ layout: { graph } }: Editor, row: GraphTreeNode, event: DragEvent) {
+function startDrag(editor: Editor, row: GraphTreeNode, event: DragEvent) {
+	const { graph } = editor.layout;
 	let rows = graph.getSelectedNodes();
 	if (!rows.some(({ nodeData }) => nodeData === row.nodeData)) {
 		if (event.ctrlKey || event.metaKey) {
 			graph.addToSelectedNodes(row.nodeData);
 		} else {
+			const former = rows.map(({ nodeData }) => nodeData);
+			const finish = ({ dataTransfer }: globalThis.DragEvent) => {
+				const wasDropped = dataTransfer?.dropEffect !== "none";
+				// A field that has taken the object first gives the selection back to its own.
+				setTimeout(() => graph.isNodeSelected(row.nodeData) && endDrag(editor, row.nodeData, wasDropped ? [] : former));
+			};
+			event.currentTarget.addEventListener("dragend", finish as EventListener, { once: true });
 			graph.setSelectedNode(row.nodeData);
 		}
 		rows = [row];
@@ -68,6 +77,22 @@ function startDrag({ layout: { graph } }: Editor, row: GraphTreeNode, event: Dra
 }
 
 /** Whatever a row stands for can have scripts, the scene and sprites too. The other marks are those of nodes. */
+/**
+ * During the drag, inspector and gizmo stay with their object, whose fields may take the dragged one. Afterwards all agree
+ * again: Delete must not remove another object than they show.
+ */
+function endDrag({ layout: { graph, inspector, preview } }: Editor, dragged: GraphObject, [first, ...others]: readonly GraphObject[]) {
+	if (first) {
+		graph.setSelectedNode(first);
+		for (const object of others) {
+			graph.addToSelectedNodes(object);
+		}
+		return;
+	}
+	preview.gizmo.setAttachedObject(dragged);
+	inspector.setEditedObject(dragged);
+}
+
 function getLook(editor: Editor, { nodeData, isGroup }: GraphTreeNode): string {
 	const node = isNode(nodeData) ? nodeData : null;
 	const isSerializable = !node || isNodeSerializable(node);
