@@ -28,7 +28,7 @@ async function open(engine: Engine, onLost: () => void): Promise<ThreeDrawing> {
 	const failIfMajorPerformanceCaveat = options.failIfMajorPerformanceCaveat ?? false;
 	const context = engine.isWebGPU ? null : await openContext(canvas, { antialias, powerPreference, failIfMajorPerformanceCaveat });
 	const renderer = new WebGPURenderer({
-		canvas: canvas as HTMLCanvasElement, // off-screen ones work as well
+		canvas,
 		antialias,
 		forceWebGL: context !== null,
 		context: context ?? undefined,

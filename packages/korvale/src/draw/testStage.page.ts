@@ -48,7 +48,7 @@ export function drawBesideCanvas(engine: Engine, width: number, height: number):
 
 /** Takes the graphics card away from an engine on WebGL, and gives it back. */
 export async function resetGraphicsCard(engine: Engine): Promise<void> {
-	const canvas = engine.getRenderingCanvas() as HTMLCanvasElement; // that of a test stage
+	const canvas = engine.getRenderingCanvas()!; // that of a test stage
 	const card = canvas.getContext("webgl2")!.getExtension("WEBGL_lose_context")!;
 	// It can only come back once everybody has heard of the loss.
 	const lost = new Promise((resolve) => canvas.addEventListener("webglcontextlost", () => setTimeout(resolve), { once: true }));

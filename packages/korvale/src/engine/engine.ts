@@ -169,8 +169,9 @@ export class Engine {
 
 	// ── Canvas and input ──
 
-	getRenderingCanvas(): HTMLCanvasElement | OffscreenCanvas | null {
-		return this._canvas;
+	/** Games listen to its keys and style it. Who has given one that is off screen knows it better than the type. */
+	getRenderingCanvas(): HTMLCanvasElement | null {
+		return this._canvas as HTMLCanvasElement | null;
 	}
 
 	/** Pointer and key events come from here, also while the picture is made on another canvas. */

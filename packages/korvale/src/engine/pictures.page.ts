@@ -325,7 +325,7 @@ const causes: Record<string, () => void | Promise<void>> = {
 /** The same for canvases that stand on a page. */
 const pageCauses: typeof causes = {
 	"a resized view": () => {
-		(engine.getRenderingCanvas() as HTMLCanvasElement).style.width = "120px";
+		engine.getRenderingCanvas()!.style.width = "120px";
 	},
 	"a finer screen": () => {
 		Object.defineProperty(window, "devicePixelRatio", { value: 2, configurable: true });

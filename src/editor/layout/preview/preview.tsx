@@ -414,7 +414,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	private _show(editScene: EditScene) {
 		const { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer } = editScene;
 		Object.assign(this, { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer });
-		const canvas = engine.getRenderingCanvas() as HTMLCanvasElement; // made by `startEngine`
+		const canvas = engine.getRenderingCanvas()!; // made by `startEngine`
 		this.canvas = canvas;
 		this._host?.replaceChildren(canvas);
 		this._mainView = engine.registerView(canvas);

@@ -80,7 +80,7 @@ export async function moveInTurns(turns: number[][]): Promise<number[]> {
 
 /** What the graphics card complains of when a scene in which one thing moves makes way for another, with a shader of its own. */
 export async function endWhileMoving(): Promise<number> {
-	const context = (stage.engine.getRenderingCanvas() as HTMLCanvasElement).getContext("webgl2")!; // asked on WebGL only
+	const context = stage.engine.getRenderingCanvas()!.getContext("webgl2")!; // asked on WebGL only
 	const former = makeCrowd();
 	for (let count = 0; count < 5; count++) {
 		move(former.boxes, [7]);
