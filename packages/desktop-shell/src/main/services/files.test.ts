@@ -127,10 +127,7 @@ test("patterns skip hidden names and what they are told to ignore", async () => 
 	const cwd = join(root, "glob");
 	expect(await find("**/*.png", { cwd, ignore: ["**/node_modules/**"] })).toEqual(["assets/a.png"]);
 	expect(await find("assets/**/*.scene", { cwd, absolute: true })).toEqual([`${cwd}/assets/b.scene`]);
-	expect(await find(`${cwd}/assets/**/*`, { nodir: true, absolute: true })).toEqual([
-		`${cwd}/assets/a.png`,
-		`${cwd}/assets/b.scene/config.json`,
-	]);
+	expect(await find(`${cwd}/assets/**/*`, { nodir: true })).toEqual([`${cwd}/assets/a.png`, `${cwd}/assets/b.scene/config.json`]);
 });
 
 test("a path is an address for pictures, sounds and requests, whatever its name", async () => {

@@ -1,12 +1,13 @@
+import { isAbsolute } from "node:path";
 import type { GlobOptions } from "../../messages.ts";
 
-/** Names that begin with "." are neither found nor entered; the order is always the same. */
+/** Names that begin with "." are neither found nor entered; the order is always the same. Absolute patterns find absolute paths. */
 export async function findByPattern(patterns: string[], { cwd, ignore, absolute, nodir }: GlobOptions): Promise<string[]> {
 	const { glob } = await import("tinyglobby");
 	const found = await glob(patterns, {
 		cwd: cwd ?? process.cwd(),
 		ignore: ignore ?? [],
-		absolute: absolute ?? false,
+		absolute: absolute ?? patterns.every((pattern) => isAbsolute(pattern)),
 		onlyFiles: nodir ?? false,
 		expandDirectories: false,
 		followSymbolicLinks: false,
