@@ -32,7 +32,8 @@ export default defineConfig({
 			input: startUpScripts,
 			// The rigid-body library asks for it in Node only.
 			external: ["node:module"],
-			checks: { ineffectiveDynamicImport: false },
+			// Whoever starts the application for the first time on a slow machine has no use for advice on its build.
+			checks: { ineffectiveDynamicImport: false, bundlerTimings: false },
 			output: {
 				// Names of classes and functions are read at run time, and by people in call stacks.
 				keepNames: true,

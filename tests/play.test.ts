@@ -18,12 +18,6 @@ import type { TestWindow } from "./support/window.ts";
 let editor: TestWindow;
 let viewport: Viewport;
 
-beforeAll(async () => {
-	editor = await openFixture("every-kind", { trust: true });
-	viewport = await Viewport.of(editor);
-	await editor.sees("Scene loaded and editor is ready.");
-}, 120_000);
-
 const pathOf = (name: string) => join(editor.projectFolder, name);
 
 function write(name: string, content: string): string {
@@ -56,7 +50,7 @@ const inspector = () => editor.page.getByTestId("inspector");
 
 async function giveBody(name: string) {
 	await editor.select(name);
-	await expect.poll(() => inspector().getByLabel("Name", { exact: true }).first().inputValue()).toBe(name);
+	await inspector().locator(`input[aria-label="Name"][value="${name}"]`).waitFor();
 	const section = editor.page.locator("section").filter({ has: editor.page.getByRole("button", { name: "Physics", exact: true }) });
 	await section.getByRole("switch", { name: "Enabled" }).setChecked(true);
 }
@@ -72,6 +66,19 @@ export default class {
 		if (this.frames === 90) console.log("height", Math.round(this.mesh.getAbsolutePosition().y));
 	}
 }`;
+
+/** A sphere that falls onto the ground, with the script "src/first.ts". Each test writes that script anew. */
+beforeAll(async () => {
+	editor = await openFixture("every-kind", { trust: true });
+	viewport = await Viewport.of(editor);
+	await editor.sees("Scene loaded and editor is ready.");
+	await giveBody("Ground");
+	await editor.click(inspector().getByLabel("Motion Type"));
+	await editor.click(editor.page.getByRole("option", { name: "Static", exact: true }));
+	await giveBody("Sphere");
+	await editor.drop("Drag'n'drop a script here", "assets", write("src/first.ts", ""));
+	await editor.save();
+}, 120_000);
 
 const lines = (text: string | RegExp) => editor.page.getByTestId("console").getByText(text);
 
@@ -114,7 +121,9 @@ test("a game looks as its scene does in the editor, from the same camera", async
 		viewport.editor.evaluate(({ layout: { preview } }, isCompared) => {
 			const scene = preview.scene!;
 			const camera = scene.getCameraByName("Orbit") as ArcRotateCamera;
-			scene.getPhysicsEngine()!.gravity.y = isCompared ? 0 : -981;
+			for (const { name, physicsAggregate } of scene.meshes) {
+				physicsAggregate?.body.setMotionType(isCompared || name === "Ground" ? 0 : 2); // static, or dynamic
+			}
 			scene.getNodeByName("Campfire")!.metadata = { doNotSerialize: isCompared };
 			for (const system of scene.particleSystems) {
 				system.stop();
@@ -140,13 +149,10 @@ test("a game looks as its scene does in the editor, from the same camera", async
 });
 
 test("a first game is played and stopped, and leaves the scene as it was", async () => {
-	await giveBody("Ground");
-	await editor.click(inspector().getByLabel("Motion Type"));
-	await editor.click(editor.page.getByRole("option", { name: "Static", exact: true }));
-	await giveBody("Sphere");
-	await editor.drop("Drag'n'drop a script here", "assets", write("src/first.ts", game("hello")));
+	write("src/first.ts", game("hello"));
 	await editor.save();
 	const saved = digestScene();
+	await editor.select("Sphere");
 	await editor.type(inspector().getByLabel("Position y"), "300"); // not saved, but in the game
 
 	await startGame();
@@ -166,6 +172,7 @@ test("a first game is played and stopped, and leaves the scene as it was", async
 });
 
 test("the game begins anew with each change of its code, and goes on after a mistake", async () => {
+	write("src/first.ts", game("first version"));
 	await startGame();
 	write("src/first.ts", game("second version"));
 	await editor.sees("[LOG] second version");
@@ -392,6 +399,21 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	await expect.poll(hearingCamera).toBe("Camera");
 	await endGame();
 	expect(await hearingCamera()).toBe("camera");
+});
+
+test("a GUI is switched off and on in a running game as in the edited scene", async () => {
+	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: [] };
+	const content = { name: "Menu", uniqueId: 4711, guiType: "fullscreen", content: { root } };
+	await viewport.dropAssets([0, 0, 0], write("assets/menu.gui", JSON.stringify(content)));
+	const row = editor.page.getByTestId("graph").getByRole("treeitem", { name: "Menu", exact: true });
+	await row.waitFor();
+	await startGame();
+	await row.getByRole("button", { name: "Disable" }).click();
+	await row.getByRole("button", { name: "Enable" }).click();
+	await row.getByRole("button", { name: "Disable" }).waitFor();
+	await endGame();
+	await editor.keys("Control+Z");
+	await row.waitFor({ state: "detached" });
 });
 
 test("the project's dialog keeps what each tool for compressed textures needs", async () => {

@@ -30,17 +30,18 @@ export function EditorGraphIcon({ editor, row }: { editor: EditorWindow; row: Gr
 	if (!isAdvancedDynamicTexture(object)) {
 		return glyph;
 	}
-	const layer: PlainRecord | undefined = editor.layout.preview.scene?.layers.find(({ texture }) => texture === object);
+	// In the edited scene, or in that of a running game.
+	const layer: PlainRecord | undefined = object.getScene()?.layers.find(({ texture }) => texture === object);
 	const toggle = () => {
 		layer!.isEnabled = !layer!.isEnabled;
 		tellFollowers(object);
 	};
-	return (
-		layer && (
-			<Toggle isOn={layer.isEnabled} onToggle={toggle}>
-				{glyph}
-			</Toggle>
-		)
+	return layer ? (
+		<Toggle isOn={layer.isEnabled} onToggle={toggle}>
+			{glyph}
+		</Toggle>
+	) : (
+		glyph
 	);
 }
 
