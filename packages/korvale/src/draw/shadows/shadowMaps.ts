@@ -84,8 +84,9 @@ export class ShadowMaps implements PictureStep {
 			return;
 		}
 		const wanted = [...this.shadows.values()].flatMap((shadow) => {
-			const count = countMaps(shadow.generator);
-			return Array.from({ length: count }, () => ({ shadow, size: shadow.generator.getShadowMap()!.getRenderSize() }));
+			const { generator } = shadow;
+			const size = generator.getShadowMap()!.getRenderSize();
+			return Array.from({ length: countMaps(generator) }, () => ({ shadow, size, unit: asCascaded(generator) ? {} : shadow }));
 		});
 		wanted.length = Math.min(wanted.length, mostMaps);
 		const layout = wanted.map(({ shadow, size }) => `${shadow.generator.id}:${size}`).join();
@@ -93,10 +94,7 @@ export class ShadowMaps implements PictureStep {
 			return;
 		}
 		this.layout = layout;
-		const { side, tiles } = layTiles(
-			wanted.map(({ size }) => size),
-			this.largestSheet,
-		);
+		const { side, tiles } = layTiles(wanted, this.largestSheet);
 		if (wanted.length > 0 && this.sheet?.width !== side) {
 			this.freeSheet();
 			this.sheet = makeSheet(side);

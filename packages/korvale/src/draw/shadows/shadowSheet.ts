@@ -19,12 +19,24 @@ function lowerPowerOfTwo(value: number): number {
 	return 2 ** Math.floor(Math.log2(Math.max(1, value)));
 }
 
-/** Places squares on one sheet, whose side is at most `largest`. When they don't fit, all become smaller. */
-export function layTiles(sizes: readonly number[], largest: number): { side: number; tiles: Tile[] } {
-	let wanted = sizes.map((size) => Math.min(largest, lowerPowerOfTwo(size)));
+export interface WantedTile {
+	size: number;
+	/** Tiles of one unit stay equally large. */
+	unit: unknown;
+}
+
+/**
+ * Places squares on one sheet, whose side is at most `largest`. When they don't fit, the largest become smaller, and of those
+ * the last ones first: one more lamp takes from the sun's farthest shadows, not from all of them.
+ */
+export function layTiles(tilesWanted: readonly WantedTile[], largest: number): { side: number; tiles: Tile[] } {
+	const wanted = tilesWanted.map(({ size }) => Math.min(largest, lowerPowerOfTwo(size)));
 	const area = () => wanted.reduce((sum, size) => sum + size * size, 0);
 	while (area() > largest * largest) {
-		wanted = wanted.map((size) => Math.max(1, size / 2));
+		const { unit } = tilesWanted[wanted.lastIndexOf(Math.max(...wanted))]!;
+		for (const [index, tile] of tilesWanted.entries()) {
+			wanted[index]! /= tile.unit === unit ? 2 : 1;
+		}
 	}
 	const side = 2 ** Math.ceil(Math.log2(Math.max(1, Math.sqrt(area()))));
 	const tiles: Tile[] = [];
