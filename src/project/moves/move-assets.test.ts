@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { CubeTexture, type PBRMaterial, Texture, type TransformNode } from "korvale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -22,6 +22,7 @@ import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
 import { followInWindow, type MovedAssets } from "./follow-in-window.ts";
 import { moveAssets, moveAssetsNow } from "./move-assets.ts";
+import { copyScene } from "./scene-paths.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
@@ -227,6 +228,24 @@ test("saves and moves of the open scene wait for each other", async () => {
 	expect(Object.keys(await readFolder(project())).filter((path) => /main\.scene|one\.scene/.test(path))).toEqual([]);
 	expect((await readFolder(inProject("assets/two.scene")))["nodes/group.json"]).toContain("Second");
 	expect(trouble(window.lines)).toEqual([]);
+});
+
+test("a copy of a scene has its name only when it is whole", async () => {
+	await createProject();
+	const copy = inProject("assets/copy.scene");
+	shell.beforeChange = (operation) => {
+		if (operation === "files.rename") {
+			throw new Error("The disk is full.");
+		}
+	};
+	await expect(copyScene(project(), scenePath(), copy)).rejects.toThrow("The disk is full.");
+	expect((await readdir(inProject("assets"))).filter((name) => /copy|^\./.test(name))).toEqual([]);
+
+	shell.beforeChange = () => {};
+	await copyScene(project(), scenePath(), copy);
+	const copied = await readFolder(copy);
+	expect(Object.keys(copied)).toEqual(Object.keys(await readFolder(scenePath())));
+	expect(JSON.stringify(copied)).not.toContain("assets/main.scene");
 });
 
 const refusals: [what: string, pair: [from: string, to: string], reason: RegExp][] = [

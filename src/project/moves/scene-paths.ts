@@ -15,7 +15,17 @@ export async function rewriteSceneFolder(scenePath: string, oldRelativePath: str
 
 /** Makes a scene of its own out of another one, while nobody saves that. */
 export async function copyScene(projectFolder: string, from: string, to: string): Promise<void> {
-	await takeTurn(from, () => files.copy(from, to));
-	await files.remove(paths.join(to, markName)).catch(() => {}); // where nobody may write there was none
-	await rewriteSceneFolder(to, paths.relative(projectFolder, from), paths.relative(projectFolder, to));
+	// It gets its name when it is complete: nobody would see that half of a scene is missing.
+	const draft = paths.join(paths.dirname(to), `.${paths.basename(to)}`);
+	const removeDraft = () => files.removeTree(draft, projectFolder).catch(() => {}); // there is none
+	await removeDraft();
+	try {
+		await takeTurn(from, () => files.copy(from, draft));
+		await files.remove(paths.join(draft, markName)).catch(() => {}); // where nobody may write there was none
+		await rewriteSceneFolder(draft, paths.relative(projectFolder, from), paths.relative(projectFolder, to));
+		await files.rename(draft, to);
+	} catch (error) {
+		await removeDraft();
+		throw error;
+	}
 }

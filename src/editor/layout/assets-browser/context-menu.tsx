@@ -4,6 +4,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { isDarwin } from "../../../tools/os.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { type MenuEntry, MenuGroups } from "../../../ui/menu-groups.tsx";
+import { tellFailure } from "../../tell-failure.ts";
 import { getAssetKind } from "./asset-kinds.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { getAddGroups } from "./create/add-menu.ts";
@@ -21,7 +22,7 @@ export function AssetsContextMenu({ browser, children }: { browser: EditorAssets
 	const [clicked, setClicked] = useState<Clicked>();
 	/** Its field would lose the keys to a menu that is still open. */
 	const renamed = useRef<string>(null);
-	const report = (error: unknown) => browser.report("The assets browser", error);
+	const report = (error: unknown) => tellFailure(browser.props.editor, error);
 	return (
 		<ContextMenu>
 			<ContextMenuTrigger
@@ -86,7 +87,7 @@ function AssetEntries({ browser, path, isFolder, onRename }: Clicked & { browser
 	}, [browser, editor, path, isFolder]);
 	return (
 		<MenuGroups
-			report={(error) => browser.report(`"${paths.basename(path)}"`, error)}
+			report={(error) => tellFailure(editor, error, `"${paths.basename(path)}": `)}
 			groups={[
 				[{ text: `Show in ${isDarwin() ? "Finder" : "Explorer"}`, run: () => system.showItem(path) }],
 				...own,
