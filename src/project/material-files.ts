@@ -1,3 +1,4 @@
+import { parseJson } from "desktop-shell/json";
 import { files, paths, system } from "desktop-shell/page";
 import type { Material, PlainRecord, Scene } from "korvale";
 import { toast } from "sonner";
@@ -32,7 +33,7 @@ async function* readMaterialFiles(projectPath: string, fail: (path: string, erro
 		const path = paths.join(projectPath, name);
 		try {
 			const text = decodeText(content);
-			const record: unknown = JSON.parse(text);
+			const record = parseJson(text);
 			if (isRecord(record) && typeof record.uniqueId === "number" && record.uniqueId !== 0) {
 				yield { path, text, record };
 			}

@@ -175,6 +175,18 @@ test("an edit of one object changes one file, and its removal removes its files 
 	expect(removed["attributes.json"]).toBeDefined();
 });
 
+test("a material that two branches left in different versions is told of once", async () => {
+	await createScene();
+	const path = join(scenePath(), "meshes/ground.json");
+	const record = JSON.parse(await readFile(path, "utf8"));
+	record.materials.find(({ name }: { name: string }) => name === "Wood").albedoColor = [1, 0, 0];
+	await writeFile(path, JSON.stringify(record));
+	const { save, lines } = await openScene();
+	expect(trouble(lines)).toEqual([expect.stringMatching(/different versions of the material "Wood".*"Box"/)]);
+	expect(await save()).toBe(true);
+	expect(trouble((await openScene()).lines)).toEqual([]);
+});
+
 test("a file copied by hand becomes an object of its own, and the original keeps all that hangs on it", async () => {
 	const { saved } = await createScene();
 	const copied = ["nodes/group", "meshes/box", "meshes/sphere", "meshes/morphed", "lights/sun"];

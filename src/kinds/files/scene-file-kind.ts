@@ -77,6 +77,8 @@ export interface SceneLoading {
 	claim(name: string): void;
 	/** Reports a damaged file by name. It stays. */
 	fail(words: string, name: string, error: unknown): void;
+	/** Tells what the user may not have meant, though everything could be read. */
+	warn(message: string): void;
 	/** Parents can come later than their children: they are found when all kinds are read. */
 	awaitParent(node: Node, parentId: number | undefined): void;
 	/** Lists what was made, for those who asked for the load. */

@@ -55,6 +55,7 @@ async function load(files: Files, scene: Scene): Promise<unknown[]> {
 		},
 		parse: (_, content) => JSON.parse(new TextDecoder().decode(content as Uint8Array)) as PlainRecord, // a missing file fails here
 		fail: (...failure) => failures.push(failure),
+		warn: (message) => failures.push(message),
 		copies: new Map(),
 		captures: new Map(),
 		getNewest: (material) => material,

@@ -94,8 +94,19 @@ export async function loadMeshes(names: readonly string[], loading: SceneLoading
 	}
 }
 
+/** Of values from files. Thousands of meshes share a material, so nothing is made of them to compare them. */
+function areEqual(a: unknown, b: unknown): boolean {
+	if (a === b || typeof a !== "object" || typeof b !== "object" || !a || !b) {
+		return a === b;
+	}
+	const keys = Object.keys(a);
+	return keys.length === Object.keys(b).length && keys.every((key) => areEqual((a as PlainRecord)[key], (b as PlainRecord)[key]));
+}
+
 class MeshImporter {
 	private readonly _materials = new Map<number, Material>();
+	/** Records from which these were made, with their mesh; without those of which another version was found. */
+	private readonly _versions = new Map<number, { record: PlainRecord; mesh: string }>();
 	private readonly _geometries = new Map<string, LoadedGeometry>();
 	/** Geometry files that were asked for. Each is read once, however many meshes share it. */
 	private readonly _requested = new Set<string>();
@@ -242,8 +253,10 @@ class MeshImporter {
 	private _importMaterials(file: PlainRecord) {
 		for (const record of [...(file.materials ?? []), ...(file.multiMaterials ?? [])] as PlainRecord[]) {
 			if (record.uniqueId !== undefined && this._materials.has(record.uniqueId)) {
+				this._compareVersions(record);
 				continue;
 			}
+			this._versions.set(record.uniqueId, { record, mesh: file.meshes[0].name });
 			const fail = (error: Error) => this._loading.fail("material", record.name, error);
 			let material = materialWatch.read(
 				this._loading.getNewest(record),
@@ -256,6 +269,17 @@ class MeshImporter {
 			}
 			raiseLightCount(material);
 			this._materials.set(record.uniqueId, material);
+		}
+	}
+
+	/** Each mesh has a copy. They differ when one branch has changed the material and another given it to more meshes. */
+	private _compareVersions(record: PlainRecord) {
+		const first = this._versions.get(record.uniqueId);
+		if (first && !areEqual(first.record, record)) {
+			this._versions.delete(record.uniqueId);
+			this._loading.warn(
+				`The files of this scene hold different versions of the material "${record.name}", as after a merge. All its meshes show that of "${first.mesh}", and the next save gives it to them.`,
+			);
 		}
 	}
 

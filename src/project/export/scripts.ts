@@ -1,3 +1,4 @@
+import { parseJson } from "desktop-shell/json";
 import { type FileFacts, files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import { createScriptIndex, findScripts, type ScriptAttachment, selectScripts } from "korvale-editor-cli";
@@ -81,7 +82,7 @@ async function readStoredScripts(editor: EditorWindow, projectFolder: string, op
 			}
 			const text = decoder.decode(content);
 			const sceneName = paths.basename(name.slice(0, name.lastIndexOf(".scene/") + ".scene".length));
-			const scripts = text.includes('"scripts"') ? findScripts(JSON.parse(text), sceneName) : [];
+			const scripts = text.includes('"scripts"') ? findScripts(parseJson(text), sceneName) : [];
 			readFiles.set(paths.join(assets, name), { ...facts, scripts });
 		} catch (error) {
 			readFiles.delete(paths.join(assets, name));

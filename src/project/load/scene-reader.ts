@@ -180,6 +180,10 @@ export class SceneReader implements SceneLoading {
 		this._editor.layout.console.error(`Failed to load ${words} file "${paths.basename(name)}": ${reasonOf(error)}`);
 	}
 
+	warn(message: string): void {
+		this._editor.layout.console.warn(message);
+	}
+
 	awaitParent(node: Node, parentId: number | undefined): void {
 		if (node.metadata) {
 			delete node.metadata.parentId;
