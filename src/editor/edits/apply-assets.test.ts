@@ -49,8 +49,10 @@ test("a material file dresses a mesh and its levels of detail, not an instance",
 	near!.material = far!.material = before;
 	const file = [join(folder, "wood.material")];
 	applyAssets(editor, near!.createInstance("copy"), file);
-	await expect.poll(() => scene.materials.length).toBe(2);
-	expect(near!.material).toBe(before);
+	// Long enough for a file to be read.
+	await readFile(file[0]!);
+	await new Promise((resolve) => setTimeout(resolve, 50));
+	expect([scene.materials, near!.material]).toEqual([[before], before]);
 	applyAssets(editor, near, file);
 	await expect.poll(() => [near!.material!.name, far!.material!.name]).toEqual(["wood", "wood"]);
 	undo();

@@ -1,7 +1,7 @@
 import { system } from "desktop-shell/page";
 import type { Material, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
-import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
+import { isMesh } from "../../tools/guards/nodes.ts";
 import { isMaterialUsed } from "../../tools/material/in-use.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
@@ -39,9 +39,9 @@ async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: strin
 	}
 }
 
-/** Gives the material of a ".material" file to a mesh. */
+/** Gives the material of a ".material" file to a mesh. For others it isn't read: nobody would wear it. */
 export async function applyMaterialAssetToObject(editor: EditorWindow, object: unknown, path: string): Promise<void> {
-	if (isAbstractMesh(object)) {
+	if (isMesh(object)) {
 		await withMaterialAsset(editor, object.getScene(), path, (material) => applyMaterialToObject(editor, object, material));
 	}
 }
