@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { FileReading, MeshBuilder, PBRMaterial, TransformNode, Vector3 } from "korvale";
+import { FileReading, type Mesh, MeshBuilder, PBRMaterial, TransformNode, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
 import { isSoundNode } from "../../tools/guards/sound.ts";
@@ -10,6 +10,8 @@ import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
 import { dropRows } from "../layout/preview/drops/rows.ts";
 import { applyAssets } from "./apply-assets.ts";
+import { removeNodes } from "./remove.ts";
+import { renameObject } from "./rename.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
 
@@ -57,6 +59,36 @@ test("a material file dresses a mesh and its levels of detail, not an instance",
 	await expect.poll(() => [near!.material!.name, far!.material!.name]).toEqual(["wood", "wood"]);
 	undo();
 	expect([near!.material, far!.material]).toEqual([before, before]);
+});
+
+test("a material lives as long as a mesh wears it that undo can bring back", async () => {
+	const window = createSelectingEditor();
+	const { editor, scene } = window;
+	const file = [join(folder, "oak.material")];
+	writeFileSync(file[0]!, JSON.stringify({ customType: "KORVALE.PBRMaterial", name: "oak", uniqueId: 4711 }));
+	const [wrong, right, other] = ["wrong", "right", "other"].map((name) => MeshBuilder.CreateBox(name, {}, scene));
+	const dress = async (mesh: Mesh) => {
+		applyAssets(editor, mesh, file);
+		await expect.poll(() => mesh.material?.name).toBe("oak");
+	};
+
+	await dress(wrong!);
+	undo();
+	await dress(right!);
+	expect(scene.materials).toEqual([right!.material]);
+
+	window.select(right!);
+	removeNodes(editor);
+	await dress(other!);
+	undo();
+	renameObject(other!, "nothing to wear");
+	undo();
+	undo();
+	expect(scene.materials).toEqual([right!.material]);
+
+	undo();
+	renameObject(other!, "the last step that held it is gone");
+	expect(scene.materials).toEqual([]);
 });
 
 test("a sound dropped on an object stands below it, one below the tree at the top, and undo takes them away", async () => {

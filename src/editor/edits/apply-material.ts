@@ -2,12 +2,11 @@ import { system } from "desktop-shell/page";
 import type { Material, MultiMaterial, Scene } from "korvale";
 import { loadImportedMaterial } from "../../project/load/material-asset.ts";
 import { isMesh } from "../../tools/guards/nodes.ts";
-import { isMaterialUsed } from "../../tools/material/in-use.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { runEdit } from "./edit.ts";
-import { findCurrent, wearMaterial } from "./wear-material.ts";
+import { findCurrent, holdMaterial, keepWithScene, wearMaterial } from "./wear-material.ts";
 
 /** Gives a material to a mesh and to its levels of detail. Others than plain meshes keep what they have. */
 export function applyMaterialToObject(_editor: EditorWindow, object: unknown, material: Material): void {
@@ -19,7 +18,7 @@ export function applyMaterialToObject(_editor: EditorWindow, object: unknown, ma
 		objects: [object],
 		redo: () => wearMaterial(object, material),
 		undo: () => wearMaterial(object, before),
-		onLost: () => isMaterialUsed(material) || material.dispose(),
+		onLost: holdMaterial(material),
 	});
 }
 
@@ -29,9 +28,13 @@ async function withMaterialAsset(editor: EditorWindow, scene: Scene, path: strin
 		system.beep(); // while a game runs, nobody would ever wear it
 		return;
 	}
+	const former = new Set<Material>([...scene.materials, ...scene.multiMaterials]);
 	try {
 		const material = await loadImportedMaterial(scene, path);
 		if (material) {
+			if (former.has(material)) {
+				keepWithScene(material);
+			}
 			apply(material);
 		}
 	} catch (error) {
@@ -57,7 +60,7 @@ export async function applyMaterialAssetToPart(editor: EditorWindow, whole: Mult
 			objects: [whole],
 			redo: wear(material),
 			undo: wear(before),
-			onLost: () => isMaterialUsed(material) || material.dispose(),
+			onLost: holdMaterial(material),
 		});
 	});
 }

@@ -1,8 +1,7 @@
 import type { AbstractMesh, Material, Scene } from "korvale";
-import { isMaterialUsed } from "../../tools/material/in-use.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import { runEdit } from "./edit.ts";
-import { wearMaterial } from "./wear-material.ts";
+import { holdMaterial, wearMaterial } from "./wear-material.ts";
 
 /** Gives a new material to a mesh that has none. */
 export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Material | undefined): void {
@@ -15,6 +14,6 @@ export function createMaterial(mesh: AbstractMesh, make: (scene: Scene) => Mater
 		objects: [mesh],
 		redo: () => wearMaterial(mesh, material),
 		undo: () => wearMaterial(mesh, null),
-		onLost: () => isMaterialUsed(material) || material.dispose(),
+		onLost: holdMaterial(material),
 	});
 }
