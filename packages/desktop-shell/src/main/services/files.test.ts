@@ -1,7 +1,9 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { createFiles } from "../../node.ts";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
 
 let shell: TestShell;
@@ -96,6 +98,27 @@ test("moving never overwrites, copying does", async () => {
 	await expect(page.run(({ files }, root) => files.move(`${root}/from`, `${root}/to`), root)).rejects.toThrow("exists already");
 	await page.run(({ files }, root) => files.copy(`${root}/from`, `${root}/to`), root);
 	expect(readFileSync(join(root, "to"), "utf8")).toBe("from");
+});
+
+const otherDisk = "/dev/shm";
+const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev;
+
+test.runIf(hasOtherDisk)("a folder arrives on another disk whole or not at all", async () => {
+	const target = mkdtempSync(join(otherDisk, "move-"));
+	onTestFinished(() => rmSync(target, { recursive: true }));
+	const from = join(root, "travels");
+	mkdirSync(from);
+	writeFileSync(join(from, "a"), "mine");
+	execFileSync("mkfifo", [join(from, "b")]); // can't be copied
+	const { move } = createFiles();
+	await expect(move(from, join(target, "travels"))).rejects.toThrow();
+	expect(readdirSync(target)).toEqual([]);
+	expect(readdirSync(from)).toEqual(["a", "b"]);
+
+	rmSync(join(from, "b"));
+	await move(from, join(target, "travels"));
+	expect(existsSync(from)).toBe(false);
+	expect(readFileSync(join(target, "travels/a"), "utf8")).toBe("mine");
 });
 
 test("a tree is removed only strictly below its root, and links are not followed", async () => {

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { constants, type Dirent, promises as fs, type Stats } from "node:fs";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { largeFile } from "../../addresses.ts";
@@ -87,18 +88,35 @@ async function isSameEntry(from: string, to: string): Promise<boolean> {
 	return from.toLowerCase() === to.toLowerCase() && moved.ino === found.ino && moved.dev === found.dev;
 }
 
-async function move(from: string, to: string): Promise<void> {
+async function requireFree(from: string, to: string): Promise<void> {
 	if ((await fs.lstat(to).catch(() => undefined)) && !(await isSameEntry(from, to))) {
 		throw Object.assign(new Error(`${to} exists already; ${from} was not moved.`), { code: "EEXIST" });
 	}
+}
+
+/** The folder has its name only when all of it is there: a full disk would leave half a copy in the way of the next try. */
+async function moveToOtherDisk(from: string, to: string): Promise<void> {
+	const draft = join(dirname(to), `.${randomUUID()}.tmp`);
+	try {
+		await fs.cp(from, draft, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
+		await requireFree(from, to);
+		await fs.rename(draft, to);
+	} catch (error) {
+		await fs.rm(draft, { recursive: true, force: true });
+		throw error;
+	}
+	await fs.rm(from, { recursive: true });
+}
+
+async function move(from: string, to: string): Promise<void> {
+	await requireFree(from, to);
 	try {
 		await fs.rename(from, to);
 	} catch (error) {
 		if ((error as NodeJS.ErrnoException).code !== "EXDEV") {
 			throw error;
 		}
-		await fs.cp(from, to, { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true, verbatimSymlinks: true });
-		await fs.rm(from, { recursive: true });
+		await moveToOtherDisk(from, to);
 	}
 }
 
