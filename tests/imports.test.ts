@@ -69,7 +69,7 @@ test("models stand where they are dropped, read as an F, and do so after save an
 		[60, 0, 0],
 	];
 	await viewport.dropAssets(here, asset("letter.glb"));
-	await editor.page.getByRole("treeitem", { name: "letter", exact: true }).first().waitFor();
+	await editor.page.getByRole("treeitem", { name: "letter.glb", exact: true }).waitFor();
 	await viewport.dropAssets(there, asset("letter.obj"));
 	await expect.poll(() => read(here, letter)).toBe("grrg--");
 	await expect.poll(() => read(there, letter)).toBe("rrrr--");
@@ -210,7 +210,7 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 	let viewport = await Viewport.of(editor);
 	const asset = (name: string) => join(editor.projectFolder, "assets", name);
 	writeFileSync(asset("room.splat"), captureAsSplat());
-	const row = editor.page.getByRole("treeitem", { name: "room", exact: true });
+	const row = editor.page.getByRole("treeitem", { name: "room.splat", exact: true });
 	const colors = async () =>
 		Promise.all(
 			(
@@ -244,7 +244,7 @@ test("a capture shows its colours, can be selected, copied and taken back, and i
 	await editor.click(await viewport.place([0, 0, 0]));
 	await expect.poll(() => row.getAttribute("aria-selected")).toBe("true");
 	await editor.choose(row, "Clone");
-	await editor.page.getByRole("treeitem", { name: "room (Clone)" }).waitFor();
+	await editor.page.getByRole("treeitem", { name: "room.splat (Clone)" }).waitFor();
 	await editor.type("Position x", "-150");
 	await editor.screenshot("capture");
 	await editor.save();

@@ -106,7 +106,7 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	part!.metadata = { tags: ["old"] };
 	pasteCopies(editor, [part!], null, false);
 	const copy = group.getChildren()[2] as GaussianSplattingPartProxyMesh;
-	expect(copy).toMatchObject({ name: "room (Proxy Mesh)", position: { x: 7 }, metadata: part!.metadata });
+	expect(copy).toMatchObject({ name: "room.ply (Proxy Mesh)", position: { x: 7 }, metadata: part!.metadata });
 	expect(copy.metadata!["tags"]).not.toBe(part!.metadata!["tags"]);
 	expect(new Set([part!, twin, copy].flatMap(({ id, uniqueId }) => [id, uniqueId])).size).toBe(6);
 	undo();
@@ -115,8 +115,8 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	const back = (await loadImportedSceneFile(other.scene, join(folder, "group.korvale"), other.editor))!;
 	const parts = back.meshes as GaussianSplattingPartProxyMesh[];
 	expect(parts.map(({ name, position, parent }) => [name, position.x, parent?.name])).toEqual([
-		["room", 7, "group"],
-		["room (Clone)", 7, "group"],
+		["room.ply", 7, "group"],
+		["room.ply (Clone)", 7, "group"],
 	]);
 	const isSame = (one: GaussianSplattingPartProxyMesh) =>
 		Buffer.compare(one._shownSplats!, part!._shownSplats!) === 0 && Buffer.compare(one._shownHarmonics!, part!._shownHarmonics!) === 0;
@@ -130,7 +130,7 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 		throw new Error("the disk is full");
 	};
 	expect((await write()).size).toBe(0);
-	expect(failures).toEqual(["room: Error: the disk is full"]);
+	expect(failures).toEqual(["room.ply: Error: the disk is full"]);
 	expect(record.meshes[0]).not.toHaveProperty("splatDataPath");
 	shell.beforeChange = () => {};
 	const names = await write();
@@ -160,7 +160,7 @@ test("a capture comes back with its scene, also as the copy of its file; without
 	};
 
 	const found = (await open()).scene.meshes.filter(isGaussianSplattingPartProxyMesh);
-	expect(found.map(({ name }) => name)).toEqual(["room", "room"]);
+	expect(found.map(({ name }) => name)).toEqual(["room.ply", "room.ply"]);
 	expect(new Set(found.map(({ id }) => id)).size).toBe(2);
 	expect(found.some(({ id }) => id === part.id)).toBe(true);
 

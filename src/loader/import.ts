@@ -69,7 +69,7 @@ async function load(scene: Scene, path: string): Promise<AssetContainer> {
 	const root = loaded.meshes.find(({ name }) => name === "__root__");
 	if (root) {
 		root.scaling.scaleInPlace(unitsPerMeter);
-		root.name = paths.basename(path, paths.extname(path));
+		root.name = paths.basename(path);
 	}
 	if (extension === ".glb" || extension === ".gltf") {
 		convertGltfToLeftHanded(loaded);

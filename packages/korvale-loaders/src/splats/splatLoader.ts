@@ -11,7 +11,7 @@ export const splatLoader = CreateContainerPlugin({
 		const extension = /\.[^./]*$/.exec(fileName)?.[0].toLowerCase() as keyof typeof kinds; // others don't come here by themselves
 		const { splats, harmonics } = await readAside(kinds[extension] ?? "ply", data);
 		return BuildInContainer(scene, () => {
-			new GaussianSplattingMesh(fileName.replace(/\.[^.]*$/, ""), scene).updateData(splats, harmonics);
+			new GaussianSplattingMesh(fileName, scene).updateData(splats, harmonics);
 		});
 	},
 });
