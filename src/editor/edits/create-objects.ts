@@ -1,4 +1,6 @@
 import type { Node } from "korvale";
+import { isAbstractMesh, isNode } from "../../tools/guards/nodes.ts";
+import { Belongings } from "../../tools/node/belongings.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
 import { runEdit } from "./edit.ts";
@@ -28,10 +30,18 @@ export function createObjects(editor: EditorWindow, create: () => GraphObject[])
 			isThere = false;
 		},
 		action: () => isThere && created[0] && selectObject(editor, created[0]),
-		onLost: () => {
-			for (const object of isThere ? [] : created) {
-				(object as Node).dispose(); // whatever can be made can end
-			}
-		},
+		onLost: () => isThere || disposeAll(editor, created),
 	});
+}
+
+/** With the materials, pictures and skeletons that came along: a model can bring many. */
+function disposeAll({ layout: { preview } }: EditorWindow, objects: readonly GraphObject[]) {
+	const nodes = objects.filter(isNode).flatMap((node) => [node, ...node.getDescendants()]);
+	const belongings = new Belongings(new Set(nodes), nodes.filter(isAbstractMesh));
+	for (const object of objects) {
+		(object as Node).dispose(); // whatever can be made can end
+	}
+	if (preview.scene) {
+		belongings.dispose(preview.scene);
+	}
 }

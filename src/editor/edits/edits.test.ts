@@ -13,6 +13,7 @@ import {
 	ShadowGenerator,
 	Skeleton,
 	StandardMaterial,
+	Texture,
 	TransformNode,
 	Vector3,
 } from "korvale";
@@ -21,6 +22,7 @@ import { createSelectingEditor, type SelectingEditor } from "../../../tests/supp
 import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
 import { clearUndoRedo, redo, setUndoRedoEnabled, stack, undo } from "../../tools/undoredo.ts";
 import { cloneObject, createInstance } from "./clone.tsx";
+import { createObjects } from "./create-objects.ts";
 import { mergeMeshes } from "./merge-meshes.ts";
 import { pasteCopies, pasteCutNodes } from "./paste.ts";
 import { pasteTransform } from "./paste-transform.ts";
@@ -302,4 +304,26 @@ test("a particle system leaves and returns with its emitter, and can be given to
 	expect(smoke.emitter).toBe(chimney);
 	removeNodes(editor);
 	expect([scene.particleSystems, scene.meshes]).toEqual([[], [chimney, volcano]]);
+});
+
+test("what came with an object ends when nothing can bring it back, but for what others use", () => {
+	const { scene, editor } = window;
+	const wall = createBox("wall");
+	const plaster = new StandardMaterial("plaster", scene);
+	wall.material = plaster;
+	plaster.diffuseTexture = new Texture("plaster.png", scene);
+	createObjects(editor, () => {
+		const [door, frame] = [createBox("door"), createBox("frame")];
+		const wood = new StandardMaterial("wood", scene);
+		wood.diffuseTexture = new Texture("wood.png", scene);
+		wood.bumpTexture = plaster.diffuseTexture;
+		frame.parent = door;
+		door.material = plaster;
+		frame.material = wood;
+		return [door];
+	});
+	undo();
+	expect(names(scene.materials)).toEqual(["plaster", "wood"]);
+	renameObject(wall, "lonely wall");
+	expect([names(scene.meshes), names(scene.materials), names(scene.textures)]).toEqual([["lonely wall"], ["plaster"], ["plaster.png"]]);
 });

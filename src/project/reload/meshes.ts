@@ -1,9 +1,8 @@
-import type { AbstractMesh, AssetContainer, Material, MultiMaterial, Node, PlainRecord, TransformNode } from "korvale";
+import type { AbstractMesh, AssetContainer, Node, PlainRecord, TransformNode } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { loadImportedSceneFile } from "../../loader/import.ts";
 import { isMesh, isNode } from "../../tools/guards/nodes.ts";
-import { isMaterialUsed } from "../../tools/material/in-use.ts";
-import { isTextureUsed } from "../../tools/texture/in-use.ts";
+import { Belongings } from "../../tools/node/belongings.ts";
 
 /** On the root of a model that follows its file: the file's path in the project. */
 export const sourceAssetMetadataKey = "editorSourceAsset";
@@ -56,48 +55,6 @@ function takePlace(node: TransformNode | AbstractMesh, former: TransformNode | A
 	node.rotationQuaternion = former.rotationQuaternion?.clone() ?? null;
 	node.metadata = former.metadata;
 	node.setEnabled(former.isEnabled(false));
-}
-
-/** What only the old model used goes with it. */
-class Belongings {
-	private readonly _materials: Material[];
-	private readonly _textures;
-	private readonly _skeletons;
-	private readonly _groups;
-
-	constructor(nodes: Set<Node>, meshes: AbstractMesh[]) {
-		const scene = meshes[0]?.getScene();
-		const worn = meshes.flatMap(({ material }) => [material, ...((material as MultiMaterial | null)?.subMaterials ?? [])]);
-		this._materials = [...new Set(worn)].filter((material) => material !== null);
-		this._textures = new Set(this._materials.flatMap((material) => material.getActiveTextures()));
-		this._skeletons = new Set(meshes.flatMap(({ skeleton }) => skeleton ?? []));
-		const moved = new Set<unknown>([...nodes, ...[...this._skeletons].flatMap(({ bones }) => bones)]);
-		this._groups = (scene?.animationGroups ?? []).filter(
-			({ targetedAnimations }) => targetedAnimations.length > 0 && targetedAnimations.every(({ target }) => moved.has(target)),
-		);
-	}
-
-	dispose(scene: NonNullable<EditorWindow["layout"]["preview"]["scene"]>): void {
-		for (const group of this._groups) {
-			group.dispose();
-		}
-		for (const skeleton of this._skeletons) {
-			if (!scene.meshes.some((mesh) => mesh.skeleton === skeleton)) {
-				skeleton.dispose();
-			}
-		}
-		// Those that hold others come first.
-		for (const material of this._materials.toSorted((a, b) => Number("subMaterials" in b) - Number("subMaterials" in a))) {
-			if (!isMaterialUsed(material)) {
-				material.dispose();
-			}
-		}
-		for (const texture of this._textures) {
-			if (!isTextureUsed(texture)) {
-				texture.dispose();
-			}
-		}
-	}
 }
 
 /** The new root becomes the old one to all that know it: place, name, ids, scripts, and what the user has hung below. */
