@@ -224,7 +224,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		const { engine } = this;
 		if (this.sweptFrame !== engine.frameId) {
 			this.sweptFrame = engine.frameId;
-			this.textures.sweep(engine.isInFrame);
+			this.textures.sweep(engine.isInFrame, this.unseen?.areBusy);
 		}
 		const start = performance.now();
 		const drawing = this.drawingOf(scene);

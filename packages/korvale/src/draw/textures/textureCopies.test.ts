@@ -18,3 +18,19 @@ test("pictures leave the graphics card when others are drawn for long, not while
 	letGoBy(2000, () => copies.get(wall!, true));
 	expect(copies.get(floor!, true)).not.toBe(first);
 });
+
+test("large pictures come one in a frame, and several when many frames went by with one picture of the scene", () => {
+	const scene = new Scene(new NullEngine());
+	const bytes = new Uint8Array(4);
+	const textures = Array.from({ length: 6 }, () => new RawTexture(bytes, 1024, 1024, scene));
+	const copies = new TextureCopies({}, { anisotropy: 1, largest: 4096 });
+	const countThere = () => textures.filter((texture) => copies.get(texture, true) !== null).length;
+	copies.sweep(true);
+	expect(countThere()).toBe(1);
+	copies.sweep(true);
+	expect(countThere()).toBe(2);
+	for (let frame = 0; frame < 4; frame++) {
+		copies.sweep(true, true);
+	}
+	expect(countThere()).toBe(6);
+});

@@ -18,6 +18,9 @@ const longestRest = 600;
 /** Pixels that come to the graphics card in one frame, or a single picture with more. */
 const mostNewPixels = 2 ** 20;
 
+/** While a picture takes many frames, the next one may bring what they would have brought, up to so many times as much. */
+const mostSaved = 16;
+
 /** The scenes' pictures on the graphics card. Textures that show the same picture in the same way share it. */
 export class TextureCopies {
 	private readonly pictures = new Map<InternalTexture, PictureCopy>();
@@ -109,13 +112,19 @@ export class TextureCopies {
 		return this.newPixels > mostNewPixels / 4;
 	}
 
-	/** Once a frame: lets go of what is no longer shown. Without frames, everything comes at once. */
-	sweep(isRunning: boolean): void {
+	/** Once a frame: lets go of what is no longer shown. Without frames, everything comes at once. `isBusy`: a picture is under way. */
+	sweep(isRunning: boolean, isBusy = false): void {
+		if (!isRunning) {
+			this.limit = Number.POSITIVE_INFINITY;
+		} else if (this.isAsked || this.limit === Number.POSITIVE_INFINITY) {
+			this.limit = mostNewPixels;
+		} else if (isBusy) {
+			this.limit = Math.min(this.limit + mostNewPixels, mostSaved * mostNewPixels);
+		}
 		this.frame += this.isAsked ? 1 : 0;
 		this.isAsked = false;
 		this.newPixels = 0;
 		this.isWaiting = false;
-		this.limit = isRunning ? mostNewPixels : Number.POSITIVE_INFINITY;
 		for (const [picture, copy] of this.pictures) {
 			if (picture.references <= 0 || picture.data === null || this.frame - copy.used > longestRest) {
 				free(copy);
