@@ -7,20 +7,38 @@ export class AudioOutput {
 	readonly listener = new SceneListener();
 	private _context: AudioContext | null = null;
 	private _updates = new Set<() => void>();
+	private readonly _waiting = new AbortController();
 
 	constructor(engine: Engine) {
 		const frames = engine.onEndFrameObservable.add(() => this._update());
 		engine.onDisposeObservable.addOnce(() => {
 			engine.onEndFrameObservable.remove(frames);
 			outputs.delete(engine);
+			this._waiting.abort();
 			void this._context?.close().catch(() => {}); // closed already
 			this._context = null;
 		});
 	}
 
 	get context(): AudioContext {
-		this._context ??= new AudioContext();
+		if (!this._context) {
+			this._context = new AudioContext();
+			this._awaitUser(this._context);
+		}
 		return this._context;
+	}
+
+	/** Browsers keep a page silent until its user does something, and would keep what plays by then silent for good. */
+	private _awaitUser(context: AudioContext): void {
+		const { signal } = this._waiting;
+		const resume = () =>
+			void context.resume().then(
+				() => this._waiting.abort(),
+				() => {}, // closed meanwhile
+			);
+		for (const event of ["pointerdown", "pointerup", "keydown"]) {
+			globalThis.addEventListener?.(event, resume, { capture: true, passive: true, signal });
+		}
 	}
 
 	/** Called after each frame, when everything has its new place. */

@@ -21,3 +21,16 @@ test("sounds come from where their node is, as the camera hears them", async () 
 	expect(await page.call("tryRubbish")).toContain("is no sound that can be played");
 	await page.close();
 });
+
+test("music that began with the page is heard as soon as the user does something", async () => {
+	const page = await openTestPage<Sounds>("packages/korvale/src/audio/sounds.page.ts");
+	try {
+		await page.call("open");
+		await page.call("playAtStart");
+		expect(await page.call("isHeard")).toBe(false);
+		await page.page.keyboard.press("w");
+		await expect.poll(() => page.call("isHeard")).toBe(true);
+	} finally {
+		await page.close();
+	}
+});

@@ -110,3 +110,15 @@ export async function tryRubbish(): Promise<string> {
 		(error) => String(error),
 	);
 }
+
+/** Starts a sound at once, as a game does that begins with the page. Its browser lets it sound only in answer to a key. */
+export async function playAtStart(): Promise<void> {
+	await context.suspend();
+	const { resume } = context;
+	// Pages that are driven by a test may always sound.
+	context.resume = () => (globalThis.event?.type === "keydown" ? resume.call(context) : new Promise(() => {}));
+	const sound = await Sound.CreateAsync("tone", makeTone(), scene);
+	sound.play({ loop: true });
+}
+
+export const isHeard = async () => Math.max(...(await listen())) > 0.1;
