@@ -4,6 +4,7 @@ const systemFailure = /\b(E[A-Z]{3,}): [^,]+, [a-z]+(?: '(.*)')?/g;
 const words: Record<string, (path: string) => string> = {
 	ENOSPC: () => "the disk is full",
 	EDQUOT: () => "your share of the disk is full",
+	EFBIG: () => "the file is too large for this disk",
 	EROFS: (path) => `"${path}" lies on a disk that can only be read`,
 	EACCES: (path) => `you have no permission for "${path}"`,
 	EPERM: (path) => `you have no permission for "${path}"`,

@@ -245,8 +245,10 @@ test("a smaller picture that could not be brought up to date is made by the next
 test("an asset for which the disk has no room left stays in the game as it was", async () => {
 	const { lines, run } = await openEveryKind();
 	const copy = join(project(), "public/scene/assets/music.ogg");
+	const others = Array.from({ length: 20 }, (_, index) => join(project(), `assets/voice ${index}.ogg`));
 	await writeFile(join(project(), "assets/music.ogg"), "short");
 	await run();
+	await Promise.all(others.map((path) => writeFile(path, "long".repeat(100_000))));
 	await writeFile(join(project(), "assets/music.ogg"), "long".repeat(100_000));
 	const limit = (size: string) => execFileSync("prlimit", [`--fsize=${size}:`, "--pid", String(process.pid)]);
 	limit("200000");
@@ -255,7 +257,9 @@ test("an asset for which the disk has no room left stays in the game as it was",
 	} finally {
 		limit("unlimited");
 	}
-	expect(lines.join()).toContain('"assets/music.ogg" was not exported');
+	// A full disk stops thousands: they must not push everything else off the console.
+	const told = lines.filter((line) => line.includes("not exported"));
+	expect(told).toEqual([expect.stringMatching(/"assets\/.* and 11 more were not exported: the file is too large/)]);
 	expect(await readFile(copy, "utf8")).toBe("short");
 	expect((await readdir(join(copy, ".."))).filter((name) => name.startsWith("."))).toEqual([]);
 });

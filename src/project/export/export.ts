@@ -185,6 +185,8 @@ export async function copyAssets(
 	progress: Pick<ExportProgress, "show">,
 ): Promise<boolean> {
 	let isComplete = true;
+	/** By reason: a full disk stops thousands. */
+	const failures = new Map<string, string[]>();
 	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
 	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));
 	const before = JSON.stringify(cache);
@@ -206,7 +208,10 @@ export async function copyAssets(
 			if (error instanceof CanceledError) {
 				return;
 			}
-			editor.layout.console.error(`"${name}" was not exported: ${reasonOf(error)}`);
+			const reason = reasonOf(error);
+			const names = failures.get(reason) ?? [];
+			names.push(`"${name}"`);
+			failures.set(reason, names);
 		},
 		...(optimize && {
 			async process(path, isNew) {
@@ -215,6 +220,10 @@ export async function copyAssets(
 			},
 		}),
 	});
+	for (const [reason, names] of failures) {
+		const more = names.length > 10 ? ` and ${names.length - 10} more` : "";
+		editor.layout.console.error(`${names.slice(0, 10).join(", ")}${more} ${names.length > 1 ? "were" : "was"} not exported: ${reason}`);
+	}
 	if (optimize && isComplete) {
 		await removeStaleAssets(exportFolder, [...copies, ...exportedAssets]);
 	}
