@@ -105,7 +105,13 @@ export function shadowShare(
 		}
 		if (shape.has("evenShadows")) {
 			If(kind.equal(edgeKinds.even), () => {
-				lit.assign(evenEdge(at, blur, (place) => isLit(place.sub(at), blur.add(1))));
+				// No more than the surface itself can differ there: light would fall through roofs.
+				lit.assign(
+					evenEdge(at, blur, (place) => {
+						const offset = place.sub(at).toVar();
+						return isLit(offset, offset.length());
+					}),
+				);
 			});
 		}
 		if (shape.has("contactShadows")) {
