@@ -34,7 +34,7 @@ export class ShaderBudget {
 		this.isRunning = isRunning;
 		this.taken = this.hasFinished ? 1 : 0;
 		this.hasFinished = false;
-		this.start = isRunning ? performance.now() : Number.POSITIVE_INFINITY;
+		this.start = performance.now();
 		this.left = isRunning ? Math.max(1, Math.floor(mostTime / this.timeForOne)) : Number.POSITIVE_INFINITY;
 		this.groupsLeft = mostNewGroups;
 	}
@@ -104,7 +104,7 @@ export class ShaderBudget {
 		if (this.left <= 0) {
 			return false;
 		}
-		if (this.taken === 0 && !this.isPutOff && performance.now() - this.start > busyTime) {
+		if (this.taken === 0 && this.isRunning && !this.isPutOff && performance.now() - this.start > busyTime) {
 			this.isPutOff = true;
 			this.left = 0;
 			return false;
@@ -124,9 +124,10 @@ export class ShaderBudget {
 		return kinds;
 	}
 
-	/** `time` that drawing took, in milliseconds. */
-	end(time: number): void {
+	/** To be called when the picture has been drawn. */
+	end(): void {
 		if (this.taken > 0) {
+			const time = performance.now() - this.start;
 			this.timeForOne = Math.max(0.5, (this.timeForOne + time / this.taken) / 2);
 		}
 	}

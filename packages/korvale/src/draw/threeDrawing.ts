@@ -226,7 +226,6 @@ export class ThreeDrawing implements Drawing, Painter {
 			this.sweptFrame = engine.frameId;
 			this.textures.sweep(engine.isInFrame, this.unseen?.areBusy);
 		}
-		const start = performance.now();
 		const drawing = this.drawingOf(scene);
 		if (this.view) {
 			this.view.add(drawing, camera);
@@ -238,7 +237,7 @@ export class ThreeDrawing implements Drawing, Painter {
 		this.drawCalls = drawing.drawCalls;
 		if (this.hasDrawn) {
 			this.hasDrawn = false;
-			this.budget.end(performance.now() - start);
+			this.budget.end();
 		}
 	}
 

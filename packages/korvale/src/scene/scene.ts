@@ -213,7 +213,7 @@ export class Scene extends SceneLists {
 			return;
 		}
 		own.advancedFrame = engine.frameId;
-		const now = performance.now();
+		const now = engine.isInFrame ? engine.frameStart : performance.now();
 		const sinceLast = own.lastAdvance === 0 ? 0 : Math.min(1000, now - own.lastAdvance);
 		own.lastAdvance = now;
 		// A scene that was not rendered for a while goes on where it stood: only the engine's last frame counts.

@@ -21,6 +21,8 @@ export class RepeatedScene {
 	/** Of the scene, and of the renderer: it has drawn nothing else since. */
 	private state = -1;
 	private calls = -1;
+	/** Of the scene's meshes. */
+	private arrangement = -1;
 	/** All else that has decided how the library set about the last picture. */
 	private readonly seen = new SeenValues();
 
@@ -33,11 +35,16 @@ export class RepeatedScene {
 		const { renderer } = stage.studio;
 		const target = renderer.getRenderTarget();
 		const inside = insideOf(renderer);
-		if (this.target !== target || !this.seen.areSame() || !this.isInOrder() || !hasSameTextures(pass, target, inside)) {
+		if (this.target !== target) {
 			return false;
 		}
 		const isSteady = this.state === stage.state && this.calls === inside.info.calls;
+		const { arrangement } = stage.meshes;
+		if (!(isSteady && this.arrangement === arrangement) && !this.canRepeat(pass, target, inside)) {
+			return false;
+		}
 		this.state = stage.state;
+		this.arrangement = arrangement;
 		const { movedPlace } = stage.studio;
 		if (!isSteady) {
 			movedPlace.forget();
@@ -46,6 +53,10 @@ export class RepeatedScene {
 		// Shaders that are built beside the frames come with numbers of their own.
 		this.calls = stage.studio.budget.isPreparing ? -1 : inside.info.calls;
 		return true;
+	}
+
+	private canRepeat(pass: Pass, target: RenderTarget | null, inside: Inside): boolean {
+		return this.seen.areSame() && this.isInOrder() && hasSameTextures(pass, target, inside);
 	}
 
 	/** Lets the library draw, and takes down how it does it. */

@@ -16,7 +16,7 @@ import { SceneAir } from "./sceneAir.ts";
 import { SceneStep } from "./sceneStep.ts";
 
 /** All that decides what a camera sees, besides its place. */
-const cameraValues = ["viewport", "mode", "fov", "minZ", "maxZ", "orthoLeft", "orthoRight", "orthoTop", "orthoBottom"];
+const cameraValues = ["layerMask", "viewport", "mode", "fov", "minZ", "maxZ", "orthoLeft", "orthoRight", "orthoTop", "orthoBottom"];
 
 /** What the graphics card holds of one scene, and the steps by which pictures of it are made. */
 export class SceneDrawing implements Stage {
@@ -81,12 +81,13 @@ export class SceneDrawing implements Stage {
 		const isSameView = former !== null && former.camera === camera && former.width === width && former.height === height;
 		let picture = former;
 		if (picture !== null && isSameView && this.isPlain && this.seen.areSame()) {
-			if (camera.worldVersion !== this.cameraVersion) {
+			const hasMoved = camera.worldVersion !== this.cameraVersion;
+			if (hasMoved) {
 				this.camera.update(camera, aspect, width, height);
 				this.state++;
 			}
 			// Surroundings change in themselves, as all textures do.
-			this.meshes.update(picture, this.look.environment === null);
+			this.meshes.update(picture, this.look.environment === null, !hasMoved);
 		} else {
 			picture = this.begin(camera, aspect, width, height);
 			for (const kind of this.kinds) {
@@ -106,6 +107,8 @@ export class SceneDrawing implements Stage {
 		const { scene, seen, kinds, steps, meshes, sceneStep } = this;
 		seen.forget();
 		seen.see(picture.camera, ...cameraValues);
+		seen.see(scene, "clearColor", "autoClear");
+		seen.seeWhole(scene.clearColor);
 		seen.see(picture.camera.viewport, "x", "y", "width", "height");
 		seen.seeList(scene, "materials");
 		const others = [...kinds, ...steps].filter((part) => part !== meshes && part !== sceneStep);
@@ -162,11 +165,11 @@ export class SceneDrawing implements Stage {
 		const target = renderer.getRenderTarget();
 		const before = renderer.info.render.drawCalls;
 		this.show();
-		if (this.isPlain) {
+		if (!this.isPlain) {
+			this.drawSteps(picture, target, frame);
+		} else if (!this.sceneStep.repeat(picture)) {
 			frame(picture.camera);
 			this.sceneStep.draw(picture);
-		} else {
-			this.drawSteps(picture, target, frame);
 		}
 		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
 	}

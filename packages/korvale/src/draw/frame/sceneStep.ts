@@ -38,6 +38,13 @@ export class SceneStep implements PictureStep {
 		return true;
 	}
 
+	/** Where only numbers have changed, the last picture is drawn again with the present ones. False when it isn't enough. */
+	repeat(picture: Picture): boolean {
+		const { scene, stage, camera } = picture;
+		stage.studio.renderer.autoClearColor = clearsColor(scene);
+		return stage.meshes.coming.length === 0 && this.things.get(camera)?.repeat(picture) === true;
+	}
+
 	draw(picture: Picture): void {
 		const { scene, stage, camera, drawnCamera } = picture;
 		const { renderer } = stage.studio;

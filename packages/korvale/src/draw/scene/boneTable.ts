@@ -49,6 +49,10 @@ export class BoneTable {
 		}
 	}
 
+	get isEmpty(): boolean {
+		return this.all.size === 0;
+	}
+
 	/** Takes over how all skeletons stand now. Tells whether any has moved. */
 	update(): boolean {
 		let hasMoved = false;

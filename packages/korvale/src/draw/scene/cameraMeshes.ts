@@ -1,6 +1,6 @@
 import { type Camera as DrawnCamera, Group } from "three/webgpu";
 import { disposeListedMesh, type ListedMesh } from "./listedMesh.ts";
-import type { MeshPart } from "./meshCopy.ts";
+import type { MeshCopy, MeshPart } from "./meshCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
 import { View } from "./view.ts";
 
@@ -62,6 +62,16 @@ export class CameraMeshes {
 		}
 	}
 
+	/** Tells whether a mesh that has moved needs no other place among those that this camera has seen last. */
+	keepsPlace(copy: MeshCopy): boolean {
+		for (const { group } of copy.parts) {
+			if (group!.isSeeThrough || copy.look.hasCopies || (group!.areAsked && this.view.sees(copy) !== copy.isInView)) {
+				return false;
+			}
+		}
+		return true;
+	}
+
 	private groupOf(group: MeshGroup): SeenGroup {
 		let seen = this.seen.get(group);
 		if (!seen) {
@@ -95,12 +105,16 @@ export class CameraMeshes {
 		const { list } = drawn.userData;
 		const isHeavy = drawnRange.count * members.length > heavyCrowd;
 		const areAsked = !copy.look.hasCopies && (group.isMixed || members.length <= largestAskedCrowd || isHeavy);
+		group.areAsked = areAsked;
 		if (areAsked || seen.version !== version || seen.geometryVersion !== geometry.version) {
 			seen.version = areAsked ? -1 : version;
 			seen.geometryVersion = geometry.version;
 			group.begin(list);
 			for (const member of members) {
-				if (!areAsked || this.view.sees(member.copy)) {
+				if (areAsked) {
+					member.copy.isInView = this.view.sees(member.copy);
+				}
+				if (!areAsked || member.copy.isInView) {
 					member.addTo(list);
 				}
 			}

@@ -95,20 +95,24 @@ export class GeometryCopies {
 		return copy;
 	}
 
-	/** Once a picture: frees what nobody shows any more. */
-	sweep(): void {
+	/** Once a picture: frees what nobody shows any more. Tells whether some is kept for a while. */
+	sweep(): boolean {
 		let hasFreed = false;
+		let isKeeping = false;
 		for (const copy of this.all) {
 			copy.rest = copy.users === 0 ? copy.rest + 1 : 0;
 			if (copy.rest > patience) {
 				copy.dispose();
 				this.all.delete(copy);
 				hasFreed = true;
+			} else if (copy.rest > 0) {
+				isKeeping = true;
 			}
 		}
 		if (hasFreed) {
 			this.freeEmptyPools();
 		}
+		return isKeeping;
 	}
 
 	private freeEmptyPools(): void {

@@ -135,7 +135,9 @@ export function learnLists(renderer: WebGPURenderer): void {
 		const { mode, type, index, info } = buffers;
 		if (multiDraw && rangeCount === 1) {
 			// Costs the page a fraction, and the shader reads the same number of the draw.
-			if (index !== 0) {
+			if (index !== 0 && copies[0] === 1) {
+				gl.drawElements(mode, counts[0]!, type, starts[0]!);
+			} else if (index !== 0) {
 				gl.drawElementsInstanced(mode, counts[0]!, type, starts[0]!, copies[0]!);
 			} else {
 				gl.drawArraysInstanced(mode, starts[0]!, counts[0]!, copies[0]!);

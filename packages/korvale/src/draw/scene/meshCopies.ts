@@ -47,6 +47,10 @@ export class MeshCopies implements DrawnKind {
 	readonly coming: MeshGroup[] = [];
 	/** For the shadow maps, which are drawn again when something has changed. */
 	revision = 0;
+	/** Stays the same while nothing changes but where meshes stand and what colours they have. */
+	arrangement = 0;
+	/** All is arranged, and nothing waits for its shader or its end. */
+	private isSettled = false;
 	private readonly scene: Scene;
 	private readonly lights: SceneLights;
 	private readonly masks: LightMasks;
@@ -76,19 +80,29 @@ export class MeshCopies implements DrawnKind {
 		this.drawn.matrixWorldAutoUpdate = false;
 	}
 
-	/** `isLookKnown`: what the scene adds to its surfaces is the same as for the last picture. */
-	update({ camera, drawnCamera }: Picture, isLookKnown = false): void {
+	/**
+	 * `isLookKnown`: what the scene adds to its surfaces is the same as for the last picture. `isViewKnown`: so is what the
+	 * camera sees.
+	 */
+	update({ camera, drawnCamera }: Picture, isLookKnown = false, isViewKnown = false): void {
 		this.picture++;
+		this.isSettled &&= isViewKnown;
 		eye.copyFrom(camera.worldMatrix.getTranslation());
 		if (!isLookKnown) {
 			this.reader.seeLook();
 		}
-		this.lights.holdNew(this.updateMaterials());
+		const isWaiting = this.updateMaterials();
+		this.lights.holdNew(isWaiting);
 		this.updateMeshes();
-		this.geometries.sweep();
+		if (this.isSettled) {
+			return;
+		}
+		this.arrangement++;
+		const isKeeping = this.geometries.sweep();
 		this.meshValues.updateCommon();
 		this.revision += this.bones.update() ? 1 : 0;
 		this.coming.length = 0;
+		this.isSettled = !isWaiting && !isKeeping && this.bones.isEmpty;
 		for (const group of this.groups.values()) {
 			const { members, parts } = group;
 			const isWanted = members.length > 0 && (parts.layerMask & camera.layerMask) !== 0;
@@ -96,6 +110,7 @@ export class MeshCopies implements DrawnKind {
 			if (isWanted && !group.isShown) {
 				this.coming.push(group);
 			}
+			this.isSettled &&= members.length > 0 && group.isShown === isWanted && parts.deformation === null;
 			if (members.length > 0) {
 				this.revision += group.deform() ? 1 : 0;
 			} else if (this.picture - group.lastUsed > patience) {
@@ -134,6 +149,7 @@ export class MeshCopies implements DrawnKind {
 		this.present = present;
 		present.lastUsed = this.picture;
 		present.update(this.groups.values(), drawnCamera);
+		this.isSettled &&= this.cameras.size === 1;
 		for (const [other, meshes] of this.cameras) {
 			meshes.drawn.visible = meshes === present;
 			// The scene's own cameras find their shaders when they are used again.
@@ -297,6 +313,7 @@ export class MeshCopies implements DrawnKind {
 		this.revision++;
 		copy.takePlace(this.places);
 		copy.place();
+		this.isSettled &&= this.present!.keepsPlace(copy); // there has been a picture
 		if (copy.look.hasCopies) {
 			for (const { group } of copy.parts) {
 				group!.version++;
@@ -317,6 +334,7 @@ export class MeshCopies implements DrawnKind {
 
 	private leaveGroups(parts: MeshPart[]): void {
 		this.revision++;
+		this.isSettled = false;
 		for (const part of parts) {
 			part.materialCopy.users--;
 			part.geometry.users--;
@@ -386,6 +404,7 @@ export class MeshCopies implements DrawnKind {
 			this.groups.set(key, group);
 		}
 		group.add(part);
+		this.isSettled = false;
 		if (group.isSeeThrough) {
 			for (const camera of this.cameras.values()) {
 				camera.addSeeThrough(part);

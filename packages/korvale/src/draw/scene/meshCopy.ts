@@ -112,6 +112,8 @@ export class MeshCopy implements Ball {
 	y = 0;
 	z = 0;
 	radius = 0;
+	/** The camera of the last picture saw it, if it was asked. */
+	isInView = false;
 	/** Where it stands: one entry in the scene's table; those with many copies have a table of their own. */
 	places: PlaceTable | null = null;
 	firstPlace = 0;

@@ -35,6 +35,8 @@ export class MeshGroup {
 	version = 0;
 	/** It has members of different geometries. */
 	isMixed = false;
+	/** Each member is asked whether the camera sees it. */
+	areAsked = false;
 	isDisposed = false;
 	private isSorted = true;
 
