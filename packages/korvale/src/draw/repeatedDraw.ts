@@ -4,6 +4,7 @@
 import type { Material, Mesh, Object3D, RenderTarget, Texture, Vector4, WebGPURenderer } from "three/webgpu";
 
 import { placeRows } from "./parameters.ts";
+import type { ListedMesh } from "./scene/listedMesh.ts";
 import type { MovedPlace } from "./scene/movedPlace.ts";
 import { type KnownTexture, needsPart, sendWaitingPart } from "./textures/partialUploads.ts";
 
@@ -164,6 +165,31 @@ export class RepeatedDraw {
 		this.bind(inside, isSteady, movedPlace);
 		const { prepared, buffers, program } = this;
 		inside.backend._draw(prepared.object, buffers, 0, 0, 1, program);
+	}
+
+	/**
+	 * As `run`, for the only draw of a picture, after which nothing else was drawn: all is in its place but the numbers of what
+	 * has moved or changed its colour.
+	 */
+	runAgain(inside: Inside, movedPlace: MovedPlace): void {
+		const { prepared, readings, program } = this;
+		const { backend: side } = inside;
+		const object = prepared.object as ListedMesh; // nothing else is repeated
+		object.userData.places.show();
+		for (let place = 0; place < readings.length; place++) {
+			const reading = readings[place]!;
+			const texture = reading.texture!; // as in the last picture
+			const isWaiting = texture.version !== reading.version;
+			if (isWaiting && !(texture === placeRows.shown && needsPart(texture, reading.known!) && movedPlace.tell(program, texture))) {
+				this.run(inside, true, movedPlace);
+				return;
+			}
+			side.state.bindTexture(reading.known!.glTextureType, reading.known!.textureGPU!, side.gl!.TEXTURE0 + place);
+		}
+		side.state.setMaterial(prepared.material, this.isMirrored, prepared.hardwareClippingPlanes);
+		side.state.useProgram(program);
+		side.state.setVertexState(this.vertices);
+		side._draw(object, this.buffers, 0, 0, 1, program);
 	}
 
 	/** Only the call for triangles is missing then. */

@@ -259,8 +259,9 @@ export class Scene extends SceneLists {
 		this.activeCamera = camera;
 		try {
 			const start = this._startStage();
-			camera.getWorldMatrix();
-			if (!engine.isDozing) {
+			if (engine.isDozing) {
+				camera.getWorldMatrix();
+			} else {
 				this._settle();
 			}
 			camera.notifyViewChange();
@@ -275,9 +276,10 @@ export class Scene extends SceneLists {
 		}
 	}
 
-	/** Brings up to date where everything stands. */
+	/** Brings up to date where everything stands, also a camera that is in no list. */
 	_settle(): void {
-		refreshWorldMatrices([this.transformNodes, this.meshes, this.lights, this.cameras]);
+		const { activeCamera } = this;
+		refreshWorldMatrices([this.transformNodes, this.meshes, this.lights, this.cameras, activeCamera ? [activeCamera] : []]);
 		for (const skeleton of this.skeletons) {
 			skeleton.prepare();
 		}

@@ -40,16 +40,18 @@ export class RepeatedScene {
 		}
 		const isSteady = this.state === stage.state && this.calls === inside.info.calls;
 		const { arrangement } = stage.meshes;
-		if (!(isSteady && this.arrangement === arrangement) && !this.canRepeat(pass, target, inside)) {
+		const isArranged = isSteady && this.arrangement === arrangement;
+		if (!isArranged && !this.canRepeat(pass, target, inside)) {
 			return false;
 		}
 		this.state = stage.state;
 		this.arrangement = arrangement;
 		const { movedPlace } = stage.studio;
-		if (!isSteady) {
+		const canTell = isArranged && this.draws.length === 1;
+		if (!canTell) {
 			movedPlace.forget();
 		}
-		this.run(pass, inside, isSteady, isSteady && this.draws.length === 1 ? movedPlace : null);
+		this.run(pass, inside, isSteady, canTell ? movedPlace : null);
 		// Shaders that are built beside the frames come with numbers of their own.
 		this.calls = stage.studio.budget.isPreparing ? -1 : inside.info.calls;
 		return true;
@@ -167,8 +169,12 @@ export class RepeatedScene {
 		const { _currentContext: outer } = side;
 		side.beginRender(pass);
 		const { draws } = this;
-		for (let index = 0; index < draws.length; index++) {
-			draws[index]!.run(inside, isSteady, movedPlace);
+		if (movedPlace) {
+			draws[0]!.runAgain(inside, movedPlace);
+		} else {
+			for (let index = 0; index < draws.length; index++) {
+				draws[index]!.run(inside, isSteady, null);
+			}
 		}
 		if (pass.textures === null && outer === null && !side.trackTimestamp) {
 			// The canvas is finished as it is. The next picture mostly begins where this one ends, with the same vertices.

@@ -3,22 +3,10 @@ import { sceneRows, ValueTable } from "../parameters.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { type SceneLook, toLight } from "../surface/surfaceReader.ts";
 
-/** Of a scene. */
-const airValues = [
-	"texturesEnabled",
-	"environmentTexture",
-	"environmentIntensity",
-	"iblIntensity",
-	"fogEnabled",
-	"fogMode",
-	"fogColor",
-	"fogStart",
-	"fogEnd",
-	"fogDensity",
-	"ambientColor",
-	"clipPlane",
-	"forceWireframe",
-];
+/** Of a scene. The others count only where there are surroundings or fog. */
+const airValues = ["texturesEnabled", "environmentTexture", "fogEnabled", "fogMode", "ambientColor", "clipPlane", "forceWireframe"];
+const surroundingsValues = ["environmentIntensity", "iblIntensity"];
+const fogValues = ["fogColor", "fogStart", "fogEnd", "fogDensity"];
 
 /** What lies between the camera and all surfaces: fog, the light that is everywhere, the plane that cuts off. */
 export class SceneAir {
@@ -57,8 +45,13 @@ export class SceneAir {
 	/** Tells whether nothing has to be done while these values stay the same. */
 	rests(scene: Scene, seen: SeenValues): boolean {
 		seen.see(scene, ...airValues);
-		for (const color of [scene.fogColor, scene.ambientColor]) {
-			seen.see(color, "r", "g", "b");
+		seen.see(scene.ambientColor, "r", "g", "b");
+		if (scene.environmentTexture) {
+			seen.see(scene, ...surroundingsValues);
+		}
+		if (scene.fogEnabled) {
+			seen.see(scene, ...fogValues);
+			seen.see(scene.fogColor, "r", "g", "b");
 		}
 		for (const material of scene.materials) {
 			seen.see(material, "useLogarithmicDepth");

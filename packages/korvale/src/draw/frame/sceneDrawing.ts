@@ -16,7 +16,8 @@ import { SceneAir } from "./sceneAir.ts";
 import { SceneStep } from "./sceneStep.ts";
 
 /** All that decides what a camera sees, besides its place. */
-const cameraValues = ["layerMask", "viewport", "mode", "fov", "minZ", "maxZ", "orthoLeft", "orthoRight", "orthoTop", "orthoBottom"];
+const cameraValues = ["layerMask", "viewport", "mode", "fov", "minZ", "maxZ"];
+const flatCameraValues = ["orthoLeft", "orthoRight", "orthoTop", "orthoBottom"];
 
 /** What the graphics card holds of one scene, and the steps by which pictures of it are made. */
 export class SceneDrawing implements Stage {
@@ -107,6 +108,9 @@ export class SceneDrawing implements Stage {
 		const { scene, seen, kinds, steps, meshes, sceneStep } = this;
 		seen.forget();
 		seen.see(picture.camera, ...cameraValues);
+		if (picture.camera.mode !== 0) {
+			seen.see(picture.camera, ...flatCameraValues);
+		}
 		seen.see(scene, "clearColor", "autoClear");
 		seen.seeWhole(scene.clearColor);
 		seen.see(picture.camera.viewport, "x", "y", "width", "height");
