@@ -3,7 +3,8 @@ import { Color3 } from "../maths/color.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { links, type Node } from "../scene/node.ts";
 
-type Owner = Record<string | number, unknown>;
+type Owner = Record<string, unknown>;
+type Links = Node[typeof links];
 
 /** They decide about nothing that is drawn. */
 const unseen = new Set(["metadata", "reservedDataStore", "animations", "animationRanges"]);
@@ -13,10 +14,17 @@ const unseen = new Set(["metadata", "reservedDataStore", "animations", "animatio
  * again, and to work out what they mean.
  */
 export class SeenValues {
+	// Each kind has its own lists and its own loop: where all is of one kind, a value is read many times as quickly.
 	/** Single values: where they stand, and what they were. */
 	private readonly owners: Owner[] = [];
-	private readonly names: (string | number)[] = [];
+	private readonly names: string[] = [];
 	private readonly values: unknown[] = [];
+	private readonly lists: (readonly unknown[])[] = [];
+	/** Of each list its length, and what stands in it. */
+	private readonly members: unknown[] = [];
+	private readonly nodes: Links[] = [];
+	/** Of each node the version of its place, its parent, and whether it is switched on. */
+	private readonly nodeStates: unknown[] = [];
 	/** Objects of which all values count, and these values one after the other. */
 	private readonly wholes: Owner[] = [];
 	private readonly contents: unknown[] = [];
@@ -33,7 +41,7 @@ export class SeenValues {
 		}
 	}
 
-	see(owner: object, ...names: (string | number)[]): void {
+	see(owner: object, ...names: string[]): void {
 		for (const name of names) {
 			this.owners.push(owner as Owner);
 			this.names.push(name);
@@ -44,8 +52,16 @@ export class SeenValues {
 	/** A list under this name, with what stands in it. */
 	seeList(owner: object, name: string): void {
 		const list = (owner as Record<string, unknown[]>)[name]!; // the caller names lists only
-		this.see(owner, name);
-		this.see(list, "length", ...list.keys());
+		if (!this.wholes.includes(owner as Owner)) {
+			this.see(owner, name);
+		}
+		this.lists.push(list);
+		this.members.push(list.length, ...list);
+	}
+
+	seeColor(color: Color3): void {
+		this.colors.push(color);
+		this.channels.push(color.r, color.g, color.b);
 	}
 
 	/** All that an object has, however much that is. */
@@ -68,13 +84,13 @@ export class SeenValues {
 				continue;
 			}
 			if (value instanceof Color3) {
-				this.colors.push(value);
-				this.channels.push(value.r, value.g, value.b);
+				this.seeColor(value);
 			} else if (value instanceof Vector3) {
 				this.places.push(value);
 				this.coordinates.push(value.x, value.y, value.z);
 			} else if (Array.isArray(value) && value.length === 0) {
-				this.see(value, "length");
+				this.lists.push(value);
+				this.members.push(0);
 			} else if (!(value instanceof MaterialPart && this.seeAll(value))) {
 				this.forget();
 				return false;
@@ -85,14 +101,44 @@ export class SeenValues {
 
 	/** Where a node stands, and whether it takes part at all. */
 	seeNode(node: Node): void {
-		this.see(node[links].world, "version");
 		for (let one: Node | null = node; one; one = one.parent) {
-			this.see(one[links], "isEnabled", "parent");
+			const { world, parent, isEnabled } = one[links];
+			this.nodes.push(one[links]);
+			this.nodeStates.push(world.version, parent, isEnabled);
 		}
 	}
 
 	areSame(): boolean {
-		return this.areSingleOnesSame() && this.areNumbersSame() && this.areWholesSame();
+		return this.areSingleOnesSame() && this.areNumbersSame() && this.areListsSame() && this.areNodesSame() && this.areWholesSame();
+	}
+
+	private areListsSame(): boolean {
+		const { lists, members } = this;
+		let at = 0;
+		for (let index = 0; index < lists.length; index++) {
+			const list = lists[index]!;
+			if (list.length !== members[at++]) {
+				return false;
+			}
+			for (let place = 0; place < list.length; place++) {
+				if (list[place] !== members[at++]) {
+					return false;
+				}
+			}
+		}
+		return true;
+	}
+
+	private areNodesSame(): boolean {
+		const { nodes, nodeStates } = this;
+		let at = 0;
+		for (let index = 0; index < nodes.length; index++) {
+			const { world, parent, isEnabled } = nodes[index]!;
+			if (world.version !== nodeStates[at++] || parent !== nodeStates[at++] || isEnabled !== nodeStates[at++]) {
+				return false;
+			}
+		}
+		return true;
 	}
 
 	private areSingleOnesSame(): boolean {

@@ -40,6 +40,7 @@ interface SceneInner {
 	advancedFrame: number;
 	/** When this scene last advanced outside the engine's frames. */
 	lastAdvance: number;
+	deltaTime: number;
 	stageListeners: StageListener[];
 	physics: PhysicsEngine | null;
 }
@@ -93,8 +94,6 @@ export class Scene extends SceneLists {
 	pointerX = 0;
 	pointerY = 0;
 
-	/** Milliseconds by which the last frame moved things on. */
-	deltaTime = 0;
 	/** Moves things on by 1/60 s in each rendered frame, however long it took. */
 	useConstantAnimationDeltaTime = false;
 
@@ -117,6 +116,7 @@ export class Scene extends SceneLists {
 			defaultMaterial: null,
 			advancedFrame: -1,
 			lastAdvance: 0,
+			deltaTime: 0,
 			stageListeners: [],
 			physics: null,
 		};
@@ -218,7 +218,7 @@ export class Scene extends SceneLists {
 		own.lastAdvance = now;
 		// A scene that was not rendered for a while goes on where it stood: only the engine's last frame counts.
 		const passed = engine.isInFrame ? engine.getDeltaTime() : sinceLast;
-		this.deltaTime = this.useConstantAnimationDeltaTime ? 1000 / 60 : passed;
+		own.deltaTime = this.useConstantAnimationDeltaTime ? 1000 / 60 : passed;
 
 		this.onBeforeAnimationsObservable.notify(this);
 		if (this.animationsEnabled) {
@@ -314,6 +314,11 @@ export class Scene extends SceneLists {
 	/** The running animations. */
 	get animatables(): Animatable[] {
 		return this[inner].player.running;
+	}
+
+	/** Milliseconds by which the last frame moved things on. */
+	get deltaTime(): number {
+		return this[inner].deltaTime;
 	}
 
 	/** Frame time relative to 60 frames a second. */

@@ -54,8 +54,8 @@ export interface Picture {
 interface Part {
 	/**
 	 * Tells whether there is nothing to do, and lets all values be seen that decide about that: while they stay the same, this
-	 * part isn't asked again. The camera and the list of materials are seen already. Without this function it is asked for each
-	 * picture.
+	 * part isn't asked again. The scene's and the camera's own values and the list of materials are seen already. Without this
+	 * function it is asked for each picture.
 	 */
 	rests?(picture: Picture, seen: SeenValues): boolean;
 	dispose(): void;

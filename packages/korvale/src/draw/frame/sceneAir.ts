@@ -3,11 +3,6 @@ import { sceneRows, ValueTable } from "../parameters.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { type SceneLook, toLight } from "../surface/surfaceReader.ts";
 
-/** Of a scene. The others count only where there are surroundings or fog. */
-const airValues = ["texturesEnabled", "environmentTexture", "fogEnabled", "fogMode", "ambientColor", "clipPlane", "forceWireframe"];
-const surroundingsValues = ["environmentIntensity", "iblIntensity"];
-const fogValues = ["fogColor", "fogStart", "fogEnd", "fogDensity"];
-
 /** What lies between the camera and all surfaces: fog, the light that is everywhere, the plane that cuts off. */
 export class SceneAir {
 	private readonly values = new ValueTable(sceneRows);
@@ -44,15 +39,8 @@ export class SceneAir {
 
 	/** Tells whether nothing has to be done while these values stay the same. */
 	rests(scene: Scene, seen: SeenValues): boolean {
-		seen.see(scene, ...airValues);
-		seen.see(scene.ambientColor, "r", "g", "b");
-		if (scene.environmentTexture) {
-			seen.see(scene, ...surroundingsValues);
-		}
-		if (scene.fogEnabled) {
-			seen.see(scene, ...fogValues);
-			seen.see(scene.fogColor, "r", "g", "b");
-		}
+		seen.seeColor(scene.ambientColor);
+		seen.seeColor(scene.fogColor);
 		for (const material of scene.materials) {
 			seen.see(material, "useLogarithmicDepth");
 		}

@@ -15,10 +15,6 @@ import { pictureSteps } from "./pictureSteps.ts";
 import { SceneAir } from "./sceneAir.ts";
 import { SceneStep } from "./sceneStep.ts";
 
-/** All that decides what a camera sees, besides its place. */
-const cameraValues = ["layerMask", "viewport", "mode", "fov", "minZ", "maxZ"];
-const flatCameraValues = ["orthoLeft", "orthoRight", "orthoTop", "orthoBottom"];
-
 /** What the graphics card holds of one scene, and the steps by which pictures of it are made. */
 export class SceneDrawing implements Stage {
 	readonly studio: Studio;
@@ -107,13 +103,9 @@ export class SceneDrawing implements Stage {
 	private seeAll(picture: Picture): boolean {
 		const { scene, seen, kinds, steps, meshes, sceneStep } = this;
 		seen.forget();
-		seen.see(picture.camera, ...cameraValues);
-		if (picture.camera.mode !== 0) {
-			seen.see(picture.camera, ...flatCameraValues);
+		for (const owner of [scene, scene.clearColor, picture.camera, picture.camera.viewport]) {
+			seen.seeWhole(owner);
 		}
-		seen.see(scene, "clearColor", "autoClear");
-		seen.seeWhole(scene.clearColor);
-		seen.see(picture.camera.viewport, "x", "y", "width", "height");
 		seen.seeList(scene, "materials");
 		const others = [...kinds, ...steps].filter((part) => part !== meshes && part !== sceneStep);
 		return others.every((part) => part.rests?.(picture, seen)) && this.lights.rests(scene, seen) && this.air.rests(scene, seen);

@@ -48,7 +48,6 @@ export class SceneLights {
 		if (this.container !== null || this.known !== this.shining) {
 			return false;
 		}
-		seen.see(scene, "lightsEnabled");
 		seen.seeList(scene, "lights");
 		for (const light of scene.lights) {
 			seen.seeNode(light);

@@ -135,7 +135,6 @@ export class ShadowMaps implements PictureStep {
 	}
 
 	rests({ scene }: Picture, seen: SeenValues): boolean {
-		seen.see(scene, "shadowsEnabled");
 		for (const light of scene.lights) {
 			seen.see(light[shadowGenerators], "size");
 		}
