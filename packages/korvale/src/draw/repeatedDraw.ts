@@ -55,6 +55,8 @@ export interface Pass {
 	viewportValue: Vector4;
 	scissorValue: Vector4;
 	clearColorValue: { r: number; g: number; b: number; a: number };
+	clearColor: boolean;
+	clearDepth: boolean;
 }
 
 /** The library's WebGL side, as far as it is needed here. All of `state` leaves out what is set already. */
@@ -87,6 +89,8 @@ export interface WebGLSide {
 		activeTexture(place: number): void;
 		bindTexture(kind: number, texture: WebGLTexture, place?: number): void;
 		pixelStorei(name: number, value: boolean): void;
+		setColorMask(isOn: boolean): void;
+		setDepthMask(isOn: boolean): void;
 		setMaterial(material: Material, isClockwise: boolean, planes: number): void;
 		useProgram(program: WebGLProgram): void;
 		setVertexState(vertices: WebGLVertexArrayObject): void;
@@ -157,19 +161,16 @@ export class RepeatedDraw {
 		return updateBeforeNodes.length === 0 && updateAfterNodes.length === 0;
 	}
 
-	/**
-	 * `isSteady`: only tables and pictures have changed since the last time. With `movedPlace`, the program may learn from
-	 * there where something is.
-	 */
-	run(inside: Inside, isSteady: boolean, movedPlace: MovedPlace | null): void {
-		this.bind(inside, isSteady, movedPlace);
+	/** `isSteady`: only tables and pictures have changed since the last time. */
+	run(inside: Inside, isSteady: boolean): void {
+		this.bind(inside, isSteady);
 		const { prepared, buffers, program } = this;
 		inside.backend._draw(prepared.object, buffers, 0, 0, 1, program);
 	}
 
 	/**
 	 * As `run`, for the only draw of a picture, after which nothing else was drawn: all is in its place but the numbers of what
-	 * has moved or changed its colour.
+	 * has moved or changed its colour. The program may learn from `movedPlace` where something is.
 	 */
 	runAgain(inside: Inside, movedPlace: MovedPlace): void {
 		const { prepared, readings, program } = this;
@@ -181,7 +182,8 @@ export class RepeatedDraw {
 			const texture = reading.texture!; // as in the last picture
 			const isWaiting = texture.version !== reading.version;
 			if (isWaiting && !(texture === placeRows.shown && needsPart(texture, reading.known!) && movedPlace.tell(program, texture))) {
-				this.run(inside, true, movedPlace);
+				movedPlace.forget();
+				this.run(inside, true);
 				return;
 			}
 			side.state.bindTexture(reading.known!.glTextureType, reading.known!.textureGPU!, side.gl!.TEXTURE0 + place);
@@ -193,7 +195,7 @@ export class RepeatedDraw {
 	}
 
 	/** Only the call for triangles is missing then. */
-	bind({ backend: side, _nodes: library, _textures: textures }: Inside, isSteady = false, movedPlace: MovedPlace | null = null): void {
+	bind({ backend: side, _nodes: library, _textures: textures }: Inside, isSteady = false): void {
 		const { prepared, numbers, readings } = this;
 		const { state } = side;
 		const gl = side.gl!; // as when it was made
@@ -237,12 +239,6 @@ export class RepeatedDraw {
 			const isWaiting = texture!.version !== reading.version;
 			// It may be read at two places.
 			const isPartWaiting = isWaiting && needsPart(texture!, known!);
-			if (movedPlace !== null && texture === placeRows.shown) {
-				if (isPartWaiting && movedPlace.tell(this.program, texture)) {
-					continue;
-				}
-				movedPlace.forget();
-			}
 			if (isWaiting) {
 				reading.version = texture!.version;
 			}

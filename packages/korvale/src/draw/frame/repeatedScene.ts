@@ -1,5 +1,5 @@
 import type { Camera as DrawnCamera, Object3D, RenderTarget } from "three/webgpu";
-import { type Inside, insideOf, type Pass, RepeatedDraw } from "../repeatedDraw.ts";
+import { type Inside, insideOf, type Pass, RepeatedDraw, type WebGLSide } from "../repeatedDraw.ts";
 import type { ListedMesh } from "../scene/listedMesh.ts";
 import type { MovedPlace } from "../scene/movedPlace.ts";
 import { SeenValues } from "../seenValues.ts";
@@ -166,23 +166,39 @@ export class RepeatedScene {
 		if (side.trackTimestamp) {
 			side.updateTimeStampUID(pass);
 		}
-		const { _currentContext: outer } = side;
-		side.beginRender(pass);
 		const { draws } = this;
+		const isOnCanvas = pass.textures === null && side._currentContext === null && !side.trackTimestamp;
+		if (movedPlace && isOnCanvas) {
+			clearAgain(side, pass);
+		} else {
+			side.beginRender(pass);
+		}
 		if (movedPlace) {
 			draws[0]!.runAgain(inside, movedPlace);
 		} else {
 			for (let index = 0; index < draws.length; index++) {
-				draws[index]!.run(inside, isSteady, null);
+				draws[index]!.run(inside, isSteady);
 			}
 		}
-		if (pass.textures === null && outer === null && !side.trackTimestamp) {
+		if (isOnCanvas) {
 			// The canvas is finished as it is. The next picture mostly begins where this one ends, with the same vertices.
 			side._currentContext = null;
 		} else {
 			side.finishRender(pass);
 		}
 		nodeFrame.renderId = former;
+	}
+}
+
+/** Begins a picture on the canvas when nothing else was drawn since the last one: most is still set as it must be. */
+function clearAgain({ gl, state }: WebGLSide, { clearColor, clearDepth }: Pass): void {
+	const { FRAMEBUFFER, COLOR_BUFFER_BIT, DEPTH_BUFFER_BIT } = gl!; // nothing is repeated without it
+	state.bindFramebuffer(FRAMEBUFFER, null);
+	state.setColorMask(true);
+	state.setDepthMask(true);
+	const parts = (clearColor ? COLOR_BUFFER_BIT : 0) | (clearDepth ? DEPTH_BUFFER_BIT : 0);
+	if (parts !== 0) {
+		gl!.clear(parts);
 	}
 }
 
