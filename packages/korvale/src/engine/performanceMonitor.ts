@@ -2,19 +2,20 @@ const frames = 60;
 
 /** Frame times in milliseconds, of the last frame and averaged over the last second's worth of frames. */
 export class PerformanceMonitor {
-	private _times: number[] = [];
+	/** The newest takes the place of the oldest. */
+	private readonly _times = new Float64Array(frames);
+	private _count = 0;
 	instantaneousFrameTime = 0;
 
 	sample(frameTime: number): void {
 		this.instantaneousFrameTime = frameTime;
-		this._times.push(frameTime);
-		if (this._times.length > frames) {
-			this._times.shift();
-		}
+		this._times[this._count % frames] = frameTime;
+		this._count++;
 	}
 
 	get averageFrameTime(): number {
-		return this._times.length === 0 ? 0 : this._times.reduce((sum, time) => sum + time, 0) / this._times.length;
+		// Those that are missing at first are 0.
+		return this._count === 0 ? 0 : this._times.reduce((sum, time) => sum + time, 0) / Math.min(this._count, frames);
 	}
 
 	get averageFPS(): number {
