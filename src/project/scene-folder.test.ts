@@ -145,6 +145,8 @@ test("objects stand in the order in which they were made, whatever their files a
 	const names = (nodes: Node[]) => nodes.map(({ name }) => name);
 	expect(names(scene.rootNodes.filter(isLight))).toEqual(["Sun", "Torch", "Sky"]);
 	expect(names(scene.getNodeById("group")!.getChildren())).toEqual(["Inner", "Box 1", "Lamp", "Camera", "Campfire"]);
+	// Where a surface takes few lights, the first ones count.
+	expect(names(scene.lights)).toEqual(["Clustered Light Container", "Sun", "Lamp", "Torch", "Sky"]);
 });
 
 test("an edit of one object changes one file, and its removal removes its files alone", async () => {

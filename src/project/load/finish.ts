@@ -41,11 +41,16 @@ export function resolveParents(editor: EditorWindow, { lists, waitingParents }: 
 	}
 }
 
-/** The order that the user knows. The container is made anew for each window, and stands before what the user made. */
-export function sortRoots(editor: EditorWindow, scene: Scene): void {
+/**
+ * The order that the user knows. The container is made anew for each window, and stands before what the user made. The picture
+ * depends on it too: only the first lights reach a surface, and of things that show through each other one is drawn first.
+ */
+export function sortNodes(editor: EditorWindow, scene: Scene): void {
 	const { clusteredLightContainer } = editor.layout.preview;
 	const isUsers = (node: Node) => Number(node !== clusteredLightContainer);
-	scene.rootNodes.sort((a, b) => isUsers(a) - isUsers(b) || byAge(a, b));
+	for (const nodes of [scene.rootNodes, scene.lights, scene.meshes]) {
+		nodes.sort((a, b) => isUsers(a) - isUsers(b) || byAge(a, b));
+	}
 }
 
 /** Gives the lights that the viewport draws all at once to their container, and the container its settings. */

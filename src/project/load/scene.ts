@@ -12,7 +12,7 @@ import { rememberMaterials } from "../material-files.ts";
 import { serializeSceneSettings } from "../save/settings.ts";
 import { checkScenePath, getRelativeScenePath } from "../scene-folder.ts";
 import { takeTurn } from "../scene-turn.ts";
-import { fillClusteredLights, refreshBounds, rememberFiles, sortRoots, watchPictures } from "./finish.ts";
+import { fillClusteredLights, refreshBounds, rememberFiles, sortNodes, watchPictures } from "./finish.ts";
 import { readObjects } from "./objects.ts";
 import { showLoadSceneProgressDialog } from "./progress.ts";
 import { createSceneLoadResult, type SceneLoadResult } from "./result.ts";
@@ -84,7 +84,7 @@ export async function fillScene(editor: EditorWindow, reader: SceneReader): Prom
 
 async function readSceneFolder(editor: EditorWindow, scene: Scene, reader: SceneReader): Promise<void> {
 	const settings = await readObjects(editor, reader, (settings, report) => applySceneSettings(editor, scene, settings, reader, report));
-	sortRoots(editor, scene);
+	sortNodes(editor, scene);
 	fillClusteredLights(editor, scene, settings.clusteredLight);
 	separateIdentities(scene);
 	applyCameraEffects(scene, settings, (error) => reader.fail("configuration", "config.json", error));
