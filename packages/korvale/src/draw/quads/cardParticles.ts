@@ -197,7 +197,10 @@ export class CardParticles {
 		this.program = null;
 		this.passes.dispose();
 		for (const attribute of this.lists.attributes) {
-			(attribute as unknown as { dispose?(): void }).dispose?.();
+			const list = attribute as unknown as { dispose?(): void; pbo?: Texture };
+			list.dispose?.();
+			// Its copy for WebGL: see `makeLists`.
+			list.pbo?.dispose();
 		}
 	}
 

@@ -61,4 +61,9 @@ describePictures<Particles>("packages/korvale/src/draw/quads/particles.page.ts",
 		expect(count).toBe(1e6);
 		expect(lit).toBeGreaterThan(100);
 	});
+
+	picture("particles leave nothing on the graphics card when their scene ends", async () => {
+		const [, second, third] = await call("countPictures");
+		expect(third).toBe(second);
+	});
 });

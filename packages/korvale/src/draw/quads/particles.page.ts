@@ -26,6 +26,7 @@ import {
 	StandardMaterial,
 	Vector3,
 } from "../../index.ts";
+import type { LastingDrawing } from "../lastingDrawing.ts";
 import { comparePictures, openTestStage, type TestStage } from "../testStage.page.ts";
 
 const [width, height] = [64, 64];
@@ -404,4 +405,25 @@ export async function tryCrowd(): Promise<{ sides: number[]; count: number; lit:
 	const count = system.getActiveCount();
 	scene.dispose();
 	return { sides, count, lit };
+}
+
+/** Pictures that the graphics card holds after each of three games with particles. */
+export async function countPictures(): Promise<number[]> {
+	const counts = [];
+	const other = new Scene(stage.engine);
+	new FreeCamera("camera", Vector3.Zero(), other);
+	for (let game = 0; game < 3; game++) {
+		const { scene } = makeSpark("GPUParticleSystem");
+		await run(scene, 3);
+		scene.dispose();
+		// Pictures that nobody uses go with one of the next frames.
+		for (let frame = 0; frame < 3; frame++) {
+			stage.engine.beginFrame();
+			await stage.read(other);
+			stage.engine.endFrame();
+		}
+		counts.push((stage.engine.drawing as LastingDrawing).renderer!.info.memory.textures);
+	}
+	other.dispose();
+	return counts;
 }
