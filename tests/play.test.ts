@@ -78,6 +78,8 @@ beforeAll(async () => {
 	await giveBody("Sphere");
 	await editor.drop("Drag'n'drop a script here", "assets", write("src/first.ts", ""));
 	await editor.save();
+	// With the project's packages.
+	await play().and(editor.page.locator(":enabled")).waitFor({ timeout: 60_000 });
 }, 120_000);
 
 const lines = (text: string | RegExp) => editor.page.getByTestId("console").getByText(text);
@@ -454,6 +456,8 @@ test("the game is the same in a page of its own, with the project's packages and
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
 	const size = (await canvas.boundingBox())!;
 	await expect.poll(() => lines("[LOG] height 50").count()).toBeGreaterThan(landings);
+	// The first game after a scene was opened shows some time after it has begun.
+	await viewport.drawn();
 	const expected = await blur(await canvas.screenshot());
 	await endGame();
 
