@@ -76,7 +76,6 @@ function startDrag(editor: Editor, row: GraphTreeNode, event: DragEvent) {
 	event.dataTransfer.setData(graphNodeDragType, JSON.stringify(rows.map(({ id }) => id)));
 }
 
-/** Whatever a row stands for can have scripts, the scene and sprites too. The other marks are those of nodes. */
 /**
  * During the drag, inspector and gizmo stay with their object, whose fields may take the dragged one. Afterwards all agree
  * again: Delete must not remove another object than they show.
@@ -93,6 +92,7 @@ function endDrag({ layout: { graph, inspector, preview } }: Editor, dragged: Gra
 	inspector.setEditedObject(dragged);
 }
 
+/** Whatever a row stands for can have scripts, the scene and sprites too. The other marks are those of nodes. */
 function getLook(editor: Editor, { nodeData, isGroup }: GraphTreeNode): string {
 	const node = isNode(nodeData) ? nodeData : null;
 	const isSerializable = !node || isNodeSerializable(node);
