@@ -177,6 +177,22 @@ test("copies of a mesh that collides collide once each", async () => {
 	expect([wall.instances.length, collider.instances.length]).toEqual([2, 2]);
 });
 
+test("the shapes in which other instances collide stay as they are when one is copied and the copy undone", async () => {
+	const { scene, editor } = window;
+	const wall = createBox("wall");
+	const twin = wall.createInstance("twin");
+	await new CollisionMesh("collider", scene, wall).setType("cube", wall);
+	const shadows = new ShadowGenerator(64, new DirectionalLight("sun", new Vector3(0, -1, 0), scene)).getShadowMap()!;
+	shadows.renderList = [...scene.meshes];
+	const read = () => [scene.meshes, shadows.renderList].map((list) => list!.map(({ id }) => id));
+	const before = read();
+	for (const copy of [() => pasteCopies(editor, [twin], null, false), () => createInstance(editor, wall)]) {
+		copy();
+		undo();
+		expect(read()).toEqual(before);
+	}
+});
+
 test("clones cast the shadows of their sources and collide in the same shape", async () => {
 	const { scene, editor } = window;
 	const group = new TransformNode("group", scene);

@@ -44,15 +44,15 @@ export function pasteCopies(editor: EditorWindow, copied: readonly GraphObject[]
 				}
 			}
 		});
-		updateCollisionShapes(clones);
+		addCollisionShapes(clones);
 		return clones;
 	});
 }
 
-/** New instances of a mesh get a collision shape each. All are made anew, so once for each mesh. */
-function updateCollisionShapes(clones: readonly GraphObject[]) {
+/** New instances of a mesh get a collision shape each. The mesh is measured for them, so once for each. */
+function addCollisionShapes(clones: readonly GraphObject[]) {
 	for (const mesh of new Set(clones.filter(isInstancedMesh).map((instance) => instance.sourceMesh))) {
-		getCollisionMeshFor(mesh)?.updateInstances(mesh);
+		getCollisionMeshFor(mesh)?.addMissingInstances(mesh);
 	}
 }
 

@@ -78,10 +78,16 @@ export class CollisionMesh extends Mesh {
 		for (const instance of [...this.instances]) {
 			instance.dispose(false, false);
 		}
+		this.addMissingInstances(sourceMesh, bounds);
+	}
+
+	/** Only for instances of the mesh that have none yet: undo takes new ones away again, and must find the others as they were. */
+	addMissingInstances(sourceMesh: AbstractMesh, bounds: BoundingInfo = measure(sourceMesh)): void {
 		if (!isMesh(sourceMesh)) {
 			return;
 		}
-		for (const sourceInstance of sourceMesh.instances) {
+		const covered = new Set(this.instances.map(({ parent }) => parent));
+		for (const sourceInstance of sourceMesh.instances.filter((instance) => !covered.has(instance))) {
 			const instance = this.createInstance(this.name);
 			instance.parent = sourceInstance;
 			giveNewIds(instance);

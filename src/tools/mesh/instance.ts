@@ -15,7 +15,7 @@ export function createMeshInstance(editor: EditorWindow, mesh: Mesh): InstancedM
 	instance.isVisible = mesh.isVisible;
 	instance.setEnabled(mesh.isEnabled());
 
-	getCollisionMeshFor(instance.sourceMesh)?.updateInstances(instance.sourceMesh);
+	getCollisionMeshFor(instance.sourceMesh)?.addMissingInstances(instance.sourceMesh);
 
 	for (const light of editor.layout.preview.scene?.lights ?? []) {
 		const renderList = light.getShadowGenerator()?.getShadowMap()?.renderList;
