@@ -59,9 +59,9 @@ export class ParticleSystem extends BaseParticleSystem {
 	/** Called for each new particle, with what its size is multiplied by. */
 	onSizeAtCreation: ((scale: { x: number; y: number }) => void) | null = null;
 
-	private _angularSpeedGradients: FactorGradient[] | null = null;
-	private _sizeGradients: FactorGradient[] | null = null;
-	private _colorGradients: ColorGradient[] | null = null;
+	_angularSpeedGradients: FactorGradient[] | null = null;
+	_sizeGradients: FactorGradient[] | null = null;
+	_colorGradients: ColorGradient[] | null = null;
 
 	/** `isTurning`: some of the particles were born with a spin. `center` and `drift`: where the emitter is, and how fast it moves. */
 	[inner]: { numbers: ParticleNumbers; count: number; isTurning: boolean; center: Vector3 | null; drift: Vector3 };

@@ -6,12 +6,13 @@ import { on, type Row, type RowsOf } from "../../../fields/row-kinds.ts";
 type Point = FactorGradient | ColorGradient;
 
 /** One of a system's gradients: how a value changes in the life of a particle. */
-export interface Gradient<P extends Point> {
+export interface Gradient {
 	title?: string;
 	switchLabel: string;
 	/** What shows while there is no gradient. */
 	plainRows: Row<ParticleSystem>[];
-	getPoints(system: ParticleSystem): P[] | null;
+	/** Where the system has its points; null without a gradient. */
+	list: "_angularSpeedGradients" | "_sizeGradients" | "_colorGradients";
 	/** The first point has the values that counted until then. */
 	addFirst(system: ParticleSystem): void;
 }
@@ -23,24 +24,30 @@ function copy(point: Point, gradient: number): Point {
 }
 
 /** All points of a gradient as one value, which the switch gives and takes: undo brings back the very same ones. */
-class GradientPoints {
+export class GradientPoints {
+	/** Rows and steps of the history hold it: when undo takes it from the system, redo gives back the same one. */
+	private list: Point[] = [];
+
 	constructor(
 		private readonly system: ParticleSystem,
-		private readonly gradient: Gradient<Point>,
+		private readonly gradient: Gradient,
 	) {}
 
-	get points(): readonly Point[] {
-		return this.gradient.getPoints(this.system)?.slice() ?? [];
+	get points(): readonly Point[] | null {
+		return this.system[this.gradient.list]?.slice() ?? null;
 	}
 
-	set points(points: readonly Point[]) {
-		this.gradient.getPoints(this.system)?.splice(0, Number.POSITIVE_INFINITY, ...points);
+	set points(points: readonly Point[] | null) {
+		const { system, gradient } = this;
+		this.list = system[gradient.list] ?? this.list;
+		this.list.splice(0, Number.POSITIVE_INFINITY, ...(points ?? []));
+		(system[gradient.list] as Point[] | null) = points && this.list; // of the kind that it has always held
 	}
 
 	/** A gradient begins with the plain values of this moment. */
 	makeFirst(): Point {
 		this.gradient.addFirst(this.system);
-		return this.gradient.getPoints(this.system)!.pop()!; // added just now
+		return this.system[this.gradient.list]!.pop()!; // added just now
 	}
 }
 
@@ -127,10 +134,10 @@ const getAddRow = (points: Point[]): Row<ParticleSystem> => ({
 	buttons: [{ title: "Add", icon: Plus, run: (system) => addPoint(system, points) }],
 });
 
-export function gradientBlock<P extends Point>(gradient: Gradient<P>): Row<ParticleSystem> {
+export function gradientBlock(gradient: Gradient): Row<ParticleSystem> {
 	const lists = new WeakMap<ParticleSystem, GradientPoints>();
 	const getList = (system: ParticleSystem) => {
-		const list = lists.get(system) ?? new GradientPoints(system, gradient as unknown as Gradient<Point>);
+		const list = lists.get(system) ?? new GradientPoints(system, gradient);
 		lists.set(system, list);
 		return list;
 	};
@@ -140,13 +147,13 @@ export function gradientBlock<P extends Point>(gradient: Gradient<P>): Row<Parti
 			label: gradient.switchLabel,
 			property: "points",
 			convert: (list) => ({
-				show: (points: readonly Point[]) => points.length > 0,
+				show: (points: readonly Point[] | null) => (points?.length ?? 0) > 0,
 				store: (isOn: boolean) => (isOn ? [list.makeFirst()] : []),
 			}),
 		},
 	]);
 	const rows: RowsOf<ParticleSystem> = (system) => {
-		const points = (gradient.getPoints(system) ?? []) as Point[];
+		const points = (system[gradient.list] ?? []) as Point[];
 		return points.length === 0
 			? [useRow, ...gradient.plainRows]
 			: [useRow, ...points.map((point) => getPointRow(point, points)), getAddRow(points)];

@@ -20,7 +20,7 @@ const spin = gradientBlock({
 	title: "Angular Speed",
 	switchLabel: "Use Angular Speed Gradients",
 	plainRows: spinRows as Row<ParticleSystem>[],
-	getPoints: (system) => system.getAngularSpeedGradients(),
+	list: "_angularSpeedGradients",
 	addFirst: (system) => system.addAngularSpeedGradient(0, system.minAngularSpeed, system.maxAngularSpeed),
 });
 
@@ -28,14 +28,14 @@ const size = gradientBlock({
 	title: "Size",
 	switchLabel: "Use Size Gradients",
 	plainRows: rangeRows("minSize", "maxSize") as Row<ParticleSystem>[],
-	getPoints: (system) => system.getSizeGradients(),
+	list: "_sizeGradients",
 	addFirst: (system) => system.addSizeGradient(0, system.minSize, system.maxSize),
 });
 
 const colors = gradientBlock({
 	switchLabel: "Use Color Gradients",
 	plainRows: colorRows as Row<ParticleSystem>[],
-	getPoints: (system) => system.getColorGradients(),
+	list: "_colorGradients",
 	addFirst: (system) => system.addColorGradient(0, system.color1.clone(), system.color2.clone()),
 });
 
