@@ -2,6 +2,7 @@ import { Camera } from "korvale";
 import type { ReactNode } from "react";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { getLens } from "./lens.ts";
+import { CameraView, type View } from "./view.ts";
 
 // Rows that several kinds of camera have.
 
@@ -40,23 +41,22 @@ const modes = [
 	{ text: "Orthographic", value: Camera.ORTHOGRAPHIC_CAMERA },
 ];
 
-/** Bounds that nobody has set begin with what is seen now. */
-function setMissingBounds(camera: Camera): void {
-	if (camera.mode === Camera.ORTHOGRAPHIC_CAMERA) {
-		const engine = camera.getScene().getEngine();
-		const [x, y] = [engine.getRenderWidth() / 2, engine.getRenderHeight() / 2];
-		camera.orthoLeft ??= -x;
-		camera.orthoRight ??= x;
-		camera.orthoTop ??= y;
-		camera.orthoBottom ??= -y;
-	}
-}
-
 export const modeSection: Row<Camera> = {
 	kind: "section",
 	title: "Mode",
 	rows: [
-		{ kind: "list", label: "Mode", property: "mode", items: modes, follow: setMissingBounds },
+		on(
+			(camera) => new CameraView(camera),
+			[
+				{
+					kind: "list",
+					label: "Mode",
+					property: "view",
+					items: modes,
+					convert: (camera) => ({ show: ({ mode }: View) => mode, store: (mode: number) => camera.withMode(mode) }),
+				},
+			],
+		),
 		on(
 			(camera) => (camera.mode === Camera.ORTHOGRAPHIC_CAMERA ? camera : null),
 			[

@@ -1,0 +1,31 @@
+import { Camera } from "korvale";
+
+export type View = Pick<Camera, "mode" | "orthoLeft" | "orthoRight" | "orthoTop" | "orthoBottom">;
+
+/** The mode of a camera and the bounds that come with it, as one value: undo takes them back together. */
+export class CameraView {
+	constructor(private readonly camera: Camera) {}
+
+	get view(): View {
+		const { mode, orthoLeft, orthoRight, orthoTop, orthoBottom } = this.camera;
+		return { mode, orthoLeft, orthoRight, orthoTop, orthoBottom };
+	}
+
+	set view(view: View) {
+		Object.assign(this.camera, view);
+	}
+
+	/** Bounds that nobody has set begin with what is seen now. */
+	withMode(mode: number): View {
+		const { view } = this;
+		if (mode === Camera.ORTHOGRAPHIC_CAMERA) {
+			const engine = this.camera.getScene().getEngine();
+			const [x, y] = [engine.getRenderWidth() / 2, engine.getRenderHeight() / 2];
+			view.orthoLeft ??= -x;
+			view.orthoRight ??= x;
+			view.orthoTop ??= y;
+			view.orthoBottom ??= -y;
+		}
+		return { ...view, mode };
+	}
+}
