@@ -173,6 +173,29 @@ test("a first game is played and stopped, and leaves the scene as it was", async
 	expect(digestScene()).toEqual(saved);
 });
 
+test("a game's cover stays until its first picture has come", async () => {
+	write("src/first.ts", game("behind the cover"));
+	const pictures = viewport.editor.evaluate(
+		({ layout: { preview } }) =>
+			new Promise<number>((resolve) => {
+				const count = () => preview.engine!.drawing!.pictures;
+				let before: number | undefined;
+				const observer = new MutationObserver(() => {
+					if (document.querySelector('[data-testid="play-cover"]')) {
+						before ??= count();
+					} else if (before !== undefined) {
+						observer.disconnect();
+						resolve(count() - before);
+					}
+				});
+				observer.observe(document.body, { childList: true, subtree: true });
+			}),
+	);
+	await startGame();
+	expect(await pictures).toBeGreaterThan(0);
+	await endGame();
+});
+
 test("the game begins anew with each change of its code, and goes on after a mistake", async () => {
 	write("src/first.ts", game("first version"));
 	await startGame();
@@ -456,7 +479,7 @@ test("the game is the same in a page of its own, with the project's packages and
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
 	const size = (await canvas.boundingBox())!;
 	await expect.poll(() => lines("[LOG] height 50").count()).toBeGreaterThan(landings);
-	// The first game after a scene was opened shows some time after it has begun.
+	// Pictures come some time after what they show.
 	await viewport.drawn();
 	const expected = await blur(await canvas.screenshot());
 	await endGame();

@@ -1,15 +1,23 @@
 import { Progress } from "../../../../ui/progress.tsx";
 import { GridSpinner } from "../../../../ui/spinner.tsx";
 
+interface PlayCoverProps {
+	preparingPlay: boolean;
+	loading: boolean;
+	unseen: boolean;
+	/** From 0 to 1. */
+	progress: number;
+}
+
 /** Over the viewport until the game can be seen. */
-export function PlayCover({ preparingPlay, loading, progress }: { preparingPlay: boolean; loading: boolean; progress: number }) {
-	if (!preparingPlay && !loading) {
+export function PlayCover({ preparingPlay, loading, unseen, progress }: PlayCoverProps) {
+	if (!preparingPlay && !loading && !unseen) {
 		return null;
 	}
 	return (
 		<div data-testid="play-cover" className="absolute inset-0 flex flex-col items-center justify-center gap-5 bg-black">
 			<GridSpinner />
-			{loading && <Progress value={progress * 100} className="w-1/2" />}
+			{!preparingPlay && <Progress value={progress * 100} className="w-1/2" />}
 		</div>
 	);
 }

@@ -1,5 +1,5 @@
 import { currentWindow, files, paths } from "desktop-shell/page";
-import { listenFrom, Scene } from "korvale";
+import { type Engine, listenFrom, Scene } from "korvale";
 import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
 import { toast } from "sonner";
@@ -34,6 +34,8 @@ interface PlayState {
 	playing: boolean;
 	preparingPlay: boolean;
 	loading: boolean;
+	/** The game runs, but the canvas doesn't show it yet: its first picture takes seconds where the processor draws. */
+	unseen: boolean;
 	/** From 0 to 1. */
 	progress: number;
 	currentFPS: number;
@@ -53,6 +55,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		playing: false,
 		preparingPlay: false,
 		loading: false,
+		unseen: false,
 		progress: 0,
 		currentFPS: 0,
 		activeMeshes: 0,
@@ -199,8 +202,9 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 
 	private _setPhase(phase: Phase) {
 		this._phase = phase;
+		const isRunning = phase === "running";
 		const state = { playing: phase !== "stopped", preparingPlay: phase === "preparing", loading: phase === "loading" };
-		this.setState({ ...state, progress: 0 });
+		this.setState({ ...state, unseen: isRunning, progress: isRunning ? 1 : 0 });
 	}
 
 	private _beginRun(): Run {
@@ -278,6 +282,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		graph.setPlayScene(scene);
 		inspector.setEditedObject(scene);
 		this._setPhase("running");
+		this._uncoverWhenSeen(run, preview.engine!);
 		preview.takeKeyboard();
 		this._badgeTimer = setInterval(() => this._measure(), 1000);
 		if (!scene.activeCamera) {
@@ -285,6 +290,24 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 			editor.layout.console.warn(warning);
 			toast.warning(warning);
 		}
+	}
+
+	private _uncoverWhenSeen(run: Run, engine: Engine) {
+		let pictures = engine.drawing?.pictures;
+		// One of before may still have been under way. In a game that never stands still, another one always is.
+		let missing = 2;
+		const observer = engine.onEndFrameObservable.add(({ drawing }) => {
+			if (drawing?.pictures !== pictures) {
+				pictures = drawing?.pictures;
+				missing--;
+			}
+			if (run.isOver || missing === 0 || !drawing?.isBehind) {
+				engine.onEndFrameObservable.remove(observer);
+				if (!run.isOver) {
+					this.setState({ unseen: false });
+				}
+			}
+		});
 	}
 
 	private _measure() {
