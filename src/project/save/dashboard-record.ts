@@ -1,16 +1,26 @@
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { tryGetProjectsFromLocalStorage, trySetProjectsInLocalStorage } from "../../tools/local-storage.ts";
-import { getBase64SceneScreenshot } from "../../tools/scene/screenshot.ts";
+import { readBlobAsDataUrl } from "../../tools/tools.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 
 /** Cards are square. The store holds a few megabytes for all projects. */
-const pictureSize = { width: 512, height: 512 };
+const cardSize = 512;
 
-/** Shows the saved project first on the dashboard, with a picture of its scene. */
-export async function updateDashboardRecord(editor: EditorWindow): Promise<void> {
-	const scene = editor.layout.preview.scene;
-	const preview = scene && (await getBase64SceneScreenshot(scene, pictureSize));
+/** The middle of the picture. */
+async function makeCard(picture: HTMLCanvasElement): Promise<string> {
+	const { width, height } = picture;
+	const side = Math.min(width, height);
+	const card = new OffscreenCanvas(cardSize, cardSize);
+	const context = card.getContext("2d")!; // every page has it
+	context.imageSmoothingQuality = "high";
+	context.drawImage(picture, (width - side) / 2, (height - side) / 2, side, side, 0, 0, cardSize, cardSize);
+	return readBlobAsDataUrl(await card.convertToBlob());
+}
+
+/** Shows the saved project first on the dashboard, with a picture of its scene. Without a new one it keeps the old. */
+export async function updateDashboardRecord(editor: EditorWindow, picture: HTMLCanvasElement | null): Promise<void> {
+	const preview = picture && (await makeCard(picture));
 
 	const projects = tryGetProjectsFromLocalStorage();
 	const project = projects.find(({ absolutePath }) => absolutePath === editor.state.projectPath);

@@ -8,12 +8,14 @@ import { commitTypedText } from "../../tools/dom.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
+import { takeViewPicture } from "../../tools/scene/screenshot.ts";
 import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { openNewScene } from "./new-scene.ts";
 import { EditorSaveProjectProgressComponent } from "./notice.tsx";
 import { saveProjectConfiguration } from "./project-file.ts";
 import { saveScene } from "./scene.ts";
+import { saveScenePicture } from "./scene-picture.ts";
 
 let running: Promise<boolean> | null = null;
 let isWriting = false;
@@ -93,10 +95,20 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	}
 }
 
-async function followUp(editor: EditorWindow): Promise<void> {
-	if (editor.props.editedScenePath === undefined) {
-		await updateDashboardRecord(editor).catch((error) => console.warn("The dashboard keeps the project's old picture.", error));
+/** One picture serves the assets browser and the dashboard: a large scene takes long to draw. */
+async function savePictures(editor: EditorWindow): Promise<void> {
+	const { scene, loadedScenePath } = editor.layout.preview;
+	const picture = scene ? await takeViewPicture(scene) : null;
+	if (picture && loadedScenePath && loadedScenePath === editor.state.lastOpenedScenePath) {
+		await saveScenePicture(picture, loadedScenePath).catch((error) => console.warn("The scene's picture could not be saved.", error));
 	}
+	if (editor.props.editedScenePath === undefined) {
+		await updateDashboardRecord(editor, picture).catch((error) => console.warn("The dashboard keeps the project's old picture.", error));
+	}
+}
+
+async function followUp(editor: EditorWindow): Promise<void> {
+	await savePictures(editor);
 	// Other windows may show this scene, or link to it.
 	const { loadedScenePath } = editor.layout.preview;
 	if (loadedScenePath) {

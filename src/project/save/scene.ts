@@ -1,17 +1,13 @@
-import { files, paths } from "desktop-shell/page";
+import { files } from "desktop-shell/page";
 import type { Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toFileText } from "../../kinds/files/records.ts";
 import { isRecord } from "../../kinds/files/unread-values.ts";
 import { kinds } from "../../kinds/index.ts";
 import type { ObjectKind } from "../../kinds/kind.ts";
-import { setTimeout } from "../../tools/load-time-timers.ts";
-import { onScenePictureSavedObservable } from "../../tools/observables.ts";
 import { saveRenderingConfigurationForCamera } from "../../tools/rendering/index.ts";
 import { isLinked } from "../../tools/scene/scene-link-node.ts";
-import { getBufferSceneScreenshot } from "../../tools/scene/screenshot.ts";
 import { endTrials } from "../../tools/scene/tried-animations.ts";
-import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { applyAssetsCache, loadSavedAssetsCache } from "../assets-cache.ts";
 import { separateIdentities } from "../identities.ts";
 import { refreshMaterialFiles, rememberMaterialFiles } from "../material-files.ts";
@@ -50,7 +46,6 @@ export async function saveScene(editor: EditorWindow, projectPath: string, scene
 	} finally {
 		progress.dispose();
 	}
-	void savePreviewPicture(scene, scenePath);
 	return isComplete;
 }
 
@@ -125,25 +120,4 @@ async function saveSettings(editor: EditorWindow, scene: Scene, writer: SceneWri
 	const stored = joinSceneSettings(now, files.settings);
 	await writer.save(null, "config.json", "Failed to write configuration.", () => toFileText(stored));
 	files.settings = { stored, said: now };
-}
-
-/** Reading a picture back from the graphics card holds the page up: the user hears first that the scene is saved. */
-const pictureDelay = 150;
-
-/** How the assets browser shows the scene. Without a new picture the old one stays. */
-async function savePreviewPicture(scene: Scene, scenePath: string) {
-	await new Promise((resolve) => setTimeout(resolve, pictureDelay));
-	if (scene.isDisposed) {
-		return;
-	}
-	try {
-		const picture = await getBufferSceneScreenshot(scene);
-		if (picture) {
-			await files.write(paths.join(scenePath, "preview.png"), picture);
-			onScenePictureSavedObservable.notify(scenePath);
-			sendToMainProcess("main:asset-updated", "scene-picture", scenePath);
-		}
-	} catch (error) {
-		console.warn("The scene's picture could not be saved.", error);
-	}
 }

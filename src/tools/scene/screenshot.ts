@@ -4,7 +4,6 @@ import { toast } from "sonner";
 import { saveSingleFileDialog } from "../dialog.ts";
 import { clearTimeout, setTimeout } from "../load-time-timers.ts";
 import { reasonOf } from "../reason.ts";
-import { readBlobAsDataUrl } from "../tools.ts";
 
 export interface ScreenshotSize {
 	width: number;
@@ -13,6 +12,9 @@ export interface ScreenshotSize {
 
 /** A scene that nobody draws gives no picture, and whoever waits for it must get on. */
 const longestWait = 2000;
+
+/** A large scene takes seconds where the processor draws. */
+const longestDrawing = 30_000;
 
 /** For so long the page may stand still while effects gather their picture. */
 const longestGathering = 3000;
@@ -42,18 +44,58 @@ export function leaveOutOfScreenshots(scene: Scene, hide: () => () => void): voi
 	helpers.set(scene, hide);
 }
 
+/**
+ * The scene as the viewport shows it, in the same size; null while nobody draws it. It comes about as the viewport's own
+ * pictures do: where drawing takes long, the page goes on meanwhile.
+ */
+export async function takeViewPicture(scene: Scene): Promise<HTMLCanvasElement | null> {
+	const engine = scene.getEngine();
+	const camera = scene.activeCamera;
+	if (!engine.getRenderingCanvas() || !camera) {
+		return null;
+	}
+	const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
+	const canvas = Object.assign(document.createElement("canvas"), { width, height });
+	const view = engine.registerView(canvas, camera);
+	view.customResize = () => engine.setSize(width, height);
+	let isBegun = false;
+	let bringBack: (() => void) | undefined;
+	const begun = scene.onBeforeRenderObservable.add(() => {
+		if (engine.activeView === view) {
+			isBegun = true;
+			bringBack = helpers.get(scene)?.();
+		}
+	});
+	const drawn = scene.onAfterRenderObservable.add(() => {
+		bringBack?.();
+		bringBack = undefined;
+	});
+	const timeouts: ReturnType<typeof setTimeout>[] = [];
+	try {
+		return await new Promise((resolve) => {
+			view.onPicture = () => resolve(canvas);
+			timeouts.push(
+				setTimeout(() => isBegun || resolve(null), longestWait),
+				setTimeout(() => resolve(null), longestDrawing),
+			);
+		});
+	} finally {
+		timeouts.forEach(clearTimeout);
+		engine.unregisterView(canvas);
+		scene.onBeforeRenderObservable.remove(begun);
+		scene.onAfterRenderObservable.remove(drawn);
+	}
+}
+
 /** Draws the scene once more, by itself, and answers that picture. The next frame shows the user what he saw before. */
-async function drawAlone(scene: Scene, size?: ScreenshotSize): Promise<Blob> {
+async function drawAlone(scene: Scene, size: ScreenshotSize): Promise<Blob> {
 	const engine = scene.getEngine();
 	const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
 	const bringBack = helpers.get(scene)?.();
 	try {
-		engine.setSize(size?.width ?? width, size?.height ?? height);
+		engine.setSize(size.width, size.height);
 		scene.render();
-		// In the size of the view they have gathered already. A save right after an edit needn't wait until they have it all.
-		if (size) {
-			finishEffects(scene);
-		}
+		finishEffects(scene);
 		return engine.readCanvas();
 	} finally {
 		engine.setSize(width, height);
@@ -61,8 +103,8 @@ async function drawAlone(scene: Scene, size?: ScreenshotSize): Promise<Blob> {
 	}
 }
 
-/** A picture of the scene as a PNG; null while nobody draws it. With a size, a picture of exactly that size. */
-async function takeScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Blob | null> {
+/** A picture of exactly this size, as a PNG; null while nobody draws the scene. */
+async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob | null> {
 	const engine = scene.getEngine();
 	if (!engine.getRenderingCanvas()) {
 		return null;
@@ -89,27 +131,16 @@ async function takeScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Blob
 	});
 }
 
-/** As a PNG data URL; nothing when the scene is not being drawn. */
-export async function getBase64SceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<string | undefined> {
-	const picture = await takeScreenshot(scene, size);
-	return picture ? readBlobAsDataUrl(picture) : undefined;
-}
-
-export async function getBufferSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Uint8Array | null> {
-	const picture = await takeScreenshot(scene, size);
-	return picture && new Uint8Array(await picture.arrayBuffer());
-}
-
 /** Asks the user where to. He is told when there is no picture to save, or no way to. */
-export async function saveSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<void> {
+export async function saveSceneScreenshot(scene: Scene, size: ScreenshotSize): Promise<void> {
 	try {
-		const picture = await getBufferSceneScreenshot(scene, size);
+		const picture = await takeScreenshot(scene, size);
 		if (!picture) {
 			throw new Error("the scene is not being drawn");
 		}
 		const path = saveSingleFileDialog({ title: "Save scene screenshot", filters: [{ name: "PNG Image", extensions: ["png"] }] });
 		if (path) {
-			await files.write(path, picture);
+			await files.write(path, new Uint8Array(await picture.arrayBuffer()));
 		}
 	} catch (error) {
 		toast.error(`The screenshot was not saved: ${reasonOf(error)}`);

@@ -196,16 +196,18 @@ export class ThreeDrawing implements Drawing, Painter {
 
 	endView(): void {
 		const { view, viewCanvas } = this;
+		const engineView = this.engine.activeView;
 		const copy = viewCanvas === this.engine.getRenderingCanvas() ? null : (viewCanvas as HTMLCanvasElement).getContext("2d"); // only the engine's own may be off screen
 		// A canvas that was given a size, even the same one, is empty and has forgotten this.
 		if (copy && copy.globalCompositeOperation !== "copy" && !this.unseen?.areBusy) {
 			view?.spoil();
 		}
 		const isNew = view?.end();
+		const tell = () => engineView?.onPicture?.();
 		this.hasPutOff ||= view?.isPutOff === true;
 		// With WebGPU the page never waits for a picture.
 		if (isNew && this.unseen && !this.isWebGPU && (this.unseen.areSlow || this.isLarge) && !this.isHurried) {
-			this.unseen.bringLater(copy);
+			this.unseen.bringLater(copy, tell);
 			this.last = view;
 		} else if (isNew) {
 			this.fitCanvas();
@@ -216,6 +218,7 @@ export class ThreeDrawing implements Drawing, Painter {
 				copy.globalCompositeOperation = "copy";
 				copy.drawImage(this.renderer.domElement, 0, 0, copy.canvas.width, copy.canvas.height);
 			}
+			tell();
 		}
 		this.view = this.viewCanvas = null;
 	}

@@ -36,6 +36,8 @@ export interface EngineView {
 	enabled: boolean;
 	/** Called each time this view is drawn, before it; sets the render size. */
 	customResize?: (canvas: HTMLCanvasElement) => void;
+	/** Called each time a new picture has come to the canvas, which may be some frames after it was drawn. */
+	onPicture?: () => void;
 }
 
 /** A pause longer than this (a hidden page, a breakpoint) doesn't make animations jump. */

@@ -105,6 +105,10 @@ export async function showSlowViews() {
 	const { main, inset, hold } = await openSlowViews();
 	const halves = (canvas: HTMLCanvasElement) => [readPixel(canvas, 0.5, 0.3), readPixel(canvas, 0.5, 0.7)];
 	let seen: Pixel[] = [];
+	let told: Pixel[] = [];
+	engine.views.find(({ target }) => target === inset)!.onPicture = () => {
+		told = halves(inset);
+	};
 	engine.onEndFrameObservable.add(() => {
 		// The engine's own canvas can only be read in the frame that gives it a picture.
 		const present = halves(main);
@@ -125,9 +129,8 @@ export async function showSlowViews() {
 	}
 	scene.onAfterRenderObservable.remove(hold);
 	engine.stopRenderLoop();
-	const result = { main: seen, inset: halves(inset) };
 	engine.dispose();
-	return result;
+	return { main: seen, inset: told };
 }
 
 /** Pictures take long, and in one view things never stand still. After how many frames has the other one shown a change? */

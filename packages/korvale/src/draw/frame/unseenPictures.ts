@@ -83,7 +83,7 @@ export class UnseenPictures {
 	}
 
 	/** Lets what has been drawn come to its canvas when it is done. None: to the renderer's own. */
-	bringLater(canvas: CanvasRenderingContext2D | null): void {
+	bringLater(canvas: CanvasRenderingContext2D | null, onShown: () => void): void {
 		const { target } = this;
 		const underWay: PictureUnderWay = { target, start: performance.now(), show: null };
 		this.underWay = underWay;
@@ -92,7 +92,14 @@ export class UnseenPictures {
 		const size = canvas ? ([width, height] as const) : ([1, 1] as const);
 		this.renderer.readRenderTargetPixelsAsync(target, 0, 0, ...size).then(
 			(pixels) => {
-				underWay.show = canvas ? () => put(pixels as Uint8Array<ArrayBuffer>, width, height, canvas) : () => this.paint(target);
+				underWay.show = () => {
+					if (canvas) {
+						put(pixels as Uint8Array<ArrayBuffer>, width, height, canvas);
+					} else {
+						this.paint(target);
+					}
+					onShown();
+				};
 			},
 			() => {
 				underWay.show = () => {}; // the graphics card was reset
