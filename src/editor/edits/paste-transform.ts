@@ -1,4 +1,6 @@
 import type { Node, Quaternion, Vector3 } from "korvale";
+import { Orbit } from "../../tools/camera/orbit.ts";
+import { isArcRotateCamera } from "../../tools/guards/nodes.ts";
 import { runEdit } from "./edit.ts";
 
 const vectors = ["position", "rotation", "scaling", "direction"] as const;
@@ -12,6 +14,7 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 	const target = targetNode as Node & Transform;
 	const before = vectors.map((name) => [name, target[name]?.clone()] as const);
 	const quaternionBefore = target.rotationQuaternion?.clone() ?? null;
+	const orbitBefore = isArcRotateCamera(target) ? new Orbit(target) : null;
 
 	runEdit({
 		objects: [target],
@@ -42,6 +45,7 @@ export function pasteTransform(sourceNode: Node, targetNode: Node): void {
 			if (target.rotationQuaternion !== undefined) {
 				target.rotationQuaternion = quaternionBefore?.clone() ?? null;
 			}
+			orbitBefore?.apply();
 		},
 	});
 }

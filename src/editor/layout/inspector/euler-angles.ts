@@ -1,4 +1,5 @@
 import type { TransformNode, Vector3 } from "korvale";
+import { makeAxes } from "./axes.ts";
 
 /** The Euler angles of a node that turns by a quaternion; each write sets the whole quaternion. */
 class EulerAngles {
@@ -10,22 +11,13 @@ class EulerAngles {
 		const firstAngles = first.toEulerAngles();
 		const angles = firstAngles.clone();
 		this._angles = angles;
-		this.rotation = Object.defineProperties(
-			{},
-			Object.fromEntries(
-				(["x", "y", "z"] as const).map((axis) => [
-					axis,
-					{
-						enumerable: true,
-						get: () => angles[axis],
-						set: (value: number) => {
-							angles[axis] = value;
-							// Back at the start, to the last digit: the next save has nothing to write.
-							_node.rotationQuaternion?.copyFrom(angles.equals(firstAngles) ? first : angles.toQuaternion());
-						},
-					},
-				]),
-			),
+		this.rotation = makeAxes(
+			(axis) => angles[axis],
+			(axis, value) => {
+				angles[axis] = value;
+				// Back at the start, to the last digit: the next save has nothing to write.
+				_node.rotationQuaternion?.copyFrom(angles.equals(firstAngles) ? first : angles.toQuaternion());
+			},
 		);
 	}
 

@@ -1,10 +1,12 @@
 import type { ArcRotateCamera } from "korvale";
 import { isArcRotateCamera } from "../../../../tools/guards/nodes.ts";
+import { on } from "../../../fields/row-kinds.ts";
 import { nameRow } from "../common-rows.ts";
 import { CustomMetadataInspector } from "../custom-metadata.tsx";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";
 import { modeSection, titleRow, viewSection } from "./common-rows.tsx";
+import { getOrbit } from "./orbit-target.ts";
 
 export const inspector: ObjectInspector<ArcRotateCamera> = {
 	accepts: isArcRotateCamera,
@@ -15,7 +17,7 @@ export const inspector: ObjectInspector<ArcRotateCamera> = {
 			kind: "section",
 			title: "Transforms",
 			rows: [
-				{ kind: "vector", label: "Target", property: "target" },
+				on(getOrbit, [{ kind: "vector", label: "Target", property: "target" }]),
 				{ kind: "number", label: "Alpha", property: "alpha", asDegrees: true, step: 0.1 },
 				{ kind: "number", label: "Beta", property: "beta", asDegrees: true, step: 0.1 },
 				{ kind: "number", label: "Radius", property: "radius", min: 0 },

@@ -1,12 +1,14 @@
 import { type Node, Quaternion, type Sprite, Vector3 } from "korvale";
+import { Orbit } from "../../../../tools/camera/orbit.ts";
 import { isQuaternion, isVector3 } from "../../../../tools/guards/math.ts";
+import { isArcRotateCamera } from "../../../../tools/guards/nodes.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
 
 export type DraggedProperty = "position" | "rotation" | "scaling";
 
 export type Dragged = Node | Sprite;
 
-type Value = Vector3 | Quaternion;
+type Value = Vector3 | Quaternion | Orbit;
 
 /** A sprite has its size where nodes have a scale, and turns about the view alone. */
 const spriteValues = {
@@ -32,6 +34,9 @@ export function readValue(object: Dragged, property: DraggedProperty): Value | n
 	if (isSprite(object)) {
 		return spriteValues[property].read(object);
 	}
+	if (property === "position" && isArcRotateCamera(object)) {
+		return new Orbit(object);
+	}
 	const values = object as unknown as Record<string, unknown>;
 	const value = property === "rotation" ? (values["rotationQuaternion"] ?? values["rotation"]) : values[property];
 	return isVector3(value) || isQuaternion(value) ? (value.clone() as Value) : null;
@@ -40,6 +45,10 @@ export function readValue(object: Dragged, property: DraggedProperty): Value | n
 export function writeValue(object: Dragged, property: DraggedProperty, value: Value): void {
 	if (isSprite(object)) {
 		spriteValues[property].write(object, value as Vector3); // as it was read
+		return;
+	}
+	if (value instanceof Orbit) {
+		value.apply();
 		return;
 	}
 	const values = object as unknown as Record<string, Value | null | undefined>;
@@ -60,6 +69,12 @@ export class TransformDrag {
 		readonly property: DraggedProperty,
 	) {
 		this.before = readValue(object, property);
+	}
+
+	cancel(): void {
+		if (this.before) {
+			writeValue(this.object, this.property, this.before);
+		}
 	}
 
 	/** What undo and redo write; null when there was nothing to drag. */

@@ -191,7 +191,7 @@ export class EditorPreviewGizmo {
 			}
 		});
 		gizmo.onDragEndObservable.add(() => {
-			const change = gizmo.wasCancelled ? null : drag?.finish();
+			const change = gizmo.wasCancelled ? drag?.cancel() : drag?.finish();
 			const object = drag?.object;
 			drag = null;
 			this._standIn.isHeld = false;

@@ -1,0 +1,13 @@
+type Axis = "x" | "y" | "z";
+
+/** What a field edits as a vector, where a write means more than an assignment. */
+export const makeAxes = (read: (axis: Axis) => number, write: (axis: Axis, value: number) => void): Record<Axis, number> =>
+	Object.defineProperties(
+		{} as Record<Axis, number>, // it gets them here
+		Object.fromEntries(
+			(["x", "y", "z"] as const).map((axis) => [
+				axis,
+				{ enumerable: true, get: () => read(axis), set: (value: number) => write(axis, value) },
+			]),
+		),
+	);

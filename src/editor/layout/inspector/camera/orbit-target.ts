@@ -1,0 +1,45 @@
+import type { ArcRotateCamera } from "korvale";
+import { Orbit } from "../../../../tools/camera/orbit.ts";
+import { makeAxes } from "../axes.ts";
+
+/** The target of an orbiting camera. Each write begins where the camera stood at first, so that undo leads back there exactly. */
+class OrbitTarget {
+	private first: Orbit;
+	private last: Orbit;
+	readonly target;
+
+	constructor(camera: ArcRotateCamera) {
+		this.first = this.last = new Orbit(camera);
+		this.target = makeAxes(
+			(axis) => camera.target[axis],
+			(axis, value) => {
+				if (!this.isCurrent) {
+					this.first = new Orbit(camera);
+				}
+				const target = camera.target.clone();
+				target[axis] = value;
+				this.first.apply();
+				camera.target = target;
+				this.last = new Orbit(camera);
+			},
+		);
+	}
+
+	/** Nobody else has moved the camera since. */
+	get isCurrent(): boolean {
+		return this.last.isCurrent;
+	}
+}
+
+const shown = new WeakMap<ArcRotateCamera, OrbitTarget>();
+
+/** What holds the `target` of a camera: the same until something else moves the camera. Undo goes back with the old one. */
+export function getOrbit(camera: ArcRotateCamera): OrbitTarget {
+	const known = shown.get(camera);
+	if (known?.isCurrent) {
+		return known;
+	}
+	const orbit = new OrbitTarget(camera);
+	shown.set(camera, orbit);
+	return orbit;
+}

@@ -1,0 +1,20 @@
+import { ArcRotateCamera, NullEngine, Scene, Vector3 } from "korvale";
+import { expect, test } from "vitest";
+import { TransformDrag, writeValue } from "./drag.ts";
+
+test("undo and redo of a dragged orbiting camera bring back its angles to the last digit", () => {
+	const camera = new ArcRotateCamera("eye", 1, 1, 300, Vector3.Zero(), new Scene(new NullEngine()));
+	const states = [camera.serialize()];
+	const drag = new TransformDrag(camera, "position");
+	for (let step = 0; step < 9; step++) {
+		camera.position.x += 7.3;
+		camera.getWorldMatrix();
+	}
+	const { before, after } = drag.finish()!;
+	states.push(camera.serialize());
+	expect(states[1]!.position[0]).toBeCloseTo(states[0]!.position[0] + 9 * 7.3);
+	writeValue(camera, "position", before);
+	expect(camera.serialize()).toEqual(states[0]);
+	writeValue(camera, "position", after);
+	expect(camera.serialize()).toEqual(states[1]);
+});
