@@ -2,8 +2,8 @@ import { ArcRotateCamera, NullEngine, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
 import { TransformDrag, writeValue } from "./drag.ts";
 
-test("undo and redo of a dragged orbiting camera bring back its angles to the last digit", () => {
-	const camera = new ArcRotateCamera("eye", 1, 1, 300, Vector3.Zero(), new Scene(new NullEngine()));
+test.each([0.3, 1.9])("undo and redo of a dragged orbiting camera bring back its angles to the last digit: %d", (alpha) => {
+	const camera = new ArcRotateCamera("eye", alpha, 1, 300, Vector3.Zero(), new Scene(new NullEngine()));
 	const states = [camera.serialize()];
 	const drag = new TransformDrag(camera, "position");
 	for (let step = 0; step < 9; step++) {
