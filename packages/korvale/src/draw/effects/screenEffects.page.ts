@@ -125,9 +125,25 @@ function around(camera: Camera, place: Vector3, reach = 1): Part {
 	return [x - reach, y - reach, x + reach + 1, y + reach + 1];
 }
 
-/** How much darker the effect makes the foot of a box, the open floor and the sky, and the foot when it is too far away. */
+/** A box round everything, with one of its corners straight ahead. */
+function addSkybox(scene: Scene, hasEvenDepth = false) {
+	const skybox = MeshBuilder.CreateBox("skybox", { size: 3000, sideOrientation: 1 }, scene);
+	skybox.infiniteDistance = true;
+	skybox.rotation.y = Math.PI / 4;
+	const material = new StandardMaterial("sky", scene);
+	material.disableLighting = true;
+	material.emissiveColor = new Color3(0.4, 0.6, 0.9);
+	material.useLogarithmicDepth = hasEvenDepth;
+	skybox.material = material;
+}
+
+/**
+ * How much darker the effect makes the foot of a box, the open floor and the darkest place of the sky, and the foot when it
+ * is too far away.
+ */
 export async function darkenCorners(view: View) {
 	const { scene, camera } = openScene(view);
+	addSkybox(scene, view.hasEvenDepth);
 	box(scene, 80, [0, 40, 0], [0.6, 0.6, 0.6]);
 	const before = await draw(scene);
 	const effect = new SSAO2RenderingPipeline("occlusion", 1, scene, [camera]);
@@ -138,13 +154,12 @@ export async function darkenCorners(view: View) {
 	const parts = {
 		foot: around(camera, new Vector3(0, 0, -45)),
 		floor: around(camera, new Vector3(0, 0, -130)),
-		sky: [2, 2, 20, 8] as Part,
 	};
 	const loss = (pixels: Pixels, part: Part) => gray(before, part) - gray(pixels, part);
 	const result = {
 		foot: loss(after, parts.foot),
 		floor: loss(after, parts.floor),
-		sky: loss(after, parts.sky),
+		sky: Math.max(...Array.from({ length: width }, (_, x) => loss(after, [x, 2, x + 1, 8]))),
 		beyond: loss(beyond, parts.foot),
 	};
 	scene.dispose();

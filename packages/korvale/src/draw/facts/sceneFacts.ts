@@ -16,6 +16,7 @@ import {
 	UnsignedByteType,
 	type WebGPURenderer,
 } from "three/webgpu";
+import { meshRows } from "../parameters.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { CameraMemory } from "./cameraMemory.ts";
@@ -102,11 +103,18 @@ export function tellFacts(shape: SurfaceShape): void {
 		return;
 	}
 	const hasNormal = !shape.has("lines") && !shape.has("points");
-	way.assign(vec4(ownMovement(), hasNormal ? packNormal(tsl.normalView) : vec2(0, 0)));
+	const normal = hasNormal ? packNormal(tsl.normalView) : vec2(0, 0);
+	way.assign(vec4(ownMovement(), normal.add(vec2(meshRows.row("look").w.mul(skyMark), 0))));
 	if (shape.has("physical")) {
 		gloss.assign(vec4(tsl.specularColorBlended.clamp(0, 1), tsl.roughness));
 	}
 }
+
+/** Added to the normals of skies: without it they reach from -1 to 1. */
+const skyMark = 3;
+
+/** Tells from a packed normal whether it belongs to a sky: its walls are no walls of the scene. */
+export const isSky = (packed: Value): Value => packed.x.greaterThan(1.5);
 
 /** Only directions that the camera can see: those that face away a little, as bumps may, come close enough. */
 function packNormal(normal: Value): Value {
@@ -116,7 +124,8 @@ function packNormal(normal: Value): Value {
 
 /** Gives the normal in the view's space. */
 export function readNormal(packed: Value): Value {
-	return tsl.vec3(packed, packed.x.abs().add(packed.y.abs()).oneMinus().max(0)).normalize();
+	const flat = packed.sub(vec2(isSky(packed).select(skyMark, 0), 0)).toVar();
+	return tsl.vec3(flat, flat.x.abs().add(flat.y.abs()).oneMinus().max(0)).normalize();
 }
 
 /** A material whose whole shader is its own, and tells nothing but colours. */

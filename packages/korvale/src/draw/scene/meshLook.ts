@@ -25,6 +25,7 @@ export class MeshLook {
 	isFlat = false;
 	isClockwise = false;
 	receivesShadows = false;
+	isSky = false;
 	hasCopies = false;
 	isAlwaysSeen = false;
 	/** Several materials draw it, or one that draws a part. */
@@ -47,6 +48,7 @@ export class MeshLook {
 		this.isFlat = shown.useFlatShading;
 		this.isClockwise = shown.hasReversedFaces !== isMirrored;
 		this.receivesShadows = shown.receiveShadows;
+		this.isSky = mesh.infiniteDistance;
 		this.hasCopies = shown.hasThinInstances;
 		this.isAlwaysSeen = mesh.alwaysSelectAsActiveMesh || this.skeleton !== null || this.hasShapes;
 		this.isSplit = "subMaterials" in material || !isWhole(shown.subMeshes, geometry);
@@ -69,6 +71,7 @@ export class MeshLook {
 			this.isFlat === other.isFlat &&
 			this.isClockwise === other.isClockwise &&
 			this.receivesShadows === other.receivesShadows &&
+			this.isSky === other.isSky &&
 			this.hasCopies === other.hasCopies &&
 			this.isAlwaysSeen === other.isAlwaysSeen &&
 			this.isSplit === other.isSplit

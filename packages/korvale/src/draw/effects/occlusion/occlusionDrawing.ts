@@ -1,6 +1,6 @@
 import { Vector4 } from "three/webgpu";
 import type { SSAO2RenderingPipeline } from "../../../postProcesses/index.ts";
-import { readNormal } from "../../facts/sceneFacts.ts";
+import { isSky, readNormal } from "../../facts/sceneFacts.ts";
 import { tsl, type Value } from "../../shaderWords.ts";
 import { clipOfView, distanceAt, onScreen, placeInView } from "../depth.ts";
 import type { EffectDrawing } from "../effectDrawing.ts";
@@ -70,7 +70,7 @@ export class OcclusionDrawing implements EffectDrawing<SSAO2RenderingPipeline> {
 	private findShade({ x: radius, y: strength, z: leastRise, w: leastStep }: Value, { x: samples, y: farthest }: Value): Value {
 		const distance = distanceAt(place).toVar();
 		const shade = float(1).toVar();
-		tsl.If(distance.lessThan(farthest).and(radius.greaterThan(0)), () => {
+		tsl.If(distance.lessThan(farthest).and(radius.greaterThan(0), isSky(this.way.zw).not()), () => {
 			const at = placeInView(place, distance).toVar();
 			const normal = readNormal(this.way.zw).toVar();
 			// Any two directions along the surface will do.
