@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import { saveSingleFileDialog } from "../dialog.ts";
 import { clearTimeout, setTimeout } from "../load-time-timers.ts";
 import { reasonOf } from "../reason.ts";
+import { readBlobAsDataUrl } from "../tools.ts";
 
 export interface ScreenshotSize {
 	width: number;
@@ -131,16 +132,44 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
 	});
 }
 
+export async function encodePicture(picture: HTMLCanvasElement): Promise<Blob> {
+	const png = await new Promise<Blob | null>((resolve) => picture.toBlob(resolve, "image/png"));
+	if (!png) {
+		throw new Error("The picture could not be encoded.");
+	}
+	return png;
+}
+
+/** Without a size, as the viewport shows it. */
+async function takePng(scene: Scene, size?: ScreenshotSize): Promise<Blob | null> {
+	if (size) {
+		return takeScreenshot(scene, size);
+	}
+	const picture = await takeViewPicture(scene);
+	return picture && encodePicture(picture);
+}
+
+/** As a PNG data URL; nothing when the scene is not being drawn. */
+export async function getBase64SceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<string | undefined> {
+	const picture = await takePng(scene, size);
+	return picture ? readBlobAsDataUrl(picture) : undefined;
+}
+
+export async function getBufferSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<Uint8Array | null> {
+	const picture = await takePng(scene, size);
+	return picture && new Uint8Array(await picture.arrayBuffer());
+}
+
 /** Asks the user where to. He is told when there is no picture to save, or no way to. */
-export async function saveSceneScreenshot(scene: Scene, size: ScreenshotSize): Promise<void> {
+export async function saveSceneScreenshot(scene: Scene, size?: ScreenshotSize): Promise<void> {
 	try {
-		const picture = await takeScreenshot(scene, size);
+		const picture = await getBufferSceneScreenshot(scene, size);
 		if (!picture) {
 			throw new Error("the scene is not being drawn");
 		}
 		const path = saveSingleFileDialog({ title: "Save scene screenshot", filters: [{ name: "PNG Image", extensions: ["png"] }] });
 		if (path) {
-			await files.write(path, new Uint8Array(await picture.arrayBuffer()));
+			await files.write(path, picture);
 		}
 	} catch (error) {
 		toast.error(`The screenshot was not saved: ${reasonOf(error)}`);
