@@ -173,26 +173,59 @@ test("a first game is played and stopped, and leaves the scene as it was", async
 	expect(digestScene()).toEqual(saved);
 });
 
-test("a game's cover stays until its first picture has come", async () => {
-	write("src/first.ts", game("behind the cover"));
-	const pictures = viewport.editor.evaluate(
+/** Boxes one behind the other, the last one in front. Each is black until its large green texture has come. */
+const textured = `
+import { type Mesh, MeshBuilder, RawTexture, StandardMaterial } from "@korvale/core";
+const green = new Uint8Array(2048 * 2048 * 4).map((_, index) => (index % 2 ? 255 : 0));
+export default class {
+	constructor(private readonly mesh: Mesh) {}
+	onStart() {
+		const scene = this.mesh.getScene();
+		const camera = scene.activeCamera!;
+		for (let distance = 120; distance > 40; distance -= 10) {
+			const box = MeshBuilder.CreateBox("box", { size: 40 }, scene);
+			box.position = camera.globalPosition.add(camera.getForwardRay().direction.scale(distance));
+			const material = new StandardMaterial("green", scene);
+			material.disableLighting = true;
+			material.diffuseColor.set(0, 0, 0);
+			material.emissiveTexture = new RawTexture(green, 2048, 2048, scene);
+			box.material = material;
+		}
+	}
+}`;
+
+test("a game's cover stays until the game is seen with all its textures", async () => {
+	write("src/first.ts", textured);
+	const middle = viewport.editor.evaluate(
 		({ layout: { preview } }) =>
-			new Promise<number>((resolve) => {
-				const count = () => preview.engine!.drawing!.pictures;
-				let before: number | undefined;
-				const observer = new MutationObserver(() => {
-					if (document.querySelector('[data-testid="play-cover"]')) {
-						before ??= count();
-					} else if (before !== undefined) {
-						observer.disconnect();
-						resolve(count() - before);
+			new Promise<number[]>((resolve) => {
+				const engine = preview.engine!;
+				const copy = new OffscreenCanvas(1, 1).getContext("2d", { willReadFrequently: true })!;
+				let { pictures } = engine.drawing!;
+				let isCovered = false;
+				// The canvas can only be read in the frame that gives it a picture.
+				const observer = engine.onEndFrameObservable.add(({ drawing }) => {
+					if (drawing!.pictures !== pictures) {
+						pictures = drawing!.pictures;
+						const { width, height } = preview.canvas!;
+						copy.drawImage(preview.canvas!, width / 2, height / 2, 1, 1, 0, 0, 1, 1);
 					}
 				});
-				observer.observe(document.body, { childList: true, subtree: true });
+				const changes = new MutationObserver(() => {
+					const wasCovered = isCovered;
+					isCovered = document.querySelector('[data-testid="play-cover"]') !== null;
+					if (wasCovered && !isCovered) {
+						changes.disconnect();
+						engine.onEndFrameObservable.remove(observer);
+						resolve([...copy.getImageData(0, 0, 1, 1).data]);
+					}
+				});
+				changes.observe(document.body, { childList: true, subtree: true });
 			}),
 	);
 	await startGame();
-	expect(await pictures).toBeGreaterThan(0);
+	const [red, green] = await middle;
+	expect(green! - red!).toBeGreaterThan(200);
 	await endGame();
 });
 

@@ -59,6 +59,10 @@ export class LastingDrawing implements Drawing {
 		return this.current?.pictures ?? 0;
 	}
 
+	get isWhole(): boolean {
+		return this.current?.isWhole ?? false;
+	}
+
 	get isBehind(): boolean {
 		return this.current?.isBehind ?? true;
 	}

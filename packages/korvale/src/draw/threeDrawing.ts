@@ -31,6 +31,9 @@ export class ThreeDrawing implements Drawing, Painter {
 	readonly capabilities: GraphicsCard;
 	drawCalls = 0;
 	pictures = 0;
+	isWhole = false;
+	/** The one that was drawn last and may still be under way. */
+	private isNextWhole = false;
 	gpuFrameTime: number | null = null;
 	private readonly engine: Engine;
 	readonly renderer: WebGPURenderer;
@@ -168,6 +171,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			this.viewedFrame = this.engine.frameId;
 			if (this.unseen?.beginFrame()) {
 				this.pictures++;
+				this.isWhole = this.isNextWhole;
 				// One in which things never stand still would otherwise have all pictures.
 				this.othersFrame = this.engine.views.length > 1 ? this.viewedFrame + 1 : -1;
 			}
@@ -203,6 +207,9 @@ export class ThreeDrawing implements Drawing, Painter {
 			view?.spoil();
 		}
 		const isNew = view?.end();
+		if (isNew) {
+			this.isNextWhole = !this.textures.isWaiting && !this.budget.isPreparing;
+		}
 		const tell = () => engineView?.onPicture?.();
 		this.hasPutOff ||= view?.isPutOff === true;
 		// With WebGPU the page never waits for a picture.
@@ -213,6 +220,7 @@ export class ThreeDrawing implements Drawing, Painter {
 			this.fitCanvas();
 			this.unseen?.show();
 			this.pictures++;
+			this.isWhole = this.isNextWhole;
 			this.shown = view;
 			if (copy) {
 				copy.globalCompositeOperation = "copy";

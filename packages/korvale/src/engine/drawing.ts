@@ -33,6 +33,8 @@ export interface Drawing {
 	readonly drawCalls: number;
 	/** Counts the pictures that views have shown. */
 	readonly pictures: number;
+	/** The last of them lacks nothing whose shaders or textures are still to come. */
+	readonly isWhole?: boolean;
 	/** Something has changed that the canvases don't show yet. */
 	readonly isBehind?: boolean;
 	/** Asks the graphics card for the time that it takes; costs a little, so only while somebody looks. */

@@ -20,6 +20,9 @@ import type { EarlyFile } from "./sandbox/replace.ts";
 import { applyOverrides, restorePlayOverrides } from "./sandbox/sandbox.ts";
 import { SourceWatch } from "./source-watch.ts";
 
+/** Milliseconds from a game's first picture on. Where new things come all the time, none is ever whole. */
+const longestCompletion = 5000;
+
 type Phase = "stopped" | "preparing" | "loading" | "running";
 
 interface PlayProps {
@@ -296,12 +299,14 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		let pictures = engine.drawing?.pictures;
 		// One of before may still have been under way. In a game that never stands still, another one always is.
 		let missing = 2;
+		let end = Number.POSITIVE_INFINITY;
 		const observer = engine.onEndFrameObservable.add(({ drawing }) => {
 			if (drawing?.pictures !== pictures) {
 				pictures = drawing?.pictures;
-				missing--;
+				missing -= drawing?.isWhole ? 1 : 0;
+				end = Math.min(end, performance.now() + longestCompletion);
 			}
-			if (run.isOver || missing === 0 || !drawing?.isBehind) {
+			if (run.isOver || missing <= 0 || !drawing?.isBehind || performance.now() > end) {
 				engine.onEndFrameObservable.remove(observer);
 				if (!run.isOver) {
 					this.setState({ unseen: false });
