@@ -218,29 +218,30 @@ export class Scene extends SceneLists {
 		own.lastAdvance = now;
 		// A scene that was not rendered for a while goes on where it stood: only the engine's last frame counts.
 		const passed = engine.isInFrame ? engine.getDeltaTime() : sinceLast;
-		own.deltaTime = this.useConstantAnimationDeltaTime ? 1000 / 60 : passed;
+		const deltaTime = this.useConstantAnimationDeltaTime ? 1000 / 60 : passed;
+		own.deltaTime = deltaTime;
 
 		this.onBeforeAnimationsObservable.notify(this);
 		if (this.animationsEnabled) {
 			const start = this._startStage();
-			own.player.advance(this.deltaTime);
+			own.player.advance(deltaTime);
 			this._report("animations", start);
 		}
 		if (own.physics) {
 			const start = this._startStage();
-			own.physics._step(this.deltaTime);
+			own.physics._step(deltaTime);
 			this._report("physics", start);
 		}
 		if (this.particlesEnabled && this.particleSystems.length > 0) {
 			const start = this._startStage();
 			for (const system of this.particleSystems.slice()) {
-				system._advance(this.deltaTime / 1000);
+				system._advance(deltaTime / 1000);
 			}
 			this._report("particles", start);
 		}
 		for (const { sprites } of this.spriteManagers) {
 			for (const sprite of sprites) {
-				sprite._advance(this.deltaTime);
+				sprite._advance(deltaTime);
 			}
 		}
 		for (const camera of this.cameras) {
