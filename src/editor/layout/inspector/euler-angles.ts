@@ -1,5 +1,6 @@
 import type { TransformNode, Vector3 } from "korvale";
 import { makeAxes } from "./axes.ts";
+import { keepWhileCurrent } from "./stand-in.ts";
 
 /** The Euler angles of a node that turns by a quaternion; each write sets the whole quaternion. */
 class EulerAngles {
@@ -30,21 +31,10 @@ class EulerAngles {
 	}
 }
 
-const shown = new WeakMap<TransformNode, EulerAngles>();
+const getEulerAngles = keepWhileCurrent((node: TransformNode) => new EulerAngles(node));
 
 /**
  * What holds the `rotation` of a node in angles. The same rotation has several triples of angles, so the ones that were typed
- * stay until something else turns the node. Others get an object of their own then: undo goes back with the old one.
+ * stay until something else turns the node.
  */
-export function getAngles(node: TransformNode): { rotation: object } {
-	if (!node.rotationQuaternion) {
-		return node;
-	}
-	const known = shown.get(node);
-	if (known?.isCurrent) {
-		return known;
-	}
-	const angles = new EulerAngles(node);
-	shown.set(node, angles);
-	return angles;
-}
+export const getAngles = (node: TransformNode): { rotation: object } => (node.rotationQuaternion ? getEulerAngles(node) : node);

@@ -1,5 +1,6 @@
 import type { Camera } from "korvale";
 import { ensureNodeMetadata } from "../../../../tools/node/metadata.ts";
+import { keepWhileCurrent } from "../stand-in.ts";
 
 interface Lens {
 	focalLength: number;
@@ -68,15 +69,5 @@ class CameraLens {
 	}
 }
 
-const lenses = new WeakMap<Camera, CameraLens>();
-
 /** The same one for a camera, until something else changes its field of view. */
-export function getLens(camera: Camera): CameraLens {
-	const known = lenses.get(camera);
-	if (known?.isCurrent) {
-		return known;
-	}
-	const lens = new CameraLens(camera);
-	lenses.set(camera, lens);
-	return lens;
-}
+export const getLens = keepWhileCurrent((camera: Camera) => new CameraLens(camera));

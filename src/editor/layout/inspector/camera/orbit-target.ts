@@ -1,6 +1,7 @@
 import type { ArcRotateCamera } from "korvale";
 import { Orbit } from "../../../../tools/camera/orbit.ts";
 import { makeAxes } from "../axes.ts";
+import { keepWhileCurrent } from "../stand-in.ts";
 
 /** The target of an orbiting camera. Each write begins where the camera stood at first, so that undo leads back there exactly. */
 class OrbitTarget {
@@ -31,15 +32,5 @@ class OrbitTarget {
 	}
 }
 
-const shown = new WeakMap<ArcRotateCamera, OrbitTarget>();
-
-/** What holds the `target` of a camera: the same until something else moves the camera. Undo goes back with the old one. */
-export function getOrbit(camera: ArcRotateCamera): OrbitTarget {
-	const known = shown.get(camera);
-	if (known?.isCurrent) {
-		return known;
-	}
-	const orbit = new OrbitTarget(camera);
-	shown.set(camera, orbit);
-	return orbit;
-}
+/** What holds the `target` of a camera, until something else moves the camera. */
+export const getOrbit = keepWhileCurrent((camera: ArcRotateCamera) => new OrbitTarget(camera));
