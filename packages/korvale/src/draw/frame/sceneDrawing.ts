@@ -161,11 +161,10 @@ export class SceneDrawing implements Stage {
 		const target = renderer.getRenderTarget();
 		const before = renderer.info.render.drawCalls;
 		this.show();
-		if (!this.isPlain) {
+		if (this.isPlain) {
+			this.sceneStep.draw(picture, () => frame(picture.camera));
+		} else {
 			this.drawSteps(picture, target, frame);
-		} else if (!this.sceneStep.repeat(picture)) {
-			frame(picture.camera);
-			this.sceneStep.draw(picture);
 		}
 		this.drawCalls = Math.max(0, renderer.info.render.drawCalls - before);
 	}

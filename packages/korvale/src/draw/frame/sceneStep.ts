@@ -38,14 +38,8 @@ export class SceneStep implements PictureStep {
 		return true;
 	}
 
-	/** Where only numbers have changed, the last picture is drawn again with the present ones. False when it isn't enough. */
-	repeat(picture: Picture): boolean {
-		const { scene, stage, camera } = picture;
-		stage.studio.renderer.autoClearColor = clearsColor(scene);
-		return stage.meshes.coming.length === 0 && this.things.get(camera)?.repeat(picture) === true;
-	}
-
-	draw(picture: Picture): void {
+	/** `frame` is only called when the last picture can't be repeated, which knows its place. */
+	draw(picture: Picture, frame?: () => void): void {
 		const { scene, stage, camera, drawnCamera } = picture;
 		const { renderer } = stage.studio;
 		renderer.autoClearColor = clearsColor(scene);
@@ -55,6 +49,7 @@ export class SceneStep implements PictureStep {
 			return;
 		}
 		this.things.set(camera, things);
+		frame?.();
 		setClearColor(renderer, scene);
 		drawWithFacts(renderer, drawnCamera, () => {
 			if (!isRepeated) {
