@@ -162,7 +162,7 @@ export class SceneDrawing implements Stage {
 		const before = renderer.info.render.drawCalls;
 		this.show();
 		if (this.isPlain) {
-			this.sceneStep.draw(picture, () => frame(picture.camera));
+			this.sceneStep.draw(picture, frame);
 		} else {
 			this.drawSteps(picture, target, frame);
 		}

@@ -39,22 +39,25 @@ export class SceneStep implements PictureStep {
 	}
 
 	/** `frame` is only called when the last picture can't be repeated, which knows its place. */
-	draw(picture: Picture, frame?: () => void): void {
-		const { scene, stage, camera, drawnCamera } = picture;
-		const { renderer } = stage.studio;
-		renderer.autoClearColor = clearsColor(scene);
+	draw(picture: Picture, frame?: (camera: Camera) => void): void {
+		const { scene, stage, camera } = picture;
+		stage.studio.renderer.autoClearColor = clearsColor(scene);
 		const things = this.things.get(camera) ?? new RepeatedScene();
 		const isRepeated = things.repeat(picture);
-		if (isRepeated && stage.meshes.coming.length === 0) {
-			return;
+		if (!isRepeated || stage.meshes.coming.length > 0) {
+			this.things.set(camera, things);
+			frame?.(camera);
+			this.drawMore(picture, isRepeated ? null : things);
 		}
-		this.things.set(camera, things);
-		frame?.();
+	}
+
+	/** What the last picture didn't have. */
+	private drawMore(picture: Picture, things: RepeatedScene | null): void {
+		const { scene, stage, drawnCamera } = picture;
+		const { renderer } = stage.studio;
 		setClearColor(renderer, scene);
 		drawWithFacts(renderer, drawnCamera, () => {
-			if (!isRepeated) {
-				things.draw(picture);
-			}
+			things?.draw(picture);
 			this.preparation.begin(picture);
 		});
 	}
