@@ -1,0 +1,18 @@
+// What some games need beside the engine: ways through a scene. Nothing here loads the navigation library before somebody
+// asks for it.
+
+export { isNavMeshData, isTileCacheData } from "./navigation/data.ts";
+export { generatePlainNavMesh } from "./navigation/generate.ts";
+export { loadNavigationLibrary, type NavigationLibrary } from "./navigation/library.ts";
+export {
+	type BoxShape,
+	type CylinderShape,
+	countObstaclePlaces,
+	NavigationObstacle,
+	type ObstacleShape,
+} from "./navigation/obstacles.ts";
+export { type NavigationParameters, toTileCacheConfiguration } from "./navigation/parameters.ts";
+export { createNavMeshPicture } from "./navigation/picture.ts";
+export { endTogether, type NavigationMesh, NavigationPlugin } from "./navigation/plugin.ts";
+export { getWorldTriangles, type WorldTriangles } from "./navigation/triangles.ts";
+export { bringUpToDate } from "./navigation/updates.ts";

@@ -1,0 +1,38 @@
+import type { AbstractMesh } from "korvale";
+import type { NavigationLibrary } from "./library.ts";
+import { type NavigationParameters, toTileCacheConfiguration } from "./parameters.ts";
+import type { NavigationMesh } from "./plugin.ts";
+import { getWorldTriangles } from "./triangles.ts";
+
+/** A navigation mesh that takes no obstacles. */
+export function generatePlainNavMesh(
+	library: NavigationLibrary,
+	meshes: readonly AbstractMesh[],
+	parameters: NavigationParameters,
+): NavigationMesh {
+	const { positions, indices } = getWorldTriangles(meshes, parameters);
+	const { maxObstacles: _, expectedLayersPerTile: __, tileCacheMeshProcess: ___, ...configuration } = toTileCacheConfiguration(parameters);
+	const generated = library.generateSoloNavMesh(positions, indices, configuration);
+	if (!generated.success) {
+		throw new Error(generated.error);
+	}
+	return { navMesh: generated.navMesh, navMeshQuery: new library.NavMeshQuery(generated.navMesh) };
+}
+
+/** What the plug-in does unless somebody gives it another way: the library's own generator, all at once. */
+export function generateNavMesh(
+	library: NavigationLibrary,
+	meshes: readonly AbstractMesh[],
+	parameters: NavigationParameters,
+): NavigationMesh {
+	if (!parameters.maxObstacles) {
+		return generatePlainNavMesh(library, meshes, parameters);
+	}
+	const { positions, indices } = getWorldTriangles(meshes, parameters);
+	const generated = library.generateTileCache(positions, indices, toTileCacheConfiguration(parameters));
+	if (!generated.success) {
+		throw new Error(generated.error);
+	}
+	const { navMesh, tileCache } = generated;
+	return { navMesh, tileCache, navMeshQuery: new library.NavMeshQuery(navMesh) };
+}

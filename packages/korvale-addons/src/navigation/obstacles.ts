@@ -1,0 +1,140 @@
+import type { NavMesh, Obstacle, TileCache } from "@recast-navigation/core";
+import { bringUpToDate } from "./updates.ts";
+
+interface Place {
+	x: number;
+	y: number;
+	z: number;
+}
+
+export interface BoxShape {
+	type: "box";
+	position: Place;
+	/** Half of its width, height and depth. */
+	extent: Place;
+	/** About the vertical axis, in radians. */
+	angle: number;
+}
+
+export interface CylinderShape {
+	type: "cylinder";
+	/** The middle of its foot. */
+	position: Place;
+	radius: number;
+	height: number;
+}
+
+export type ObstacleShape = BoxShape | CylinderShape;
+
+/** In how many strips a cylinder is cut that is too large to go in as one. */
+const strips = 8;
+
+/**
+ * The library carves one obstacle into 8 tiles at most, and leaves the others as they are: paths would run through a long wall.
+ * So large ones go in as several, each no longer than a tile.
+ */
+export function cutObstacle(shape: ObstacleShape, tileLength: number): ObstacleShape[] {
+	if (shape.type === "cylinder") {
+		return 2 * shape.radius <= tileLength ? [shape] : cutCylinder(shape).flatMap((box) => cutObstacle(box, tileLength));
+	}
+	// A turned square reaches further along both axes.
+	const longest = shape.angle === 0 ? tileLength : tileLength * Math.SQRT1_2;
+	const { position, extent, angle } = shape;
+	const columns = Math.max(1, Math.ceil((2 * extent.x) / longest));
+	const rows = Math.max(1, Math.ceil((2 * extent.z) / longest));
+	const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+	const piece = { x: extent.x / columns, y: extent.y, z: extent.z / rows };
+	return Array.from({ length: columns * rows }, (_, index) => {
+		const x = -extent.x + piece.x * (2 * (index % columns) + 1);
+		const z = -extent.z + piece.z * (2 * Math.floor(index / columns) + 1);
+		const place = { x: position.x + cos * x + sin * z, y: position.y, z: position.z - sin * x + cos * z };
+		return { type: "box", position: place, extent: piece, angle };
+	});
+}
+
+/** Strips across it, each as deep as the cylinder is at its widest there. */
+function cutCylinder({ position, radius, height }: CylinderShape): BoxShape[] {
+	const half = radius / strips;
+	return Array.from({ length: strips }, (_, index) => {
+		const x = -radius + half * (2 * index + 1);
+		const innermost = Math.max(0, Math.abs(x) - half);
+		return {
+			type: "box",
+			position: { x: position.x + x, y: position.y + height / 2, z: position.z },
+			extent: { x: half, y: height / 2, z: Math.sqrt(radius * radius - innermost * innermost) },
+			angle: 0,
+		};
+	});
+}
+
+/** How many of the places that a navigation mesh has for obstacles these need. */
+export const countObstaclePlaces = (shapes: readonly ObstacleShape[], tileLength: number): number =>
+	shapes.reduce((sum, shape) => sum + cutObstacle(shape, tileLength).length, 0);
+
+/** Something that stands in the way, and can go again. */
+export class NavigationObstacle {
+	constructor(
+		readonly shape: ObstacleShape,
+		readonly parts: readonly Obstacle[],
+	) {}
+}
+
+/** The obstacles of one tile cache. */
+export class Obstacles {
+	/** Obstacles that have come or gone since the last update. */
+	private waiting = 0;
+
+	constructor(
+		private readonly tileCache: TileCache,
+		private readonly navMesh: NavMesh,
+		private readonly tileLength: number,
+	) {}
+
+	/** Null when there is no place left for it. */
+	add(shape: ObstacleShape): NavigationObstacle | null {
+		const parts: Obstacle[] = [];
+		for (const part of cutObstacle(shape, this.tileLength)) {
+			const added = this.addPart(part);
+			if (!added) {
+				this.removeParts(parts);
+				return null;
+			}
+			parts.push(added);
+		}
+		return new NavigationObstacle(shape, parts);
+	}
+
+	remove(obstacle: NavigationObstacle): void {
+		this.removeParts(obstacle.parts);
+	}
+
+	update(): void {
+		this.waiting = 0;
+		bringUpToDate(this.tileCache, this.navMesh);
+	}
+
+	/** The library notes 64 touched tiles between two updates, and each obstacle can touch 8; it forgets what is beyond. */
+	private count() {
+		if (++this.waiting === 8) {
+			this.update();
+		}
+	}
+
+	private addPart(shape: ObstacleShape): Obstacle | undefined {
+		const { tileCache } = this;
+		const { position } = shape;
+		const { obstacle } =
+			shape.type === "box"
+				? tileCache.addBoxObstacle(position, shape.extent, shape.angle)
+				: tileCache.addCylinderObstacle(position, shape.radius, shape.height);
+		this.count();
+		return obstacle;
+	}
+
+	private removeParts(parts: readonly Obstacle[]): void {
+		for (const part of parts) {
+			this.tileCache.removeObstacle(part);
+			this.count();
+		}
+	}
+}

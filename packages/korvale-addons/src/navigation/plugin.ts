@@ -1,0 +1,128 @@
+import type { NavMesh, NavMeshQuery, TileCache } from "@recast-navigation/core";
+import type { AbstractMesh, Mesh, Scene } from "korvale";
+import { isNavMeshData, isTileCacheData, readTileLength } from "./data.ts";
+import { generateNavMesh } from "./generate.ts";
+import type { NavigationLibrary } from "./library.ts";
+import { type NavigationObstacle, type ObstacleShape, Obstacles } from "./obstacles.ts";
+import { type NavigationParameters, toTileCacheConfiguration } from "./parameters.ts";
+import { createNavMeshPicture } from "./picture.ts";
+
+export interface NavigationMesh {
+	navMesh: NavMesh;
+	/** Absent when it takes no obstacles. */
+	tileCache?: TileCache;
+	navMeshQuery: NavMeshQuery;
+}
+
+/** The library's own, as many as a level hardly needs. */
+const defaultMaxObstacles = 128;
+
+/**
+ * One navigation mesh: made from meshes or read from bytes, with obstacles that come and go. For paths and crowds, games use
+ * the navigation library's own classes on `navMesh`, `navMeshQuery` and `tileCache`.
+ */
+export class NavigationPlugin {
+	private mesh: NavigationMesh | null = null;
+	private obstacles: Obstacles | null = null;
+
+	constructor(readonly library: NavigationLibrary) {}
+
+	/** How navigation meshes are made. Whoever knows a better way for his scenes puts it here. */
+	generate = async (meshes: readonly AbstractMesh[], parameters: NavigationParameters): Promise<NavigationMesh> =>
+		generateNavMesh(this.library, meshes, parameters);
+
+	get navMesh(): NavMesh | null {
+		return this.mesh?.navMesh ?? null;
+	}
+
+	get tileCache(): TileCache | null {
+		return this.mesh?.tileCache ?? null;
+	}
+
+	get navMeshQuery(): NavMeshQuery | null {
+		return this.mesh?.navMeshQuery ?? null;
+	}
+
+	/** The result belongs to this plug-in. */
+	async createNavMesh(meshes: readonly AbstractMesh[], parameters: NavigationParameters): Promise<NavigationMesh> {
+		const mesh = await this.generate(meshes, { ...parameters, maxObstacles: parameters.maxObstacles ?? defaultMaxObstacles });
+		const { tileSize, cs } = { ...this.library.tileCacheGeneratorConfigDefaults, ...toTileCacheConfiguration(parameters) };
+		this.hold(mesh, Math.floor(tileSize) * cs);
+		return mesh;
+	}
+
+	readNavMesh(data: Uint8Array): void {
+		if (!isNavMeshData(data)) {
+			throw new Error("These bytes are no navigation mesh, or not a whole one.");
+		}
+		const { navMesh } = this.library.importNavMesh(data);
+		this.hold({ navMesh, navMeshQuery: new this.library.NavMeshQuery(navMesh) });
+	}
+
+	/** Takes the place of what `readNavMesh` has read: obstacles change this one. */
+	readTileCache(data: Uint8Array): void {
+		if (!isTileCacheData(data)) {
+			throw new Error("These bytes are no tile cache, or not a whole one.");
+		}
+		const { library } = this;
+		const { navMesh, tileCache, allocator, compressor } = library.importTileCache(data, library.createDefaultTileCacheMeshProcess());
+		endTogether(library, tileCache, [allocator, compressor]);
+		this.hold({ navMesh, tileCache, navMeshQuery: new library.NavMeshQuery(navMesh) }, readTileLength(data));
+	}
+
+	/** No bytes while there is no navigation mesh. */
+	writeNavMesh(): Uint8Array {
+		return this.mesh ? this.library.exportNavMesh(this.mesh.navMesh) : new Uint8Array();
+	}
+
+	writeTileCache(): Uint8Array {
+		return this.mesh?.tileCache ? this.library.exportTileCache(this.mesh.navMesh, this.mesh.tileCache) : new Uint8Array();
+	}
+
+	/** A mesh of everything that can be walked on. */
+	createPicture(scene: Scene): Mesh | null {
+		return this.mesh && createNavMeshPicture(this.library, this.mesh.navMesh, scene);
+	}
+
+	/**
+	 * Null when there is no place for it. With many at once, only the last needs `update`: it lets the navigation mesh follow all
+	 * that came and went before.
+	 */
+	addObstacle(shape: ObstacleShape, update = true): NavigationObstacle | null {
+		const obstacle = this.obstacles?.add(shape) ?? null;
+		if (update) {
+			this.obstacles?.update();
+		}
+		return obstacle;
+	}
+
+	removeObstacle(obstacle: NavigationObstacle, update = true): void {
+		this.obstacles?.remove(obstacle);
+		if (update) {
+			this.obstacles?.update();
+		}
+	}
+
+	dispose(): void {
+		this.hold(null);
+	}
+
+	private hold(mesh: NavigationMesh | null, tileLength = 0): void {
+		this.mesh?.navMeshQuery.destroy();
+		this.mesh?.tileCache?.destroy();
+		this.mesh?.navMesh.destroy();
+		this.mesh = mesh;
+		this.obstacles = mesh?.tileCache ? new Obstacles(mesh.tileCache, mesh.navMesh, tileLength) : null;
+	}
+}
+
+/** A tile cache uses these each time it rebuilds a tile, but leaves them behind when it ends. */
+export function endTogether({ Raw }: Pick<NavigationLibrary, "Raw">, tileCache: TileCache, parts: readonly object[]): void {
+	const end = tileCache.destroy;
+	tileCache.destroy = () => {
+		end.call(tileCache);
+		for (const part of parts) {
+			Raw.destroy(part);
+		}
+	};
+}

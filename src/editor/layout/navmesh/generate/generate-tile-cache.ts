@@ -1,0 +1,198 @@
+// Builds a navigation mesh that takes obstacles. Its steps are those of the library's own generator, which sorts all triangles
+// again at each level of a tree and leaves some out where they are dense; this one lists them by tile, gives way to the page,
+// and lets others change what can be walked on.
+
+import {
+	DetourTileCacheParams,
+	IntArray,
+	NavMesh,
+	NavMeshParams,
+	Raw,
+	RecastBuildContext,
+	statusFailed,
+	TileCache,
+	VerticesArray,
+	vec3,
+} from "@recast-navigation/core";
+import { createDefaultTileCacheMeshProcess, getBoundingBox } from "@recast-navigation/generators";
+import { endTogether } from "korvale-addons";
+import { wait } from "../../../../tools/tools.ts";
+import { type MarkTileAreas, rasterizeTileLayers, type TileRun } from "./rasterize-tile.ts";
+import { type GeneratorConfiguration, mostTiles, planTileCache, type TileCachePlan } from "./tile-cache-plan.ts";
+import { getTilesTriangles, hasMoreWalkableTiles, type TilesTriangles } from "./tiles-triangles.ts";
+
+export interface TileCacheGeneratorOptions {
+	/** Gets the share that is done, from 0 to 1. */
+	onProgress?: (progress: number) => void;
+	markTileAreas?: MarkTileAreas | undefined;
+}
+
+export interface TileCacheResult {
+	navMesh: NavMesh;
+	/** What it works with ends with it. */
+	tileCache: TileCache;
+}
+
+const longestSlice = 100;
+
+/** Gives the page its thread back whenever it was held for long. */
+class Slices {
+	private start = performance.now();
+
+	async giveWay(onBreak?: () => void): Promise<void> {
+		if (performance.now() - this.start > longestSlice) {
+			onBreak?.();
+			await wait(0);
+			this.start = performance.now();
+		}
+	}
+}
+
+const tooManyTiles = () =>
+	new Error(
+		`The level needs more than ${mostTiles.toLocaleString("en")} tiles, and a navigation mesh has no room for them. Use larger cells, or leave out meshes that reach far.`,
+	);
+
+export async function generateTileCache(
+	positions: ArrayLike<number>,
+	indices: ArrayLike<number>,
+	navMeshGeneratorConfig: GeneratorConfiguration = {},
+	{ onProgress, markTileAreas }: TileCacheGeneratorOptions = {},
+): Promise<TileCacheResult> {
+	const slices = new Slices();
+	const owned: { destroy(): void }[] = [];
+	const own = <T extends { destroy(): void }>(thing: T): T => {
+		owned.push(thing);
+		return thing;
+	};
+	try {
+		const context = own(new RecastBuildContext());
+		const vertices = own(new VerticesArray());
+		vertices.copy(positions as Float32Array); // any list of numbers will do
+		const triangles = own(new IntArray());
+		const plan = planTileCache(navMeshGeneratorConfig, navMeshGeneratorConfig.bounds ?? measure(positions, indices));
+		own({ destroy: () => Raw.destroy(plan.rcConfig) });
+		await slices.giveWay();
+		if (hasMoreWalkableTiles(positions, indices, plan.grid, plan.rcConfig.walkableSlopeAngle, mostTiles)) {
+			throw tooManyTiles();
+		}
+		await slices.giveWay();
+		const lists = getTilesTriangles(positions, indices, plan.grid);
+		await slices.giveWay();
+		const { tileCache, compressor } = createTileCache(plan, navMeshGeneratorConfig);
+		const ends = [() => tileCache.destroy()];
+		try {
+			const navMesh = new NavMesh();
+			ends.push(() => navMesh.destroy());
+			initializeTiled(navMesh, plan);
+			const run = { ...plan, context, vertices, triangles, compressor, markTileAreas };
+			const layers = await addLayers(run, indices, lists, tileCache, slices, onProgress);
+			await buildTiles(plan, tileCache, navMesh, slices, layers);
+			onProgress?.(1);
+			return { navMesh, tileCache };
+		} catch (error) {
+			for (const end of ends) {
+				end();
+			}
+			throw error;
+		}
+	} finally {
+		for (const thing of owned) {
+			thing.destroy();
+		}
+	}
+}
+
+function measure(positions: ArrayLike<number>, indices: ArrayLike<number>): TileCachePlan["bounds"] {
+	const { bbMin, bbMax } = getBoundingBox(positions, indices);
+	return [bbMin, bbMax];
+}
+
+function createTileCache({ rcConfig, bounds, maxLayers, maxObstacles }: TileCachePlan, { tileCacheMeshProcess }: GeneratorConfiguration) {
+	const { cs, ch, tileSize } = rcConfig;
+	const cacheParameters = DetourTileCacheParams.create({
+		orig: bounds[0],
+		cs,
+		ch,
+		width: tileSize,
+		height: tileSize,
+		walkableHeight: rcConfig.walkableHeight * ch,
+		walkableRadius: rcConfig.walkableRadius * cs,
+		walkableClimb: rcConfig.walkableClimb * ch,
+		maxSimplificationError: rcConfig.maxSimplificationError,
+		maxTiles: maxLayers,
+		maxObstacles,
+	});
+	const tileCache = new TileCache();
+	const allocator = new Raw.RecastLinearAllocator(32_000);
+	const compressor = new Raw.RecastFastLZCompressor();
+	const process = tileCacheMeshProcess ?? createDefaultTileCacheMeshProcess();
+	endTogether({ Raw }, tileCache, tileCacheMeshProcess ? [allocator, compressor] : [allocator, compressor, process.raw]);
+	const isReady = tileCache.init(cacheParameters, allocator, compressor, process);
+	Raw.destroy(cacheParameters.raw);
+	if (!isReady) {
+		tileCache.destroy();
+		throw new Error("Failed to initialize tile cache");
+	}
+	return { tileCache, compressor };
+}
+
+function initializeTiled(navMesh: NavMesh, { bounds, grid, maxTiles, maxPolys }: TileCachePlan) {
+	const meshParameters = NavMeshParams.create({
+		orig: vec3.fromArray(bounds[0]),
+		tileWidth: grid.tileWorldSize,
+		tileHeight: grid.tileWorldSize,
+		maxTiles,
+		maxPolys,
+	});
+	const isTiled = navMesh.initTiled(meshParameters);
+	Raw.destroy(meshParameters.raw);
+	if (!isTiled) {
+		throw new Error("Failed to initialize tiled navmesh");
+	}
+}
+
+/** Answers how many layers there are. */
+async function addLayers(
+	run: TileRun,
+	indices: ArrayLike<number>,
+	{ offsets, triangles, maxTileTrianglesCount }: TilesTriangles,
+	tileCache: TileCache,
+	slices: Slices,
+	onProgress: TileCacheGeneratorOptions["onProgress"],
+): Promise<number> {
+	const corners = new Int32Array(maxTileTrianglesCount * 3);
+	const total = Math.max(1, offsets.at(-1)!);
+	let layers = 0;
+	for (let y = 0; y < run.grid.height; y++) {
+		for (let x = 0; x < run.grid.width; x++) {
+			const tile = x + y * run.grid.width;
+			const [from, to] = [offsets[tile]!, offsets[tile + 1]!];
+			if (from < to) {
+				for (let i = from; i < to; i++) {
+					for (let corner = 0; corner < 3; corner++) {
+						corners[(i - from) * 3 + corner] = indices[triangles[i]! * 3 + corner]!;
+					}
+				}
+				run.triangles.copy(corners.subarray(0, (to - from) * 3));
+				for (const layer of rasterizeTileLayers(run, x, y)) {
+					tileCache.addTile(layer);
+					layers++;
+				}
+			}
+			await slices.giveWay(() => onProgress?.(to / total));
+		}
+	}
+	return layers;
+}
+
+async function buildTiles({ grid }: TileCachePlan, tileCache: TileCache, navMesh: NavMesh, slices: Slices, layers: number) {
+	for (let y = 0; y < grid.height; y++) {
+		for (let x = 0; x < grid.width; x++) {
+			if (statusFailed(tileCache.buildNavMeshTilesAt(x, y, navMesh))) {
+				throw layers > mostTiles ? tooManyTiles() : new Error(`Failed to build nav mesh tiles at ${x}, ${y}`);
+			}
+			await slices.giveWay();
+		}
+	}
+}

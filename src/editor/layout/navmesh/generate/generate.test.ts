@@ -1,0 +1,243 @@
+import * as core from "@recast-navigation/core";
+import * as generators from "@recast-navigation/generators";
+import { type AbstractMesh, type Mesh, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
+import { type NavigationParameters, NavigationPlugin } from "korvale-addons";
+import { beforeAll, describe, expect, test } from "vitest";
+import { generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate-nav-mesh.ts";
+import { generateTileCache } from "./generate-tile-cache.ts";
+import { expandPolygon, type Point } from "./polygon.ts";
+import { planTileCache } from "./tile-cache-plan.ts";
+import { getTilesTriangles } from "./tiles-triangles.ts";
+import { getWalkableAreas } from "./walkable-areas.ts";
+
+beforeAll(() => core.init());
+
+const library = { ...core, ...generators };
+/** Of a new folder, with an agent that climbs a kerb. */
+const parameters: NavigationParameters = { ch: 1, cs: 10, walkableHeight: 1, walkableRadius: 1, walkableClimb: 20 };
+
+function createLevel() {
+	const scene = new Scene(new NullEngine());
+	const addBox = (size: [number, number, number], place: [number, number, number]): Mesh => {
+		const [width, height, depth] = size;
+		const box = MeshBuilder.CreateBox("box", { width, height, depth }, scene);
+		box.position.set(...place);
+		return box;
+	};
+	const addGround = (size: number, subdivisions = 1) =>
+		MeshBuilder.CreateGround("ground", { width: size, height: size, subdivisions }, scene);
+	return { scene, addBox, addGround };
+}
+
+async function build(meshes: AbstractMesh[], options: IsolatedAreasRemovalOptions | null = null, more: NavigationParameters = {}) {
+	const plugin = new NavigationPlugin(library);
+	const labels = new Set<string>();
+	plugin.generate = (meshes, parameters) => generateNavMesh(library, meshes, parameters, options, ({ label }) => labels.add(label));
+	await plugin.createNavMesh(meshes, { ...parameters, ...more });
+	const areas = () => getWalkableAreas(plugin.navMesh!).map(({ surface }) => Math.round(surface / 10_000));
+	const findPath = (from: Point, to: Point) => {
+		const toPlace = ([x, y, z]: Point) => ({ x, y, z });
+		return plugin.navMeshQuery!.computePath(toPlace(from), toPlace(to), { halfExtents: { x: 50, y: 50, z: 50 } }).path;
+	};
+	return { plugin, areas, findPath, labels };
+}
+
+describe("the generator", () => {
+	test("builds in open country what the library's own does", async () => {
+		const { addGround, addBox } = createLevel();
+		const meshes = [addGround(3000, 20), addBox([300, 100, 300], [400, 50, 0])];
+		const { plugin } = await build(meshes);
+		const { getWorldTriangles, toTileCacheConfiguration } = await import("korvale-addons");
+		const { positions, indices } = getWorldTriangles(meshes);
+		const own = generators.generateTileCache(positions, indices, toTileCacheConfiguration(parameters));
+		const describeMesh = (navMesh: core.NavMesh) => core.getNavMeshPositionsAndIndices(navMesh);
+		expect(describeMesh(plugin.navMesh!)).toEqual(describeMesh(own.navMesh!));
+	});
+
+	test("loses nothing where triangles are dense", async () => {
+		const { addGround } = createLevel();
+		const [dense, plain] = [await build([addGround(600, 590)]), await build([addGround(600)])];
+		expect(dense.areas()).toEqual(plain.areas());
+	});
+
+	test("derives its values from the configuration", () => {
+		const size: [Point, Point] = [
+			[0, 0, 0],
+			[3200, 100, 3200],
+		];
+		const plan = planTileCache({ cs: 10, detailSampleDist: 0.9, walkableRadius: 1.9 }, size);
+		const { rcConfig, grid, maxTiles, maxPolys } = plan;
+		expect([rcConfig.detailSampleDist, rcConfig.minRegionArea, rcConfig.mergeRegionArea, rcConfig.borderSize, rcConfig.width]).toEqual([
+			9, 64, 400, 4, 40,
+		]);
+		expect([grid.width, grid.height, maxTiles, maxPolys]).toEqual([10, 10, 512, 8192]);
+		expect(planTileCache({ cs: 10, detailSampleDist: 0.8 }, size).rcConfig.detailSampleDist).toBe(0);
+		expect(planTileCache({ cs: 1 }, size)).toMatchObject({ maxTiles: 16384, maxPolys: 256 });
+	});
+
+	test("gives each tile the triangles that reach it or its border", () => {
+		const grid = { origin: [0, 0, 0] as const, width: 3, height: 1, tileWorldSize: 10, borderWorldSize: 1 };
+		const triangle = (x: number) => [x, 0, 5, x + 0.5, 0, 5, x, 0, 6];
+		const positions = [triangle(5), triangle(10.5), triangle(-50), triangle(25)].flat();
+		const indices = positions.map((_, index) => index).slice(0, 12);
+		const { offsets, triangles, maxTileTrianglesCount } = getTilesTriangles(positions, indices, grid);
+		expect([[...offsets], [...triangles], maxTileTrianglesCount]).toEqual([[0, 2, 3, 4], [0, 1, 1, 3], 2]);
+	});
+
+	test.each([
+		["a level of 500 × 500 m", 50_000],
+		["a sky box of 10 km", 1_000_000],
+	])("refuses %s at once, with the reason", async (_, size) => {
+		const { addGround } = createLevel();
+		await expect(build([addGround(size)])).rejects.toThrow("Use larger cells");
+		await expect(build([addGround(size)], null, { cs: size / 1000 })).resolves.toBeDefined();
+	});
+
+	test("tells its progress and ends at 1, also without triangles", async () => {
+		const seen: number[] = [];
+		const { navMesh, tileCache } = await generateTileCache(
+			[],
+			[],
+			{
+				bounds: [
+					[0, 0, 0],
+					[100, 10, 100],
+				],
+			},
+			{ onProgress: (p) => seen.push(p) },
+		);
+		expect(seen).toEqual([1]);
+		tileCache.destroy();
+		navMesh.destroy();
+	});
+});
+
+describe("isolated areas", () => {
+	/** A table and a large roof over the ground. */
+	const createYard = () => {
+		const { addGround } = createLevel();
+		const [ground, table, roof] = [addGround(3000), addGround(400), addGround(800)];
+		table.position.y = 100;
+		roof.position.set(900, 250, 900);
+		return { meshes: [ground, table, roof] };
+	};
+
+	test("are gone, except large ones, and the ground around them is whole", async () => {
+		const { meshes } = createYard();
+		const all = await build(meshes);
+		expect(all.areas()).toHaveLength(3);
+		const [ground, large] = all.areas();
+		const few = await build(meshes, { minimumArea: 200_000, referencePosition: null });
+		expect(few.areas()).toEqual([ground, large]);
+		expect([...few.labels].at(-1)).toBe("Removing isolated areas");
+		expect((await build(meshes, { referencePosition: null })).areas()).toEqual([ground]);
+	});
+
+	test("stay alone when they are the one with the reference node", async () => {
+		const { meshes } = createYard();
+		const roof = await build(meshes, { minimumArea: 0, referencePosition: { x: 0, y: 130, z: 0 } });
+		expect(roof.areas()).toEqual([13]);
+		await expect(build(meshes, { referencePosition: { x: 0, y: 900, z: 0 } })).rejects.toThrow("No walkable area found around");
+	});
+
+	test("cost nothing when there are none", async () => {
+		const { addGround } = createLevel();
+		expect([...(await build([addGround(2000)], { referencePosition: null })).labels]).toEqual(["Generating"]);
+	});
+
+	test("are widened by their corners, but not into the next tile", () => {
+		const square: Point[] = [
+			[0, 0, 0],
+			[10, 0, 0],
+			[10, 0, 10],
+			[0, 0, 10],
+		];
+		const polygon = { links: [], vertices: square, tileBorderEdges: [false, false, true, false], surface: 100, isOffMeshConnection: false };
+		expect(expandPolygon(polygon, 1)).toEqual([
+			[-1, 0, -1],
+			[11, 0, -1],
+			[11, 0, 10],
+			[-1, 0, 10],
+		]);
+		const wedge = {
+			...polygon,
+			vertices: [
+				[0, 0, 0],
+				[10, 0, 0],
+				[10, 0, 10],
+			] as Point[],
+			tileBorderEdges: [false, false, false],
+		};
+		expect(expandPolygon(wedge, 1)).toHaveLength(5);
+	});
+});
+
+describe("obstacles", () => {
+	const length = (path: { x: number; z: number }[]) =>
+		path.slice(1).reduce((sum, point, index) => sum + Math.hypot(point.x - path[index]!.x, point.z - path[index]!.z), 0);
+
+	test.each([
+		["a crate", { type: "box", position: new Vector3(0, 50, 0), extent: new Vector3(50, 50, 50), angle: 0 }, 50],
+		["a long wall", { type: "box", position: new Vector3(0, 50, 0), extent: new Vector3(25, 50, 900), angle: 0 }, 900],
+		["a turned wall", { type: "box", position: new Vector3(0, 50, 0), extent: new Vector3(900, 50, 25), angle: Math.PI / 2 }, 900],
+		["a container", { type: "box", position: new Vector3(0, 50, 0), extent: new Vector3(600, 50, 600), angle: 0 }, 600],
+		["a pillar", { type: "cylinder", position: new Vector3(0, 0, 0), radius: 100, height: 100 }, 100],
+		["a tower", { type: "cylinder", position: new Vector3(0, 0, 0), radius: 700, height: 100 }, 700],
+	] as const)("%s is walked round until it goes", async (_, shape, reach) => {
+		const { addGround } = createLevel();
+		const { plugin, findPath } = await build([addGround(3000)]);
+		const [from, to]: Point[] = [
+			[-1200, 0, 0],
+			[1200, 0, 0],
+		];
+		const obstacle = plugin.addObstacle(shape)!;
+		const round = findPath(from!, to!);
+		expect(Math.max(...round.map(({ z }) => Math.abs(z)))).toBeGreaterThanOrEqual(reach * 0.95);
+		const read = new NavigationPlugin(library);
+		read.readTileCache(plugin.writeTileCache());
+		plugin.removeObstacle(obstacle);
+		expect(length(findPath(from!, to!))).toBeCloseTo(2400, -1);
+		read.dispose();
+	});
+
+	test("hold also when they are many, and come and go ten times", async () => {
+		const { addGround } = createLevel();
+		const { plugin, findPath } = await build([addGround(4000)], null, { maxObstacles: 200 });
+		const shapes = Array.from({ length: 150 }, (_, i) => ({
+			type: "box" as const,
+			position: new Vector3(((i % 15) - 7) * 200, 50, (Math.floor(i / 15) - 5) * 200),
+			extent: new Vector3(50, 50, 50),
+			angle: 0,
+		}));
+		const isBlocked = ({ position }: (typeof shapes)[number]) =>
+			!plugin.navMeshQuery!.findNearestPoly({ ...position, y: 0 }, { halfExtents: { x: 10, y: 50, z: 10 } }).nearestRef;
+		for (let round = 0; round < 10; round++) {
+			const placed = shapes.map((shape) => plugin.addObstacle(shape, false));
+			plugin.addObstacle({ ...shapes[0]!, position: new Vector3(1900, 0, 1900) }, true);
+			expect(placed.every(Boolean)).toBe(true);
+			expect(shapes.filter(isBlocked)).toHaveLength(150);
+			for (const [index, obstacle] of placed.entries()) {
+				plugin.removeObstacle(obstacle!, index === placed.length - 1);
+			}
+			expect(shapes.filter(isBlocked)).toHaveLength(0);
+		}
+		expect(findPath([-1800, 0, 0], [1800, 0, 0]).length).toBeGreaterThan(0);
+	});
+});
+
+test("bytes that aren't whole are refused before the library reads them", async () => {
+	const { addGround } = createLevel();
+	const { plugin } = await build([addGround(1000)]);
+	const [navMesh, tileCache] = [plugin.writeNavMesh(), plugin.writeTileCache()];
+	const other = new NavigationPlugin(library);
+	for (const data of [new Uint8Array(), navMesh.subarray(0, navMesh.length / 2), tileCache, navMesh.map((byte) => byte ^ 1)]) {
+		expect(() => other.readNavMesh(data)).toThrow("not a whole one");
+	}
+	expect(() => other.readTileCache(tileCache.subarray(0, 500))).toThrow("not a whole one");
+	other.readNavMesh(navMesh);
+	other.readTileCache(tileCache);
+	expect(other.writeTileCache()).toEqual(tileCache);
+	expect(getWalkableAreas(other.navMesh!)).toHaveLength(1);
+	other.dispose();
+	expect(other.writeNavMesh()).toHaveLength(0);
+});
