@@ -149,7 +149,7 @@ function describe(source) {
 		exports,
 		imports: source.imports && Object.fromEntries(Object.entries(source.imports).map(([key, name]) => [key, packedPath(name)])),
 		dependencies: Object.fromEntries(all.filter(([name]) => !isOurs(name) && !packedIn.includes(name))),
-		peerDependencies: Object.fromEntries(peers),
+		peerDependencies: { ...Object.fromEntries(peers), ...source.peerDependencies },
 		peerDependenciesMeta: Object.fromEntries(peers.map(([name]) => [name, { optional: true }])),
 	};
 }
@@ -223,9 +223,11 @@ export async function packMakers(outFolder) {
 		}
 		const digests = {};
 		for (const [name, packed] of [...laidOut].sort(([a], [b]) => a.localeCompare(b))) {
-			const { version } = readJson(join(packed, "package.json"));
+			const { version, peerDependencies } = readJson(join(packed, "package.json"));
+			const companions = Object.fromEntries(Object.entries(peerDependencies ?? {}).filter(([peer]) => !laidOut.has(peer)));
 			// "@korvale/loaders" and "korvale-loaders" are two packages.
-			digests[name] = { version, ...(await pack(packed, out, `${name.replace("@korvale/", "alias-korvale-")}-${version}`)) };
+			const archive = await pack(packed, out, `${name.replace("@korvale/", "alias-korvale-")}-${version}`);
+			digests[name] = { version, ...archive, ...(Object.keys(companions).length > 0 && { companions }) };
 		}
 		writeJson(join(out, "digests.json"), digests);
 		return digests;

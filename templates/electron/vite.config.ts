@@ -30,6 +30,6 @@ const showGame: Plugin = {
 export default defineConfig({
 	plugins: [showGame],
 	// They find their workers beside themselves.
-	optimizeDeps: { exclude: ["korvale", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },
+	optimizeDeps: { exclude: ["korvale", "korvale-addons", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },
 	build: { target: "es2022", chunkSizeWarningLimit: 4000 },
 });

@@ -8,7 +8,7 @@ export default defineNuxtConfig({
 	app: { head: { title: "My game", link: [{ rel: "icon", href: "data:," }] } },
 	vite: {
 		// They find their workers beside themselves.
-		optimizeDeps: { exclude: ["korvale", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },
+		optimizeDeps: { exclude: ["korvale", "korvale-addons", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },
 	},
 	hooks: {
 		// The editor opens the game in a browser as soon as it reads this.

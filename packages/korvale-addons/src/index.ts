@@ -8,7 +8,7 @@ export {
 	type BoxShape,
 	type CylinderShape,
 	countObstaclePlaces,
-	NavigationObstacle,
+	type NavigationObstacle,
 	type ObstacleShape,
 } from "./navigation/obstacles.ts";
 export { type NavigationParameters, toTileCacheConfiguration } from "./navigation/parameters.ts";

@@ -15,9 +15,11 @@ export const commandLinePackage = "korvale-editor-cli";
  */
 const usedByGames: ReadonlySet<string> = new Set([
 	"korvale",
+	"korvale-addons",
 	"korvale-gui",
 	"korvale-loaders",
 	"korvale-materials",
+	"@korvale/addons",
 	"@korvale/core",
 	"@korvale/gui",
 	"@korvale/loaders",
@@ -32,6 +34,8 @@ interface Archive {
 	version: string;
 	file: string;
 	sha256: string;
+	/** From a registry, by the very version: a game's scripts share one copy with the package. */
+	companions?: Record<string, string>;
 }
 
 type Archives = Record<string, Archive>;
@@ -115,6 +119,9 @@ function pointDependencies(manifest: Manifest, archives: Archives) {
 		const isWanted = name in list || usedByGames.has(name);
 		if (isWanted && !isLocal(list[name])) {
 			list[name] = getSpecifier(archive);
+		}
+		for (const [companion, version] of Object.entries((isWanted && archive.companions) || {})) {
+			(companion in developmentDependencies ? developmentDependencies : dependencies)[companion] = version;
 		}
 	}
 	if (Object.hasOwn(archives, commandLinePackage) && !(commandLinePackage in dependencies)) {

@@ -4,6 +4,7 @@ import { createMock, type Require } from "./extract-properties.ts";
 /** What the bundler leaves to the editor, which a script gets here as well. */
 const provided: Record<string, () => Promise<unknown>> = {
 	korvale: () => import("korvale"),
+	"korvale-addons": () => import("korvale-addons"),
 	"korvale-editor-tools": () => import("korvale-editor-tools"),
 	"korvale-gui": () => import("korvale-gui"),
 	"korvale-loaders": () => import("korvale-loaders"),

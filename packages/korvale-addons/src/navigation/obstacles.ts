@@ -72,11 +72,9 @@ export const countObstaclePlaces = (shapes: readonly ObstacleShape[], tileLength
 	shapes.reduce((sum, shape) => sum + cutObstacle(shape, tileLength).length, 0);
 
 /** Something that stands in the way, and can go again. */
-export class NavigationObstacle {
-	constructor(
-		readonly shape: ObstacleShape,
-		readonly parts: readonly Obstacle[],
-	) {}
+export interface NavigationObstacle {
+	readonly shape: ObstacleShape;
+	readonly parts: readonly Obstacle[];
 }
 
 /** The obstacles of one tile cache. */
@@ -101,7 +99,7 @@ export class Obstacles {
 			}
 			parts.push(added);
 		}
-		return new NavigationObstacle(shape, parts);
+		return { shape, parts };
 	}
 
 	remove(obstacle: NavigationObstacle): void {

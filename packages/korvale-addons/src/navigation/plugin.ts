@@ -85,13 +85,12 @@ export class NavigationPlugin {
 	}
 
 	/**
-	 * Null when there is no place for it. With many at once, only the last needs `update`: it lets the navigation mesh follow all
-	 * that came and went before.
+	 * Null when there is no place for it. With many at once, only the last needs `update`.
 	 */
 	addObstacle(shape: ObstacleShape, update = true): NavigationObstacle | null {
 		const obstacle = this.obstacles?.add(shape) ?? null;
 		if (update) {
-			this.obstacles?.update();
+			this.update();
 		}
 		return obstacle;
 	}
@@ -99,8 +98,13 @@ export class NavigationPlugin {
 	removeObstacle(obstacle: NavigationObstacle, update = true): void {
 		this.obstacles?.remove(obstacle);
 		if (update) {
-			this.obstacles?.update();
+			this.update();
 		}
+	}
+
+	/** Lets the navigation mesh follow all obstacles that have come and gone. */
+	update(): void {
+		this.obstacles?.update();
 	}
 
 	dispose(): void {

@@ -1,9 +1,7 @@
 // Imported by games for its effect: scripts may name ".navmesh" folders as values.
-import { LoadFile } from "korvale";
 import { registerScriptAssetLoader } from "../../../../scripts/script-assets.ts";
 
-/** The settings of a navigation mesh, and its bytes as the navigation library reads them. */
-registerScriptAssetLoader(".navmesh", async ({ rootUrl, path }) => ({
-	configuration: JSON.parse(new TextDecoder().decode(await LoadFile(`${rootUrl}${path}/config.json`))),
-	navMesh: new Uint8Array(await LoadFile(`${rootUrl}${path}/navmesh.bin`)),
-}));
+// Games that have no navigation mesh load nothing of the navigation library.
+registerScriptAssetLoader(".navmesh", async ({ rootUrl, path }) =>
+	(await import("../../../../navigation.ts")).loadNavMesh(`${rootUrl}${path}`),
+);
