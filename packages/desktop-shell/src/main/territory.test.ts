@@ -206,3 +206,20 @@ test("no request leaves the machine for an address that an untrusted project nam
 	expect(heard.sort()).toEqual(["/font", "/image", "/request", "/sound"]);
 	stranger.close();
 });
+
+test("a window goes on with its own project when the one that opened it takes another", async () => {
+	const partner = await shell.open({ projectOf: page.window });
+	await page.window.setProject(outside);
+	const mayWrite = (window: TestWindow, folder: string) =>
+		window
+			.run(
+				async ({ files }, path) => {
+					await files.write(path, "");
+					return true;
+				},
+				join(folder, "saved"),
+			)
+			.catch(() => false);
+	const rights = [mayWrite(partner, project), mayWrite(partner, outside), mayWrite(page, outside), mayWrite(page, project)];
+	expect(await Promise.all(rights)).toEqual([true, false, true, false]);
+});

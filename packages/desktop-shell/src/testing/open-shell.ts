@@ -80,7 +80,9 @@ export async function openShell(options: Partial<ShellOptions> = {}): Promise<Te
 		folder,
 		async open(options = {}) {
 			const window = await shell.createWindow({ kind: "test", page, ...options });
-			await window.setProject(folder);
+			if (!options.projectOf) {
+				await window.setProject(folder);
+			}
 			await window.once("loaded");
 			return {
 				window,

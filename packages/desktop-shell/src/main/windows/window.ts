@@ -34,8 +34,8 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 	readonly secret: string;
 	/** Of the page, without host. */
 	readonly address: string;
-	/** What its page may change on the disk. */
-	readonly territory: Territory;
+	private worksOn: Territory;
+	private stopFollowing = () => {};
 	closed = false;
 
 	private target: Target | undefined;
@@ -76,11 +76,9 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		this.title = options.title;
 		// Only windows of this class are created.
 		const partner = options.projectOf as Window | undefined;
-		this.territory = partner?.territory ?? new Territory((...link) => this.emit("outside-link", ...link));
-		this.on(
-			"closed",
-			this.territory.follow(() => this.followTrust()),
-		);
+		this.worksOn = partner?.territory ?? this.claimTerritory();
+		this.followTerritory();
+		this.on("closed", () => this.stopFollowing());
 		this.on("loaded", () => {
 			this.crashed = false;
 			// Browsers ask before they close a page only when it has been used. To this one it counts as used.
@@ -188,8 +186,29 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 	}
 
-	setProject(folder: string): Promise<void> {
-		return this.territory.setProject(folder);
+	/** What its page may change on the disk. */
+	get territory(): Territory {
+		return this.worksOn;
+	}
+
+	private claimTerritory(): Territory {
+		return new Territory((...link) => this.emit("outside-link", ...link));
+	}
+
+	private followTerritory(): void {
+		this.stopFollowing();
+		this.stopFollowing = this.territory.follow(() => this.followTrust());
+	}
+
+	async setProject(folder: string): Promise<void> {
+		if (this.territory.project !== "" && this.territory.project !== folder) {
+			// Windows that were opened for the former project go on working on that one.
+			const { chosen } = this.territory.facts();
+			this.worksOn = this.claimTerritory();
+			await this.territory.choose(chosen);
+			this.followTerritory();
+		}
+		await this.territory.setProject(folder);
 	}
 
 	allowFolder(folder: string): Promise<void> {
