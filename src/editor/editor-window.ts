@@ -27,6 +27,7 @@ export interface EditorPanels {
 	forceUpdate(): void;
 	/** Brings a panel to the front. */
 	selectTab(id: string): void;
+	removeLayoutTab(id: string): void;
 }
 
 export interface ViewportPanel {

@@ -1,4 +1,4 @@
-import { Actions, DockLocation, ICloseType, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
+import { type Action, Actions, DockLocation, ICloseType, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
 import { Observable } from "korvale";
 import { Component, cloneElement, type ReactElement, type ReactNode } from "react";
 import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx";
@@ -11,6 +11,7 @@ import { EditorPreview } from "./layout/preview/preview.tsx";
 import { EditorTerminal } from "./layout/terminal/terminal.tsx";
 import { EditorToolbar } from "./layout/toolbar/toolbar.tsx";
 import type { Editor } from "./main.tsx";
+import { offerToSave } from "./unsaved-work.ts";
 
 export interface LayoutTabOptions {
 	/** The tab's id and component key; a random one when absent, written back here. */
@@ -66,7 +67,12 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 			<div className="flex h-screen w-screen flex-col overflow-hidden">
 				<EditorToolbar editor={this.props.editor} />
 				<div className="relative min-h-0 flex-1">
-					<Layout model={this._model} factory={(node) => this._createContent(node)} onModelChange={(model) => this._storeModel(model)} />
+					<Layout
+						model={this._model}
+						factory={(node) => this._createContent(node)}
+						onAction={(action) => this._askBeforeClosing(action)}
+						onModelChange={(model) => this._storeModel(model)}
+					/>
 				</div>
 			</div>
 		);
@@ -124,6 +130,16 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 			// All panels are made at once, so that now none is missing any more.
 			queueMicrotask(() => this._model.doAction(Actions.maximizeToggle(id)));
 		}
+	}
+
+	/** What the user does with tabs. One with unsaved work goes only when he has answered. */
+	private _askBeforeClosing(action: Action): Action | undefined {
+		if (action.type !== Actions.DELETE_TAB) {
+			return action;
+		}
+		const id: string = action.data.node;
+		void offerToSave(id).then((isConfirmed) => isConfirmed !== false && this.removeLayoutTab(id));
+		return undefined;
 	}
 
 	private _getTab(id: string | undefined): TabNode | undefined {

@@ -140,7 +140,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		});
 		onWindowMessage("window:alert", (title, message) => void showAlert(title, message));
 		onEditorMessage("editor:confirm-closing", async (title, message) => {
-			sendToMainProcess("main:confirm-closing", await showConfirm(title, message, { confirmText: "Yes", cancelText: "No" }));
+			sendToMainProcess("main:answer-closing", await showConfirm(title, message, { confirmText: "Yes", cancelText: "No" }));
 		});
 	}
 }

@@ -6,6 +6,7 @@ import { closeAllPlugins } from "../tools/plugin.ts";
 import { clearUndoRedo } from "../tools/undoredo.ts";
 import { askMainProcess } from "../tools/window-messages.ts";
 import type { EditorWindow } from "./editor-window.ts";
+import { closeTabsWithWork, offerToSave } from "./unsaved-work.ts";
 
 /**
  * Opens another project in this window. Its file is read first: a file that can't be read must not cost the user the
@@ -16,6 +17,9 @@ export async function openProjectFile(editor: EditorWindow, path: string): Promi
 	if (typeof content !== "object" || content === null || Array.isArray(content)) {
 		throw new Error(`${path} is not a project file. The open project stays as it is.`);
 	}
+	if ((await offerToSave()) === false) {
+		return;
+	}
 	if (!(await waitForRunningSave())) {
 		throw new Error("The open project could not be saved completely, so it stays open. See the console.");
 	}
@@ -25,6 +29,7 @@ export async function openProjectFile(editor: EditorWindow, path: string): Promi
 	await waitForRunningExport();
 	// What belongs to the old project must not reach into the new one.
 	clearUndoRedo();
+	closeTabsWithWork(editor);
 	stopProjectDevProcess();
 	await closeAllPlugins(editor);
 	await editor.layout.preview.reset();

@@ -25,7 +25,7 @@ export function endWithTheWindows(application: Application): void {
 	});
 	// Asked to end from outside, nobody may be there to answer questions.
 	const quitAfterSaves = async () => {
-		await Promise.all(application.editorWindows.map(waitForSave));
+		await Promise.all(shell.windows().map(waitForSave));
 		await quit();
 	};
 	for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {

@@ -1,14 +1,30 @@
 import type { Application } from "./application.ts";
+import { askAboutUnsavedWork } from "./windows/close-question.ts";
+import { waitForSave } from "./windows/running-saves.ts";
 
 /** Closes the editor windows one after the other, each with its question. The first refusal ends it; nothing is reopened. */
 export async function quitApplication(application: Application): Promise<void> {
 	application.shouldAppQuit = true;
-	for (const window of [...application.editorWindows]) {
-		if (!(await window.close())) {
-			application.shouldAppQuit = false;
-			return;
-		}
+	if (!(await closeAll(application))) {
+		application.shouldAppQuit = false;
+		return;
 	}
+	await Promise.all(application.shell.windows().map(waitForSave));
 	await application.shell.quit();
 	process.exit(0);
+}
+
+async function closeAll({ shell, editorWindows }: Application): Promise<boolean> {
+	// Those of single assets are asked first, and stay until the end: the user may still change his mind.
+	for (const window of shell.windows().filter((window) => !editorWindows.includes(window))) {
+		if ((await askAboutUnsavedWork(window)) === false) {
+			return false;
+		}
+	}
+	for (const window of [...editorWindows]) {
+		if (!(await window.close())) {
+			return false;
+		}
+	}
+	return true;
 }

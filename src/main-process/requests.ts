@@ -8,7 +8,7 @@ import { openProject, replaceProject } from "./projects.ts";
 import { quitApplication } from "./quit.ts";
 import { startSignInListener } from "./sign-in.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
-import { answerClosing } from "./windows/close-question.ts";
+import { answerClosing, noteKeepingWork } from "./windows/close-question.ts";
 import { createCustomWindow } from "./windows/custom-window.ts";
 import { noteSaving } from "./windows/running-saves.ts";
 
@@ -30,13 +30,14 @@ export function answerRequests(application: Application): void {
 			setupEditorMenu(shell, options);
 		},
 		"main:quit": () => quitApplication(application),
-		"main:confirm-closing": (sender, isConfirmed) => answerClosing(sender, isConfirmed),
+		"main:answer-closing": answerClosing,
+		"main:keeps-work": noteKeepingWork,
 		"main:saving": noteSaving,
 		"main:usage-hook": (_sender, text) => sendUsageHook(application, "project", text),
 		"main:projects-changed": async () => (await application.dashboard)?.send("dashboard:projects-changed"),
-		"main:asset-updated": (sender, kind, data) => {
+		"main:asset-updated": (sender, ...news) => {
 			for (const window of shell.windows().filter((window) => window !== sender)) {
-				window.send("asset-updated", kind, data);
+				window.send("asset-updated", ...news);
 			}
 		},
 		"main:open-project": async (sender, projectFile, closesDashboard) => {

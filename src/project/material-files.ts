@@ -1,5 +1,5 @@
 import { parseJson } from "desktop-shell/json";
-import { files, paths, system } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import type { Material, PlainRecord, Scene } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../editor/editor-window.ts";
@@ -10,6 +10,7 @@ import { digestText } from "../tools/digest.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { isLinked } from "../tools/scene/scene-link-node.ts";
 import { decodeText, readFiles } from "./load/read-files.ts";
+import { replaceOthers } from "./replace-others.ts";
 import { getSceneFiles } from "./scene-files.ts";
 
 // A material can have a file of its own, which all scenes share that use it. A load takes what is in there; a save puts
@@ -133,19 +134,4 @@ export async function refreshMaterialFiles(editor: EditorWindow, scene: Scene, p
 		toast.warning("Others have changed materials that were changed here. See the console.", { description: replaced.join(", ") });
 	}
 	return isComplete;
-}
-
-/** Whole before it takes the place: on a full disk the file would otherwise be gone. */
-async function replaceOthers(path: string, text: string): Promise<void> {
-	const copy = paths.join(paths.dirname(path), `.${crypto.randomUUID()}`);
-	await files.write(copy, text);
-	try {
-		if (!system.trash([path])) {
-			throw new Error("another program has changed it, and that version can't be moved to the trash");
-		}
-		await files.rename(copy, path);
-	} catch (error) {
-		await files.remove(copy).catch(() => {});
-		throw error;
-	}
 }

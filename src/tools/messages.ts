@@ -20,7 +20,7 @@ export interface EditorWindowMessages {
 	"editor:outside-link": [path: string, target: string, isRead: boolean];
 	/** An item of the native menu was chosen, or its keys were pressed. */
 	"editor:command": [id: string];
-	/** The system can't ask; answered with "main:confirm-closing". */
+	/** The system can't ask; answered with "main:answer-closing". */
 	"editor:confirm-closing": [title: string, message: string];
 }
 
@@ -28,12 +28,15 @@ export interface EditorWindowMessages {
 export interface MainProcessMessages {
 	"main:menu-options": [options: EditorMenuOptions];
 	"main:quit": [];
-	"main:confirm-closing": [isConfirmed: boolean];
+	/** Null: the page has nothing to ask. */
+	"main:answer-closing": [isConfirmed: boolean | null];
 	/** The window begins or ends to write its project; until then it doesn't close. */
 	"main:saving": [isSaving: boolean];
+	/** From now on there may be work in the page that no file has, so it is asked before its window closes; or no more. */
+	"main:keeps-work": [keepsWork: boolean];
 	"main:usage-hook": [text: string];
 	"main:projects-changed": [];
-	"main:asset-updated": [kind: string, data: unknown];
+	"main:asset-updated": [kind: string, data: unknown, path: string];
 	/** From the dashboard; `closeDashboard` closes it instead of only minimizing it. */
 	"main:open-project": [projectFile: string, closeDashboard: boolean];
 	/** One of the known window modules ("build/src/editor/windows/..."); anything else is ignored. */
@@ -61,8 +64,10 @@ export interface WindowMessages {
 	"projects:opened": [projectFiles: string[]];
 	/** Where the system can't show it. */
 	"window:alert": [title: string, message: string];
-	/** A window changed an asset file; to all others. */
-	"asset-updated": [kind: string, data: unknown];
+	/** A window changed an asset file; to all others, of whatever project. */
+	"asset-updated": [kind: string, data: unknown, path: string];
+	/** The window is about to close: the page offers to save what no file has. Answered with "main:answer-closing". */
+	"window:closing": [];
 	"dashboard:import-project": [];
 	"dashboard:new-project": [];
 	"dashboard:projects-changed": [];

@@ -135,6 +135,33 @@ export function showConfirm(title: ReactNode, children: ReactNode, options: Conf
 	});
 }
 
+/** Before unsaved work goes. True: save it. False: give it up. Null: go on with it. */
+export function showSaveQuestion(title: ReactNode, children: ReactNode): Promise<boolean | null> {
+	return new Promise((resolve) => {
+		openLayer(({ close }) => {
+			const answer = (isSaved: boolean | null) => () => {
+				close();
+				resolve(isSaved);
+			};
+			return {
+				title,
+				body: children,
+				onEscape: answer(null),
+				onEnter: answer(true),
+				footer: (
+					<>
+						<AlertDialogCancel onClick={answer(null)}>Cancel</AlertDialogCancel>
+						<AlertDialogCancel onClick={answer(false)}>Don't Save</AlertDialogCancel>
+						<AlertDialogAction data-first onClick={answer(true)}>
+							Save
+						</AlertDialogAction>
+					</>
+				),
+			};
+		});
+	});
+}
+
 /** Resolves with the entered text, or with null when cancelled. */
 export function showPrompt(title: ReactNode, children: ReactNode, value = ""): Promise<string | null> {
 	return new Promise((resolve) => {

@@ -1,10 +1,13 @@
 import type { Shell, ShellWindow } from "desktop-shell/main";
+import type { EditorWindowMessages, WindowMessages } from "../../tools/messages.ts";
 
 const title = "Close window";
 const message = "Are you sure you want to close the window?";
 
+type Answer = boolean | null;
+
 /** Pages that were asked, with who waits for the answer. */
-const asked = new WeakMap<ShellWindow, (isConfirmed: boolean) => void>();
+const asked = new WeakMap<ShellWindow, (answer: Answer) => void>();
 
 /** True only when the user answered "Yes". */
 export async function showCloseEditorWindowsDialog(shell: Shell, window: ShellWindow): Promise<boolean> {
@@ -14,21 +17,44 @@ export async function showCloseEditorWindowsDialog(shell: Shell, window: ShellWi
 		message,
 		buttons: ["Yes", "No"],
 		cancelId: 1,
-		askOtherwise: async () => ((await askInPage(window)) ? 0 : 1),
+		askOtherwise: async () => ((await askPage(window, "editor:confirm-closing", title, message)) ? 0 : 1),
 	});
 	return button === 0;
 }
 
-function askInPage(window: ShellWindow): Promise<boolean> {
+type Questions = Pick<EditorWindowMessages & WindowMessages, "editor:confirm-closing" | "window:closing">;
+
+function askPage<K extends keyof Questions>(window: ShellWindow, question: K, ...args: Questions[K]): Promise<Answer> {
 	return new Promise((resolve) => {
 		asked.set(window, resolve);
 		// A page that has died has nothing left to lose; one that was loaded again has forgotten the question.
 		void window.once("crashed").then(() => resolve(true));
 		void window.once("loaded").then(() => resolve(false));
-		window.send("editor:confirm-closing", title, message);
+		window.send(question, ...args);
 	});
 }
 
-export function answerClosing(window: ShellWindow, isConfirmed: boolean): void {
-	asked.get(window)?.(isConfirmed);
+export function answerClosing(window: ShellWindow, answer: Answer): void {
+	asked.get(window)?.(answer);
+}
+
+/** The others close without being asked: a page that never came to its work must not keep its window open. */
+const keepers = new WeakSet<ShellWindow>();
+
+export function noteKeepingWork(window: ShellWindow, keepsWork: boolean): void {
+	if (keepsWork) {
+		keepers.add(window);
+		void window.once("loaded").then(() => keepers.delete(window));
+	} else {
+		keepers.delete(window);
+	}
+}
+
+/** Whether the user lets the window close, with its work saved or given up. Null when all of it is in files. */
+export async function askAboutUnsavedWork(window: ShellWindow): Promise<Answer> {
+	if (!keepers.has(window)) {
+		return null;
+	}
+	await window.focus();
+	return askPage(window, "window:closing");
 }

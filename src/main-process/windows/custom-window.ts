@@ -1,5 +1,6 @@
 import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "../application.ts";
+import { askAboutUnsavedWork } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
 import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
@@ -18,7 +19,13 @@ export async function createCustomWindow(
 	}
 	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800, projectOf });
 	forgetSavesOfLostPages(window);
-	window.onCloseRequest(() => waitForSave(window).then(() => true));
+	window.onCloseRequest(async () => {
+		const isConfirmed = (await askAboutUnsavedWork(window)) ?? true;
+		if (isConfirmed) {
+			await waitForSave(window);
+		}
+		return isConfirmed;
+	});
 	openDevToolsWhenDebugging(window);
 	window.on("loaded", () => window.send("window:launch", `${shell.options.applicationFolder}/${indexPath}`, options));
 	return window;

@@ -1,6 +1,6 @@
 import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "../application.ts";
-import { showCloseEditorWindowsDialog } from "./close-question.ts";
+import { askAboutUnsavedWork, showCloseEditorWindowsDialog } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
 import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
@@ -53,7 +53,7 @@ function forgetWindow({ editorWindows }: Application, window: ShellWindow): void
 
 async function confirmClosing(application: Application, window: ShellWindow): Promise<boolean> {
 	await window.focus();
-	if (!(await showCloseEditorWindowsDialog(application.shell, window))) {
+	if (!((await askAboutUnsavedWork(window)) ?? (await showCloseEditorWindowsDialog(application.shell, window)))) {
 		return false;
 	}
 	await waitForSave(window);

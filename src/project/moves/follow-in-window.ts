@@ -1,34 +1,34 @@
 import { paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { type MovedAssets, onAssetsMovedObservable } from "../../tools/asset-news.ts";
 import { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
-import { followMoves, followMovesInScene } from "./follow.ts";
+import { followMoves, followMovesInScene, type Moves } from "./follow.ts";
 
-/** What has moved, as windows tell each other. */
-export interface MovedAssets {
-	projectFolder: string;
-	/** The files and folders themselves, by absolute paths. */
-	moves: { from: string; to: string }[];
-	/** All that is named by its own path: old and new paths in the project. */
-	named: [oldPath: string, newPath: string][];
+/** For `followMoves`: files name each other by paths in the project, live objects also by absolute ones. */
+export function listMovedNames({ projectFolder, named }: MovedAssets): Moves {
+	const inProject = (path: string) => paths.join(projectFolder, path);
+	return new Map([...named, ...named.map(([oldPath, newPath]) => [inProject(oldPath), inProject(newPath)] as const)]);
+}
+
+/** Where a file or folder lies now, which may have been in a folder that moved. */
+export function followPath<T extends string | null>(path: T, { moves }: MovedAssets): T {
+	const move = path && moves.find(({ from }) => path === from || paths.isInside(from, path));
+	return (move ? move.to + path.slice(move.from.length) : path) as T;
 }
 
 /** The window's scene names what has moved by its new paths, and is saved to where its own folder went. */
-export async function followInWindow(editor: EditorWindow, { projectFolder, moves, named }: MovedAssets): Promise<void> {
+export async function followInWindow(editor: EditorWindow, news: MovedAssets): Promise<void> {
 	const { preview, inspector } = editor.layout;
-	const inProject = (path: string) => paths.join(projectFolder, path);
-	const absolute = named.map(([oldPath, newPath]) => [inProject(oldPath), inProject(newPath)] as const);
+	const names = listMovedNames(news);
 	if (preview.scene) {
-		followMovesInScene(preview.scene, new Map([...named, ...absolute]));
+		followMovesInScene(preview.scene, names);
 	}
 	if (inspector.state.editedObject instanceof FileInspectorObject) {
-		followMoves([inspector.state.editedObject], new Map(absolute));
+		followMoves([inspector.state.editedObject], names);
 	}
-	const follow = (path: string | null) => {
-		const move = path && moves.find(({ from }) => path === from || paths.isInside(from, path));
-		return move ? move.to + path.slice(move.from.length) : path;
-	};
-	preview.loadedScenePath = follow(preview.loadedScenePath);
-	const lastOpenedScenePath = follow(editor.state.lastOpenedScenePath);
+	onAssetsMovedObservable.notify(news);
+	preview.loadedScenePath = followPath(preview.loadedScenePath, news);
+	const lastOpenedScenePath = followPath(editor.state.lastOpenedScenePath, news);
 	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
 		await new Promise<void>((resolve) => editor.setState({ lastOpenedScenePath }, resolve));
 	}

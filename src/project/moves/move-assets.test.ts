@@ -14,13 +14,14 @@ import {
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
 import { attachScripts } from "../../editor/layout/inspector/script/attach.ts";
+import type { MovedAssets } from "../../tools/asset-news.ts";
 import { replaceMovedPaths } from "../../tools/assets/replace-paths.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { clearUndoRedo, redo, registerSimpleUndoRedo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
 import { assetsCache, forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
 import { saveProject } from "../save/save.ts";
 import { saveScene } from "../save/scene.ts";
-import { followInWindow, type MovedAssets } from "./follow-in-window.ts";
+import { followInWindow } from "./follow-in-window.ts";
 import { moveAssets, moveAssetsNow } from "./move-assets.ts";
 import { copyScene } from "./scene-paths.ts";
 

@@ -1,13 +1,13 @@
 import { files, paths } from "desktop-shell/page";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { type MovedAssets, tellOtherWindows } from "../../tools/asset-news.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { applyAssetsCache, assetsCache, loadSavedAssetsCache, recordAssetMoves, saveAssetsCache } from "../assets-cache.ts";
 import { removeExportedScene } from "../export/exported-scene.ts";
 import { rewriteAsOwn } from "../rewrite-as-own.ts";
 import { saveProjectConfiguration } from "../save/project-file.ts";
 import { holdSaves } from "../save/save.ts";
-import { followInWindow, type MovedAssets } from "./follow-in-window.ts";
+import { followInWindow } from "./follow-in-window.ts";
 import { rewriteSceneFolder } from "./scene-paths.ts";
 
 /** A file or folder, by absolute paths. */
@@ -143,7 +143,7 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	const named = [...joinNamed(moves)];
 	const news: MovedAssets = { projectFolder, moves: moves.map(({ from, to }) => ({ from, to })), named };
 	await followInWindow(editor, news);
-	sendToMainProcess("main:asset-updated", "moved", news);
+	tellOtherWindows("moved", projectFolder, news);
 	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
 		await saveProjectConfiguration(editor);
 	}

@@ -112,7 +112,8 @@ test("a material graph that another window saves is drawn here, and undo still f
 	const errors: string[] = [];
 	Object.assign(editor.layout, { console: { error: (line: string) => errors.push(line) } });
 	followOtherWindows(editor);
-	const hear = listen.mock.calls[0]!.at(1) as unknown as (kind: string, data: unknown) => Promise<void>;
+	const listener = listen.mock.calls[0]!.at(1) as unknown as (kind: string, data: unknown, path: string) => Promise<void>;
+	const hear = (kind: string, data: unknown, folder = project()) => listener(kind, data, join(folder, "assets/velvet.material"));
 	const material = new NodeMaterial("velvet", scene);
 	material.setToDefault();
 	material.build();
@@ -121,6 +122,7 @@ test("a material graph that another window saves is drawn here, and undo still f
 	registerUndoRedo({ executeRedo: true, undo: put(mesh!.material), redo: put(material) });
 	const record = material.serialize();
 	record["blocks"].find(({ name }: PlainRecord) => name === "Color").value = [1, 0, 0];
+	await hear("material", { ...record, blocks: [] }, "/a copy of the project");
 	await hear("material", record);
 	undo();
 	redo();

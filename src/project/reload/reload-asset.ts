@@ -2,14 +2,14 @@ import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
+import { type MovedAssets, onOtherWindowsNews } from "../../tools/asset-news.ts";
 import { onScenePictureSavedObservable } from "../../tools/observables.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { onEditedObservable } from "../../tools/undoredo.ts";
-import { onWindowMessage } from "../../tools/window-messages.ts";
 import { forgetAssetsCache } from "../assets-cache.ts";
 import { reloadSceneLinks } from "../load/scene-link.ts";
-import { followInWindow, type MovedAssets } from "../moves/follow-in-window.ts";
+import { followInWindow } from "../moves/follow-in-window.ts";
 import { reloadGuiTexture } from "./gui.ts";
 import { followNodeMaterial, reloadMaterial } from "./material.ts";
 import { reloadMeshes } from "./meshes.ts";
@@ -87,11 +87,9 @@ async function followSavedScene(editor: EditorWindow, scenePath: string) {
 }
 
 function followMovedAssets(editor: EditorWindow, news: MovedAssets) {
-	if (projectConfiguration.path && news.projectFolder === paths.dirname(projectConfiguration.path)) {
-		// The other window looks after the list of moves; here it is read again when it is needed.
-		forgetAssetsCache();
-		return followInWindow(editor, news);
-	}
+	// The other window looks after the list of moves; here it is read again when it is needed.
+	forgetAssetsCache();
+	return followInWindow(editor, news);
 }
 
 /** By the kind of news. Each takes what the window sends that saves such assets. */
@@ -106,7 +104,7 @@ const followers = new Map<string, (editor: EditorWindow, data: never) => unknown
 
 /** What other windows save, this one shows. Returns how to stop. */
 export function followOtherWindows(editor: EditorWindow): () => void {
-	return onWindowMessage("asset-updated", async (kind, data) => {
+	return onOtherWindowsNews(async (kind, data) => {
 		try {
 			await followers.get(kind)?.(editor, data as never); // see above
 		} catch (error) {

@@ -4,12 +4,12 @@ import { createElement } from "react";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { getKind } from "../../kinds/index.ts";
+import { tellOtherWindows } from "../../tools/asset-news.ts";
 import { commitTypedText } from "../../tools/dom.ts";
 import { onProjectSavedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { takeViewPicture } from "../../tools/scene/screenshot.ts";
-import { sendToMainProcess } from "../../tools/window-messages.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { openNewScene } from "./new-scene.ts";
 import { EditorSaveProjectProgressComponent } from "./notice.tsx";
@@ -112,7 +112,7 @@ async function followUp(editor: EditorWindow): Promise<void> {
 	// Other windows may show this scene, or link to it.
 	const { loadedScenePath } = editor.layout.preview;
 	if (loadedScenePath) {
-		sendToMainProcess("main:asset-updated", "scene", loadedScenePath);
+		tellOtherWindows("scene", loadedScenePath);
 	}
 	try {
 		onProjectSavedObservable.notify();

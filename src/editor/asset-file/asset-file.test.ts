@@ -1,0 +1,202 @@
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { PlainRecord } from "korvale";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { shell } from "../../../tests/support/file-shell.ts";
+import { onAssetsMovedObservable } from "../../tools/asset-news.ts";
+import { AssetFile } from "./asset-file.ts";
+import { type AssetFormat, jsonFile, packageFolder } from "./formats.ts";
+
+const notices = vi.hoisted(() => [] as string[]);
+const watches = vi.hoisted(() => new Map<string, () => void>());
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("../../tools/dom.ts", () => ({ commitTypedText() {} }));
+vi.mock("../../ui/toaster.tsx", () => {
+	const tell = (text: string, options?: { description?: string }) =>
+		void notices.push([text, options?.description].filter(Boolean).join(". "));
+	return { toast: { success: tell, warning: tell, error: tell, dismiss() {} } };
+});
+vi.mock("./watch.ts", () => ({
+	watchAsset(path: string, _: unknown, onChange: () => void) {
+		watches.set(path, onChange);
+		return () => watches.delete(path);
+	},
+}));
+
+let folder = "";
+beforeEach(async () => {
+	folder = await mkdtemp(join(tmpdir(), "asset-file-"));
+	await mkdir(join(folder, "trash"));
+	shell.trash = join(folder, "trash");
+	notices.length = 0;
+});
+afterEach(async () => {
+	shell.reset();
+	await rm(folder, { recursive: true, force: true });
+});
+
+const inFolder = (name: string) => join(folder, name);
+const read = async (name = "menu.gui") => JSON.parse(await readFile(inFolder(name), "utf8"));
+const write = (content: object | string, name = "menu.gui") =>
+	writeFile(inFolder(name), typeof content === "string" ? content : JSON.stringify(content));
+
+async function open(content: object | string, { format = jsonFile(4) as AssetFormat<PlainRecord>, name = "menu.gui" } = {}) {
+	await write(content, name);
+	let edited: PlainRecord = {};
+	const file = new AssetFile({
+		path: inFolder(name),
+		format,
+		show(record) {
+			if (record["isStrange"]) {
+				throw new Error("this is no menu");
+			}
+			edited = record;
+		},
+		collect: () => structuredClone(edited),
+		complete: (record) => ({ ...record, picture: "made now" }),
+		followMoves: (moves) => {
+			edited["image"] = moves.get(edited["image"]) ?? edited["image"];
+		},
+		savedNotice: "GUI saved",
+	});
+	await file.open();
+	return {
+		file,
+		get edited() {
+			return edited;
+		},
+		/** Another program does it, and the watcher tells. */
+		async letOthers(work: () => Promise<unknown>) {
+			await work();
+			watches.get(file.path)!();
+			// It looks in its turn, which a save waits for.
+			await (file as unknown as { _running: Promise<unknown> })._running;
+		},
+	};
+}
+
+test("only edits that the file doesn't have are unsaved, whatever a save adds", async () => {
+	const window = await open({ title: "Menu" });
+	expect(window.file.isUnsaved()).toBe(false);
+	window.edited["title"] = "Start";
+	expect(window.file.isUnsaved()).toBe(true);
+	window.edited["title"] = "Menu";
+	expect(window.file.isUnsaved()).toBe(false);
+	window.edited["title"] = "Start";
+	expect(await window.file.save()).toBe(true);
+	expect(window.file.isUnsaved()).toBe(false);
+	expect(await read()).toEqual({ title: "Start", picture: "made now" });
+	expect(notices).toEqual(["GUI saved"]);
+});
+
+test("an edit made while a save runs is in the next one", async () => {
+	const window = await open({ title: "Menu" });
+	window.edited["title"] = "First";
+	const first = window.file.save();
+	await new Promise((resolve) => setTimeout(resolve));
+	window.edited["title"] = "Second";
+	expect(await Promise.all([first, window.file.save(), window.file.save()])).toEqual([true, true, true]);
+	expect((await read())["title"]).toBe("Second");
+	expect(notices).toHaveLength(2);
+});
+
+test.each([
+	["no JSON", "{ damaged", /JSON/],
+	["no record", "[]", /no record/],
+	["of another kind", { isStrange: true }, /no menu/],
+])("a file that is %s says why, is never written, and opens once it is mended", async (_, content, reason) => {
+	const window = await open(content);
+	expect(window.file.problem).toMatch(reason);
+	expect(await window.file.save()).toBe(false);
+	expect(window.file.isUnsaved()).toBe(false);
+	await window.letOthers(() => write({ title: "Mended" }));
+	expect([window.file.problem, window.edited["title"]]).toEqual([null, "Mended"]);
+});
+
+test("what others change shows at once, and never takes unsaved edits away", async () => {
+	const window = await open({ title: "Menu" });
+	await window.letOthers(() => write({ title: "Theirs" }));
+	expect(window.edited["title"]).toBe("Theirs");
+	window.edited["title"] = "Mine";
+	await window.letOthers(() => write({ title: "Theirs again" }));
+	expect(window.edited["title"]).toBe("Mine");
+	expect(notices).toEqual([expect.stringContaining("Others have changed")]);
+	expect(await window.file.save()).toBe(true);
+	expect((await read())["title"]).toBe("Mine");
+	expect((await read("trash/menu.gui"))["title"]).toBe("Theirs again");
+	await window.letOthers(() => write("{ half wri"));
+	expect([window.file.problem, window.edited["title"]]).toEqual([null, "Mine"]);
+});
+
+test.each(["the trash", "the disk"])("when %s refuses, the file stays and so do the edits", async (who) => {
+	const window = await open({ title: "Menu" });
+	window.edited["title"] = "Mine";
+	await write({ title: "Theirs" });
+	if (who === "the trash") {
+		shell.trash = null;
+	} else {
+		shell.beforeChange = () => {
+			throw new Error("ENOSPC: no space left on device, write");
+		};
+	}
+	expect(await window.file.save()).toBe(false);
+	expect((await read())["title"]).toBe("Theirs");
+	expect(window.file.isUnsaved()).toBe(true);
+	expect(notices.at(-1)).toMatch(who === "the trash" ? /trash/ : /disk is full/);
+	expect((await readdir(folder)).sort()).toEqual(["menu.gui", "trash"]);
+});
+
+test("it goes where the file is moved, and names what moved by new paths without an edit", async () => {
+	const window = await open({ image: "assets/a.png" });
+	await rename(inFolder("menu.gui"), inFolder("start.gui"));
+	const moves = [{ from: inFolder("menu.gui"), to: inFolder("start.gui") }];
+	onAssetsMovedObservable.notify({ projectFolder: folder, moves, named: [["assets/a.png", "assets/b.png"]] });
+	expect([window.file.name, window.edited["image"], window.file.isUnsaved()]).toEqual(["start.gui", "assets/b.png", false]);
+	// The next save of the project writes the new paths into all files.
+	await window.letOthers(() => write({ image: "assets/b.png" }, "start.gui"));
+	expect(notices).toEqual([]);
+	window.edited["title"] = "Start";
+	expect(await window.file.save()).toBe(true);
+	expect((await readdir(folder)).sort()).toEqual(["start.gui", "trash"]);
+	expect(await readdir(inFolder("trash"))).toEqual([]);
+});
+
+test("a deleted file is written again by a save", async () => {
+	const window = await open({ title: "Menu" });
+	await window.letOthers(() => rm(inFolder("menu.gui")));
+	expect(notices).toEqual([expect.stringContaining("gone")]);
+	expect(await window.file.save()).toBe(true);
+	expect((await read())["title"]).toBe("Menu");
+});
+
+test("a folder is saved as one: all of its files or none", async () => {
+	await mkdir(inFolder("level.navmesh"));
+	await write({ cells: 1 }, "level.navmesh/config.json");
+	await write("old", "level.navmesh/old.bin");
+	let content = {};
+	const file = new AssetFile({
+		path: inFolder("level.navmesh"),
+		format: packageFolder,
+		show: (found) => void (content = found),
+		collect: () => content,
+		savedNotice: "Saved",
+	});
+	await file.open();
+	expect(content).toEqual({ "config.json": { cells: 1 }, "old.bin": new Uint8Array([111, 108, 100]) });
+	content = { "config.json": { cells: 2 }, "new.bin": new Uint8Array([1]) };
+	expect(file.isUnsaved()).toBe(true);
+	shell.beforeChange = (_, path) => {
+		if (path.includes("2")) {
+			throw new Error("ENOSPC: no space left on device, write");
+		}
+	};
+	expect(await file.save()).toBe(false);
+	expect((await readdir(inFolder("level.navmesh"))).sort()).toEqual(["config.json", "old.bin"]);
+	shell.beforeChange = () => {};
+	expect(await file.save()).toBe(true);
+	expect((await readdir(inFolder("level.navmesh"))).sort()).toEqual(["config.json", "new.bin"]);
+	expect(await readdir(inFolder("trash"))).toEqual(["old.bin"]);
+	expect((await read("level.navmesh/config.json"))["cells"]).toBe(2);
+});

@@ -1,0 +1,252 @@
+import { paths } from "desktop-shell/page";
+import { Observable } from "korvale";
+import { loadSavedAssetsCache } from "../../project/assets-cache.ts";
+import { followMoves, type Moves } from "../../project/moves/follow.ts";
+import { followPath, listMovedNames } from "../../project/moves/follow-in-window.ts";
+import { type MovedAssets, onAssetsMovedObservable, tellOtherWindows } from "../../tools/asset-news.ts";
+import { commitTypedText } from "../../tools/dom.ts";
+import { reasonOf } from "../../tools/reason.ts";
+import { noteWriting } from "../../tools/running-writes.ts";
+import { toast } from "../../ui/toaster.tsx";
+import { protectWork } from "../unsaved-work.ts";
+import type { AssetFormat } from "./formats.ts";
+import { watchAsset } from "./watch.ts";
+
+/*
+ * A file of the project while somebody edits it, in a window of its own or in a tab. It reads and saves, asks about unsaved
+ * edits before they are lost, goes where the file is moved, and keeps an eye on what others do to it. The editor says only
+ * how it shows a content and what it holds now:
+ *
+ *     const file = new AssetFile({ path, format: jsonFile, show: (record) => film.parse(record), collect: () => film.serialize() });
+ *     await file.open();
+ *     ...
+ *     file.close();
+ */
+
+export interface AssetFileOptions<C extends object> {
+	/** Absolute. */
+	path: string;
+	format: AssetFormat<C>;
+	/**
+	 * Takes a content in place of the one before: at the start, and when others have changed the file while nothing is unsaved.
+	 * Throws for one that can't be edited, and then keeps the one before.
+	 */
+	show(content: C): void | Promise<void>;
+	/** What a save would write now. Unsaved is whatever makes this another content than the last one that was shown or saved. */
+	collect(): C;
+	/** For a save adds what is made of the content, and no edit: a picture, compiled data. */
+	complete?(content: C): C | Promise<C>;
+	/** Files of the project have moved: lets what is edited name them by their new paths. Contents themselves follow already. */
+	followMoves?(moves: Moves): void;
+	/** Shown after a save. */
+	savedNotice: string;
+	/** The kind of news by which other windows hear of a save, with what was written. */
+	news?: string;
+	/** The tab in which it is edited. */
+	tab?: string;
+}
+
+export class AssetFile<C extends object> {
+	/** Where the file lies now. */
+	path: string;
+	/** Why it can't be edited. As long as there is a reason, nothing is ever written. */
+	problem: string | null = null;
+	/** It has been read. */
+	isOpen = false;
+	/** Told when one of these has changed. */
+	readonly onChanged = new Observable<void>();
+
+	/** The content that the disk has, as far as this window knows. */
+	private _stored: C | null = null;
+	/** How it lay there. */
+	private _facts: string | null = null;
+	/** What was collected when nothing was unsaved. */
+	private _print = "";
+	private _running: Promise<unknown> = Promise.resolve();
+	private _waitingSave: Promise<boolean> | null = null;
+	private _isClosed = false;
+	private readonly _endings: (() => void)[] = [];
+	private _stopWatching = () => {};
+
+	constructor(private readonly _options: AssetFileOptions<C>) {
+		this.path = _options.path;
+	}
+
+	get name(): string {
+		return paths.basename(this.path);
+	}
+
+	/** Reads the file. What is wrong with it then stands in `problem`. */
+	async open(): Promise<void> {
+		const { tab } = this._options;
+		const moved = onAssetsMovedObservable.add((news) => this._follow(news));
+		this._endings.push(
+			() => onAssetsMovedObservable.remove(moved),
+			protectWork({ tab, getName: () => this.name, isUnsaved: () => this.isUnsaved(), save: () => this.save() }),
+		);
+		await this._inTurn(async () => {
+			try {
+				await this._read();
+			} catch (error) {
+				this.problem = reasonOf(error);
+			}
+		});
+		if (this._isClosed) {
+			return;
+		}
+		this.isOpen = true;
+		this._watch();
+		this.onChanged.notify();
+	}
+
+	/** Its window or tab goes. Whoever closes it has asked the user before. */
+	close(): void {
+		this._isClosed = true;
+		this._stopWatching();
+		for (const end of this._endings.splice(0)) {
+			end();
+		}
+	}
+
+	isUnsaved(): boolean {
+		return this.isOpen && this.problem === null && this._options.format.print(this._options.collect()) !== this._print;
+	}
+
+	/** One at a time. A call while another save runs gives one more after it, which has the newest edits. */
+	save(): Promise<boolean> {
+		if (!this.isOpen || this.problem !== null) {
+			return Promise.resolve(false);
+		}
+		commitTypedText();
+		if (!this._waitingSave) {
+			const endWriting = noteWriting();
+			this._waitingSave = this._inTurn(() => {
+				this._waitingSave = null;
+				return this._save();
+			}).finally(endWriting);
+		}
+		return this._waitingSave;
+	}
+
+	/** Reading and writing never overlap. */
+	private _inTurn<T>(work: () => Promise<T>): Promise<T> {
+		const done = this._running.then(work);
+		this._running = done.catch(() => {});
+		return done;
+	}
+
+	private async _read(): Promise<void> {
+		const { format, show } = this._options;
+		const facts = await format.look(this.path);
+		const content = await this._load();
+		await show(structuredClone(content));
+		this._remember(facts, content);
+		this.problem = null;
+	}
+
+	/** Files still name by their old paths what has moved since the last save of the project. */
+	private async _load(): Promise<C> {
+		const content = await this._options.format.read(this.path);
+		followMoves([content], new Map(Object.entries(loadSavedAssetsCache()).map(([path, moved]) => [path, moved.newRelativePath])));
+		return content;
+	}
+
+	private _remember(facts: string | null, stored: C, print = this._options.format.print(this._options.collect())) {
+		this._facts = facts;
+		this._stored = stored;
+		this._print = print;
+	}
+
+	private async _save(): Promise<boolean> {
+		const { format, collect, complete, news, savedNotice } = this._options;
+		try {
+			const collected = collect();
+			const print = format.print(collected);
+			const content = (await complete?.(collected)) ?? collected;
+			const facts = await format.look(this.path);
+			const isOthers = facts !== null && facts !== this._facts && !(await this._isKnown());
+			await format.write(this.path, content, isOthers);
+			this._remember(await format.look(this.path), structuredClone(content), print);
+			toast.dismiss(this._noticeId);
+			toast.success(savedNotice, isOthers ? { description: "Others had changed the file. Their version is in the trash." } : undefined);
+			if (news) {
+				tellOtherWindows(news, this.path, content);
+			}
+			return true;
+		} catch (error) {
+			toast.error(`"${this.name}" could not be saved`, {
+				description: `${reasonOf(error)}. The file is as it was, and your edits are still here.`,
+			});
+			return false;
+		}
+	}
+
+	/** It was only written anew, or names what has moved by new paths, as this window does already. */
+	private async _isKnown(): Promise<boolean> {
+		const { print } = this._options.format;
+		const content = await this._load().catch(() => null);
+		return content !== null && this._stored !== null && print(content) === print(this._stored);
+	}
+
+	private get _noticeId(): string {
+		return `${this.path} was changed`;
+	}
+
+	private _watch(): void {
+		this._stopWatching();
+		this._stopWatching = watchAsset(this.path, this._options.format.isFolder, () => void this._inTurn(() => this._look()));
+	}
+
+	private async _look(): Promise<void> {
+		const facts = await this._options.format.look(this.path);
+		if (this._isClosed || facts === this._facts) {
+			return;
+		}
+		const warn = (text: string, description: string) =>
+			toast.warning(text, { id: this._noticeId, description, duration: Number.POSITIVE_INFINITY, closeButton: true });
+		if (facts === null) {
+			this._facts = null;
+			warn(`"${this.name}" is gone`, "A save here writes it again.");
+			return;
+		}
+		if (this.problem === null && (await this._isKnown())) {
+			this._facts = facts;
+			return;
+		}
+		if (this.isUnsaved()) {
+			warn(`Others have changed "${this.name}"`, "A save here still wins. Their version then goes to the trash.");
+			return;
+		}
+		try {
+			await this._read();
+			toast.dismiss(this._noticeId);
+		} catch (error) {
+			if (this.problem === null) {
+				warn(`Others have changed "${this.name}", and it can't be shown`, `${reasonOf(error)}. Here you see the version before.`);
+			} else {
+				this.problem = reasonOf(error);
+			}
+		}
+		this.onChanged.notify();
+	}
+
+	private _follow(news: MovedAssets): void {
+		const { format, collect, followMoves: followInEditor } = this._options;
+		const moves = listMovedNames(news);
+		const wasUnsaved = this.isUnsaved();
+		followMoves([this._stored ?? {}], moves);
+		if (this.problem === null) {
+			followInEditor?.(moves);
+			if (!wasUnsaved) {
+				this._print = format.print(collect());
+			}
+		}
+		const path = followPath(this.path, news);
+		if (path !== this.path) {
+			toast.dismiss(this._noticeId);
+			this.path = path;
+			this._watch();
+			this.onChanged.notify();
+		}
+	}
+}

@@ -1,0 +1,97 @@
+import { files, paths } from "desktop-shell/page";
+import type { PlainRecord } from "korvale";
+import { FolderTransaction } from "../../project/folder-transaction.ts";
+import { mendInterruptedTransaction } from "../../project/mend-transaction.ts";
+import { replaceOthers } from "../../project/replace-others.ts";
+import { digestBytes } from "../../tools/digest.ts";
+
+/** How a kind of asset lies on the disk. */
+export interface AssetFormat<C> {
+	/** Differs after whatever anybody has written. Null when there is nothing. */
+	look(path: string): Promise<string | null>;
+	read(path: string): Promise<C>;
+	/** All of it or nothing. Somebody else's version goes to the trash first. */
+	write(path: string, content: C, isOthers: boolean): Promise<void>;
+	/** Equal for equal contents. */
+	print(content: C): string;
+	/** It is a folder, whose files are watched. */
+	isFolder?: boolean;
+}
+
+const decoder = new TextDecoder();
+
+/** One file that holds a record. */
+export const jsonFile = (indentation: number | "\t"): AssetFormat<PlainRecord> => ({
+	async look(path) {
+		const status = await files.stat(path);
+		return status && `${status.size} ${status.modified}`;
+	},
+	async read(path) {
+		const content = await files.readJson<PlainRecord>(path);
+		if (typeof content !== "object" || content === null || Array.isArray(content)) {
+			throw new Error(`${path} holds no record`);
+		}
+		return content;
+	},
+	async write(path, content, isOthers) {
+		const text = JSON.stringify(content, null, indentation);
+		// A new name takes the place of the old one, which a mark on the file doesn't prevent.
+		if ((await files.stat(path))?.isReadOnly) {
+			throw new Error(`"${paths.basename(path)}" is read-only`);
+		}
+		await files.createFolder(paths.dirname(path));
+		await (isOthers ? replaceOthers(path, text) : files.write(path, text));
+	},
+	print: (content) => JSON.stringify(content),
+});
+
+/** Of a folder that is one asset to its user, by names in it: what ends in ".json" as a record, all else as bytes. */
+export type PackageContent = Record<string, PlainRecord | Uint8Array>;
+
+/** Files that can't be read are missing from the content. Those that a saved content doesn't have go to the trash. */
+export const packageFolder: AssetFormat<PackageContent> = {
+	isFolder: true,
+	async look(path) {
+		return (await files.exists(path)) ? JSON.stringify([...(await files.listTree(path))]) : null;
+	},
+	async read(path) {
+		await mendInterruptedTransaction(path, () => {});
+		const names = [...(await files.listTree(path)).keys()];
+		const contents = await files.readMany(names.map((name) => paths.join(path, name)));
+		const found: PackageContent = {};
+		for (const [index, name] of names.entries()) {
+			const content = contents[index]!;
+			try {
+				if (content instanceof Error) {
+					throw content;
+				}
+				found[name] = name.endsWith(".json") ? JSON.parse(decoder.decode(content)) : content;
+			} catch (error) {
+				console.warn(`"${paths.join(path, name)}" can't be read.`, error);
+			}
+		}
+		return found;
+	},
+	async write(path, content, isOthers) {
+		await files.createFolder(path);
+		const present = await files.listTree(path);
+		const transaction = new FolderTransaction(path);
+		try {
+			for (const [name, value] of Object.entries(content)) {
+				if ((await files.stat(paths.join(path, name)))?.isReadOnly) {
+					throw new Error(`"${name}" is read-only`);
+				}
+				await transaction.stage(name, value instanceof Uint8Array ? value : JSON.stringify(value, null, "\t"));
+			}
+			const removed = [...present.keys()].filter((name) => !Object.hasOwn(content, name));
+			const replaced = isOthers ? [...present.keys()] : removed;
+			const { failures } = await transaction.commit(present, removed, new Set(replaced));
+			for (const [, error] of failures) {
+				throw error;
+			}
+		} finally {
+			await transaction.close();
+		}
+	},
+	print: (content) => JSON.stringify(content, (_, value) => (value instanceof Uint8Array ? digestBytes(value) : value)),
+};

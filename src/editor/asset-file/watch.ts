@@ -1,0 +1,24 @@
+import { paths, watchers } from "desktop-shell/page";
+import { clearTimeout, setTimeout } from "../../tools/load-time-timers.ts";
+
+/** Programs write in several steps, and a file that is moved is gone before the news of it comes. */
+const settleTime = 300;
+
+/** Tells, a moment later, that somebody may have done something to an asset. Returns how to stop. */
+export function watchAsset(path: string, isFolder: boolean | undefined, onChange: () => void): () => void {
+	let timer: ReturnType<typeof setTimeout> | undefined;
+	const tell = () => {
+		clearTimeout(timer);
+		timer = setTimeout(onChange, settleTime);
+	};
+	const watches = [
+		watchers.watch(paths.dirname(path), { entriesOnly: true }, ({ path: changed }) => changed === path && tell()),
+		...(isFolder ? [watchers.watch(path, { entriesOnly: true }, tell)] : []),
+	];
+	return () => {
+		clearTimeout(timer);
+		for (const watch of watches) {
+			watch.close();
+		}
+	};
+}

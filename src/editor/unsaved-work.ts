@@ -1,0 +1,79 @@
+import { commitTypedText } from "../tools/dom.ts";
+import { onWindowMessage, sendToMainProcess } from "../tools/window-messages.ts";
+import { showSaveQuestion } from "../ui/dialog.tsx";
+import type { EditorWindow } from "./editor-window.ts";
+
+/** Something that the user edits in this window, and that a file may not have yet. */
+export interface UnsavedWork {
+	/** As the question names it. */
+	getName(): string;
+	/** The tab in which it is edited; absent for work of the whole window. */
+	tab?: string;
+	isUnsaved(): boolean;
+	/** Answers whether a file has it now. Tells the user itself when not. */
+	save(): Promise<boolean>;
+}
+
+const works = new Set<UnsavedWork>();
+
+/** Whatever closes the window or the tab, the user is asked first whether to save this. Returns how to end that. */
+export function protectWork(work: UnsavedWork): () => void {
+	works.add(work);
+	sendToMainProcess("main:keeps-work", true);
+	return () => {
+		works.delete(work);
+		if (works.size === 0) {
+			sendToMainProcess("main:keeps-work", false);
+		}
+	};
+}
+
+let asking: Promise<boolean | null> | null = null;
+
+/**
+ * Offers to save what no file has, of one tab or of the whole window. False: everything must stay as it is. Null: there was
+ * nothing to ask.
+ */
+export function offerToSave(tab?: string): Promise<boolean | null> {
+	asking ??= ask(tab).finally(() => {
+		asking = null;
+	});
+	return asking;
+}
+
+async function ask(tab?: string): Promise<boolean | null> {
+	commitTypedText();
+	const unsaved = [...works].filter((work) => (tab === undefined || work.tab === tab) && work.isUnsaved());
+	if (unsaved.length === 0) {
+		return null;
+	}
+	const names = unsaved.map((work) => `"${work.getName()}"`).join(", ");
+	const isSaved = await showSaveQuestion("Save changes?", `Without saving, the changes to ${names} are lost.`);
+	if (!isSaved) {
+		return isSaved !== null;
+	}
+	for (const work of unsaved) {
+		if (!(await work.save())) {
+			return false;
+		}
+	}
+	return true;
+}
+
+/** What is edited there belongs to the project that this window is leaving. The user was asked before. */
+export function closeTabsWithWork({ layout }: EditorWindow): void {
+	for (const { tab } of [...works]) {
+		if (tab !== undefined) {
+			layout.removeLayoutTab(tab);
+		}
+	}
+}
+
+onWindowMessage("window:closing", async () => {
+	let answer: boolean | null = false;
+	try {
+		answer = await offerToSave();
+	} finally {
+		sendToMainProcess("main:answer-closing", answer);
+	}
+});
