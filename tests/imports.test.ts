@@ -64,7 +64,7 @@ const letter: [number, number][] = [
 
 test("models stand where they are dropped, read as an F, and do so after save and reopen", async () => {
 	await editor.click("Add", "Ground Mesh");
-	const [here, there]: Point[] = [
+	const [here, there]: [Point, Point] = [
 		[-100, 0, 0],
 		[60, 0, 0],
 	];

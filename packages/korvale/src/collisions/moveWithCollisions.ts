@@ -71,7 +71,7 @@ function pushOut(center: Vector3, radii: Vector3, obstacles: readonly Obstacle[]
 			// In a space where the ellipsoid is a ball of radius 1 around the origin.
 			for (const [number, corner] of corners.entries()) {
 				const at = triangles.vertexAt(triangle, number) * 3;
-				corner.set(triangles.positions[at], triangles.positions[at + 1], triangles.positions[at + 2]);
+				corner.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
 				Vector3.TransformPoint(corner, world, corner);
 				corner.set((corner.x - center.x) / radii.x, (corner.y - center.y) / radii.y, (corner.z - center.z) / radii.z);
 			}

@@ -169,8 +169,8 @@ export abstract class Gizmo {
 export function pictureHeightAt(point: Vector3, camera: Camera): number {
 	const { m } = camera.getProjectionMatrix();
 	if (camera.mode === Camera.ORTHOGRAPHIC_CAMERA) {
-		return Math.abs(2 / m[5]);
+		return Math.abs(2 / m[5]!);
 	}
 	const depth = Vector3.TransformPoint(point, camera.getViewMatrix()).z;
-	return Math.max(0, (2 * depth) / m[5]);
+	return Math.max(0, (2 * depth) / m[5]!);
 }

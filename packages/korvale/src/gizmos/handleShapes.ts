@@ -21,7 +21,7 @@ function makeAxis(name: GizmoAxis["name"], direction: Vector3, color: Color3, tu
 	return { name, direction, color, fromUp: turn.toRotationMatrix() };
 }
 
-export const gizmoAxes: readonly GizmoAxis[] = [
+export const gizmoAxes: readonly [x: GizmoAxis, y: GizmoAxis, z: GizmoAxis] = [
 	makeAxis("x", new Vector3(1, 0, 0), new Color3(0.9, 0.2, 0.25), Quaternion.RotationAxis(new Vector3(0, 0, 1), -quarter)),
 	makeAxis("y", new Vector3(0, 1, 0), new Color3(0.4, 0.8, 0.2), Quaternion.Identity()),
 	makeAxis("z", new Vector3(0, 0, 1), new Color3(0.25, 0.5, 1), Quaternion.RotationAxis(new Vector3(1, 0, 0), quarter)),

@@ -18,8 +18,9 @@ export class PositionGizmo extends Gizmo {
 
 	constructor(layer: UtilityLayer) {
 		super(layer);
-		[this.xGizmo, this.yGizmo, this.zGizmo] = gizmoAxes.map((axis) => this._addArrow(axis));
-		[this.xPlaneGizmo, this.yPlaneGizmo, this.zPlaneGizmo] = gizmoAxes.map((axis) => this._addPlane(axis));
+		const [x, y, z] = gizmoAxes;
+		[this.xGizmo, this.yGizmo, this.zGizmo] = [this._addArrow(x), this._addArrow(y), this._addArrow(z)];
+		[this.xPlaneGizmo, this.yPlaneGizmo, this.zPlaneGizmo] = [this._addPlane(x), this._addPlane(y), this._addPlane(z)];
 		this.planarGizmoEnabled = false;
 	}
 

@@ -14,7 +14,8 @@ export class RotationGizmo extends Gizmo {
 
 	constructor(layer: UtilityLayer) {
 		super(layer);
-		[this.xGizmo, this.yGizmo, this.zGizmo] = gizmoAxes.map((axis) => this._addRing(axis));
+		const [x, y, z] = gizmoAxes;
+		[this.xGizmo, this.yGizmo, this.zGizmo] = [this._addRing(x), this._addRing(y), this._addRing(z)];
 	}
 
 	/** Lights have a direction, but no rotation that could be recorded and taken back. */

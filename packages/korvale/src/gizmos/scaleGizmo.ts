@@ -21,7 +21,8 @@ export class ScaleGizmo extends Gizmo {
 
 	constructor(layer: UtilityLayer) {
 		super(layer);
-		[this.xGizmo, this.yGizmo, this.zGizmo] = gizmoAxes.map((axis) => this._addArm(axis));
+		const [x, y, z] = gizmoAxes;
+		[this.xGizmo, this.yGizmo, this.zGizmo] = [this._addArm(x), this._addArm(y), this._addArm(z)];
 		this.uniformScaleGizmo = this._addCenter();
 	}
 

@@ -183,7 +183,7 @@ export abstract class AbstractMesh extends TransformNode {
 		own.boundsWorldVersion = -1;
 		own.bounds ??= new BoundingInfo(noPlace, noPlace);
 		if (extent) {
-			own.bounds._setExtent(extent[0], extent[1], extent[2], extent[3], extent[4], extent[5]);
+			own.bounds._setExtent(extent[0]!, extent[1]!, extent[2]!, extent[3]!, extent[4]!, extent[5]!);
 		} else {
 			own.bounds._setExtent(0, 0, 0, 0, 0, 0);
 		}

@@ -41,9 +41,9 @@ export class BoundingBox {
 		const { x, y, z } = this.extendSize;
 		const center = Vector3.TransformPoint(this.center, world, this.centerWorld);
 		const half = this.extendSizeWorld.set(
-			Math.abs(m[0]) * x + Math.abs(m[4]) * y + Math.abs(m[8]) * z,
-			Math.abs(m[1]) * x + Math.abs(m[5]) * y + Math.abs(m[9]) * z,
-			Math.abs(m[2]) * x + Math.abs(m[6]) * y + Math.abs(m[10]) * z,
+			Math.abs(m[0]!) * x + Math.abs(m[4]!) * y + Math.abs(m[8]!) * z,
+			Math.abs(m[1]!) * x + Math.abs(m[5]!) * y + Math.abs(m[9]!) * z,
+			Math.abs(m[2]!) * x + Math.abs(m[6]!) * y + Math.abs(m[10]!) * z,
 		);
 		this.minimumWorld.set(center.x - half.x, center.y - half.y, center.z - half.z);
 		this.maximumWorld.set(center.x + half.x, center.y + half.y, center.z + half.z);
@@ -70,9 +70,9 @@ export class BoundingSphere {
 	_update(world: Matrix): void {
 		const { m } = world;
 		const largest = Math.max(
-			m[0] * m[0] + m[1] * m[1] + m[2] * m[2],
-			m[4] * m[4] + m[5] * m[5] + m[6] * m[6],
-			m[8] * m[8] + m[9] * m[9] + m[10] * m[10],
+			m[0]! * m[0]! + m[1]! * m[1]! + m[2]! * m[2]!,
+			m[4]! * m[4]! + m[5]! * m[5]! + m[6]! * m[6]!,
+			m[8]! * m[8]! + m[9]! * m[9]! + m[10]! * m[10]!,
 		);
 		Vector3.TransformPoint(this.center, world, this.centerWorld);
 		this.radiusWorld = this.radius * Math.sqrt(largest);

@@ -42,7 +42,7 @@ function addTargets(mesh: AbstractMesh, positions: Float32Array): void {
 		}
 		const count = Math.min(shape.length, positions.length);
 		for (let at = 0; at < count; at++) {
-			positions[at] += influence * (shape[at] - base[at]);
+			positions[at]! += influence * (shape[at]! - base[at]!);
 		}
 	}
 }
@@ -62,20 +62,20 @@ function moveWithBones(mesh: AbstractMesh, positions: Float32Array): void {
 	skeleton.prepare();
 	const skin = skeleton.getTransformMatrices(mesh);
 	for (let vertex = 0; vertex * 3 + 2 < positions.length; vertex++) {
-		const x = positions[vertex * 3];
-		const y = positions[vertex * 3 + 1];
-		const z = positions[vertex * 3 + 2];
+		const x = positions[vertex * 3]!;
+		const y = positions[vertex * 3 + 1]!;
+		const z = positions[vertex * 3 + 2]!;
 		let newX = 0;
 		let newY = 0;
 		let newZ = 0;
 		for (const [indices, weights] of sets) {
 			for (let influence = vertex * 4; influence < vertex * 4 + 4; influence++) {
-				const weight = weights[influence];
-				const m = indices[influence] * 16;
+				const weight = weights[influence]!;
+				const m = indices[influence]! * 16;
 				if (weight > 0 && m < skin.length) {
-					newX += weight * (x * skin[m] + y * skin[m + 4] + z * skin[m + 8] + skin[m + 12]);
-					newY += weight * (x * skin[m + 1] + y * skin[m + 5] + z * skin[m + 9] + skin[m + 13]);
-					newZ += weight * (x * skin[m + 2] + y * skin[m + 6] + z * skin[m + 10] + skin[m + 14]);
+					newX += weight * (x * skin[m]! + y * skin[m + 4]! + z * skin[m + 8]! + skin[m + 12]!);
+					newY += weight * (x * skin[m + 1]! + y * skin[m + 5]! + z * skin[m + 9]! + skin[m + 13]!);
+					newZ += weight * (x * skin[m + 2]! + y * skin[m + 6]! + z * skin[m + 10]! + skin[m + 14]!);
 				}
 			}
 		}

@@ -14,9 +14,9 @@ export function measureExtent(positions: ArrayLike<number>, result: Float64Array
 	let highY = highX;
 	let highZ = highX;
 	for (let at = 0; at + 2 < positions.length; at += 3) {
-		const x = positions[at];
-		const y = positions[at + 1];
-		const z = positions[at + 2];
+		const x = positions[at]!;
+		const y = positions[at + 1]!;
+		const z = positions[at + 2]!;
 		lowX = Math.min(lowX, x);
 		lowY = Math.min(lowY, y);
 		lowZ = Math.min(lowZ, z);
@@ -42,14 +42,14 @@ export function addMovedBox(
 	matrixAt: number,
 ): void {
 	for (let axis = 0; axis < 3; axis++) {
-		let center = matrix[matrixAt + 12 + axis];
+		let center = matrix[matrixAt + 12 + axis]!;
 		let half = 0;
 		for (let from = 0; from < 3; from++) {
-			const factor = matrix[matrixAt + from * 4 + axis];
-			center += (factor * (box[boxAt + from] + box[boxAt + from + 3])) / 2;
-			half += (Math.abs(factor) * (box[boxAt + from + 3] - box[boxAt + from])) / 2;
+			const factor = matrix[matrixAt + from * 4 + axis]!;
+			center += (factor * (box[boxAt + from]! + box[boxAt + from + 3]!)) / 2;
+			half += (Math.abs(factor) * (box[boxAt + from + 3]! - box[boxAt + from]!)) / 2;
 		}
-		result[axis] = Math.min(result[axis], center - half);
-		result[axis + 3] = Math.max(result[axis + 3], center + half);
+		result[axis] = Math.min(result[axis]!, center - half);
+		result[axis + 3] = Math.max(result[axis + 3]!, center + half);
 	}
 }

@@ -18,7 +18,7 @@ export function separateTriangles(data: VertexData): void {
 		const to = new Float32Array(indices.length * size);
 		for (let corner = 0; corner < indices.length; corner++) {
 			for (let part = 0; part < size; part++) {
-				to[corner * size + part] = from[indices[corner] * size + part];
+				to[corner * size + part] = from[indices[corner]! * size + part]!;
 			}
 		}
 		data[field] = to;

@@ -8,7 +8,7 @@ import { VertexData } from "./vertexData.ts";
 export function toPlainNumbers(data: ArrayLike<number>): number[] {
 	const numbers = new Array<number>(data.length);
 	for (let at = 0; at < data.length; at++) {
-		numbers[at] = data[at];
+		numbers[at] = data[at]!;
 	}
 	return numbers;
 }

@@ -18,29 +18,31 @@ export class GroundHeights {
 		for (let at = 0; at < _positions.length; at++) {
 			if (at % 3 !== 1) {
 				const axis = at % 3 === 0 ? 0 : 1;
-				this._low[axis] = Math.min(this._low[axis], _positions[at]);
-				high[axis] = Math.max(high[axis], _positions[at]);
+				this._low[axis] = Math.min(this._low[axis]!, _positions[at]!);
+				high[axis] = Math.max(high[axis]!, _positions[at]!);
 			}
 		}
 		this._cells = Math.max(1, Math.min(512, Math.floor(Math.sqrt(corners.length / 6))));
-		this._size = [(high[0] - this._low[0]) / this._cells || 1, (high[1] - this._low[1]) / this._cells || 1];
+		this._size = [(high[0]! - this._low[0]!) / this._cells || 1, (high[1]! - this._low[1]!) / this._cells || 1];
 		this._triangles = Array.from({ length: this._cells ** 2 }, () => []);
 		for (let at = 0; at + 2 < corners.length; at += 3) {
-			this._sortIn(corners[at] * 3, corners[at + 1] * 3, corners[at + 2] * 3);
+			this._sortIn(corners[at]! * 3, corners[at + 1]! * 3, corners[at + 2]! * 3);
 		}
 	}
 
 	private _cellAt(value: number, axis: 0 | 1): number {
-		return Math.min(this._cells - 1, Math.max(0, Math.floor((value - this._low[axis]) / this._size[axis])));
+		return Math.min(this._cells - 1, Math.max(0, Math.floor((value - this._low[axis]!) / this._size[axis]!)));
 	}
 
 	private _sortIn(a: number, b: number, c: number): void {
 		const p = this._positions;
-		const [fromX, toX] = [Math.min(p[a], p[b], p[c]), Math.max(p[a], p[b], p[c])].map((x) => this._cellAt(x, 0));
-		const [fromZ, toZ] = [Math.min(p[a + 2], p[b + 2], p[c + 2]), Math.max(p[a + 2], p[b + 2], p[c + 2])].map((z) => this._cellAt(z, 1));
+		const [ax, bx, cx] = [p[a]!, p[b]!, p[c]!];
+		const [az, bz, cz] = [p[a + 2]!, p[b + 2]!, p[c + 2]!];
+		const [fromX, toX] = [this._cellAt(Math.min(ax, bx, cx), 0), this._cellAt(Math.max(ax, bx, cx), 0)];
+		const [fromZ, toZ] = [this._cellAt(Math.min(az, bz, cz), 1), this._cellAt(Math.max(az, bz, cz), 1)];
 		for (let z = fromZ; z <= toZ; z++) {
 			for (let x = fromX; x <= toX; x++) {
-				this._triangles[z * this._cells + x].push(a, b, c);
+				this._triangles[z * this._cells + x]!.push(a, b, c);
 			}
 		}
 	}
@@ -49,17 +51,17 @@ export class GroundHeights {
 	heightAt(worldX: number, worldZ: number, world: Matrix): number | null {
 		const place = Vector3.TransformPoint(new Vector3(worldX, 0, worldZ), world.invertToRef(inverse));
 		const p = this._positions;
-		const corners = this._triangles[this._cellAt(place.z, 1) * this._cells + this._cellAt(place.x, 0)];
+		const corners = this._triangles[this._cellAt(place.z, 1) * this._cells + this._cellAt(place.x, 0)]!;
 		for (let at = 0; at < corners.length; at += 3) {
-			const [a, b, c] = [corners[at], corners[at + 1], corners[at + 2]];
-			const [abX, abZ, acX, acZ] = [p[b] - p[a], p[b + 2] - p[a + 2], p[c] - p[a], p[c + 2] - p[a + 2]];
+			const [a, b, c] = [corners[at]!, corners[at + 1]!, corners[at + 2]!];
+			const [abX, abZ, acX, acZ] = [p[b]! - p[a]!, p[b + 2]! - p[a + 2]!, p[c]! - p[a]!, p[c + 2]! - p[a + 2]!];
 			const area = abX * acZ - abZ * acX;
-			const [x, z] = [place.x - p[a], place.z - p[a + 2]];
+			const [x, z] = [place.x - p[a]!, place.z - p[a + 2]!];
 			const toB = (x * acZ - z * acX) / area;
 			const toC = (abX * z - abZ * x) / area;
 			// A hair of room, so that no place falls between two triangles.
 			if (toB >= -1e-6 && toC >= -1e-6 && toB + toC <= 1 + 1e-6) {
-				const height = p[a + 1] + toB * (p[b + 1] - p[a + 1]) + toC * (p[c + 1] - p[a + 1]);
+				const height = p[a + 1]! + toB * (p[b + 1]! - p[a + 1]!) + toC * (p[c + 1]! - p[a + 1]!);
 				return Vector3.TransformPoint(new Vector3(place.x, height, place.z), world).y;
 			}
 		}

@@ -22,7 +22,7 @@ export class LevelsOfDetail {
 
 	remove(mesh: Mesh | null): void {
 		for (let index = this.levels.length - 1; index >= 0; index--) {
-			if (this.levels[index].mesh === mesh) {
+			if (this.levels[index]!.mesh === mesh) {
 				this.levels.splice(index, 1);
 			}
 		}

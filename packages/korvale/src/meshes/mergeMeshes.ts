@@ -21,7 +21,8 @@ export interface MergeOptions {
 export function mergeMeshes(meshes: Mesh[], options: MergeOptions): Mesh | null {
 	const { disposeSource = true, allow32BitsIndices = true, subdivideWithSubMeshes = false, multiMultiMaterials = false } = options;
 	const sources = meshes.filter((mesh) => mesh && mesh.getTotalVertices() > 0);
-	if (sources.length === 0) {
+	const [main] = sources;
+	if (!main) {
 		return null;
 	}
 	const vertexCount = sources.reduce((sum, mesh) => sum + mesh.getTotalVertices(), 0);
@@ -29,21 +30,22 @@ export function mergeMeshes(meshes: Mesh[], options: MergeOptions): Mesh | null 
 		throw new Error(`The merged mesh would have ${vertexCount} vertices; without 32-bit indices the limit is 65535.`);
 	}
 	// The result has no side orientation of its own, only that of the first material.
-	const isReversed = sources[0].material?.sideOrientation === 0;
+	const isReversed = main.material?.sideOrientation === 0;
 	const space = options.relativeTo?.getWorldMatrix().inverse();
-	const [first, ...others] = sources.map((mesh) => {
+	const read = (mesh: Mesh) => {
 		const world = mesh.getWorldMatrix();
 		const data = VertexData.ExtractFromMesh(mesh).transform(space ? world.multiply(space) : world);
 		if (data.indices && mesh.hasReversedFaces !== isReversed) {
 			data.indices = reverseTriangles(data.indices);
 		}
 		return data;
-	});
-	const merged = new Mesh(`${sources[0].name}_merged`, sources[0].getScene());
+	};
+	const data = read(main).merge(sources.slice(1).map(read));
+	const merged = new Mesh(`${main.name}_merged`, main.getScene());
 	merged.parent = options.relativeTo ?? null;
-	first.merge(others).applyToMesh(merged);
-	merged.checkCollisions = sources[0].checkCollisions;
-	merged.material = sources[0].material;
+	data.applyToMesh(merged);
+	merged.checkCollisions = main.checkCollisions;
+	merged.material = main.material;
 	if (multiMultiMaterials) {
 		takeAllMaterials(merged, sources);
 	} else if (subdivideWithSubMeshes) {
@@ -83,7 +85,7 @@ function divide(merged: Mesh, sources: Mesh[], materialIndexOf: (part: SubMesh |
 function takeAllMaterials(merged: Mesh, sources: Mesh[]): void {
 	const materials: (Material | null)[] = [];
 	divide(merged, sources, (part, source) => {
-		const material = part?.getMaterial() ?? sources[source].material;
+		const material = part?.getMaterial() ?? sources[source]!.material;
 		const known = materials.indexOf(material);
 		return known >= 0 ? known : materials.push(material) - 1;
 	});

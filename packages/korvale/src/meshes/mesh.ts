@@ -267,7 +267,7 @@ export class Mesh extends AbstractMesh {
 	private _fitSubMeshes(indices: number, vertices: number): void {
 		const own = this[inner];
 		const present = own.subMeshes;
-		const wasWhole = present.length === 1 && present[0].indexStart === 0 && present[0].indexCount === own.fittedIndices;
+		const wasWhole = present.length === 1 && present[0]!.indexStart === 0 && present[0]!.indexCount === own.fittedIndices;
 		const hasRoom = present.every((part) => part.indexStart + part.indexCount <= indices);
 		if (present.length > 0 && !wasWhole && hasRoom) {
 			this.subMeshes = present;
@@ -275,7 +275,7 @@ export class Mesh extends AbstractMesh {
 		}
 		this.subMeshes = [];
 		if (vertices > 0) {
-			new SubMesh(wasWhole ? present[0].materialIndex : 0, 0, vertices, 0, indices, this);
+			new SubMesh(wasWhole ? present[0]!.materialIndex : 0, 0, vertices, 0, indices, this);
 		}
 	}
 

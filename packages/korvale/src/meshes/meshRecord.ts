@@ -183,7 +183,7 @@ export function linkLevelsOfDetail(meshes: readonly object[]): void {
 		// Distances without a mesh cull. They come first: nothing is drawn beyond the level that culls.
 		const culling = waiting.distances.length - waiting.meshIds.length;
 		for (const [index, distance] of waiting.distances.entries()) {
-			const level = byId.get(waiting.meshIds[index - culling]) ?? null;
+			const level = index < culling ? null : (byId.get(waiting.meshIds[index - culling]!) ?? null);
 			if (level || index < culling) {
 				mesh.addLODLevel(distance, level);
 			}

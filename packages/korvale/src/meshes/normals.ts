@@ -9,29 +9,29 @@ export function computeNormals(positions: FloatArray, indices: IndicesArray, nor
 		normals[at] = 0;
 	}
 	for (let corner = 0; corner + 2 < indices.length; corner += 3) {
-		const a = indices[corner] * 3;
-		const b = indices[corner + 1] * 3;
-		const c = indices[corner + 2] * 3;
-		const ux = positions[a] - positions[b];
-		const uy = positions[a + 1] - positions[b + 1];
-		const uz = positions[a + 2] - positions[b + 2];
-		const vx = positions[c] - positions[b];
-		const vy = positions[c + 1] - positions[b + 1];
-		const vz = positions[c + 2] - positions[b + 2];
+		const a = indices[corner]! * 3;
+		const b = indices[corner + 1]! * 3;
+		const c = indices[corner + 2]! * 3;
+		const ux = positions[a]! - positions[b]!;
+		const uy = positions[a + 1]! - positions[b + 1]!;
+		const uz = positions[a + 2]! - positions[b + 2]!;
+		const vx = positions[c]! - positions[b]!;
+		const vy = positions[c + 1]! - positions[b + 1]!;
+		const vz = positions[c + 2]! - positions[b + 2]!;
 		// Not made a unit vector: its length is twice the face's area, which is the weight wanted.
 		const x = uy * vz - uz * vy;
 		const y = uz * vx - ux * vz;
 		const z = ux * vy - uy * vx;
 		for (const at of [a, b, c]) {
-			normals[at] = normals[at] + x;
-			normals[at + 1] = normals[at + 1] + y;
-			normals[at + 2] = normals[at + 2] + z;
+			normals[at] = normals[at]! + x;
+			normals[at + 1] = normals[at + 1]! + y;
+			normals[at + 2] = normals[at + 2]! + z;
 		}
 	}
 	for (let at = 0; at + 2 < normals.length; at += 3) {
-		const length = (Math.hypot(normals[at], normals[at + 1], normals[at + 2]) || 1) * (areReversed ? -1 : 1);
-		normals[at] = normals[at] / length;
-		normals[at + 1] = normals[at + 1] / length;
-		normals[at + 2] = normals[at + 2] / length;
+		const length = (Math.hypot(normals[at]!, normals[at + 1]!, normals[at + 2]!) || 1) * (areReversed ? -1 : 1);
+		normals[at] = normals[at]! / length;
+		normals[at + 1] = normals[at + 1]! / length;
+		normals[at + 2] = normals[at + 2]! / length;
 	}
 }

@@ -30,7 +30,7 @@ export function measurePosedExtent(mesh: AbstractMesh, result: Float64Array): Fl
 	const skin = skeleton.getTransformMatrices(mesh);
 	clearExtent(result);
 	for (let bone = 0; bone * 16 < skin.length && bone * 6 < boxes.length; bone++) {
-		const isUsed = boxes[bone * 6] <= boxes[bone * 6 + 3];
+		const isUsed = boxes[bone * 6]! <= boxes[bone * 6 + 3]!;
 		if (isUsed) {
 			addMovedBox(result, boxes, bone * 6, skin, bone * 16);
 		}
@@ -61,10 +61,10 @@ function measureBoneBoxes(geometry: Geometry): Float64Array {
 	for (const { indices, weights } of sets) {
 		for (let at = 0; at < indices.length; at++) {
 			const vertex = (at >> 2) * 3;
-			const box = indices[at] * 6;
-			for (let axis = 0; weights[at] > 0 && axis < 3; axis++) {
-				boxes[box + axis] = Math.min(boxes[box + axis], positions[vertex + axis]);
-				boxes[box + 3 + axis] = Math.max(boxes[box + 3 + axis], positions[vertex + axis]);
+			const box = indices[at]! * 6;
+			for (let axis = 0; weights[at]! > 0 && axis < 3; axis++) {
+				boxes[box + axis] = Math.min(boxes[box + axis]!, positions[vertex + axis]!);
+				boxes[box + 3 + axis] = Math.max(boxes[box + 3 + axis]!, positions[vertex + axis]!);
 			}
 		}
 	}

@@ -67,7 +67,7 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 			const size = elementSizeOf("tangent", this.tangents.length, (this.positions?.length ?? 0) / 3);
 			this.tangents = transformDirections(this.tangents, matrix, size);
 			for (let at = 3; isMirrored && size === 4 && at < this.tangents.length; at += 4) {
-				this.tangents[at] = -this.tangents[at];
+				this.tangents[at] = -this.tangents[at]!;
 			}
 		}
 		if (isMirrored && this.indices) {
@@ -88,7 +88,7 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 		const total = counts.reduce((sum, count) => sum + count, 0);
 		const merged: Partial<Record<VertexField, Float32Array>> = {};
 		for (const { kind, field } of vertexKinds) {
-			const sizes = all.flatMap((data, index) => (data[field]?.length ? [elementSizeOf(kind, data[field].length, counts[index])] : []));
+			const sizes = all.flatMap((data, index) => (data[field]?.length ? [elementSizeOf(kind, data[field].length, counts[index]!)] : []));
 			if (sizes.length === 0) {
 				continue;
 			}
@@ -96,8 +96,8 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 			const joined = new Float32Array(total * size).fill(kind === "color" ? 1 : 0);
 			let start = 0;
 			for (const [index, data] of all.entries()) {
-				copyElements(data[field], joined, start, counts[index], size, kind);
-				start += counts[index] * size;
+				copyElements(data[field], joined, start, counts[index]!, size, kind);
+				start += counts[index]! * size;
 			}
 			merged[field] = joined;
 		}
@@ -118,7 +118,7 @@ export class VertexData implements Record<VertexField, FloatArray | null> {
 	toLeftHanded(): this {
 		for (const array of [this.positions, this.normals]) {
 			for (let at = 2; array && at < array.length; at += 3) {
-				array[at] = -array[at];
+				array[at] = -array[at]!;
 			}
 		}
 		if (this.indices) {
@@ -139,21 +139,21 @@ function copyElements(from: FloatArray | null, to: Float32Array, start: number, 
 	}
 	for (let vertex = 0; vertex < count; vertex++) {
 		for (let part = 0; part < size; part++) {
-			to[start + vertex * size + part] = part < ownSize ? from[vertex * ownSize + part] : 1;
+			to[start + vertex * size + part] = part < ownSize ? from[vertex * ownSize + part]! : 1;
 		}
 	}
 }
 
 function joinIndices(all: VertexData[], counts: number[]): Uint32Array {
-	const joined = new Uint32Array(all.reduce((sum, data, index) => sum + (data.indices?.length ?? counts[index]), 0));
+	const joined = new Uint32Array(all.reduce((sum, data, index) => sum + (data.indices?.length ?? counts[index]!), 0));
 	let at = 0;
 	let firstVertex = 0;
 	for (const [index, data] of all.entries()) {
-		const count = data.indices?.length ?? counts[index];
+		const count = data.indices?.length ?? counts[index]!;
 		for (let own = 0; own < count; own++) {
-			joined[at++] = firstVertex + (data.indices ? data.indices[own] : own);
+			joined[at++] = firstVertex + (data.indices ? data.indices[own]! : own);
 		}
-		firstVertex += counts[index];
+		firstVertex += counts[index]!;
 	}
 	return joined;
 }
@@ -162,8 +162,8 @@ function joinIndices(all: VertexData[], counts: number[]): Uint32Array {
 export function reverseTriangles(indices: IndicesArray): Uint32Array {
 	const reversed = Uint32Array.from(indices);
 	for (let at = 0; at + 2 < reversed.length; at += 3) {
-		const first = reversed[at];
-		reversed[at] = reversed[at + 2];
+		const first = reversed[at]!;
+		reversed[at] = reversed[at + 2]!;
 		reversed[at + 2] = first;
 	}
 	return reversed;
@@ -173,12 +173,12 @@ export function transformPoints(points: FloatArray, matrix: Matrix): Float32Arra
 	const { m } = matrix;
 	const result = new Float32Array(points.length);
 	for (let at = 0; at + 2 < points.length; at += 3) {
-		const x = points[at];
-		const y = points[at + 1];
-		const z = points[at + 2];
-		result[at] = x * m[0] + y * m[4] + z * m[8] + m[12];
-		result[at + 1] = x * m[1] + y * m[5] + z * m[9] + m[13];
-		result[at + 2] = x * m[2] + y * m[6] + z * m[10] + m[14];
+		const x = points[at]!;
+		const y = points[at + 1]!;
+		const z = points[at + 2]!;
+		result[at] = x * m[0]! + y * m[4]! + z * m[8]! + m[12]!;
+		result[at + 1] = x * m[1]! + y * m[5]! + z * m[9]! + m[13]!;
+		result[at + 2] = x * m[2]! + y * m[6]! + z * m[10]! + m[14]!;
 	}
 	return result;
 }
@@ -188,12 +188,12 @@ export function transformDirections(directions: FloatArray, matrix: Matrix, size
 	const { m } = matrix;
 	const result = Float32Array.from(directions);
 	for (let at = 0; at + 2 < directions.length; at += size) {
-		const x = directions[at];
-		const y = directions[at + 1];
-		const z = directions[at + 2];
-		const newX = x * m[0] + y * m[4] + z * m[8];
-		const newY = x * m[1] + y * m[5] + z * m[9];
-		const newZ = x * m[2] + y * m[6] + z * m[10];
+		const x = directions[at]!;
+		const y = directions[at + 1]!;
+		const z = directions[at + 2]!;
+		const newX = x * m[0]! + y * m[4]! + z * m[8]!;
+		const newY = x * m[1]! + y * m[5]! + z * m[9]!;
+		const newZ = x * m[2]! + y * m[6]! + z * m[10]!;
 		const length = Math.sqrt(newX * newX + newY * newY + newZ * newZ) || 1;
 		result[at] = newX / length;
 		result[at + 1] = newY / length;

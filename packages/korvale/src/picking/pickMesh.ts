@@ -91,11 +91,11 @@ function testTriangles(
 	accepts: TrianglePredicate,
 	hasReversedFaces: boolean,
 ): (triangle: number) => boolean {
-	const corners = [new Vector3(), new Vector3(), new Vector3()];
+	const corners = [new Vector3(), new Vector3(), new Vector3()] as const;
 	return (triangle) => {
 		for (const [number, corner] of corners.entries()) {
 			const at = triangles.vertexAt(triangle, number) * 3;
-			corner.set(triangles.positions[at], triangles.positions[at + 1], triangles.positions[at + 2]);
+			corner.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
 		}
 		const [first, middle, last] = corners;
 		return hasReversedFaces ? accepts(last, middle, first, local) : accepts(first, middle, last, local);

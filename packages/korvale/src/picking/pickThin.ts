@@ -34,8 +34,8 @@ export function pickThin(mesh: AbstractMesh, world: Matrix, ray: Ray, hit: ThinH
 	const count = Math.floor((indices?.length || positions.length / 3) / corners);
 	const unit = ray.direction.length();
 	const read = (corner: number, point: Vector3) => {
-		const at = (indices?.length ? indices[corner] : corner) * 3;
-		Vector3.TransformPoint(point.set(positions[at], positions[at + 1], positions[at + 2]), world, point);
+		const at = (indices?.length ? indices[corner]! : corner) * 3;
+		Vector3.TransformPoint(point.set(positions[at]!, positions[at + 1]!, positions[at + 2]!), world, point);
 	};
 	for (let part = 0; part < count; part++) {
 		read(part * corners, from);

@@ -58,12 +58,15 @@ export class PickingInfo {
 		}
 		const shares = [1 - this.bu - this.bv, this.bu, this.bv];
 		const corners = shares.map((_, corner) => triangles.vertexAt(this.faceId, corner) * size);
-		return Array.from({ length: size }, (_, part) => shares.reduce((sum, share, corner) => sum + share * data[corners[corner] + part], 0));
+		return Array.from({ length: size }, (_, part) =>
+			shares.reduce((sum, share, corner) => sum + share * data[corners[corner]! + part]!, 0),
+		);
 	}
 
 	private _faceNormal(triangles: TriangleTree): number[] {
-		const [a, b, c] = [0, 1, 2].map((corner) => Vector3.FromArray(triangles.positions, triangles.vertexAt(this.faceId, corner) * 3));
-		const normal = a.subtract(b).cross(c.subtract(b));
+		const read = (corner: number) => Vector3.FromArray(triangles.positions, triangles.vertexAt(this.faceId, corner) * 3);
+		const middle = read(1);
+		const normal = read(0).subtract(middle).cross(read(2).subtract(middle));
 		return (this.pickedMesh?.hasReversedFaces ? normal.negate() : normal).asArray();
 	}
 }

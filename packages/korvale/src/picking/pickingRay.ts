@@ -27,7 +27,7 @@ export function createPickingRay(scene: Scene, x: number, y: number, camera: Cam
 	const length = isInPicture ? (camera.maxZ - camera.minZ) / direction.z : 0;
 	const ray = new Ray(Vector3.TransformPoint(near, world), Vector3.TransformDirection(direction, world).normalize(), length);
 	const height = engine.getRenderHeight() * engine.hardwareScalingLevel * viewport.height;
-	const pixel = 2 / (camera.getProjectionMatrix().m[5] * height);
+	const pixel = 2 / (camera.getProjectionMatrix().m[5]! * height);
 	ray.pixelSize = isPerspective ? { atOrigin: pixel * near.z, perUnit: pixel * direction.z } : { atOrigin: pixel, perUnit: 0 };
 	return ray;
 }

@@ -48,7 +48,7 @@ export class SceneBoxes {
 		this._meshes.length = count;
 		const isAnyChanged = this._seenChanges !== boundsChanges.count;
 		for (let index = 0; index < count; index++) {
-			const mesh = meshes[index];
+			const mesh = meshes[index]!;
 			// In the same walk as the comparison: most of the time goes into fetching ten thousand meshes from memory.
 			mesh._refreshWorld(pass);
 			if (isAnyChanged || this._meshes[index] !== mesh || this._worldVersions[index] !== mesh.worldVersion) {
@@ -96,35 +96,35 @@ export class SceneBoxes {
 		for (let index = 0; index < count; index++) {
 			if (canDeform[index] === 2) {
 				if (pixelSize) {
-					visit(this._meshes[index], 0);
+					visit(this._meshes[index]!, 0);
 				}
 				continue;
 			}
-			if (canDeform[index] === 1 && isDeformed(this._meshes[index]) && !this._storePosed(index, this._meshes[index])) {
-				visit(this._meshes[index], 0);
+			if (canDeform[index] === 1 && isDeformed(this._meshes[index]!) && !this._storePosed(index, this._meshes[index]!)) {
+				visit(this._meshes[index]!, 0);
 				continue;
 			}
 			const at = index * 6;
 			let near = 0;
 			let far = length;
-			const enterX = (boxes[at + firstX] - fromX) * inverseX;
-			const leaveX = (boxes[at + 3 - firstX] - fromX) * inverseX;
+			const enterX = (boxes[at + firstX]! - fromX) * inverseX;
+			const leaveX = (boxes[at + 3 - firstX]! - fromX) * inverseX;
 			if (enterX > near) {
 				near = enterX;
 			}
 			if (leaveX < far) {
 				far = leaveX;
 			}
-			const enterY = (boxes[at + firstY] - fromY) * inverseY;
-			const leaveY = (boxes[at + 5 - firstY] - fromY) * inverseY;
+			const enterY = (boxes[at + firstY]! - fromY) * inverseY;
+			const leaveY = (boxes[at + 5 - firstY]! - fromY) * inverseY;
 			if (enterY > near) {
 				near = enterY;
 			}
 			if (leaveY < far) {
 				far = leaveY;
 			}
-			const enterZ = (boxes[at + firstZ] - fromZ) * inverseZ;
-			const leaveZ = (boxes[at + 7 - firstZ] - fromZ) * inverseZ;
+			const enterZ = (boxes[at + firstZ]! - fromZ) * inverseZ;
+			const leaveZ = (boxes[at + 7 - firstZ]! - fromZ) * inverseZ;
 			if (enterZ > near) {
 				near = enterZ;
 			}
@@ -133,7 +133,7 @@ export class SceneBoxes {
 			}
 			// A little room for rounding: grounds and planes have flat boxes.
 			if (near < Number.POSITIVE_INFINITY && near <= far + Math.abs(far) * 1e-6) {
-				visit(this._meshes[index], near);
+				visit(this._meshes[index]!, near);
 			}
 		}
 	}

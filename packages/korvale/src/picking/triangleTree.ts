@@ -71,7 +71,7 @@ export class TriangleTree {
 	/** Vertex number of a triangle's corner. */
 	vertexAt(triangle: number, corner: number): number {
 		const at = triangle * 3 + corner;
-		return this._indices ? this._indices[at] : at;
+		return this._indices ? this._indices[at]! : at;
 	}
 
 	/** Another tree of the same triangles, with their vertices at other places. */
@@ -110,9 +110,9 @@ export class TriangleTree {
 			const a = this.vertexAt(triangle, 0) * 3;
 			const b = this.vertexAt(triangle, 1) * 3;
 			const c = this.vertexAt(triangle, 2) * 3;
-			centers[triangle * 3] = (p[a] + p[b] + p[c]) / 3;
-			centers[triangle * 3 + 1] = (p[a + 1] + p[b + 1] + p[c + 1]) / 3;
-			centers[triangle * 3 + 2] = (p[a + 2] + p[b + 2] + p[c + 2]) / 3;
+			centers[triangle * 3] = (p[a]! + p[b]! + p[c]!) / 3;
+			centers[triangle * 3 + 1] = (p[a + 1]! + p[b + 1]! + p[c + 1]!) / 3;
+			centers[triangle * 3 + 2] = (p[a + 2]! + p[b + 2]! + p[c + 2]!) / 3;
 		}
 	}
 
@@ -132,8 +132,8 @@ export class TriangleTree {
 		// Children always stand behind their parent, so this walk reaches each node once.
 		let looked = 0;
 		for (let node = 0; node < this._nodeCount; node++) {
-			const first = this._first[node];
-			const count = this._count[node];
+			const first = this._first[node]!;
+			const count = this._count[node]!;
 			looked += count;
 			if (looked > pauseAfter) {
 				looked = 0;
@@ -170,9 +170,9 @@ export class TriangleTree {
 				yield;
 			}
 		}
-		const [sizeX, sizeY, sizeZ] = [box[3] - box[0], box[4] - box[1], box[5] - box[2]];
+		const [sizeX, sizeY, sizeZ] = [box[3]! - box[0]!, box[4]! - box[1]!, box[5]! - box[2]!];
 		const axis = sizeX >= sizeY && sizeX >= sizeZ ? 0 : sizeY >= sizeZ ? 1 : 2;
-		const middle = (box[axis] + box[axis + 3]) / 2;
+		const middle = (box[axis]! + box[axis + 3]!) / 2;
 		if (!(Math.max(sizeX, sizeY, sizeZ) > 0)) {
 			return 0;
 		}
@@ -181,11 +181,11 @@ export class TriangleTree {
 		let right = first + count - 1;
 		while (left <= right) {
 			for (let steps = 0; steps < pauseAfter && left <= right; steps++) {
-				const triangle = order[left];
-				if (centers[triangle * 3 + axis] < middle) {
+				const triangle = order[left]!;
+				if (centers[triangle * 3 + axis]! < middle) {
 					left++;
 				} else {
-					order[left] = order[right];
+					order[left] = order[right]!;
 					order[right] = triangle;
 					right--;
 				}
@@ -201,12 +201,12 @@ export class TriangleTree {
 	/** Widens a box, its lowest corner before its highest, to hold the centres of some triangles. */
 	private _measureSpread(from: number, to: number, centers: Float32Array, box: Float64Array): void {
 		const order = this._order;
-		let [lowX, lowY, lowZ, highX, highY, highZ] = box;
+		let [lowX, lowY, lowZ, highX, highY, highZ] = [box[0]!, box[1]!, box[2]!, box[3]!, box[4]!, box[5]!];
 		for (let at = from; at < to; at++) {
-			const center = order[at] * 3;
-			const x = centers[center];
-			const y = centers[center + 1];
-			const z = centers[center + 2];
+			const center = order[at]! * 3;
+			const x = centers[center]!;
+			const y = centers[center + 1]!;
+			const z = centers[center + 2]!;
 			lowX = Math.min(x, lowX);
 			lowY = Math.min(y, lowY);
 			lowZ = Math.min(z, lowZ);
@@ -224,15 +224,15 @@ export class TriangleTree {
 				yield;
 			}
 			const at = node * 6;
-			if (this._count[node] > 0 || this._nodeCount === 1) {
+			if (this._count[node]! > 0 || this._nodeCount === 1) {
 				this._fitLeaf(node);
 				continue;
 			}
-			const one = this._first[node] * 6;
+			const one = this._first[node]! * 6;
 			const other = one + 6;
 			for (let axis = 0; axis < 3; axis++) {
-				bounds[at + axis] = Math.min(bounds[one + axis], bounds[other + axis]);
-				bounds[at + 3 + axis] = Math.max(bounds[one + 3 + axis], bounds[other + 3 + axis]);
+				bounds[at + axis] = Math.min(bounds[one + axis]!, bounds[other + axis]!);
+				bounds[at + 3 + axis] = Math.max(bounds[one + 3 + axis]!, bounds[other + 3 + axis]!);
 			}
 		}
 	}
@@ -243,13 +243,13 @@ export class TriangleTree {
 		const at = node * 6;
 		bounds.fill(Number.POSITIVE_INFINITY, at, at + 3);
 		bounds.fill(Number.NEGATIVE_INFINITY, at + 3, at + 6);
-		for (let place = this._first[node]; place < this._first[node] + this._count[node]; place++) {
+		for (let place = this._first[node]!; place < this._first[node]! + this._count[node]!; place++) {
 			for (let corner = 0; corner < 3; corner++) {
-				const vertex = this.vertexAt(this._order[place], corner) * 3;
+				const vertex = this.vertexAt(this._order[place]!, corner) * 3;
 				for (let axis = 0; axis < 3; axis++) {
-					const value = p[vertex + axis];
-					bounds[at + axis] = Math.min(value, bounds[at + axis]);
-					bounds[at + 3 + axis] = Math.max(value, bounds[at + 3 + axis]);
+					const value = p[vertex + axis]!;
+					bounds[at + axis] = Math.min(value, bounds[at + axis]!);
+					bounds[at + 3 + axis] = Math.max(value, bounds[at + 3 + axis]!);
 				}
 			}
 		}
@@ -283,8 +283,8 @@ export class TriangleTree {
 			for (let axis = 0; axis < 3; axis++) {
 				const along = axis === 0 ? directionX : axis === 1 ? directionY : directionZ;
 				const origin = axis === 0 ? originX : axis === 1 ? originY : originZ;
-				const low = bounds[at + axis];
-				const high = bounds[at + 3 + axis];
+				const low = bounds[at + axis]!;
+				const high = bounds[at + 3 + axis]!;
 				if (along === 0) {
 					far = origin < low || origin > high ? -1 : far;
 					continue;
@@ -301,21 +301,21 @@ export class TriangleTree {
 		let depth = 0;
 		stack[depth++] = 0;
 		while (depth > 0) {
-			const node = stack[--depth];
+			const node = stack[--depth]!;
 			if (enter(node) === Number.POSITIVE_INFINITY) {
 				continue;
 			}
-			const count = this._count[node];
+			const count = this._count[node]!;
 			if (count > 0) {
-				for (let place = this._first[node]; place < this._first[node] + count; place++) {
-					this._hitTriangle(this._order[place], originX, originY, originZ, directionX, directionY, directionZ, hit, accepts);
+				for (let place = this._first[node]!; place < this._first[node]! + count; place++) {
+					this._hitTriangle(this._order[place]!, originX, originY, originZ, directionX, directionY, directionZ, hit, accepts);
 				}
 				continue;
 			}
 			if (this._nodeCount === 1) {
 				return;
 			}
-			const child = this._first[node];
+			const child = this._first[node]!;
 			const isFirstNearer = enter(child) <= enter(child + 1);
 			stack[depth++] = isFirstNearer ? child + 1 : child;
 			stack[depth++] = isFirstNearer ? child : child + 1;
@@ -337,13 +337,13 @@ export class TriangleTree {
 		const a = this.vertexAt(triangle, 0) * 3;
 		const b = this.vertexAt(triangle, 1) * 3;
 		const c = this.vertexAt(triangle, 2) * 3;
-		const [ax, ay, az] = [p[a], p[a + 1], p[a + 2]];
-		const abX = p[b] - ax;
-		const abY = p[b + 1] - ay;
-		const abZ = p[b + 2] - az;
-		const acX = p[c] - ax;
-		const acY = p[c + 1] - ay;
-		const acZ = p[c + 2] - az;
+		const [ax, ay, az] = [p[a]!, p[a + 1]!, p[a + 2]!];
+		const abX = p[b]! - ax;
+		const abY = p[b + 1]! - ay;
+		const abZ = p[b + 2]! - az;
+		const acX = p[c]! - ax;
+		const acY = p[c + 1]! - ay;
+		const acZ = p[c + 2]! - az;
 		const crossX = directionY * acZ - directionZ * acY;
 		const crossY = directionZ * acX - directionX * acZ;
 		const crossZ = directionX * acY - directionY * acX;
@@ -379,18 +379,18 @@ export class TriangleTree {
 		for (let node = pending.pop(); node !== undefined; node = pending.pop()) {
 			const at = node * 6;
 			if (
-				bounds[at] > high[0] ||
-				bounds[at + 1] > high[1] ||
-				bounds[at + 2] > high[2] ||
-				bounds[at + 3] < low[0] ||
-				bounds[at + 4] < low[1] ||
-				bounds[at + 5] < low[2]
+				bounds[at]! > high[0]! ||
+				bounds[at + 1]! > high[1]! ||
+				bounds[at + 2]! > high[2]! ||
+				bounds[at + 3]! < low[0]! ||
+				bounds[at + 4]! < low[1]! ||
+				bounds[at + 5]! < low[2]!
 			) {
 				continue;
 			}
-			const first = this._first[node];
-			for (let place = first; place < first + this._count[node]; place++) {
-				visit(this._order[place]);
+			const first = this._first[node]!;
+			for (let place = first; place < first + this._count[node]!; place++) {
+				visit(this._order[place]!);
 			}
 			if (this._count[node] === 0 && this._nodeCount > 1) {
 				pending.push(first, first + 1);

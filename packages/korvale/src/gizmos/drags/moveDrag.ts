@@ -34,7 +34,7 @@ export class MoveDrag implements Drag {
 		const now = this._measure(ray);
 		const way = Vector3.Zero();
 		for (const [index, axis] of this._axes.entries()) {
-			const [from, to] = [this._start[index], now[index]];
+			const [from, to] = [this._start[index]!, now[index]!];
 			if (from === null || to === null) {
 				return false;
 			}

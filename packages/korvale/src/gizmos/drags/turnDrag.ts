@@ -123,5 +123,5 @@ export function nearestAngles(angles: Vector3, present: Vector3): Vector3 {
 		({ x, y, z }) => new Vector3(near(x, present.x), near(y, present.y), near(z, present.z)),
 	);
 	candidates.sort((a, b) => Vector3.DistanceSquared(a, present) - Vector3.DistanceSquared(b, present));
-	return candidates[0];
+	return candidates[0]!;
 }

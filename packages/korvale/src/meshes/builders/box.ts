@@ -32,10 +32,10 @@ export function CreateBoxVertexData(options: BoxOptions = {}): VertexData {
 		for (let corner = 0; corner < 4; corner++) {
 			const u = corner & 1;
 			const v = corner >> 1;
-			const x = normal[0] + (u * 2 - 1) * right[0] + (v * 2 - 1) * up[0];
-			const y = normal[1] + (u * 2 - 1) * right[1] + (v * 2 - 1) * up[1];
-			const z = normal[2] + (u * 2 - 1) * right[2] + (v * 2 - 1) * up[2];
-			writer.add(x * halfX, y * halfY, z * halfZ, normal[0], normal[1], normal[2], u, v);
+			const x = normal[0]! + (u * 2 - 1) * right[0]! + (v * 2 - 1) * up[0]!;
+			const y = normal[1]! + (u * 2 - 1) * right[1]! + (v * 2 - 1) * up[1]!;
+			const z = normal[2]! + (u * 2 - 1) * right[2]! + (v * 2 - 1) * up[2]!;
+			writer.add(x * halfX, y * halfY, z * halfZ, normal[0]!, normal[1]!, normal[2]!, u, v);
 		}
 	}
 	return orient(writer.toVertexData(triangles.slice()), sideOrientation);

@@ -54,8 +54,8 @@ function worldToBox({ position = Vector3.Zero(), normal, angle = 0, size = Vecto
 	const upright = Matrix.LookAt(position, target, Vector3.Up());
 	const up = new Vector3(upright.m[1], upright.m[5], upright.m[9]);
 	const turned = Vector3.TransformDirection(up, Quaternion.RotationAxis(outwards, angle).toRotationMatrix());
-	const [width, height, depth] = [size.x, size.y, size.z].map((length) => Math.max(Math.abs(length), 1e-9));
-	return Matrix.LookAt(position, target, turned).multiply(Matrix.Scaling(1 / width, 1 / height, 1 / depth));
+	const shrink = (length: number) => 1 / Math.max(Math.abs(length), 1e-9);
+	return Matrix.LookAt(position, target, turned).multiply(Matrix.Scaling(shrink(size.x), shrink(size.y), shrink(size.z)));
 }
 
 function cutOut(source: AbstractMesh, triangles: TriangleTree, intoBox: Matrix, cullBackFaces: boolean, captureUVS: boolean): VertexData {
@@ -63,11 +63,11 @@ function cutOut(source: AbstractMesh, triangles: TriangleTree, intoBox: Matrix, 
 	// A mirrored source shows its fronts the other way round.
 	const facing = Math.sign(intoBox.determinant()) * (source.hasReversedFaces ? -1 : 1);
 	const [low, high] = boxAround(intoBox.inverse());
-	const corners = [new Vector3(), new Vector3(), new Vector3()];
+	const corners = [new Vector3(), new Vector3(), new Vector3()] as const;
 	triangles.visitBox(low, high, (triangle) => {
 		for (const [number, corner] of corners.entries()) {
 			const at = triangles.vertexAt(triangle, number) * 3;
-			corner.set(triangles.positions[at], triangles.positions[at + 1], triangles.positions[at + 2]);
+			corner.set(triangles.positions[at]!, triangles.positions[at + 1]!, triangles.positions[at + 2]!);
 			Vector3.TransformPoint(corner, intoBox, corner);
 		}
 		const [a, b, c] = corners;
@@ -96,9 +96,9 @@ const isInside = ({ x, y, z }: Vector3): boolean => x >= -0.5 && x <= 0.5 && y >
 /** The box along the source's axes that holds the decal's box. */
 function boxAround(outOfBox: Matrix): [number[], number[]] {
 	const { m } = outOfBox;
-	const center = [m[12], m[13], m[14]];
-	const half = [0, 1, 2].map((axis) => (Math.abs(m[axis]) + Math.abs(m[4 + axis]) + Math.abs(m[8 + axis])) / 2);
-	return [center.map((value, axis) => value - half[axis]), center.map((value, axis) => value + half[axis])];
+	const center = [m[12]!, m[13]!, m[14]!];
+	const half = [0, 1, 2].map((axis) => (Math.abs(m[axis]!) + Math.abs(m[4 + axis]!) + Math.abs(m[8 + axis]!)) / 2);
+	return [center.map((value, axis) => value - half[axis]!), center.map((value, axis) => value + half[axis]!)];
 }
 
 /** Cuts a polygon off at the six sides of the cube. */
@@ -107,20 +107,20 @@ function clip(polygon: Corner[]): Corner[] {
 	for (let side = 0; side < 6 && left.length > 0; side++) {
 		const axis = side >> 1;
 		const sign = side & 1 ? -1 : 1;
-		const room = (corner: Corner) => 0.5 - sign * corner[axis];
+		const room = (corner: Corner) => 0.5 - sign * corner[axis]!;
 		if (left.every((corner) => room(corner) >= 0)) {
 			continue;
 		}
 		const cut: Corner[] = [];
 		for (const [index, from] of left.entries()) {
-			const to = left[(index + 1) % left.length];
+			const to = left[(index + 1) % left.length]!;
 			const [fromRoom, toRoom] = [room(from), room(to)];
 			if (fromRoom >= 0) {
 				cut.push(from);
 			}
 			if (fromRoom >= 0 !== toRoom >= 0) {
 				const share = fromRoom / (fromRoom - toRoom);
-				cut.push(from.map((value, part) => value + share * (to[part] - value)) as Corner); // as many numbers as before
+				cut.push(from.map((value, part) => value + share * (to[part]! - value)) as Corner); // as many numbers as before
 			}
 		}
 		left = cut;
@@ -166,11 +166,11 @@ class DecalWriter {
 		const [normals, uvs] = [this._sourceNormals, this._sourceUvs];
 		const number = this._positions.length / 3;
 		const at = vertex * 3;
-		this._positions.push(positions[at], positions[at + 1], positions[at + 2]);
+		this._positions.push(positions[at]!, positions[at + 1]!, positions[at + 2]!);
 		if (normals) {
-			this._normals.push(normals[at], normals[at + 1], normals[at + 2]);
+			this._normals.push(normals[at]!, normals[at + 1]!, normals[at + 2]!);
 		}
-		this._uvs.push(uvs ? uvs[vertex * 2] : x + 0.5, uvs ? uvs[vertex * 2 + 1] : y + 0.5);
+		this._uvs.push(uvs ? uvs[vertex * 2]! : x + 0.5, uvs ? uvs[vertex * 2 + 1]! : y + 0.5);
 		return number;
 	}
 
@@ -179,7 +179,7 @@ class DecalWriter {
 		for (const [x, y, , ...shares] of polygon) {
 			const vertices = shares.map((_, corner) => this._triangles.vertexAt(triangle, corner));
 			const mix = (data: Float32Array, size: number, part: number) =>
-				shares.reduce((sum, share, corner) => sum + share * data[vertices[corner] * size + part], 0);
+				shares.reduce((sum, share, corner) => sum + share * data[vertices[corner]! * size + part]!, 0);
 			const { positions } = this._triangles;
 			this._positions.push(mix(positions, 3, 0), mix(positions, 3, 1), mix(positions, 3, 2));
 			if (this._sourceNormals) {

@@ -39,11 +39,11 @@ export function CreateGroundFromHeightMapVertexData(options: HeightMapOptions): 
 	const data = CreateGroundVertexData(options);
 	const [positions, uvs] = [data.positions!, data.uvs!]; // a ground has them
 	for (let vertex = 0; vertex * 3 < positions.length; vertex++) {
-		const column = Math.round(uvs[vertex * 2] * (bufferWidth - 1));
-		const row = Math.round((1 - uvs[vertex * 2 + 1]) * (bufferHeight - 1));
+		const column = Math.round(uvs[vertex * 2]! * (bufferWidth - 1));
+		const row = Math.round((1 - uvs[vertex * 2 + 1]!) * (bufferHeight - 1));
 		const at = (row * bufferWidth + column) * 4;
-		const isSolid = buffer[at + 3] >= alphaFilter;
-		positions[vertex * 3 + 1] = minHeight + (isSolid ? (buffer[at] * r + buffer[at + 1] * g + buffer[at + 2] * b) * scale : 0);
+		const isSolid = buffer[at + 3]! >= alphaFilter;
+		positions[vertex * 3 + 1] = minHeight + (isSolid ? (buffer[at]! * r + buffer[at + 1]! * g + buffer[at + 2]! * b) * scale : 0);
 	}
 	VertexData.ComputeNormals(positions, data.indices!, data.normals!);
 	return data;

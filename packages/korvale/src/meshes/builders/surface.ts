@@ -143,7 +143,7 @@ export function buildLathe(outline: OutlinePoint[], tessellation: number): Verte
 	}
 	return writer.toVertexData(
 		dropFlatTriangles(
-			netIndices(tessellation, outline.length - 1, (row) => !outline[row + 1].isBreak),
+			netIndices(tessellation, outline.length - 1, (row) => !outline[row + 1]!.isBreak),
 			outline,
 			tessellation + 1,
 		),
@@ -161,7 +161,7 @@ function dropFlatTriangles(indices: Uint32Array, outline: OutlinePoint[], rowLen
 	for (let at = 0; at < indices.length; at += 3) {
 		let onPole = 0;
 		for (let corner = at; corner < at + 3; corner++) {
-			onPole += isPole[Math.floor(indices[corner] / rowLength)] ? 1 : 0;
+			onPole += isPole[Math.floor(indices[corner]! / rowLength)] ? 1 : 0;
 		}
 		if (onPole < 2) {
 			kept.set(indices.subarray(at, at + 3), length);

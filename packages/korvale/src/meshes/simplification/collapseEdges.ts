@@ -49,15 +49,15 @@ interface TrianglesAround {
 function listTriangles(triangles: Uint32Array, vertexCount: number): TrianglesAround {
 	const start = new Uint32Array(vertexCount + 1);
 	for (const vertex of triangles) {
-		start[vertex + 1]++;
+		start[vertex + 1]!++;
 	}
 	for (let vertex = 0; vertex < vertexCount; vertex++) {
-		start[vertex + 1] += start[vertex];
+		start[vertex + 1]! += start[vertex]!;
 	}
 	const next = start.slice();
 	const list = new Uint32Array(triangles.length);
 	for (let corner = 0; corner < triangles.length; corner++) {
-		list[next[triangles[corner]]++] = corner - (corner % 3);
+		list[next[triangles[corner]!]!++] = corner - (corner % 3);
 	}
 	return { start, list };
 }
@@ -68,14 +68,14 @@ function addPlane(quadrics: Float64Array, vertex: number, a: number, b: number, 
 	let slot = at;
 	for (let row = 0; row < 4; row++) {
 		for (let column = row; column < 4; column++) {
-			quadrics[slot++] += weight * plane[row] * plane[column];
+			quadrics[slot++]! += weight * plane[row]! * plane[column]!;
 		}
 	}
 }
 
 function errorAt(quadrics: Float64Array, one: number, other: number, positions: ArrayLike<number>, vertex: number): number {
-	const [x, y, z] = [positions[vertex * 3], positions[vertex * 3 + 1], positions[vertex * 3 + 2]];
-	const q = (slot: number) => quadrics[one * numbersPerQuadric + slot] + quadrics[other * numbersPerQuadric + slot];
+	const [x, y, z] = [positions[vertex * 3]!, positions[vertex * 3 + 1]!, positions[vertex * 3 + 2]!];
+	const q = (slot: number) => quadrics[one * numbersPerQuadric + slot]! + quadrics[other * numbersPerQuadric + slot]!;
 	return (
 		q(0) * x * x +
 		2 * (q(1) * x * y + q(2) * x * z + q(3) * x) +
@@ -88,8 +88,8 @@ function errorAt(quadrics: Float64Array, one: number, other: number, positions: 
 }
 
 function normalOf(p: ArrayLike<number>, a: number, b: number, c: number): [number, number, number] {
-	const [ux, uy, uz] = [p[b * 3] - p[a * 3], p[b * 3 + 1] - p[a * 3 + 1], p[b * 3 + 2] - p[a * 3 + 2]];
-	const [vx, vy, vz] = [p[c * 3] - p[a * 3], p[c * 3 + 1] - p[a * 3 + 1], p[c * 3 + 2] - p[a * 3 + 2]];
+	const [ux, uy, uz] = [p[b * 3]! - p[a * 3]!, p[b * 3 + 1]! - p[a * 3 + 1]!, p[b * 3 + 2]! - p[a * 3 + 2]!];
+	const [vx, vy, vz] = [p[c * 3]! - p[a * 3]!, p[c * 3 + 1]! - p[a * 3 + 1]!, p[c * 3 + 2]! - p[a * 3 + 2]!];
 	const [x, y, z] = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx];
 	const length = Math.hypot(x, y, z) || 1;
 	return [x / length, y / length, z / length];
@@ -106,13 +106,13 @@ async function addPlanes(
 		if (at % 3072 === 0 && pauses.isDue) {
 			await pauses.take();
 		}
-		const corners = [triangles[at], triangles[at + 1], triangles[at + 2]];
+		const corners = [triangles[at]!, triangles[at + 1]!, triangles[at + 2]!] as const;
 		const [x, y, z] = normalOf(positions, corners[0], corners[1], corners[2]);
 		const first = corners[0] * 3;
-		const d = -(x * positions[first] + y * positions[first + 1] + z * positions[first + 2]);
+		const d = -(x * positions[first]! + y * positions[first + 1]! + z * positions[first + 2]!);
 		for (const [index, vertex] of corners.entries()) {
 			addPlane(quadrics, vertex, x, y, z, d, 1);
-			const next = corners[(index + 1) % 3];
+			const next = corners[(index + 1) % 3]!;
 			if (countShared(triangles, around, vertex, next) === 1) {
 				addBorder(positions, quadrics, vertex, next, [x, y, z]);
 			}
@@ -122,12 +122,12 @@ async function addPlanes(
 
 /** A plane through the edge, upright on its triangle: it costs to leave the border line. */
 function addBorder(positions: ArrayLike<number>, quadrics: Float64Array, from: number, to: number, normal: number[]): void {
-	const edge = [0, 1, 2].map((axis) => positions[to * 3 + axis] - positions[from * 3 + axis]);
-	const length = Math.hypot(edge[0], edge[1], edge[2]) || 1;
-	const x = (edge[1] * normal[2] - edge[2] * normal[1]) / length;
-	const y = (edge[2] * normal[0] - edge[0] * normal[2]) / length;
-	const z = (edge[0] * normal[1] - edge[1] * normal[0]) / length;
-	const d = -(x * positions[from * 3] + y * positions[from * 3 + 1] + z * positions[from * 3 + 2]);
+	const edge = [0, 1, 2].map((axis) => positions[to * 3 + axis]! - positions[from * 3 + axis]!);
+	const length = Math.hypot(edge[0]!, edge[1]!, edge[2]!) || 1;
+	const x = (edge[1]! * normal[2]! - edge[2]! * normal[1]!) / length;
+	const y = (edge[2]! * normal[0]! - edge[0]! * normal[2]!) / length;
+	const z = (edge[0]! * normal[1]! - edge[1]! * normal[0]!) / length;
+	const d = -(x * positions[from * 3]! + y * positions[from * 3 + 1]! + z * positions[from * 3 + 2]!);
 	addPlane(quadrics, from, x, y, z, d, borderWeight);
 	addPlane(quadrics, to, x, y, z, d, borderWeight);
 }
@@ -138,8 +138,8 @@ function hasCorner(triangles: Uint32Array, triangle: number, vertex: number): bo
 
 function countShared(triangles: Uint32Array, { start, list }: TrianglesAround, one: number, other: number): number {
 	let count = 0;
-	for (let at = start[one]; at < start[one + 1]; at++) {
-		count += hasCorner(triangles, list[at], other) ? 1 : 0;
+	for (let at = start[one]!; at < start[one + 1]!; at++) {
+		count += hasCorner(triangles, list[at]!, other) ? 1 : 0;
 	}
 	return count;
 }
@@ -171,12 +171,12 @@ class CollapsePass {
 			costs.push(Math.min(this._costOf(from, to, to), this._costOf(from, to, from)));
 		}
 		costs.sort((a, b) => a - b);
-		return costs[Math.min(costs.length - 1, Math.ceil(costs.length * share))];
+		return costs[Math.min(costs.length - 1, Math.ceil(costs.length * share))]!;
 	}
 
 	private _edgeAt(corner: number): [number, number] {
 		const next = corner % 3 === 2 ? corner - 2 : corner + 1;
-		return [this._triangles[corner], this._triangles[next]];
+		return [this._triangles[corner]!, this._triangles[next]!];
 	}
 
 	private _costOf(one: number, other: number, kept: number): number {
@@ -200,9 +200,9 @@ class CollapsePass {
 		const { start, list } = this._around;
 		const triangles = this._triangles;
 		const neighbours = new Set<number>();
-		for (let at = start[gone]; at < start[gone + 1]; at++) {
-			const triangle = list[at];
-			const corners = [triangles[triangle], triangles[triangle + 1], triangles[triangle + 2]];
+		for (let at = start[gone]!; at < start[gone + 1]!; at++) {
+			const triangle = list[at]!;
+			const corners = [triangles[triangle]!, triangles[triangle + 1]!, triangles[triangle + 2]!] as const;
 			if (!corners.includes(gone) || corners[0] === corners[1] || corners[1] === corners[2] || corners[2] === corners[0]) {
 				continue;
 			}
@@ -212,18 +212,18 @@ class CollapsePass {
 			if (corners.includes(kept)) {
 				continue;
 			}
-			const [a, b, c] = corners.map((vertex) => (vertex === gone ? kept : vertex));
-			const [oldX, oldY, oldZ] = normalOf(this._positions, corners[0], corners[1], corners[2]);
-			const [x, y, z] = normalOf(this._positions, a, b, c);
+			const [a, b, c] = corners;
+			const [oldX, oldY, oldZ] = normalOf(this._positions, a, b, c);
+			const [x, y, z] = normalOf(this._positions, a === gone ? kept : a, b === gone ? kept : b, c === gone ? kept : c);
 			if (oldX * x + oldY * y + oldZ * z < 0.2) {
 				return true;
 			}
 		}
 		let shared = 0;
 		const counted = new Set<number>([gone, kept]);
-		for (let at = start[kept]; at < start[kept + 1]; at++) {
-			for (let corner = list[at]; corner < list[at] + 3; corner++) {
-				const vertex = triangles[corner];
+		for (let at = start[kept]!; at < start[kept + 1]!; at++) {
+			for (let corner = list[at]!; corner < list[at]! + 3; corner++) {
+				const vertex = triangles[corner]!;
 				if (!counted.has(vertex) && neighbours.has(vertex)) {
 					shared++;
 				}
@@ -235,8 +235,8 @@ class CollapsePass {
 
 	private _collapse(gone: number, kept: number): void {
 		const { start, list } = this._around;
-		for (let at = start[gone]; at < start[gone + 1]; at++) {
-			const triangle = list[at];
+		for (let at = start[gone]!; at < start[gone + 1]!; at++) {
+			const triangle = list[at]!;
 			const wasThere = this._hasArea(triangle);
 			for (let corner = triangle; corner < triangle + 3; corner++) {
 				if (this._triangles[corner] === gone) {
@@ -246,7 +246,7 @@ class CollapsePass {
 			this.triangleCount -= wasThere && !this._hasArea(triangle) ? 1 : 0;
 		}
 		for (let slot = 0; slot < numbersPerQuadric; slot++) {
-			this._quadrics[kept * numbersPerQuadric + slot] += this._quadrics[gone * numbersPerQuadric + slot];
+			this._quadrics[kept * numbersPerQuadric + slot]! += this._quadrics[gone * numbersPerQuadric + slot]!;
 		}
 		this._isTouched[gone] = 1;
 		this._isTouched[kept] = 1;

@@ -62,10 +62,10 @@ function keepVertices(source: VertexData, triangles: Uint32Array, vertexCount: n
 	const kept: number[] = [];
 	const data = new VertexData();
 	data.indices = Uint32Array.from(triangles, (vertex) => {
-		if (newIndexOf[vertex] < 0) {
+		if (newIndexOf[vertex]! < 0) {
 			newIndexOf[vertex] = kept.push(vertex) - 1;
 		}
-		return newIndexOf[vertex];
+		return newIndexOf[vertex]!;
 	});
 	for (const { kind, field } of vertexKinds) {
 		const from = source[field];
@@ -76,7 +76,7 @@ function keepVertices(source: VertexData, triangles: Uint32Array, vertexCount: n
 		const to = new Float32Array(kept.length * size);
 		for (const [index, vertex] of kept.entries()) {
 			for (let part = 0; part < size; part++) {
-				to[index * size + part] = from[vertex * size + part];
+				to[index * size + part] = from[vertex * size + part]!;
 			}
 		}
 		data[field] = to;

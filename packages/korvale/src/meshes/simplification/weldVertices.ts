@@ -6,9 +6,9 @@ export async function weldVertices(positions: ArrayLike<number>, indices: ArrayL
 	const triangles = new Uint32Array(indices.length);
 	let length = 0;
 	for (let at = 0; at + 2 < indices.length; at += 3) {
-		const a = first[indices[at]];
-		const b = first[indices[at + 1]];
-		const c = first[indices[at + 2]];
+		const a = first[indices[at]!]!;
+		const b = first[indices[at + 1]!]!;
+		const c = first[indices[at + 2]!]!;
 		if (a !== b && b !== c && c !== a) {
 			triangles[length++] = a;
 			triangles[length++] = b;
@@ -28,13 +28,13 @@ async function findFirstAtPlace(positions: ArrayLike<number>, pauses: Pauses): P
 	const bits = new Int32Array(Float32Array.from(positions, (value) => value + 0).buffer);
 	for (let vertex = 0; vertex < count; vertex++) {
 		const at = vertex * 3;
-		const mixed = Math.imul(bits[at], 73856093) ^ Math.imul(bits[at + 1], 19349663) ^ Math.imul(bits[at + 2], 83492791);
+		const mixed = Math.imul(bits[at]!, 73856093) ^ Math.imul(bits[at + 1]!, 19349663) ^ Math.imul(bits[at + 2]!, 83492791);
 		// The lowest bits of round numbers are all zero.
 		let slot = (mixed ^ (mixed >>> 15)) & (size - 1);
-		let known = slots[slot];
+		let known = slots[slot]!;
 		while (known >= 0 && !isSamePlace(positions, known * 3, at)) {
 			slot = (slot + 1) & (size - 1);
-			known = slots[slot];
+			known = slots[slot]!;
 		}
 		if (known < 0) {
 			slots[slot] = vertex;

@@ -34,7 +34,7 @@ export class MorphTargetManager {
 	}
 
 	getTarget(index: number): MorphTarget {
-		return this[inner].targets[index];
+		return this[inner].targets[index]!;
 	}
 
 	addTarget(target: MorphTarget): void {

@@ -101,7 +101,7 @@ export class Skeleton {
 		let hasChanged = isAllChanged;
 		const pass = startPass();
 		for (let index = 0; index < bones.length; index++) {
-			const bone = bones[index];
+			const bone = bones[index]!;
 			bone._refreshWorld(pass);
 			const { world } = bone[links];
 			if (isAllChanged || own.seen[index] !== world.version) {

@@ -61,7 +61,7 @@ export function parseSkeleton(record: PlainRecord, scene: Scene): Skeleton {
 		return bone;
 	});
 	for (const [index, boneRecord] of records.entries()) {
-		bones[index].parent = bones[boneRecord.parentBoneIndex ?? -1] ?? null;
+		bones[index]!.parent = bones[boneRecord.parentBoneIndex ?? -1] ?? null;
 	}
 	skeleton.updateBindMatrices();
 	return skeleton;

@@ -5,8 +5,8 @@ import { effectRows, effectSections } from "./effect-rows.ts";
 
 type Pipeline = DefaultRenderingPipeline;
 
-const listItems = (names: Record<string, string>, values: Record<string, number>) =>
-	Object.entries(names).map(([name, text]) => ({ text, value: values[name] }));
+const listItems = <Name extends string>(names: Record<Name, string>, values: Record<Name, number>) =>
+	(Object.keys(names) as Name[]).map((name) => ({ text: names[name], value: values[name] })); // nothing else is in there
 
 const curveBands = { global: "Global", highlights: "Highlights", midtones: "Midtones", shadows: "Shadows" } as const;
 
