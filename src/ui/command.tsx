@@ -70,6 +70,9 @@ export function Command({ startAt, className, ...props }: ComponentProps<"div"> 
 	);
 }
 
+/** What was typed, for texts inside the menu. */
+export const CommandQuery = (): ReactNode => useCommand().query;
+
 export function CommandDialog({
 	title = "Commands",
 	children,

@@ -51,7 +51,8 @@ function focusFirst(event: Event): void {
 	(find("input") ?? find("[data-first]") ?? find("footer button") ?? box).focus();
 }
 
-function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle {
+/** For questions that those below don't ask. */
+export function openLayer(render: (handle: DialogHandle) => Frame): DialogHandle {
 	// All that was selected in the page would go on into the dialog.
 	getSelection()?.removeAllRanges();
 	const container = document.createElement("div");
