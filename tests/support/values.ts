@@ -74,7 +74,7 @@ export function changeValues(target: object, scene: Scene): void {
 
 /** What a file keeps of the scene itself. */
 const sceneValues =
-	/^(clearColor|ambientColor|fog(Enabled|Mode|Start|End|Density|Color)|environment(Texture|Intensity)|iblIntensity|metadata)$/;
+	/^(clearColor|ambientColor|fog(Enabled|Mode|Start|End|Density|Color)|environment(Texture|Intensity)|iblIntensity|metadata|animations)$/;
 
 export const showSceneValues = (scene: Scene) =>
 	Object.fromEntries(Object.entries(showValues(scene)).filter(([name]) => sceneValues.test(name)));

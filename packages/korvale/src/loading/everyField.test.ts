@@ -13,6 +13,7 @@ import {
 	DirectionalLight,
 	FileReading,
 	FreeCamera,
+	GPUParticleSystem,
 	HDRCubeTexture,
 	HemisphericLight,
 	type InstancedMesh,
@@ -24,6 +25,7 @@ import {
 	MorphTargetManager,
 	MultiMaterial,
 	NullEngine,
+	ParticleSystem,
 	PBRMaterial,
 	type PlainRecord,
 	PointLight,
@@ -54,7 +56,8 @@ beforeEach(() => {
 
 interface Saved {
 	serialize(): PlainRecord;
-	clone?(name: string): object | null;
+	/** Particle systems want to know where their copy comes from. */
+	clone?(name: string, owner: never): object | null;
 }
 
 interface Kind {
@@ -169,6 +172,18 @@ const kinds: Record<string, Kind> = {
 		parse: (record) => AnimationGroup.Parse(record, scene),
 		fixed: ["targetedAnimations"],
 	},
+	ParticleSystem: {
+		make: () => new ParticleSystem("a", 100, scene),
+		parse: (record) => ParticleSystem.Parse(record, scene),
+		fixed: ["emitter", "onSizeAtCreation"],
+		notKept: ["isNodeGenerated"],
+	},
+	GPUParticleSystem: {
+		make: () => new GPUParticleSystem("a", 100, scene),
+		parse: (record) => GPUParticleSystem.Parse(record, scene),
+		fixed: ["emitter"],
+		notKept: ["isNodeGenerated"],
+	},
 	Animation: {
 		make: () => new Animation("a", "position.x", 30, Animation.ANIMATIONTYPE_FLOAT),
 		parse: (record) => Animation.Parse(record),
@@ -208,7 +223,7 @@ describe.each(Object.entries(kinds))("%s", (_name, { make, parse, getSaved, notK
 
 	test("has copies like itself", () => {
 		const object = makeChanged();
-		const clone = object.clone ? object.clone("copy")! : object;
+		const clone = object.clone ? object.clone("copy", undefined as never)! : object;
 		expect(clone.constructor).toBe(object.constructor);
 		expect(without(compared(clone), identity)).toEqual(without(compared(object), identity));
 	});

@@ -1,5 +1,6 @@
 // What a scene's file says about the scene itself, apart from the objects in it.
 
+import { Animation } from "../animations/animation.ts";
 import { Color3, Color4 } from "../maths/color.ts";
 import { CopyRecord, type PlainRecord } from "../misc/plainRecord.ts";
 import type { Scene } from "../scene/scene.ts";
@@ -33,6 +34,9 @@ export function serializeSceneValues(scene: Scene): PlainRecord {
 	if (scene.metadata) {
 		record.metadata = CopyRecord(scene.metadata);
 	}
+	if (scene.animations.length > 0) {
+		record.animations = scene.animations.map((animation) => animation.serialize());
+	}
 	return record;
 }
 
@@ -47,6 +51,9 @@ export function applySceneValues(scene: Scene, record: PlainRecord, rootUrl: str
 	scene.fogColor = record.fogColor ? Color3.FromArray(record.fogColor) : scene.fogColor;
 	if (record.metadata) {
 		scene.metadata = CopyRecord(record.metadata);
+	}
+	if (record.animations) {
+		scene.animations = record.animations.map(Animation.Parse);
 	}
 	const texture = readEnvironment(record);
 	if (texture) {

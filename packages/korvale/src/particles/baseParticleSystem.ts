@@ -1,4 +1,4 @@
-import type { Animation } from "../animations/index.ts";
+import { Animation } from "../animations/animation.ts";
 import { Color4 } from "../maths/color.ts";
 import { Matrix } from "../maths/matrix.ts";
 import { Vector3 } from "../maths/vector3.ts";
@@ -296,6 +296,9 @@ export abstract class BaseParticleSystem {
 		if (this.metadata) {
 			record.metadata = CopyRecord(this.metadata);
 		}
+		if (this.animations.length > 0) {
+			record.animations = this.animations.map((animation) => animation.serialize());
+		}
 		return record;
 	}
 
@@ -309,6 +312,7 @@ export abstract class BaseParticleSystem {
 		this.emitter = record.emitter ? Vector3.FromArray(record.emitter) : record.emitterId ? scene.getMeshById(record.emitterId) : null;
 		this.particleTexture = record.texture ? Texture.Parse(record.texture, scene, rootUrl) : null;
 		this.metadata = record.metadata ? CopyRecord(record.metadata) : null;
+		this.animations = (record.animations ?? []).map(Animation.Parse);
 	}
 
 	/** A clone that shares the texture, or has one of its own that shows the same picture. It runs when this one does. */
