@@ -7,6 +7,12 @@ import { onBeforeStepObservable, onEditedObservable } from "../undoredo.ts";
  * here they return to where the user had put them, as soon as nothing that plays moves them any more.
  */
 
+/**
+ * Told before a scene is written somewhere, or played as a game: whoever moves its objects without meaning an edit puts them
+ * back now.
+ */
+export const onBeforeSceneIsRead = new Observable<Scene>();
+
 /** Some groups have begun or come to their end. */
 export const onTriedAnimationsChanged = new Observable<void>();
 
@@ -118,6 +124,7 @@ export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = 
 
 /** Before the scene is written somewhere: it is to hold what the user has made, not a moment of a movement. */
 export function endTrials(scene: Scene): void {
+	onBeforeSceneIsRead.notify(scene);
 	const trial = trials.get(scene);
 	if (trial && trial.groups.size > 0) {
 		stopAnimations(scene, [...trial.groups.keys()]);
