@@ -1,6 +1,8 @@
 import {
 	ArcRotateCamera,
 	Color3,
+	Color4,
+	Constants,
 	DefaultRenderingPipeline,
 	type Mesh,
 	MeshBuilder,
@@ -12,7 +14,7 @@ import {
 	Viewport,
 } from "../../index.ts";
 import { type Case, pictureSize } from "./case.page.ts";
-import { ball, checker, cube, look, pbr, red, sunShadow, withSky } from "./things.page.ts";
+import { ball, checker, cube, look, pbr, red, standard, sunShadow, withSky } from "./things.page.ts";
 
 export const scenes: Case[] = [
 	...(
@@ -36,6 +38,16 @@ export const scenes: Case[] = [
 		path,
 		to,
 		least: 0.5,
+	})),
+	...(["ALPHA_ADD", "ALPHA_ONEONE", "ALPHA_SUBTRACT", "ALPHA_MAXIMIZED", "ALPHA_SCREENMODE", "ALPHA_MULTIPLY"] as const).map((mode) => ({
+		name: `deep fog leaves nothing of what is blended with ${mode}`,
+		build: async (scene: Scene) => {
+			const material = await standard((glass) => void Object.assign(glass, { alpha: 0.8, alphaMode: Constants[mode] }))(scene);
+			Object.assign(scene, { fogMode: Scene.FOGMODE_EXP, fogDensity: 10, clearColor: new Color4(0.4, 0.4, 0.4, 1) });
+			return material;
+		},
+		change: (_: never, scene: Scene) => void scene.meshes[0]!.setEnabled(false),
+		most: 0.5,
 	})),
 	{
 		name: "scene texturesEnabled",

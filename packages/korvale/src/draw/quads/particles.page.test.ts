@@ -20,6 +20,10 @@ describePictures<Particles>("packages/korvale/src/draw/quads/particles.page.ts",
 			const seen = await call("tryWall", type);
 			expect(seen.map((red) => red > 150)).toEqual([false, true, false, true]);
 		});
+
+		picture(`a ${type} that adds light or multiplies vanishes in fog`, async () => {
+			expect(Object.entries(await call("tryDeepFog", type)).filter(([, change]) => change > 0)).toEqual([]);
+		});
 	}
 
 	picture("a particle goes through the colours of its gradient, in whatever order its points are", async () => {

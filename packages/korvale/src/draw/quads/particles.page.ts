@@ -226,6 +226,21 @@ export async function tryWall(type: TypeName): Promise<number[]> {
 	return seen;
 }
 
+/** How far a particle deep in fog changes the picture, by its blend mode. */
+export async function tryDeepFog(type: TypeName): Promise<Record<string, number>> {
+	const seen: Record<string, number> = {};
+	for (const mode of ["BLENDMODE_ONEONE", "BLENDMODE_ADD", "BLENDMODE_MULTIPLY", "BLENDMODE_MULTIPLYADD"] as const) {
+		const { scene, system } = makeSpark(type);
+		system.blendMode = ParticleSystem[mode];
+		Object.assign(scene, { fogMode: Scene.FOGMODE_LINEAR, fogStart: 0, fogEnd: 100, fogColor: new Color3(0.5, 0.5, 0.5) });
+		const pixels = await run(scene, 2);
+		scene.particlesEnabled = false;
+		seen[mode] = Math.round(comparePictures(pixels, await run(scene, 2)));
+		scene.dispose();
+	}
+	return seen;
+}
+
 /** The colours that are seen while a particle's life passes. */
 export async function tryLife(): Promise<string> {
 	const { scene, system } = makeSpark("ParticleSystem");

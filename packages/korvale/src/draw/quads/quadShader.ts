@@ -71,7 +71,7 @@ export function makeQuadMaterial(look: QuadLook, quad: Quad): { material: NodeMa
 	const picture = look.picture && pictureNode(look.picture);
 	const tint = vec4(color).toVarying("quadTint");
 	const shade = (picture ? picture.sample(uv).mul(tint) : tint).toVar();
-	const clear = look.hasFog ? fogged(shade.rgb, at.z.abs()) : shade.rgb;
+	const clear = look.hasFog ? fogged(shade.rgb, at.z.abs(), look.alphaMode) : shade.rgb;
 	// Unblended, the alpha would reach the canvas, and the page behind would shine through.
 	const alpha = look.alphaMode === 0 ? tsl.float(1) : shade.a;
 	const shown = vec4(look.fadesToWhite ? tsl.mix(vec3(1), clear, shade.a) : clear, alpha);

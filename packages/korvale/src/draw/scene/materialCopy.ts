@@ -2,7 +2,7 @@ import { DoubleSide, FrontSide } from "three/webgpu";
 import { type Material, PaintedMaterial, type PBRMaterial, type StandardMaterial } from "../../materials/index.ts";
 import { SeenValues } from "../seenValues.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
-import { isPremultiplied } from "../surface/blending.ts";
+import { getFogShade, isPremultiplied } from "../surface/blending.ts";
 import { readPainted } from "../surface/paintingPlan.ts";
 import { readPbr } from "../surface/readPbr.ts";
 import { readStandard } from "../surface/readStandard.ts";
@@ -184,6 +184,9 @@ export class MaterialCopy {
 		const isBlended = shape.has("blended");
 		shape.set("twofold", isBlended && this.material.separateCullingPass && !this.material.backFaceCulling);
 		shape.set("premultiplied", isBlended && isPremultiplied(this.material.alphaMode));
+		const fogShade = isBlended && shape.has("fog") ? getFogShade(this.material.alphaMode) : null;
+		shape.set("fogIsBlack", fogShade === 0);
+		shape.set("fogIsWhite", fogShade === 1);
 		form.writesDepth = !isBlended && !this.material.disableDepthWrite;
 	}
 

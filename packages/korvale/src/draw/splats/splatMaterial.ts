@@ -120,7 +120,7 @@ export class SplatMaterial {
 		const seen = look.hasHarmonics ? color.rgb.add(readHarmonics(this.harmonics, number, toSplat)).max(0) : color.rgb;
 		const tint = vec4(seen, color.a.mul(own.x)).toVarying("splatTint");
 		const depth = center.z.toVarying("splatDepth");
-		const shown = look.hasFog ? fogged(tint.rgb, depth.abs()) : tint.rgb;
+		const shown = look.hasFog ? fogged(tint.rgb, depth.abs(), Constants.ALPHA_COMBINE) : tint.rgb;
 		this.material.fragmentNode = asNode(
 			tsl.Fn(() => {
 				const distance = dot(from, from).toVar();

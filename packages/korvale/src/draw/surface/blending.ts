@@ -33,6 +33,22 @@ const factors: Record<number, Factors> = {
 	[Constants.ALPHA_SCREENMODE]: [OneFactor, OneMinusSrcColorFactor],
 };
 
+/** Modes that mix nothing behind away, and the colour that leaves it as it is. */
+const neutralShades: Record<number, 0 | 1> = {
+	[Constants.ALPHA_ADD]: 0,
+	[Constants.ALPHA_ONEONE]: 0,
+	[Constants.ALPHA_SUBTRACT]: 0,
+	[Constants.ALPHA_MAXIMIZED]: 0,
+	[Constants.ALPHA_SCREENMODE]: 0,
+	[Constants.ALPHA_MULTIPLY]: 1,
+};
+
+/**
+ * The grey that deep fog makes of a surface. What lies behind has its fog already: whatever is added to it must not bring the
+ * fog's colour once more. Null: the fog's colour.
+ */
+export const getFogShade = (alphaMode: number): 0 | 1 | null => neutralShades[alphaMode] ?? null;
+
 /** Modes that expect colours already multiplied by their alpha. */
 export function isPremultiplied(alphaMode: number): boolean {
 	return alphaMode === Constants.ALPHA_PREMULTIPLIED || alphaMode === Constants.ALPHA_PREMULTIPLIED_PORTERDUFF;

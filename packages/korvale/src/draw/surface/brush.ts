@@ -249,7 +249,7 @@ export class Brush {
 
 	/** An amount of light with the scene's fog over it. */
 	fog(light: Value): Value {
-		return this.shape.has("fog") ? inFog(light) : light;
+		return this.shape.has("fog") ? inFog(light, this.shape) : light;
 	}
 
 	private slot(name: string): Slot {

@@ -1,5 +1,6 @@
 import { drawnSide, meshRows, sceneRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
+import { getFogShade } from "./blending.ts";
 import { ditherNoise, mapTones, withContrast } from "./imageProcessing.ts";
 import { surfaceRows } from "./surfaceRows.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
@@ -40,7 +41,7 @@ export function finishColor(lit: Value, shape: SurfaceShape, hasFog: boolean): V
 		color.assign(mix(color, meshRows.row("overlay").rgb, meshRows.row("look").z));
 	}
 	if (hasFog) {
-		color.assign(inFog(color));
+		color.assign(inFog(color, shape));
 	}
 	if (shape.has("processed")) {
 		color.assign(processed(color));
@@ -50,7 +51,10 @@ export function finishColor(lit: Value, shape: SurfaceShape, hasFog: boolean): V
 	return shape.has("premultiplied") ? vec4(shown.mul(alpha), alpha) : vec4(shown, alpha);
 }
 
-export const inFog = (light: Value): Value => mix(sceneRows.row("fog").rgb, light, clearness());
+export function inFog(light: Value, shape: SurfaceShape): Value {
+	const thickest = shape.has("fogIsBlack") ? vec3(0) : shape.has("fogIsWhite") ? vec3(1) : sceneRows.row("fog").rgb;
+	return mix(thickest, light, clearness());
+}
 
 /** Depth whose steps grow with the distance, so that far things don't flicker. `z` is that of the camera's space. */
 export function evenDepth(z: Value): Value {
@@ -58,8 +62,9 @@ export function evenDepth(z: Value): Value {
 }
 
 /** Fog over a colour that is already as screens show it, at a distance from the camera. */
-export function fogged(shade: Value, distance: Value): Value {
-	return mix(toScreen(sceneRows.row("fog").rgb), shade, clearness(distance));
+export function fogged(shade: Value, distance: Value, alphaMode: number): Value {
+	const grey = getFogShade(alphaMode);
+	return mix(grey === null ? toScreen(sceneRows.row("fog").rgb) : vec3(grey), shade, clearness(distance));
 }
 
 /** 1 before the fog, 0 deep in it. Modes as `Scene.FOGMODE_...`. */

@@ -21,6 +21,8 @@ export const surfaceFlags = [
 	"premultiplied",
 	"processed",
 	"fog",
+	"fogIsBlack",
+	"fogIsWhite",
 	"clipped",
 	"overlay",
 	"parallax",
