@@ -54,6 +54,8 @@ function cutEars(flat: Float64Array, count: number): number[] {
 	const isLeft = (a: number, b: number, c: number) =>
 		(flat[b * 2]! - flat[a * 2]!) * (flat[c * 2 + 1]! - flat[a * 2 + 1]!) -
 		(flat[b * 2 + 1]! - flat[a * 2 + 1]!) * (flat[c * 2]! - flat[a * 2]!);
+	// A hole hangs on the outline by an edge that is gone along twice, so that two corners lie in one place.
+	const isAt = (a: number, b: number) => flat[a * 2] === flat[b * 2] && flat[a * 2 + 1] === flat[b * 2 + 1];
 	const corners = Array.from({ length: count }, (_, index) => index);
 	const triangles: number[] = [];
 	while (corners.length > 3) {
@@ -61,7 +63,7 @@ function cutEars(flat: Float64Array, count: number): number[] {
 		const ear = corners.findIndex((corner, place) => {
 			const [before, after] = [corners.at(place - 1)!, corners[(place + 1) % corners.length]!];
 			const holds = (other: number) =>
-				![before, corner, after].includes(other) &&
+				![before, corner, after].some((own) => isAt(own, other)) &&
 				isLeft(before, corner, other) >= 0 &&
 				isLeft(corner, after, other) >= 0 &&
 				isLeft(after, before, other) >= 0;
