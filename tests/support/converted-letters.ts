@@ -61,7 +61,7 @@ Connections:  {
 
 function makeDae(): string {
 	return `<?xml version="1.0"?><COLLADA xmlns="http://www.collada.org/2005/11/COLLADASchema" version="1.4.1">
-<asset><unit name="centimeter" meter="1"/><up_axis>Y_UP</up_axis></asset>
+<asset><unit name="centimeter" meter="0.01"/><up_axis>Y_UP</up_axis></asset>
 <library_effects><effect id="ink-effect"><profile_COMMON><technique sid="common"><lambert><diffuse><color>1 0 0 1</color></diffuse></lambert></technique></profile_COMMON></effect></library_effects>
 <library_materials><material id="ink" name="ink"><instance_effect url="#ink-effect"/></material></library_materials>
 <library_geometries><geometry id="letter-mesh"><mesh>

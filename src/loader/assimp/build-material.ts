@@ -29,6 +29,7 @@ const slotsBySemantic: Record<number, TextureSlot> = {
 	12: "albedoTexture",
 };
 
+/** Files have the colours that a screen shows. */
 const colors: Record<string, ColorSlot> = {
 	"$raw.Diffuse": "albedoColor",
 	"$clr.diffuse": "albedoColor",
@@ -37,6 +38,7 @@ const colors: Record<string, ColorSlot> = {
 	"$raw.Ambient": "ambientColor",
 	"$clr.ambient": "ambientColor",
 	"$raw.Emissive": "emissiveColor",
+	"$clr.emissive": "emissiveColor",
 };
 
 const numbers: Record<string, (material: PBRMaterial, value: number) => void> = {
@@ -86,7 +88,7 @@ export function parseMaterial({ properties }: ConvertedMaterial, pictures: Pictu
 			wear(slot, value);
 		} else if (color && Array.isArray(value)) {
 			const [red, green, blue] = value;
-			material[color] = new Color3(number(red), number(green), number(blue));
+			material[color] = new Color3(number(red), number(green), number(blue)).toLinearSpace();
 		} else if (typeof value === "number" && Number.isFinite(value)) {
 			setNumber?.(material, value);
 		}

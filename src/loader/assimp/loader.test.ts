@@ -99,14 +99,37 @@ test.each(["le", "be"])("a .dae file may be written in UTF-16 %s", async (order)
 	expect(listTriangles(await load("wide-text.dae")).length).toBeGreaterThan(0);
 });
 
-test("a .dae file written in centimetres keeps its size", async () => {
+test.each([
+	["name='centimetre' meter = '0.01'", 100],
+	['meter="1"', 10_000],
+	['name="inch" meter="0.0254"', 254],
+	['name="nothing"', 100],
+])("a .dae file with the unit %s is %i cm high", async (unit, height) => {
 	const letter = String(convertedLetters[".dae"]);
-	const written = letter.replace('meter="1"', "meter = '0.01'");
+	const written = letter.replace(/<unit [^/]*/, `<unit ${unit}`);
 	expect(written).not.toBe(letter);
-	writeFileSync(join(folder, "centimetres.dae"), written);
-	writeFileSync(join(folder, "letter.dae"), letter);
-	const read = async (name: string) => listTriangles(await load(name)).map(({ corners }) => corners.map(round));
-	expect(await read("centimetres.dae")).toEqual(await read("letter.dae"));
+	writeFileSync(join(folder, "measured.dae"), written);
+	const heights = listTriangles(await load("measured.dae")).flatMap(({ corners }) => corners.map(({ y }) => y));
+	expect(Math.max(...heights)).toBeCloseTo(height, 2);
+});
+
+test("the colours of a file are those that a screen shows", async () => {
+	const plastic = "<color>0.82 0.35 0.31 1</color>";
+	const kinds = { emission: "emissiveColor", ambient: "ambientColor", diffuse: "albedoColor", specular: "reflectivityColor" } as const;
+	const colors = Object.keys(kinds).map((kind) => `<${kind}>${plastic}</${kind}>`);
+	const written = String(convertedLetters[".dae"]).replace(/<lambert>.*<\/lambert>/, `<phong>${colors.join("")}</phong>`);
+	writeFileSync(join(folder, "plastic.dae"), written);
+	const [material] = (await load("plastic.dae")).materials as PBRMaterial[];
+	for (const property of Object.values(kinds)) {
+		const shown = material![property].toGammaSpace().asArray();
+		expect(shown.map((channel) => channel.toFixed(2))).toEqual(["0.82", "0.35", "0.31"]);
+	}
+});
+
+test("a .stl file with empty normals is lit by its triangles", async () => {
+	writeFileSync(join(folder, "empty.stl"), letterAsStl(100));
+	const [mesh] = (await load("empty.stl")).meshes as Mesh[];
+	expect([mesh!.getVerticesData("normal"), mesh!.useFlatShading]).toEqual([null, true]);
 });
 
 test("a model whose materials are all written as invisible is seen", async () => {

@@ -14,7 +14,7 @@ export const convertedExtensions = [".x", ".fbx", ".3ds", ".stl", ".dae", ".b3d"
 /** Fails when the converter can make nothing of the file. */
 export function convertModel(assimp: Assimp, fileName: string, bytes: Uint8Array): ConvertedModel[] {
 	const list = new assimp.FileList();
-	list.AddFile(fileName, /\.dae$/i.test(fileName) ? keepUnit(toUtf8(bytes)) : bytes);
+	list.AddFile(fileName, /\.dae$/i.test(fileName) ? measureInCentimetres(toUtf8(bytes)) : bytes);
 	const converted = assimp.ConvertFileList(list, "assjson");
 	if (!converted.IsSuccess() || converted.FileCount() === 0) {
 		throw new Error("it is damaged, or not of the kind that its name says");
@@ -36,19 +36,23 @@ function toUtf8(bytes: Uint8Array): Uint8Array {
 }
 
 /**
- * Of this format alone the converter turns all lengths into metres, and a duck written in centimetres arrives too small to be
- * seen. Models keep the numbers of their file.
+ * Of this format alone the converter turns all lengths into metres, where scenes have centimetres. Files that state no unit keep
+ * their numbers.
  */
-function keepUnit(bytes: Uint8Array): Uint8Array {
+function measureInCentimetres(bytes: Uint8Array): Uint8Array {
 	const head = new TextDecoder("latin1").decode(bytes.subarray(0, 1 << 16));
 	const unit = /<unit\b[^>]*?\bmeter\s*=\s*["']([^"']+)/.exec(head);
 	if (!unit) {
 		return bytes;
 	}
 	const [found, meters] = unit as unknown as [string, string]; // one group
-	const kept = bytes.slice();
-	kept.set(new TextEncoder().encode("1".padStart(meters.length, "0")), unit.index + found.length - meters.length);
-	return kept;
+	const end = unit.index + found.length;
+	const centimetres = new TextEncoder().encode(String(Number(meters) * 100 || 1));
+	const measured = new Uint8Array(bytes.length - meters.length + centimetres.length);
+	measured.set(bytes.subarray(0, end - meters.length));
+	measured.set(centimetres, end - meters.length);
+	measured.set(bytes.subarray(end), end - meters.length + centimetres.length);
+	return measured;
 }
 
 export function readDocument(document: AssimpDocument): ConvertedModel {

@@ -13,7 +13,7 @@ export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: str
 	});
 	const indices = new Uint32Array(triangles.reduce((sum, { length }) => sum + length * 3, 0));
 	const positions = new Float32Array(vertexCount * 3);
-	const normals = meshes.every((mesh) => mesh.normals?.length === mesh.vertices.length) ? new Float32Array(vertexCount * 3) : null;
+	const normals = meshes.every(hasNormals) ? new Float32Array(vertexCount * 3) : null;
 	const uvs = Array.from(
 		{ length: Math.max(0, ...meshes.map(({ texturecoords }) => texturecoords?.length ?? 0)) },
 		() => new Float32Array(vertexCount * 2),
@@ -47,6 +47,9 @@ export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: str
 	}
 	return { positions, normals, uvs, indices, parts, skin: readSkin(meshes, parts, vertexCount, findNode) };
 }
+
+/** Many programs leave the normals of .stl files empty: readers find them from the triangles. */
+const hasNormals = ({ normals, vertices }: AssimpMesh): boolean => normals?.length === vertices.length && normals.some((value) => value !== 0);
 
 function copyMirrored(values: number[], target: Float32Array, start: number): void {
 	for (let at = 0; at < values.length; at += 3) {
