@@ -3,11 +3,13 @@ import { readFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
+import assimpjs from "assimpjs";
 import {
 	type AssetContainer,
 	DirectionalLight,
 	FileReading,
 	MeshBuilder,
+	SceneLoader,
 	SceneSerializer,
 	ShadowGenerator,
 	type Texture,
@@ -16,9 +18,12 @@ import {
 import "korvale-loaders";
 import sharp from "sharp";
 import { beforeAll, expect, test, vi } from "vitest";
+import { convertedLetters } from "../../tests/support/converted-letters.ts";
 import { letterAsGlb, letterAsObj, letterAsStl } from "../../tests/support/letter-f.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
+import { convertModel } from "../tools/model-converter/convert.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
+import { createAssimpJSLoader } from "./assimp/loader.ts";
 import { loadImportedSceneFile } from "./import.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
@@ -145,4 +150,23 @@ test("an import into a scene that has ended meanwhile comes to its end", async (
 	const work = loadImportedSceneFile(scene, inProject("letter.glb"), editor);
 	scene.dispose();
 	expect(await work).toBeNull();
+});
+
+test.each([
+	["letter.dae", "C:\\maps\\gone.png"],
+	["letter.obj", "gone.png"],
+])("the console names the pictures that %s lacks, once", async (name, picture) => {
+	const folderOfModel = mkdtempSync(inProject("missing-"));
+	const effect = `<library_images><image id="gone"><init_from>${picture}</init_from></image></library_images><library_effects>`;
+	const dae = String(convertedLetters[".dae"])
+		.replace("<library_effects>", effect)
+		.replace(/<diffuse>.*<\/diffuse>/, '<diffuse><texture texture="gone" texcoord="UV"/></diffuse>');
+	writeFileSync(join(folderOfModel, "letter.dae"), dae);
+	writeFileSync(join(folderOfModel, "letter.obj"), letterAsObj(100, "letter.mtl"));
+	writeFileSync(join(folderOfModel, "letter.mtl"), `newmtl ink\nmap_Kd ${picture}\nmap_Ks ${picture}\n`);
+	const assimp = await assimpjs();
+	SceneLoader.RegisterPlugin(createAssimpJSLoader(async (path) => convertModel(assimp, name, await readFile(path))));
+	const { editor, scene, lines } = createSceneEditor();
+	await loadImportedSceneFile(scene, join(folderOfModel, name), editor);
+	expect(lines).toEqual([`warn: "${name}" comes without pictures that it names but that aren't there: ${picture}`]);
 });

@@ -39,7 +39,7 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 		return null;
 	}
 	try {
-		const loaded = await untilSceneEnds(scene, load(scene, absolutePath));
+		const loaded = await untilSceneEnds(scene, load(scene, absolutePath, editor));
 		// Other scenes are nobody's business.
 		if (loaded && scene === editor.layout.preview.scene) {
 			onNodesAddedObservable.notify();
@@ -55,17 +55,23 @@ export async function loadImportedSceneFile(scene: Scene, absolutePath: string, 
 }
 
 /** Until everything is as it stays, the scene has nothing of it: a save in between would find halves. */
-async function load(scene: Scene, path: string): Promise<AssetContainer> {
+async function load(scene: Scene, path: string, editor: EditorWindow): Promise<AssetContainer> {
 	const extension = paths.extname(path).toLowerCase();
-	const loaded = await readModel(scene, path);
+	const missing: string[] = [];
+	const loaded = await readModel(scene, path, { onMissingPicture: (name) => void missing.push(name) });
 	const textures = loaded.textures.filter(isTexture);
 	if (extension === ".korvale") {
 		await findPictures(textures, `${paths.dirname(path)}/`);
 	}
+	missing.push(...(await listMissingFiles(textures, paths.dirname(path))));
 	if (scene.isDisposed) {
 		throw new Error("The scene has ended.");
 	}
 
+	if (missing.length > 0) {
+		const names = [...new Set(missing)].sort().join(", ");
+		editor.layout.console.warn(`"${paths.basename(path)}" comes without pictures that it names but that aren't there: ${names}`);
+	}
 	const root = loaded.meshes.find(({ name }) => name === "__root__");
 	if (root) {
 		root.scaling.scaleInPlace(unitsPerMeter);
@@ -131,6 +137,13 @@ async function findPictures(textures: readonly Texture[], rootUrl: string): Prom
 			}
 		}),
 	);
+}
+
+/** As a model names them where they should lie below its folder. */
+async function listMissingFiles(textures: readonly Texture[], folder: string): Promise<string[]> {
+	const addresses = textures.flatMap(({ url, _buffer }) => (url && !_buffer && paths.isAbsolute(url) ? url : []));
+	const found = await Promise.all(addresses.map((address) => files.exists(address)));
+	return addresses.filter((_, index) => !found[index]).map((address) => address.replace(`${folder}/`, ""));
 }
 
 /** The meshes receive shadows, and throw them wherever others do. */

@@ -11,15 +11,18 @@ type Convert = (path: string) => Promise<ConvertedModel[]>;
 
 const isFileHere = async (path: string) => Boolean((await files.stat(path).catch(() => null))?.isFile);
 
-/** Reads the formats that go through the converter. `convert` says where that runs, `isFile` finds pictures beside the model. */
+export const assimpLoaderName = "Korvale Editor AssimpJS Loader";
+
+/** Reads the formats that go through the converter. `convert` says where that runs, `isFile` finds pictures beside the model.
+ * Option: `onMissingPicture` (name → nothing). */
 export function createAssimpJSLoader(convert: Convert, isFile = isFileHere): SceneLoaderPlugin {
 	return CreateContainerPlugin({
-		name: "Korvale Editor AssimpJS Loader",
+		name: assimpLoaderName,
 		extensions: Object.fromEntries(convertedExtensions.map((extension) => [extension, { isBinary: true, takesAddress: true }])),
-		async load({ scene, data, rootUrl, fileName }) {
+		async load({ scene, data, rootUrl, fileName, options }) {
 			const models = await convert(data as string); // as asked for
 			const folder = paths.normalize(rootUrl);
-			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName, isFile)));
+			const pictures = await Promise.all(models.map((model) => findPictures(model, folder, fileName, isFile, options.onMissingPicture)));
 			return BuildInContainer(scene, () => {
 				for (const [index, model] of models.entries()) {
 					buildModel(model, pictures[index]!, scene);
@@ -35,6 +38,7 @@ async function findPictures(
 	folder: string,
 	fileName: string,
 	isFile: typeof isFileHere,
+	onMissing?: (name: string) => void,
 ): Promise<PictureSources> {
 	const found = new Map<string, PictureSource>();
 	await Promise.all(
@@ -45,6 +49,8 @@ async function findPictures(
 				: await findFile(folder, name.replaceAll("\\", "/"), isFile);
 			if (source) {
 				found.set(name, source);
+			} else {
+				onMissing?.(name);
 			}
 		}),
 	);

@@ -40,9 +40,9 @@ export async function showModel(
 	path: string,
 	material: PlainRecord | null,
 	rootUrl: string,
-	onProgress?: LoadOptions["onProgress"],
+	onProgress: LoadOptions["onProgress"] = () => {},
 ): Promise<AssetContainer> {
-	const model = await readModel(scene, path, onProgress);
+	const model = await readModel(scene, path, { onProgress });
 	model.addAllToScene();
 	if (material) {
 		const worn = parseMaterial(scene, material, rootUrl);

@@ -49,7 +49,8 @@ export function readGeometry(meshes: readonly AssimpMesh[], findNode: (name: str
 }
 
 /** Many programs leave the normals of .stl files empty: readers find them from the triangles. */
-const hasNormals = ({ normals, vertices }: AssimpMesh): boolean => normals?.length === vertices.length && normals.some((value) => value !== 0);
+const hasNormals = ({ normals, vertices }: AssimpMesh): boolean =>
+	normals?.length === vertices.length && normals.some((value) => value !== 0);
 
 function copyMirrored(values: number[], target: Float32Array, start: number): void {
 	for (let at = 0; at < values.length; at += 3) {
