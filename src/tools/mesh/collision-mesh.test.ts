@@ -40,16 +40,24 @@ test.each([
 	expect(collider.instances).toHaveLength(2);
 });
 
-test("a simplified copy has fewer triangles, and the mesh gets no level of detail", async () => {
-	source = MeshBuilder.CreateSphere("Ball", { diameter: 10, segments: 16 }, scene);
+test("a simple mesh is its own collider, with a shape that is no longer the mesh's", async () => {
 	const collider = await createCollider("lod");
-	expect(collider.getTotalIndices()).toBeGreaterThan(0);
+	expect(collider.getTotalIndices()).toBe(36);
+	expect(collider.getVerticesData("position")).toEqual(source.getVerticesData("position"));
+	expect(collider.geometry).not.toBe(source.geometry);
+});
+
+test("a simplified copy has fewer triangles, and the mesh gets no level of detail", async () => {
+	source = MeshBuilder.CreateSphere("Ball", { diameter: 10, segments: 32 }, scene);
+	const collider = await createCollider("lod");
+	expect(collider.getTotalIndices()).toBeGreaterThan(30);
 	expect(collider.getTotalIndices()).toBeLessThan(source.getTotalIndices() / 4);
 	expect(source.getLODLevels()).toEqual([]);
 	expect(scene.meshes.map((mesh) => mesh.name)).toEqual(["Source", "Left", "Right", "Ball", "Collider"]);
 });
 
 test("nothing unfinished stands in the scene while a copy is simplified, nor afterwards when another shape has taken its place", async () => {
+	source.setIndices(Array.from({ length: 200 }, () => [...source.getIndices()!]).flat());
 	const names = () => scene.meshes.map((mesh) => mesh.name);
 	const late = new CollisionMesh("Late", scene, source);
 	const making = late.setType("lod", source);

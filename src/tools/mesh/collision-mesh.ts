@@ -13,7 +13,7 @@ import {
 	RegisterNodeType,
 	type Scene,
 	type TransformNode,
-	type VertexData,
+	VertexData,
 } from "korvale";
 import { isMesh } from "../guards/nodes.ts";
 import { giveNewIds } from "../new-ids.ts";
@@ -22,6 +22,9 @@ export type CollisionMeshType = "none" | "cube" | "sphere" | "capsule" | "lod";
 
 /** How far a simplified copy goes: a hundredth of the triangles. */
 const simplification = { distance: 100, quality: 0.01, optimizeMesh: true };
+
+/** A hundredth of fewer triangles has no volume, and everything would pass through: such meshes are simple as they are. */
+const fewestToSimplify = 1200;
 
 /**
  * A simple invisible shape that stands for a mesh in collision tests. It hangs under the mesh, with one instance under
@@ -119,6 +122,10 @@ export class CollisionMesh extends Mesh {
 
 	private async _createLodCollisionMesh(sourceMesh: AbstractMesh) {
 		if (!isMesh(sourceMesh)) {
+			return;
+		}
+		if (sourceMesh.getTotalIndices() / 3 < fewestToSimplify) {
+			this._applyVertexData(VertexData.ExtractFromMesh(sourceMesh, true));
 			return;
 		}
 		await sourceMesh.simplify([simplification], (simplified) => {

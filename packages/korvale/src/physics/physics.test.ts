@@ -103,17 +103,17 @@ describe("each shape and motion type, under turned and scaled parents, as mesh a
 	});
 });
 
-test("ten stacked boxes come to rest, and stay where they are", () => {
+test.each([100, 30])("ten stacked boxes of %i units come to rest, and stay where they are", (size) => {
 	addGround();
 	const boxes = Array.from({ length: 10 }, (_, index) => {
-		const box = addBox();
-		box.position.y = 51 + index * 101;
+		const box = addBox(size);
+		box.position.y = 1 + size / 2 + index * (size + 1);
 		new PhysicsAggregate(box, PhysicsShapeType.BOX, { mass: 1 });
 		return box;
 	});
-	run(4);
+	run(20);
 	for (const [index, box] of boxes.entries()) {
-		expect(Math.abs(box.position.y - (50 + index * 100))).toBeLessThan(2);
+		expect(Math.abs(box.position.y - (size / 2 + index * size))).toBeLessThan(2);
 		expect(Math.hypot(box.position.x, box.position.z)).toBeLessThan(10);
 	}
 	const before = boxes.map((box) => box.position.clone());

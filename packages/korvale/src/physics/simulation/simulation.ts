@@ -177,6 +177,8 @@ function createWorld(library: PhysicsLibrary): Jolt.JoltInterface {
 	// Two centimetres, as the library lets bodies sink in, can be seen.
 	const physics = world.GetPhysicsSystem().GetPhysicsSettings();
 	physics.mPenetrationSlop = 0.002;
+	// With the library's ten, a tower of ten small boxes sways until it falls.
+	physics.mNumVelocitySteps = 20;
 	world.GetPhysicsSystem().SetPhysicsSettings(physics);
 	return world;
 }
