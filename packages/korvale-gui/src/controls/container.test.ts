@@ -2,12 +2,24 @@ import { expect, test } from "vitest";
 import { Button } from "./button.ts";
 import { Column, Row } from "./container.ts";
 import type { Brush } from "./control.ts";
+import { Text } from "./text.ts";
 
-/** Whatever is painted with it leaves no trace. */
+/** Whatever is painted with it leaves no trace. Each letter is ten units wide. */
 const brush = new Proxy(
 	{ globalAlpha: 1 },
-	{ get: (own, name) => (name in own ? own.globalAlpha : () => {}), set: () => true },
+	{ get: (own, name) => (name in own ? own.globalAlpha : (text: string) => ({ width: 10 * text?.length })), set: () => true },
 ) as unknown as Brush;
+
+test("a dialog of fixed width is as high as its lines and its button need, within its padding", () => {
+	const dialog = Object.assign(new Column(), { width: 140, padding: 20, gap: 10 });
+	dialog.add(new Text("", "do you really want to leave")).fontSize = 16;
+	const button = dialog.add(new Button("leave"));
+	button.add(new Text("", "leave")).fontSize = 16;
+	// Four lines of at most ten letters, and a button with one.
+	expect(dialog.getSize(brush, { width: 1000, height: 600 })).toEqual({ width: 140, height: 20 + 4 * 20 + 10 + 40 + 20 });
+	Object.assign(dialog, { width: "14%" });
+	expect(dialog.getSize(brush, { width: 1000, height: 600 }).height).toBe(170);
+});
 
 test.each([
 	["row", new Row(), "width", [10, 0], [290, 0]],

@@ -39,8 +39,9 @@ export class Container extends Control {
 		return { left: left + padding, top: top + padding, width: Math.max(0, width - 2 * padding), height: Math.max(0, height - 2 * padding) };
 	}
 
-	protected override measure(brush: Brush, available: Size): Size {
-		const sizes = this.shownChildren.map((child) => child.getSize(brush, available));
+	protected override measure(brush: Brush, room: Size): Size {
+		const inside = this.getInside({ left: 0, top: 0, ...room });
+		const sizes = this.shownChildren.map((child) => child.getSize(brush, inside));
 		return {
 			width: Math.max(0, ...sizes.map(({ width }) => width)) + 2 * this.padding,
 			height: Math.max(0, ...sizes.map(({ height }) => height)) + 2 * this.padding,
@@ -114,14 +115,14 @@ abstract class Line extends Container {
 
 	protected abstract readonly along: "width" | "height";
 
-	protected override measure(brush: Brush, available: Size): Size {
-		const size = super.measure(brush, available);
-		size[this.along] = this.getLength(brush, available) + 2 * this.padding;
+	protected override measure(brush: Brush, room: Size): Size {
+		const size = super.measure(brush, room);
+		size[this.along] = this.getLength(brush, this.getInside({ left: 0, top: 0, ...room })) + 2 * this.padding;
 		return size;
 	}
 
-	private getLength(brush: Brush, available: Size): number {
-		const lengths = this.shownChildren.map((child) => child.getSize(brush, available)[this.along]);
+	private getLength(brush: Brush, inside: Size): number {
+		const lengths = this.shownChildren.map((child) => child.getSize(brush, inside)[this.along]);
 		return lengths.reduce((sum, length) => sum + length, this.gap * Math.max(0, lengths.length - 1));
 	}
 

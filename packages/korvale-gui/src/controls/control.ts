@@ -68,8 +68,8 @@ export class Control {
 		return "Control";
 	}
 
-	/** What the content needs. */
-	protected measure(_brush: Brush, _available: Size): Size {
+	/** What the content needs when it has this room at most, where the control's own size is fixed that one. */
+	protected measure(_brush: Brush, _room: Size): Size {
 		return { width: 0, height: 0 };
 	}
 
@@ -77,8 +77,12 @@ export class Control {
 	protected paint(_brush: Brush, _box: Box): void {}
 
 	getSize(brush: Brush, available: Size): Size {
+		const room = {
+			width: resolve(this.width, available.width, () => available.width),
+			height: resolve(this.height, available.height, () => available.height),
+		};
 		let natural: Size | undefined;
-		const measure = () => (natural ??= this.measure(brush, available));
+		const measure = () => (natural ??= this.measure(brush, room));
 		return {
 			width: resolve(this.width, available.width, () => measure().width),
 			height: resolve(this.height, available.height, () => measure().height),

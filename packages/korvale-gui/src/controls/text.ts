@@ -43,8 +43,8 @@ export class Text extends Control {
 		});
 	}
 
-	protected override measure(brush: Brush, available: Size): Size {
-		const lines = this.breakLines(brush, available.width);
+	protected override measure(brush: Brush, room: Size): Size {
+		const lines = this.breakLines(brush, room.width);
 		return { width: Math.max(...lines.map((line) => brush.measureText(line).width)), height: lines.length * this.lineHeight };
 	}
 
