@@ -99,6 +99,10 @@ export class LastingDrawing implements Drawing {
 		await this.current?.compile(material, mesh);
 	}
 
+	async prepare(scene: Scene): Promise<void> {
+		await this.current?.prepare(scene);
+	}
+
 	isGathering(scene: Scene): boolean {
 		return this.current?.isGathering(scene) ?? false;
 	}

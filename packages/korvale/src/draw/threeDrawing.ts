@@ -27,6 +27,9 @@ type AnyCanvas = HTMLCanvasElement | OffscreenCanvas;
 
 const canvasSize = new Vector2();
 
+/** Milliseconds after which a scene that no frame has looked at counts as one that isn't being drawn. */
+const longestPause = 500;
+
 export class ThreeDrawing implements Drawing, Painter {
 	readonly capabilities: GraphicsCard;
 	drawCalls = 0;
@@ -281,6 +284,9 @@ export class ThreeDrawing implements Drawing, Painter {
 			drawing.scene._settle();
 		}
 		drawing.update(camera, this.engine.getAspectRatio(camera), this.width, this.height);
+		if (this.engine.isInFrame) {
+			drawing.lastFrame = performance.now();
+		}
 		this.isLarge ||= this.budget.hasNew || this.textures.hasLargeNew;
 		// What is drawn in any case needs no comparison, unless parts of it find out there what they have to do.
 		return (this.view === null && drawing.isPlain) || drawing.isNew(numbers);
@@ -377,9 +383,23 @@ export class ThreeDrawing implements Drawing, Painter {
 		await compilation;
 	}
 
+	async prepare(scene: Scene): Promise<void> {
+		const start = performance.now();
+		// While frames run, things get ready beside them. Building all at once would hold them up.
+		for (let drawing = this.scenes.get(scene); drawing && performance.now() - drawing.lastFrame < longestPause; ) {
+			if (drawing.lastFrame > start && drawing.meshes.coming.length === 0 && !this.textures.isWaiting) {
+				return;
+			}
+			await new Promise((resolve) => setTimeout(resolve, 20));
+			drawing = this.scenes.get(scene);
+		}
+		// Whatever is wrong shows when it is drawn.
+		await this.compileScene(scene).catch(() => {});
+	}
+
 	private async compileScene(scene: Scene): Promise<void> {
 		const camera = scene.activeCamera;
-		if (!camera || this.isDisposed) {
+		if (!camera || scene.isDisposed || this.isDisposed) {
 			return;
 		}
 		const drawing = this.drawingOf(scene);

@@ -16,6 +16,8 @@ export interface Drawing {
 	isGathering?(scene: Scene): boolean;
 	/** Prepares a material for a mesh ahead of its first picture; rejects when it can't be drawn. */
 	compile?(material: Material, mesh: AbstractMesh, options: { clipPlane?: boolean; useInstances?: boolean }): Promise<void>;
+	/** Resolves when the next picture of this scene shows all of it. What can't be drawn holds up nothing. */
+	prepare?(scene: Scene): Promise<void>;
 	/** Unpacks a ".ktx2" file for this graphics card, so that its first picture shows it; rejects when it is damaged. */
 	unpack?(bytes: ArrayBuffer): Promise<void>;
 	/**

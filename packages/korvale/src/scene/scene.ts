@@ -404,10 +404,12 @@ export class Scene extends SceneLists {
 		);
 	}
 
+	/** Everything is there, its shaders included: the next picture shows it. */
 	async whenReadyAsync(): Promise<void> {
 		while (!this.isReady() && !this.isDisposed) {
 			await new Promise((resolve) => setTimeout(resolve, 20));
 		}
+		await this.getEngine().drawing?.prepare?.(this);
 	}
 
 	// ── Picking, in page pixels from the top left corner of the picture ──

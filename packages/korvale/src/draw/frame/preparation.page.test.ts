@@ -8,3 +8,19 @@ test("new things appear as they are, and whatever gets the same kind of surface 
 	}
 	await page.close();
 });
+
+test("a scene that was waited for is whole in its first frame", async () => {
+	const page = await openTestPage<typeof import("./preparation.page.ts")>("packages/korvale/src/draw/frame/preparation.page.ts");
+	for (const [withEffect, isRunning] of [
+		[false, false],
+		[true, false],
+		[false, true],
+	] as const) {
+		expect([withEffect, isRunning, await page.call("waitForScene", withEffect, isRunning)]).toEqual([
+			withEffect,
+			isRunning,
+			"1".repeat(12),
+		]);
+	}
+	await page.close();
+});

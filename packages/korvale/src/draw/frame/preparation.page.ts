@@ -47,6 +47,44 @@ function addBox(scene: Scene, x: number): AbstractMesh {
 	return box;
 }
 
+/** Which of many things the first running frame shows after the wait for their scene: 1 is there. */
+export async function waitForScene(withEffect: boolean, isRunning: boolean): Promise<string> {
+	const scene = new Scene(stage.engine);
+	scene.clearColor.set(0, 0, 0, 1);
+	const camera = new FreeCamera("camera", new Vector3(0, 0, -5), scene);
+	if (withEffect) {
+		new MotionBlurPostProcess("blur", scene, camera);
+	}
+	const places = Array.from({ length: 12 }, (_, index) => (index - 5.5) * 0.65);
+	const drawFrame = async () => {
+		stage.engine.beginFrame();
+		const pixels = await stage.read(scene);
+		stage.engine.endFrame();
+		return pixels;
+	};
+	if (isRunning) {
+		await drawFrame();
+	}
+	for (const [index, x] of places.entries()) {
+		const box = addBox(scene, x);
+		box.scaling.set(0.3, 0.5, 0.1);
+		box.material!.zOffset = index; // each is drawn by itself
+	}
+	let isReady = false;
+	const waiting = scene.whenReadyAsync().then(() => {
+		isReady = true;
+	});
+	while (isRunning && !isReady) {
+		await drawFrame();
+		await new Promise((resolve) => requestAnimationFrame(resolve));
+	}
+	await waiting;
+	const pixels = await drawFrame();
+	scene.dispose();
+	const row = (height / 2) * width;
+	return places.map((x) => (pixels[(row + Math.floor(width / 2 + x * 7.7)) * 4]! > 100 ? 1 : 0)).join("");
+}
+
 /**
  * Gives the colours that a former and a new thing have had, one after the other. The former one gets a picture as well while
  * the shader for the new one is being built.

@@ -35,6 +35,8 @@ export class SceneDrawing implements Stage {
 	readonly meshes: MeshCopies;
 	/** As it was looked at last. */
 	picture: Picture | null = null;
+	/** When a running frame has looked at it last. */
+	lastFrame = Number.NEGATIVE_INFINITY;
 	/** That its last picture took. */
 	drawCalls = 0;
 	private readonly camera = new CameraCopy();
