@@ -4,6 +4,7 @@ import { getAssetName, getProjectAssetsRootUrl } from "../../tools/project-confi
 import { showAlert } from "../../ui/dialog.tsx";
 import { assetsDragType, useDropZone } from "../dragged.ts";
 import { useBoundValue } from "./bound-value.ts";
+import { ChooseFileButton } from "./choose-file.tsx";
 import { nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 import { Slot } from "./slot.tsx";
@@ -16,16 +17,18 @@ export interface EditorInspectorAssetFieldProps extends EditorInspectorFieldOpti
 	onChange?: (path: string | null) => void;
 }
 
-const assetTypes = new Map(
+/** The extensions that a slot takes, and what their files are called. */
+const assetTypes = new Map<string, [extensions: string[], kind: string]>(
 	Object.entries({
-		gui: [".gui", "GUI files"],
-		nodeParticleSystemSet: [".npss", "Node Particle System Set files"],
-		scene: [".scene", "Scene files"],
-		cinematic: [".cinematic", "Cinematic files"],
-		navmesh: [".navmesh", "NavMesh files"],
-		ragdoll: [".ragdoll", "Ragdoll configuration files"],
-		material: [".material", "Material files"],
-	} as const),
+		image: [["png", "jpg", "jpeg", "webp", "bmp"], "Image files"],
+		gui: [["gui"], "GUI files"],
+		nodeParticleSystemSet: [["npss"], "Node Particle System Set files"],
+		scene: [["scene"], "Scene files"],
+		cinematic: [["cinematic"], "Cinematic files"],
+		navmesh: [["navmesh"], "NavMesh files"],
+		ragdoll: [["ragdoll"], "Ragdoll configuration files"],
+		material: [["material"], "Material files"],
+	}),
 );
 
 async function readJson(path: string): Promise<{ customType?: unknown } | null | undefined> {
@@ -41,9 +44,9 @@ export async function findRefusal(path: string, assetType = "", typeRestriction 
 	if (assetType === "json") {
 		return (await readJson(path)) === undefined ? "Only parsable JSON files are supported." : null;
 	}
-	const [extension, kind] = assetTypes.get(assetType as "gui") ?? []; // other texts find nothing
-	if (extension && paths.extname(path).toLowerCase() !== extension) {
-		return `Only ${kind} (${extension}) are supported.`;
+	const [extensions, kind] = assetTypes.get(assetType) ?? [];
+	if (extensions && !extensions.includes(paths.extname(path).slice(1).toLowerCase())) {
+		return `Only ${kind} (${extensions.map((extension) => `.${extension}`).join(", ")}) are supported.`;
 	}
 	if (assetType !== "material" || typeRestriction === "AnyMaterial") {
 		return null;
@@ -71,21 +74,29 @@ export function EditorInspectorAssetField(props: EditorInspectorAssetFieldProps)
 			path.commit();
 		}
 	};
-	const zone = useDropZone(
-		assetsDragType,
-		async (file) => {
-			const root = getProjectAssetsRootUrl();
-			const refusal = root && (await findRefusal(file, assetType, typeRestriction));
-			if (refusal) {
-				showAlert("Can't assign asset", refusal);
-			} else if (root && root === getProjectAssetsRootUrl()) {
-				assign(getAssetName(file));
-			}
-		},
-		{ onlyOwn: true },
-	);
+	const take = async (file: string) => {
+		const root = getProjectAssetsRootUrl();
+		const refusal = root && (await findRefusal(file, assetType, typeRestriction));
+		if (refusal) {
+			showAlert("Can't assign asset", refusal);
+		} else if (root && root === getProjectAssetsRootUrl()) {
+			assign(getAssetName(file));
+		}
+	};
+	const zone = useDropZone(assetsDragType, take, { onlyOwn: true });
 	const text = path.value ? paths.basename(path.value) : undefined;
+	const name = nameOf(label, binding.property);
+	const [extensions, kind] = assetTypes.get(assetType ?? "") ?? [];
+	const filters = extensions && kind ? [{ name: kind, extensions }] : undefined;
 	return (
-		<Slot name={nameOf(label, binding.property)} label={label} tooltip={tooltip} text={text} zone={zone} onClear={() => assign(null)} />
+		<Slot
+			name={name}
+			label={label}
+			tooltip={tooltip}
+			text={text}
+			zone={zone}
+			onClear={() => assign(null)}
+			button={<ChooseFileButton name={name} filters={filters} onChoose={take} />}
+		/>
 	);
 }

@@ -47,90 +47,99 @@ export interface FieldKinds {
 type RowsOwn = "object" | "property" | "follow" | "settle" | "onChange" | "onFinishChange" | "children";
 
 /** Each option as it stands, or computed from the object whenever the row is drawn. */
-type Computed<T, P> = { [N in keyof P]: P[N] | ((object: T, editor: EditorWindow) => P[N]) };
+type Computed<T, P, E> = { [N in keyof P]: P[N] | ((object: T, editor: E) => P[N]) };
 
 /** Only the first name is checked: the whole tree of the engine's types would keep the compiler busy for minutes. */
 export type PropertyOf<T> = (keyof T & string) | `${keyof T & string}.${string}`;
 
-interface Shown<T> {
-	when?(object: T, editor: EditorWindow): boolean;
+interface Shown<T, E> {
+	when?(object: T, editor: E): boolean;
 }
 
-interface Bound<T> extends Shown<T> {
+interface Bound<T, E> extends Shown<T, E> {
 	/** Dotted path from the object to the value. What hangs on a part of the object stands in `on`. */
 	property: PropertyOf<T>;
 	/** What must happen after each write of the value: the user's, and those of undo and redo. */
-	follow?(object: T, editor: EditorWindow): void;
+	follow?(object: T, editor: E): void;
 	/** What must happen when an edit is complete, and after its undo and redo: for what is too slow at each step of a drag. */
-	settle?(object: T, editor: EditorWindow): void;
+	settle?(object: T, editor: E): void;
 }
 
-export type FieldRow<T> = {
-	[K in keyof FieldKinds]: { kind: K } & Bound<T> &
-		Computed<T, Omit<FieldKinds[K], RowsOwn>> &
-		(K extends "texture" ? { rows?: RowsOf<T> } : { rows?: never });
+export type FieldRow<T, E = EditorWindow> = {
+	[K in keyof FieldKinds]: { kind: K } & Bound<T, E> &
+		Computed<T, Omit<FieldKinds[K], RowsOwn>, E> &
+		(K extends "texture" ? { rows?: RowsOf<T, E> } : { rows?: never });
 }[keyof FieldKinds];
 
-export interface SectionRow<T> extends Shown<T> {
+export interface SectionRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "section";
 	title: string | ((object: T) => string);
 	/** Muted, at the right of the title. */
 	label?(object: T): ReactNode;
 	tooltip?: ReactNode;
-	rows: RowsOf<T>;
+	rows: RowsOf<T, E>;
 }
 
 /** Sets some rows off from the others of their section. */
-export interface BlockRow<T> extends Shown<T> {
+export interface BlockRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "block";
 	title?: string;
-	rows: RowsOf<T>;
+	rows: RowsOf<T, E>;
 }
 
 /** A thin line between groups of rows. */
-export interface DividerRow<T> extends Shown<T> {
+export interface DividerRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "divider";
 }
 
 /** A text that can only be read. */
-export interface InfoRow<T> extends Shown<T> {
+export interface InfoRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "info";
 	label?: string;
-	text(object: T, editor: EditorWindow): ReactNode;
+	text(object: T, editor: E): ReactNode;
 }
 
-export interface RowButton<T> {
+export interface RowButton<T, E = EditorWindow> {
 	/** Without a text it is the name of the icon, for tooltip and screen readers. */
 	title?: string;
 	text?: string;
 	icon?: LucideIcon;
-	isDisabled?(object: T, editor: EditorWindow): boolean;
-	run(object: T, editor: EditorWindow): unknown;
+	isDisabled?(object: T, editor: E): boolean;
+	run(object: T, editor: E): unknown;
 }
 
 /** Buttons that share the width. */
-export interface ButtonsRow<T> extends Shown<T> {
+export interface ButtonsRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "buttons";
-	buttons: readonly RowButton<T>[];
+	buttons: readonly RowButton<T, E>[];
 }
 
 /** What is no field: a list of files, a drop zone, a whole editor. It stands among sections or among fields. */
-export interface ComponentRow<T> extends Shown<T> {
+export interface ComponentRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "component";
-	component(props: { editor: EditorWindow; object: T }): ReactNode;
+	component(props: { editor: E; object: T }): ReactNode;
 }
 
 /** Rows of a part of the object, or of something that belongs to it. Made by `on`. */
-export interface PartRow<T> extends Shown<T> {
+export interface PartRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "part";
-	pick(object: T, editor: EditorWindow): object | null | undefined;
+	pick(object: T, editor: E): object | null | undefined;
 	rows: RowsOf<never>;
 }
 
-export type Row<T> = FieldRow<T> | SectionRow<T> | BlockRow<T> | DividerRow<T> | InfoRow<T> | ButtonsRow<T> | ComponentRow<T> | PartRow<T>;
+/** Tables of windows that are no editor windows name what their functions get in place of one. */
+export type Row<T, E = EditorWindow> =
+	| FieldRow<T, E>
+	| SectionRow<T, E>
+	| BlockRow<T, E>
+	| DividerRow<T, E>
+	| InfoRow<T, E>
+	| ButtonsRow<T, E>
+	| ComponentRow<T, E>
+	| PartRow<T, E>;
 
 /** A function where the object decides which rows there are: one for each of its morph targets. */
-export type RowsOf<T> = readonly Row<T>[] | ((object: T, editor: EditorWindow) => readonly Row<T>[]);
+export type RowsOf<T, E = EditorWindow> = readonly Row<T, E>[] | ((object: T, editor: E) => readonly Row<T, E>[]);
 
 /**
  * Rows that edit a part of the object: its metadata, the shadows of a light, or an object with accessors where a write
@@ -138,6 +147,9 @@ export type RowsOf<T> = readonly Row<T>[] | ((object: T, editor: EditorWindow) =
  *
  *     on((material: PBRMaterial) => material.sheen, [{ kind: "switch", label: "Enabled", property: "isEnabled" }])
  */
-export function on<T, P extends object>(pick: (object: T, editor: EditorWindow) => P | null | undefined, rows: RowsOf<P>): PartRow<T> {
+export function on<T, P extends object, E = EditorWindow>(
+	pick: (object: T, editor: E) => P | null | undefined,
+	rows: RowsOf<P, E>,
+): PartRow<T, E> {
 	return { kind: "part", pick, rows: rows as RowsOf<never> }; // they only ever meet what `pick` gives
 }

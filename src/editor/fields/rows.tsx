@@ -79,14 +79,16 @@ const Redraw = createContext<(() => void) | null>(null);
 /** For components among the rows: draws all rows again, after a change that others may depend on. What is being typed stays. */
 export const useRowsRedraw = (): (() => void) => useContext(Redraw) ?? (() => {});
 
-export interface RowsProps<T> {
-	rows: kinds.RowsOf<T>;
+export interface RowsProps<T, E = EditorWindow> {
+	rows: kinds.RowsOf<T, E>;
 	object: T;
-	editor: EditorWindow;
+	/** For the functions of the table. */
+	editor: E;
 }
 
 /** Draws a table of fields for an object. */
-export function Rows<T extends object>({ rows, object, editor }: RowsProps<T>) {
+export function Rows<T extends object, E = EditorWindow>({ rows, object, editor: owner }: RowsProps<T, E>) {
+	const editor = owner as EditorWindow; // only handed on, to functions that were written for this owner
 	const redrawThese = useRedraw();
 	const redraw = useContext(Redraw) ?? redrawThese;
 	const shown = getShownRows(rows as kinds.RowsOf<never>, object, editor);

@@ -13,10 +13,12 @@ export interface SlotProps {
 	text: string | undefined;
 	zone: ReturnType<typeof useDropZone>;
 	onClear: () => void;
+	/** Another way to fill it. */
+	button?: ReactNode;
 }
 
 /** A place for one dragged thing, with its name, and a button that empties it. */
-export function Slot({ name, label, tooltip, text, zone, onClear }: SlotProps) {
+export function Slot({ name, label, tooltip, text, zone, onClear, button }: SlotProps) {
 	return (
 		<FieldRow label={label} tooltip={tooltip}>
 			<FieldControls>
@@ -30,6 +32,7 @@ export function Slot({ name, label, tooltip, text, zone, onClear }: SlotProps) {
 				>
 					{text ?? "None"}
 				</output>
+				{button}
 				<Button variant="ghost" size="icon" className="size-6" aria-label={`Clear ${name}`} onClick={onClear}>
 					<Trash2 className="size-3.5" />
 				</Button>

@@ -1,27 +1,147 @@
 import { currentWindow } from "desktop-shell/page";
-import { FileJson } from "lucide-react";
-import { useEffect } from "react";
+import { FileWarning } from "lucide-react";
+import { type ReactNode, useEffect, useRef } from "react";
+import { forgetAssetsCache } from "../../project/assets-cache.ts";
+import { followMoves, listUndone } from "../../project/moves/follow.ts";
+import { type MovedAssets, onAssetsMovedObservable, onOtherWindowsNews } from "../../tools/asset-news.ts";
+import { editText } from "../../tools/edit-text.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
+import { Button } from "../../ui/button.tsx";
 import { EmptyState } from "../../ui/empty-state.tsx";
+import { MenuBar } from "../../ui/menu-bar.tsx";
+import { Toaster } from "../../ui/toaster.tsx";
 import { ToolbarComponent } from "../../ui/toolbar.tsx";
+import type { AssetFileOptions } from "../asset-file/asset-file.ts";
+import { useAssetFile } from "../asset-file/use-asset-file.ts";
+import { ChoosesFiles } from "../fields/choose-file.tsx";
+import { PanelBoundary } from "../layout/panel-boundary.tsx";
 import { onEditorMessage } from "../messages.ts";
+import { handleWindowKeys, toMenuRows, type WindowCommand, type WindowMenu } from "./commands.ts";
+
+/*
+ * The window of one asset file, around the editor of its kind. The frame has title bar, menus, keys, notices and the history;
+ * it reads and saves the file, and shows in place of the editor why one can't be edited. To add such a window, copy ge/.
+ */
+
+export interface AssetWindowProps<C extends object> {
+	title: string;
+	/** The folder of the project followed by "/"; absent for files outside of one. */
+	rootUrl: string | undefined;
+	file: AssetFileOptions<C>;
+	/** Beside "Save", "Undo" and the like: further groups of the "Edit" menu, then whole menus. */
+	editCommands?: WindowCommand[][];
+	menus?: WindowMenu[];
+	/** The editor. It comes once the file is open, and anew with each content that others have given the file. */
+	children: ReactNode;
+}
 
 const shownLength = 30;
 
-/** What the windows for single asset files share: title bar, the menu's "Close", and what to do as long as they have no editor. */
-export function AssetWindow({ title, filePath }: { title: string; filePath: string }) {
-	useEffect(() => onEditorMessage("editor:command", (id) => id === "close-window" && currentWindow.close()), []);
+// Pictures and graphs are judged before a dark ground, whatever the theme of the other windows.
+document.documentElement.classList.add("dark");
+
+export function AssetWindow<C extends object>({
+	title,
+	rootUrl,
+	file: options,
+	editCommands = [],
+	menus = [],
+	children,
+}: AssetWindowProps<C>) {
+	const file = useAssetFile(() => {
+		// Files name each other by their places in the project.
+		projectConfiguration.path = rootUrl ? `${rootUrl}project.kvleditor` : null;
+		return {
+			...options,
+			async show(content) {
+				await options.show(content);
+				// The edits of before were made to something that is gone.
+				clearUndoRedo();
+			},
+			followMoves(moves) {
+				options.followMoves?.(moves);
+				followMoves(listUndone(), moves);
+			},
+		};
+	});
+	const canEdit = () => file.isOpen && file.problem === null;
+	const save: WindowCommand = { id: "save-project", text: "Save", keys: "CommandOrControl+S", isEnabled: canEdit, run: () => file.save() };
+	const allMenus: WindowMenu[] = [
+		["File", [[save], [{ id: "close-window", text: "Close", run: () => currentWindow.close() }]]],
+		["Edit", [historyCommands, ...editCommands]],
+		...menus,
+	];
+	const commands = useRef<WindowCommand[]>([]);
+	commands.current = allMenus.flatMap(([, groups]) => groups.flat());
+	useCommands(commands);
+	useEffect(followOtherWindows, []);
+
 	return (
 		<main className="flex h-screen flex-col bg-background text-foreground">
-			<ToolbarComponent>
+			<ToolbarComponent
+				right={
+					<Button className="mr-2" disabled={!canEdit()} onClick={() => file.save()}>
+						Save
+					</Button>
+				}
+			>
+				<div className="ml-2">
+					<MenuBar menus={allMenus.map(([title, groups]) => [title, () => toMenuRows(groups)])} />
+				</div>
 				<h1 className="pointer-events-none absolute inset-x-0 text-center font-medium">
-					{title} <small className="text-muted-foreground">{`(...${filePath.slice(-shownLength)})`}</small>
+					{title} <small className="text-muted-foreground">{`(...${file.path.slice(-shownLength)})`}</small>
 				</h1>
 			</ToolbarComponent>
 			<div className="min-h-0 flex-1">
-				<EmptyState icon={FileJson} title="These files can't be edited here yet.">
-					<p>They are JSON: change them in a text editor, and open the scene again to see it.</p>
-				</EmptyState>
+				{file.problem !== null && (
+					<EmptyState icon={FileWarning} title={`"${file.name}" can't be edited`}>
+						<p role="alert" className="max-w-prose wrap-anywhere">
+							{file.problem}
+						</p>
+					</EmptyState>
+				)}
+				{canEdit() && (
+					<PanelBoundary title={title} onError={console.error}>
+						<ChoosesFiles value>{children}</ChoosesFiles>
+					</PanelBoundary>
+				)}
 			</div>
+			<Toaster />
 		</main>
 	);
 }
+
+const historyCommands: WindowCommand[] = [
+	{ id: "undo", text: "Undo", keys: "CommandOrControl+Z", isSceneKey: true, run: () => editText("undo", undo) },
+	{
+		id: "redo",
+		text: "Redo",
+		keys: "CommandOrControl+Y",
+		macKeys: "CommandOrControl+Shift+Z",
+		isSceneKey: true,
+		run: () => editText("redo", redo),
+	},
+];
+
+/** By keys, and from the native menu. */
+function useCommands(commands: { readonly current: WindowCommand[] }) {
+	useEffect(() => {
+		const handleKeys = (event: KeyboardEvent) => handleWindowKeys(commands.current, event);
+		document.addEventListener("keydown", handleKeys);
+		const stop = onEditorMessage("editor:command", (id) => void commands.current.find((command) => command.id === id)?.run());
+		return () => {
+			document.removeEventListener("keydown", handleKeys);
+			stop();
+		};
+	}, [commands]);
+}
+
+/** An editor window looks after the list of moves; here it is read again when it is needed. */
+const followOtherWindows = () =>
+	onOtherWindowsNews((kind, data) => {
+		if (kind === "moved") {
+			forgetAssetsCache();
+			onAssetsMovedObservable.notify(data as MovedAssets); // as this kind of news has it
+		}
+	});

@@ -69,11 +69,13 @@ export function followMoves(roots: Iterable<object>, moves: Moves): void {
 
 const isObject = (value: unknown): value is object => typeof value === "object" && value !== null;
 
+/** What undo and redo can bring back. */
+export const listUndone = (): object[] => stack.flatMap(({ objects = [], kept = [] }) => [...objects, kept]);
+
 /** All that the open scene holds, and what an undo could bring back. Keys are paths in the project and absolute ones. */
 export function followMovesInScene(scene: Scene, moves: Moves): void {
 	const listed = listNames.flatMap((name) => scene[name] as object[]);
-	const undone = stack.flatMap(({ objects = [], kept = [] }) => [...objects, kept]);
-	followMoves([scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...undone], moves);
+	followMoves([scene, getSceneFiles(scene), ...listed, ...listed.flatMap(getHeldBack), ...listUndone()], moves);
 	for (const { internalTexture } of scene.textures) {
 		const moved = internalTexture?.url && moves.get(internalTexture.url);
 		if (moved) {

@@ -9,6 +9,7 @@ import { Button } from "../../../ui/button.tsx";
 import { PopoverButton } from "../../../ui/popover-button.tsx";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
+import { ChooseFileButton } from "../choose-file.tsx";
 import { EditorInspectorNumberField } from "../number.tsx";
 import { IsSearched, useIsFound } from "../search.ts";
 import { EditorInspectorSwitchField } from "../switch.tsx";
@@ -61,7 +62,8 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 		write(next);
 		recordEdit(edited, former, next as unknown, write, () => next && !isTextureUsed(next) && next.dispose());
 	};
-	const zone = useTextureDrops(() => scene ?? findScene(edited.object), { acceptCubeTexture, accept3dlTexture }, assign);
+	const take = useTextureReader(() => scene ?? findScene(edited.object), { acceptCubeTexture, accept3dlTexture }, assign);
+	const zone = useDropZone(assetsDragType, take);
 
 	const below = value ? children : null;
 	if (!isFound) {
@@ -114,6 +116,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 						<QuickSettings {...{ texture, noUndoRedo, settle, hideLevel, hideSize, hideInvert }} onChange={tell} onInvert={reload} />
 					)}
 				</div>
+				<ChooseFileButton name={name} onChoose={take} />
 				{texture && (
 					<Button variant="ghost" size="icon" className="h-auto w-6 self-stretch" aria-label={`Clear ${name}`} onClick={() => assign(null)}>
 						<X className="size-4" />
@@ -128,9 +131,9 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 const findScene = (object: object): Scene | undefined => (isScene(object) ? object : (object as { getScene?(): Scene }).getScene?.()); // all that have textures live in one
 
 /** Takes files, of which the last counts. */
-function useTextureDrops(getScene: () => Scene | undefined, accepted: AcceptedTextures, assign: (texture: BaseTexture) => void) {
+function useTextureReader(getScene: () => Scene | undefined, accepted: AcceptedTextures, assign: (texture: BaseTexture) => void) {
 	const lastDrop = useRef("");
-	return useDropZone(assetsDragType, async (path) => {
+	return async (path: string) => {
 		const scene = getScene();
 		lastDrop.current = path;
 		const dropped = scene && (await readDroppedTexture(path, scene, accepted));
@@ -143,7 +146,7 @@ function useTextureDrops(getScene: () => Scene | undefined, accepted: AcceptedTe
 				onTextureAddedObservable.notify(dropped);
 			}
 		}
-	});
+	};
 }
 
 type QuickSettingsProps = Pick<EditorInspectorTextureFieldProps, "noUndoRedo" | "settle" | "hideLevel" | "hideSize" | "hideInvert"> & {

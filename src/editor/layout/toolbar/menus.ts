@@ -2,10 +2,10 @@ import type { CommandItem, MenuHeading, SubMenu } from "../../../tools/commands/
 import { isAddMenu, menus } from "../../../tools/commands.ts";
 import { describeKeys } from "../../../tools/keys.ts";
 import type { EditorMenuOptions } from "../../../tools/messages.ts";
+import type { MenuRow } from "../../../ui/menu-bar.tsx";
 import { getAddGroups } from "../../commands/add.ts";
 import { findCommand, getCommands, runCommand } from "../../commands.ts";
 import type { Editor } from "../../main.tsx";
-import type { MenuRow } from "./menu-bar.tsx";
 
 /**
  * The menus of the window, for systems whose windows show no native ones. Keys are only shown here: the native menu and

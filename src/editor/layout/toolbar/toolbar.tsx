@@ -1,9 +1,9 @@
 import { application } from "desktop-shell/page";
 import icon from "../../../../assets/icon.svg";
 import { isDarwin } from "../../../tools/os.ts";
+import { MenuBar } from "../../../ui/menu-bar.tsx";
 import { ToolbarComponent } from "../../../ui/toolbar.tsx";
 import type { Editor } from "../../main.tsx";
-import { MenuBar } from "./menu-bar.tsx";
 import { getMenus } from "./menus.ts";
 
 /** The title bar, with the menus where the window shows no native ones. */

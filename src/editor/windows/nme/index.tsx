@@ -1,5 +1,10 @@
 import { AssetWindow } from "../asset-window.tsx";
+import { openNothingYet } from "../not-yet.ts";
 
-export default function NodeMaterialEditorWindow({ filePath }: { filePath: string; rootUrl: string }) {
-	return <AssetWindow title="Node Material Editor" filePath={filePath} />;
+export default function NodeMaterialEditorWindow({ filePath, rootUrl }: { filePath: string; rootUrl: string }) {
+	return (
+		<AssetWindow title="Node Material Editor" rootUrl={rootUrl} file={openNothingYet(filePath)}>
+			{null}
+		</AssetWindow>
+	);
 }

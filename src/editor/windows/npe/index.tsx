@@ -1,5 +1,10 @@
 import { AssetWindow } from "../asset-window.tsx";
+import { openNothingYet } from "../not-yet.ts";
 
-export default function NodeParticleEditorWindow({ filePath }: { filePath: string; rootUrl: string }) {
-	return <AssetWindow title="Node Particle System Editor" filePath={filePath} />;
+export default function NodeParticleEditorWindow({ filePath, rootUrl }: { filePath: string; rootUrl: string }) {
+	return (
+		<AssetWindow title="Node Particle System Editor" rootUrl={rootUrl} file={openNothingYet(filePath)}>
+			{null}
+		</AssetWindow>
+	);
 }

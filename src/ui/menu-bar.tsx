@@ -12,7 +12,7 @@ import {
 	MenubarSubContent,
 	MenubarSubTrigger,
 	MenubarTrigger,
-} from "../../../ui/menubar.tsx";
+} from "./menubar.tsx";
 
 /** A line of a menu; null is a separator. */
 export type MenuRow = {
@@ -27,8 +27,16 @@ export type MenuRow = {
 	isHeading?: boolean;
 } | null;
 
+interface RowsProps {
+	/** Computed when the menu opens, or as they are. */
+	rows: MenuRow[] | (() => MenuRow[]);
+	renderRow(row: MenuRow, index: number): ReactNode;
+}
+
+const Rows = ({ rows, renderRow }: RowsProps) => (typeof rows === "function" ? rows() : rows).map(renderRow);
+
 /** The menus of the window. Whoever had the keyboard gets it back: a camera goes on flying, a text is typed on. */
-export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[]][] }) {
+export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[] | (() => MenuRow[])][] }) {
 	const focused = useRef<HTMLElement | null>(null);
 	const chosen = useRef<MenuRow>(null);
 
@@ -86,7 +94,9 @@ export function MenuBar({ menus }: { menus: [title: string, rows: MenuRow[]][] }
 			{menus.map(([title, rows]) => (
 				<MenubarMenu key={title}>
 					<MenubarTrigger onPointerDown={rememberFocus}>{title}</MenubarTrigger>
-					<MenubarContent onCloseAutoFocus={giveFocusBack}>{rows.map(renderRow)}</MenubarContent>
+					<MenubarContent onCloseAutoFocus={giveFocusBack}>
+						<Rows rows={rows} renderRow={renderRow} />
+					</MenubarContent>
 				</MenubarMenu>
 			))}
 		</Menubar>

@@ -1,0 +1,46 @@
+import { isDomTextInputFocused } from "../../tools/dom.ts";
+import { arePressed, describeKeys, type Keys } from "../../tools/keys.ts";
+import type { MenuRow } from "../../ui/menu-bar.tsx";
+import { areKeysResting } from "../resting-keys.ts";
+
+/** What the user can do in the window of an asset. Its menus show it with its keys. */
+export interface WindowCommand extends Keys {
+	text: string;
+	run(): unknown;
+	isEnabled?(): boolean;
+	/** Gives the item a check mark. */
+	isChecked?(): boolean;
+	/** Its keys belong to the text that is being typed, if there is one. */
+	isSceneKey?: boolean;
+	/** In the native menu, for systems that have one. */
+	id?: string;
+}
+
+/** With a separator between each two groups. */
+export type WindowMenu = [title: string, groups: WindowCommand[][]];
+
+const isEnabled = (command: WindowCommand) => command.isEnabled?.() ?? true;
+
+export const toMenuRows = (groups: WindowCommand[][]): MenuRow[] =>
+	groups.flatMap((group, index): MenuRow[] => [
+		...(index > 0 ? [null] : []),
+		...group.map((command) => ({
+			text: command.text,
+			shortcut: describeKeys(command),
+			disabled: !isEnabled(command),
+			isChecked: command.isChecked?.(),
+			action: () => command.run(),
+		})),
+	]);
+
+/** Runs the command of the keys that are pressed. */
+export function handleWindowKeys(commands: WindowCommand[], event: KeyboardEvent): void {
+	const command = commands.find((command) => arePressed(command, event));
+	if (!command || areKeysResting() || (command.isSceneKey && isDomTextInputFocused())) {
+		return;
+	}
+	event.preventDefault();
+	if (isEnabled(command)) {
+		void command.run();
+	}
+}
