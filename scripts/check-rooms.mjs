@@ -11,6 +11,9 @@ const packages = ["korvale", ...siblings, "korvale-editor-tools", "korvale-edito
 const helpers = [...packages, "src/tools", "src/ui"];
 const pages = ["src/editor", "src/dashboard", "src/splash"];
 
+/** Says what kinds of assets are on the disk: moves and the packer read it, and neither has the editor. */
+const listOfAssets = "src/assets/index.ts";
+
 /** Room → rooms that it may import, beside itself. */
 const allowed = {
 	korvale: [],
@@ -22,11 +25,19 @@ const allowed = {
 	"src/ui": [...packages, "src/tools"],
 	// Scene folders are read and written without a page, too.
 	"src/kinds": helpers.filter((room) => room !== "desktop-shell"),
-	"src/project": [...helpers, "src/kinds", "src/loader"],
-	"src/loader": [...helpers, "src/kinds", "src/project"],
-	...Object.fromEntries(pages.map((room) => [room, [...helpers, "src/kinds", "src/project", "src/loader"]])),
+	[listOfAssets]: [...packages, "src/tools"],
+	"src/project": [...helpers, "src/kinds", "src/loader", listOfAssets],
+	"src/loader": [...helpers, "src/kinds", "src/project", listOfAssets],
+	"src/assets": [...helpers, "src/kinds", "src/project", "src/loader", listOfAssets],
+	...Object.fromEntries(pages.map((room) => [room, [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", listOfAssets]])),
 	"src/main-process": ["desktop-shell", "src/tools"],
 };
+
+/**
+ * What kinds of assets use of the editor window: value fields, edits and single operations. Whole editors of assets come by
+ * `import()`, once somebody opens one.
+ */
+const sharedWithAssets = /^src\/editor\/((edits|fields)\/|(code-editor|open-scene|tell-failure)\.)/;
 
 const panelFolder = "src/editor/layout/";
 /** Modules of a panel that other panels may use; everything else of a panel is its own. */
@@ -39,6 +50,9 @@ function roomOf(file) {
 	}
 	if (file === "src/index.ts") {
 		return "src/main-process";
+	}
+	if (file === listOfAssets) {
+		return listOfAssets;
 	}
 	return parts[0] === "src" && parts.length > 2 ? `src/${parts[1]}` : undefined;
 }
@@ -71,6 +85,9 @@ export function findForbiddenImports(file, text) {
 		const target = targetOf(file, request);
 		const targetRoom = target && roomOf(target);
 		if (!targetRoom || (typeOnly && room.startsWith("src/") && /\/editor\/(main|editor-window)$/.test(target.replace(/\.tsx?$/, "")))) {
+			continue;
+		}
+		if (room === "src/assets" && (sharedWithAssets.test(target) || (dynamic && targetRoom === "src/editor"))) {
 			continue;
 		}
 		if (targetRoom !== room && !allowed[room]?.includes(targetRoom)) {

@@ -3,13 +3,13 @@
  * from the module that owns it. A name that is added here stays.
  */
 
+export { assetEditors } from "./assets/asset-editors.ts";
+export { openEnvViewer, openMaterialViewer, openModelViewer } from "./assets/viewers/open.ts";
 export * from "./editor/edits/apply-material.ts";
 export * from "./editor/edits/apply-sound.ts";
 export * from "./editor/edits/apply-texture.tsx";
-export { assetEditors } from "./editor/layout/assets-browser/asset-editors.ts";
 export { EditorAssetsBrowser } from "./editor/layout/assets-browser/assets-browser.tsx";
 export { AssetsBrowserItem } from "./editor/layout/assets-browser/item.tsx";
-export { openEnvViewer, openMaterialViewer, openModelViewer } from "./editor/layout/assets-browser/viewers/open.ts";
 export { EditorConsole } from "./editor/layout/console/console.tsx";
 export { EditorGraph } from "./editor/layout/graph/graph.tsx";
 export { EditorInspector } from "./editor/layout/inspector/inspector.tsx";

@@ -107,6 +107,10 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		}
 	}
 
+	hasTab(id: string): boolean {
+		return this._getTab(id) !== undefined;
+	}
+
 	selectTab(id: string): void {
 		const tab = this._getTab(id);
 		if (tab && !tab.isVisible()) {

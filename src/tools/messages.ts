@@ -39,7 +39,7 @@ export interface MainProcessMessages {
 	"main:asset-updated": [kind: string, data: unknown, path: string];
 	/** From the dashboard; `closeDashboard` closes it instead of only minimizing it. */
 	"main:open-project": [projectFile: string, closeDashboard: boolean];
-	/** One of the known window modules ("build/src/editor/windows/..."); anything else is ignored. */
+	/** One of the addresses in editor-windows.ts; anything else is ignored. */
 	"main:open-window": [modulePath: string, options: Record<string, unknown>];
 }
 

@@ -1,4 +1,5 @@
 import { messages } from "desktop-shell/page";
+import { type EditorWindowName, type EditorWindows, editorWindowAddresses } from "./editor-windows.ts";
 import type { MainProcessMessages, MainProcessRequests, WindowMessages } from "./messages.ts";
 
 /** Answers what the main process sends to windows of any kind. Returns how to stop. */
@@ -8,6 +9,10 @@ export function onWindowMessage<K extends keyof WindowMessages>(name: K, handler
 
 export function sendToMainProcess<K extends keyof MainProcessMessages>(name: K, ...args: MainProcessMessages[K]): void {
 	messages.send(name, ...args);
+}
+
+export function openEditorWindow<K extends EditorWindowName>(name: K, options: EditorWindows[K]): void {
+	sendToMainProcess("main:open-window", editorWindowAddresses[name], { ...options });
 }
 
 export function askMainProcess<K extends keyof MainProcessRequests>(

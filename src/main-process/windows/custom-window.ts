@@ -1,11 +1,9 @@
 import type { ShellWindow } from "desktop-shell/main";
+import { editorWindowAddresses } from "../../tools/editor-windows.ts";
 import type { Application } from "../application.ts";
 import { askAboutUnsavedWork } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
 import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
-
-/** The modules that a secondary window may show, named relative to the application's folder. */
-const knownWindowModules = ["ge", "nme", "npe", "scene"].map((name) => `build/src/editor/windows/${name}`);
 
 /** A window for one asset or scene. Its page is told after every load what it shows, so that a reload shows it again. */
 export async function createCustomWindow(
@@ -14,7 +12,7 @@ export async function createCustomWindow(
 	options: Record<string, unknown>,
 	projectOf?: ShellWindow,
 ): Promise<ShellWindow | undefined> {
-	if (!knownWindowModules.includes(indexPath)) {
+	if (!Object.values(editorWindowAddresses).includes(indexPath)) {
 		return undefined;
 	}
 	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800, projectOf });

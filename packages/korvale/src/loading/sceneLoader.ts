@@ -24,6 +24,11 @@ export const SceneLoader = {
 		const lower = extension.toLowerCase();
 		return plugins.get(lower.startsWith(".") ? lower : `.${lower}`);
 	},
+
+	/** Of all formats that can be read, in lower case and with their dots. */
+	GetExtensions(): string[] {
+		return [...plugins.keys()];
+	},
 };
 
 export interface LoadOptions {

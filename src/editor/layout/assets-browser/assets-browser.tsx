@@ -1,5 +1,7 @@
 import { type FolderEntry, files, paths, watchers } from "desktop-shell/page";
 import { Component, createRef, type DragEvent, type MouseEvent } from "react";
+import { isPackage } from "../../../assets/index.ts";
+import { openAsset } from "../../../assets/open.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
 import { followOtherWindows } from "../../../project/reload/reload-asset.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
@@ -9,7 +11,6 @@ import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../u
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
 import { tellFailure } from "../../tell-failure.ts";
-import { getAssetKind } from "./asset-kinds.tsx";
 import { FolderBreadcrumb } from "./breadcrumb.tsx";
 import { FolderPane } from "./folder-pane.tsx";
 import type { AssetGridHandle } from "./grid.tsx";
@@ -50,7 +51,7 @@ function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): str
 
 /**
  * The files of the project: a tree of its folders, and what one of them holds. The panel knows what is browsed, selected and
- * searched. Kinds of files stand in asset-kinds.tsx, work on files in work/, new assets in create/.
+ * searched. Kinds of files stand in src/assets, work on files in work/, new assets in create/.
  */
 export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBrowserState> {
 	override state: AssetsBrowserState = {
@@ -259,13 +260,12 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 
 	/** What a double click does. */
 	async open(path: string, isFolder: boolean): Promise<void> {
-		const kind = getAssetKind(path);
-		if (isFolder && !kind?.isPackage) {
+		if (isFolder && !isPackage(path)) {
 			await this.setBrowsePath(path);
 			return;
 		}
 		try {
-			await (kind?.isPackage ? isFolder && kind.open?.(this.props.editor, path) : kind?.open?.(this.props.editor, path));
+			await (isFolder === isPackage(path) && openAsset(this.props.editor, path));
 		} catch (error) {
 			tellFailure(this.props.editor, error, `"${paths.basename(path)}" can't be opened: `);
 		}

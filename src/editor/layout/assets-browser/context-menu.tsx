@@ -1,11 +1,11 @@
 import { paths, system } from "desktop-shell/page";
 import { FolderPlus, Plus, RefreshCw, X } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { getAssetKind } from "../../../assets/kind.ts";
 import { isDarwin } from "../../../tools/os.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { type MenuEntry, MenuGroups } from "../../../ui/menu-groups.tsx";
 import { tellFailure } from "../../tell-failure.ts";
-import { getAssetKind } from "./asset-kinds.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { getAddGroups } from "./create/add-menu.ts";
 import { createDirectory } from "./work/create-directory.ts";

@@ -1,4 +1,4 @@
-import { getExtension } from "./asset-kinds.tsx";
+import { getExtension } from "../../../assets/index.ts";
 
 /** Of several selected assets those go along that end like the dragged one, in the order in which they were selected. */
 export function getDraggedAssets(dragged: string, selected: readonly string[]): string[] {

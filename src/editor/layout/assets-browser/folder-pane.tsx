@@ -1,12 +1,12 @@
 import { type FolderEntry, files, paths } from "desktop-shell/page";
 import { Folder, FolderOpen } from "lucide-react";
 import { Component, useState } from "react";
+import { getPackageExtensions } from "../../../assets/index.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
 import { Breath } from "../../../tools/breath.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { Tree } from "../../../ui/tree.tsx";
 import { assetsDragType } from "../../dragged.ts";
-import { getPackageExtensions } from "./asset-kinds.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { type AssetsTreeNode, createFolderTree, isFaint, leaveOut, searchFolders } from "./folder-tree.ts";
 import { SearchField } from "./search-field.tsx";

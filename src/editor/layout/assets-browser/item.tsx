@@ -1,13 +1,14 @@
 import { paths } from "desktop-shell/page";
 import type { DragEvent } from "react";
+import { getExtension } from "../../../assets/index.ts";
+import { getAssetKind } from "../../../assets/kind.ts";
+import { FolderPicture } from "../../../assets/pictures/folder.tsx";
+import { UnknownPicture } from "../../../assets/pictures/pictures.tsx";
 import { cn } from "../../../ui/class-names.ts";
 import { RenameInput } from "../../../ui/rename-input.tsx";
 import { assetsDragType } from "../../dragged.ts";
-import { getAssetKind, getExtension } from "./asset-kinds.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { getDraggedAssets } from "./drag.ts";
-import { FolderPicture } from "./kinds/folder.tsx";
-import { UnknownPicture } from "./kinds/pictures.tsx";
 
 export interface AssetsBrowserItemProps {
 	browser: EditorAssetsBrowser;
@@ -17,7 +18,7 @@ export interface AssetsBrowserItemProps {
 	isRenaming: boolean;
 }
 
-/** One cell of the grid. What differs between files stands in asset-kinds.tsx; gestures go to the panel. */
+/** One cell of the grid. What differs between files stands in src/assets; gestures go to the panel. */
 export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenaming }: AssetsBrowserItemProps) {
 	const name = paths.basename(path);
 	const kind = getAssetKind(path);

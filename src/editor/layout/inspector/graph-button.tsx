@@ -1,17 +1,18 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { useState } from "react";
+import type { AssetWindowName } from "../../../assets/kind.ts";
+import { openAssetWindow } from "../../../assets/open.ts";
 import { normalizedGlob } from "../../../tools/fs.ts";
 import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 import { Button } from "../../../ui/button.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { Searched } from "../../fields/search.ts";
-import { sendToMainProcess } from "../../messages.ts";
 
 /** The file of a project that a graph came from, and the window that edits it. */
 interface GraphFile {
 	extension: ".material" | ".npss";
-	window: "nme" | "npe";
+	window: AssetWindowName;
 	customType: string;
 	isOf(record: PlainRecord): boolean;
 }
@@ -24,8 +25,7 @@ export function GraphButton({ file, onMissing }: { file: GraphFile; onMissing?: 
 		try {
 			const filePath = await findFile(file);
 			if (filePath) {
-				const rootUrl = getProjectAssetsRootUrl() ?? undefined;
-				sendToMainProcess("main:open-window", `build/src/editor/windows/${file.window}`, { filePath, rootUrl });
+				openAssetWindow(file.window, filePath);
 			} else {
 				onMissing?.();
 			}

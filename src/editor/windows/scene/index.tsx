@@ -4,21 +4,14 @@ import { currentWindow, paths } from "desktop-shell/page";
 import { Component } from "react";
 import { toast } from "sonner";
 import { loadScene } from "../../../project/load/scene.ts";
+import type { EditorWindows } from "../../../tools/editor-windows.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { announceTrust } from "../../../tools/project-trust.ts";
 import { waitUntil } from "../../../tools/tools.ts";
 import { Editor } from "../../main.tsx";
 
-export interface SceneEditorWindowProps {
-	appPath: string;
-	/** The scene folder. */
-	scenePath: string;
-	/** The project file. It is never written from here. */
-	projectPath: string;
-}
-
 /** One scene of a project in a window of its own: a whole editor, which saves this scene alone. */
-export default class SceneEditorWindow extends Component<SceneEditorWindowProps> {
+export default class SceneEditorWindow extends Component<EditorWindows["scene"]> {
 	private _editor: Editor | null = null;
 
 	override render() {

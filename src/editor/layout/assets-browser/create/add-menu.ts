@@ -1,15 +1,16 @@
 import { application, files, paths } from "desktop-shell/page";
 import { type Material, NodeParticleSystemSet, type Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
+import { assetEditors } from "../../../../assets/asset-editors.ts";
+import { toJson } from "../../../../assets/new-asset.ts";
 import { toFileName } from "../../../../tools/assets/file-name.ts";
 import { UniqueNumber } from "../../../../tools/tools.ts";
 import { showPrompt } from "../../../../ui/dialog.tsx";
 import type { MenuEntry } from "../../../../ui/menu-groups.tsx";
 import { libraryMaterialCommands, materialCommands } from "../../../commands/add.ts";
 import { tellFailure } from "../../../tell-failure.ts";
-import { assetEditors } from "../asset-editors.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
-import { createAsset, createJsonAsset, toJson } from "./new-asset.ts";
+import { createAsset, createJsonAsset } from "./create.ts";
 import { addScene } from "./scene.ts";
 import { hasSnippets, loadSnippet, parseSnippet } from "./snippet.ts";
 

@@ -1,10 +1,11 @@
 import { application, files, paths } from "desktop-shell/page";
 import type { Scene } from "korvale";
+import { toJson } from "../../../../assets/new-asset.ts";
+import { isPlainName } from "../../../../tools/assets/file-name.ts";
 import { showConfirm, showPrompt } from "../../../../ui/dialog.tsx";
 import { openScene } from "../../../open-scene.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
-import { isPlainName } from "../work/move.ts";
-import { createAsset, toJson } from "./new-asset.ts";
+import { createAsset } from "./create.ts";
 
 /** A scene folder that nobody has opened yet: the loader puts a first box, ground and sun into it. */
 export async function addScene(browser: EditorAssetsBrowser): Promise<void> {

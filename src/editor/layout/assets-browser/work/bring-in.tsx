@@ -1,11 +1,11 @@
 import { files, paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
+import { getExtension } from "../../../../assets/index.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
 import { reloadAsset } from "../../../../project/reload/reload-asset.ts";
 import { assetsAllSupportedExtensions } from "../../../../tools/assets/extensions.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
-import { getExtension } from "../asset-kinds.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 
 /** Asks for files of the system and copies them into the browsed folder. */

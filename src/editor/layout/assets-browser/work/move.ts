@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { toast } from "sonner";
 import { type AssetMove, moveAssets } from "../../../../project/moves/move-assets.ts";
+import { isPlainName } from "../../../../tools/assets/file-name.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";
 import { showProgress } from "./notices.ts";
@@ -40,9 +41,6 @@ export async function renameAsset(browser: EditorAssetsBrowser, from: string, ty
 		browser.setSelectedFile(to);
 	}
 }
-
-/** One that lies directly in its folder, on every system. With a dot at its beginning nobody would see it again. */
-export const isPlainName = (name: string): boolean => !/^\.|[/\\\0]/.test(name);
 
 /** Answers whether all were moved. */
 async function move(browser: EditorAssetsBrowser, moves: AssetMove[], describeFailures: (count: number) => string): Promise<boolean> {

@@ -1,8 +1,8 @@
 import { type ComponentType, useEffect, useState } from "react";
-import { computeOrGetThumbnail, type ThumbnailOptions } from "../../../../loader/thumbnails/thumbnails.ts";
-import { cn } from "../../../../ui/class-names.ts";
-import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
-import type { AssetProps } from "../asset-kind.ts";
+import { computeOrGetThumbnail, type ThumbnailOptions } from "../../loader/thumbnails/thumbnails.ts";
+import { cn } from "../../ui/class-names.ts";
+import { SpinnerUIComponent } from "../../ui/spinner.tsx";
+import type { AssetProps } from "../kind.ts";
 
 /** A picture of the asset itself; where it can't be drawn, the icon of its kind. */
 export function drawnPicture(type: ThumbnailOptions["type"], Icon: ComponentType<AssetProps>): ComponentType<AssetProps> {

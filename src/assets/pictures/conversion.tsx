@@ -1,8 +1,9 @@
 import { paths } from "desktop-shell/page";
 import type { ComponentType } from "react";
-import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
-import type { Editor } from "../../../main.tsx";
-import type { AssetKind, AssetProps } from "../asset-kind.ts";
+import type { Editor } from "../../editor/main.tsx";
+import { SpinnerUIComponent } from "../../ui/spinner.tsx";
+import { type AssetName, isAsset } from "../index.ts";
+import type { AssetProps } from "../kind.ts";
 
 /** Files that are being converted, in this window. */
 const converted = new Set<string>();
@@ -15,11 +16,10 @@ export function pictureOfConvertible(Picture: ComponentType<AssetProps>): Compon
 /** Converts all selected files of a kind at once. One that fails costs only itself. */
 export async function convertSelected(
 	{ layout: { assets } }: Editor,
-	{ extensions }: AssetKind,
+	name: AssetName,
 	convert: (path: string) => Promise<void>,
 ): Promise<void> {
-	const isOfKind = (path: string) => extensions.includes(paths.extname(path).toLowerCase());
-	const started = assets.state.selectedKeys.filter((path) => isOfKind(path) && !converted.has(path));
+	const started = assets.state.selectedKeys.filter((path) => isAsset(path, name) && !converted.has(path));
 	await Promise.all(
 		started.map(async (path) => {
 			converted.add(path);

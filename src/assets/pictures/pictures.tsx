@@ -1,8 +1,8 @@
 import { File, ImageOff, type LucideIcon } from "lucide-react";
 import { type ComponentType, useState } from "react";
-import { cn } from "../../../../ui/class-names.ts";
-import { usePictureAddress } from "../../../../ui/picture-address.ts";
-import type { AssetProps } from "../asset-kind.ts";
+import { cn } from "../../ui/class-names.ts";
+import { usePictureAddress } from "../../ui/picture-address.ts";
+import type { AssetProps } from "../kind.ts";
 
 interface IconLook {
 	size?: number;

@@ -1,9 +1,9 @@
 import { paths } from "desktop-shell/page";
 import { Color4, Engine, Scene } from "korvale";
 import { useEffect, useRef, useState } from "react";
-import { forceCompileAllSceneMaterials } from "../../../../tools/material/compile.ts";
-import { reasonOf } from "../../../../tools/reason.ts";
-import { showAlert } from "../../../../ui/show-dialog.tsx";
+import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
+import { reasonOf } from "../../tools/reason.ts";
+import { showAlert } from "../../ui/show-dialog.tsx";
 
 /** Fills the scene of a viewer. `tell` shows how much is loaded, from 0 to 1. */
 export type FillViewer = (scene: Scene, tell: (progress: number) => void) => void | Promise<void>;

@@ -1,10 +1,10 @@
 import { modules } from "desktop-shell/page";
-import { askForTrust } from "../../../../project/load/trust.ts";
-import { compileScriptFromAssets } from "../../../../tools/compile-script.ts";
-import { reasonOf } from "../../../../tools/reason.ts";
-import type { MenuEntry } from "../../../../ui/menu-groups.tsx";
-import type { Editor } from "../../../main.tsx";
-import type { AssetProps } from "../asset-kind.ts";
+import type { Editor } from "../editor/main.tsx";
+import { askForTrust } from "../project/load/trust.ts";
+import { compileScriptFromAssets } from "../tools/compile-script.ts";
+import { reasonOf } from "../tools/reason.ts";
+import type { MenuEntry } from "../ui/menu-groups.tsx";
+import type { AssetProps } from "./kind.ts";
 
 export const getScriptMenu = ({ editor, path }: AssetProps): MenuEntry[][] => [
 	[{ text: "Run script...", run: () => runScript(editor, path) }],

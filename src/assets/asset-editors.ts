@@ -1,11 +1,6 @@
 import type { PlainRecord } from "korvale";
 import type { ComponentType } from "react";
-import type { Editor } from "../../main.tsx";
-
-interface AssetEditorProps {
-	editor: Editor;
-	absolutePath: string;
-}
+import type { AssetEditorProps } from "./kind.ts";
 
 /**
  * Editors that open in a tab of the layout. One joins with a line here, and its kind of asset can then be added and opened.

@@ -1,7 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { Folder } from "lucide-react";
-import { useLoaded } from "../../../../ui/use-loaded.ts";
-import type { AssetProps } from "../asset-kind.ts";
+import { useLoaded } from "../../ui/use-loaded.ts";
+import type { AssetProps } from "../kind.ts";
 
 /** Downloaded assets bring a picture of themselves along. */
 async function findPreview(folder: string): Promise<string | null> {

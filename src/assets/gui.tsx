@@ -1,12 +1,11 @@
 import { files } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { LayoutTemplate } from "lucide-react";
-import { useLoaded } from "../../../../ui/use-loaded.ts";
-import type { AssetKind, AssetProps } from "../asset-kind.ts";
-import { openGuiEditor } from "../open.ts";
-import { icon } from "./pictures.tsx";
+import { useLoaded } from "../ui/use-loaded.ts";
+import type { AssetKind, AssetProps } from "./kind.ts";
+import { icon } from "./pictures/pictures.tsx";
 
-export const guiFile: AssetKind = { extensions: [".gui"], Picture: GuiPicture, open: openGuiEditor };
+export const gui: AssetKind = { Picture: GuiPicture, open: { window: "gui" } };
 
 const GuiIcon = icon(LayoutTemplate);
 

@@ -1,25 +1,31 @@
 import { files, images, paths } from "desktop-shell/page";
 import { EncodeEnvironment, HDRCubeTexture, type Scene } from "korvale";
-import { Sun } from "lucide-react";
-import { reloadAsset } from "../../../../project/reload/reload-asset.ts";
-import { getPowerOfTwoUntil } from "../../../../tools/maths/power-of-two.ts";
-import type { MenuEntry } from "../../../../ui/menu-groups.tsx";
-import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
-import { toast } from "../../../../ui/toaster.tsx";
-import { useFileThumbnail } from "../../../fields/texture/thumbnails.ts";
-import type { Editor } from "../../../main.tsx";
-import type { AssetKind, AssetProps } from "../asset-kind.ts";
-import { inspectFile } from "../open.ts";
-import { openEnvViewer } from "../viewers/open.ts";
-import { convertSelected, pictureOfConvertible } from "./conversion.tsx";
-import { DamagedPicture, icon } from "./pictures.tsx";
+import { Globe, Image, Sun } from "lucide-react";
+import { useFileThumbnail } from "../editor/fields/texture/thumbnails.ts";
+import type { Editor } from "../editor/main.tsx";
+import { reloadAsset } from "../project/reload/reload-asset.ts";
+import { getPowerOfTwoUntil } from "../tools/maths/power-of-two.ts";
+import { EXRIcon } from "../ui/icons.tsx";
+import type { MenuEntry } from "../ui/menu-groups.tsx";
+import { SpinnerUIComponent } from "../ui/spinner.tsx";
+import { toast } from "../ui/toaster.tsx";
+import { isAsset } from "./index.ts";
+import { inspectFile } from "./inspect.ts";
+import type { AssetKind, AssetProps } from "./kind.ts";
+import { convertSelected, pictureOfConvertible } from "./pictures/conversion.tsx";
+import { DamagedPicture, FilePicture, icon } from "./pictures/pictures.tsx";
+import { openEnvViewer } from "./viewers/open.ts";
 
-export const imageFile: AssetKind = {
-	extensions: [".png", ".jpg", ".jpeg", ".webp"],
+export const image: AssetKind = {
 	Picture: ImagePicture,
 	getMenu: getImageMenu,
 	open: inspectFile,
 };
+
+export const bitmap: AssetKind = { Picture: icon(Image), open: inspectFile };
+export const drawing: AssetKind = { Picture: FilePicture };
+export const exr: AssetKind = { Picture: icon(EXRIcon) };
+export const environment: AssetKind = { Picture: icon(Globe), open: (_, path) => openEnvViewer(path) };
 
 /** A small copy: two dozen large textures at once would hold up the whole window. */
 function ImagePicture(asset: AssetProps) {
@@ -54,22 +60,23 @@ async function getImageMenu({ editor, path }: AssetProps): Promise<MenuEntry[][]
 /** Each selected image that this size is offered for is cropped to it about its centre. */
 async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 	const { assets } = editor.layout;
-	const isImage = (path: string) => imageFile.extensions.includes(paths.extname(path).toLowerCase());
 	const resized = await Promise.all(
-		assets.state.selectedKeys.filter(isImage).map(async (path) => {
-			try {
-				const { width, height } = await images.metadata(path);
-				const size = getOfferedSizes(width, height).find((size) => toText(size) === chosen);
-				if (size) {
-					await files.write(path, await images.resize(path, size.width, size.height, undefined, "cover"));
-					await reloadAsset(editor, path);
+		assets.state.selectedKeys
+			.filter((path) => isAsset(path, "image"))
+			.map(async (path) => {
+				try {
+					const { width, height } = await images.metadata(path);
+					const size = getOfferedSizes(width, height).find((size) => toText(size) === chosen);
+					if (size) {
+						await files.write(path, await images.resize(path, size.width, size.height, undefined, "cover"));
+						await reloadAsset(editor, path);
+					}
+					return size !== undefined;
+				} catch (error) {
+					assets.report(`"${paths.basename(path)}" could not be resized`, error);
+					return false;
 				}
-				return size !== undefined;
-			} catch (error) {
-				assets.report(`"${paths.basename(path)}" could not be resized`, error);
-				return false;
-			}
-		}),
+			}),
 	);
 	if (resized.includes(true)) {
 		toast.success("Image(s) resized successfully.");
@@ -77,10 +84,9 @@ async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 	}
 }
 
-export const hdrFile: AssetKind = {
-	extensions: [".hdr"],
+export const panorama: AssetKind = {
 	Picture: pictureOfConvertible(icon(Sun)),
-	getMenu: ({ editor }) => [[{ text: "Convert to .env", run: () => convertSelected(editor, hdrFile, (path) => convert(editor, path)) }]],
+	getMenu: ({ editor }) => [[{ text: "Convert to .env", run: () => convertSelected(editor, "panorama", (path) => convert(editor, path)) }]],
 	open: (_, path) => openEnvViewer(path),
 };
 

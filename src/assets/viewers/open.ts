@@ -1,8 +1,8 @@
 import { files, paths } from "desktop-shell/page";
 import { ArcRotateCamera, CubeTexture, HDRCubeTexture, PBRMaterial, type PlainRecord, type Scene, Texture, Vector3 } from "korvale";
-import { createSphere, lightAssetScene, parseMaterial, showModel } from "../../../../loader/thumbnails/asset-scene.ts";
-import { getProjectAssetsRootUrl } from "../../../../tools/project-configuration.ts";
-import type { EditorWindow } from "../../../editor-window.ts";
+import type { EditorWindow } from "../../editor/editor-window.ts";
+import { createSphere, lightAssetScene, parseMaterial, showModel } from "../../loader/thumbnails/asset-scene.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { openViewer } from "./viewer.tsx";
 
 /** Turns round a sphere of 100. */

@@ -3,14 +3,14 @@ import type { PlainRecord } from "korvale";
 import { normalizeAtlasJson } from "korvale-editor-tools";
 import { Braces } from "lucide-react";
 import { useEffect, useState } from "react";
-import { computeSpritePreviewImagesFromAtlasJson, type PreviewedFrame } from "../../../../tools/sprite/previews.ts";
-import { PopoverButton } from "../../../../ui/popover-button.tsx";
-import { SpinnerUIComponent } from "../../../../ui/spinner.tsx";
-import { useLoaded } from "../../../../ui/use-loaded.ts";
-import { openInCodeEditor } from "../../../code-editor.ts";
-import type { AssetKind, AssetProps } from "../asset-kind.ts";
+import { openInCodeEditor } from "../editor/code-editor.ts";
+import { computeSpritePreviewImagesFromAtlasJson, type PreviewedFrame } from "../tools/sprite/previews.ts";
+import { PopoverButton } from "../ui/popover-button.tsx";
+import { SpinnerUIComponent } from "../ui/spinner.tsx";
+import { useLoaded } from "../ui/use-loaded.ts";
+import type { AssetKind, AssetProps } from "./kind.ts";
 
-export const jsonFile: AssetKind = { extensions: [".json"], Picture: JsonPicture, open: openInCodeEditor };
+export const json: AssetKind = { Picture: JsonPicture, open: openInCodeEditor };
 
 interface Spritesheet {
 	meta: { image: string };

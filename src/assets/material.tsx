@@ -1,26 +1,25 @@
 import { files, paths } from "desktop-shell/page";
 import { type PlainRecord, Tools } from "korvale";
 import { Palette } from "lucide-react";
-import { freeNames } from "../../../../project/moves/move-assets.ts";
-import { UniqueNumber } from "../../../../tools/tools.ts";
-import { showAlert, showPrompt } from "../../../../ui/dialog.tsx";
-import type { Editor } from "../../../main.tsx";
-import type { AssetKind } from "../asset-kind.ts";
-import { toJson } from "../create/new-asset.ts";
-import { openInWindow } from "../open.ts";
-import { openMaterialViewer } from "../viewers/open.ts";
-import { isPlainName } from "../work/move.ts";
-import { drawnPicture } from "./drawn-picture.tsx";
-import { icon } from "./pictures.tsx";
+import type { Editor } from "../editor/main.tsx";
+import { freeNames } from "../project/moves/move-assets.ts";
+import { isPlainName } from "../tools/assets/file-name.ts";
+import { UniqueNumber } from "../tools/tools.ts";
+import { showAlert, showPrompt } from "../ui/dialog.tsx";
+import type { AssetKind } from "./kind.ts";
+import { toJson } from "./new-asset.ts";
+import { openAssetWindow } from "./open.ts";
+import { drawnPicture } from "./pictures/drawn-picture.tsx";
+import { icon } from "./pictures/pictures.tsx";
+import { openMaterialViewer } from "./viewers/open.ts";
 
-export const materialFile: AssetKind = {
-	extensions: [".material"],
+export const material: AssetKind = {
 	Picture: drawnPicture("material", icon(Palette)),
 	getMenu: ({ editor, path }) => [[{ text: "Clone...", run: () => cloneMaterial(editor, path) }]],
 	async open(editor, path) {
 		const { customType } = await files.readJson<PlainRecord>(path);
 		if (customType === "KORVALE.NodeMaterial") {
-			openInWindow("nme")(editor, path);
+			openAssetWindow("nodeMaterial", path);
 		} else {
 			openMaterialViewer(editor, path);
 		}

@@ -1,20 +1,18 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { useEffect } from "react";
-import logo from "../../../../../assets/icon.svg";
-import { freeNames } from "../../../../project/moves/move-assets.ts";
-import { copyScene } from "../../../../project/moves/scene-paths.ts";
-import { onScenePictureSavedObservable } from "../../../../tools/observables.ts";
-import { usePictureAddress } from "../../../../ui/picture-address.ts";
-import type { Editor } from "../../../main.tsx";
-import { openScene } from "../../../open-scene.ts";
-import type { AssetKind, AssetProps } from "../asset-kind.ts";
-import { toJson } from "../create/new-asset.ts";
-import { openSceneWindow } from "../open.ts";
+import logo from "../../assets/icon.svg";
+import type { Editor } from "../editor/main.tsx";
+import { openScene } from "../editor/open-scene.ts";
+import { freeNames } from "../project/moves/move-assets.ts";
+import { copyScene } from "../project/moves/scene-paths.ts";
+import { onScenePictureSavedObservable } from "../tools/observables.ts";
+import { openEditorWindow } from "../tools/window-messages.ts";
+import { usePictureAddress } from "../ui/picture-address.ts";
+import type { AssetKind, AssetProps } from "./kind.ts";
+import { toJson } from "./new-asset.ts";
 
-export const sceneFolder: AssetKind = {
-	extensions: [".scene"],
-	isPackage: true,
+export const scene: AssetKind = {
 	Picture: ScenePicture,
 	async getMenu({ editor, path }) {
 		const attributes = await readAttributes(path);
@@ -35,6 +33,11 @@ export const sceneFolder: AssetKind = {
 	},
 	open: (editor, path) => openScene(editor, path),
 };
+
+/** A second editor on this scene alone. */
+function openSceneWindow({ state, path: appPath }: Editor, scenePath: string): void {
+	openEditorWindow("scene", { appPath: appPath!, scenePath, projectPath: state.projectPath! }); // the viewport waited for the one, the browser for the other
+}
 
 /** What the project says about a scene beside its content. A save leaves it alone. */
 async function readAttributes(scenePath: string): Promise<PlainRecord> {

@@ -1,0 +1,61 @@
+import type { ComponentType } from "react";
+import type { Editor } from "../editor/main.tsx";
+import type { EditorWindowName } from "../tools/editor-windows.ts";
+import type { MenuEntry } from "../ui/menu-groups.tsx";
+import { findAssetName } from "./index.ts";
+
+/** One file or folder, as its cell knows it. */
+export interface AssetProps {
+	editor: Editor;
+	/** Absolute, with "/" separators. */
+	path: string;
+	isFolder: boolean;
+}
+
+/** Windows that edit one file. */
+export type AssetWindowName = Exclude<EditorWindowName, "scene">;
+
+export interface AssetEditorProps {
+	editor: Editor;
+	absolutePath: string;
+}
+
+/** A file has one tab: opened again, it comes to the front. */
+export interface AssetTab {
+	title: string;
+	/** The tab joins that panel; without it, the one in use. */
+	neighborId?: string;
+	/** The editor's module, which is only read when somebody opens such a file. */
+	load(): Promise<{ default: ComponentType<AssetEditorProps> }>;
+}
+
+/** All that is peculiar to one kind of asset, beside what index.ts says of its files. */
+export interface AssetKind {
+	/**
+	 * What the cell shows above the name, in a square of 120 pixels. Made when the cell comes into view and taken away when it
+	 * leaves: whoever reads files for it stops then.
+	 */
+	Picture: ComponentType<AssetProps>;
+	/** Its own lines of the context menu. The right click has made the asset part of the browser's `selectedKeys`. */
+	getMenu?(asset: AssetProps): MenuEntry[][] | Promise<MenuEntry[][]>;
+	/** What a double click does. Whatever a function throws stands on the console. */
+	open?: { window: AssetWindowName } | { tab: AssetTab } | ((editor: Editor, path: string) => unknown);
+}
+
+// Each export of a file beside this one is the kind of its name. They are looked up only when they are needed: some of these
+// files import what looks up others.
+const modules = import.meta.glob<Record<string, AssetKind>>("./*.tsx", { eager: true });
+const added = new Map<string, AssetKind>();
+
+/** For kinds that come from elsewhere. */
+export const addAssetKind = (name: string, kind: AssetKind): unknown => added.set(name, kind);
+
+export function getKindOfName(name: string): AssetKind | undefined {
+	const module = Object.values(modules).find((module) => name in module);
+	return module ? module[name] : added.get(name);
+}
+
+export function getAssetKind(path: string): AssetKind | undefined {
+	const name = findAssetName(path);
+	return name === undefined ? undefined : getKindOfName(name);
+}

@@ -1,0 +1,5 @@
+import { LampCeiling } from "lucide-react";
+import type { AssetKind } from "./kind.ts";
+import { icon } from "./pictures/pictures.tsx";
+
+export const lightProfile: AssetKind = { Picture: icon(LampCeiling) };

@@ -1,0 +1,45 @@
+import { paths } from "desktop-shell/page";
+import { createElement } from "react";
+import type { Editor } from "../editor/main.tsx";
+import type { EditorWindows } from "../tools/editor-windows.ts";
+import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
+import { openEditorWindow } from "../tools/window-messages.ts";
+import { type AssetTab, type AssetWindowName, getAssetKind } from "./kind.ts";
+
+/** What the page of a window is told of an asset. */
+const optionsOf: { [K in AssetWindowName]: (filePath: string, root: string | null) => EditorWindows[K] | null } = {
+	// Nobody could tell where its pictures lie.
+	gui: (filePath, root) => (root ? { filePath, projectPath: paths.normalize(root) } : null),
+	nodeMaterial: (filePath, root) => ({ filePath, rootUrl: root ?? undefined }),
+	nodeParticleSystemSet: (filePath, root) => ({ filePath, rootUrl: root ?? undefined }),
+};
+
+export function openAssetWindow(name: AssetWindowName, path: string): void {
+	const options = optionsOf[name](path, getProjectAssetsRootUrl());
+	if (options) {
+		openEditorWindow(name, options);
+	}
+}
+
+async function openTab(editor: Editor, absolutePath: string, { load, ...place }: AssetTab): Promise<void> {
+	const { default: AssetEditor } = await load();
+	const id = `edits ${absolutePath}`;
+	if (editor.layout.hasTab(id)) {
+		editor.layout.selectTab(id);
+	} else {
+		const options = { ...place, id, enableClose: true, setAsActiveTab: true };
+		editor.layout.addLayoutTab(createElement(AssetEditor, { editor, absolutePath }), options);
+	}
+}
+
+/** What a double click on an asset does. */
+export async function openAsset(editor: Editor, path: string): Promise<void> {
+	const open = getAssetKind(path)?.open;
+	if (typeof open === "function") {
+		await open(editor, path);
+	} else if (open && "tab" in open) {
+		await openTab(editor, path, open.tab);
+	} else if (open) {
+		openAssetWindow(open.window, path);
+	}
+}

@@ -1,0 +1,24 @@
+/** The windows for one asset or scene, and the options that their pages get. */
+export interface EditorWindows {
+	gui: { filePath: string; projectPath: string };
+	nodeMaterial: { filePath: string; rootUrl: string | undefined };
+	nodeParticleSystemSet: { filePath: string; rootUrl: string | undefined };
+	scene: {
+		/** The application's folder. */
+		appPath: string;
+		/** The scene folder. */
+		scenePath: string;
+		/** The project file. It is never written from there. */
+		projectPath: string;
+	};
+}
+
+export type EditorWindowName = keyof EditorWindows;
+
+/** By these the main process knows what a window shows. */
+export const editorWindowAddresses: Readonly<Record<EditorWindowName, string>> = {
+	gui: "build/src/editor/windows/ge",
+	nodeMaterial: "build/src/editor/windows/nme",
+	nodeParticleSystemSet: "build/src/editor/windows/npe",
+	scene: "build/src/editor/windows/scene",
+};
