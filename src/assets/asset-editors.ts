@@ -1,6 +1,11 @@
 import type { PlainRecord } from "korvale";
 import type { ComponentType } from "react";
-import type { AssetEditorProps } from "./kind.ts";
+import type { Editor } from "../editor/main.tsx";
+
+interface AssetEditorProps {
+	editor: Editor;
+	absolutePath: string;
+}
 
 /**
  * Editors that open in a tab of the layout. One joins with a line here, and its kind of asset can then be added and opened.

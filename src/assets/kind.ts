@@ -18,6 +18,8 @@ export type AssetWindowName = Exclude<EditorWindowName, "scene">;
 export interface AssetEditorProps {
 	editor: Editor;
 	absolutePath: string;
+	/** The id of its tab in the layout. */
+	tab: string;
 }
 
 /** A file has one tab: opened again, it comes to the front. */

@@ -1,6 +1,8 @@
 import { paths } from "desktop-shell/page";
 import { createElement } from "react";
 import type { Editor } from "../editor/main.tsx";
+import { followPath } from "../project/moves/follow-in-window.ts";
+import { onAssetsMovedObservable } from "../tools/asset-news.ts";
 import type { EditorWindows } from "../tools/editor-windows.ts";
 import { getProjectAssetsRootUrl } from "../tools/project-configuration.ts";
 import { openEditorWindow } from "../tools/window-messages.ts";
@@ -21,15 +23,27 @@ export function openAssetWindow(name: AssetWindowName, path: string): void {
 	}
 }
 
+/** Tabs by their ids, and the files that they edit. */
+const tabs = new Map<string, string>();
+
+onAssetsMovedObservable.add((news) => {
+	for (const [id, path] of tabs) {
+		tabs.set(id, followPath(path, news));
+	}
+});
+
+/** Two editors of one file would write over each other's work. */
 async function openTab(editor: Editor, absolutePath: string, { load, ...place }: AssetTab): Promise<void> {
 	const { default: AssetEditor } = await load();
-	const id = `edits ${absolutePath}`;
-	if (editor.layout.hasTab(id)) {
-		editor.layout.selectTab(id);
-	} else {
-		const options = { ...place, id, enableClose: true, setAsActiveTab: true };
-		editor.layout.addLayoutTab(createElement(AssetEditor, { editor, absolutePath }), options);
+	const [opened] = [...tabs].find(([id, path]) => path === absolutePath && editor.layout.hasTab(id)) ?? [];
+	if (opened !== undefined) {
+		editor.layout.selectTab(opened);
+		return;
 	}
+	const id = crypto.randomUUID();
+	tabs.set(id, absolutePath);
+	const options = { ...place, id, enableClose: true, setAsActiveTab: true };
+	editor.layout.addLayoutTab(createElement(AssetEditor, { editor, absolutePath, tab: id }), options);
 }
 
 /** What a double click on an asset does. */
