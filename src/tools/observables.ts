@@ -8,6 +8,11 @@ export const onProjectSavedObservable = new Observable<void>();
 /** A save has taken a new picture of the scene, whose folder this is. */
 export const onScenePictureSavedObservable = new Observable<string>();
 
+/** The edited scene is about to be disposed: whoever plays something in it stops, and takes away what he has put there. */
+export const onSceneClosingObservable = new Observable<void>();
+/** Another scene is there, whole. */
+export const onSceneOpenedObservable = new Observable<void>();
+
 /** Told of each finished drag of a gizmo, with the object that was dragged. */
 export const onGizmoNodeChangedObservable = new Observable<Node | Sprite>();
 

@@ -14,5 +14,6 @@ export {
 export { type NavigationParameters, toTileCacheConfiguration } from "./navigation/parameters.ts";
 export { createNavMeshPicture } from "./navigation/picture.ts";
 export { endTogether, type NavigationMesh, NavigationPlugin } from "./navigation/plugin.ts";
-export { getWorldTriangles, type WorldTriangles } from "./navigation/triangles.ts";
+export { type StoredObstacle, toObstacleShape } from "./navigation/storedObstacle.ts";
+export { getWorldTriangles, type PlacedMesh, type WorldTriangles } from "./navigation/triangles.ts";
 export { bringUpToDate } from "./navigation/updates.ts";

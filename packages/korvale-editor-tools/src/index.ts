@@ -5,7 +5,7 @@ export { type AtlasFrame, getAtlasImage, normalizeAtlasJson } from "./atlas.ts";
 export * from "./effects/index.ts";
 export { findGuiPicture } from "./guis.ts";
 export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";
-export type { PlacedNavigation, StoredObstacle } from "./navigation.ts";
+export type { PlacedNavigation } from "./navigation.ts";
 export { runInOwnTurn } from "./own-turn.ts";
 export { buildParticleSet } from "./particles.ts";
 export { parsePhysicsAggregate, type SerializedPhysicsAggregate, serializePhysicsAggregate } from "./physics/aggregate-record.ts";

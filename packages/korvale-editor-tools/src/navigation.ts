@@ -1,31 +1,5 @@
 import { LoadFile, type PlainRecord } from "korvale";
-import { type BoxShape, type CylinderShape, loadNavigationLibrary, type NavigationObstacle, NavigationPlugin } from "korvale-addons";
-
-/** What the editor stores of something that stands in the way, in the folder's config.json. */
-export interface StoredObstacle {
-	/** Of its mesh. */
-	id: string;
-	enabled: boolean;
-	type: "box" | "cylinder";
-	position?: number[];
-	extent?: number[];
-	angle?: number;
-	radius?: number;
-	height?: number;
-}
-
-const toPlace = ([x = 0, y = 0, z = 0]: number[] = []) => ({ x, y, z });
-
-/** Null for one whose place nobody has stored yet. */
-export function toObstacleShape({ type, position, extent, angle = 0, radius, height }: StoredObstacle): BoxShape | CylinderShape | null {
-	if (!position) {
-		return null;
-	}
-	if (type === "cylinder") {
-		return radius && height ? { type, position: toPlace(position), radius, height } : null;
-	}
-	return extent ? { type, position: toPlace(position), extent: toPlace(extent), angle } : null;
-}
+import { loadNavigationLibrary, type NavigationObstacle, NavigationPlugin, type StoredObstacle, toObstacleShape } from "korvale-addons";
 
 /** The navigation mesh of a game, with the obstacles that were placed in the editor. */
 export class PlacedNavigation extends NavigationPlugin {

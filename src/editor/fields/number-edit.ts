@@ -11,6 +11,8 @@ export interface NumberOptions extends EditedValue {
 	asDegrees?: boolean;
 	/** Another unit or rounding; the bounds stay in stored units. */
 	convert?: ValueConversion;
+	/** What holds while the object has no value of its own; 0 when absent. */
+	fallback?: number;
 	onChange?: (value: number) => void;
 	onFinishChange?: (value: number, oldValue: number) => void;
 }
@@ -179,7 +181,7 @@ export class NumberEdit {
 	}
 
 	private readStored(): number {
-		return Number(readValue(this.options) ?? 0);
+		return Number(readValue(this.options) ?? this.options.fallback ?? 0);
 	}
 
 	private readHeld(): Stored {

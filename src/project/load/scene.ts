@@ -4,6 +4,7 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { updateAllLights } from "../../tools/light/shadows.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
+import { onSceneOpenedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { checkProjectCachedCompressedTextures } from "../compressed-textures.ts";
@@ -48,6 +49,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		updateAllLights(scene);
 		updateIblShadowsRenderPipeline(scene);
 		preview.loadedScenePath = scenePath;
+		onSceneOpenedObservable.notify();
 		console.log("Scene loaded and editor is ready.");
 		// Several may say so.
 		const tellFailures = () => toast.warning("Not everything in the scene could be loaded. See the console.", { id: scenePath });

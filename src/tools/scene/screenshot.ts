@@ -38,11 +38,22 @@ function finishEffects(scene: Scene) {
 }
 
 /** What shows over a scene only to help edit it: each hides itself, and answers how it comes back. */
-const helpers = new WeakMap<Scene, () => () => void>();
+const helpers = new WeakMap<Scene, Set<() => () => void>>();
 
-/** Handles and outlines that no picture of the scene is to show. */
-export function leaveOutOfScreenshots(scene: Scene, hide: () => () => void): void {
-	helpers.set(scene, hide);
+/** Handles, outlines and overlays that no picture of the scene is to show. Answers how to end that. */
+export function leaveOutOfScreenshots(scene: Scene, hide: () => () => void): () => void {
+	const known = helpers.get(scene) ?? new Set();
+	helpers.set(scene, known.add(hide));
+	return () => known.delete(hide);
+}
+
+function hideHelpers(scene: Scene): () => void {
+	const bringBack = [...(helpers.get(scene) ?? [])].map((hide) => hide());
+	return () => {
+		for (const show of bringBack) {
+			show();
+		}
+	};
 }
 
 /**
@@ -64,7 +75,7 @@ export async function takeViewPicture(scene: Scene): Promise<HTMLCanvasElement |
 	const begun = scene.onBeforeRenderObservable.add(() => {
 		if (engine.activeView === view) {
 			isBegun = true;
-			bringBack = helpers.get(scene)?.();
+			bringBack = hideHelpers(scene);
 		}
 	});
 	const drawn = scene.onAfterRenderObservable.add(() => {
@@ -92,7 +103,7 @@ export async function takeViewPicture(scene: Scene): Promise<HTMLCanvasElement |
 async function drawAlone(scene: Scene, size: ScreenshotSize): Promise<Blob> {
 	const engine = scene.getEngine();
 	const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
-	const bringBack = helpers.get(scene)?.();
+	const bringBack = hideHelpers(scene);
 	try {
 		engine.setSize(size.width, size.height);
 		scene.render();
@@ -100,7 +111,7 @@ async function drawAlone(scene: Scene, size: ScreenshotSize): Promise<Blob> {
 		return engine.readCanvas();
 	} finally {
 		engine.setSize(width, height);
-		bringBack?.();
+		bringBack();
 	}
 }
 

@@ -6,6 +6,7 @@ import type { NavigationLibrary } from "./library.ts";
 import { type NavigationObstacle, type ObstacleShape, Obstacles } from "./obstacles.ts";
 import { type NavigationParameters, toTileCacheConfiguration } from "./parameters.ts";
 import { createNavMeshPicture } from "./picture.ts";
+import type { PlacedMesh } from "./triangles.ts";
 
 export interface NavigationMesh {
 	navMesh: NavMesh;
@@ -28,7 +29,7 @@ export class NavigationPlugin {
 	constructor(readonly library: NavigationLibrary) {}
 
 	/** How navigation meshes are made. Whoever knows a better way for his scenes puts it here. */
-	generate = async (meshes: readonly AbstractMesh[], parameters: NavigationParameters): Promise<NavigationMesh> =>
+	generate = async (meshes: readonly (AbstractMesh | PlacedMesh)[], parameters: NavigationParameters): Promise<NavigationMesh> =>
 		generateNavMesh(this.library, meshes, parameters);
 
 	get navMesh(): NavMesh | null {
@@ -44,7 +45,7 @@ export class NavigationPlugin {
 	}
 
 	/** The result belongs to this plug-in. */
-	async createNavMesh(meshes: readonly AbstractMesh[], parameters: NavigationParameters): Promise<NavigationMesh> {
+	async createNavMesh(meshes: readonly (AbstractMesh | PlacedMesh)[], parameters: NavigationParameters): Promise<NavigationMesh> {
 		const mesh = await this.generate(meshes, { ...parameters, maxObstacles: parameters.maxObstacles ?? defaultMaxObstacles });
 		const { tileSize, cs } = { ...this.library.tileCacheGeneratorConfigDefaults, ...toTileCacheConfiguration(parameters) };
 		this.hold(mesh, Math.floor(tileSize) * cs);

@@ -5,11 +5,11 @@ import { getPackageExtensions } from "../../../assets/index.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
 import { Breath } from "../../../tools/breath.ts";
 import { cn } from "../../../ui/class-names.ts";
+import { SearchField } from "../../../ui/search-field.tsx";
 import { Tree } from "../../../ui/tree.tsx";
 import { assetsDragType } from "../../dragged.ts";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { type AssetsTreeNode, createFolderTree, isFaint, leaveOut, searchFolders } from "./folder-tree.ts";
-import { SearchField } from "./search-field.tsx";
 
 interface FolderPaneProps {
 	browser: EditorAssetsBrowser;

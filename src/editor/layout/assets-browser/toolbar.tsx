@@ -11,9 +11,9 @@ import {
 	DropdownMenuSeparator,
 	DropdownMenuTrigger,
 } from "../../../ui/dropdown-menu.tsx";
+import { SearchField } from "../../../ui/search-field.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
-import { SearchField } from "./search-field.tsx";
 
 export function AssetsToolbar({ browser }: { browser: EditorAssetsBrowser }) {
 	const { browsedPath, gridSearch } = browser.state;

@@ -2,6 +2,7 @@ import { type AbstractMesh, type Mesh, type Node, type PickingInfo, PreparePicki
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../tools/guards/nodes.ts";
 import { isSpriteMapNode } from "../../../tools/guards/sprites.ts";
 import { isTriangleFacingCamera } from "../../../tools/maths/triangle.ts";
+import { isOverlay } from "../../../tools/scene/overlay.ts";
 import { getRootSceneLink } from "../../../tools/scene/scene-link-node.ts";
 
 /** Farther apart than this, in units, a decal and the surface behind it are not the same spot. */
@@ -9,7 +10,7 @@ const decalTolerance = 1;
 
 /** Others, levels of detail and shapes for collisions, stand for a mesh of the user's. */
 export const isOwnMesh = (mesh: AbstractMesh): boolean =>
-	!(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
+	!(mesh as Mesh)._masterMesh && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh) && !isOverlay(mesh);
 
 /** What the viewport and its overlays count as something to click on. */
 export const isPickable = (mesh: AbstractMesh): boolean => isOwnMesh(mesh) && mesh.isVisible && mesh.isEnabled();

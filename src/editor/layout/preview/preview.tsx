@@ -15,7 +15,7 @@ import { loadImportedSceneFile } from "../../../loader/import.ts";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
 import { remoteExtensions, tryConvertSceneFile } from "../../../tools/model-converter/remote.ts";
-import { onTextureAddedObservable } from "../../../tools/observables.ts";
+import { onSceneClosingObservable, onTextureAddedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, type GizmoSnapPreferences, roundGizmoSnapSteps } from "../../../tools/scene/gizmo.ts";
 import { initializePhysics } from "../../../tools/scene/physics.ts";
@@ -153,6 +153,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		}
 		const { inspector, graph } = this.props.editor.layout;
 		this.play?.stop();
+		onSceneClosingObservable.notify();
 		const scalingLevel = this.engine?.hardwareScalingLevel;
 		this.loadedScenePath = null;
 		this.axis?.stop();

@@ -3,6 +3,7 @@ import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/gua
 import { createDecalMesh, isDecal, setDecalRecord } from "../../../../tools/mesh/decal.ts";
 import { giveNewIds } from "../../../../tools/new-ids.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../../../tools/node/metadata.ts";
+import { isOverlay } from "../../../../tools/scene/overlay.ts";
 import { isUndoRedoEnabled, registerUndoRedo } from "../../../../tools/undoredo.ts";
 import { takeOutNodes } from "../../../edits/scene-places.ts";
 import type { Editor } from "../../../main.tsx";
@@ -112,7 +113,7 @@ export class DecalPainter {
 			return;
 		}
 		const canHold = (mesh: AbstractMesh) =>
-			mesh.isVisible && mesh.isEnabled() && !isDecal(mesh) && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh);
+			mesh.isVisible && mesh.isEnabled() && !isDecal(mesh) && !isCollisionMesh(mesh) && !isCollisionInstancedMesh(mesh) && !isOverlay(mesh);
 		const hit = scene.pick(scene.pointerX, scene.pointerY, canHold);
 		if (hit.pickedMesh && hit.pickedPoint) {
 			lastSpot = { mesh: hit.pickedMesh, point: hit.pickedPoint.clone(), normal: hit.getNormal(true, true) };

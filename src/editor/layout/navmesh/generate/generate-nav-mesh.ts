@@ -7,6 +7,7 @@ import {
 	type NavigationLibrary,
 	type NavigationMesh,
 	type NavigationParameters,
+	type PlacedMesh,
 	toTileCacheConfiguration,
 } from "korvale-addons";
 import { generateTileCache, type TileCacheResult } from "./generate-tile-cache.ts";
@@ -34,7 +35,7 @@ const leastSearchedHeight = 100;
 /** What the editor puts in place of the navigation plug-in's own generation. */
 export async function generateNavMesh(
 	library: NavigationLibrary,
-	meshes: readonly AbstractMesh[],
+	meshes: readonly (AbstractMesh | PlacedMesh)[],
 	parameters: NavigationParameters,
 	options: IsolatedAreasRemovalOptions | null,
 	onProgress?: (progress: GenerationProgress) => void,

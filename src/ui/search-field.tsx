@@ -1,6 +1,6 @@
 import { Search } from "lucide-react";
-import { cn } from "../../../ui/class-names.ts";
-import { Input } from "../../../ui/input.tsx";
+import { cn } from "./class-names.ts";
+import { Input } from "./input.tsx";
 
 interface SearchFieldProps {
 	label: string;

@@ -1,0 +1,27 @@
+import type { ObstacleShape } from "./obstacles.ts";
+
+/** What the editor stores of something that stands in the way, in config.json of a ".navmesh" folder. */
+export interface StoredObstacle {
+	/** Of its mesh. */
+	id: string;
+	enabled: boolean;
+	type: "box" | "cylinder";
+	position?: number[];
+	extent?: number[];
+	angle?: number;
+	radius?: number;
+	height?: number;
+}
+
+const toPlace = ([x = 0, y = 0, z = 0]: number[] = []) => ({ x, y, z });
+
+/** Null for one whose place nobody has stored yet. */
+export function toObstacleShape({ type, position, extent, angle = 0, radius, height }: StoredObstacle): ObstacleShape | null {
+	if (!position) {
+		return null;
+	}
+	if (type === "cylinder") {
+		return radius && height ? { type, position: toPlace(position), radius, height } : null;
+	}
+	return extent ? { type: "box", position: toPlace(position), extent: toPlace(extent), angle } : null;
+}

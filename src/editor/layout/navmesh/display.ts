@@ -1,0 +1,25 @@
+import { Color3, Material, type Mesh, type Scene, StandardMaterial } from "korvale";
+import { makeOverlay } from "../../../tools/scene/overlay.ts";
+
+/** How an overlay looks: one bright colour that needs no light, just in front of what it lies on. */
+export function createOverlayMaterial(scene: Scene, name: string, color: Color3, alpha: number): StandardMaterial {
+	const material = new StandardMaterial(name, scene);
+	material.emissiveColor = color;
+	material.disableLighting = true;
+	material.transparencyMode = Material.MATERIAL_ALPHABLEND;
+	material.alpha = alpha;
+	material.zOffset = -10;
+	material.doNotSerialize = true;
+	return material;
+}
+
+export const navMeshColor = new Color3(1, 0, 1);
+export const obstacleColor = new Color3(0, 1, 0);
+
+/** Shows a mesh over the scene until it is disposed with its material. */
+export function showOverlay(mesh: Mesh, material: StandardMaterial): Mesh {
+	makeOverlay(mesh);
+	mesh.material = material;
+	mesh.receiveShadows = false;
+	return mesh;
+}

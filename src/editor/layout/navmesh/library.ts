@@ -1,0 +1,24 @@
+import * as core from "@recast-navigation/core";
+import * as generators from "@recast-navigation/generators";
+import { Observable } from "korvale";
+import type { NavigationLibrary } from "korvale-addons";
+
+export const navigationLibrary: NavigationLibrary = { ...core, ...generators };
+
+/** The library began anew: all that was made by it before is dead. */
+export const onNavigationRestarted = new Observable<void>();
+
+const hasLostMemory = (error: unknown) =>
+	error instanceof WebAssembly.RuntimeError || /out of memory|memory allocation|abort/i.test(String((error as Error | undefined)?.message));
+
+/** Call it after every failure. Only an instance that has run out of memory is replaced: without that, every later run would fail. */
+export async function restartNavigation(error: unknown): Promise<void> {
+	const isDead = hasLostMemory(error);
+	if (isDead) {
+		(core.Raw as { Module: unknown }).Module = undefined;
+	}
+	await core.init();
+	if (isDead) {
+		onNavigationRestarted.notify();
+	}
+}

@@ -1,0 +1,30 @@
+import type { AbstractMesh, Mesh, Scene } from "korvale";
+import type { PlacedMesh } from "korvale-addons";
+import { isAbstractMesh, isInstancedMesh } from "../../../tools/guards/nodes.ts";
+import type { NavMeshStaticMeshEntry } from "./configuration.ts";
+
+/** The meshes that entries name, in the scene's own order. */
+export const listMeshes = (scene: Scene, entries: readonly { id: string }[]): AbstractMesh[] => {
+	const ids = new Set(entries.map(({ id }) => id));
+	return scene.meshes.filter((mesh) => ids.has(mesh.id));
+};
+
+export function findMesh(scene: Scene, id: string): AbstractMesh | null {
+	const node = scene.getNodeById(id);
+	return isAbstractMesh(node) ? node : null;
+}
+
+export const getSource = (mesh: AbstractMesh): Mesh => (isInstancedMesh(mesh) ? mesh.sourceMesh : (mesh as Mesh)); // there are no other kinds
+
+/** What the navigation mesh is made from: each enabled mesh, or its lowest level of detail in its place. */
+export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMeshEntry[], useLowestLods = false): PlacedMesh[] {
+	return entries.flatMap(({ id, enabled }) => {
+		const mesh = enabled ? findMesh(scene, id) : null;
+		if (!mesh) {
+			return [];
+		}
+		const source = getSource(mesh);
+		const lowest = useLowestLods ? source.getLODLevels().find((level) => level.mesh)?.mesh : null;
+		return [{ mesh: lowest ?? source, place: mesh.computeWorldMatrix(true) }];
+	});
+}

@@ -1,0 +1,99 @@
+import type { NavigationParameters } from "korvale-addons";
+import { Button } from "../../../ui/button.tsx";
+import { GridSpinner } from "../../../ui/spinner.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
+import type { SceneEntity } from "../../fields/entity.tsx";
+import { on, type Row } from "../../fields/row-kinds.ts";
+import { Rows } from "../../fields/rows.tsx";
+import type { NavMeshConfiguration } from "./configuration.ts";
+import type { GenerationProgress } from "./generate/generate-nav-mesh.ts";
+import type { NavMeshEditor } from "./navmesh-editor.tsx";
+
+const positive = { kind: "number", min: 0.1, step: 0.1 } as const;
+
+/** What the library takes where a folder says nothing. */
+const defaults = { walkableSlopeAngle: 60, walkableClimb: 2 };
+
+export const parameterRows: Row<NavMeshConfiguration>[] = [
+	{
+		kind: "section",
+		title: "Parameters",
+		rows: [
+			on(
+				({ navMeshParameters }): NavigationParameters => navMeshParameters,
+				[
+					{ ...positive, label: "Cell Size", property: "cs", min: 10 },
+					{ ...positive, label: "Cell Height", property: "ch" },
+					{ ...positive, label: "Walkable Height", property: "walkableHeight" },
+					{ ...positive, label: "Walkable Radius", property: "walkableRadius" },
+					{
+						...positive,
+						label: "Walkable Slope Angle",
+						property: "walkableSlopeAngle",
+						max: 90,
+						fallback: defaults.walkableSlopeAngle,
+					},
+					{ ...positive, label: "Walkable Climb", property: "walkableClimb", fallback: defaults.walkableClimb },
+				],
+			),
+			{ kind: "switch", label: "Use Lowest LODs", property: "useLowestLods" },
+			on(
+				({ isolatedAreas }) => isolatedAreas,
+				[
+					{ kind: "switch", label: "Remove Isolated Areas", property: "remove" },
+					{
+						kind: "number",
+						label: "Minimum Area",
+						property: "minimumArea",
+						min: 0,
+						step: 1000,
+						tooltip:
+							"Isolated areas with a smaller surface are removed, the largest one is always kept. In squared scene units: 200000 is 20 m² in centimeters.",
+					},
+					{
+						kind: "entity",
+						label: "Reference Node",
+						property: "referenceNodeId",
+						type: "node",
+						noUndoRedo: true,
+						scene: (_, editor) => editor.layout.preview.scene!, // the tab is opened from its window
+						convert: { show: (id) => id, store: (node: SceneEntity | null) => node?.id },
+						tooltip: "When set, only the walkable area found under this node is kept, whatever the minimum area.",
+					},
+				],
+			),
+		],
+	},
+];
+
+export interface NavMeshEditorInspectorProps {
+	editor: EditorWindow;
+	navMeshEditor: NavMeshEditor;
+	generationProgress: GenerationProgress | null;
+}
+
+export function NavMeshEditorInspector({ editor, navMeshEditor, generationProgress }: NavMeshEditorInspectorProps) {
+	return (
+		<>
+			<Rows rows={parameterRows} object={navMeshEditor.configuration} editor={editor} />
+			<Button
+				variant="secondary"
+				className="relative overflow-hidden"
+				disabled={generationProgress !== null}
+				onClick={() => navMeshEditor.updateNavMesh()}
+			>
+				{generationProgress ? <Progress {...generationProgress} /> : "Rebuild NavMesh"}
+			</Button>
+		</>
+	);
+}
+
+function Progress({ label, progress }: GenerationProgress) {
+	return (
+		<>
+			<GridSpinner width={16} height={16} />
+			{`${label}... ${Math.round(progress * 100)}%`}
+			<span className="absolute bottom-0 left-0 h-0.5 bg-primary" style={{ width: `${progress * 100}%` }} />
+		</>
+	);
+}
