@@ -6,6 +6,7 @@ import { countObstaclePlaces, type NavigationMesh, NavigationPlugin, toObstacleS
 import { Component } from "react";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
+import { initializeRecast } from "../../../tools/scene/recast.ts";
 import { wait } from "../../../tools/tools.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { toast } from "../../../ui/toaster.tsx";
@@ -55,7 +56,11 @@ export class NavMeshEditor extends Component<NavMeshEditorProps, NavMeshEditorSt
 	private _isClosed = false;
 	private readonly _stops: (() => void)[] = [];
 
-	override componentDidMount() {
+	override async componentDidMount() {
+		await initializeRecast(this.props.editor);
+		if (this._isClosed) {
+			return;
+		}
 		const closing = onSceneClosingObservable.add(() => this._hide());
 		const opened = onSceneOpenedObservable.add(() => this._show());
 		const restarted = onNavigationRestarted.add(() => {
