@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Mesh } from "korvale";
 import { beforeAll, expect, test } from "vitest";
@@ -75,7 +75,8 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 	expect(editor.readJson<{ staticMeshes: unknown[] }>(`${folder}/config.json`).staticMeshes).toHaveLength(2);
 	expect(existsSync(join(editor.projectFolder, folder, "tilecache.bin"))).toBe(true);
 	const shown = await overlays();
-	await editor.click("Close NavMesh Editor");
+	const tab = editor.page.locator(".flexlayout__tab_button").filter({ hasText: "NavMesh Editor" });
+	await editor.click(tab.getByTitle("Close"));
 	await expect.poll(overlays).toEqual([]);
 	await browser.cell("New NavMesh.navmesh").dblclick();
 	await expect.poll(overlays).toEqual(shown);
@@ -100,6 +101,7 @@ test("a saved navigation mesh is shown again without a rebuild, and is no part o
 });
 
 test("a script finds its way round the crate, and straight on once that is gone", async () => {
+	mkdirSync(join(editor.projectFolder, "src"), { recursive: true });
 	writeFileSync(
 		join(editor.projectFolder, "src/guard.ts"),
 		`import { visibleAsAsset, type PlacedNavigation } from "korvale-editor-tools";

@@ -4,6 +4,8 @@
 export { PhysicsAggregate, type PhysicsAggregateOptions } from "./physicsAggregate.ts";
 export { PhysicsBody, type PhysicsMassProperties } from "./physicsBody.ts";
 export { PhysicsEngine, PhysicsPlugin } from "./physicsEngine.ts";
-export { PhysicsMaterialCombineMode, PhysicsMotionType, PhysicsShapeType } from "./physicsKinds.ts";
+export { PhysicsJoint, type PhysicsJointOptions } from "./physicsJoint.ts";
+export { PhysicsConstraintType, PhysicsMaterialCombineMode, PhysicsMotionType, PhysicsShapeType } from "./physicsKinds.ts";
 export { type PhysicsMaterial, PhysicsShape, type PhysicsShapeParameters } from "./physicsShape.ts";
+export { Ragdoll, type RagdollBodyConfiguration, type RagdollPart } from "./ragdoll.ts";
 export { startPhysics } from "./simulation/library.ts";

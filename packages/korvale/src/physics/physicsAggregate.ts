@@ -1,3 +1,4 @@
+import type { Vector3 } from "../maths/vector3.ts";
 import type { Mesh } from "../meshes/index.ts";
 import type { TransformNode } from "../scene/transformNode.ts";
 import { PhysicsBody } from "./physicsBody.ts";
@@ -11,6 +12,8 @@ export interface PhysicsAggregateOptions {
 	restitution?: number;
 	/** The mesh whose triangles the shape has. Without it those of the node. */
 	mesh?: Mesh;
+	/** Of a box: width, height and depth, in place of those of the node. */
+	size?: Vector3;
 }
 
 /** A body together with its shape: all that a node needs to fall, to carry or to be pushed. */
@@ -18,8 +21,8 @@ export class PhysicsAggregate {
 	readonly body: PhysicsBody;
 
 	constructor(node: TransformNode, type: PhysicsShapeType, options: PhysicsAggregateOptions = {}) {
-		const { mass = 0, friction, restitution, mesh } = options;
-		const shape = new PhysicsShape({ type, parameters: mesh ? { mesh } : {} }, node.getScene());
+		const { mass = 0, friction, restitution, mesh, size } = options;
+		const shape = new PhysicsShape({ type, parameters: { ...(mesh && { mesh }), ...(size && { size }) } }, node.getScene());
 		shape.material.friction = friction ?? shape.material.friction;
 		shape.material.restitution = restitution ?? shape.material.restitution;
 		this.body = new PhysicsBody(node, mass > 0 ? PhysicsMotionType.DYNAMIC : PhysicsMotionType.STATIC);

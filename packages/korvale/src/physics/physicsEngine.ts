@@ -2,6 +2,8 @@ import { Vector3 } from "../maths/vector3.ts";
 import type { Scene } from "../scene/index.ts";
 import { sceneServices } from "../scene/services.ts";
 import { getPhysicsBodies, type PhysicsBody, type SimulatedBody } from "./physicsBody.ts";
+import { getPhysicsJoints } from "./physicsJoint.ts";
+import { getRagdolls } from "./ragdoll.ts";
 import { getPhysicsLibrary } from "./simulation/library.ts";
 import { Simulation } from "./simulation/simulation.ts";
 
@@ -47,7 +49,14 @@ export class PhysicsEngine {
 		if (!this._simulation && leading.size === 0) {
 			return;
 		}
-		this._start()?.step(all, this.gravity, milliseconds);
+		const ragdolls = getRagdolls(this._scene);
+		for (const ragdoll of ragdolls) {
+			ragdoll._carryBodies();
+		}
+		this._start()?.step(all, getPhysicsJoints(this._scene), this.gravity, milliseconds);
+		for (const ragdoll of ragdolls) {
+			ragdoll._carryBones();
+		}
 	}
 
 	/** Brings a body into the simulation before its next step would. */

@@ -1,3 +1,4 @@
+import type { Vector3 } from "../maths/vector3.ts";
 import type { Mesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import type { PhysicsMaterialCombineMode, PhysicsShapeType } from "./physicsKinds.ts";
@@ -16,6 +17,8 @@ export interface PhysicsMaterial {
 export interface PhysicsShapeParameters {
 	/** The mesh whose triangles the shape has. Without it those of the body's own node. */
 	mesh?: Mesh;
+	/** Width, height and depth of a box, in place of those of the node. */
+	size?: Vector3;
 }
 
 /** The form of a body. It has no size of its own: the simulation measures the node on which it comes to stand. */

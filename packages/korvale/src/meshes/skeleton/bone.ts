@@ -188,7 +188,17 @@ export class Bone extends Node {
 	}
 
 	returnToRest(): void {
-		this.setLocalMatrix(this[inner].rest);
+		this.place(this[inner].rest);
+	}
+
+	/** Moves the bone in its parent, and the node with it from which it takes its place. */
+	place(matrix: Matrix): void {
+		const { node } = this[inner];
+		if (node) {
+			node.rotationQuaternion ??= new Quaternion();
+			matrix.decompose(node.scaling, node.rotationQuaternion, node.position);
+		}
+		this.setLocalMatrix(matrix);
 	}
 
 	/** The pose in which the skin was fitted, relative to the parent bone. */

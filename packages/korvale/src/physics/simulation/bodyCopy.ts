@@ -83,6 +83,11 @@ export class BodyCopy implements SimulatedBody {
 		return type === PhysicsMotionType.DYNAMIC && mass !== undefined && !(mass > 0) ? PhysicsMotionType.STATIC : type;
 	}
 
+	/** The library's own body, another one whenever it had to be built anew. */
+	get held(): Jolt.Body {
+		return this.live;
+	}
+
 	private build(): void {
 		const { simulation, body, node } = this;
 		const { library, bodies, plugin } = simulation;
@@ -303,8 +308,9 @@ export class BodyCopy implements SimulatedBody {
 	}
 
 	private leave(): void {
-		const { bodies } = this.simulation;
+		const { bodies, joints } = this.simulation;
 		this.simulation.wakeAround(this.live);
+		joints.release(this.body);
 		bodies.RemoveBody(this.id);
 		bodies.DestroyBody(this.id);
 	}

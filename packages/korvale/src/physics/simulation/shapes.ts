@@ -37,8 +37,13 @@ export function createShape(
 	return createSolid(library, shape, node, frame);
 }
 
-function createSolid(library: PhysicsLibrary, { type, density }: PhysicsShape, node: TransformNode, frame: Matrix): Jolt.Shape {
-	const { center, half } = measureNode(node, frame);
+function createSolid(
+	library: PhysicsLibrary,
+	{ type, density, parameters: { size } }: PhysicsShape,
+	node: TransformNode,
+	frame: Matrix,
+): Jolt.Shape {
+	const { center, half } = size ? { center: Vector3.Zero(), half: size.scale(0.5) } : measureNode(node, frame);
 	const [x, y, z] = [half.x, half.y, half.z].map((value) => Math.max(thinnest, value * metres)) as [number, number, number];
 	const radius = Math.max(x, z);
 	let solid: Jolt.ConvexShapeSettings;

@@ -5,8 +5,10 @@ import { Vector3 } from "../../maths/vector3.ts";
 import type { Node } from "../../scene/index.ts";
 import type { PhysicsBody, SimulatedBody } from "../physicsBody.ts";
 import type { PhysicsPlugin } from "../physicsEngine.ts";
+import type { PhysicsJoint } from "../physicsJoint.ts";
 import { BodyCopy } from "./bodyCopy.ts";
 import { CombineRules } from "./combineRules.ts";
+import { JointCopies } from "./joints.ts";
 import { layers } from "./layers.ts";
 import type { PhysicsLibrary } from "./library.ts";
 import { metres } from "./units.ts";
@@ -28,6 +30,7 @@ interface ParentFrame {
 export class Simulation {
 	readonly bodies: Jolt.BodyInterface;
 	private readonly world: Jolt.JoltInterface;
+	readonly joints: JointCopies;
 	private readonly copies = new Map<PhysicsBody, BodyCopy>();
 	private readonly rules: CombineRules;
 	/** Parents move between steps, never within one. */
@@ -46,6 +49,7 @@ export class Simulation {
 	) {
 		this.world = createWorld(library);
 		this.bodies = this.world.GetPhysicsSystem().GetBodyInterface();
+		this.joints = new JointCopies(library, this.world.GetPhysicsSystem());
 		this.rules = new CombineRules(library, this.world.GetPhysicsSystem());
 		this.vector = new library.Vec3(0, 0, 0);
 		this.position = new library.RVec3(0, 0, 0);
@@ -54,7 +58,7 @@ export class Simulation {
 		this.everyLayer = new library.ObjectLayerFilter();
 	}
 
-	step(present: ReadonlySet<PhysicsBody>, gravity: Vector3, milliseconds: number): void {
+	step(present: ReadonlySet<PhysicsBody>, joints: ReadonlySet<PhysicsJoint>, gravity: Vector3, milliseconds: number): void {
 		this.frames.clear();
 		const steps = Math.min(mostSteps, Math.max(1, Math.ceil(milliseconds / 1000 / longestStep - 0.01)));
 		const seconds = Math.min(milliseconds / 1000, steps * longestStep);
@@ -68,6 +72,7 @@ export class Simulation {
 			const copy = this.copies.get(body);
 			copy ? copy.follow(seconds) : this.hold(body);
 		}
+		this.joints.follow(joints, (body) => this.copies.get(body)?.held);
 		if (seconds <= 0) {
 			return;
 		}
@@ -141,6 +146,7 @@ export class Simulation {
 		}
 		this.copies.clear();
 		this.rules.dispose();
+		this.joints.dispose();
 		for (const made of [this.vector, this.position, this.turn, this.everyTree, this.everyLayer, this.world]) {
 			this.library.destroy(made);
 		}

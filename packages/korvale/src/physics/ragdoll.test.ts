@@ -1,0 +1,153 @@
+import { beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import {
+	Bone,
+	Matrix,
+	MeshBuilder,
+	NullEngine,
+	PhysicsAggregate,
+	PhysicsConstraintType,
+	PhysicsMotionType,
+	PhysicsShapeType,
+	Quaternion,
+	Ragdoll,
+	type RagdollBodyConfiguration,
+	Scene,
+	Skeleton,
+	startPhysics,
+	TransformNode,
+	Vector3,
+} from "../index.ts";
+
+beforeAll(startPhysics);
+
+/** A chain of bones that stands upright, each 40 long, 200 above a ground. */
+function createChain(names: string[], { isLinked = false, turn = 0, scale = 1 } = {}) {
+	const scene = new Scene(new NullEngine());
+	onTestFinished(() => scene.dispose());
+	scene.enablePhysics(new Vector3(0, -981, 0));
+	scene.useConstantAnimationDeltaTime = true;
+	const ground = MeshBuilder.CreateBox("ground", { width: 2000, height: 100, depth: 2000 }, scene);
+	ground.position.y = -50;
+	new PhysicsAggregate(ground, PhysicsShapeType.BOX);
+	const character = new TransformNode("character", scene);
+	character.position.y = 200;
+	character.rotationQuaternion = Quaternion.FromEulerAngles(0, turn, 0);
+	character.scaling.set(scale, scale, scale);
+	const skeleton = new Skeleton("skeleton", "skeleton", scene);
+	let node: TransformNode = character;
+	for (const [index, name] of names.entries()) {
+		const place = Matrix.Translation(0, index === 0 ? 0 : 40, 0);
+		const bone = new Bone(name, skeleton, skeleton.bones.at(-1) ?? null, place, place);
+		if (isLinked) {
+			const joint = new TransformNode(name, scene);
+			joint.parent = node;
+			joint.position = place.getTranslation();
+			bone.linkTransformNode(joint);
+			node = joint;
+		}
+	}
+	const run = (seconds: number) => {
+		for (let frame = 0; frame < seconds * 60; frame++) {
+			scene.render();
+		}
+	};
+	const placeOf = (name: string) => {
+		const bone = skeleton.bones.find((bone) => bone.name === name)!;
+		return Vector3.TransformPoint(bone.getAbsolutePosition(), character.computeWorldMatrix(true));
+	};
+	return { scene, character, skeleton, run, placeOf };
+}
+
+const box = (bone: string, more: RagdollBodyConfiguration = {}): RagdollBodyConfiguration => ({
+	name: bone,
+	bones: [bone],
+	width: 10,
+	height: 36,
+	depth: 10,
+	mass: 5,
+	boxOffset: 20,
+	boneOffsetAxis: Vector3.Up(),
+	...more,
+});
+const root = box("hips", { boxOffset: 0, height: 20 });
+
+describe.each([false, true])("a character whose bones follow nodes: %s", (isLinked) => {
+	test("falls, lies on the ground, hangs together, and rises again", () => {
+		const { skeleton, character, run, placeOf } = createChain(["hips", "spine", "head", "hat"], { isLinked });
+		const rest = skeleton.bones.map((bone) => bone.getAbsoluteMatrix().asArray());
+		const ragdoll = new Ragdoll(skeleton, character, [root, box("spine"), box("head")]);
+		run(0.5);
+		expect(skeleton.bones.map((bone) => bone.getAbsoluteMatrix().asArray())).toEqual(rest);
+		ragdoll.fall();
+		ragdoll.getAggregate(1)!.body.applyImpulse(new Vector3(500, 0, 0));
+		run(5);
+		const names = ["hips", "spine", "head", "hat"];
+		const heights = names.map((name) => placeOf(name).y);
+		// It stood from 200 to 320.
+		expect(Math.max(...heights)).toBeLessThan(60);
+		expect(Math.min(...heights)).toBeGreaterThan(-10);
+		for (const [index, name] of names.slice(1).entries()) {
+			expect(Vector3.Distance(placeOf(name), placeOf(names[index]!))).toBeCloseTo(40, 0);
+		}
+		// Its scale is taken off again, whatever others do to the node.
+		character.scaling.scaleInPlace(3);
+		run(0.1);
+		expect(Vector3.Distance(placeOf("head"), placeOf("spine"))).toBeCloseTo(40, 0);
+		character.scaling.scaleInPlace(1 / 3);
+		ragdoll.dispose();
+		skeleton.returnToRest();
+		expect(skeleton.bones.map((bone) => bone.getAbsoluteMatrix().asArray())).toEqual(rest);
+	});
+});
+
+test.each([
+	["the way it bends", 500, 90],
+	["the way it is stretched", -500, -30],
+])("a hinge stops at its limit %s", (_, pull, limit) => {
+	const { skeleton, character, scene, run } = createChain(["hips", "knee"]);
+	scene.getPhysicsEngine()!.gravity.set(pull, -1000, 0);
+	// Positive angles turn upwards to +X.
+	const hinge = { joint: PhysicsConstraintType.HINGE, rotationAxis: new Vector3(0, 0, -1) };
+	const ragdoll = new Ragdoll(skeleton, character, [root, box("knee", hinge)]);
+	ragdoll.parts[1]!.joint!.limits = { min: (-30 * Math.PI) / 180, max: Math.PI / 2 };
+	ragdoll.fall();
+	const [thigh, shin] = ragdoll.parts.map(({ aggregate }) => aggregate.body);
+	thigh!.setMotionType(PhysicsMotionType.STATIC);
+	shin!.applyImpulse(new Vector3(pull, 0, 0));
+	run(3);
+	const { z } = shin!.transformNode.rotationQuaternion!.toEulerAngles();
+	expect((-z * 180) / Math.PI).toBeCloseTo(limit, -1);
+});
+
+test("a turned and smaller character falls like his model", () => {
+	const { skeleton, character, run, placeOf } = createChain(["hips", "spine"], { turn: Math.PI / 2, scale: 0.5 });
+	const frame = { turn: character.rotationQuaternion!.clone(), scale: 0.5 };
+	const ragdoll = new Ragdoll(skeleton, character, [{ ...root, width: 40 }, box("spine")], frame);
+	const { parameters } = ragdoll.getAggregate(0)!.shape;
+	expect(parameters.size!.asArray()).toEqual([20, 10, 5]);
+	ragdoll.fall();
+	run(3);
+	expect(Vector3.Distance(placeOf("hips"), placeOf("spine"))).toBeCloseTo(20, 0);
+});
+
+test.each<[string, RagdollBodyConfiguration[]]>([
+	["a box needs sizes above 0", [root, box("spine", { width: 0, height: -4 })]],
+	["a body without weight can't fall", [root, box("spine", { mass: 0 })]],
+	['there is no bone "tail"', [root, box("tail")]],
+	['the bone "spine" has a body already', [root, box("spine"), box("spine")]],
+	["has no body, so it stays where it is", [box("spine"), box("head")]],
+	["", [root, { name: "added", bones: ["spine"] }]],
+])("a bad entry is named and breaks nothing: %s", (message, entries) => {
+	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+	onTestFinished(() => warn.mockRestore());
+	const { skeleton, character, run, placeOf } = createChain(["hips", "spine", "head"]);
+	const ragdoll = new Ragdoll(skeleton, character, entries);
+	ragdoll.fall();
+	run(3);
+	expect(warn.mock.calls.flat().join("\n")).toContain(message);
+	expect(message === "" ? warn.mock.calls : [1]).toHaveLength(message === "" ? 0 : 1);
+	for (const name of ["hips", "spine", "head"]) {
+		const { x, y, z } = placeOf(name);
+		expect(Math.hypot(x, y, z)).toBeLessThan(1000);
+	}
+});

@@ -1,0 +1,245 @@
+import { Matrix } from "../maths/matrix.ts";
+import { Quaternion } from "../maths/quaternion.ts";
+import { Vector3 } from "../maths/vector3.ts";
+import type { Bone, Skeleton } from "../meshes/index.ts";
+import type { Scene } from "../scene/index.ts";
+import { TransformNode } from "../scene/transformNode.ts";
+import { PhysicsAggregate } from "./physicsAggregate.ts";
+import { PhysicsJoint } from "./physicsJoint.ts";
+import { PhysicsConstraintType, PhysicsMotionType, PhysicsShapeType } from "./physicsKinds.ts";
+
+/** The bodies of some bones. Every value may be missing. */
+export interface RagdollBodyConfiguration {
+	name?: string;
+	/** Each of them gets a body with these values. */
+	bones?: string[];
+	/** Of the box, along the axes of the world in the rest pose. */
+	width?: number;
+	height?: number;
+	depth?: number;
+	/** In kilograms. */
+	mass?: number;
+	restitution?: number;
+	/** From the bone to the middle of its box, along `boneOffsetAxis`, which is one of the bone. */
+	boxOffset?: number;
+	boneOffsetAxis?: Vector3 | null;
+	joint?: PhysicsConstraintType;
+	/** Of a hinge, in the world and the rest pose. */
+	rotationAxis?: Vector3 | null;
+	/** In degrees. Whoever makes the ragdoll gives them to its joints. */
+	min?: number;
+	max?: number;
+}
+
+export interface RagdollPart {
+	bone: Bone;
+	configuration: RagdollBodyConfiguration;
+	aggregate: PhysicsAggregate;
+	/** To the body above it; null for the topmost. */
+	joint: PhysicsJoint | null;
+}
+
+/** How the character stands, compared with the one for which the bodies were described: turned, and larger or smaller. */
+export interface RagdollFrame {
+	turn: Quaternion;
+	scale: number;
+}
+
+interface Driven extends RagdollPart {
+	/** From the space of the bone to that of its body, as they were when the ragdoll was made. */
+	toBody: Matrix;
+}
+
+const ragdollsOfScenes = new WeakMap<Scene, Set<Ragdoll>>();
+
+export function getRagdolls(scene: Scene): ReadonlySet<Ragdoll> {
+	return ragdollsOfScenes.get(scene) ?? new Set();
+}
+
+/** A box without a size of its own is this long, compared with its bone. */
+const thickness = 0.5;
+/** Of a bone without any length. */
+const leastSize = 0.01;
+
+/**
+ * A character's bones as bodies that hang together. At first they follow the bones, and push what stands in their way. Once it has
+ * fallen, the bones follow them. Make it in the rest pose: there all joints are at 0.
+ */
+export class Ragdoll {
+	readonly parts: readonly RagdollPart[];
+	private readonly driven: readonly Driven[];
+	private isDown = false;
+
+	/** `rootNode` is the node in whose space the bones are. */
+	constructor(
+		readonly skeleton: Skeleton,
+		readonly rootNode: TransformNode,
+		configurations: readonly RagdollBodyConfiguration[],
+		private readonly frame: RagdollFrame = { turn: Quaternion.Identity(), scale: 1 },
+	) {
+		rootNode.computeWorldMatrix(true);
+		skeleton.computeAbsoluteMatrices(true);
+		const made = new Map<Bone, Driven>();
+		for (const configuration of configurations) {
+			for (const name of configuration.bones ?? []) {
+				const bone = skeleton.bones.find((bone) => bone.name === name);
+				if (bone && !made.has(bone)) {
+					made.set(bone, this.createBody(bone, configuration));
+				} else {
+					warn(configuration, bone ? `the bone "${name}" has a body already` : `there is no bone "${name}"`);
+				}
+			}
+		}
+		this.parts = [...made.values()];
+		// A bone is placed in that above it.
+		this.driven = [...made.values()].sort((a, b) => countAncestors(a.bone) - countAncestors(b.bone));
+		for (const part of made.values()) {
+			part.joint = this.createJoint(part, made);
+		}
+		const [first] = this.driven;
+		if (first?.bone.getParent()) {
+			warn(first.configuration, `the topmost bone of "${skeleton.name}" has no body, so it stays where it is`);
+		}
+		const scene = skeleton.getScene();
+		ragdollsOfScenes.set(scene, (ragdollsOfScenes.get(scene) ?? new Set()).add(this));
+	}
+
+	getClassName(): string {
+		return "Ragdoll";
+	}
+
+	/** Of the bone with this number among those that have a body. */
+	getAggregate(index: number): PhysicsAggregate | undefined {
+		return this.parts[index]?.aggregate;
+	}
+
+	get isFalling(): boolean {
+		return this.isDown;
+	}
+
+	/** From now on the bodies move the bones. The fall begins in the pose of this moment, and goes on as the character moved. */
+	fall(): void {
+		this.setMotion(true);
+	}
+
+	/** Gives the bones back to whatever animates them. */
+	rise(): void {
+		this.setMotion(false);
+	}
+
+	private setMotion(isDown: boolean): void {
+		this.isDown = isDown;
+		for (const { aggregate } of this.parts) {
+			aggregate.body.setMotionType(isDown ? PhysicsMotionType.DYNAMIC : PhysicsMotionType.ANIMATED);
+		}
+	}
+
+	// ── Making it ──
+
+	private getBoneMatrix(bone: Bone): Matrix {
+		return bone.getAbsoluteMatrix().multiply(this.rootNode.getWorldMatrix());
+	}
+
+	private createBody(bone: Bone, configuration: RagdollBodyConfiguration): Driven {
+		const { boxOffset = 0, boneOffsetAxis, restitution } = configuration;
+		const place = this.getBoneMatrix(bone);
+		const offset = boneOffsetAxis
+			? Vector3.TransformDirection(boneOffsetAxis, place)
+					.normalize()
+					.scale(boxOffset * this.frame.scale)
+			: null;
+		const node = new TransformNode(`${bone.name} body`, this.skeleton.getScene());
+		node.doNotSerialize = true;
+		node.reservedDataStore = { hidden: true };
+		node.position = place.getTranslation().add(offset ?? Vector3.Zero());
+		node.rotationQuaternion = this.frame.turn.clone();
+		const { mass = 1 } = configuration;
+		if (!(mass > 0)) {
+			warn(configuration, "a body without weight can't fall; it weighs 1 kg");
+		}
+		const aggregate = new PhysicsAggregate(node, PhysicsShapeType.BOX, {
+			mass: mass > 0 ? mass : 1,
+			size: this.getSize(bone, configuration),
+			...(restitution !== undefined && { restitution }),
+		});
+		aggregate.body.setMotionType(PhysicsMotionType.ANIMATED);
+		return { bone, configuration, aggregate, joint: null, toBody: place.multiply(node.computeWorldMatrix(true).inverse()) };
+	}
+
+	private getSize(bone: Bone, configuration: RagdollBodyConfiguration): Vector3 {
+		const place = (bone: Bone) => this.getBoneMatrix(bone).getTranslation();
+		const ends = bone.children.map(place);
+		const parent = bone.getParent();
+		const lengths = (ends.length > 0 || !parent ? ends : [place(parent)]).map((end) => Vector3.Distance(end, place(bone)));
+		const usual = Math.max(leastSize, ...lengths) * thickness;
+		const { width, height, depth } = configuration;
+		const isWrong = (size: number | undefined) => size !== undefined && !(size > 0);
+		if ([width, height, depth].some(isWrong)) {
+			warn(configuration, "a box needs sizes above 0; those that it lacks are those of its bone");
+		}
+		const [x, y, z] = [width, height, depth].map((size) => (size !== undefined && size > 0 ? size * this.frame.scale : usual));
+		return new Vector3(x, y, z);
+	}
+
+	private createJoint({ bone, configuration, aggregate }: Driven, made: ReadonlyMap<Bone, Driven>): PhysicsJoint | null {
+		let above = bone.getParent();
+		while (above && !made.has(above)) {
+			above = above.getParent();
+		}
+		const parent = above && made.get(above);
+		if (!parent) {
+			return null;
+		}
+		const { rotationAxis, joint = rotationAxis ? PhysicsConstraintType.HINGE : PhysicsConstraintType.BALL } = configuration;
+		return new PhysicsJoint(parent.aggregate.body, aggregate.body, {
+			type: joint,
+			pivot: this.getBoneMatrix(bone).getTranslation(),
+			axis: rotationAxis ? Vector3.TransformDirection(rotationAxis, Matrix.FromQuaternion(this.frame.turn)) : undefined,
+		});
+	}
+
+	// ── While the scene runs ──
+
+	/** Before the bodies move: those of a character that stands are where his bones are. */
+	_carryBodies(): void {
+		if (this.isDown) {
+			return;
+		}
+		for (const { bone, aggregate, toBody } of this.driven) {
+			const node = aggregate.transformNode;
+			toBody.inverse().multiply(this.getBoneMatrix(bone)).decompose(undefined, node.rotationQuaternion!, node.position); // set when it was made
+		}
+	}
+
+	/** After the bodies have moved: the bones of a fallen character are where his bodies are. */
+	_carryBones(): void {
+		if (!this.isDown) {
+			return;
+		}
+		const toSkeleton = this.rootNode.getWorldMatrix().inverse();
+		for (const { bone, aggregate, toBody } of this.driven) {
+			const parent = bone.getParent();
+			// The topmost bone sits right on its body.
+			const inBody = parent ? toBody : toBody.clone().setTranslation(Vector3.Zero());
+			const inSkeleton = inBody.multiply(aggregate.transformNode.computeWorldMatrix(true)).multiply(toSkeleton);
+			bone.place(parent ? inSkeleton.multiply(parent.getAbsoluteMatrix().inverse()) : inSkeleton);
+		}
+	}
+
+	dispose(): void {
+		ragdollsOfScenes.get(this.skeleton.getScene())?.delete(this);
+		for (const { aggregate, joint } of this.parts) {
+			joint?.dispose();
+			aggregate.dispose();
+			aggregate.transformNode.dispose();
+		}
+	}
+}
+
+function countAncestors(bone: Bone): number {
+	const parent = bone.getParent();
+	return parent ? countAncestors(parent) + 1 : 0;
+}
+
+const warn = ({ name, bones = [] }: RagdollBodyConfiguration, what: string) =>
+	console.warn(`The ragdoll's entry "${name ?? bones.join(", ")}": ${what}.`);

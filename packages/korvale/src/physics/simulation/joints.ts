@@ -1,0 +1,172 @@
+import type Jolt from "jolt-physics";
+import { Matrix } from "../../maths/matrix.ts";
+import { Quaternion } from "../../maths/quaternion.ts";
+import { Vector3 } from "../../maths/vector3.ts";
+import type { PhysicsBody } from "../physicsBody.ts";
+import type { JointFrame, PhysicsJoint } from "../physicsJoint.ts";
+import { PhysicsConstraintType } from "../physicsKinds.ts";
+import type { PhysicsLibrary } from "./library.ts";
+import { metres } from "./units.ts";
+
+type FindBody = (body: PhysicsBody) => Jolt.Body | undefined;
+
+interface Copy {
+	constraint: Jolt.Constraint;
+	limits: { min: number; max: number } | null;
+}
+
+/** Wider ones would be as good as none. */
+const halfTurn = Math.PI;
+
+/** The joints of a simulation, kept in step with those of its scene. Joined bodies pass through each other. */
+export class JointCopies {
+	private readonly copies = new Map<PhysicsJoint, Copy>();
+	/** Those whose bodies know that they may touch. */
+	private filtered = new Set<PhysicsJoint>();
+	private filter: Jolt.GroupFilterTable | null = null;
+
+	constructor(
+		private readonly library: PhysicsLibrary,
+		private readonly system: Jolt.PhysicsSystem,
+	) {}
+
+	follow(present: ReadonlySet<PhysicsJoint>, find: FindBody): void {
+		if (present.size === 0 && this.copies.size === 0 && this.filtered.size === 0) {
+			return;
+		}
+		for (const [joint, copy] of this.copies) {
+			if (!present.has(joint) || !isSameRange(copy.limits, joint.limits)) {
+				this.remove(joint, copy);
+			}
+		}
+		for (const joint of present) {
+			const [parent, child] = [find(joint.parent), find(joint.child)];
+			// Between two that nobody pushes there is nothing to hold.
+			if (!this.copies.has(joint) && parent && child && (parent.IsDynamic() || child.IsDynamic())) {
+				const constraint =
+					joint.type === PhysicsConstraintType.HINGE ? this.createHinge(joint, parent, child) : this.createBall(joint, parent, child);
+				constraint.AddRef();
+				this.system.AddConstraint(constraint);
+				this.copies.set(joint, { constraint, limits: joint.limits && { ...joint.limits } });
+			}
+		}
+		const isHeld = ({ parent, child }: PhysicsJoint) => Boolean(find(parent) && find(child));
+		const hasCome = (joint: PhysicsJoint) => !this.filtered.has(joint) && isHeld(joint);
+		if ([...present].some(hasCome) || [...this.filtered].some((joint) => !present.has(joint))) {
+			this.letPass([...present].filter(isHeld), find);
+		}
+	}
+
+	/** The library's body is about to go: its joints are made anew with the next one. */
+	release(body: PhysicsBody): void {
+		for (const [joint, copy] of this.copies) {
+			if (joint.parent === body || joint.child === body) {
+				this.remove(joint, copy);
+			}
+		}
+		for (const joint of this.filtered) {
+			if (joint.parent === body || joint.child === body) {
+				this.filtered.delete(joint);
+			}
+		}
+	}
+
+	private remove(joint: PhysicsJoint, { constraint }: Copy): void {
+		this.system.RemoveConstraint(constraint);
+		constraint.Release();
+		this.copies.delete(joint);
+	}
+
+	private createBall(joint: PhysicsJoint, parent: Jolt.Body, child: Jolt.Body): Jolt.Constraint {
+		const settings = new this.library.PointConstraintSettings();
+		settings.mSpace = this.library.EConstraintSpace_WorldSpace;
+		this.setPlace(settings.mPoint1, toWorld(joint.inParent, parent).pivot);
+		this.setPlace(settings.mPoint2, toWorld(joint.inChild, child).pivot);
+		return this.create(settings, parent, child);
+	}
+
+	/** The library wants a range around 0, so its 0 is the middle of the range. */
+	private createHinge(joint: PhysicsJoint, parent: Jolt.Body, child: Jolt.Body): Jolt.Constraint {
+		const { min, max } = joint.limits ?? { min: -halfTurn, max: halfTurn };
+		const middle = joint.limits ? (min + max) / 2 : 0;
+		const half = Math.min(halfTurn, (max - min) / 2);
+		const settings = new this.library.HingeConstraintSettings();
+		settings.mSpace = this.library.EConstraintSpace_WorldSpace;
+		const [first, second] = [toWorld(joint.inParent, parent), toWorld(joint.inChild, child)];
+		const normalInChild = getNormal(joint.inChild.axis);
+		// The same direction seen from the parent, as both were when the joint was made.
+		const normalInParent = turnAbout(toParent(joint, normalInChild), joint.inParent.axis, middle);
+		this.setPlace(settings.mPoint1, first.pivot);
+		this.setPlace(settings.mPoint2, second.pivot);
+		setVector(settings.mHingeAxis1, first.axis);
+		setVector(settings.mHingeAxis2, second.axis);
+		setVector(settings.mNormalAxis1, Vector3.TransformDirection(normalInParent, getMatrix(parent)));
+		setVector(settings.mNormalAxis2, Vector3.TransformDirection(normalInChild, getMatrix(child)));
+		settings.mLimitsMin = -half;
+		settings.mLimitsMax = half;
+		return this.create(settings, parent, child);
+	}
+
+	private create(settings: Jolt.TwoBodyConstraintSettings, parent: Jolt.Body, child: Jolt.Body): Jolt.Constraint {
+		const constraint = settings.Create(parent, child);
+		this.library.destroy(settings);
+		return constraint;
+	}
+
+	private setPlace(place: Jolt.RVec3, { x, y, z }: Vector3): void {
+		place.Set(x, y, z);
+	}
+
+	/** One table for all: bodies in it collide unless a joint holds them together. */
+	private letPass(joints: readonly PhysicsJoint[], find: FindBody): void {
+		const { library } = this;
+		const bodies = [...new Set(joints.flatMap(({ parent, child }) => [parent, child]))];
+		const numbers = new Map(bodies.map((body, index) => [body, index]));
+		const filter = new library.GroupFilterTable(Math.max(1, bodies.length));
+		filter.AddRef();
+		for (const { parent, child } of joints) {
+			filter.DisableCollision(numbers.get(parent)!, numbers.get(child)!);
+		}
+		for (const [body, number] of numbers) {
+			const group = new library.CollisionGroup(filter, 0, number);
+			this.system.GetBodyInterface().SetCollisionGroup(find(body)!.GetID(), group); // only held ones come here
+			library.destroy(group);
+		}
+		this.filter?.Release();
+		this.filter = filter;
+		this.filtered = new Set(joints);
+	}
+
+	dispose(): void {
+		this.filter?.Release();
+		this.filter = null;
+	}
+}
+
+const isSameRange = (a: PhysicsJoint["limits"], b: PhysicsJoint["limits"]) => a?.min === b?.min && a?.max === b?.max;
+
+/** In metres. */
+function getMatrix(body: Jolt.Body): Matrix {
+	const [at, turn] = [body.GetPosition(), body.GetRotation()];
+	return Matrix.Compose(
+		Vector3.One(),
+		new Quaternion(turn.GetX(), turn.GetY(), turn.GetZ(), turn.GetW()),
+		new Vector3(at.GetX(), at.GetY(), at.GetZ()),
+	);
+}
+
+function toWorld({ pivot, axis }: JointFrame, body: Jolt.Body): JointFrame {
+	const matrix = getMatrix(body);
+	return { pivot: Vector3.TransformPoint(pivot.scale(metres), matrix), axis: Vector3.TransformDirection(axis, matrix) };
+}
+
+const setVector = (vector: Jolt.Vec3, { x, y, z }: Vector3) => vector.Set(x, y, z);
+
+/** Some direction across the axis. */
+const getNormal = (axis: Vector3) => axis.cross(Math.abs(axis.x) < 0.9 ? Vector3.Right() : Vector3.Up()).normalize();
+
+const turnAbout = (direction: Vector3, axis: Vector3, angle: number) =>
+	Vector3.TransformDirection(direction, Matrix.FromQuaternion(Quaternion.RotationAxis(axis, angle)));
+
+const toParent = ({ turnToParent }: PhysicsJoint, direction: Vector3) =>
+	Vector3.TransformDirection(direction, Matrix.FromQuaternion(turnToParent));
