@@ -11,6 +11,7 @@ export * from "./builders/plane.ts";
 export * from "./builders/sphere.ts";
 export * from "./builders/torus.ts";
 export * from "./builders/torusKnot.ts";
+export { deformPositions } from "./deformation.ts";
 export * from "./geometry.ts";
 export * from "./groundMesh.ts";
 export * from "./instancedMesh.ts";

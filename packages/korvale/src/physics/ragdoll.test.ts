@@ -135,12 +135,16 @@ test.each<[string, RagdollBodyConfiguration[]]>([
 	["a body without weight can't fall", [root, box("spine", { mass: 0 })]],
 	['there is no bone "tail"', [root, box("tail")]],
 	['the bone "spine" has a body already', [root, box("spine"), box("spine")]],
-	["has no body, so it stays where it is", [box("spine"), box("head")]],
+	['the bone "hips" above it has no body', [box("leg")]],
+	["", [box("spine"), box("head")]],
 	["", [root, { name: "added", bones: ["spine"] }]],
 ])("a bad entry is named and breaks nothing: %s", (message, entries) => {
 	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
 	onTestFinished(() => warn.mockRestore());
 	const { skeleton, character, run, placeOf } = createChain(["hips", "spine", "head"]);
+	if (message.includes("above it")) {
+		new Bone("leg", skeleton, skeleton.bones[0], Matrix.Translation(0, -40, 0));
+	}
 	const ragdoll = new Ragdoll(skeleton, character, entries);
 	ragdoll.fall();
 	run(3);

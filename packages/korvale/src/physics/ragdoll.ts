@@ -97,8 +97,11 @@ export class Ragdoll {
 			part.joint = this.createJoint(part, made);
 		}
 		const [first] = this.driven;
-		if (first?.bone.getParent()) {
-			warn(first.configuration, `the topmost bone of "${skeleton.name}" has no body, so it stays where it is`);
+		for (let above = first?.bone.getParent(); above; above = above.getParent()) {
+			if (above.children.length > 1) {
+				warn(first!.configuration, `the bone "${above.name}" above it has no body, and is dragged along`);
+				break;
+			}
 		}
 		const scene = skeleton.getScene();
 		ragdollsOfScenes.set(scene, (ragdollsOfScenes.get(scene) ?? new Set()).add(this));
@@ -222,7 +225,11 @@ export class Ragdoll {
 			// The topmost bone sits right on its body.
 			const inBody = parent ? toBody : toBody.clone().setTranslation(Vector3.Zero());
 			const inSkeleton = inBody.multiply(aggregate.transformNode.computeWorldMatrix(true)).multiply(toSkeleton);
-			bone.place(parent ? inSkeleton.multiply(parent.getAbsoluteMatrix().inverse()) : inSkeleton);
+			if (parent && bone === this.driven[0]!.bone) {
+				dragRoot(bone, inSkeleton);
+			} else {
+				bone.place(parent ? inSkeleton.multiply(parent.getAbsoluteMatrix().inverse()) : inSkeleton);
+			}
 		}
 	}
 
@@ -234,6 +241,15 @@ export class Ragdoll {
 			aggregate.transformNode.dispose();
 		}
 	}
+}
+
+/** Brings a bone to its place by moving the topmost one above it: what hangs on those in between comes along. */
+function dragRoot(bone: Bone, inSkeleton: Matrix): void {
+	let root = bone;
+	for (let parent = root.getParent(); parent; parent = parent.getParent()) {
+		root = parent;
+	}
+	root.place(root.getAbsoluteMatrix().multiply(bone.getAbsoluteMatrix().inverse()).multiply(inSkeleton));
 }
 
 function countAncestors(bone: Bone): number {

@@ -1,0 +1,79 @@
+/** Where a joint bends: its free end moves this way, as the character sees it. */
+export type Flexion = "forward" | "backward" | "up" | "down";
+
+export interface RagdollTemplateOptions {
+	/** Of the whole character, in kilograms. */
+	totalMass?: number;
+	/** A chest of its own between torso and head. */
+	splitSpine?: boolean;
+	includeHands?: boolean;
+	includeFeet?: boolean;
+}
+
+export interface RagdollBodyDefinition {
+	name: string;
+	/** Of the one entry that stands for a left and a right body that are alike. */
+	symmetricName?: string;
+	/** Keys of the bones that can carry it, the best first. */
+	bones: readonly string[];
+	/** Share of the total mass. */
+	massFraction: number;
+	/** How far it bends, in degrees: stretched and bent. */
+	hinge: { flexion: Flexion; min: number; max: number } | null;
+	/** One that is off gives its mass and its vertices to the body above it. */
+	enabled: boolean;
+}
+
+/** What is left of a bone's name without the prefixes that tools put before it. */
+export const getMixamoBoneName = (name: string): string =>
+	name
+		.slice(name.lastIndexOf(":") + 1)
+		.replace(/^mixamorig\d*_?/i, "")
+		.toLowerCase();
+
+/** The bodies of a human, with ranges of motion a little below his own. */
+export function getBodyDefinitions(options: RagdollTemplateOptions = {}): RagdollBodyDefinition[] {
+	const { splitSpine = false, includeHands = false, includeFeet = true } = options;
+	const define = (
+		name: string,
+		bones: readonly string[],
+		massFraction: number,
+		hinge: [flexion: Flexion, min: number, max: number] | null,
+		enabled = true,
+	): RagdollBodyDefinition => ({
+		name,
+		bones,
+		massFraction,
+		hinge: hinge && { flexion: hinge[0], min: hinge[1], max: hinge[2] },
+		enabled,
+	});
+	const limbs = (["Left", "Right"] as const).flatMap((side) => {
+		const limb = (
+			name: string,
+			symmetricName: string,
+			key: string,
+			massFraction: number,
+			hinge: [Flexion, number, number],
+			enabled?: boolean,
+		): RagdollBodyDefinition => ({
+			...define(`${side} ${name}`, [side.toLowerCase() + key], massFraction, hinge, enabled),
+			symmetricName,
+		});
+		return [
+			// The shoulder's range comes from how the arm hangs in the rest pose.
+			limb("Arm", "Arms", "arm", 0.028, ["down", 0, 0]),
+			limb("Forearm", "Forearms", "forearm", 0.016, ["forward", 0, 140]),
+			limb("Hand", "Hands", "hand", 0.006, ["down", -60, 70], includeHands),
+			limb("Up Leg", "Up Legs", "upleg", 0.1, ["forward", -25, 110]),
+			limb("Leg", "Legs", "leg", 0.0465, ["backward", 0, 140]),
+			limb("Foot", "Feet", "foot", 0.0145, ["up", -40, 20], includeFeet),
+		];
+	});
+	return [
+		define("Pelvis", ["hips"], 0.142, null),
+		define(splitSpine ? "Abdomen" : "Torso", ["spine", "spine1"], 0.139, ["forward", -25, splitSpine ? 40 : 60]),
+		define("Chest", ["spine2"], 0.216, ["forward", -15, 30], splitSpine),
+		define("Head", ["head", "neck"], 0.081, ["forward", -40, 50]),
+		...limbs,
+	];
+}

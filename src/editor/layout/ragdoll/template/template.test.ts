@@ -1,0 +1,105 @@
+import {
+	type AssetContainer,
+	FileReading,
+	LoadAssetContainerAsync,
+	NullEngine,
+	Ragdoll,
+	type RagdollBodyConfiguration,
+	Scene,
+	TransformNode,
+} from "korvale";
+import "korvale-loaders";
+import { afterEach, expect, test } from "vitest";
+import { type CharacterOptions, makeCharacter } from "../../../../../tests/support/make-character.ts";
+import { convertGltfToLeftHanded } from "../../../../tools/left-handed/convert.ts";
+import { getMixamoBoneName } from "./body-table.ts";
+import { computeMixamoRagdollTemplate } from "./template.ts";
+
+afterEach(() => {
+	FileReading.read = null;
+});
+
+/** As the editor's preview holds it: straight, under a node with the scale. */
+async function load(options: CharacterOptions = {}, scale = 100): Promise<AssetContainer> {
+	const scene = new Scene(new NullEngine());
+	FileReading.read = async () => makeCharacter(options).slice().buffer as ArrayBuffer;
+	const container = await LoadAssetContainerAsync("/human.glb", scene);
+	container.addAllToScene();
+	convertGltfToLeftHanded(container);
+	const scaling = new TransformNode("scaling", scene);
+	scaling.scaling.set(scale, scale, scale);
+	for (const node of [...container.meshes, ...container.transformNodes]) {
+		node.parent ??= node === scaling ? null : scaling;
+	}
+	return container;
+}
+
+const describeEntries = (entries: RagdollBodyConfiguration[]) =>
+	entries.map(({ name, bones, mass, min = "", max = "" }) => `${name} ${bones!.length}: ${mass} kg ${min}..${max}`);
+
+const trunk = ["Pelvis 1: 11.09 kg ..", "Torso 1: 15.62 kg -60..25", "Head 1: 6.33 kg -50..40"];
+const legs = ["Up Legs 2: 7.81 kg -25..110", "Legs 2: 3.63 kg -140..0", "Feet 2: 2.34 kg -40..20"];
+
+test.each<[string, CharacterOptions, string[]]>([
+	["whose arms hang", { armsDown: 90 }, [...trunk, "Arms 2: 2.34 kg -160..0", "Forearms 2: 2.34 kg 0..140", ...legs]],
+	[
+		"whose arms are out, so that his elbows bend about opposite axes",
+		{},
+		[
+			...trunk,
+			"Left Arm 1: 2.34 kg -80..70",
+			"Left Forearm 1: 2.34 kg 0..140",
+			...legs,
+			"Right Arm 1: 2.34 kg -70..80",
+			"Right Forearm 1: 2.34 kg -140..0",
+		],
+	],
+])("a character %s", async (_, options, entries) => {
+	expect(describeEntries(computeMixamoRagdollTemplate(await load(options))!.runtimeConfiguration)).toEqual(entries);
+});
+
+/** How far the bodies reach, compared with the character's own vertices: both from 0 to 183 cm high. */
+function measure(container: AssetContainer) {
+	const { runtimeConfiguration, rootNode, skeleton } = computeMixamoRagdollTemplate(container)!;
+	const ragdoll = new Ragdoll(skeleton, rootNode, runtimeConfiguration);
+	const heights = ragdoll.parts.flatMap(({ aggregate }) => {
+		const half = aggregate.shape.parameters.size!.y / 2;
+		const { y } = aggregate.transformNode.position;
+		return [y - half, y + half];
+	});
+	return { ragdoll, entries: runtimeConfiguration, low: Math.min(...heights), high: Math.max(...heights) };
+}
+
+test.each<[string, CharacterOptions, number]>([
+	["plain", {}, 100],
+	["with prefixes", { prefix: "mixamorig:" }, 100],
+	["with numbered prefixes", { prefix: "mixamorig7_" }, 100],
+	["with a bone above the hips", { hasExtraRoot: true }, 100],
+	["under a turned and scaled armature", { hasArmature: true }, 100],
+	["under an armature, at another scale", { hasArmature: true, armsDown: 45 }, 250],
+	["at scale 1", { armsDown: 45 }, 1],
+	["with a second skeleton", { hasSecondSkeleton: true }, 100],
+	["dense", { subdivisions: 40 }, 100],
+])("the boxes lie on a character %s", async (_, options, scale) => {
+	const { ragdoll, low, high } = measure(await load(options, scale));
+	expect(ragdoll.parts).toHaveLength(13);
+	expect(low / scale).toBeCloseTo(0.01, 1);
+	expect(high / scale).toBeCloseTo(1.86, 1);
+	const place = (name: string) => ragdoll.parts.find(({ bone }) => getMixamoBoneName(bone.name) === name)!.aggregate.transformNode.position;
+	expect(place("leftleg").x / scale).toBeCloseTo(0.1, 2);
+	expect(place("leftleg").y / scale).toBeCloseTo(0.32, 2);
+	expect(place("hips").y / scale).toBeCloseTo(1, 1);
+});
+
+test("what hangs under the head's joint belongs to the head, and models without known names give nothing", async () => {
+	const size = ({ entries }: ReturnType<typeof measure>) => entries.find(({ name }) => name === "Head")!.width!;
+	expect(size(measure(await load({ hasHelmet: true })))).toBeGreaterThan(1.4 * size(measure(await load())));
+	expect(computeMixamoRagdollTemplate(await load({ prefix: "x" }))).toBeNull();
+});
+
+test.each([
+	["mixamorig:LeftUpLeg", "leftupleg"],
+	["MIXAMORIG12_LeftUpLeg", "leftupleg"],
+	["Armature:LeftUpLeg", "leftupleg"],
+	["mixamorig2Spine", "spine"],
+])("%s is %s", (name, key) => expect(getMixamoBoneName(name)).toBe(key));
