@@ -10,8 +10,8 @@ import { graphNodeDragType, useDropZone } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { NavMeshObstacleMeshEntry, NavMeshStaticMeshEntry } from "./configuration.ts";
+import type NavMeshEditor from "./editor.tsx";
 import { findMesh, listMeshes } from "./meshes.ts";
-import type { NavMeshEditor } from "./navmesh-editor.tsx";
 
 interface ListProps {
 	editor: EditorWindow;

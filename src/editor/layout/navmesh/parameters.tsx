@@ -6,8 +6,8 @@ import type { SceneEntity } from "../../fields/entity.tsx";
 import { on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import type { NavMeshConfiguration } from "./configuration.ts";
+import type NavMeshEditor from "./editor.tsx";
 import type { GenerationProgress } from "./generate/generate-nav-mesh.ts";
-import type { NavMeshEditor } from "./navmesh-editor.tsx";
 
 const positive = { kind: "number", min: 0.1, step: 0.1 } as const;
 

@@ -1,5 +1,5 @@
 import { MenuBar } from "../../../ui/menu-bar.tsx";
-import type { NavMeshEditor } from "./navmesh-editor.tsx";
+import type NavMeshEditor from "./editor.tsx";
 
 export function NavMeshEditorToolbar({ navMeshEditor }: { navMeshEditor: NavMeshEditor }) {
 	return (

@@ -28,9 +28,9 @@ const getAssetEntries = (browser: EditorAssetsBrowser): Entry[][] => {
 		[["Node Material From Snippet...", addNodeMaterialFromSnippet, !hasSnippets()]],
 		[["Materials Library", libraryMaterialCommands.map(toEntry)]],
 		[["Node Particle System", addNodeParticleSystem]],
-		assetEditors.navmesh ? [["Navmesh", addNavmesh]] : [],
+		[["Navmesh", addNavmesh]],
 		assetEditors.cinematic && isExperimental ? [["Cinematic", addCinematic]] : [],
-		assetEditors.ragdoll && isExperimental ? [["Ragdoll", addRagdoll]] : [],
+		isExperimental ? [["Ragdoll", addRagdoll]] : [],
 		[["Fullscreen GUI", addFullScreenGUI]],
 	];
 };

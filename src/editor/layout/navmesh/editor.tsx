@@ -1,19 +1,27 @@
 // The tab that makes the navigation mesh of a ".navmesh" folder. What it shows lies over the viewport and belongs to nothing
 // else. The generator stands in generate/, the panels beside this file.
 
-import type { Mesh } from "korvale";
-import { countObstaclePlaces, type NavigationMesh, NavigationPlugin, toObstacleShape } from "korvale-addons";
+import type { Mesh, PlainRecord } from "korvale";
+import {
+	countObstaclePlaces,
+	isNavMeshData,
+	isTileCacheData,
+	type NavigationMesh,
+	NavigationPlugin,
+	toObstacleShape,
+} from "korvale-addons";
 import { Component } from "react";
+import type { AssetEditorProps } from "../../../assets/kind.ts";
 import { onSceneClosingObservable, onSceneOpenedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { initializeRecast } from "../../../tools/scene/recast.ts";
 import { wait } from "../../../tools/tools.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { toast } from "../../../ui/toaster.tsx";
-import type { EditorWindow } from "../../editor-window.ts";
-import type { NavMeshConfiguration } from "./configuration.ts";
+import { AssetFile } from "../../asset-file/asset-file.ts";
+import { type PackageContent, packageFolder } from "../../asset-file/formats.ts";
+import { type NavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
 import { createOverlayMaterial, navMeshColor, showOverlay } from "./display.ts";
-import type { NavMeshData, NavMeshFolder } from "./folder.ts";
 import { type GenerationProgress, generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate/generate-nav-mesh.ts";
 import { navigationLibrary, onNavigationRestarted, restartNavigation } from "./library.ts";
 import { findMesh, getStaticMeshes } from "./meshes.ts";
@@ -21,16 +29,6 @@ import { NavMeshEditorMeshesList, NavMeshEditorObstacles } from "./meshes-lists.
 import { type DebugObstacle, placeObstacles } from "./obstacles.ts";
 import { NavMeshEditorInspector } from "./parameters.tsx";
 import { NavMeshEditorToolbar } from "./toolbar.tsx";
-
-export interface NavMeshEditorProps {
-	editor: EditorWindow;
-	/** The tab edits this very record. */
-	configuration: NavMeshConfiguration;
-	folder: NavMeshFolder;
-	/** As the folder holds it; null when there is none that can be read. */
-	data: NavMeshData | null;
-	onClose(): void;
-}
 
 interface NavMeshEditorState {
 	initializing: boolean;
@@ -40,15 +38,34 @@ interface NavMeshEditorState {
 /** What a navigation mesh has room for when nobody asks for more. */
 const leastObstaclePlaces = 128;
 
-export class NavMeshEditor extends Component<NavMeshEditorProps, NavMeshEditorState> {
-	configuration = this.props.configuration;
+/** What a generation leaves: the navigation mesh, and what lets obstacles change it. */
+interface NavMeshData {
+	navMesh: Uint8Array;
+	tileCache: Uint8Array;
+}
+
+const fileNames = { configuration: "config.json", navMesh: "navmesh.bin", tileCache: "tilecache.bin" };
+
+export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEditorState> {
+	configuration!: NavMeshConfiguration;
 	plugin: NavigationPlugin | null = null;
 	result: NavigationMesh | null = null;
 
 	override state: NavMeshEditorState = { initializing: true, generationProgress: null };
 
-	/** For when the library has to begin anew. */
-	private _data = this.props.data;
+	readonly file = new AssetFile({
+		path: this.props.absolutePath,
+		format: packageFolder,
+		show: (content) => this._take(content),
+		collect: () => this._collect(),
+		savedNotice: "NavMesh saved successfully.",
+		tab: this.props.tab,
+	});
+
+	/** As the last generation has left it, before any obstacle. */
+	private _data: NavMeshData | null = null;
+	/** Files in the folder of which the editor knows nothing. */
+	private _others: PackageContent = {};
 	private _debugNavMesh: Mesh | null = null;
 	private _debugObstacles: DebugObstacle[] = [];
 	private _generating = false;
@@ -67,14 +84,17 @@ export class NavMeshEditor extends Component<NavMeshEditorProps, NavMeshEditorSt
 			// Its objects can't even be disposed any more.
 			this.plugin = null;
 			this._read();
+			this._show();
 		});
 		this._stops.push(
 			() => onSceneClosingObservable.remove(closing),
 			() => onSceneOpenedObservable.remove(opened),
 			() => onNavigationRestarted.remove(restarted),
 		);
-		this._read();
-		this.setState({ initializing: false });
+		await this.file.open();
+		if (!this._isClosed) {
+			this.setState({ initializing: false });
+		}
 	}
 
 	override componentWillUnmount() {
@@ -82,9 +102,9 @@ export class NavMeshEditor extends Component<NavMeshEditorProps, NavMeshEditorSt
 		for (const stop of this._stops) {
 			stop();
 		}
+		this.file.close();
 		this._hide();
 		this._disposePlugin();
-		this.props.onClose();
 	}
 
 	override render() {
@@ -161,26 +181,43 @@ export class NavMeshEditor extends Component<NavMeshEditorProps, NavMeshEditorSt
 		this.forceUpdate();
 	}
 
-	async save(): Promise<void> {
-		const { folder } = this.props;
-		try {
-			const hadOthers = await folder.write(this.configuration, this._getDataToSave());
-			toast.success("NavMesh saved successfully.");
-			if (hadOthers) {
-				toast.warning("The folder was changed by somebody else meanwhile. That version is in the trash.");
-			}
-		} catch (error) {
-			toast.error(`Failed to save NavMesh: ${reasonOf(error)}`);
-		}
+	save(): Promise<boolean> {
+		return this.file.save();
 	}
 
-	/** Undefined: what the folder holds stays. */
-	private _getDataToSave(): NavMeshData | null | undefined {
-		if (this.plugin?.navMesh) {
-			return { navMesh: this.plugin.writeNavMesh(), tileCache: this.plugin.writeTileCache() };
+	/** Takes what is sound in the folder, and names the rest. */
+	private _take(content: PackageContent): void {
+		const { [fileNames.configuration]: stored, [fileNames.navMesh]: navMesh, [fileNames.tileCache]: tileCache, ...others } = content;
+		const { console } = this.props.editor.layout;
+		const { configuration, faults } = readNavMeshConfiguration(stored);
+		if (faults.length > 0) {
+			console.error(`${fileNames.configuration} of "${this.file.name}" holds what can't be used: ${faults.join(", ")}.`);
 		}
-		// The user has emptied the list and updated: there is no ground any more.
-		return this.configuration.staticMeshes.length === 0 && !this._generating ? null : undefined;
+		const isSound = (name: string, data: unknown, isWhole: (data: Uint8Array) => boolean): data is Uint8Array => {
+			if (data instanceof Uint8Array && !isWhole(data)) {
+				console.error(`${name} of "${this.file.name}" is damaged. Rebuild the NavMesh to replace it.`);
+				return false;
+			}
+			return data instanceof Uint8Array;
+		};
+		const areSound = [isSound(fileNames.navMesh, navMesh, isNavMeshData), isSound(fileNames.tileCache, tileCache, isTileCacheData)];
+		this.configuration = configuration;
+		this._others = others;
+		this._data = areSound.every(Boolean) ? { navMesh: navMesh as Uint8Array, tileCache: tileCache as Uint8Array } : null; // looked at above
+		this._hide();
+		this._disposePlugin();
+		this._read();
+		// At once: the places of the obstacles belong to what the folder holds.
+		this._show();
+	}
+
+	private _collect(): PackageContent {
+		const { _data: data } = this;
+		return {
+			...this._others,
+			[fileNames.configuration]: this.configuration as PlainRecord,
+			...(data && { [fileNames.navMesh]: data.navMesh, [fileNames.tileCache]: data.tileCache }),
+		};
 	}
 
 	private _createPlugin(): NavigationPlugin {
@@ -245,7 +282,6 @@ export class NavMeshEditor extends Component<NavMeshEditorProps, NavMeshEditorSt
 			plugin.readNavMesh(this._data.navMesh);
 			plugin.readTileCache(this._data.tileCache);
 		}
-		this._show();
 	}
 
 	/** Whether the navigation mesh was made in the open scene. In others it has nothing to lie on. */
