@@ -9,6 +9,7 @@ export type { PlacedNavigation } from "./navigation.ts";
 export { runInOwnTurn } from "./own-turn.ts";
 export { buildParticleSet } from "./particles.ts";
 export { parsePhysicsAggregate, type SerializedPhysicsAggregate, serializePhysicsAggregate } from "./physics/aggregate-record.ts";
+export { applyRagdollJointLimits, createRagdoll, parseRagdollConfiguration, type RagdollConfiguration } from "./ragdolls.ts";
 export * from "./running-effects.ts";
 export * from "./scaled-pictures.ts";
 export {

@@ -1,6 +1,7 @@
 // Files of the project that scripts name as values. They are loaded before any script starts.
 
 import { GetClass, LoadFile, Material, type PlainRecord, type Scene } from "korvale";
+import { parseRagdollConfiguration } from "../ragdolls.ts";
 
 export interface ScriptAssetSource {
 	scene: Scene;
@@ -25,9 +26,16 @@ async function loadMaterial(source: ScriptAssetSource): Promise<unknown> {
 	return (type?.Parse ? type : Material).Parse(record, source.scene, source.rootUrl);
 }
 
+async function loadRagdoll(source: ScriptAssetSource): Promise<unknown> {
+	const record = await loadJson(source);
+	parseRagdollConfiguration(record);
+	return record;
+}
+
 /** By the ending of the file. Modules that are imported for their effect add theirs. */
 const loaders = new Map<string, LoadAsset>([
 	[".material", loadMaterial],
+	[".ragdoll", loadRagdoll],
 	// What `loadScene` takes as the name of the file.
 	[".scene", async ({ path }) => `${path.slice(path.lastIndexOf("/") + 1).replace(/\..*$/, "")}.korvale`],
 ]);

@@ -1,0 +1,127 @@
+import {
+	Bone,
+	Matrix,
+	MeshBuilder,
+	NullEngine,
+	PhysicsAggregate,
+	PhysicsConstraintType,
+	PhysicsShapeType,
+	Quaternion,
+	Scene,
+	Skeleton,
+	startPhysics,
+	TransformNode,
+	Vector3,
+} from "korvale";
+import { beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { createRagdoll, parseRagdollConfiguration, type RagdollConfiguration } from "./ragdolls.ts";
+
+let scene: Scene;
+beforeAll(startPhysics);
+beforeEach(() => {
+	scene = new Scene(new NullEngine());
+	scene.enablePhysics(new Vector3(0, -981, 0));
+	scene.useConstantAnimationDeltaTime = true;
+	const ground = MeshBuilder.CreateBox("ground", { width: 4000, height: 100, depth: 4000 }, scene);
+	ground.position.y = -50;
+	new PhysicsAggregate(ground, PhysicsShapeType.BOX);
+	return () => scene.dispose();
+});
+
+/** Hips at 1 m and a head at 1.6 m, under an armature in centimetres whose Z looks up, as exporters write it. */
+function addCharacter({ x = 0, turn = 0, size = 100 }) {
+	const character = new TransformNode("character", scene);
+	character.position.x = x;
+	character.rotationQuaternion = Quaternion.FromEulerAngles(0, turn, 0);
+	character.scaling.set(size, size, size);
+	const armature = new TransformNode("Armature", scene);
+	armature.parent = character;
+	armature.rotationQuaternion = Quaternion.FromEulerAngles(-Math.PI / 2, 0, 0);
+	armature.scaling.set(0.01, 0.01, 0.01);
+	const skin = MeshBuilder.CreateBox("skin", { size: 1 }, scene);
+	skin.parent = character;
+	skin.skeleton = new Skeleton("Skeleton", "Skeleton", scene);
+	let above: TransformNode = armature;
+	for (const [name, z] of [
+		["Hips", 100],
+		["Head", 60],
+	] as const) {
+		const place = Matrix.Translation(0, 0, z);
+		const bone = new Bone(name, skin.skeleton, skin.skeleton.bones.at(-1) ?? null, place, place);
+		const joint = new TransformNode(name, scene);
+		joint.parent = above;
+		joint.position.z = z;
+		bone.linkTransformNode(joint);
+		above = joint;
+	}
+	const hat = MeshBuilder.CreateBox("hat", { size: 1 }, scene);
+	hat.parent = above;
+	const [hips, head] = skin.skeleton.bones.map((bone) => bone.getTransformNode()!);
+	return { character, skin, hips: hips!, head: head!, hat };
+}
+
+const box = { height: 40, width: 30, depth: 20, mass: 10 };
+const record = () => {
+	const configuration = {
+		skeletonName: "Skeleton",
+		scalingFactor: 100,
+		runtimeConfiguration: [
+			{ name: "Pelvis", bones: ["Hips"], ...box, boxOffset: 0, boneOffsetAxis: [0, 0, 1] },
+			{ name: "Head", bones: ["Head"], ...box, joint: PhysicsConstraintType.HINGE, rotationAxis: [1, 0, 0], min: -40, max: 50 },
+		],
+	};
+	parseRagdollConfiguration(configuration);
+	return configuration as unknown as RagdollConfiguration; // its axes are vectors now
+};
+
+const run = (seconds: number) => {
+	for (let frame = 0; frame < seconds * 60; frame++) {
+		scene.render();
+	}
+};
+const heightOf = (node: TransformNode) => node.computeWorldMatrix(true).getTranslation().y;
+
+test.each([
+	["as his model stands", {}, 100],
+	["turned", { turn: Math.PI / 2 }, 100],
+	["of half the size", { size: 50 }, 50],
+])("a character %s falls in the pose of that moment, with what he wears, and rises again", (_, options, size) => {
+	const { character, hips, head, hat } = addCharacter(options);
+	hips.position.y = 30; // in the middle of a bow
+	const pose = heightOf(head);
+	const ragdoll = createRagdoll(record(), character);
+	expect(heightOf(head)).toBeCloseTo(pose, 6);
+	expect(ragdoll.getAggregate(0)!.shape.parameters.size!.y).toBeCloseTo(0.4 * size, 6);
+	ragdoll.fall();
+	run(1 / 60);
+	expect(heightOf(head)).toBeCloseTo(pose, -0.5);
+	run(4);
+	expect(heightOf(hips)).toBeLessThan(0.4 * size);
+	expect(Vector3.Distance(head.getAbsolutePosition(), hips.getAbsolutePosition()) / size).toBeCloseTo(0.6, 1);
+	expect(Vector3.Distance(hat.getAbsolutePosition(), head.getAbsolutePosition())).toBeCloseTo(0, 3);
+	ragdoll.rise();
+	hips.position.set(0, 0, 100);
+	hips.rotationQuaternion = null;
+	run(0.1);
+	expect(heightOf(hips)).toBeCloseTo(size, 3);
+	ragdoll.dispose();
+	expect(scene.transformNodes.filter(({ name }) => name.endsWith("body"))).toEqual([]);
+});
+
+test("of two copies only one falls, and a script on a mesh finds its own character", () => {
+	const [one, other] = [addCharacter({}), addCharacter({ x: 1000 })];
+	createRagdoll(record(), other.skin.parent as TransformNode).fall();
+	run(3);
+	expect(heightOf(one.hips)).toBeCloseTo(100, 6);
+	expect(heightOf(other.hips)).toBeLessThan(50);
+});
+
+test("limits that can't be are named, and a character without a skeleton is refused", () => {
+	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+	const configuration = record();
+	configuration.runtimeConfiguration[1]!.min = 90;
+	createRagdoll(configuration, addCharacter({}).character);
+	expect(warn.mock.calls.flat()).toEqual([expect.stringContaining('"Head"')]);
+	warn.mockRestore();
+	expect(() => createRagdoll(configuration, new TransformNode("tree", scene))).toThrow('"tree" has no skeleton');
+});
