@@ -58,6 +58,8 @@ export function getRagdolls(scene: Scene): ReadonlySet<Ragdoll> {
 
 /** A box without a size of its own is this long, compared with its bone. */
 const thickness = 0.5;
+/** Newton metres for each kilogram that hangs on a joint: without any, limbs never come to rest. */
+const stiffness = 0.3;
 /** Of a bone without any length. */
 const leastSize = 0.01;
 
@@ -193,12 +195,14 @@ export class Ragdoll {
 		if (!parent) {
 			return null;
 		}
-		const { rotationAxis, joint = rotationAxis ? PhysicsConstraintType.HINGE : PhysicsConstraintType.BALL } = configuration;
-		return new PhysicsJoint(parent.aggregate.body, aggregate.body, {
-			type: joint,
+		const { rotationAxis, joint: type = rotationAxis ? PhysicsConstraintType.HINGE : PhysicsConstraintType.BALL } = configuration;
+		const joint = new PhysicsJoint(parent.aggregate.body, aggregate.body, {
+			type,
 			pivot: this.getBoneMatrix(bone).getTranslation(),
 			axis: rotationAxis ? Vector3.TransformDirection(rotationAxis, Matrix.FromQuaternion(this.frame.turn)) : undefined,
 		});
+		joint.friction = (aggregate.body.getMassProperties().mass ?? 1) * stiffness;
+		return joint;
 	}
 
 	// ── While the scene runs ──

@@ -15,6 +15,10 @@ interface Copy {
 	limits: { min: number; max: number } | null;
 }
 
+/** So often a step looks at each joint: more than at contacts, or a character that falls comes apart for a moment. */
+const velocitySteps = 20;
+const positionSteps = 8;
+
 /** Wider ones would be as good as none. */
 const halfTurn = Math.PI;
 
@@ -104,10 +108,13 @@ export class JointCopies {
 		setVector(settings.mNormalAxis2, Vector3.TransformDirection(normalInChild, getMatrix(child)));
 		settings.mLimitsMin = -half;
 		settings.mLimitsMax = half;
+		settings.mMaxFrictionTorque = joint.friction;
 		return this.create(settings, parent, child);
 	}
 
 	private create(settings: Jolt.TwoBodyConstraintSettings, parent: Jolt.Body, child: Jolt.Body): Jolt.Constraint {
+		settings.mNumVelocityStepsOverride = velocitySteps;
+		settings.mNumPositionStepsOverride = positionSteps;
 		const constraint = settings.Create(parent, child);
 		this.library.destroy(settings);
 		return constraint;

@@ -2,18 +2,30 @@ import {
 	type AssetContainer,
 	FileReading,
 	LoadAssetContainerAsync,
+	MeshBuilder,
 	NullEngine,
+	PhysicsAggregate,
+	type PhysicsBody,
+	PhysicsShapeType,
 	Ragdoll,
 	type RagdollBodyConfiguration,
+	type RagdollPart,
 	Scene,
+	startPhysics,
 	TransformNode,
+	Vector3,
 } from "korvale";
 import "korvale-loaders";
-import { afterEach, expect, test } from "vitest";
+import { applyRagdollJointLimits } from "korvale-editor-tools";
+import { afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { type CharacterOptions, makeCharacter } from "../../../../../tests/support/make-character.ts";
 import { convertGltfToLeftHanded } from "../../../../tools/left-handed/convert.ts";
+import { enablePhysics } from "../../../../tools/scene/physics.ts";
+import { throwRagdoll } from "../throw-ragdoll.ts";
 import { getMixamoBoneName } from "./body-table.ts";
 import { computeMixamoRagdollTemplate } from "./template.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../../tests/support/file-shell.ts"));
 
 afterEach(() => {
 	FileReading.read = null;
@@ -103,3 +115,70 @@ test.each([
 	["Armature:LeftUpLeg", "leftupleg"],
 	["mixamorig2Spine", "spine"],
 ])("%s is %s", (name, key) => expect(getMixamoBoneName(name)).toBe(key));
+
+describe("a fall", () => {
+	beforeAll(startPhysics);
+
+	test.each<[string, CharacterOptions, number]>([
+		["with his arms out", {}, 100],
+		["with hanging arms, under an armature", { armsDown: 80, hasArmature: true }, 100],
+		["with a bone above the hips", { hasExtraRoot: true, armsDown: 45 }, 100],
+		["that is large", { armsDown: 45 }, 250],
+	])("a character %s keeps together and lies still", async (_, options, scale) => {
+		const { ragdoll, entries } = measure(await load(options, scale));
+		applyRagdollJointLimits(ragdoll, entries);
+		const scene = ragdoll.skeleton.getScene();
+		enablePhysics(scene);
+		scene.useConstantAnimationDeltaTime = true;
+		const ground = MeshBuilder.CreateBox("ground", { width: 10_000, height: 100, depth: 10_000 }, scene);
+		ground.position.y = -50;
+		new PhysicsAggregate(ground, PhysicsShapeType.BOX, { restitution: 0.5 });
+		ragdoll.fall();
+		throwRagdoll(ragdoll, entries.length, scale, makeNumbers(7));
+		let [widest, stillFrames] = [0, 0];
+		for (let frame = 0; frame < 600; frame++) {
+			scene.render();
+			widest = Math.max(widest, ...ragdoll.parts.map(getGap));
+			const speeds = ragdoll.parts.map(({ aggregate }) => aggregate.body.getLinearVelocity().length());
+			stillFrames = Math.max(...speeds) < 2 ? stillFrames + 1 : 0;
+		}
+		expect(stillFrames).toBeGreaterThan(0);
+		expect(widest).toBeLessThan(6);
+		expect(Math.max(...ragdoll.parts.map(getGap))).toBeLessThan(2);
+		expect(Math.max(...ragdoll.parts.map(getExcess))).toBeLessThan(10);
+		const heights = ragdoll.parts.map(({ aggregate }) => aggregate.transformNode.position.y / scale);
+		expect(Math.max(...heights)).toBeLessThan(0.7);
+		expect(Math.min(...heights)).toBeGreaterThan(0);
+	});
+});
+
+/** How far the two ends of a joint stand apart. */
+function getGap({ joint }: RagdollPart): number {
+	if (!joint) {
+		return 0;
+	}
+	const place = ({ transformNode }: PhysicsBody, { pivot }: { pivot: Vector3 }) =>
+		Vector3.TransformPoint(pivot, transformNode.computeWorldMatrix(true));
+	return Vector3.Distance(place(joint.parent, joint.inParent), place(joint.child, joint.inChild));
+}
+
+/** How far a hinge is beyond its limits, in degrees. */
+function getExcess({ joint }: RagdollPart): number {
+	if (!joint?.limits) {
+		return 0;
+	}
+	const turn = joint.parent.transformNode.rotationQuaternion!.inverse().multiply(joint.child.transformNode.rotationQuaternion!);
+	const { axis } = joint.inParent;
+	const angle = 2 * Math.atan2(turn.x * axis.x + turn.y * axis.y + turn.z * axis.z, turn.w);
+	const wrapped = Math.atan2(Math.sin(angle), Math.cos(angle));
+	return (Math.max(0, joint.limits.min - wrapped, wrapped - joint.limits.max) * 180) / Math.PI;
+}
+
+/** The same ones each time. */
+function makeNumbers(seed: number): () => number {
+	let state = seed;
+	return () => {
+		state = (state * 16807) % 2147483647;
+		return state / 2147483647;
+	};
+}
