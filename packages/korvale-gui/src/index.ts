@@ -4,6 +4,6 @@
 export { AdvancedDynamicTexture } from "./advancedDynamicTexture.ts";
 export { Button } from "./controls/button.ts";
 export { Column, Container, Row } from "./controls/container.ts";
-export { Control, type Length } from "./controls/control.ts";
+export { type Box, Control, type FieldMeaning, type Length } from "./controls/control.ts";
 export { Image } from "./controls/image.ts";
 export { Text } from "./controls/text.ts";

@@ -18,7 +18,7 @@ export class Button extends Container {
 		return this[clicks];
 	}
 
-	protected override get answersClicks(): boolean {
+	override get answersClicks(): boolean {
 		return true;
 	}
 

@@ -34,3 +34,20 @@ test.each([
 	const middle = along === "width" ? ([80, 0] as const) : ([0, 80] as const);
 	expect([at(first), at(middle), at(last)]).toEqual(["quarter", "rest", "rest"]);
 });
+
+test("a control lies in one container, in the order of the files, and is found wherever the pointer is", () => {
+	const [root, panel] = [new Row("root"), new Row("panel")];
+	Object.assign(root, { width: 300, height: 300 });
+	Object.assign(panel, { width: 100, height: 100 });
+	root.add(new Button("last"));
+	root.add(panel, 0);
+	const button = root.add(new Button("button"));
+	panel.add(button);
+	expect([root.children.map(({ name }) => name), button.parent?.name]).toEqual([["panel", "last"], "panel"]);
+	expect(Object.keys(button)).not.toContain("parent");
+	root.draw(brush, { left: 0, top: 0, width: 300, height: 300 });
+	const { left, top, width } = panel.box;
+	expect(width).toBe(100);
+	expect(root.findAt(left + 1, top + 1)).toBeNull();
+	expect(root.findAt(left + 1, top + 1, () => true)?.name).toBe("panel");
+});

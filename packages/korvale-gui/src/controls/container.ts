@@ -3,7 +3,13 @@ import { type Box, type Brush, Control, type Size } from "./control.ts";
 
 /** A surface on which other controls lie, each at the place that its own alignment gives. */
 export class Container extends Control {
-	static override fields = ["background", "borderColor", "borderWidth", "cornerRadius", "padding"];
+	static override fields: typeof Control.fields = {
+		background: "color",
+		borderColor: "color",
+		borderWidth: "size",
+		cornerRadius: "size",
+		padding: "size",
+	};
 
 	/** Any colour of a style sheet; empty for none. */
 	background = "";
@@ -18,8 +24,11 @@ export class Container extends Control {
 		return "Container";
 	}
 
-	add<T extends Control>(child: T): T {
-		this.children.push(child);
+	/** Before the child that is at `index` now; without it, on top of all. Takes it out of where it was. */
+	add<T extends Control>(child: T, index = this.children.length): T {
+		child.parent?.remove(child);
+		this.children.splice(index, 0, child);
+		child.parent = this;
 		return child;
 	}
 
@@ -27,6 +36,7 @@ export class Container extends Control {
 		const index = this.children.indexOf(child);
 		if (index >= 0) {
 			this.children.splice(index, 1);
+			child.parent = null;
 		}
 	}
 
@@ -72,14 +82,14 @@ export class Container extends Control {
 		}
 	}
 
-	override findAt(x: number, y: number): Control | null {
+	override findAt(x: number, y: number, isMeant?: (control: Control) => boolean): Control | null {
 		for (const child of this.isVisible ? this.children.toReversed() : []) {
-			const found = child.findAt(x, y);
+			const found = child.findAt(x, y, isMeant);
 			if (found) {
 				return found;
 			}
 		}
-		return super.findAt(x, y);
+		return super.findAt(x, y, isMeant);
 	}
 
 	override *walk(): Iterable<Control> {
@@ -109,7 +119,7 @@ export class Container extends Control {
 
 /** Controls one behind the other. */
 abstract class Line extends Container {
-	static override fields = ["gap"];
+	static override fields: typeof Control.fields = { gap: "size" };
 
 	gap = 0;
 

@@ -1,4 +1,5 @@
 import { GetClass, type PlainRecord } from "korvale";
+import type { Container } from "./container.ts";
 
 /** Pixels, a share of what is there ("50%"), or as much as the content needs ("auto"). */
 export type Length = number | string;
@@ -15,7 +16,13 @@ export interface Size {
 	height: number;
 }
 
-export type Brush = OffscreenCanvasRenderingContext2D;
+export type Brush = OffscreenCanvasRenderingContext2D | CanvasRenderingContext2D;
+
+/**
+ * What a field means, for those who show it to be edited: a list names all values that there are. A "size" is a number of
+ * pixels that is never negative, a "share" lies between 0 and 1.
+ */
+export type FieldMeaning = "text" | "lines" | "color" | "length" | "size" | "offset" | "share" | "switch" | "picture" | readonly string[];
 
 function resolve(length: Length, available: number, natural: () => number): number {
 	if (typeof length === "number") {
@@ -34,17 +41,17 @@ const shares: Record<string, number> = { left: 0, top: 0, center: 0.5, right: 1,
 /** One element of a user interface. All values may be changed at any time; the next picture shows them. */
 export class Control {
 	/** The fields that files hold, besides those of the classes above. */
-	static fields: readonly string[] = [
-		"name",
-		"isVisible",
-		"alpha",
-		"width",
-		"height",
-		"left",
-		"top",
-		"horizontalAlignment",
-		"verticalAlignment",
-	];
+	static fields: Readonly<Record<string, FieldMeaning>> = {
+		name: "text",
+		isVisible: "switch",
+		alpha: "share",
+		width: "length",
+		height: "length",
+		left: "offset",
+		top: "offset",
+		horizontalAlignment: ["left", "center", "right"],
+		verticalAlignment: ["top", "center", "bottom"],
+	};
 
 	name: string;
 	isVisible = true;
@@ -56,12 +63,18 @@ export class Control {
 	top = 0;
 	horizontalAlignment: "left" | "center" | "right" = "center";
 	verticalAlignment: "top" | "center" | "bottom" = "center";
-	/** Where it was painted last. */
+	/** What it lies in. */
+	parent: Container | null = null;
 	private _box: Box = { left: 0, top: 0, width: 0, height: 0 };
 
 	constructor(name = "") {
 		this.name = name;
-		Object.defineProperty(this, "_box", { enumerable: false });
+		Object.defineProperties(this, { _box: { enumerable: false }, parent: { enumerable: false } });
+	}
+
+	/** Where it was painted last. */
+	get box(): Readonly<Box> {
+		return this._box;
 	}
 
 	getClassName(): string {
@@ -106,14 +119,14 @@ export class Control {
 		brush.restore();
 	}
 
-	/** The topmost control at a point of the picture that answers clicks. */
-	findAt(x: number, y: number): Control | null {
+	/** The topmost control at a point of the picture, of those that are meant: by default those that answer clicks. */
+	findAt(x: number, y: number, isMeant = (control: Control) => control.answersClicks): Control | null {
 		const { left, top, width, height } = this._box;
 		const isInside = x >= left && y >= top && x < left + width && y < top + height;
-		return this.isVisible && isInside && this.answersClicks ? this : null;
+		return this.isVisible && isInside && isMeant(this) ? this : null;
 	}
 
-	protected get answersClicks(): boolean {
+	get answersClicks(): boolean {
 		return false;
 	}
 
@@ -127,9 +140,18 @@ export class Control {
 		yield this;
 	}
 
+	/** The fields that files hold, by name, with what each means. */
+	getFields(): Record<string, FieldMeaning> {
+		let fields = {};
+		for (let type = this.constructor as typeof Control; type.fields; type = Object.getPrototypeOf(type)) {
+			fields = { ...(Object.hasOwn(type, "fields") && type.fields), ...fields };
+		}
+		return fields;
+	}
+
 	serialize(): PlainRecord {
 		const record: PlainRecord = { className: this.getClassName() };
-		for (const name of getFields(this)) {
+		for (const name of Object.keys(this.getFields())) {
 			record[name] = (this as PlainRecord)[name];
 		}
 		return record;
@@ -137,11 +159,10 @@ export class Control {
 
 	/** Takes over what a record holds. Values of another type than the present ones are left out. */
 	protected read(record: PlainRecord): void {
-		for (const name of getFields(this)) {
+		for (const [name, meaning] of Object.entries(this.getFields())) {
 			const present = (this as PlainRecord)[name];
 			const value = record[name];
-			const isLength = name === "width" || name === "height";
-			if (typeof value === typeof present || (isLength && ["number", "string"].includes(typeof value))) {
+			if (typeof value === typeof present || (meaning === "length" && ["number", "string"].includes(typeof value))) {
 				(this as PlainRecord)[name] = value;
 			}
 		}
@@ -159,14 +180,4 @@ export class Control {
 	}
 
 	dispose(): void {}
-}
-
-function getFields(control: Control): string[] {
-	const fields: string[][] = [];
-	for (let type = control.constructor as typeof Control; type.fields; type = Object.getPrototypeOf(type)) {
-		if (Object.hasOwn(type, "fields")) {
-			fields.unshift([...type.fields]);
-		}
-	}
-	return fields.flat();
 }

@@ -3,20 +3,24 @@ import { type Box, type Brush, Control, type Size } from "./control.ts";
 
 const loaded = Symbol("loaded");
 
+interface Loaded {
+	source: string;
+	picture: ImageBitmap | null;
+	error: string | null;
+	end: Promise<void>;
+	version: number;
+	rewrite: ((url: string) => string) | null;
+}
+
 /** A picture from a file. */
 export class Image extends Control {
-	static override fields = ["source", "stretch"];
+	static override fields: typeof Control.fields = { source: "picture", stretch: ["fill", "contain", "cover"] };
 
 	/** An address. */
 	source: string;
 	/** How a picture of other proportions fills its place. */
 	stretch: "fill" | "contain" | "cover" = "contain";
-	[loaded]: { source: string; picture: ImageBitmap | null; version: number; rewrite: ((url: string) => string) | null } = {
-		source: "",
-		picture: null,
-		version: 0,
-		rewrite: null,
-	};
+	[loaded]: Loaded = { source: "", picture: null, error: null, end: Promise.resolve(), version: 0, rewrite: null };
 
 	constructor(name = "", source = "") {
 		super(name);
@@ -41,19 +45,32 @@ export class Image extends Control {
 		const own = this[loaded];
 		if (own.source !== this.source) {
 			own.source = this.source;
-			void this.load(this.source);
+			own.end = this.load(this.source);
 		}
 		return own.version;
+	}
+
+	/** Why the picture of the present source can't be shown, once that has been tried. */
+	get loadingError(): string | null {
+		return this[loaded].error;
+	}
+
+	/** Resolves when the picture is there, or can't come. */
+	whenLoaded(): Promise<void> {
+		void this.version;
+		return this[loaded].end;
 	}
 
 	private async load(source: string): Promise<void> {
 		const own = this[loaded];
 		let picture: ImageBitmap | null = null;
+		let failure: string | null = null;
 		if (source) {
 			try {
 				picture = await createImageBitmap(new Blob([await LoadFile(own.rewrite?.(source) ?? source)]));
 			} catch (error) {
-				console.error(`The picture "${source}" of "${this.name}" can't be shown: ${error instanceof Error ? error.message : error}`);
+				failure = error instanceof Error ? error.message : String(error);
+				console.error(`The picture "${source}" of "${this.name}" can't be shown: ${failure}`);
 			}
 		}
 		if (own.source !== source) {
@@ -62,6 +79,7 @@ export class Image extends Control {
 		}
 		own.picture?.close();
 		own.picture = picture;
+		own.error = failure;
 		own.version++;
 	}
 

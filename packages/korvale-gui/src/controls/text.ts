@@ -3,7 +3,14 @@ import { type Box, type Brush, Control, type Size } from "./control.ts";
 
 /** Lines of text. Those that are too long for the room go on below. */
 export class Text extends Control {
-	static override fields = ["text", "color", "fontFamily", "fontSize", "fontWeight", "textAlignment"];
+	static override fields: typeof Control.fields = {
+		text: "lines",
+		color: "color",
+		fontFamily: "text",
+		fontSize: "size",
+		fontWeight: ["300", "normal", "500", "600", "bold", "900"],
+		textAlignment: ["left", "center", "right"],
+	};
 
 	text: string;
 	color = "white";
