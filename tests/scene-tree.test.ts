@@ -184,7 +184,7 @@ test("a row dropped on another hangs under it: with its local values, or with Sh
 	await expect.poll(objects).toEqual(["New Transform Node", "-*New Box"]);
 	expect(Math.abs(Number(await viewport.field("Position z")))).toBeCloseTo(50);
 	const [x, y, z] = await viewport.worldPosition("New Box");
-	expect([x, y, z].map((value) => Math.round(value! * 1000) / 1000 + 0)).toEqual([0, 0, 0]);
+	expect([x, y, z].map((value) => Math.round(value * 1000) / 1000 + 0)).toEqual([0, 0, 0]);
 
 	// Onto the free space below: back to the root. Onto its own child: nowhere.
 	await drag("New Transform Node", row("New Box"));

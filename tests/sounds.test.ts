@@ -104,7 +104,7 @@ test("a sound is heard from where its node stands, as loud as its settings say",
 
 	// Right and left as the camera sees them.
 	const { ahead } = await viewport.view();
-	const right = [ahead[2]!, -ahead[0]!];
+	const right = [ahead[2], -ahead[0]];
 	await set("Position x", right[0]! * 300);
 	await set("Position z", right[1]! * 300);
 	await editor.screenshot("sound");

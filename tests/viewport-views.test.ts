@@ -348,7 +348,7 @@ test("a fixed size letterboxes the picture, and clicks still hit what they aim a
 	await editor.click(await viewport.place([0, 0, 0]));
 	expect(await viewport.field("Name")).toBe("New Box");
 	await choose("Fit", "50%");
-	await expect.poll(size).toEqual(fitted.map((pixels) => Math.round(pixels! / 2)));
+	await expect.poll(size).toEqual(fitted.map((pixels) => Math.round(pixels / 2)));
 	await choose("100%");
 	await expect.poll(size).toEqual(fitted);
 });

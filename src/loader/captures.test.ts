@@ -107,7 +107,7 @@ test("a capture goes out with a node, and into games, and comes back with its sp
 	pasteCopies(editor, [part!], null, false);
 	const copy = group.getChildren()[2] as GaussianSplattingPartProxyMesh;
 	expect(copy).toMatchObject({ name: "room.ply (Proxy Mesh)", position: { x: 7 }, metadata: part!.metadata });
-	expect(copy.metadata!["tags"]).not.toBe(part!.metadata!["tags"]);
+	expect(copy.metadata!["tags"]).not.toBe(part!.metadata["tags"]);
 	expect(new Set([part!, twin, copy].flatMap(({ id, uniqueId }) => [id, uniqueId])).size).toBe(6);
 	undo();
 	await exportNodeToPath(editor, group, join(folder, "group.korvale"));

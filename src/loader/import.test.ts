@@ -93,7 +93,7 @@ test.each([
 		const [root] = first.meshes.filter(({ parent }) => !parent);
 		const extent = root!.getHierarchyBoundingVectors();
 		for (const [at, value] of [...extent.min.asArray(), ...extent.max.asArray()].entries()) {
-			expect(value).toBeCloseTo([...min, ...max!][at]!, 3);
+			expect(value).toBeCloseTo([...min, ...max][at]!, 3);
 		}
 	}
 });

@@ -104,14 +104,14 @@ test("a removed mesh takes along what serves it alone, and undo brings all of it
 		["other"],
 		["other,hand,body"],
 	]);
-	expect(mixed!.targetedAnimations).toHaveLength(1);
+	expect(mixed.targetedAnimations).toHaveLength(1);
 
 	undo();
 	expect(scene.meshes).toEqual(before);
 	expect(names(scene.skeletons)).toEqual(["bones", "shared"]);
 	expect(names(shadows.renderList)).toEqual(["ghost", "body", "other", "twin"]);
 	expect(names(scene.animationGroups)).toEqual(["other,hand,body", "body"]);
-	expect([mixed!.targetedAnimations.map(({ target }) => target), mixed!.from]).toEqual([[other, child, body], 10]);
+	expect([mixed.targetedAnimations.map(({ target }) => target), mixed.from]).toEqual([[other, child, body], 10]);
 	expect(body.instances).toEqual([instance]);
 });
 

@@ -53,7 +53,7 @@ interface Facts {
 
 function start(...args: string[]): { main: ChildProcess; facts(): Promise<Facts>; ended: Promise<unknown> } {
 	const main = spawn(process.execPath, [script, folder, page, ...args], { stdio: ["ignore", "pipe", "inherit"] });
-	const lines = createInterface({ input: main.stdout! })[Symbol.asyncIterator]();
+	const lines = createInterface({ input: main.stdout })[Symbol.asyncIterator]();
 	const life = {
 		main,
 		facts: async () => JSON.parse((await lines.next()).value),

@@ -11,7 +11,7 @@ function readTexture(words: string[], scene: Scene, rootUrl: string): Texture | 
 	while (rest[0]?.startsWith("-")) {
 		const option = rest.shift();
 		const values: string[] = [];
-		while (rest.length > 1 && /^(-?[\d.]+(e-?\d+)?|on|off|[rgbmlz])$/i.test(rest[0]!)) {
+		while (rest.length > 1 && /^(-?[\d.]+(e-?\d+)?|on|off|[rgbmlz])$/i.test(rest[0])) {
 			values.push(rest.shift()!);
 		}
 		scale = option === "-s" ? values.map(Number) : scale;

@@ -3,7 +3,7 @@ const fans: number[][] = [];
 
 function fanOf(count: number): number[] {
 	fans[count] ??= Array.from({ length: Math.max(0, count - 2) }, (_, triangle) => [0, triangle + 1, triangle + 2]).flat();
-	return fans[count]!;
+	return fans[count];
 }
 
 /** Twice the area that a triangle covers when seen along `x`, `y`, `z`; less than 0 from behind. */

@@ -24,8 +24,8 @@ export function showLens(camera: DrawnCamera, hasEvenDepth: boolean, texture: Te
 	const { near, far } = camera as PerspectiveCamera | OrthographicCamera; // there are only these two
 	const isFlat = !("fov" in camera);
 	const e = projectionMatrix.elements;
-	const [x, y] = isFlat ? [-e[12]!, -e[13]!] : [e[8]!, e[9]!];
-	values.sides.set(1 / e[0]!, 1 / e[5]!, x, y);
+	const [x, y] = isFlat ? [-e[12], -e[13]] : [e[8], e[9]];
+	values.sides.set(1 / e[0], 1 / e[5], x, y);
 	values.range.set(near, far, isFlat ? 1 : 0, hasEvenDepth ? 1 : 0);
 	values.toWorld.copy(matrixWorld);
 	values.toView.copy(matrixWorldInverse);

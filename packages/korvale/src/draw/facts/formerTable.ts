@@ -11,7 +11,7 @@ export class FormerTable {
 		const { copy } = this;
 		const isOfSameSize =
 			copy?.image.width === (present as DataTexture).image.width && copy.image.height === (present as DataTexture).image.height;
-		return isOfSameSize ? copy! : present;
+		return isOfSameSize ? copy : present;
 	}
 
 	keep(present: DataTexture): void {

@@ -149,8 +149,8 @@ function spanOf(
 		return [0, count - 1]; // the camera stands in its light
 	}
 	const project = (value: number) =>
-		isWide ? (value * elements[factor]!) / nearest : value * elements[factor]! + elements[factor === 0 ? 12 : 13]!;
-	const atCenter = isWide ? (value: number) => (value * elements[factor]!) / (depth + range) : project;
+		isWide ? (value * elements[factor]) / nearest : value * elements[factor] + elements[factor === 0 ? 12 : 13];
+	const atCenter = isWide ? (value: number) => (value * elements[factor]) / (depth + range) : project;
 	const low = Math.min(project(place - range), atCenter(place - range));
 	const high = Math.max(project(place + range), atCenter(place + range));
 	const toBlock = (value: number) => Math.min(count - 1, Math.max(0, Math.floor((value * 0.5 + 0.5) * count)));

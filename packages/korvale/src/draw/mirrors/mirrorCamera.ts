@@ -29,8 +29,8 @@ export class MirrorCamera {
 		Object.assign(camera, { near, far, coordinateSystem });
 		// The camera's place turned over at the mirror. Left and right change places too, so that the fronts of things stay fronts.
 		const { elements } = camera.matrixWorld.copy(looking.matrixWorld);
-		const isAbove = elements[13]! >= height;
-		elements[13] = 2 * height - elements[13]!;
+		const isAbove = elements[13] >= height;
+		elements[13] = 2 * height - elements[13];
 		for (const at of [1, 5, 9]) {
 			elements[at] = -elements[at]!;
 		}

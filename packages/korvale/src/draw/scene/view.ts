@@ -33,7 +33,7 @@ export class View {
 			this.sides.set([normal.x, normal.y, normal.z, constant], index * 4);
 		}
 		const { elements } = viewProjection;
-		this.depth.set([elements[2]!, elements[6]!, elements[10]!, elements[14]!]);
+		this.depth.set([elements[2], elements[6], elements[10], elements[14]]);
 	}
 
 	sees({ x, y, z, radius }: Ball): boolean {

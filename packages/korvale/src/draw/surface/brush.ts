@@ -52,7 +52,7 @@ export class Brush {
 	}
 
 	private attribute(name: string, type: "vec2" | "vec3" | "vec4", missing: Value): Value {
-		return this.builder.geometry!.hasAttribute(name) ? tsl.attribute(name, type) : missing;
+		return this.builder.geometry.hasAttribute(name) ? tsl.attribute(name, type) : missing;
 	}
 
 	/** Texture coordinates of the mesh. */
@@ -87,7 +87,7 @@ export class Brush {
 	/** The direction of the surface in the world, without what `bend` does. */
 	get normal(): Value {
 		if (this.isAtCorner) {
-			return this.builder.geometry!.hasAttribute("normal") ? flipZ(tsl.normalLocal) : tsl.vec3(0, 1, 0);
+			return this.builder.geometry.hasAttribute("normal") ? flipZ(tsl.normalLocal) : tsl.vec3(0, 1, 0);
 		}
 		return toWorld(smoothNormal(this.shape.has("flat")));
 	}

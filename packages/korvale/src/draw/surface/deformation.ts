@@ -66,7 +66,7 @@ interface Corner {
 }
 
 export function deform(shape: SurfaceShape, builder: NodeBuilder): void {
-	const normal = builder.geometry!.hasAttribute("normal") ? tsl.normalLocal : null;
+	const normal = builder.geometry.hasAttribute("normal") ? tsl.normalLocal : null;
 	move({ position: tsl.positionLocal, normal }, shape, poses.present);
 }
 

@@ -25,7 +25,7 @@ export function putToPlace(corner: Value, { x, y, z } = readPlace()): Value {
 export function placeInstance(builder: NodeBuilder): void {
 	const place = readPlace();
 	tsl.positionLocal.assign(putToPlace(tsl.positionLocal, place));
-	if (builder.geometry!.hasAttribute("normal")) {
+	if (builder.geometry.hasAttribute("normal")) {
 		tsl.normalLocal.assign(turnNormal(tsl.normalLocal.toVar(), place));
 	}
 }

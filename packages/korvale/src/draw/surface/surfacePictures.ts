@@ -88,7 +88,7 @@ export class SurfacePictures {
 	private unshifted(slot: Slot): Value {
 		const use = this.shape.useOf(slot);
 		const name = uvAttributes[(use % placedUse) - 1] ?? "uv";
-		const uv = this.builder.geometry!.hasAttribute(name) ? tsl.attribute(name, "vec2") : vec2(0, 0);
+		const uv = this.builder.geometry.hasAttribute(name) ? tsl.attribute(name, "vec2") : vec2(0, 0);
 		if (use < placedUse) {
 			return uv;
 		}

@@ -174,11 +174,11 @@ export class SurroundingsShadows implements PictureStep {
 		const { camera } = this.view;
 		this.table.write(index, "way", way.x, way.y, way.z, spread);
 		const e = viewProjection.multiplyMatrices(camera.projectionMatrix, camera.matrixWorldInverse).elements;
-		this.table.write(index, "across", e[0]! / 2, e[4]! / 2, e[8]! / 2, (e[12]! + 1) / 2);
-		this.table.write(index, "down", -e[1]! / 2, -e[5]! / 2, -e[9]! / 2, (1 - e[13]!) / 2);
+		this.table.write(index, "across", e[0] / 2, e[4] / 2, e[8] / 2, (e[12] + 1) / 2);
+		this.table.write(index, "down", -e[1] / 2, -e[5] / 2, -e[9] / 2, (1 - e[13]) / 2);
 		const v = camera.matrixWorldInverse.elements;
 		const { far } = camera;
-		this.table.write(index, "depth", -v[2]! / far, -v[6]! / far, -v[10]! / far, -v[14]! / far);
+		this.table.write(index, "depth", -v[2] / far, -v[6] / far, -v[10] / far, -v[14] / far);
 	}
 
 	private free(): void {
