@@ -6,7 +6,8 @@ import { forEachPooled } from "../tools/pool.ts";
 
 // Changes many files of a folder as one: either all changes happen or none. New contents first gather in a hidden folder
 // beside the files; a journal then names what goes where. Without it, a mesh could come to name geometry that was not
-// written yet. What becomes of changes that were cut off says mend-transaction.ts.
+// written yet. Each step lies on the disk before the next begins: a power cut could keep the later one alone. What becomes of
+// changes that were cut off says mend-transaction.ts.
 
 /** Hidden, so that no reader of the folder looks into it. */
 export const stagingName = ".save";
@@ -55,7 +56,7 @@ export class FolderTransaction {
 	async stage(name: string, content: string | Uint8Array): Promise<void> {
 		await this._open();
 		const number = ++this._count;
-		await files.write(paths.join(this._staging, String(number)), content);
+		await files.write(paths.join(this._staging, String(number)), content, { flush: false });
 		this._staged.set(name, { number, digest: typeof content === "string" ? digestText(content) : digestBytes(content) });
 	}
 
@@ -75,7 +76,8 @@ export class FolderTransaction {
 		const journal = await this._writeJournal(present, removed, foreign);
 		const failures = await this._trash([...foreign]);
 		const isLeft = ([name, { digest }]: [string, FileChange]) => !failures.has(name) && !(digest === null && foreign.has(name));
-		for (const [name, error] of await carryOut(this._folder, Object.entries(journal).filter(isLeft))) {
+		const changes = Object.entries(journal).filter(isLeft);
+		for (const [name, error] of await carryOut(this._folder, changes)) {
 			failures.set(name, error);
 		}
 		const written = Object.entries(journal).flatMap(([name, { after }]) => (after && !failures.has(name) ? [[name, after] as const] : []));
@@ -102,7 +104,7 @@ export class FolderTransaction {
 	/** Forgets whatever has not happened. Always call it at the end. */
 	async close(): Promise<void> {
 		if (this._opening) {
-			await files.removeTree(this._staging, this._folder);
+			await removeStaging(this._folder);
 		}
 	}
 
@@ -116,7 +118,7 @@ export class FolderTransaction {
 	private async _createStaging(): Promise<void> {
 		await files.createFolder(this._staging);
 		// Left behind by a crash, it must not reach anybody else with the next commit.
-		await files.write(paths.join(this._staging, ".gitignore"), "*");
+		await files.claim(paths.join(this._staging, ".gitignore"), "*");
 	}
 
 	private async _writeJournal(
@@ -148,7 +150,9 @@ export class FolderTransaction {
 				change.before = null;
 			}
 		});
+		await files.flush([...this._staged.values()].map(({ number }) => paths.join(this._staging, String(number))));
 		await files.write(paths.join(this._staging, journalName), await toJsonBlob(journal));
+		await files.flush([this._staging, this._folder]);
 		return journal;
 	}
 }
@@ -167,5 +171,14 @@ export async function carryOut(folder: string, changes: [name: string, change: F
 		const group = changes.filter(([, { before }]) => Boolean(before) === isReplaced);
 		await forEachPooled(group, filesAtOnce, change);
 	}
+	const folders = new Set(changes.map(([name]) => paths.dirname(paths.join(folder, name))));
+	await files.flush([staging, ...folders]);
 	return failures;
+}
+
+/** The journal goes first: it speaks of all that lies beside it. */
+export async function removeStaging(folder: string): Promise<void> {
+	const staging = paths.join(folder, stagingName);
+	await files.remove(paths.join(staging, journalName)).catch(() => {}); // there may be none yet
+	await files.removeTree(staging, folder);
 }

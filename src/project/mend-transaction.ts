@@ -2,7 +2,7 @@ import { type FileFacts, files, paths, system } from "desktop-shell/page";
 import { isRecord } from "../kinds/files/unread-values.ts";
 import { digestBytes } from "../tools/digest.ts";
 import { forEachPooled } from "../tools/pool.ts";
-import { carryOut, type FileChange, filesAtOnce, type Journal, journalName, stagingName } from "./folder-transaction.ts";
+import { carryOut, type FileChange, filesAtOnce, type Journal, journalName, removeStaging, stagingName } from "./folder-transaction.ts";
 import { isFormerJournal, translateFormerJournal } from "./former-journal.ts";
 import { isMissing, listSceneFiles } from "./scene-folder.ts";
 
@@ -39,7 +39,7 @@ export async function mendInterruptedTransaction(folder: string, onFound: () => 
 		return setAside(folder);
 	}
 	const message = await mend(folder, journal);
-	await files.removeTree(staging, folder);
+	await removeStaging(folder);
 	return message;
 }
 

@@ -110,7 +110,8 @@ export interface ShellRequests {
 	"files.read"(path: string): Uint8Array | LargeFile;
 	"files.readText"(path: string): string;
 	"files.readMany"(paths: string[]): (Uint8Array | LargeFile | Error)[];
-	"files.write"(path: string, content: string | Uint8Array, mode?: number): void;
+	"files.write"(path: string, content: string | Uint8Array, mode?: number, flush?: boolean): void;
+	"files.flush"(paths: string[]): void;
 	"files.claim"(path: string, content: string): boolean;
 	"files.exists"(path: string): boolean;
 	"files.stat"(path: string): FileStat | null;

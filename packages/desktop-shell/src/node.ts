@@ -38,8 +38,14 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 		readText,
 		readMany: (list: string[]) => Promise.all(list.map((path) => read(path).catch((error: Error) => error))),
 		readJson: async (path: string) => JSON.parse(await readText(path)),
-		write: async (path: string, content: string | Uint8Array | Blob, options?: { mode?: number }) =>
-			change("files.write", path, content instanceof Blob ? new Uint8Array(await content.arrayBuffer()) : content, options?.mode),
+		write: async (path: string, content: string | Uint8Array | Blob, options?: { mode?: number; flush?: boolean }) =>
+			change(
+				"files.write",
+				path,
+				content instanceof Blob ? new Uint8Array(await content.arrayBuffer()) : content,
+				options?.mode,
+				options?.flush,
+			),
 		exists: (path: string) => call<boolean>("files.exists", path),
 		stat: (path: string) => call("files.stat", path),
 		list: async (folder: string, most?: number) => readEntries(await call<string>("files.list", folder, most)),
@@ -47,6 +53,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 			readFileTree(await call<FileTree>("files.listTree", folder, linkedFolders)),
 		listFolders: async (folder: string, closedEndings: string[] = []) =>
 			(await call<string>("files.listFolders", folder, closedEndings)).split("//").filter(Boolean),
+		flush: (paths: string[]) => call<void>("files.flush", paths),
 		claim: (path: string, content: string) => change<boolean>("files.claim", path, content),
 		createFolder: (path: string) => change("files.createFolder", path),
 		copy: (from: string, to: string) => change("files.copy", from, to),

@@ -85,10 +85,16 @@ async function readMany(paths: string[]): Promise<(Uint8Array | Error)[]> {
 	return Promise.all(results.map((result, index) => (isLarge(result) ? readLarge(paths[index]!).catch((error: Error) => error) : result)));
 }
 
+interface WriteOptions {
+	mode?: number;
+	/** False for one of many files that the caller is going to `flush` together. */
+	flush?: boolean;
+}
+
 /** What is put together of many parts comes best as a blob, which copies none of them. */
-async function write(path: string, content: string | Uint8Array | Blob, { mode }: { mode?: number } = {}): Promise<void> {
+async function write(path: string, content: string | Uint8Array | Blob, { mode, flush }: WriteOptions = {}): Promise<void> {
 	if (!(content instanceof Blob) && content.length <= largestInLink) {
-		return request("files.write", path, content, mode);
+		return request("files.write", path, content, mode, flush);
 	}
 	const query = new URLSearchParams({ path, ...(mode === undefined ? {} : { mode: String(mode) }) });
 	const response = await fetch(`${writePath}?${query}`, {
@@ -128,9 +134,11 @@ export const files = {
 			throw new Error(`${path} is no valid JSON: ${(error as Error).message}`);
 		}
 	},
-	/** Atomic: a temporary file beside the target, then a rename. Creates no folders. */
+	/** Atomic: a temporary file beside the target, then a rename. Its content is safe from a power cut. Creates no folders. */
 	write,
 	openWrite,
+	/** Waits until a power cut can no longer take what these files hold, and which entries these folders have. */
+	flush: (paths: string[]): Promise<void> => request("files.flush", paths),
 	/** Writes a file that does not exist yet; false when it does. Of several who try at once, one succeeds. */
 	claim: (path: string, content: string): Promise<boolean> => request("files.claim", path, content),
 	exists: (path: string): Promise<boolean> => request("files.exists", path),

@@ -5,6 +5,7 @@ import { largeFile } from "../../addresses.ts";
 import type { FileStat, LargeFile } from "../../messages.ts";
 import { realPath, type Territory } from "../territory.ts";
 import type { PageResource } from "../windows/page.ts";
+import { flush } from "./flush.ts";
 import { findByPattern } from "./glob.ts";
 import type { HandlersOf } from "./handlers.ts";
 import { listFolders } from "./list-folders.ts";
@@ -163,7 +164,11 @@ export const files: HandlersOf<"files"> = {
 		return readRegularText(path);
 	},
 	"files.readMany": ({ window: { territory } }, paths) => readMany(territory, paths),
-	"files.write": async ({ window: { territory } }, path, content, mode) => writeFile(await territory.placeToWrite(path), content, mode),
+	"files.write": async ({ window: { territory } }, path, content, mode, flush) =>
+		writeFile(await territory.placeToWrite(path), content, mode, flush),
+	"files.flush": async ({ window: { territory } }, paths) => {
+		await flush(await Promise.all(paths.map((path) => territory.placeToChange(path))));
+	},
 	"files.claim": async ({ window: { territory } }, path, content) =>
 		fs.writeFile(await territory.placeToWrite(path), content, { flag: "wx" }).then(
 			() => true,

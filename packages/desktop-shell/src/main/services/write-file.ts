@@ -37,22 +37,12 @@ async function replaceFile(path: string, mode: number | undefined, write: (tempo
 	}
 }
 
-/** With more at once, waiting for the disk would make a large job take minutes on a slow one. */
-const mostFlushed = 16;
-let running = 0;
-
 /**
- * A computer that loses its power would otherwise keep the names of files written in the last half minute, but nothing
- * in them.
+ * A computer that loses its power would otherwise keep the names of files written in the last half minute, but nothing in
+ * them. Who writes thousands flushes them together.
  */
-export async function writeFile(path: string, content: string | Uint8Array, mode?: number): Promise<void> {
-	running++;
-	const flush = running <= mostFlushed;
-	try {
-		await replaceFile(path, mode, (temporary, finalMode) => fs.writeFile(temporary, content, { mode: finalMode, flag: "wx", flush }));
-	} finally {
-		running--;
-	}
+export function writeFile(path: string, content: string | Uint8Array, mode?: number, flush = true): Promise<void> {
+	return replaceFile(path, mode, (temporary, finalMode) => fs.writeFile(temporary, content, { mode: finalMode, flag: "wx", flush }));
 }
 
 export function writeStream(path: string, content: Readable, mode?: number): Promise<void> {

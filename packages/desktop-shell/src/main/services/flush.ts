@@ -1,0 +1,39 @@
+import { execFile } from "node:child_process";
+import { promises as fs } from "node:fs";
+import { dirname } from "node:path";
+import { promisify } from "node:util";
+
+/** With more, waiting for each of them would take minutes on a slow disk. */
+const mostAlone = 16;
+
+/** Waits until a power cut can no longer take what files hold, and which entries folders have. */
+export async function flush(paths: string[]): Promise<void> {
+	if (paths.length <= mostAlone || !(await flushDisks(paths))) {
+		await Promise.all(paths.map(flushAlone));
+	}
+}
+
+/** All that anybody has written there, at once. Only Linux has a program that does it, and waits for the end. */
+function flushDisks(paths: string[]): Promise<boolean> {
+	const folders = [...new Set(paths.map((path) => dirname(path)))];
+	return promisify(execFile)("sync", ["--file-system", ...folders]).then(
+		() => true,
+		() => false,
+	);
+}
+
+async function flushAlone(path: string): Promise<void> {
+	try {
+		const file = await fs.open(path, process.platform === "win32" ? "r+" : "r");
+		try {
+			await file.sync();
+		} finally {
+			await file.close();
+		}
+	} catch (error) {
+		// Not every system does it for folders.
+		if (!(await fs.stat(path)).isDirectory()) {
+			throw error;
+		}
+	}
+}
