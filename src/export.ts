@@ -18,7 +18,7 @@ export { EditorTerminal } from "./editor/layout/terminal/terminal.tsx";
 export { EditorToolbar } from "./editor/layout/toolbar/toolbar.tsx";
 export { EditorLayout } from "./editor/layout.tsx";
 export { createEditor, Editor } from "./editor/main.tsx";
-
+export * from "./kinds/mesh/collision.ts";
 export * from "./loader/embedded-textures.ts";
 export * from "./loader/import.ts";
 export * from "./loader/thumbnails/thumbnails.ts";
@@ -44,7 +44,6 @@ export * from "./tools/material/compile.ts";
 export * from "./tools/material/lights.ts";
 export * from "./tools/maths/power-of-two.ts";
 export * from "./tools/maths/projection.ts";
-export * from "./tools/mesh/collision.ts";
 export { tryConvertSceneFile } from "./tools/model-converter/remote.ts";
 export * from "./tools/node/imported.ts";
 export * from "./tools/node/metadata.ts";

@@ -2,7 +2,6 @@ import { type AbstractMesh, type Mesh, Node, type TransformNode } from "korvale"
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isAbstractMesh, isMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
-import { copyBody } from "../tools/mesh/body.ts";
 import { getVisibility } from "../tools/mesh/passing-look.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedMaterial, configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
@@ -11,6 +10,7 @@ import { reasonOf } from "../tools/reason.ts";
 import { cloneJSObject } from "../tools/tools.ts";
 import { getKind } from "./index.ts";
 import type { CloneNodeOptions, ObjectKind } from "./kind.ts";
+import { copyBody } from "./mesh/body.ts";
 
 /** A clone's clone doesn't pile up suffixes. */
 const getCloneName = (name: string) => `${name.replace(" (Clone)", "")} (Clone)`;

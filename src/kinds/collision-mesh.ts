@@ -1,5 +1,5 @@
-import type { CollisionMesh } from "../tools/mesh/collision-mesh.ts";
 import type { ObjectKind } from "./kind.ts";
+import type { CollisionMesh } from "./mesh/collision-mesh.ts";
 import { completeMeshForGame } from "./mesh/game-record.ts";
 
 export const collisionMesh: ObjectKind<CollisionMesh> = {

@@ -1,9 +1,9 @@
 import { ServerCog } from "lucide-react";
 import { isNodeParticleSystemSetMesh } from "../tools/guards/particles.ts";
-import { NodeParticleSystemSetMesh } from "../tools/particles/node-particle-system-set-mesh.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { getMeshFocus } from "./mesh/focus.ts";
+import { NodeParticleSystemSetMesh } from "./particles/node-particle-system-set-mesh.ts";
 
 export const nodeParticleSystemSet: ObjectKind<NodeParticleSystemSetMesh> = {
 	classNames: ["NodeParticleSystemSetMesh"],

@@ -1,10 +1,10 @@
 import { TransformNode } from "korvale";
 import { Link } from "lucide-react";
-import { listLinks, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { restoreMissingReferences } from "./files/missing-references.ts";
 import { placeMetadata } from "./files/records.ts";
 import type { ObjectKind } from "./kind.ts";
+import { listLinks, type SceneLinkNode } from "./scene-link/scene-link-node.ts";
 
 /** Its file names a scene folder; what that holds is read when all kinds of objects are there. */
 export const sceneLink: ObjectKind<SceneLinkNode> = {

@@ -2,10 +2,10 @@ import { type Node, TransformNode } from "korvale";
 import { Volume2 } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSoundNode } from "../tools/guards/sound.ts";
-import { SoundNode } from "../tools/sound/sound-node.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
 import { SpeakerPicture } from "./pictures.tsx";
+import { SoundNode } from "./sound/sound-node.ts";
 
 export function addSoundNode(editor: EditorWindow, parent?: Node): SoundNode {
 	const node = new SoundNode("New Sound Node", editor.layout.preview.scene!);

@@ -1,11 +1,11 @@
 import type { GaussianSplattingPartProxyMesh } from "korvale";
 import { Box } from "lucide-react";
-import { addGaussianSplattingMeshPartProxyMesh } from "../tools/mesh/splat.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { copyMetadata } from "../tools/node/metadata.ts";
 import type { ObjectKind } from "./kind.ts";
 import { getMeshFocus } from "./mesh/focus.ts";
 import { completeMeshForGame } from "./mesh/game-record.ts";
+import { addGaussianSplattingMeshPartProxyMesh } from "./splat/add-part.ts";
 import { configureGaussianSplattingMeshFromData, splatFiles } from "./splat/splat-files.ts";
 
 const copySuffix = " (Proxy Mesh)";

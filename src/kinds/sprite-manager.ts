@@ -2,12 +2,12 @@ import type { Node, PlainRecord, Scene, Sprite } from "korvale";
 import { Ghost } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSpriteManagerNode } from "../tools/guards/sprites.ts";
-import { SpriteManagerNode } from "../tools/sprite/sprite-manager-node.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { serializeNode } from "./files/records.ts";
 import { keepUnread } from "./files/unread-values.ts";
 import type { ObjectKind } from "./kind.ts";
 import { addSpriteMapNode } from "./sprite-map.ts";
+import { SpriteManagerNode } from "./sprites/sprite-manager-node.ts";
 
 export function addSpriteManager(editor: EditorWindow, parent?: Node): SpriteManagerNode {
 	const node = new SpriteManagerNode("New Sprite Manager Node", editor.layout.preview.scene!);

@@ -2,9 +2,9 @@ import type { Node } from "korvale";
 import { BrickWall } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isSpriteMapNode } from "../tools/guards/sprites.ts";
-import { createTile, SpriteMapNode } from "../tools/sprite/sprite-map-node.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import type { ObjectKind } from "./kind.ts";
+import { createTile, SpriteMapNode } from "./sprites/sprite-map-node.ts";
 
 export function addSpriteMapNode(editor: EditorWindow, parent?: Node): SpriteMapNode {
 	const node = new SpriteMapNode("New Sprite Map Node", editor.layout.preview.scene!);

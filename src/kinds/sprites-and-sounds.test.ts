@@ -16,12 +16,12 @@ import { pasteCopies } from "../editor/edits/paste.ts";
 import { removeNodes } from "../editor/edits/remove.ts";
 import { listPictured } from "../editor/layout/preview/overlays/icons.tsx";
 import { isNodeVisibleInGraph } from "../tools/node/metadata.ts";
-import { NodeParticleSystemSetMesh } from "../tools/particles/node-particle-system-set-mesh.ts";
-import { SoundNode } from "../tools/sound/sound-node.ts";
-import { SpriteManagerNode } from "../tools/sprite/sprite-manager-node.ts";
-import { createTile, SpriteMapNode } from "../tools/sprite/sprite-map-node.ts";
 import { clearUndoRedo, redo, undo } from "../tools/undoredo.ts";
 import { getKind } from "./index.ts";
+import { NodeParticleSystemSetMesh } from "./particles/node-particle-system-set-mesh.ts";
+import { SoundNode } from "./sound/sound-node.ts";
+import { SpriteManagerNode } from "./sprites/sprite-manager-node.ts";
+import { createTile, SpriteMapNode } from "./sprites/sprite-map-node.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("sonner", () => ({ toast: {} }));

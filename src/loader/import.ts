@@ -2,11 +2,10 @@ import { files, paths } from "desktop-shell/page";
 import type { AbstractMesh, AssetContainer, GaussianSplattingMesh, Scene, Texture } from "korvale";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { readBody } from "../kinds/mesh/body-records.ts";
+import { addGaussianSplattingMeshPartProxyMesh } from "../kinds/splat/add-part.ts";
 import { isAnyGaussianSplattingMesh, isGaussianSplattingMesh } from "../tools/guards/nodes.ts";
 import { isTexture } from "../tools/guards/texture.ts";
-import { convertGltfToLeftHanded } from "../tools/left-handed/convert.ts";
 import { configureSimultaneousLightsForMaterial } from "../tools/material/lights.ts";
-import { addGaussianSplattingMeshPartProxyMesh } from "../tools/mesh/splat.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { configureImportedNodeIds, configureImportedTexture } from "../tools/node/imported.ts";
 import { onNodesAddedObservable } from "../tools/observables.ts";
@@ -14,6 +13,7 @@ import { getAssetName, getAssetPath, projectConfiguration } from "../tools/proje
 import { reasonOf } from "../tools/reason.ts";
 import { toast } from "../ui/toaster.tsx";
 import { configureEmbeddedTexture } from "./embedded-textures.ts";
+import { convertGltfToLeftHanded } from "./left-handed/convert.ts";
 import { giveOwnIdentity } from "./new-identity.ts";
 import { readModel } from "./read-model.ts";
 

@@ -1,8 +1,9 @@
 import { type ListName, type ObjectLists, type PlainRecord, type Scene, Tools } from "korvale";
 import { UnreadMaterial } from "../kinds/mesh/unread-material.ts";
+import type { SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { digestText } from "../tools/digest.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
-import { isLinked, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
+import { isLinked } from "../tools/node/linked.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 
 interface Identified {

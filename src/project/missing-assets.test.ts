@@ -13,10 +13,10 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../tests/support/scene-folder.ts";
+import type { NodeParticleSystemSetMesh } from "../kinds/particles/node-particle-system-set-mesh.ts";
+import type { SpriteManagerNode } from "../kinds/sprites/sprite-manager-node.ts";
+import type { SpriteMapNode } from "../kinds/sprites/sprite-map-node.ts";
 import { onAssetFailedObservable } from "../tools/failed-assets.ts";
-import type { NodeParticleSystemSetMesh } from "../tools/particles/node-particle-system-set-mesh.ts";
-import type { SpriteManagerNode } from "../tools/sprite/sprite-manager-node.ts";
-import type { SpriteMapNode } from "../tools/sprite/sprite-map-node.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 vi.mock("./progress.tsx", () => import("../../tests/support/progress.ts"));

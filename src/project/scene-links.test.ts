@@ -14,12 +14,12 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../tests/support/scene-folder.ts";
+import { CollisionMesh } from "../kinds/mesh/collision-mesh.ts";
+import { listLinks, type SceneLinkNode } from "../kinds/scene-link/scene-link-node.ts";
 import { isCollisionMesh } from "../tools/guards/nodes.ts";
 import { getAllLights } from "../tools/light/cluster.ts";
-import { CollisionMesh } from "../tools/mesh/collision-mesh.ts";
 import { isNodeEditable } from "../tools/node/metadata.ts";
 import { projectConfiguration } from "../tools/project-configuration.ts";
-import { listLinks, type SceneLinkNode } from "../tools/scene/scene-link-node.ts";
 import { exportProject } from "./export/export.ts";
 import { createSceneLink, reloadSceneLinks } from "./load/scene-link.ts";
 import { saveScene } from "./save/scene.ts";

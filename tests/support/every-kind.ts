@@ -36,12 +36,12 @@ import {
 	VertexBuffer,
 } from "korvale";
 import type { SerializedPhysicsAggregate } from "korvale-editor-tools";
-import { createBody } from "../../src/tools/mesh/body.ts";
-import { CollisionMesh } from "../../src/tools/mesh/collision-mesh.ts";
-import { NodeParticleSystemSetMesh } from "../../src/tools/particles/node-particle-system-set-mesh.ts";
-import { SoundNode } from "../../src/tools/sound/sound-node.ts";
-import { SpriteManagerNode } from "../../src/tools/sprite/sprite-manager-node.ts";
-import { createTile, SpriteMapNode } from "../../src/tools/sprite/sprite-map-node.ts";
+import { createBody } from "../../src/kinds/mesh/body.ts";
+import { CollisionMesh } from "../../src/kinds/mesh/collision-mesh.ts";
+import { NodeParticleSystemSetMesh } from "../../src/kinds/particles/node-particle-system-set-mesh.ts";
+import { SoundNode } from "../../src/kinds/sound/sound-node.ts";
+import { SpriteManagerNode } from "../../src/kinds/sprites/sprite-manager-node.ts";
+import { createTile, SpriteMapNode } from "../../src/kinds/sprites/sprite-map-node.ts";
 
 const silence = "data:audio/wav;base64,UklGRjQAAABXQVZFZm10IBAAAAABAAEAQB8AAIA+AAACABAAZGF0YRAAAAAAAAAAAAAAAAAAAAAAAAAA";
 

@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { MeshBuilder, ParticleSystem, Sprite, TransformNode } from "korvale";
+import { SpriteManagerNode } from "../../src/kinds/sprites/sprite-manager-node.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
-import { SpriteManagerNode } from "../../src/tools/sprite/sprite-manager-node.ts";
 import { images } from "./file-shell.ts";
 import { createSceneEditor } from "./scene-editor.ts";
 

@@ -1,8 +1,8 @@
 import { files, paths } from "desktop-shell/page";
 import type { AbstractMesh, PlainRecord, Scene } from "korvale";
+import { NodeParticleSystemSetMesh } from "../../kinds/particles/node-particle-system-set-mesh.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
-import { NodeParticleSystemSetMesh } from "../../tools/particles/node-particle-system-set-mesh.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";

@@ -1,8 +1,8 @@
 import { paths } from "desktop-shell/page";
+import { SoundNode } from "../../kinds/sound/sound-node.ts";
 import { isAbstractMesh, isTransformNode } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
 import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
-import { SoundNode } from "../../tools/sound/sound-node.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";

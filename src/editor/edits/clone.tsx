@@ -2,12 +2,12 @@ import type { Mesh } from "korvale";
 import { cloneNode } from "../../kinds/clone.ts";
 import type { CloneNodeOptions } from "../../kinds/kind.ts";
 import { isMesh, isNode } from "../../tools/guards/nodes.ts";
-import { createMeshInstance } from "../../tools/mesh/instance.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { showConfirm } from "../../ui/dialog.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { EditorInspectorSwitchField } from "../fields/switch.tsx";
 import type { GraphObject } from "../graph-object.ts";
+import { createMeshInstance } from "./create-instance.ts";
 import { createObjects } from "./create-objects.ts";
 import { isPresent } from "./scene-places.ts";
 

@@ -19,7 +19,7 @@ import {
 } from "korvale";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createSelectingEditor, type SelectingEditor } from "../../../tests/support/selecting-editor.ts";
-import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
+import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { clearUndoRedo, redo, setUndoRedoEnabled, stack, undo } from "../../tools/undoredo.ts";
 import { cloneObject, createInstance } from "./clone.tsx";
 import { createObjects } from "./create-objects.ts";

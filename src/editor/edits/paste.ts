@@ -1,8 +1,8 @@
 import type { Node, PlainRecord } from "korvale";
 import { cloneNode } from "../../kinds/clone.ts";
 import { getKind } from "../../kinds/index.ts";
+import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
 import { isCollisionInstancedMesh, isInstancedMesh, isNode } from "../../tools/guards/nodes.ts";
-import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
 import { isNodeVisibleInGraph } from "../../tools/node/metadata.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import type { EditorWindow } from "../editor-window.ts";

@@ -1,7 +1,7 @@
 import { type AbstractMesh, type PhysicsAggregate, PhysicsMotionType, PhysicsShapeType, type PlainRecord } from "korvale";
 import { type SerializedPhysicsAggregate, serializePhysicsAggregate } from "korvale-editor-tools";
-import { createBody } from "../../tools/mesh/body.ts";
 import { findWrongValues, isRecord, keepUnread, leaveOut } from "../files/unread-values.ts";
+import { createBody } from "./body.ts";
 
 // Meshes and instances have their bodies in their metadata, under `physicsAggregate`.
 

@@ -1,7 +1,7 @@
 import type { AbstractMesh, PlainRecord } from "korvale";
 import { isCollisionMesh } from "../../tools/guards/nodes.ts";
-import { getCollisionMeshFor } from "../../tools/mesh/collision.ts";
 import { leaveOutPassingLook } from "../../tools/mesh/passing-look.ts";
+import { getCollisionMeshFor } from "./collision.ts";
 
 /** Games see a mesh as it is without the pointer over it. It collides by its simple shape, if it has one. */
 export function completeMeshForGame(mesh: AbstractMesh, record: PlainRecord): void {

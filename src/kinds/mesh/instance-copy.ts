@@ -1,8 +1,8 @@
 import type { InstancedMesh, Mesh } from "korvale";
 import { isInstancedMesh } from "../../tools/guards/nodes.ts";
-import { copyBody } from "../../tools/mesh/body.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { copyMetadata } from "../../tools/node/metadata.ts";
+import { copyBody } from "./body.ts";
 
 const instanceSuffix = " (Instanced Mesh)";
 

@@ -14,7 +14,6 @@ import {
 	Tools,
 } from "korvale";
 import { raiseLightCount } from "../../tools/material/lights.ts";
-import { CollisionMesh } from "../../tools/mesh/collision-mesh.ts";
 import { UniqueNumber } from "../../tools/tools.ts";
 import { createScratch, isVisibleName } from "../files/file-for-each.ts";
 import { passOnMissingReferences, rememberMissingReference } from "../files/missing-references.ts";
@@ -22,6 +21,7 @@ import type { SceneLoading } from "../files/scene-file-kind.ts";
 import { SceneMark } from "../files/scene-mark.ts";
 import { RecordWatch } from "../files/unread-values.ts";
 import { readBody } from "./body-records.ts";
+import { CollisionMesh } from "./collision-mesh.ts";
 import { getGeometryVersion } from "./geometry-files.ts";
 import { explainUnread, UnreadMaterial } from "./unread-material.ts";
 

@@ -1,9 +1,9 @@
 import { GaussianSplattingMesh, type GaussianSplattingPartProxyMesh, type PlainRecord, Quaternion, type Scene } from "korvale";
 import { isGaussianSplattingPartProxyMesh } from "../../tools/guards/nodes.ts";
-import { addGaussianSplattingMeshPartProxyMesh } from "../../tools/mesh/splat.ts";
 import { nameParent, toFileText } from "../files/records.ts";
 import type { ObjectSaver, SceneFileKind, SceneLoading, SceneSaving } from "../files/scene-file-kind.ts";
 import { isRecord } from "../files/unread-values.ts";
+import { addGaussianSplattingMeshPartProxyMesh } from "./add-part.ts";
 
 // A capture has one record, among those of the meshes, with all places where it is shown. Its splats lie in files beside it.
 

@@ -27,7 +27,7 @@ import {
 	startWithSceneFolder,
 	trouble,
 } from "../../../tests/support/scene-folder.ts";
-import type { SpriteMapNode } from "../../tools/sprite/sprite-map-node.ts";
+import type { SpriteMapNode } from "../../kinds/sprites/sprite-map-node.ts";
 import { type ExportOptions, exportProject } from "./export.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));

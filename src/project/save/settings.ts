@@ -2,9 +2,9 @@ import type { PlainRecord, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { restoreMissingReferences } from "../../kinds/files/missing-references.ts";
 import { keepUnread } from "../../kinds/files/unread-values.ts";
+import { isLinked } from "../../tools/node/linked.ts";
 import { serializeCameraEffects } from "../../tools/rendering/index.ts";
 import { serializeVolumetricLighting } from "../../tools/rendering/volumetric-lighting.ts";
-import { isLinked } from "../../tools/scene/scene-link-node.ts";
 import { cloneJSObject } from "../../tools/tools.ts";
 import type { SceneFiles } from "../scene-files.ts";
 

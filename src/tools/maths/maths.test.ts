@@ -1,7 +1,7 @@
 import { FreeCamera, type GroundMesh, MeshBuilder, NullEngine, Ray, Scene, Vector3 } from "korvale";
 import { expect, test } from "vitest";
+import { smoothGroundGeometry } from "../../editor/layout/inspector/mesh/geometry/build-ground.ts";
 import { getCameraFocusPositionFor } from "../camera/focus.ts";
-import { smoothGroundGeometry } from "../mesh/ground.ts";
 import { getPowerOfTwoSizesUntil, getPowerOfTwoUntil } from "./power-of-two.ts";
 import { projectVectorOnScreen } from "./projection.ts";
 import { isTriangleFacingCamera } from "./triangle.ts";

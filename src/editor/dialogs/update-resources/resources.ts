@@ -12,10 +12,10 @@ import {
 	SubMesh,
 	type TransformNode,
 } from "korvale";
+import { convertGltfToLeftHanded } from "../../../loader/left-handed/convert.ts";
 import { giveOwnIdentity } from "../../../loader/new-identity.ts";
 import { readModel } from "../../../loader/read-model.ts";
 import { isMesh, isTransformNode } from "../../../tools/guards/nodes.ts";
-import { convertGltfToLeftHanded } from "../../../tools/left-handed/convert.ts";
 import { giveNewIds } from "../../../tools/new-ids.ts";
 import { runEdit } from "../../edits/edit.ts";
 

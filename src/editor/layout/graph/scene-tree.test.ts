@@ -14,7 +14,7 @@ import {
 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor } from "../../../../tests/support/scene-editor.ts";
-import { SpriteManagerNode } from "../../../tools/sprite/sprite-manager-node.ts";
+import { SpriteManagerNode } from "../../../kinds/sprites/sprite-manager-node.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { getRowName } from "./label.tsx";
 import { type GraphFilters, SceneTree } from "./scene-tree.ts";

@@ -1,7 +1,7 @@
 import { type ClusteredLightContainer, type Node, type PlainRecord, type Scene, Tools } from "korvale";
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
-import { isLinked } from "../../../tools/scene/scene-link-node.ts";
+import { isLinked } from "../../../tools/node/linked.ts";
 import type { GraphObject, NamedObject } from "../../graph-object.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
 import { forEachRow, GraphTreeNode, type RowId, sceneRowId } from "./tree-node.ts";

@@ -1,9 +1,9 @@
 import type { AbstractMesh } from "korvale";
 import { Box, Circle, type LucideIcon, Pill, Waypoints } from "lucide-react";
 import { useEffect, useState } from "react";
+import { getCollisionMeshFor } from "../../../../kinds/mesh/collision.ts";
+import { CollisionMesh, type CollisionMeshType } from "../../../../kinds/mesh/collision-mesh.ts";
 import { isInstancedMesh, isMesh } from "../../../../tools/guards/nodes.ts";
-import { getCollisionMeshFor } from "../../../../tools/mesh/collision.ts";
-import { CollisionMesh, type CollisionMeshType } from "../../../../tools/mesh/collision-mesh.ts";
 import { lookThrough } from "../../../../tools/mesh/passing-look.ts";
 import { onEditedObservable } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";

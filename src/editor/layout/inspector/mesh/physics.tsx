@@ -1,8 +1,8 @@
 import { system } from "desktop-shell/page";
 import { type AbstractMesh, PhysicsAggregate, type PhysicsBody, PhysicsMotionType, PhysicsShape, PhysicsShapeType } from "korvale";
+import { getPhysicsShapeForMesh } from "../../../../kinds/mesh/body.ts";
 import { helpPages } from "../../../../tools/commands/help.ts";
 import { isGaussianSplattingPartProxyMesh, isInstancedMesh, isMesh } from "../../../../tools/guards/nodes.ts";
-import { getPhysicsShapeForMesh } from "../../../../tools/mesh/body.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import type { ValueConversion } from "../../../fields/value.ts";
 

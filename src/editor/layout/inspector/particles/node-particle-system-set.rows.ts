@@ -1,5 +1,5 @@
+import type { NodeParticleSystemSetMesh } from "../../../../kinds/particles/node-particle-system-set-mesh.ts";
 import { isNodeParticleSystemSetMesh } from "../../../../tools/guards/particles.ts";
-import type { NodeParticleSystemSetMesh } from "../../../../tools/particles/node-particle-system-set-mesh.ts";
 import { nameRow, positionRow, rotationRow, scalingRow } from "../common-rows.ts";
 import type { ObjectInspector } from "../object-inspector.ts";
 import { scriptsRow } from "../script/script.tsx";

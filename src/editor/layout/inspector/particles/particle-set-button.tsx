@@ -1,4 +1,4 @@
-import type { NodeParticleSystemSetMesh } from "../../../../tools/particles/node-particle-system-set-mesh.ts";
+import type { NodeParticleSystemSetMesh } from "../../../../kinds/particles/node-particle-system-set-mesh.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { GraphButton } from "../graph-button.tsx";
 

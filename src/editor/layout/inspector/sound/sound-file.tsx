@@ -1,10 +1,10 @@
 import { SoundState } from "korvale";
 import { Play, Square } from "lucide-react";
 import { useEffect } from "react";
+import type { SoundNode } from "../../../../kinds/sound/sound-node.ts";
 import { onGizmoNodeChangedObservable, onSelectedAssetChanged } from "../../../../tools/observables.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
-import type { SoundNode } from "../../../../tools/sound/sound-node.ts";
 import { onRedoObservable, onUndoObservable } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { cn } from "../../../../ui/class-names.ts";

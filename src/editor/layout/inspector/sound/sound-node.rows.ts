@@ -1,5 +1,5 @@
+import type { SoundNode } from "../../../../kinds/sound/sound-node.ts";
 import { isSoundNode } from "../../../../tools/guards/sound.ts";
-import type { SoundNode } from "../../../../tools/sound/sound-node.ts";
 import type { Row } from "../../../fields/row-kinds.ts";
 import { nameRow, positionRow, rotationRow, scalingRow } from "../common-rows.ts";
 import type { ObjectInspector } from "../object-inspector.ts";

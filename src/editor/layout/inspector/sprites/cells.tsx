@@ -1,8 +1,8 @@
 import type { BaseTexture, SheetCell, SpriteManager } from "korvale";
 import { useEffect, useState } from "react";
+import type { SpriteManagerNode } from "../../../../kinds/sprites/sprite-manager-node.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
 import { findDrawnCells } from "../../../../tools/sprite/previews.ts";
-import type { SpriteManagerNode } from "../../../../tools/sprite/sprite-manager-node.ts";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { type SpriteDragPayload, spriteDragType } from "../../../dragged.ts";
 

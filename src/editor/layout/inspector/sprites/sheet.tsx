@@ -1,8 +1,8 @@
 import type { BaseTexture } from "korvale";
 import { useState } from "react";
+import type { SpriteManagerNode, SpriteSheet } from "../../../../kinds/sprites/sprite-manager-node.ts";
 import { isTexture } from "../../../../tools/guards/texture.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
-import type { SpriteManagerNode, SpriteSheet } from "../../../../tools/sprite/sprite-manager-node.ts";
 import { isUndoRedoEnabled } from "../../../../tools/undoredo.ts";
 import { ToggleGroup, ToggleGroupItem } from "../../../../ui/toggle-group.tsx";
 import type { EditorWindow } from "../../../editor-window.ts";

@@ -1,6 +1,6 @@
 import type { SpriteManager } from "korvale";
+import type { SpriteManagerNode } from "../../../../kinds/sprites/sprite-manager-node.ts";
 import { isSpriteManagerNode } from "../../../../tools/guards/sprites.ts";
-import type { SpriteManagerNode } from "../../../../tools/sprite/sprite-manager-node.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import { alphaModes } from "../alpha-modes.ts";
 import { nameRow } from "../common-rows.ts";

@@ -1,7 +1,7 @@
 import { longestStage } from "korvale-editor-tools";
 import { useEffect } from "react";
+import type { SpriteMapNode } from "../../../../kinds/sprites/sprite-map-node.ts";
 import { isSpriteMapNode } from "../../../../tools/guards/sprites.ts";
-import type { SpriteMapNode } from "../../../../tools/sprite/sprite-map-node.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import type { Row } from "../../../fields/row-kinds.ts";
 import { useRowsRedraw } from "../../../fields/rows.tsx";

@@ -1,6 +1,6 @@
 import type { SpriteMapTileConfiguration } from "korvale-editor-tools";
 import { useRef } from "react";
-import { createTile, type SpriteMapNode } from "../../../../tools/sprite/sprite-map-node.ts";
+import { createTile, type SpriteMapNode } from "../../../../kinds/sprites/sprite-map-node.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { RowsOf } from "../../../fields/row-kinds.ts";

@@ -1,11 +1,11 @@
 import { type Camera, Mesh, type Node, type Observer, Ray, type Scene, Vector3 } from "korvale";
 import { Component } from "react";
 import { getKind, kinds } from "../../../../kinds/index.ts";
+import { getRootSceneLink } from "../../../../kinds/scene-link/scene-link-node.ts";
 import { isCamera } from "../../../../tools/guards/nodes.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { isTriangleFacingCamera } from "../../../../tools/maths/triangle.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
-import { getRootSceneLink } from "../../../../tools/scene/scene-link-node.ts";
 import { selectObject } from "../../../edits/select-object.ts";
 import type { Editor } from "../../../main.tsx";
 import { placeInCanvas } from "../fixed-dimensions.ts";

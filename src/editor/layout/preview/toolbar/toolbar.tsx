@@ -1,6 +1,6 @@
 import { GizmoCoordinatesMode } from "korvale";
 import { MousePointer2, Move, RotateCw, Scaling } from "lucide-react";
-import { isLinked } from "../../../../tools/scene/scene-link-node.ts";
+import { isLinked } from "../../../../tools/node/linked.ts";
 import { WireframeIcon } from "../../../../ui/icons.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../../ui/select.tsx";
 import { Separator } from "../../../../ui/separator.tsx";

@@ -19,7 +19,7 @@ import "korvale-loaders";
 import { applyRagdollJointLimits } from "korvale-editor-tools";
 import { afterEach, beforeAll, describe, expect, test, vi } from "vitest";
 import { type CharacterOptions, makeCharacter } from "../../../../../tests/support/make-character.ts";
-import { convertGltfToLeftHanded } from "../../../../tools/left-handed/convert.ts";
+import { convertGltfToLeftHanded } from "../../../../loader/left-handed/convert.ts";
 import { enablePhysics } from "../../../../tools/scene/physics.ts";
 import { throwRagdoll } from "../throw-ragdoll.ts";
 import { getMixamoBoneName } from "./body-table.ts";

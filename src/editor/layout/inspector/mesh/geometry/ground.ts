@@ -8,12 +8,12 @@ import {
 	type PlainRecord,
 	type VertexData,
 } from "korvale";
-import { smoothGroundGeometry } from "../../../../../tools/mesh/ground.ts";
 import { getAssetName, getAssetPath } from "../../../../../tools/project-configuration.ts";
 import { toast } from "../../../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../../../editor-window.ts";
 import { runEdit } from "../../../../edits/edit.ts";
 import { tellFailure } from "../../../../tell-failure.ts";
+import { smoothGroundGeometry } from "./build-ground.ts";
 
 // Grounds are level, or have the hills of an image of the project: their height map.
 

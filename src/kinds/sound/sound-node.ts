@@ -1,10 +1,10 @@
 import { type PlainRecord, RegisterNodeType, readTransformRecord, type Scene, Sound, type SoundPlayOptions, TransformNode } from "korvale";
-import { tellAssetFailure } from "../failed-assets.ts";
-import { giveNewIds } from "../new-ids.ts";
-import { cloneFromRecord } from "../node/clone-from-record.ts";
-import { getProjectAssetsRootUrl } from "../project-root.ts";
+import { tellAssetFailure } from "../../tools/failed-assets.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
+import { cloneFromRecord } from "../../tools/node/clone-from-record.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 
-declare module "../guards/own-kinds.ts" {
+declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
 		SoundNode: SoundNode;
 	}

@@ -15,8 +15,8 @@ import {
 	type TransformNode,
 	VertexData,
 } from "korvale";
-import { isMesh } from "../guards/nodes.ts";
-import { giveNewIds } from "../new-ids.ts";
+import { isMesh } from "../../tools/guards/nodes.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
 
 export type CollisionMeshType = "none" | "cube" | "sphere" | "capsule" | "lod";
 
@@ -205,7 +205,7 @@ function takeOver(node: AbstractMesh, source: AbstractMesh) {
 
 RegisterNodeType("CollisionMesh", (name, scene) => new CollisionMesh(name, scene));
 
-declare module "../guards/own-kinds.ts" {
+declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
 		CollisionMesh: CollisionMesh;
 	}

@@ -1,7 +1,7 @@
 import type { InstancedMesh, Mesh } from "korvale";
-import type { EditorWindow } from "../../editor/editor-window.ts";
-import { giveNewIds } from "../new-ids.ts";
-import { getCollisionMeshFor } from "./collision.ts";
+import { getCollisionMeshFor } from "../../kinds/mesh/collision.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
+import type { EditorWindow } from "../editor-window.ts";
 
 /** Adds an instance where the mesh stands, which casts shadows and collides as the mesh does. */
 export function createMeshInstance(editor: EditorWindow, mesh: Mesh): InstancedMesh {

@@ -16,14 +16,14 @@ import {
 	Vector3,
 } from "korvale";
 import { drawTiles, fitSpriteMapOptions, loadSpriteMap, readSpriteMapOptions, type SpriteMapTileConfiguration } from "korvale-editor-tools";
-import { tellAssetFailure, watchPicture } from "../failed-assets.ts";
-import { giveNewIds } from "../new-ids.ts";
-import { cloneFromRecord } from "../node/clone-from-record.ts";
-import { keepOutUntilBack } from "../node/late-parts.ts";
-import { setNodeSerializable, setNodeVisibleInGraph } from "../node/metadata.ts";
-import { getProjectAssetsRootUrl } from "../project-root.ts";
+import { tellAssetFailure, watchPicture } from "../../tools/failed-assets.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
+import { cloneFromRecord } from "../../tools/node/clone-from-record.ts";
+import { keepOutUntilBack } from "../../tools/node/late-parts.ts";
+import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 
-declare module "../guards/own-kinds.ts" {
+declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
 		SpriteMapNode: SpriteMapNode;
 	}

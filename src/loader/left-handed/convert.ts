@@ -17,7 +17,7 @@ import {
 	type TransformNode,
 	Vector3,
 } from "korvale";
-import { isAbstractMesh, isAnyTransformNode, isCamera, isLight } from "../guards/nodes.ts";
+import { isAbstractMesh, isAnyTransformNode, isCamera, isLight } from "../../tools/guards/nodes.ts";
 import { axisNames, getRootMirror, type Mirror } from "./mirror.ts";
 
 export type LoadedModel = Pick<ObjectLists, "meshes" | "transformNodes" | "skeletons" | "animationGroups">;

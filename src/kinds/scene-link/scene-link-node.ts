@@ -1,8 +1,7 @@
 import { type AssetContainer, type Node, RegisterNodeType, type Scene, Tools, TransformNode } from "korvale";
-import { isSceneLinkNode } from "../guards/scene.ts";
+import { isSceneLinkNode } from "../../tools/guards/scene.ts";
 
 const shown = Symbol("shown");
-const linked = new WeakSet<object>();
 const animationGroupTag = "from-scene-link";
 
 /**
@@ -58,16 +57,6 @@ export class SceneLinkNode extends TransformNode {
 
 RegisterNodeType("SceneLinkNode", (name, scene) => new SceneLinkNode(name, scene));
 
-/** Says of what was read for a link that it belongs to another scene. */
-export function markAsLinked(objects: Iterable<object>): void {
-	for (const object of objects) {
-		linked.add(object);
-	}
-}
-
-/** Whether an object of any kind belongs to a linked scene. The links of the edited scene itself don't. */
-export const isLinked = (object: object): boolean => linked.has(object);
-
 /** The nearest link among the node and what it hangs on. */
 export function getRootSceneLink(node: Node | null): SceneLinkNode | null {
 	for (let above = node; above; above = above.parent) {
@@ -86,7 +75,7 @@ export const isAnimationGroupFromSceneLink = (group: object): boolean =>
 
 export const listLinks = (scene: Scene): SceneLinkNode[] => scene.transformNodes.filter(isSceneLinkNode);
 
-declare module "../guards/own-kinds.ts" {
+declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
 		SceneLinkNode: SceneLinkNode;
 	}

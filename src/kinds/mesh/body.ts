@@ -1,6 +1,6 @@
 import { type AbstractMesh, PhysicsShapeType, type TransformNode } from "korvale";
 import { parsePhysicsAggregate, type SerializedPhysicsAggregate, serializePhysicsAggregate } from "korvale-editor-tools";
-import { isInstancedMesh, isMesh } from "../guards/nodes.ts";
+import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
 import { getCollisionMeshFor } from "./collision.ts";
 import type { CollisionMeshType } from "./collision-mesh.ts";
 

@@ -4,7 +4,7 @@ import type { ModelName } from "./pictures.page.ts";
 
 let page: TestPage<typeof import("./pictures.page.ts")>;
 beforeAll(async () => {
-	page = await openTestPage("src/tools/left-handed/pictures.page.ts");
+	page = await openTestPage("src/loader/left-handed/pictures.page.ts");
 });
 afterAll(() => page.close());
 

@@ -10,12 +10,12 @@ import {
 	TransformNode,
 } from "korvale";
 import { getAtlasImage, loadSpriteAtlas, readSpriteManager } from "korvale-editor-tools";
-import { tellAssetFailure, watchPicture } from "../failed-assets.ts";
-import { giveNewIds } from "../new-ids.ts";
-import { cloneFromRecord } from "../node/clone-from-record.ts";
-import { getProjectAssetsRootUrl } from "../project-root.ts";
+import { tellAssetFailure, watchPicture } from "../../tools/failed-assets.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
+import { cloneFromRecord } from "../../tools/node/clone-from-record.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 
-declare module "../guards/own-kinds.ts" {
+declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
 		SpriteManagerNode: SpriteManagerNode;
 	}

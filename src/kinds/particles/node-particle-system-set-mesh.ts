@@ -1,11 +1,11 @@
 import { Mesh, type Node, NodeParticleSystemSet, type ParticleSystemSet, type PlainRecord, ReadMeshRecord, type Scene } from "korvale";
 import { buildParticleSet } from "korvale-editor-tools";
-import { giveNewIds } from "../new-ids.ts";
-import { keepOutUntilBack } from "../node/late-parts.ts";
-import { setNodeVisibleInGraph } from "../node/metadata.ts";
-import { getProjectAssetsRootUrl } from "../project-root.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
+import { keepOutUntilBack } from "../../tools/node/late-parts.ts";
+import { setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+import { getProjectAssetsRootUrl } from "../../tools/project-root.ts";
 
-declare module "../guards/own-kinds.ts" {
+declare module "../../tools/guards/own-kinds.ts" {
 	interface OwnKinds {
 		NodeParticleSystemSetMesh: NodeParticleSystemSetMesh;
 	}
