@@ -7,6 +7,7 @@ import type { Duplex } from "node:stream";
 import type { WebSocket, WebSocketServer } from "ws";
 import { largestFrame } from "../../addresses.ts";
 import { listenOnLoopback } from "../http/loopback.ts";
+import { refuseForeignPage } from "../http/wall.ts";
 import { isOwnConnection } from "../http/whose-connection.ts";
 import type { Devtools, DevtoolsCommand, DevtoolsEvent } from "./devtools.ts";
 
@@ -76,7 +77,8 @@ export class DebuggingPort {
 		if (!(await this.owners.get(request.socket))) {
 			return "This port serves the account that runs the application.";
 		}
-		return isLocalHost(this.hostOf(request)) ? undefined : "The host must be localhost or an IP address.";
+		const host = this.hostOf(request);
+		return isLocalHost(host) ? refuseForeignPage(request, host) : "The host must be localhost or an IP address.";
 	}
 
 	private async serve(request: IncomingMessage, response: ServerResponse): Promise<void> {

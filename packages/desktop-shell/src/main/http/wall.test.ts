@@ -109,13 +109,17 @@ test.each([
 
 test("the debugging port answers this machine's own tools only", async () => {
 	const { debuggingPort } = shell.shell;
-	const list = (host: string) =>
+	const own = `127.0.0.1:${debuggingPort}`;
+	const ask = (headers: object, path = "/json/list") =>
 		new Promise((resolve) => {
-			const options = { host: "127.0.0.1", port: debuggingPort, path: "/json/list", headers: { host } };
+			const options = { host: "127.0.0.1", port: debuggingPort, path, headers: { host: own, ...headers } };
 			request(options, (response) => resolve(response.resume().statusCode)).end();
 		});
-	expect([await list(`127.0.0.1:${debuggingPort}`), await list("evil.example")]).toEqual([200, 500]);
-	const [{ webSocketDebuggerUrl }] = await (await fetch(`http://127.0.0.1:${debuggingPort}/json/list`)).json();
+	expect(await Promise.all([ask({}), ask({ "sec-fetch-site": "none" }), ask({ origin: `http://${own}` })])).toEqual([200, 200, 200]);
+	const [{ id, webSocketDebuggerUrl }] = await (await fetch(`http://${own}/json/list`)).json();
+	for (const stranger of [{ host: "evil.example" }, { origin: "http://evil.example" }, { "sec-fetch-site": "cross-site" }]) {
+		expect(await ask(stranger, `/json/close/${id}`)).toBe(500);
+	}
 	const refused = (origin?: string) =>
 		new Promise((resolve) => {
 			const socket = new WebSocket(webSocketDebuggerUrl, { origin });

@@ -11,6 +11,16 @@ export function isSameSecret(given: string, expected: string): boolean {
 	return timingSafeEqual(digest(given), digest(expected));
 }
 
+/** Why a page of another origin is turned away, or nothing: browsers tell who asks, other programs name nobody. */
+export function refuseForeignPage({ headers }: IncomingMessage, ownHost: string): string | undefined {
+	const { origin } = headers;
+	if (origin !== undefined && origin !== `http://${ownHost}`) {
+		return "Foreign origin.";
+	}
+	const site = headers["sec-fetch-site"];
+	return site === undefined || site === "same-origin" || site === "none" ? undefined : "Foreign site.";
+}
+
 export class Wall {
 	constructor(
 		private readonly host: string,
@@ -24,18 +34,7 @@ export class Wall {
 
 	/** All that can be asked of a window that is just being born: it has no session yet, and learns nothing but its own address. */
 	refuseStranger(request: IncomingMessage): string | undefined {
-		const { host, origin } = request.headers;
-		if (host !== this.host) {
-			return "Unknown host.";
-		}
-		if (origin !== undefined && origin !== `http://${this.host}`) {
-			return "Foreign origin.";
-		}
-		const site = request.headers["sec-fetch-site"];
-		if (site !== undefined && site !== "same-origin" && site !== "none") {
-			return "Foreign site.";
-		}
-		return undefined;
+		return request.headers.host === this.host ? refuseForeignPage(request, this.host) : "Unknown host.";
 	}
 
 	private refuseSession({ headers: { cookie = "" } }: IncomingMessage): string | undefined {
