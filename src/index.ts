@@ -40,6 +40,7 @@ const shell = await createShell({
 	icon: join(applicationFolder, "assets/icon.png"),
 	firstWindow: projectFile ? splashSize : dashboardSize,
 	workers: findWorkers(join(buildFolder, "main/workers")),
+	workerMemory: { script: 512 },
 	onSecondStart: (start) => {
 		if (application) {
 			takeOverSecondStart(application, start).catch(console.error);

@@ -14,6 +14,9 @@ export const birthmark = "__shellWindow";
 /** Functions of a window's page that wait for the end of its present turn. */
 export const waitingTurns = "__shellTurns";
 
+/** What a window's page wants to be run when a script of it was ended. */
+export const loopEnded = "__shellLoopEnded";
+
 /** Requests and replies above this go as a stream over HTTP instead of through the link. */
 export const largeFile = 2 * 1024 * 1024;
 

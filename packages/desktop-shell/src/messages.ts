@@ -226,7 +226,6 @@ export interface ShellNews {
 	"workers.large": [id: number, messageId: number, size: number];
 	"workers.error": [id: number, error: Error];
 	"menu.accelerators": [accelerators: PageAccelerator[]];
-	"window.loopEnded": [];
 }
 
 /** A key of the menu, as the page compares it with its key events. */

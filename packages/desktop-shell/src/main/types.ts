@@ -17,6 +17,8 @@ export interface ShellOptions {
 	env?: NodeJS.ProcessEnv;
 	/** Worker threads that pages start by name: name → script file. */
 	workers?: Record<string, string>;
+	/** Those of them that run code of projects, by name, with the megabytes that they may take. */
+	workerMemory?: Record<string, number>;
 	/** The browser's profile; `KORVALE_PROFILE` wins, absent it lies in the user's data folder. */
 	profileFolder?: string;
 	/** Every page can be debugged here; `KORVALE_DEBUGGING_PORT` wins, 8315 when absent, 0 takes a free one. */

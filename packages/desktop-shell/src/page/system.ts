@@ -1,7 +1,7 @@
-import { waitingTurns } from "../addresses.ts";
+import { loopEnded, waitingTurns } from "../addresses.ts";
 import type { DialogOptions } from "../messages.ts";
 import { birth } from "./birth.ts";
-import { on, onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
+import { onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
 
 /** The system's own dialogs. The page stands still until the user answers; cancelled, they answer "" or an empty list. */
 export const dialogs = {
@@ -79,16 +79,17 @@ export const currentWindow = {
 	setProgress: (fraction: number): void => send("window.setProgress", fraction),
 	/** Until the answer is called, a script that never comes to an end is ended, and the page hears of it. */
 	endLoops(onEnded: () => void): () => void {
-		const stopListening = on("window.loopEnded", () => {
+		const page = globalThis as { [waitingTurns]?: Set<() => void>; [loopEnded]?: () => void };
+		page[loopEnded] = () => {
 			onEnded();
 			// They were lost with the script.
-			for (const turn of [...((globalThis as { [waitingTurns]?: Set<() => void> })[waitingTurns] ?? [])]) {
+			for (const turn of [...(page[waitingTurns] ?? [])]) {
 				void Promise.resolve().then(turn);
 			}
-		});
+		};
 		send("window.endLoops", true);
 		return () => {
-			stopListening();
+			delete page[loopEnded];
 			send("window.endLoops", false);
 		};
 	},

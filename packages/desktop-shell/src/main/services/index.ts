@@ -31,7 +31,7 @@ export function createHandlers(shell: RunningShell): { [K in keyof ShellRequests
 		...watchers,
 		...servers,
 		...images,
-		...createWorkers(options.workers),
+		...createWorkers(options),
 		...archives,
 		...digests,
 		...modules,

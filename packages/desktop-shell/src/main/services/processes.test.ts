@@ -235,6 +235,26 @@ test("a listener answers on the page's thread and refuses too much", async () =>
 	expect((await ask()).status).toBe(404);
 });
 
+test.each([
+	["objects", "new Array(1000).fill(list.length)"],
+	["buffers", "new Float32Array(1e6).fill(1)"],
+])("a worker that takes %s without end is stopped", async (_, piece) => {
+	const script = join(shell.folder, "greedy.mjs");
+	writeFileSync(script, `const list = []; for (;;) list.push(${piece});`);
+	const other = await openShell({ workers: { greedy: script }, workerMemory: { greedy: 100 } });
+	try {
+		const reason = (await other.open()).run(({ workers }) => {
+			const worker = workers.start("greedy");
+			return new Promise<string>((resolve) => {
+				worker.onerror = ({ message }) => resolve(message);
+			});
+		});
+		expect(await reason).toBe('The worker "greedy" took more than 100 MB of memory.');
+	} finally {
+		await other.end();
+	}
+});
+
 test("a worker thread answers by its name, and its death is told", async () => {
 	const script = join(shell.folder, "double.mjs");
 	writeFileSync(

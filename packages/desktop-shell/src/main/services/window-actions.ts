@@ -21,7 +21,7 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 			page.find(LoopGuard, 0)?.end();
 			page.release(LoopGuard, 0);
 			if (isWanted) {
-				page.own(0, new LoopGuard(window, () => page.tell("window.loopEnded")));
+				page.own(0, new LoopGuard(window));
 			}
 		},
 		"window.loaded": ({ window }) => window.report("loaded"),

@@ -1,5 +1,6 @@
 import { Worker } from "node:worker_threads";
 import { largeMessage } from "../../wire.ts";
+import type { ShellOptions } from "../types.ts";
 import type { PageResource } from "../windows/page.ts";
 import type { HandlersOf } from "./handlers.ts";
 
@@ -14,8 +15,23 @@ class Thread implements PageResource {
 	}
 }
 
-/** `scripts`: name → file, given by the application. Pages start nothing else. */
-export function createWorkers(scripts: Record<string, string> = {}): HandlersOf<"workers"> {
+const megabyte = 2 ** 20;
+
+/** The engine itself ends a thread whose objects pass the limit. Buffers lie beside them, and only the process knows of them. */
+function watchBuffers(worker: Worker, limit: number, onPassed: () => void): void {
+	const start = process.memoryUsage.rss();
+	const timer = setInterval(() => {
+		if (process.memoryUsage.rss() - start > 2 * limit * megabyte) {
+			clearInterval(timer);
+			onPassed();
+			void worker.terminate();
+		}
+	}, 100);
+	worker.once("exit", () => clearInterval(timer));
+}
+
+/** Pages start nothing but what the application names. */
+export function createWorkers({ workers: scripts = {}, workerMemory = {} }: ShellOptions): HandlersOf<"workers"> {
 	let lastMessageId = 0;
 	return {
 		"workers.start": ({ page, window: { territory } }, id, name) => {
@@ -23,8 +39,17 @@ export function createWorkers(scripts: Record<string, string> = {}): HandlersOf<
 			if (!script) {
 				throw new Error(`There is no worker "${name}".`);
 			}
-			const worker = new Worker(script, { env: process.env, workerData: { territory: territory.facts() } });
+			const limit = workerMemory[name];
+			const worker = new Worker(script, {
+				env: process.env,
+				workerData: { territory: territory.facts() },
+				resourceLimits: limit ? { maxOldGenerationSizeMb: limit } : {},
+			});
 			const thread = page.own(id, new Thread(worker));
+			const tellLimit = () => page.tell("workers.error", id, new Error(`The worker "${name}" took more than ${limit} MB of memory.`));
+			if (limit) {
+				watchBuffers(worker, limit, tellLimit);
+			}
 			worker.on("message", (data) => {
 				if (data instanceof Object && largeMessage in data) {
 					const bytes: Uint8Array = data[largeMessage];
@@ -35,7 +60,13 @@ export function createWorkers(scripts: Record<string, string> = {}): HandlersOf<
 				}
 			});
 			worker.on("messageerror", (error) => page.tell("workers.error", id, error));
-			worker.on("error", (error) => page.tell("workers.error", id, error instanceof Error ? error : new Error(String(error))));
+			worker.on("error", (error: NodeJS.ErrnoException) => {
+				if (error?.code === "ERR_WORKER_OUT_OF_MEMORY") {
+					tellLimit();
+				} else {
+					page.tell("workers.error", id, error instanceof Error ? error : new Error(String(error)));
+				}
+			});
 			worker.on("exit", (code) => {
 				// Whoever waits for an answer learns that none will come. Ended from outside, it is released already.
 				if (page.find(Thread, id)) {

@@ -1,3 +1,4 @@
+import { loopEnded } from "../../addresses.ts";
 import type { PageResource } from "./page.ts";
 
 interface GuardedWindow {
@@ -15,12 +16,8 @@ export class LoopGuard implements PageResource {
 	private isAsked = false;
 	private silence = 0;
 
-	constructor(
-		private readonly window: GuardedWindow,
-		private readonly onEnded: () => void,
-		interval = 1000,
-	) {
-		this.timer = setInterval(() => this.look(), interval);
+	constructor(private readonly window: GuardedWindow) {
+		this.timer = setInterval(() => this.look(), 1000);
 		this.timer.unref();
 	}
 
@@ -34,17 +31,17 @@ export class LoopGuard implements PageResource {
 		if (this.silence >= patience) {
 			void this.window.command("Runtime.terminateExecution");
 		}
+		if (this.silence === patience) {
+			// Waits in the page for the end of the script. A message would come after the next picture, for which the script runs again.
+			void this.window.command("Runtime.evaluate", { expression: `self.${loopEnded}?.()` });
+		}
 	}
 
 	private async ask(): Promise<void> {
 		this.isAsked = true;
 		await this.window.command("Runtime.evaluate", { expression: "0" });
-		const wasEnded = this.silence >= patience;
 		this.isAsked = false;
 		this.silence = 0;
-		if (wasEnded) {
-			this.onEnded();
-		}
 	}
 
 	end(): void {
