@@ -17,8 +17,11 @@ export function arePressed(keys: Keys, event: KeyboardEvent): boolean {
 	return !other && pressed.toUpperCase() === keysOf(keys)?.toUpperCase();
 }
 
+const arrows = { Left: "←", Right: "→", Up: "↑", Down: "↓" };
+
 /** As menus show them: "CTRL+S". */
 export const describeKeys = (keys: Keys): string | undefined =>
 	keysOf(keys)
 		?.replace(/CommandOrControl|Command/, isDarwin() ? "⌘" : "CTRL")
+		.replace(/Arrow(\w+)/, (_, side: keyof typeof arrows) => arrows[side])
 		.replace("Delete", "DEL");

@@ -8,12 +8,15 @@ import { ChooseFileButton } from "./choose-file.tsx";
 import { nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 import { Slot } from "./slot.tsx";
+import type { ValueConversion } from "./value.ts";
 
 export interface EditorInspectorAssetFieldProps extends EditorInspectorFieldOptions {
 	/** Which files it takes; any file when absent or unknown. */
 	assetType?: string;
 	/** Of materials only those of this class, such as "PBRMaterial". */
 	typeRestriction?: string;
+	/** Where the object holds something else than a path or null. */
+	convert?: ValueConversion;
 	onChange?: (path: string | null) => void;
 }
 

@@ -4,8 +4,10 @@ import type { EditorWindow } from "../editor-window.ts";
 import type { EditorInspectorAssetFieldProps } from "./asset.tsx";
 import type { EditorInspectorColorFieldProps } from "./color.tsx";
 import type { EditorInspectorSceneEntityFieldProps } from "./entity.tsx";
+import type { EditorInspectorLengthFieldProps } from "./length.tsx";
 import type { EditorInspectorListFieldProps } from "./list.tsx";
 import type { EditorInspectorNumberFieldProps } from "./number.tsx";
+import type { EditorInspectorFieldOptions } from "./options.ts";
 import type { EditorInspectorSliderFieldProps } from "./slider.tsx";
 import type { EditorInspectorStringFieldProps } from "./string.tsx";
 import type { EditorInspectorSwitchFieldProps } from "./switch.tsx";
@@ -35,6 +37,10 @@ export interface FieldKinds {
 	vector: EditorInspectorVectorFieldProps;
 	/** Width and height. */
 	dimensions: ComponentFieldOptions;
+	/** Pixels, a share of the room, or as much as the content needs. */
+	length: EditorInspectorLengthFieldProps;
+	/** As style sheets write it. */
+	"css-color": EditorInspectorFieldOptions;
 	/** A slot for a file of the project. */
 	asset: EditorInspectorAssetFieldProps;
 	/** A slot for an object of the scene. */

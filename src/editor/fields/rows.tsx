@@ -7,9 +7,11 @@ import type { EditorWindow } from "../editor-window.ts";
 import { EditorInspectorAssetField } from "./asset.tsx";
 import { EditorInspectorBlockField } from "./block.tsx";
 import { EditorInspectorColorField } from "./color.tsx";
+import { EditorInspectorCssColorField } from "./css-color.tsx";
 import { EditorInspectorDimensionsField } from "./dimensions.tsx";
 import { EditorInspectorSceneEntityField } from "./entity.tsx";
 import { FieldRow } from "./field-row.tsx";
+import { EditorInspectorLengthField } from "./length.tsx";
 import { EditorInspectorListField } from "./list.tsx";
 import { EditorInspectorNumberField } from "./number.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
@@ -31,6 +33,8 @@ const fields: { [K in keyof kinds.FieldKinds]: ComponentType<kinds.FieldKinds[K]
 	color: EditorInspectorColorField,
 	vector: EditorInspectorVectorField,
 	dimensions: EditorInspectorDimensionsField,
+	length: EditorInspectorLengthField,
+	"css-color": EditorInspectorCssColorField,
 	asset: EditorInspectorAssetField,
 	entity: EditorInspectorSceneEntityField,
 	texture: EditorInspectorTextureField,

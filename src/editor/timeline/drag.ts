@@ -1,6 +1,6 @@
 export interface TimelineGesture {
 	/** How far the pointer is from its first move, in pixels. */
-	move(pixels: number): void;
+	move(right: number, down: number): void;
 	/** `hasMoved`: the pointer went further than a click may. */
 	finish(hasMoved: boolean): void;
 	/** Everything is as it was before the press. */
@@ -10,6 +10,7 @@ export interface TimelineGesture {
 interface DragOptions {
 	/** Follows the first pixel, too. */
 	isImmediate?: boolean;
+	cursor?: string;
 }
 
 /** Where the drag begins that is no mere click, in pixels of the display. */
@@ -19,12 +20,12 @@ const threshold = 5;
  * Follows the pointer from a press on a timeline to its release, wherever that is. Escape takes everything back; so does the
  * system when it takes the pointer away.
  */
-export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isImmediate }: DragOptions = {}): void {
+export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isImmediate, cursor = "ew-resize" }: DragOptions = {}): void {
 	const listening = new AbortController();
 	const { signal } = listening;
-	let start: number | undefined;
+	let start: { x: number; y: number } | undefined;
 	let hasMoved = isImmediate ?? false;
-	document.body.style.cursor = "ew-resize";
+	document.body.style.cursor = cursor;
 
 	const end = (close: () => void) => {
 		listening.abort();
@@ -44,11 +45,11 @@ export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isIm
 			end(() => gesture.finish(hasMoved));
 			return;
 		}
-		start ??= event.clientX;
-		const pixels = event.clientX - start;
-		hasMoved ||= Math.abs(pixels) > threshold * window.devicePixelRatio;
+		start ??= { x: event.clientX, y: event.clientY };
+		const [right, down] = [event.clientX - start.x, event.clientY - start.y];
+		hasMoved ||= Math.hypot(right, down) > threshold * window.devicePixelRatio;
 		if (hasMoved) {
-			gesture.move(pixels);
+			gesture.move(right, down);
 		}
 	});
 	listen("pointerup", (event) => !isOther(event) && end(() => gesture.finish(hasMoved)));

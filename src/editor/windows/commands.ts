@@ -12,6 +12,8 @@ export interface WindowCommand extends Keys {
 	isChecked?(): boolean;
 	/** Its keys belong to the text that is being typed, if there is one. */
 	isSceneKey?: boolean;
+	/** The browser answers these keys with an event of its own, by which the editor hears of them. */
+	isEvent?: boolean;
 	/** In the native menu, for systems that have one. */
 	id?: string;
 }
@@ -35,7 +37,7 @@ export const toMenuRows = (groups: WindowCommand[][]): MenuRow[] =>
 
 /** Runs the command of the keys that are pressed. */
 export function handleWindowKeys(commands: WindowCommand[], event: KeyboardEvent): void {
-	const command = commands.find((command) => arePressed(command, event));
+	const command = commands.find((command) => !command.isEvent && arePressed(command, event));
 	if (!command || areKeysResting() || (command.isSceneKey && isDomTextInputFocused())) {
 		return;
 	}

@@ -24,6 +24,7 @@ import { getInspectorPropertyValue } from "../../../tools/property.ts";
 import { clearUndoRedo, redo, stack, undo } from "../../../tools/undoredo.ts";
 import { libraryMaterialCommands, materialCommands } from "../../commands/add.ts";
 import type { EditorWindow } from "../../editor-window.ts";
+import { lengthUnits } from "../../fields/length.tsx";
 import { type FieldRow, on, type Row, type RowsOf } from "../../fields/row-kinds.ts";
 import { getFieldOptions, getShownRows, isFieldRow, Rows } from "../../fields/rows.tsx";
 import { inspectorFiles } from "./object-inspector.ts";
@@ -75,7 +76,7 @@ function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: o
 		options[index]!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
 		options[index]!.click();
 	};
-	const items = "items" in options ? (options.items as unknown[]) : [];
+	const items = "items" in options ? (options.items as unknown[]) : kind === "length" ? lengthUnits : [];
 	const slots: Partial<Record<typeof kind, [type: string, dropped: string]>> = {
 		asset: ["assets", "/project/assets/thing.json"],
 		entity: ["graph/node", "lamp"],
@@ -98,7 +99,12 @@ function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: o
 		...find<HTMLInputElement>("input[type=range]").map(slide),
 		...items.map((_, index) => choose(index)),
 		...find<HTMLInputElement>("input:not([type=range]), textarea").map((input) => () => {
-			fill(input, kind === "text" ? `${input.value}!` : chooseNumber(input as HTMLInputElement, kind === "color" ? channel : options));
+			fill(
+				input,
+				kind === "text" || kind === "css-color"
+					? `${input.value}!`
+					: chooseNumber(input as HTMLInputElement, kind === "color" ? channel : options),
+			);
 			leave(input);
 		}),
 	];
@@ -197,7 +203,7 @@ const listRows = (rows: RowsOf<never>): Row<never>[] =>
  * What went wrong. Later objects serve for the rows that earlier ones don't show. Tables share rows, and what one kind of
  * object doesn't show may be there for another: `shown` collects what was seen.
  */
-async function editTable(rows: RowsOf<never>, objects: object[], editor: EditorWindow, shown?: Set<object>): Promise<string[]> {
+export async function editTable(rows: RowsOf<never>, objects: object[], editor: EditorWindow, shown?: Set<object>): Promise<string[]> {
 	const edited = new Set<object>();
 	const faults =
 		objects.length > 0 || !listRows(rows).some(isFieldRow) ? [] : ["no object to try it on: add one to buildEveryKind or to this test"];

@@ -1,11 +1,100 @@
-import type { EditorWindows } from "../../../tools/editor-windows.ts";
+import { useEffect, useMemo } from "react";
+import { isDomTextInputFocused } from "../../../tools/dom.ts";
+import { onEditedObservable } from "../../../tools/undoredo.ts";
+import { Button } from "../../../ui/button.tsx";
+import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { AssetWindow } from "../asset-window.tsx";
-import { openNothingYet } from "../not-yet.ts";
+import { getEditCommands, getMenus } from "./commands.ts";
+import { Design } from "./design.ts";
+import { Inspector } from "./inspector.tsx";
+import { newControls } from "./new-controls.ts";
+import { Outline } from "./outline.tsx";
+import { Stage } from "./stage.ts";
+import { addControl, copySelected, paste, removeSelected } from "./tree-edits.ts";
+import { DesignView } from "./view.tsx";
 
-export default function GuiEditorWindow({ filePath, projectPath }: EditorWindows["gui"]) {
+/** Lays out the menus and displays that lie over a scene. */
+export default function GuiEditorWindow({ filePath, projectPath }: { filePath: string; projectPath: string }) {
+	const { design, stage } = useMemo(() => {
+		const design = new Design();
+		return { design, stage: new Stage(design) };
+	}, []);
+	useEffect(() => {
+		const edited = onEditedObservable.add(() => design.refresh());
+		const stopClipboard = listenToClipboard(design);
+		return () => {
+			onEditedObservable.remove(edited);
+			stopClipboard();
+		};
+	}, [design]);
 	return (
-		<AssetWindow title="GUI Editor" rootUrl={`${projectPath}/`} file={openNothingYet(filePath)}>
-			{null}
+		<AssetWindow
+			title="GUI Editor"
+			rootUrl={`${projectPath}/`}
+			file={design.getFileOptions(filePath)}
+			editCommands={getEditCommands(design)}
+			menus={getMenus(design, stage)}
+		>
+			<ResizablePanelGroup orientation="horizontal">
+				<ResizablePanel defaultSize="18%" minSize="12%" className="flex flex-col bg-card">
+					<NewControls design={design} />
+					<div className="min-h-0 flex-1">
+						<Outline design={design} />
+					</div>
+				</ResizablePanel>
+				<ResizableHandle />
+				<ResizablePanel minSize="30%">
+					<DesignView design={design} stage={stage} />
+				</ResizablePanel>
+				<ResizableHandle />
+				<ResizablePanel defaultSize="24%" minSize="18%" className="bg-card">
+					<Inspector design={design} />
+				</ResizablePanel>
+			</ResizablePanelGroup>
 		</AssetWindow>
 	);
+}
+
+function NewControls({ design }: { design: Design }) {
+	return (
+		<div role="toolbar" aria-label="New controls" className="flex justify-between border-b p-1">
+			{newControls.map(({ icon: Icon, record }) => (
+				<Button
+					key={record["className"]}
+					variant="ghost"
+					size="icon"
+					title={`Add ${record["className"]}`}
+					aria-label={`Add ${record["className"]}`}
+					onClick={() => addControl(design, record)}
+				>
+					<Icon className="size-4" />
+				</Button>
+			))}
+		</div>
+	);
+}
+
+/** The browser knows the keys and asks for what they copy. */
+function listenToClipboard(design: Design): () => void {
+	const listening = new AbortController();
+	const take = (event: ClipboardEvent) => {
+		if (isDomTextInputFocused() || design.movable.length === 0) {
+			return false;
+		}
+		event.clipboardData?.setData("text/plain", copySelected(design));
+		event.preventDefault();
+		return true;
+	};
+	document.addEventListener("copy", take, listening);
+	document.addEventListener("cut", (event) => take(event) && removeSelected(design), listening);
+	document.addEventListener(
+		"paste",
+		(event) => {
+			if (!isDomTextInputFocused() && paste(design, event.clipboardData?.getData("text/plain") ?? "")) {
+				event.preventDefault();
+			}
+		},
+		listening,
+	);
+	return () => listening.abort();
 }

@@ -1,0 +1,64 @@
+import { ColorPicker } from "../../ui/color-picker.tsx";
+import { formatHex, type Rgba } from "../../ui/hex-color.ts";
+import { Input } from "../../ui/input.tsx";
+import { PopoverButton } from "../../ui/popover-button.tsx";
+import { useBoundValue } from "./bound-value.ts";
+import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
+import { leaveWithEnter } from "./leave-with-enter.ts";
+import type { EditorInspectorFieldOptions } from "./options.ts";
+
+/** Any colour of a style sheet, with two digits a channel. */
+function toHex(color: string): string {
+	const brush = new OffscreenCanvas(1, 1).getContext("2d")!; // the first that is asked for
+	brush.fillStyle = color;
+	brush.fillRect(0, 0, 1, 1);
+	const [r = 0, g = 0, b = 0, a = 0] = [...brush.getImageData(0, 0, 1, 1).data].map((channel) => channel / 255);
+	return formatHex({ r, g, b, a }, true);
+}
+
+const toCss = (color: Rgba) => formatHex(color, color.a < 1);
+
+/** A colour as style sheets write it: "white", "#1d1f26", "rgb(0 0 0 / 50%)". An empty text stands for none. */
+export function EditorInspectorCssColorField({ label, tooltip, ...binding }: EditorInspectorFieldOptions) {
+	const color = useBoundValue(binding, "");
+	const name = nameOf(label, binding.property);
+	return (
+		<FieldRow label={label} tooltip={tooltip}>
+			<FieldControls>
+				<PopoverButton
+					aria-label={`Pick ${name}`}
+					className="size-6 shrink-0 rounded-md border border-input bg-[repeating-conic-gradient(#777_0_25%,#444_0_50%)] bg-size-[8px_8px]"
+					layer={{ side: "left", className: "w-auto p-2" }}
+					content={() => (
+						<ColorPicker
+							alpha
+							color={toHex(color.value || "white")}
+							onChange={(picked) => color.change(toCss(picked))}
+							onFinish={() => color.commit()}
+						/>
+					)}
+				>
+					<span className="block size-full rounded-[3px]" style={{ background: color.value || "none" }} />
+				</PopoverButton>
+				<Input
+					aria-label={name}
+					placeholder="None"
+					spellCheck={false}
+					className="h-6 min-w-0 flex-1 text-sm"
+					value={color.value}
+					data-takes-escape={color.isEdited || undefined}
+					onChange={(event) => color.change(event.target.value)}
+					onBlur={() => color.commit()}
+					onKeyDown={(event) => {
+						leaveWithEnter(event);
+						if (event.key === "Escape") {
+							color.cancel();
+							event.currentTarget.blur();
+						}
+					}}
+					onKeyUp={leaveWithEnter}
+				/>
+			</FieldControls>
+		</FieldRow>
+	);
+}

@@ -1,0 +1,66 @@
+import { useMemo } from "react";
+import { FieldControls, FieldRow, nameOf } from "./field-row.tsx";
+import { EditorInspectorListField } from "./list.tsx";
+import { NumberInput } from "./number-input.tsx";
+import type { EditorInspectorFieldOptions } from "./options.ts";
+import { type EditedValue, readValue, writeValue } from "./value.ts";
+
+/** Pixels, a share of the room, or as much as the content needs. */
+export const lengthUnits = ["px", "%", "auto"] as const;
+export type LengthUnit = (typeof lengthUnits)[number];
+type Length = number | string;
+
+export interface EditorInspectorLengthFieldProps extends EditorInspectorFieldOptions {
+	/** How many pixels the length is now, and its room. A length gets another unit without changing its size. */
+	measure: () => { pixels: number; room: number };
+}
+
+const readLength = (length: EditedValue) => (readValue(length) ?? 0) as Length; // the field was chosen for this kind of value
+
+function getUnit(length: Length): LengthUnit {
+	if (typeof length === "number" || /^\s*-?[\d.]+\s*(px)?\s*$/.test(length)) {
+		return "px";
+	}
+	return length.trim().endsWith("%") ? "%" : "auto";
+}
+
+/** The number of a length, whatever its unit. */
+class LengthNumber {
+	constructor(
+		readonly object: object,
+		readonly property: string,
+	) {}
+
+	get amount(): number {
+		return Number.parseFloat(String(readLength(this))) || 0;
+	}
+
+	set amount(amount: number) {
+		writeValue(this, getUnit(readLength(this)) === "%" ? `${amount}%` : amount);
+	}
+}
+
+/** A length as style sheets know it: a number of pixels, "50%" or "auto". */
+export function EditorInspectorLengthField({ label, tooltip, measure, ...binding }: EditorInspectorLengthFieldProps) {
+	const { object, property, follow, settle } = binding;
+	const number = useMemo(() => new LengthNumber(object, property), [object, property]);
+	const unit = getUnit(readLength(binding));
+	const name = nameOf(label, property);
+	const convert = {
+		show: getUnit,
+		store(unit: LengthUnit): Length {
+			const { pixels, room } = measure();
+			return { px: Math.round(pixels), "%": `${room > 0 ? Math.round((pixels / room) * 1000) / 10 : 100}%`, auto: "auto" }[unit];
+		},
+	};
+	return (
+		<FieldRow label={label} tooltip={tooltip}>
+			<FieldControls>
+				{unit !== "auto" && <NumberInput name={name} object={number} property="amount" min={0} step={1} follow={follow} settle={settle} />}
+				<div className={unit === "auto" ? "min-w-0 flex-1" : "w-16 shrink-0"}>
+					<EditorInspectorListField {...binding} convert={convert} items={lengthUnits.map((unit) => ({ text: unit, value: unit }))} />
+				</div>
+			</FieldControls>
+		</FieldRow>
+	);
+}

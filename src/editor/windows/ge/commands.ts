@@ -1,0 +1,82 @@
+import { reasonOf } from "../../../tools/reason.ts";
+import { toast } from "../../../ui/toaster.tsx";
+import type { WindowCommand, WindowMenu } from "../commands.ts";
+import type { Design } from "./design.ts";
+import { newControls } from "./new-controls.ts";
+import { nudge } from "./nudge.ts";
+import type { Stage } from "./stage.ts";
+import { addControl, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
+
+/** What the "Edit" menu has beside undo and redo. */
+export function getEditCommands(design: Design): WindowCommand[][] {
+	const isEnabled = () => design.movable.length > 0;
+	const pasteClipboard = async () => {
+		try {
+			paste(design, await navigator.clipboard.readText());
+		} catch (error) {
+			toast.error("The clipboard can't be read", { description: reasonOf(error) });
+		}
+	};
+	return [
+		[
+			{ text: "Cut", keys: "CommandOrControl+X", isEvent: true, isEnabled, run: () => document.execCommand("cut") },
+			{ text: "Copy", keys: "CommandOrControl+C", isEvent: true, isEnabled, run: () => document.execCommand("copy") },
+			{ text: "Paste", keys: "CommandOrControl+V", isEvent: true, run: pasteClipboard },
+			{ text: "Remove", keys: "Delete", isSceneKey: true, isEnabled, run: () => removeSelected(design) },
+		],
+		[
+			{
+				text: "Select All",
+				keys: "CommandOrControl+A",
+				isSceneKey: true,
+				run: () => design.select([...design.root.walk()].filter(({ parent }) => parent === design.root)),
+			},
+			{
+				text: "Select Nothing",
+				keys: "Escape",
+				isSceneKey: true,
+				isEnabled: () => design.selected.length > 0,
+				run: () => design.select([]),
+			},
+		],
+	];
+}
+
+export function getMenus(design: Design, stage: Stage): WindowMenu[] {
+	const isEnabled = () => design.movable.length > 0;
+	const move = (text: string, key: string, right: number, down: number): WindowCommand[] => [
+		{ text: `Move ${text}`, keys: key, isSceneKey: true, isEnabled, run: () => nudge(design, right, down) },
+		{ text: `Move ${text} by 10`, keys: `Shift+${key}`, isSceneKey: true, isEnabled, run: () => nudge(design, right * 10, down * 10) },
+	];
+	return [
+		["Add", [newControls.map(({ record }) => ({ text: record["className"], run: () => addControl(design, record) }))]],
+		[
+			"Arrange",
+			[
+				[
+					...move("Left", "ArrowLeft", -1, 0),
+					...move("Right", "ArrowRight", 1, 0),
+					...move("Up", "ArrowUp", 0, -1),
+					...move("Down", "ArrowDown", 0, 1),
+				],
+				[
+					{ text: "Earlier in Order", keys: "CommandOrControl+ArrowUp", isSceneKey: true, isEnabled, run: () => shiftSelected(design, -1) },
+					{ text: "Later in Order", keys: "CommandOrControl+ArrowDown", isSceneKey: true, isEnabled, run: () => shiftSelected(design, 1) },
+				],
+			],
+		],
+		[
+			"View",
+			[
+				[
+					{ text: "Zoom In", keys: "CommandOrControl+=", run: () => stage.zoomTo(stage.look.zoom * 1.25) },
+					{ text: "Zoom Out", keys: "CommandOrControl+-", run: () => stage.zoomTo(stage.look.zoom / 1.25) },
+				],
+				[
+					{ text: "Actual Size", keys: "CommandOrControl+0", run: () => stage.zoomTo(1) },
+					{ text: "Fit", keys: "CommandOrControl+1", run: () => stage.fit() },
+				],
+			],
+		],
+	];
+}

@@ -1,0 +1,162 @@
+import { type Button, type Column, type Container, Control, type Text } from "korvale-gui";
+import { beforeEach, expect, test, vi } from "vitest";
+import { clearUndoRedo, onEditedObservable, redo, stack, undo } from "../../../tools/undoredo.ts";
+import { Design } from "./design.ts";
+import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
+import { addControl, canHold, copySelected, moveSelected, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
+
+/** Whatever is painted with it leaves no trace. A letter is as wide as it is high. */
+const brush = new Proxy(
+	{ globalAlpha: 1 },
+	{
+		get: (own, name) =>
+			name === "measureText" ? (text: string) => ({ width: text.length * 20 }) : name in own ? own.globalAlpha : () => {},
+		set: () => true,
+	},
+) as unknown as CanvasRenderingContext2D;
+
+let design: Design;
+
+beforeEach(() => {
+	clearUndoRedo();
+	design = new Design();
+	onEditedObservable.clear();
+	onEditedObservable.add(() => design.refresh());
+});
+
+function paint(): void {
+	design.root.draw(brush, { left: 0, top: 0, ...design.gui.designSize });
+}
+
+const add = <T extends Control>(parent: Container, record: object): T => {
+	const control = parent.add(Control.Parse(record)) as T; // the caller names its class
+	paint();
+	return control;
+};
+
+const box = ({ box: { left, top, width, height } }: Control) => [left, top, width, height];
+
+test.each([
+	["in the middle", { width: 400, height: 200 }, 400],
+	["at the right", { width: 400, height: 200, horizontalAlignment: "right", verticalAlignment: "bottom" }, 400],
+	["with a share of the room", { width: "50%", height: "50%" }, "50%"],
+])("a control %s is moved and pulled by any handle, and the other sides stay", (_, record, width) => {
+	const panel = add(design.root, { className: "Container", ...record });
+	const before = panel.serialize();
+	design.select([panel]);
+	const [left, top, wide, high] = box(panel) as [number, number, number, number];
+	const move = startMove(design, { x: 0, y: 0 });
+	move.move(30, -20);
+	paint();
+	expect(box(panel)).toEqual([left + 30, top - 20, wide, high]);
+	expect(panel.width).toBe(width);
+	move.cancel();
+	expect(panel.serialize()).toEqual(before);
+	expect(stack).toHaveLength(0);
+
+	for (const [handle, expected] of [
+		[{ x: 1, y: 1 }, [left, top, wide + 96, high + 54]],
+		[{ x: -1, y: 0 }, [left + 96, top, wide - 96, high]],
+		[{ x: 0, y: -1 }, [left, top + 54, wide, high - 54]],
+	] as [Handle, number[]][]) {
+		const pull = startResizing(design, handle);
+		pull.move(96, 54);
+		pull.finish(true);
+		paint();
+		expect(box(panel)).toEqual(expected);
+		expect(typeof panel.width).toBe(typeof width);
+		undo();
+		expect(panel.serialize()).toEqual(before);
+		paint();
+	}
+});
+
+test("several are moved and pulled as one", () => {
+	const [one, other] = [
+		add(design.root, { className: "Button", width: 100, height: 100, left: -200 }),
+		add(design.root, { className: "Button", width: 100, height: 100, left: 100 }),
+	];
+	design.select([other!, one!]);
+	const before = [box(one!), box(other!)] as number[][];
+	const pull = startResizing(design, { x: 1, y: 0 });
+	pull.move(400, 0);
+	pull.finish(true);
+	paint();
+	expect([box(one!), box(other!)]).toEqual([
+		[before[0]![0], before[0]![1], 200, 100],
+		[before[0]![0]! + 600, before[1]![1], 200, 100],
+	]);
+	undo();
+	paint();
+	expect([box(one!), box(other!)]).toEqual(before);
+});
+
+test("in a line a drag changes the order, and Escape takes it back", () => {
+	const column = add<Column>(design.root, { className: "Column", width: 200, height: 600 });
+	const buttons = ["a", "b", "c"].map((name) => add(column, { className: "Button", name, width: 100, height: 100 }));
+	const names = () => column.children.map(({ name }) => name).join("");
+	design.select([buttons[0]!]);
+	const start = { x: buttons[0]!.box.left + 50, y: buttons[0]!.box.top + 50 };
+	const drag = startMove(design, start);
+	drag.move(0, 130);
+	expect(names()).toBe("bac");
+	drag.cancel();
+	expect(names()).toBe("abc");
+	const again = startMove(design, start);
+	again.move(0, 500);
+	again.finish(true);
+	expect(names()).toBe("bca");
+	undo();
+	expect([names(), buttons[0]!.parent]).toEqual(["abc", column]);
+	shiftSelected(design, 1);
+	expect(names()).toBe("bac");
+});
+
+test("a click means what is seen, a button as a whole, and what lies in it after that", () => {
+	const panel = add<Container>(design.root, { className: "Container", width: 600, height: 600, background: "black" });
+	const button = add<Button>(panel, { className: "Button", width: 200, height: 100 });
+	const label = add<Text>(button, { className: "Text", text: "Go" });
+	add(design.root, { className: "Column", width: "100%", height: "100%" });
+	const middle = { x: 960, y: 540 };
+	expect(pick(design, middle, false)).toBe(button);
+	expect(pick(design, middle, true)).toBe(label);
+	design.select([label]);
+	expect(pick(design, middle, false)).toBe(label);
+	expect(pick(design, { x: 700, y: 300 }, false)).toBe(panel);
+	startSelecting(design, { x: 700, y: 300 }, panel, () => {}).move(300, 300);
+	expect(design.selected).toEqual([button]);
+});
+
+test("controls are added, nested, copied and removed; every step is undone with what was selected", () => {
+	addControl(design, { className: "Container", width: 500, height: 500 });
+	const [panel] = design.root.children as [Container];
+	addControl(design, { className: "Button", children: [{ className: "Text", name: "Label" }] });
+	addControl(design, { className: "Button" });
+	expect(panel.children.map(({ name }) => name)).toEqual(["Button", "Button 2"]);
+	expect(paste(design, copySelected(design))).toBe(true);
+	expect(panel.children.map(({ name, left }) => [name, left])).toEqual([
+		["Button", 0],
+		["Button 2", 0],
+		["Button 2", 20],
+	]);
+	expect(paste(design, "some text")).toBe(false);
+
+	design.select([panel]);
+	expect(canHold(design, panel)).toBe(false);
+	design.select([panel.children[2]!, panel.children[0]!]);
+	moveSelected(design, design.root, 0);
+	expect(design.root.children.map(({ name }) => name)).toEqual(["Button", "Button 2", "Container"]);
+	design.select([panel, panel.children[0]!]);
+	removeSelected(design);
+	expect([...design.root.walk()].map(({ name }) => name)).toEqual(["root", "Button", "Label", "Button 2"]);
+	undo();
+	expect(design.selected).toEqual([panel, panel.children[0]]);
+	redo();
+	expect(design.selected).toEqual([]);
+	while (design.root.children.length > 0) {
+		undo();
+	}
+	expect(stack).toHaveLength(6);
+});

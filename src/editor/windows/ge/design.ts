@@ -1,0 +1,118 @@
+import { NullEngine, Observable, type PlainRecord, Scene } from "korvale";
+import { AdvancedDynamicTexture, type Container, type Control, Image } from "korvale-gui";
+import { followMoves } from "../../../project/moves/follow.ts";
+import type { AssetFileOptions } from "../../asset-file/asset-file.ts";
+import { jsonFile } from "../../asset-file/formats.ts";
+import { imageUrlRewriter, installProjectImages } from "./image.ts";
+
+/** Canvases have no more pixels a side. */
+const largestPicture = 16_384;
+
+/**
+ * The menu that the window edits, and what is selected of it. It lives in a scene that nobody draws: the view paints the
+ * controls themselves. Whoever changes a value calls `repaint`; edits of the history are heard of by themselves.
+ */
+export class Design {
+	readonly gui = AdvancedDynamicTexture.CreateFullscreenUI("", true, new Scene(new NullEngine()));
+	/** Told when something must be painted anew. */
+	readonly onRepaint = new Observable<void>();
+	/** Told when other controls are selected, or the menu has others. */
+	readonly onChanged = new Observable<void>();
+	/** In the order in which they were selected. */
+	selected: readonly Control[] = [];
+	/** All that the file holds besides the controls. */
+	private _record: PlainRecord = {};
+
+	constructor() {
+		installProjectImages();
+	}
+
+	get root(): Container {
+		return this.gui.root;
+	}
+
+	/** Those that none of the others holds. The outermost control is the menu itself, which stays where it is. */
+	get movable(): Control[] {
+		const selected = new Set(this.selected);
+		return this.selected.filter((control) => control.parent && !listParents(control).some((parent) => selected.has(parent)));
+	}
+
+	select(controls: readonly Control[]): void {
+		this.selected = controls;
+		this.onChanged.notify();
+	}
+
+	toggle(control: Control): void {
+		const others = this.selected.filter((other) => other !== control);
+		this.select(others.length < this.selected.length ? others : [...others, control]);
+	}
+
+	repaint(): void {
+		this.onRepaint.notify();
+	}
+
+	/** Controls that an undo has taken out of the menu can't be selected any more. */
+	refresh(): void {
+		this.selected = this.selected.filter((control) => control === this.root || listParents(control).includes(this.root));
+		this.onChanged.notify();
+		this.repaint();
+	}
+
+	listImages(): Image[] {
+		return [...this.root.walk()].filter((control) => control instanceof Image);
+	}
+
+	getFileOptions(path: string): AssetFileOptions<PlainRecord> {
+		return {
+			path,
+			format: jsonFile(4),
+			savedNotice: "GUI saved",
+			news: "gui",
+			show: (record) => this._show(record),
+			collect: () => ({ ...this._record, guiType: "fullscreen", content: this.gui.serializeContent() }),
+			complete: async (record) => {
+				const base64String = await this._takePicture();
+				return base64String ? { ...record, base64String } : record;
+			},
+			followMoves: (moves) => {
+				followMoves([this.root], moves);
+				this.refresh();
+			},
+		};
+	}
+
+	private _show({ base64String: _, ...record }: PlainRecord): void {
+		if (record["guiType"] !== "fullscreen") {
+			const found = record["guiType"] === undefined ? "It has none" : `This one is "${record["guiType"]}"`;
+			throw new Error(`Only menus of the type "fullscreen" can be edited. ${found}.`);
+		}
+		if (typeof record["content"]?.root !== "object") {
+			throw new Error("Its controls are missing.");
+		}
+		this.gui.parseContent(record["content"], imageUrlRewriter);
+		this.gui.name = record["name"] ?? "";
+		this._record = record;
+		this.selected = [];
+		this.refresh();
+	}
+
+	/** For the assets browser: the menu at the size for which it was laid out, however it is shown here. */
+	private async _takePicture(): Promise<string | null> {
+		await Promise.all(this.listImages().map((image) => image.whenLoaded()));
+		const { designSize } = this.gui;
+		if (Math.max(designSize.width, designSize.height) > largestPicture) {
+			return null;
+		}
+		this.gui.setSize(designSize);
+		this.gui._paint();
+		return this.gui.toDataUrl();
+	}
+}
+
+export function listParents(control: Control): Container[] {
+	const parents: Container[] = [];
+	for (let parent = control.parent; parent; parent = parent.parent) {
+		parents.push(parent);
+	}
+	return parents;
+}

@@ -1,0 +1,122 @@
+import { Button, Container, type Control } from "korvale-gui";
+import type { TimelineGesture } from "../../timeline/drag.ts";
+import type { Design } from "./design.ts";
+import { isAlongWidth, isLine, Placing, type Rectangle } from "./place.ts";
+import { TreeEdit } from "./tree-edit.ts";
+import { inOrder, putTogether } from "./tree-edits.ts";
+
+// What a drag on the picture does. Distances count pixels of the menu.
+
+/** Where the pointer is, in the menu. */
+interface Point {
+	x: number;
+	y: number;
+}
+
+/** Moves what is selected; within a line it gets another place among its neighbours. */
+export function startMove(design: Design, from: Point): TimelineGesture {
+	const controls = inOrder(design);
+	const [first] = controls;
+	const isReordering = first && isLine(first.parent) && controls.every(({ parent }) => parent === first.parent);
+	if (isReordering) {
+		return startReordering(design, controls, first.parent!, from);
+	}
+	const placing = new Placing(
+		design,
+		controls.filter(({ parent }) => !isLine(parent)),
+	);
+	return { move: (right, down) => placing.moveBy(right, down), finish: () => placing.finish(), cancel: () => placing.cancel() };
+}
+
+function startReordering(design: Design, controls: Control[], line: Container, from: Point): TimelineGesture {
+	const edit = new TreeEdit(design);
+	const [start, length] = isAlongWidth(line) ? (["left", "width"] as const) : (["top", "height"] as const);
+	return {
+		move(right, down) {
+			const pointer = start === "left" ? from.x + right : from.y + down;
+			const others = line.children.filter((child) => !controls.includes(child));
+			putTogether(
+				controls,
+				line,
+				others.find(({ box }) => pointer < box[start] + box[length] / 2),
+			);
+			design.repaint();
+		},
+		finish: () => edit.finish(),
+		cancel: () => edit.cancel(),
+	};
+}
+
+/** -1 at the left or upper side, 1 at the right or lower one, 0 between them. */
+export interface Handle {
+	x: -1 | 0 | 1;
+	y: -1 | 0 | 1;
+}
+
+/** Pulls sides of what is selected; those opposite stay where they are. */
+export function startResizing(design: Design, { x, y }: Handle): TimelineGesture {
+	const placing = new Placing(design);
+	const { left, top, width, height } = placing.around;
+	return {
+		move(right, down) {
+			const size = { width: Math.max(1, width + right * x), height: Math.max(1, height + down * y) };
+			placing.fill({ ...size, left: x < 0 ? left + width - size.width : left, top: y < 0 ? top + height - size.height : top });
+		},
+		finish: () => placing.finish(),
+		cancel: () => placing.cancel(),
+	};
+}
+
+/** Selects what the rectangle touches of all that lies directly in the container in which it began. */
+export function startSelecting(
+	design: Design,
+	from: Point,
+	container: Container,
+	show: (rectangle: Rectangle | null) => void,
+): TimelineGesture {
+	const before = design.selected;
+	return {
+		move(right, down) {
+			const rectangle = {
+				left: Math.min(from.x, from.x + right),
+				top: Math.min(from.y, from.y + down),
+				width: Math.abs(right),
+				height: Math.abs(down),
+			};
+			const touched = container.children.filter(({ box, isVisible }) => isVisible && overlap(box, rectangle));
+			if (touched.length !== design.selected.length || touched.some((control) => !design.selected.includes(control))) {
+				design.select(touched);
+			}
+			show(rectangle);
+		},
+		finish: () => show(null),
+		cancel() {
+			design.select(before);
+			show(null);
+		},
+	};
+}
+
+const overlap = (a: Rectangle, b: Rectangle) =>
+	a.left < b.left + b.width && b.left < a.left + a.width && a.top < b.top + b.height && b.top < a.top + a.height;
+
+/**
+ * What a click means: the topmost control, of those that can be seen if there is one. A button is one thing with what lies in
+ * it, as long as none of that is selected; `isDeep` reaches into it.
+ */
+export function pick(design: Design, { x, y }: Point, isDeep: boolean): Control | null {
+	const isSurface = (control: Control) => control instanceof Container && !control.background && !control.borderColor;
+	const deepest = design.root.findAt(x, y, (control) => !isSurface(control)) ?? design.root.findAt(x, y, () => true);
+	const button = isDeep ? null : findButton(deepest);
+	const found = button && ![...button.walk()].some((part) => part !== button && design.selected.includes(part)) ? button : deepest;
+	return found === design.root ? null : found;
+}
+
+function findButton(control: Control | null): Button | null {
+	for (let parent = control?.parent; parent; parent = parent.parent) {
+		if (parent instanceof Button) {
+			return parent;
+		}
+	}
+	return null;
+}

@@ -1,0 +1,28 @@
+import { RegisterClass } from "korvale";
+import { findGuiPicture } from "korvale-editor-tools";
+import { Image } from "korvale-gui";
+import { getAssetName, getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
+
+/** Where a picture really lies that a menu names as seen from the project's folder. */
+export const imageUrlRewriter = (url: string): string => findGuiPicture(getProjectAssetsRootUrl() ?? "")(url);
+
+/** A picture of a menu that is being edited: it is found in the project, and named relative to it. */
+export class GEImage extends Image {
+	override get urlRewriter(): (url: string) => string {
+		return super.urlRewriter ?? imageUrlRewriter;
+	}
+
+	override set urlRewriter(rewrite: ((url: string) => string) | null) {
+		// Without one it would look beside the page.
+		super.urlRewriter = rewrite ?? super.urlRewriter;
+	}
+
+	override serialize() {
+		return { ...super.serialize(), source: getAssetName(this.source) };
+	}
+}
+
+/** From now on all pictures of menus are such. */
+export function installProjectImages(): void {
+	RegisterClass("KORVALE.GUI.Image", GEImage);
+}

@@ -1,0 +1,115 @@
+import { Control, type FieldMeaning, Image } from "korvale-gui";
+import { MousePointerClick } from "lucide-react";
+import { useMemo } from "react";
+import { EmptyState } from "../../../ui/empty-state.tsx";
+import { getObjectKey } from "../../../ui/object-key.ts";
+import type { Row } from "../../fields/row-kinds.ts";
+import { Rows } from "../../fields/rows.tsx";
+import type { Design } from "./design.ts";
+import { getRoom } from "./place.ts";
+import { useDesign } from "./use-design.ts";
+
+/** Slots say null where controls have an empty text. */
+const noText = { show: (stored: string) => stored || null, store: (shown: string | null) => shown ?? "" };
+
+type ControlRow = Row<Control, null>;
+
+/** "horizontalAlignment" → "Horizontal Alignment" */
+const toLabel = (name: string) => name.replace(/^./, (first) => first.toUpperCase()).replace(/(?<=[a-z])(?=[A-Z])/g, " ");
+
+const labels: Record<string, string> = {
+	isVisible: "Visible",
+	alpha: "Opacity",
+	source: "Picture",
+	horizontalAlignment: "Horizontal",
+	verticalAlignment: "Vertical",
+	textAlignment: "Alignment",
+};
+
+/** The row of a field, by what the field means. Whoever gives controls a new field writes nothing here. */
+function makeRow(design: Design, name: string, meaning: FieldMeaning): ControlRow {
+	const label = labels[name] ?? toLabel(name);
+	const follow = () => design.repaint();
+	const common = { label, property: name as keyof Control, follow }; // one of its fields
+	if (typeof meaning !== "string") {
+		return { ...common, kind: "list", items: meaning.map((value) => ({ text: toLabel(value), value })) };
+	}
+	switch (meaning) {
+		case "text":
+			return { ...common, kind: "text" };
+		case "lines":
+			return { ...common, kind: "text", multiline: true };
+		case "switch":
+			return { ...common, kind: "switch" };
+		case "share":
+			return { ...common, kind: "slider", min: 0, max: 1, step: 0.01 };
+		case "size":
+			return { ...common, kind: "number", min: 0, step: 1 };
+		case "offset":
+			return { ...common, kind: "number", step: 1 };
+		case "picture":
+			return { ...common, kind: "asset", assetType: "image", convert: () => noText };
+		case "color":
+			return { ...common, kind: "css-color" };
+		case "length":
+			return { ...common, kind: "length", measure: (control) => () => measure(control, name, design) };
+	}
+}
+
+/** Only sides are lengths. */
+function measure(control: Control, name: string, design: Design) {
+	const side = name === "height" ? "height" : "width";
+	return { pixels: control.box[side], room: getRoom(control, design)[side] };
+}
+
+export function getControlRows(design: Design, control: Control): ControlRow[] {
+	const fields = Object.entries(control.getFields());
+	const isPlace = (name: string, meaning: FieldMeaning) =>
+		Object.hasOwn(Control.fields, name) && (meaning === "length" || meaning === "offset" || typeof meaning !== "string");
+	const makeRows = (isWanted: (name: string, meaning: FieldMeaning) => boolean) =>
+		fields.filter((field) => isWanted(...field)).map((field) => makeRow(design, ...field));
+	return [
+		{ kind: "section", title: control.getClassName(), rows: makeRows((...field) => !isPlace(...field)) },
+		{
+			kind: "info",
+			when: (object) => object instanceof Image && object.loadingError !== null,
+			text: (object) => `The picture "${(object as Image).source}" can't be shown. The path is kept.`,
+		},
+		{ kind: "section", title: "Place", rows: makeRows(isPlace) },
+	];
+}
+
+const designRows: Row<Design["gui"]["designSize"], null>[] = [
+	{
+		kind: "section",
+		title: "Design",
+		rows: [
+			{ kind: "number", label: "Width", property: "width", min: 1, step: 1 },
+			{ kind: "number", label: "Height", property: "height", min: 1, step: 1 },
+			{ kind: "info", text: () => "The size at which the menu shows here. In a game it fills the view, whatever size that has." },
+		],
+	},
+];
+
+export function Inspector({ design }: { design: Design }) {
+	useDesign(design);
+	const { selected } = design;
+	const [control] = selected;
+	// Made anew, fields would lose what is being typed.
+	const rows = useMemo(() => control && getControlRows(design, control), [design, control]);
+	if (selected.length > 1) {
+		return <EmptyState icon={MousePointerClick} title={`${selected.length} controls selected`} />;
+	}
+	return (
+		<div className="flex h-full flex-col gap-2 overflow-auto p-2" data-testid="inspector">
+			{control && rows ? (
+				<Rows key={getObjectKey(control)} rows={rows} object={control} editor={null} />
+			) : (
+				<Rows rows={designRows} object={design.gui.designSize} editor={null} />
+			)}
+		</div>
+	);
+}
+
+/** Who double-clicks a text wants to write. */
+export const focusText = (): void => document.querySelector<HTMLElement>('[data-testid="inspector"] textarea')?.focus();

@@ -1,0 +1,25 @@
+import type { PlainRecord } from "korvale";
+import type { Control } from "korvale-gui";
+import { Columns3, Image, type LucideIcon, Rows3, Square, SquareMousePointer, Type } from "lucide-react";
+
+/** The controls that a menu is made of, as new ones begin: visible, and large enough to be caught. */
+export const newControls: { icon: LucideIcon; record: PlainRecord }[] = [
+	{ icon: Type, record: { className: "Text", text: "Text", fontSize: 32 } },
+	{ icon: Image, record: { className: "Image", width: 256, height: 256 } },
+	{
+		icon: SquareMousePointer,
+		record: {
+			className: "Button",
+			width: 320,
+			height: 72,
+			children: [{ className: "Text", name: "Label", text: "Button", fontSize: 28 }],
+		},
+	},
+	{ icon: Square, record: { className: "Container", width: 640, height: 480, background: "#1d1f26", cornerRadius: 12, padding: 24 } },
+	{ icon: Columns3, record: { className: "Row", width: 640, height: 120, gap: 16 } },
+	{ icon: Rows3, record: { className: "Column", width: 360, height: 480, gap: 16 } },
+];
+
+/** Controls of plug-ins look like surfaces. */
+export const getControlIcon = (control: Control): LucideIcon =>
+	newControls.find(({ record }) => record["className"] === control.getClassName())?.icon ?? Square;

@@ -1,0 +1,35 @@
+import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
+import type { Design } from "./design.ts";
+import { Placing } from "./place.ts";
+
+/** Moves by the keyboard that belong together. */
+interface Nudge {
+	placing: Placing;
+	right: number;
+	down: number;
+	timer: ReturnType<typeof setTimeout> | undefined;
+}
+
+let running: Nudge | null = null;
+
+/** Moves what is selected by some pixels. However long a key is held down, one undo takes it all back. */
+export function nudge(design: Design, right: number, down: number): void {
+	running ??= { placing: new Placing(design), right: 0, down: 0, timer: undefined };
+	running.right += right;
+	running.down += down;
+	running.placing.moveBy(running.right, running.down);
+	clearTimeout(running.timer);
+	running.timer = setTimeout(finish, 400);
+}
+
+function finish(): void {
+	const ended = running;
+	running = null;
+	clearTimeout(ended?.timer);
+	ended?.placing.finish();
+}
+
+// Before the next command: an undo must find the edit finished.
+window.addEventListener("keydown", (event) => event.repeat || finish(), true);
+window.addEventListener("keyup", finish, true);
+window.addEventListener("pointerdown", finish, true);

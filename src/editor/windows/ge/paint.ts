@@ -1,0 +1,101 @@
+import { Container, type Control, Image } from "korvale-gui";
+import type { Design } from "./design.ts";
+import { type Rectangle, surround } from "./place.ts";
+
+/** How the menu lies in the view: pixels of the page for one of the menu, and where its corner is. */
+export interface Look {
+	zoom: number;
+	left: number;
+	top: number;
+}
+
+export const smallestZoom = 0.1;
+export const largestZoom = 8;
+
+const colors = {
+	ground: "#17181b",
+	sheet: "#3a3d44",
+	squares: "#42454d",
+	edge: "#6b7079",
+	hint: "#9aa1ad",
+	chosen: "#5b9dff",
+	pointed: "#5b9dff99",
+};
+
+/** Painted once, for every view. */
+let squares: CanvasPattern | null = null;
+
+function getSquares(brush: CanvasRenderingContext2D): CanvasPattern | null {
+	if (!squares) {
+		const tile = new OffscreenCanvas(32, 32);
+		const context = tile.getContext("2d")!; // the first that is asked for
+		context.fillStyle = colors.squares;
+		context.fillRect(0, 0, 16, 16);
+		context.fillRect(16, 16, 16, 16);
+		squares = brush.createPattern(tile, "repeat");
+	}
+	return squares;
+}
+
+export const toView = ({ left, top, width, height }: Rectangle, look: Look): Rectangle => ({
+	left: look.left + left * look.zoom,
+	top: look.top + top * look.zoom,
+	width: width * look.zoom,
+	height: height * look.zoom,
+});
+
+/** Paints the menu as it will be, and over it what only its author sees. */
+export function paintDesign(brush: CanvasRenderingContext2D, design: Design, look: Look, pointed: Control | null): void {
+	const { designSize } = design.gui;
+	const fineness = window.devicePixelRatio;
+	const sheet = { left: 0, top: 0, ...designSize };
+	const place = toView(sheet, look);
+	brush.setTransform(fineness, 0, 0, fineness, 0, 0);
+	brush.fillStyle = colors.ground;
+	brush.fillRect(0, 0, brush.canvas.width, brush.canvas.height);
+	// A menu lies over a scene: what lets it through must be told from what is dark.
+	for (const fill of [colors.sheet, getSquares(brush) ?? colors.sheet]) {
+		brush.fillStyle = fill;
+		brush.fillRect(place.left, place.top, place.width, place.height);
+	}
+
+	brush.save();
+	brush.beginPath();
+	brush.rect(place.left, place.top, place.width, place.height);
+	brush.clip();
+	brush.translate(look.left, look.top);
+	brush.scale(look.zoom, look.zoom);
+	design.root.draw(brush, sheet);
+	brush.restore();
+
+	brush.lineWidth = 1;
+	const outline = (box: Rectangle, color: string, dashes: number[] = []) => {
+		const { left, top, width, height } = toView(box, look);
+		brush.setLineDash(dashes);
+		brush.strokeStyle = color;
+		brush.strokeRect(Math.round(left) - 0.5, Math.round(top) - 0.5, Math.round(width) + 1, Math.round(height) + 1);
+	};
+	for (const control of design.root.walk()) {
+		if (control !== design.root && isShown(control) && showsNothing(control)) {
+			outline(control.box, colors.hint, [4, 4]);
+		}
+	}
+	outline(sheet, colors.edge);
+	if (pointed && pointed !== design.root) {
+		outline(pointed.box, colors.pointed);
+	}
+	for (const control of design.selected) {
+		outline(control.box, colors.chosen, isShown(control) ? [] : [2, 2]);
+	}
+	if (design.movable.length > 1) {
+		outline(surround(design.movable.map(({ box }) => box)), colors.chosen);
+	}
+}
+
+export const isShown = (control: Control): boolean => control.isVisible && (control.parent === null || isShown(control.parent));
+
+/** An empty surface without colour, a picture that is missing: the player sees nothing there. */
+const showsNothing = (control: Control): boolean =>
+	control instanceof Image
+		? !control.source || control.loadingError !== null
+		: control instanceof Container && !control.background && !control.borderColor && control.children.length === 0;

@@ -1,0 +1,247 @@
+import { Button, Container, type Control } from "korvale-gui";
+import { followDrag, type TimelineGesture } from "../../timeline/drag.ts";
+import type { Design } from "./design.ts";
+import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
+import { type Look, largestZoom, paintDesign, smallestZoom, toView } from "./paint.ts";
+import { type Rectangle, surround } from "./place.ts";
+
+/** What the stage draws on, and what lies over that. */
+export interface StageElements {
+	canvas: HTMLCanvasElement;
+	/** Around what is selected, with its eight handles. */
+	handles: HTMLElement;
+	/** The rectangle of a drag that selects. */
+	rectangle: HTMLElement;
+}
+
+const margin = 24;
+
+const limit = (zoom: number) => Math.min(largestZoom, Math.max(smallestZoom, zoom));
+
+/** Shows the menu at any size and place, and lets it be edited there. None of this is part of the menu. */
+export class Stage {
+	look: Look = { zoom: 1, left: 0, top: 0 };
+	/** Told when the zoom has changed. */
+	onZoom = () => {};
+	/** Fills the view, whatever size that gets, until the user looks closer. */
+	private isFitted = true;
+	private elements: StageElements | null = null;
+	private pointed: Control | null = null;
+	private frame = 0;
+	private pictures = -1;
+
+	constructor(private readonly design: Design) {}
+
+	/** Returns how to end it. */
+	mount(elements: StageElements): () => void {
+		this.elements = elements;
+		const { canvas } = elements;
+		const repaint = this.design.onRepaint.add(() => this.paintSoon());
+		const change = this.design.onChanged.add(() => this.paintSoon());
+		const size = new ResizeObserver(() => this.fill());
+		size.observe(canvas.parentElement!); // it was mounted in one
+		const scroll = (event: WheelEvent) => this.scroll(event);
+		canvas.addEventListener("wheel", scroll, { passive: false });
+		return () => {
+			size.disconnect();
+			canvas.removeEventListener("wheel", scroll);
+			this.design.onRepaint.remove(repaint);
+			this.design.onChanged.remove(change);
+			cancelAnimationFrame(this.frame);
+			this.elements = null;
+		};
+	}
+
+	// ── Zoom ──
+
+	private get room(): { width: number; height: number } {
+		const { clientWidth: width = 0, clientHeight: height = 0 } = this.elements?.canvas.parentElement ?? {};
+		return { width, height };
+	}
+
+	/** The canvas has as many pixels as the screen, whatever their size. */
+	private fill(): void {
+		const canvas = this.elements!.canvas; // observed while mounted
+		const { width, height } = this.room;
+		canvas.width = Math.round(width * devicePixelRatio);
+		canvas.height = Math.round(height * devicePixelRatio);
+		// At once: a canvas with a new size is empty.
+		this.paint();
+	}
+
+	fit(): void {
+		this.isFitted = true;
+		this.paintSoon();
+	}
+
+	/** The whole menu in the middle. */
+	private place(): void {
+		const { width, height } = this.room;
+		const size = this.design.gui.designSize;
+		const zoom = limit(Math.min((width - 2 * margin) / size.width, (height - 2 * margin) / size.height));
+		const isZoomed = zoom !== this.look.zoom;
+		this.look = { zoom, left: (width - size.width * zoom) / 2, top: (height - size.height * zoom) / 2 };
+		if (isZoomed) {
+			this.onZoom();
+		}
+	}
+
+	/** The point of the view stays where it is; by default its middle. */
+	zoomTo(wanted: number, x = this.room.width / 2, y = this.room.height / 2): void {
+		const { look } = this;
+		const zoom = limit(wanted);
+		const scale = zoom / look.zoom;
+		this.look = { zoom, left: x - (x - look.left) * scale, top: y - (y - look.top) * scale };
+		this.isFitted = false;
+		this.paintSoon();
+		this.onZoom();
+	}
+
+	private scroll(event: WheelEvent): void {
+		event.preventDefault();
+		if (event.ctrlKey || event.metaKey) {
+			this.zoomTo(this.look.zoom * Math.exp(-event.deltaY / 400), event.offsetX, event.offsetY);
+		} else {
+			const isSideways = event.shiftKey && event.deltaX === 0;
+			this.moveBy(isSideways ? -event.deltaY : -event.deltaX, isSideways ? 0 : -event.deltaY);
+		}
+	}
+
+	private moveBy(right: number, down: number): void {
+		this.isFitted = false;
+		this.look.left += right;
+		this.look.top += down;
+		this.paintSoon();
+	}
+
+	// ── Painting ──
+
+	paintSoon(): void {
+		this.frame ||= requestAnimationFrame(() => this.paint());
+	}
+
+	paint(): void {
+		cancelAnimationFrame(this.frame);
+		this.frame = 0;
+		const brush = this.elements?.canvas.getContext("2d");
+		if (brush) {
+			if (this.isFitted) {
+				this.place();
+			}
+			paintDesign(brush, this.design, this.look, this.pointed);
+			this.placeHandles();
+			void this.awaitPictures();
+		}
+	}
+
+	private async awaitPictures(): Promise<void> {
+		const images = this.design.listImages();
+		await Promise.all(images.map((image) => image.whenLoaded()));
+		const pictures = images.reduce((sum, { version }) => sum + version, 0);
+		if (pictures !== this.pictures) {
+			this.pictures = pictures;
+			this.paintSoon();
+		}
+	}
+
+	private placeHandles(): void {
+		const { movable } = this.design;
+		const { handles } = this.elements!; // while it paints
+		handles.hidden = movable.length === 0;
+		if (movable.length > 0) {
+			putAt(handles, toView(surround(movable.map(({ box }) => box)), this.look));
+		}
+	}
+
+	// ── Pointer ──
+
+	toMenu(event: { offsetX: number; offsetY: number }): { x: number; y: number } {
+		const { left, top, zoom } = this.look;
+		return { x: (event.offsetX - left) / zoom, y: (event.offsetY - top) / zoom };
+	}
+
+	point(event: PointerEvent): void {
+		const pointed = event.buttons === 0 ? pick(this.design, this.toMenu(event), event.ctrlKey || event.metaKey) : null;
+		if (pointed !== this.pointed) {
+			this.pointed = pointed;
+			this.paintSoon();
+		}
+	}
+
+	leave(): void {
+		this.pointed = null;
+		this.paintSoon();
+	}
+
+	press(event: PointerEvent): void {
+		if (event.button === 1) {
+			const { left, top } = this.look;
+			const move = (right: number, down: number) => this.moveBy(left + right - this.look.left, top + down - this.look.top);
+			followDrag(event, { move, finish() {}, cancel: () => move(0, 0) }, { isImmediate: true, cursor: "grabbing" });
+			return;
+		}
+		const { design } = this;
+		const point = this.toMenu(event);
+		const found = pick(design, point, event.ctrlKey || event.metaKey);
+		const isAdding = event.shiftKey;
+		const isHeld = design.movable.some((control) => [...control.walk()].includes(found!));
+		if (event.button === 2) {
+			if (found && !isHeld) {
+				design.select([found]);
+			}
+			return;
+		}
+		const choose = () => {
+			if (found && isAdding) {
+				design.toggle(found);
+			} else if (!isAdding) {
+				design.select(found ? [found] : []);
+			}
+		};
+		// On a surface with something on it a drag selects from that. Once selected, the surface itself is moved.
+		const isGround = found === null || (found instanceof Container && !(found instanceof Button) && found.children.length > 0);
+		if (isGround && !isHeld) {
+			const container = found instanceof Container ? found : design.root;
+			const show = (rectangle: Rectangle | null) => this.showRectangle(rectangle);
+			this.follow(event, startSelecting(design, point, container, show), choose);
+			return;
+		}
+		if (!isHeld) {
+			choose();
+		}
+		this.follow(event, startMove(design, point), isHeld ? choose : undefined, "move");
+	}
+
+	pull(event: PointerEvent, handle: Handle): void {
+		this.follow(event, startResizing(this.design, handle), undefined, getComputedStyle(event.target as Element).cursor);
+	}
+
+	/** `click`: what it means when the pointer didn't move. */
+	private follow(event: PointerEvent, gesture: TimelineGesture, click?: () => void, cursor = "default"): void {
+		const { zoom } = this.look;
+		this.pointed = null;
+		followDrag(
+			event,
+			{
+				move: (right, down) => gesture.move(right / zoom, down / zoom),
+				finish: (hasMoved) => (hasMoved ? gesture.finish(true) : click?.()),
+				cancel: () => gesture.cancel(),
+			},
+			{ cursor },
+		);
+	}
+
+	private showRectangle(rectangle: Rectangle | null): void {
+		const element = this.elements?.rectangle;
+		if (element) {
+			element.hidden = rectangle === null;
+			if (rectangle) {
+				putAt(element, toView(rectangle, this.look));
+			}
+		}
+	}
+}
+
+function putAt({ style }: HTMLElement, { left, top, width, height }: Rectangle): void {
+	Object.assign(style, { transform: `translate(${left}px, ${top}px)`, width: `${width}px`, height: `${height}px` });
+}

@@ -1,0 +1,60 @@
+import { Container, type Control } from "korvale-gui";
+import { registerUndoRedo } from "../../../tools/undoredo.ts";
+import type { Design } from "./design.ts";
+
+interface Order {
+	children: Map<Container, Control[]>;
+	selected: readonly Control[];
+}
+
+/**
+ * A change of which controls there are, and in which order they lie in what:
+ *
+ *     const edit = new TreeEdit(design);
+ *     ... add, remove and select as you like ...
+ *     edit.finish();
+ */
+export class TreeEdit {
+	private readonly before: Order;
+
+	constructor(private readonly design: Design) {
+		this.before = this.read();
+	}
+
+	finish(): void {
+		const after = this.read();
+		const controls = [...after.children.values()].flat();
+		const former = [...this.before.children.values()].flat();
+		if (controls.length !== former.length || controls.some((control, index) => control !== former[index])) {
+			registerUndoRedo({
+				objects: [...new Set([...former, ...controls])],
+				undo: () => this.write(this.before),
+				redo: () => this.write(after),
+			});
+		}
+	}
+
+	cancel(): void {
+		this.write(this.before);
+		this.design.refresh();
+	}
+
+	private read(): Order {
+		const containers = [...this.design.root.walk()].filter((control) => control instanceof Container);
+		return { children: new Map(containers.map((container) => [container, [...container.children]])), selected: this.design.selected };
+	}
+
+	private write({ children, selected }: Order): void {
+		for (const container of this.read().children.keys()) {
+			for (const child of [...container.children]) {
+				container.remove(child);
+			}
+		}
+		for (const [container, content] of children) {
+			for (const child of content) {
+				container.add(child);
+			}
+		}
+		this.design.selected = selected;
+	}
+}

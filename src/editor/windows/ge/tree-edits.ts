@@ -1,0 +1,134 @@
+import type { PlainRecord } from "korvale";
+import { Button, Container, Control } from "korvale-gui";
+import { type Design, listParents } from "./design.ts";
+import { isLine } from "./place.ts";
+import { TreeEdit } from "./tree-edit.ts";
+
+/** Where something new belongs: into the selected container, else behind what is selected. A button is finished as it is. */
+function findPlace({ root, selected }: Design, isBeside = false): { parent: Container; index: number } {
+	const control = selected.at(-1) ?? root;
+	const isOpen = control === root || (control instanceof Container && !(control instanceof Button) && !isBeside);
+	const parent = isOpen ? (control as Container) : (control.parent ?? root); // just tested
+	return { parent, index: isOpen ? parent.children.length : parent.children.indexOf(control) + 1 };
+}
+
+function insert(design: Design, controls: readonly Control[], { parent, index } = findPlace(design)): void {
+	const edit = new TreeEdit(design);
+	for (const [place, control] of controls.entries()) {
+		parent.add(control, index + place);
+	}
+	design.selected = controls;
+	edit.finish();
+}
+
+/** "Button", "Button 2": scripts find controls by their names. */
+function findFreeName({ root }: Design, name: string): string {
+	const names = new Set([...root.walk()].map((control) => control.name));
+	let free = name;
+	for (let number = 2; names.has(free); number++) {
+		free = `${name} ${number}`;
+	}
+	return free;
+}
+
+/** Made through the registry, from what files would say. `place` moves it from the middle of the menu. */
+export function addControl(design: Design, record: PlainRecord, place?: { left: number; top: number }): void {
+	const control = Control.Parse({ ...record, ...place, name: findFreeName(design, record["name"] ?? record["className"]) });
+	insert(design, [control], place && { parent: design.root, index: design.root.children.length });
+}
+
+export function removeSelected(design: Design): void {
+	const edit = new TreeEdit(design);
+	for (const control of design.movable) {
+		control.parent?.remove(control);
+	}
+	design.selected = [];
+	edit.finish();
+}
+
+/** Whether the selected controls may come to lie in the container: none of them into itself. */
+export const canHold = (design: Design, container: Container): boolean =>
+	![container, ...listParents(container)].some((control) => design.movable.includes(control));
+
+/** Before the child that has this place now. */
+export function moveSelected(design: Design, parent: Container, index: number): void {
+	const edit = new TreeEdit(design);
+	const moved = inOrder(design);
+	putTogether(
+		moved,
+		parent,
+		parent.children.slice(index).find((child) => !moved.includes(child)),
+	);
+	edit.finish();
+}
+
+/** One behind the other, before a child that is none of them, or at the end. */
+export function putTogether(controls: readonly Control[], parent: Container, next: Control | undefined): void {
+	for (const control of controls) {
+		control.parent?.remove(control);
+	}
+	const place = next ? parent.children.indexOf(next) : parent.children.length;
+	for (const [offset, control] of controls.entries()) {
+		parent.add(control, place + offset);
+	}
+}
+
+/** By one place among those around them. */
+export function shiftSelected(design: Design, by: 1 | -1): void {
+	const edit = new TreeEdit(design);
+	const moved = inOrder(design);
+	for (const control of by > 0 ? moved.toReversed() : moved) {
+		const parent = control.parent!; // the menu itself is none of these
+		const index = parent.children.indexOf(control) + by;
+		const neighbour = parent.children[index];
+		if (neighbour && !moved.includes(neighbour)) {
+			parent.add(control, index);
+		}
+	}
+	edit.finish();
+}
+
+/** As they lie in the menu, however they were selected. */
+export function inOrder(design: Design): Control[] {
+	const { movable } = design;
+	return [...design.root.walk()].filter((control) => movable.includes(control));
+}
+
+// The clipboard carries text. Another menu can take it, and so can a file.
+
+const mark = "korvale-controls";
+
+/** What is still selected after it was copied gets its copies beside it, not into it. */
+let copied: readonly Control[] = [];
+
+export function copySelected(design: Design): string {
+	copied = design.selected;
+	return JSON.stringify({ [mark]: inOrder(design).map((control) => control.serialize()) });
+}
+
+/** Answers whether the text held controls. */
+export function paste(design: Design, text: string): boolean {
+	let records: unknown;
+	try {
+		records = JSON.parse(text)?.[mark];
+	} catch {
+		return false;
+	}
+	if (!Array.isArray(records)) {
+		return false;
+	}
+	const controls = records.map((record) => Control.Parse(record));
+	const place = findPlace(design, design.selected === copied);
+	for (const control of controls) {
+		// A copy that covers its original exactly would look as if nothing had happened. In a line the others make room.
+		while (!isLine(place.parent) && place.parent.children.some((other) => isAt(other, control))) {
+			control.left += 20;
+			control.top += 20;
+		}
+	}
+	insert(design, controls, place);
+	return true;
+}
+
+const isAt = (one: Control, other: Control) =>
+	(["left", "top", "horizontalAlignment", "verticalAlignment"] as const).every((name) => one[name] === other[name]);

@@ -1,0 +1,12 @@
+import { useEffect } from "react";
+import { useRedraw } from "../../../ui/use-redraw.ts";
+import type { Design } from "./design.ts";
+
+/** Draws the component anew whenever something else is selected, and after every edit. */
+export function useDesign(design: Design): void {
+	const redraw = useRedraw();
+	useEffect(() => {
+		const observer = design.onChanged.add(redraw);
+		return () => void design.onChanged.remove(observer);
+	}, [design, redraw]);
+}

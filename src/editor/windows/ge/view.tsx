@@ -1,0 +1,97 @@
+import { Maximize, ZoomIn, ZoomOut } from "lucide-react";
+import { type DragEvent, useEffect, useRef } from "react";
+import { getAssetName } from "../../../tools/project-configuration.ts";
+import { Button } from "../../../ui/button.tsx";
+import { useRedraw } from "../../../ui/use-redraw.ts";
+import { assetsDragType, readDragged } from "../../dragged.ts";
+import type { Design } from "./design.ts";
+import type { Handle } from "./drags.ts";
+import { focusText } from "./inspector.tsx";
+import type { Stage } from "./stage.ts";
+import { addControl } from "./tree-edits.ts";
+
+const handles: (Handle & { name: string; look: string })[] = [
+	{ x: -1, y: -1, name: "upper left", look: "-left-1 -top-1 cursor-nwse-resize" },
+	{ x: 0, y: -1, name: "upper", look: "left-1/2 -ml-1 -top-1 cursor-ns-resize" },
+	{ x: 1, y: -1, name: "upper right", look: "-right-1 -top-1 cursor-nesw-resize" },
+	{ x: 1, y: 0, name: "right", look: "-right-1 top-1/2 -mt-1 cursor-ew-resize" },
+	{ x: 1, y: 1, name: "lower right", look: "-right-1 -bottom-1 cursor-nwse-resize" },
+	{ x: 0, y: 1, name: "lower", look: "left-1/2 -ml-1 -bottom-1 cursor-ns-resize" },
+	{ x: -1, y: 1, name: "lower left", look: "-left-1 -bottom-1 cursor-nesw-resize" },
+	{ x: -1, y: 0, name: "left", look: "-left-1 top-1/2 -mt-1 cursor-ew-resize" },
+];
+
+/** The menu as it will be, to be edited by hand. */
+export function DesignView({ design, stage }: { design: Design; stage: Stage }) {
+	const canvas = useRef<HTMLCanvasElement>(null);
+	const frame = useRef<HTMLDivElement>(null);
+	const rectangle = useRef<HTMLDivElement>(null);
+	useEffect(() => stage.mount({ canvas: canvas.current!, handles: frame.current!, rectangle: rectangle.current! }), [stage]);
+
+	const drop = (event: DragEvent) => {
+		event.preventDefault();
+		const { x, y } = stage.toMenu(event.nativeEvent);
+		const { width, height } = design.gui.designSize;
+		for (const path of readDragged(event, assetsDragType).filter((path) => /\.(png|jpe?g|webp|bmp)$/i.test(path))) {
+			addControl(
+				design,
+				{ className: "Image", source: getAssetName(path) },
+				{ left: Math.round(x - width / 2), top: Math.round(y - height / 2) },
+			);
+		}
+	};
+	return (
+		<div className="relative h-full min-h-0 overflow-hidden">
+			<canvas
+				ref={canvas}
+				aria-label="Design"
+				className="block size-full touch-none"
+				onPointerDown={({ nativeEvent }) => stage.press(nativeEvent)}
+				onPointerMove={({ nativeEvent }) => stage.point(nativeEvent)}
+				onPointerLeave={() => stage.leave()}
+				onDoubleClick={() => focusText()}
+				onDragOver={(event) => event.preventDefault()}
+				onDrop={drop}
+			/>
+			<div ref={frame} hidden className="pointer-events-none absolute top-0 left-0">
+				{handles.map((handle) => (
+					<span
+						key={handle.name}
+						data-handle={handle.name}
+						className={`pointer-events-auto absolute size-2 rounded-[2px] border border-ring bg-white ${handle.look}`}
+						onPointerDown={({ nativeEvent }) => nativeEvent.button === 0 && stage.pull(nativeEvent, handle)}
+					/>
+				))}
+			</div>
+			<div ref={rectangle} hidden className="pointer-events-none absolute top-0 left-0 rounded-sm border border-ring bg-ring/15" />
+			<ZoomBar stage={stage} />
+		</div>
+	);
+}
+
+function ZoomBar({ stage }: { stage: Stage }) {
+	const redraw = useRedraw();
+	useEffect(() => {
+		stage.onZoom = redraw;
+		return () => {
+			stage.onZoom = () => {};
+		};
+	}, [stage, redraw]);
+	const buttons = [
+		{ name: "Zoom Out", icon: ZoomOut, run: () => stage.zoomTo(stage.look.zoom / 1.25) },
+		{ name: "Zoom In", icon: ZoomIn, run: () => stage.zoomTo(stage.look.zoom * 1.25) },
+		{ name: "Fit", icon: Maximize, run: () => stage.fit() },
+	];
+	return (
+		<div className="absolute bottom-2 left-2 flex items-center rounded-md border bg-popover shadow-layer">
+			<output aria-label="Zoom" className="w-12 text-center text-sm tabular-nums">
+				{Math.round(stage.look.zoom * 100)} %
+			</output>
+			{buttons.map(({ name, icon: Icon, run }) => (
+				<Button key={name} variant="ghost" size="icon" className="size-7" title={name} aria-label={name} onClick={run}>
+					<Icon className="size-4" />
+				</Button>
+			))}
+		</div>
+	);
+}
