@@ -13,7 +13,7 @@ const isRunning = (id: number) => {
 };
 
 test("the terminal is the user's shell in the project's folder: it takes every key, fills its panel and ends with its project", async () => {
-	const editor = await openFixture("empty");
+	const editor = await openFixture("empty", { trust: true });
 	const viewport = await Viewport.of(editor);
 	const { application, page } = editor;
 	await editor.click("Add", "Box Mesh");
@@ -68,6 +68,11 @@ test("the terminal is the user's shell in the project's folder: it takes every k
 	await editor.click("Continue");
 	await editor.click("Not now");
 	await expect.poll(() => isRunning(shell)).toBe(false);
+	// A shell's prompt may run what the settings of a repository name.
+	await editor.sees("Project Not Trusted");
+	await editor.screenshot("terminal-untrusted");
+	expect(await area.count()).toBe(0);
+	await editor.click("Trust Project...", "Trust project");
 	await area.click();
 	expect(await answer("pwd", join(other, ".."))).toBe(join(other, ".."));
 	const second = Number(await answer("echo $$"));

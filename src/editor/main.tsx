@@ -8,6 +8,7 @@ import { onAssetFailedObservable } from "../tools/failed-assets.ts";
 import { onProjectSavedObservable } from "../tools/observables.ts";
 import { checkNodeJSAvailable, checkVisualStudioCodeAvailable, nodeJSAvailable, visualStudioCodeAvailable } from "../tools/process.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../tools/project-configuration.ts";
+import { announceTrust } from "../tools/project-trust.ts";
 import { reasonOf } from "../tools/reason.ts";
 import { wait, waitUntil } from "../tools/tools.ts";
 import { onWindowMessage } from "../tools/window-messages.ts";
@@ -104,6 +105,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		await waitUntil(() => this.layout?.preview?.scene && this.path);
 
 		const projectPath = absolutePath.replace(/\\/g, "/");
+		await announceTrust(paths.dirname(projectPath));
 		projectConfiguration.path = projectPath;
 		void removeAgentData(projectPath);
 		onProjectConfigurationChangedObservable.notify(projectConfiguration);

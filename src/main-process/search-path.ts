@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { homedir } from "node:os";
 import { delimiter } from "node:path";
 
 const mark = "korvale-search-path:";
@@ -14,7 +15,8 @@ export function completeSearchPath(environment: NodeJS.ProcessEnv = process.env)
 	}
 	return new Promise((resolve) => {
 		// A session of its own: an interactive shell would take the terminal that the application was started in.
-		const options = { timeout: 10_000, env: environment, detached: true };
+		// Shells heed what lies in their folder, and the application may have been started in a stranger's project.
+		const options = { timeout: 10_000, env: environment, cwd: homedir(), detached: true };
 		const child = execFile(environment.SHELL!, ["-ilc", `printf '%s' "${mark}$PATH"`], options, (_error, stdout) => {
 			const found = stdout.split(mark)[1]?.split(delimiter) ?? [];
 			environment.PATH = [...new Set([...(environment.PATH?.split(delimiter) ?? []), ...found])].filter(Boolean).join(delimiter);

@@ -2,7 +2,6 @@ import { files, paths } from "desktop-shell/page";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { announceTrust } from "../../tools/project-trust.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { defaultGizmoSnapPreferences, roundGizmoSnapSteps } from "../../tools/scene/gizmo.ts";
 import { forgetAssetsCache, forgetInterruptedMoves, getMovedPath } from "../assets-cache.ts";
@@ -15,7 +14,6 @@ import { askForTrust, prepareOnceTrusted } from "./trust.ts";
 /** Turns the project file into the window's settings and shows the scene that was open last. Packages come beside it. */
 export async function loadProject(editor: EditorWindow, path: string): Promise<void> {
 	const directory = paths.dirname(path);
-	await announceTrust(directory);
 	const project = await readProjectFile(path);
 	forgetAssetsCache();
 	await forgetInterruptedMoves(directory);

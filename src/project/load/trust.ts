@@ -1,7 +1,11 @@
 import { paths } from "desktop-shell/page";
+import { Observable } from "korvale/observable";
 import { isProjectTrusted, trustProject } from "../../tools/project-trust.ts";
 import { askMainProcess } from "../../tools/window-messages.ts";
 import { showConfirm } from "../../ui/dialog.tsx";
+
+/** The user said yes to the open project. */
+export const onProjectTrustedObservable = new Observable<void>();
 
 /** What the window still has to do before anything of its project can run. */
 let prepare: (() => Promise<void>) | null = null;
@@ -24,6 +28,7 @@ export async function askForTrust(projectFolder: string): Promise<boolean> {
 	if (isTrusted) {
 		await trustProject(projectFolder);
 		await askMainProcess("main:trust-project");
+		onProjectTrustedObservable.notify();
 		const next = prepare;
 		prepare = null;
 		await next?.();

@@ -94,6 +94,23 @@ test.each<[string, Attempt]>([
 	}
 });
 
+test("no program starts in the project's folder until the project is trusted", async () => {
+	symlinkSync(project, join(outside, "way-in"));
+	const list = (cwd: string) => page.run(({ processes }, cwd) => processes.run("ls", [], { cwd }).result, cwd);
+	const open = () =>
+		page.run(async ({ terminals }, cwd) => {
+			const terminal = await terminals.start("", crypto.randomUUID(), { interactive: true, cwd });
+			terminal?.kill();
+			return terminal !== null;
+		}, project);
+	for (const folder of [project, join(project, "real"), join(outside, "way-in")]) {
+		await expect(list(folder)).rejects.toThrow("until you trust the project");
+	}
+	expect([await open(), (await list(outside)).code]).toEqual([false, 0]);
+	await page.window.trustProject();
+	expect([await open(), (await list(project)).code]).toEqual([true, 0]);
+});
+
 test("links that lead inside go on working, and a link itself can be removed", async () => {
 	await page.run(async ({ files }, project) => {
 		await files.write(`${project}/inner/new`, "new");

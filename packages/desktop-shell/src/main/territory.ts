@@ -1,6 +1,7 @@
 // What a window may change on the disk, and what it may read through links. A project can come from a stranger, and every
 // folder and file on the way to a path may be a link that he prepared.
-import { promises as fs, lstatSync, realpathSync } from "node:fs";
+import { existsSync, promises as fs, lstatSync, realpathSync } from "node:fs";
+import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 
 const codeOf = (error: unknown) => (error as NodeJS.ErrnoException).code;
@@ -135,6 +136,27 @@ export class Territory {
 		return process.platform === "win32" && /^[\\/]{2}/.test(path) && this.project !== "" && !this.isTrusted && !isOwn;
 	}
 
+	/**
+	 * Where a program may start. Many heed what lies in their folder, so none of them starts in a project that isn't trusted;
+	 * whoever names no folder gets another one then.
+	 */
+	placeToRun(folder: string | undefined): string {
+		const place = folder ?? process.cwd();
+		// Whoever starts the program tells when there is no such folder.
+		const isOpen = this.project === "" || this.isTrusted || !existsSync(place) || !this.isOfProject(realpathSync(place));
+		if (isOpen) {
+			return place;
+		}
+		if (folder === undefined) {
+			return homedir();
+		}
+		throw Object.assign(new Error(`No program starts in ${folder} until you trust the project.`), { code: "EACCES" });
+	}
+
+	private isOfProject(place: string): boolean {
+		return place === this.realProject || isBelow(this.realProject, place);
+	}
+
 	/** Whoever looks through whole folders must not come into others by a link. */
 	isWayOut(path: string): boolean {
 		if (this.isTrusted || this.realProject === "") {
@@ -187,8 +209,7 @@ export class Territory {
 
 	/** Whether the files of a folder may be read, as long as they are no links themselves. */
 	async isOpenFolder(folder: string): Promise<boolean> {
-		const place = await fs.realpath(folder);
-		return place === this.realProject || isBelow(this.realProject, place);
+		return this.isOfProject(await fs.realpath(folder));
 	}
 }
 

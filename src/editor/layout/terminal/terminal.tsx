@@ -1,15 +1,23 @@
 import { paths } from "desktop-shell/page";
 import { Component } from "react";
+import { askForTrust, onProjectTrustedObservable } from "../../../project/load/trust.ts";
 import { execNodePty, type NodePtyInstance } from "../../../tools/node-pty.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
+import { isProjectTrusted } from "../../../tools/project-trust.ts";
+import { Button } from "../../../ui/button.tsx";
 import type { TerminalView } from "../../../ui/terminal-view.ts";
 import type { Editor } from "../../main.tsx";
 
-/** The user's shell, in the folder of the open project. */
-export class EditorTerminal extends Component<{ editor: Editor }, { hasProject: boolean }> {
-	override state = { hasProject: Boolean(projectConfiguration.path) };
+interface TerminalState {
+	projectPath: string | null;
+	/** Even the prompt of a shell may run what its folder names, so none starts before. */
+	isTrusted: boolean;
+}
 
-	private _projectPath = projectConfiguration.path;
+/** The user's shell, in the folder of the open project. */
+export class EditorTerminal extends Component<{ editor: Editor }, TerminalState> {
+	override state: TerminalState = { projectPath: null, isTrusted: false };
+
 	private _view: TerminalView | null = null;
 	private _shell: NodePtyInstance | null = null;
 	/** What is shown or started last: whatever was started before it and comes later is not wanted any more. */
@@ -17,16 +25,13 @@ export class EditorTerminal extends Component<{ editor: Editor }, { hasProject: 
 	private _stopObserving = () => {};
 
 	override componentDidMount() {
-		const observer = onProjectConfigurationChangedObservable.add(({ path }) => {
-			if (path && path !== this._projectPath) {
-				this._projectPath = path;
-				this.setState({ hasProject: true });
-				if (this._view) {
-					void this._restartTerminal(this._view);
-				}
-			}
-		});
-		this._stopObserving = () => onProjectConfigurationChangedObservable.remove(observer);
+		const opened = onProjectConfigurationChangedObservable.add(() => void this._openProject());
+		const trusted = onProjectTrustedObservable.add(() => this.setState({ isTrusted: true }));
+		this._stopObserving = () => {
+			onProjectConfigurationChangedObservable.remove(opened);
+			onProjectTrustedObservable.remove(trusted);
+		};
+		void this._openProject();
 	}
 
 	override componentWillUnmount() {
@@ -34,19 +39,38 @@ export class EditorTerminal extends Component<{ editor: Editor }, { hasProject: 
 		this._dispose();
 	}
 
+	/** The shell of the former project ends. */
+	private async _openProject() {
+		const { path: projectPath } = projectConfiguration;
+		if (projectPath && projectPath !== this.state.projectPath) {
+			this.setState({ projectPath, isTrusted: false });
+			if (await isProjectTrusted(paths.dirname(projectPath))) {
+				this.setState((state) => (state.projectPath === projectPath ? { isTrusted: true } : null));
+			}
+		}
+	}
+
 	override render() {
+		const { projectPath, isTrusted } = this.state;
 		return (
 			<div className="flex h-full flex-col">
 				<div className="border-b px-3 py-1.5 font-medium">Terminal</div>
-				{this.state.hasProject ? (
+				{projectPath && isTrusted ? (
 					// Programs choose their colours for a dark ground, so it stays dark in the light theme.
 					<div className="dark min-h-0 flex-1 bg-card p-2">
-						<div ref={this._setArea} data-testid="terminal" className="size-full overflow-hidden" />
+						<div key={projectPath} ref={this._setArea} data-testid="terminal" className="size-full overflow-hidden" />
 					</div>
 				) : (
 					<div className="flex flex-1 flex-col items-center justify-center gap-1 text-muted-foreground">
-						<div>No Project Open</div>
-						<div className="text-xs">Open a project to use the terminal</div>
+						<div>{projectPath ? "Project Not Trusted" : "No Project Open"}</div>
+						<div className="text-xs">
+							{projectPath ? "A terminal starts programs in the project's folder" : "Open a project to use the terminal"}
+						</div>
+						{projectPath && (
+							<Button size="sm" className="mt-2" onClick={() => void askForTrust(paths.dirname(projectPath))}>
+								Trust Project...
+							</Button>
+						)}
 					</div>
 				)}
 			</div>
@@ -78,21 +102,10 @@ export class EditorTerminal extends Component<{ editor: Editor }, { hasProject: 
 		}
 	}
 
-	private async _restartTerminal(view: TerminalView) {
-		this._shell?.kill();
-		this._shell = null;
-		view.clear();
-		try {
-			await this._startShell(view);
-		} catch (error) {
-			this._fail(error);
-		}
-	}
-
 	private async _startShell(view: TerminalView) {
 		const own = {};
 		this._current = own;
-		const cwd = paths.dirname(projectConfiguration.path!); // there is a terminal only while there is a project
+		const cwd = paths.dirname(this.state.projectPath!); // there is a terminal only while there is a project
 		const shell = await execNodePty("", { interactive: true, cwd, cols: view.columns, rows: view.rows });
 		if (this._current !== own) {
 			shell.kill();

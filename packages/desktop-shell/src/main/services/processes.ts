@@ -5,8 +5,9 @@ import type { HandlersOf } from "./handlers.ts";
 
 export function createProcesses(guard: Guard): HandlersOf<"processes"> {
 	return {
-		"processes.run": async ({ page }, id, program, args, options, reportOutput) => {
-			const { cwd, timeout, input } = options;
+		"processes.run": async ({ page, window: { territory } }, id, program, args, options, reportOutput) => {
+			const { timeout, input } = options;
+			const cwd = territory.placeToRun(options.cwd);
 			const env = options.env ?? process.env;
 			const found = findProgram(program, env);
 			if (!found && !program.includes("/")) {

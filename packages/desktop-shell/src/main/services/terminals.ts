@@ -86,11 +86,11 @@ async function loadTerminalPart() {
 }
 
 /** Without terminals the program runs all the same, and only its look is missing. */
-function startProgram(spawn: Awaited<typeof terminalPart>, program: string, request: TerminalRequest): TerminalProcess {
+function startProgram(spawn: Awaited<typeof terminalPart>, program: string, request: TerminalRequest & { cwd: string }): TerminalProcess {
 	const { file, args = [], interactive, cwd, env, ...settings } = request;
 	const programArguments = file ? listArguments(args) : shellArguments;
 	const place = {
-		cwd: cwd ?? process.cwd(),
+		cwd,
 		// What is typed for the user must not fill his shell's history.
 		env: { ...(env ?? process.env), ...(file || interactive ? {} : { HISTFILE: "" }) },
 	};
@@ -113,8 +113,9 @@ function typeCommand(pty: TerminalProcess, program: string, command: string): vo
 
 export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 	return {
-		"terminals.start": async ({ page }, id, command, options, forcedShell) => {
+		"terminals.start": async ({ page, window: { territory } }, id, command, options, forcedShell) => {
 			const request = options as TerminalRequest;
+			const cwd = territory.placeToRun(request.cwd);
 			const { file, interactive = false } = request;
 			const program = file ? (findProgram(file, request.env ?? process.env) ?? file) : chooseShell(forcedShell);
 			if (!program) {
@@ -125,7 +126,7 @@ export function createTerminals(guard: Guard): HandlersOf<"terminals"> {
 			if (!spawn && interactive) {
 				return false;
 			}
-			const pty = startProgram(spawn, program, request);
+			const pty = startProgram(spawn, program, { ...request, cwd });
 			const terminal = page.own(id, new Terminal(guard, pty));
 			// Its first text comes after this answer: the acknowledgement is on its way before.
 			const output = page.own(id, new TerminalOutput(page, id, pty));
