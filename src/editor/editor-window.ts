@@ -24,6 +24,7 @@ export interface EditorPanels {
 	readonly console: ConsolePanel;
 	readonly graph: SceneTreePanel;
 	readonly inspector: InspectorPanel;
+	readonly animations: AnimationPanel;
 	forceUpdate(): void;
 	/** Brings a panel to the front. */
 	selectTab(id: string): void;
@@ -74,5 +75,11 @@ export interface InspectorPanel {
 	readonly state: { readonly editedObject: unknown };
 	setEditedObject(object: unknown): void;
 	showTab(tab: "entity" | "decal"): void;
+	refresh(): void;
+}
+
+export interface AnimationPanel {
+	readonly state: { readonly animatable: object | null };
+	setEditedObject(object: unknown): void;
 	refresh(): void;
 }

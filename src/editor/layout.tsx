@@ -1,9 +1,10 @@
 import { type Action, Actions, DockLocation, ICloseType, Layout, Model, type TabNode, TabSetNode } from "flexlayout-react";
 import { Observable } from "korvale";
 import { Component, cloneElement, type ReactElement, type ReactNode } from "react";
+import { EditorAnimation } from "./layout/animation/animation.tsx";
 import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx";
 import { EditorConsole } from "./layout/console/console.tsx";
-import { createDefaultLayout, fixedPanels, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
+import { createDefaultLayout, fixedPanels, laterPanels, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
 import { EditorGraph } from "./layout/graph/graph.tsx";
 import { EditorInspector } from "./layout/inspector/inspector.tsx";
 import { PanelBoundary } from "./layout/panel-boundary.tsx";
@@ -37,6 +38,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	inspector!: EditorInspector;
 	graph!: EditorGraph;
 	assets!: EditorAssetsBrowser;
+	animations!: EditorAnimation;
 	terminal!: EditorTerminal;
 
 	/** Notified after every change of the arrangement, once it is stored. */
@@ -50,6 +52,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 			"assets-browser",
 			<EditorAssetsBrowser key="assets-browser" editor={this.props.editor} ref={(panel) => this._setPanel("assets", panel)} />,
 		],
+		["animations", <EditorAnimation key="animations" editor={this.props.editor} ref={(panel) => this._setPanel("animations", panel)} />],
 		["terminal", <EditorTerminal key="terminal" editor={this.props.editor} ref={(panel) => this._setPanel("terminal", panel)} />],
 		["graph", <EditorGraph key="graph" editor={this.props.editor} ref={(panel) => this._setPanel("graph", panel)} />],
 	]);
@@ -123,7 +126,7 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		return parent instanceof TabSetNode && parent.isMaximized();
 	}
 
-	private _setPanel(name: "preview" | "console" | "inspector" | "graph" | "assets" | "terminal", panel: Component | null) {
+	private _setPanel(name: "preview" | "console" | "inspector" | "graph" | "assets" | "animations" | "terminal", panel: Component | null) {
 		// A panel that is built anew after an error first clears its place, then takes it again.
 		if (panel) {
 			Object.assign(this, { [name]: panel });
@@ -175,6 +178,12 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 			if (stored?.version === layoutVersion) {
 				// The measures are this version's, the arrangement is the user's.
 				const model = Model.fromJson({ ...stored, global: createDefaultLayout(() => true).global });
+				for (const { panel, neighborId } of laterPanels) {
+					const neighbor = model.getNodeById(neighborId);
+					if (neighbor && !model.getNodeById(panel.id!)) {
+						model.doAction(Actions.addTab(panel, neighbor.getParent()!.getId(), DockLocation.CENTER, -1, false));
+					}
+				}
 				if (fixedPanels.every((id) => !this._components.has(id) || model.getNodeById(id))) {
 					this._maximizedAtStart = model.getMaximizedTabset()?.getId() ?? null;
 					if (this._maximizedAtStart) {

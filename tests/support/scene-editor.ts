@@ -49,6 +49,7 @@ export function createSceneEditor(state: Partial<EditorWindow["state"]> = {}): S
 			console: { log: write("log"), warn: write("warn"), error: write("error"), progress: async () => ({ setState() {} }) },
 			graph: { refresh: async () => {}, setSelectedNode() {} },
 			inspector: { setEditedObject() {}, refresh() {} },
+			animations: { setEditedObject() {}, refresh() {} },
 		},
 	};
 	return { editor: editor as unknown as EditorWindow, scene, lines }; // the members that this code uses

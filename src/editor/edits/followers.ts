@@ -22,6 +22,7 @@ const followers: Record<string, Follower> = {
 	selection: (editor, { areShown }) => !areShown && keepSelectionTogether(editor),
 	// Drawn anew, it would take the keys from the field that is being left for the next one.
 	inspector: ({ layout }, { areShown }) => !areShown && layout.inspector.refresh(),
+	animations: ({ layout }) => layout.animations.refresh(),
 	icons: ({ layout }) => layout.preview.icons?.forceUpdate(),
 	cameraPreview: ({ layout: { preview } }) => preview.previewCamera && preview.forceUpdate(),
 };

@@ -13,6 +13,9 @@ function tab(id: string, name: string, enableClose = false): IJsonTabNode {
 /** Panels that can't be closed, so an arrangement without one of them would keep it from the user for good. */
 export const fixedPanels = ["graph", "preview", "assets-browser", "animations", "console", "terminal", "inspector"];
 
+/** Panels that stored arrangements of this version may not know yet, and beside whom they belong. */
+export const laterPanels = [{ panel: tab("animations", "Animations"), neighborId: "assets-browser" }];
+
 /** Panels of the default arrangement, by where they stand. Those that this build doesn't have are left out. */
 export function createDefaultLayout(hasPanel: (key: string) => boolean): IJsonModel {
 	const modules = [

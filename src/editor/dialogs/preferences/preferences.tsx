@@ -116,11 +116,12 @@ function ExperimentalPreference({ editor }: { editor: Editor }) {
 		const assistantOpen = enabled && editor.state.assistantOpen;
 		editor.setState({ enableExperimentalFeatures: enabled, assistantOpen }, () => {
 			editor.updateMenu();
-			const { graph, assets, preview, inspector } = editor.layout;
+			const { graph, assets, preview, inspector, animations } = editor.layout;
 			void graph.refresh();
 			void assets.refresh();
 			preview.forceUpdate();
 			inspector.forceUpdate();
+			animations.refresh();
 			editor.layout.removeLayoutTab("marketplace");
 		});
 		trySetExperimentalFeaturesEnabledInLocalStorage(enabled);

@@ -5,23 +5,26 @@ import type { GraphObject } from "../../graph-object.ts";
 export class WorkBeforePlay {
 	readonly selected: ReadonlySet<GraphObject>;
 	private readonly _editedObject: unknown;
+	private readonly _animatedObject: unknown;
 	private readonly _attachedObject: unknown;
 	private readonly _scene: unknown;
 
-	constructor({ layout: { graph, inspector, preview } }: EditorWindow) {
+	constructor({ layout: { graph, inspector, animations, preview } }: EditorWindow) {
 		this.selected = new Set(graph.getSelectedNodes().map((row) => row.nodeData));
 		this._editedObject = inspector.state.editedObject;
+		this._animatedObject = animations.state.animatable;
 		this._attachedObject = preview.gizmo.attachedObject;
 		this._scene = preview.scene;
 	}
 
 	/** Where there was nothing, there is nothing again: no panel may keep an object of the game. */
-	giveBack({ layout: { inspector, preview } }: EditorWindow): void {
+	giveBack({ layout: { inspector, animations, preview } }: EditorWindow): void {
 		// Whoever opens another scene ends the game, too.
 		if (preview.scene !== this._scene) {
 			return;
 		}
 		inspector.setEditedObject(this._editedObject);
+		animations.setEditedObject(this._animatedObject);
 		preview.gizmo.setAttachedObject(this._attachedObject);
 	}
 }

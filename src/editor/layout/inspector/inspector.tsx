@@ -1,13 +1,8 @@
 import { Box, SearchX, SprayCan } from "lucide-react";
 import { Component, type DragEvent } from "react";
-import { isNode } from "../../../tools/guards/nodes.ts";
 import { setTimeout } from "../../../tools/load-time-timers.ts";
-import { isLinked } from "../../../tools/node/linked.ts";
-import { isNodeEditable } from "../../../tools/node/metadata.ts";
 import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
-import { Badge } from "../../../ui/badge.tsx";
 import { EmptyState } from "../../../ui/empty-state.tsx";
-import { HoverCard, HoverCardContent, HoverCardTrigger } from "../../../ui/hover-card.tsx";
 import { Input } from "../../../ui/input.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
 import { graphNodeDragType } from "../../dragged.ts";
@@ -17,6 +12,7 @@ import { Rows } from "../../fields/rows.tsx";
 import { IsSearched, inspectorSearch, setInspectorSearch } from "../../fields/search.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
+import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
 import { EditorDecalsInspector } from "./decals/decals.tsx";
 import { findInspectors } from "./object-inspector.ts";
 
@@ -37,8 +33,10 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		onGizmoNodeChangedObservable.remove(this._showDragged);
 	}
 
+	/** The animation editor takes it, too, when it is something that can move. */
 	setEditedObject(editedObject: unknown): void {
 		this.setState({ editedObject });
+		this.props.editor.layout.animations?.setEditedObject(editedObject);
 	}
 
 	showTab(tab: string): void {
@@ -64,7 +62,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 
 	override render() {
 		const { editedObject, search, tab } = this.state;
-		const isLocked = isNode(editedObject) && !isNodeEditable(editedObject);
+		const isLocked = isUneditable(editedObject);
 		const isGameShown = this.props.editor.layout?.preview?.play?.canPlayScene;
 		this._drawings++;
 		return (
@@ -82,12 +80,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 							<SprayCan className="size-4" /> Decal
 						</TabsTrigger>
 					</TabsList>
-					{isLocked && <LockedBadge isLinked={isLinked(editedObject)} />}
-					{isGameShown && (
-						<Badge variant="warning" className="w-full justify-center rounded-lg text-center">
-							Runtime object — changes are not saved and will be lost on stop.
-						</Badge>
-					)}
+					<ObjectNotices object={editedObject} isOfGame={isGameShown} />
 					<Input
 						aria-label="Search properties"
 						placeholder="Search..."
@@ -120,21 +113,4 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 		const rows = findInspectors(object).map((inspector): Row<object> => on(() => object as never, inspector.rows)); // tested for this object
 		return <Rows key={this._drawings} rows={rows} object={object} editor={this.props.editor} />;
 	}
-}
-
-function LockedBadge({ isLinked }: { isLinked: boolean }) {
-	return (
-		<HoverCard>
-			<HoverCardTrigger asChild>
-				<Badge variant="secondary" className="w-full justify-center">
-					{isLinked ? "Object belongs to a linked scene and cannot be edited here." : "Object is locked and cannot be edited."}
-				</Badge>
-			</HoverCardTrigger>
-			<HoverCardContent>
-				{isLinked
-					? 'Only the scene that it belongs to can save it. Choose "Edit..." in the menu of that scene in the assets browser.'
-					: "The object is locked, meaning it cannot be modified in the inspector. You can unlock it in the scene graph."}
-			</HoverCardContent>
-		</HoverCard>
-	);
 }

@@ -1,0 +1,140 @@
+import { Animation, type AnimationKey } from "korvale";
+import { getAnimationTypeForObject } from "korvale-editor-tools";
+import { registerUndoRedo } from "../../tools/undoredo.ts";
+import { copyValue, fitsTrack, readAnimatedValue, turnByAngles } from "../timeline/animated-value.ts";
+import { framesPerSecond } from "../timeline/frames.ts";
+import { runListedEdit, tellFollowers } from "./edit.ts";
+import { removeFrom, takeOutOf } from "./list-places.ts";
+
+// Tracks are the engine's own animations of an object, each with the live list of its keys. Nothing else knows of them.
+
+/** What has a list of tracks: a node, the scene, a particle system. */
+export interface Animatable {
+	animations: Animation[];
+}
+
+/** Keys on one frame keep their order: that of `before`, or the one in which they stand. */
+export function sortKeys(track: Animation, before: readonly AnimationKey[] = []): void {
+	const places = new Map(before.map((key, index) => [key, index]));
+	const placeOf = (key: AnimationKey) => places.get(key) ?? 0;
+	track.getKeys().sort((a, b) => a.frame - b.frame || placeOf(a) - placeOf(b));
+}
+
+/** Animates one more property, which stays as it is until a key is changed. */
+export function addTrack(object: Animatable, path: string): void {
+	const turnBack = turnByAngles(object, path);
+	const value = readAnimatedValue(object, path);
+	turnBack();
+	const type = getAnimationTypeForObject(value)!; // whoever asks for the track has looked
+	const track = new Animation(path, path, framesPerSecond, type, Animation.ANIMATIONLOOPMODE_RELATIVE);
+	track.setKeys([0, framesPerSecond].map((frame) => ({ frame, value: copyValue(value) })));
+	let undoTurn = () => {};
+	runListedEdit({
+		objects: [object],
+		redo: () => {
+			undoTurn = turnByAngles(object, path);
+			object.animations.push(track);
+		},
+		undo: () => {
+			removeFrom(object.animations, [track]);
+			undoTurn();
+		},
+	});
+}
+
+export function removeTrack(object: Animatable, track: Animation): void {
+	let putBack = () => {};
+	runListedEdit({
+		objects: [object],
+		redo: () => {
+			putBack = takeOutOf(object.animations, new Set([track]));
+		},
+		undo: () => putBack(),
+	});
+}
+
+/** Keys with what the object shows now, on those tracks that have none on this frame. */
+export function addKeys(object: Animatable, tracks: readonly Animation[], frame: number): void {
+	const added = tracks
+		.filter((track) => fitsTrack(object, track) && !track.getKeys().some((key) => key.frame === frame))
+		.map((track) => ({ track, key: { frame, value: copyValue(readAnimatedValue(object, track.targetProperty)) } }));
+	if (added.length === 0) {
+		return;
+	}
+	runListedEdit({
+		objects: [object],
+		redo: () => {
+			for (const { track, key } of added) {
+				track.getKeys().push(key);
+				sortKeys(track);
+			}
+		},
+		undo: () => {
+			for (const { track, key } of added) {
+				removeFrom(track.getKeys(), [key]);
+				sortKeys(track);
+			}
+		},
+	});
+}
+
+export function removeKey(object: Animatable, track: Animation, key: AnimationKey): void {
+	let putBack = () => {};
+	runListedEdit({
+		objects: [object],
+		redo: () => {
+			putBack = takeOutOf(track.getKeys(), new Set([key]));
+		},
+		undo: () => putBack(),
+	});
+}
+
+/** Keys that move together. They go along with the pointer at once; their tracks are sorted, and the move recorded, at its end. */
+export class KeysMove {
+	private readonly _tracks: readonly Animation[];
+	private readonly _before: Map<Animation, AnimationKey[]>;
+	private readonly _starts: Map<AnimationKey, number>;
+
+	constructor(
+		private readonly _object: Animatable,
+		keys: readonly AnimationKey[],
+	) {
+		this._tracks = [..._object.animations];
+		this._before = new Map(this._tracks.map((track) => [track, [...track.getKeys()]]));
+		this._starts = new Map(keys.map((key) => [key, key.frame]));
+	}
+
+	/** `place` says where a key is now that stood on a frame before. */
+	move(place: (start: number) => number): void {
+		for (const [key, start] of this._starts) {
+			key.frame = place(start);
+		}
+	}
+
+	finish(): void {
+		const ends = new Map([...this._starts.keys()].map((key) => [key, key.frame]));
+		const apply = (frames: ReadonlyMap<AnimationKey, number>) => {
+			for (const [key, frame] of frames) {
+				key.frame = frame;
+			}
+			for (const track of this._tracks) {
+				sortKeys(track, this._before.get(track));
+			}
+		};
+		apply(ends);
+		registerUndoRedo({ objects: [this._object], redo: () => apply(ends), undo: () => apply(this._starts) });
+	}
+
+	cancel(): void {
+		this.move((start) => start);
+	}
+}
+
+/** Tracks from a file. They are no step of the history, as other imports are none. */
+export function appendTracks(object: Animatable, tracks: readonly Animation[]): void {
+	for (const track of tracks) {
+		turnByAngles(object, track.targetProperty);
+	}
+	object.animations.push(...tracks);
+	tellFollowers(object);
+}

@@ -1,0 +1,219 @@
+import { type AnimationKey, Observable } from "korvale";
+import { Component, createRef } from "react";
+import { isDomElementFocusable, isDomTextInputFocused } from "../../../tools/dom.ts";
+import { isNode } from "../../../tools/guards/nodes.ts";
+import { isAnyParticleSystem } from "../../../tools/guards/particles.ts";
+import { isScene } from "../../../tools/guards/scene.ts";
+import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
+import { onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
+import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
+import type { AnimationPanel } from "../../editor-window.ts";
+import type { Animatable } from "../../edits/animation-tracks.ts";
+import { tellFollowers } from "../../edits/edit.ts";
+import type { Editor } from "../../main.tsx";
+import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
+import { areKeysResting } from "../../resting-keys.ts";
+import { EditorAnimationInspector } from "./key-inspector.tsx";
+import { Playback, showFrame } from "./playback.ts";
+import { EditorAnimationTimelinePanel } from "./timeline.tsx";
+import { EditorAnimationToolbar } from "./toolbar.tsx";
+
+/** A key that is edited, with the track that it stands on. */
+export interface TrackKey {
+	track: Animatable["animations"][number];
+	key: AnimationKey;
+}
+
+interface AnimationState {
+	animatable: Animatable | null;
+	playing: boolean;
+	/** Pixels per frame. */
+	scale: number;
+	editedKey: TrackKey | null;
+	/** Another tab may be in front. Nothing is drawn then. */
+	isShown: boolean;
+}
+
+const isAnimatable = (object: unknown): object is Animatable => isNode(object) || isScene(object) || isAnyParticleSystem(object);
+
+const fresh = { scale: 1, editedKey: null };
+
+/** Milliseconds without another time, after which the inspector shows the values of this one. */
+const rest = 150;
+
+/**
+ * The animation editor: the tracks of one object, which are the engine's own. The panel keeps nothing of them, and every edit goes
+ * into the object at once. Edits stand in edits/animation-tracks.ts; what the cinematic editor has as well, in editor/timeline.
+ */
+export class EditorAnimation extends Component<{ editor: Editor }, AnimationState> implements AnimationPanel {
+	override state: AnimationState = { animatable: null, playing: false, isShown: false, ...fresh };
+
+	/** In frames. Not in the state: while it runs, only the time cursor is drawn. */
+	currentTime = 0;
+	readonly onTimeChanged = new Observable<number>();
+
+	private _playback: Playback | null = null;
+	private _restTimer: ReturnType<typeof setTimeout> | undefined;
+	/** A click into the panel gives it the keys, until the pointer leaves it. */
+	private _isFocused = false;
+	private readonly _body = createRef<HTMLDivElement>();
+	private readonly _root = createRef<HTMLDivElement>();
+	private readonly _stops: (() => void)[] = [];
+
+	override componentDidMount() {
+		const listening = new AbortController();
+		const { signal } = listening;
+		this._stops.push(() => listening.abort());
+		window.addEventListener("keydown", (event) => this._keepKey(event), { signal, capture: true });
+		window.addEventListener("keyup", (event) => this._handleKey(event), { signal });
+
+		const observer = onBeforeSceneIsRead.add((scene) => this._playback?.scene === scene && this.stop());
+		this._stops.push(() => onBeforeSceneIsRead.remove(observer));
+
+		// A panel behind another has no size.
+		const sizes = new ResizeObserver(([entry]) => this.setState({ isShown: entry!.contentRect.width > 0 }));
+		sizes.observe(this._root.current!);
+		this._stops.push(() => sizes.disconnect());
+	}
+
+	override componentWillUnmount() {
+		this.stop();
+		clearTimeout(this._restTimer);
+		for (const stop of this._stops.splice(0)) {
+			stop();
+		}
+	}
+
+	/** What can't be animated leaves the panel as it is. */
+	setEditedObject(object: unknown): void {
+		if (object && !isAnimatable(object)) {
+			return;
+		}
+		const animatable = (object as Animatable | null | undefined) ?? null;
+		if (animatable) {
+			animatable.animations ??= [];
+		}
+		if (this._playback && this._playback.object !== animatable) {
+			this.stop();
+		}
+		this.setState({ animatable });
+	}
+
+	play(): void {
+		const { animatable } = this.state;
+		if (!this._playback && animatable) {
+			this._playback = new Playback(animatable, this.currentTime, (time) => this._showTime(time));
+			this.setState({ playing: true });
+		}
+	}
+
+	/** The object and the time go back to where they were. */
+	stop(): void {
+		const playback = this._playback;
+		if (playback) {
+			this._playback = null;
+			playback.stop();
+			this.setState({ playing: false });
+			this._goTo(playback.object, playback.start);
+		}
+	}
+
+	/** The object takes the values of all its tracks at this frame. */
+	setCurrentTime(time: number): void {
+		const { animatable } = this.state;
+		this.stop();
+		if (animatable) {
+			this._goTo(animatable, time);
+		}
+	}
+
+	updateTracksAtCurrentTime(): void {
+		this.setCurrentTime(this.currentTime);
+	}
+
+	setEditedKey(editedKey: TrackKey | null): void {
+		if (editedKey?.key !== this.state.editedKey?.key) {
+			this.setState({ editedKey });
+		}
+	}
+
+	/** Shows the tracks as they are now. */
+	refresh(): void {
+		if (!this.props.editor.state.enableExperimentalFeatures) {
+			this.stop();
+			this._showTime(0);
+			this.setState(fresh);
+		}
+		this.forceUpdate();
+	}
+
+	private _goTo(object: Animatable, time: number) {
+		this._showTime(time);
+		showFrame(object, time);
+		clearTimeout(this._restTimer);
+		this._restTimer = setTimeout(() => tellFollowers(object), rest);
+	}
+
+	private _showTime(time: number) {
+		this.currentTime = time;
+		this.onTimeChanged.notify(time);
+	}
+
+	/** Delete would remove the animated object from the scene, and the space bar would scroll. */
+	private _keepKey(event: KeyboardEvent) {
+		const hasKeys = this._isFocused || this._body.current?.contains(document.activeElement);
+		if (!hasKeys || isDomTextInputFocused()) {
+			return;
+		}
+		if (event.key === "Delete" || event.key === "Backspace") {
+			event.stopPropagation();
+		} else if (event.key === " " && !isDomElementFocusable(document.activeElement)) {
+			event.preventDefault();
+		}
+	}
+
+	private _handleKey(event: KeyboardEvent) {
+		if (event.key === " " && this._isFocused && !isDomElementFocusable(document.activeElement) && !areKeysResting()) {
+			this.state.playing ? this.stop() : this.play();
+		}
+	}
+
+	override render() {
+		return (
+			<div ref={this._root} data-testid="animations" className="h-full w-full overflow-hidden">
+				{this.state.isShown && this._renderContent()}
+			</div>
+		);
+	}
+
+	private _renderContent() {
+		const { editor } = this.props;
+		const { animatable, playing, scale, editedKey } = this.state;
+		if (!editor.state.enableExperimentalFeatures) {
+			return <div className="grid h-full place-content-center text-lg text-muted-foreground">Coming Soon</div>;
+		}
+		const isLocked = isUneditable(animatable);
+		const canAdd = !isLocked && isUndoRedoEnabled();
+		return (
+			<div className="flex h-full flex-col">
+				<EditorAnimationToolbar animationEditor={this} animatable={animatable} playing={playing} scale={scale} canAdd={canAdd} />
+				<div className="flex flex-col gap-1 px-2 empty:hidden">
+					<ObjectNotices object={animatable} isOfGame={animatable !== null && !isUndoRedoEnabled()} />
+				</div>
+				<div
+					ref={this._body}
+					className="relative min-h-0 flex-1 overflow-hidden"
+					onClick={() => {
+						this._isFocused = true;
+					}}
+					onPointerLeave={() => {
+						this._isFocused = false;
+					}}
+				>
+					<EditorAnimationTimelinePanel animationEditor={this} animatable={animatable} scale={scale} isLocked={isLocked} canAdd={canAdd} />
+					<EditorAnimationInspector animationEditor={this} edited={editedKey} isLocked={isLocked} />
+				</div>
+			</div>
+		);
+	}
+}

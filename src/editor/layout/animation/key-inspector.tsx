@@ -1,0 +1,66 @@
+import type { AnimationKey } from "korvale";
+import { isColor3, isColor4, isVector3 } from "../../../tools/guards/math.ts";
+import { getObjectKey } from "../../../ui/object-key.ts";
+import { sortKeys } from "../../edits/animation-tracks.ts";
+import type { Row } from "../../fields/row-kinds.ts";
+import { Rows } from "../../fields/rows.tsx";
+import { getTangentRows } from "../../timeline/tangent-rows.ts";
+import type { EditorAnimation, TrackKey } from "./animation.tsx";
+
+/** `follow`: the scene shows the key as it is now. */
+function getKeyRows({ track }: TrackKey, follow: () => void): Row<AnimationKey>[] {
+	const settle = () => {
+		sortKeys(track);
+		follow();
+	};
+	return [
+		{
+			kind: "section",
+			title: "Properties",
+			rows: [
+				{ kind: "number", label: "Frame", property: "frame", step: 1, min: 0, follow, settle },
+				{ kind: "number", label: "Value", property: "value", when: ({ value }) => typeof value === "number", follow },
+				{ kind: "vector", label: "Value", property: "value", when: ({ value }) => isVector3(value), follow },
+				{ kind: "color", label: "Value", property: "value", when: ({ value }) => isColor3(value) || isColor4(value), follow },
+			],
+		},
+		{ kind: "section", title: "Tangents", rows: getTangentRows(follow) },
+	];
+}
+
+interface InspectorProps {
+	animationEditor: EditorAnimation;
+	edited: TrackKey | null;
+	isLocked: boolean;
+}
+
+/** Slides in over the timeline while a key is edited. */
+export function EditorAnimationInspector({ animationEditor, edited, isLocked }: InspectorProps) {
+	const follow = () => {
+		// The key may belong to an object that was chosen before.
+		const { animatable } = animationEditor.state;
+		if (edited && animatable?.animations.includes(edited.track)) {
+			animationEditor.updateTracksAtCurrentTime();
+		}
+		animationEditor.forceUpdate();
+	};
+	return (
+		<aside
+			aria-label="Key"
+			inert={!edited || isLocked}
+			className={`absolute inset-y-0 right-0 z-40 flex w-80 max-w-full flex-col gap-2 overflow-y-auto border-l bg-background p-2 transition-[translate,opacity] duration-150 ${edited ? "shadow-layer" : "translate-x-full opacity-0"}`}
+		>
+			{edited && (
+				<>
+					<h3 className="px-1 text-center text-lg font-semibold">Key</h3>
+					<Rows
+						key={getObjectKey(edited.key)}
+						rows={getKeyRows(edited, follow)}
+						object={edited.key}
+						editor={animationEditor.props.editor}
+					/>
+				</>
+			)}
+		</aside>
+	);
+}

@@ -1,0 +1,104 @@
+import type { Animation, AnimationKey } from "korvale";
+import { Trash2 } from "lucide-react";
+import { useEffect, useRef } from "react";
+import { Button } from "../../../ui/button.tsx";
+import { getObjectKey } from "../../../ui/object-key.ts";
+import { type Animatable, removeTrack } from "../../edits/animation-tracks.ts";
+import { fitsTrack } from "../../timeline/animated-value.ts";
+
+interface RowProps {
+	track: Animation;
+	/** Its place in the list, by which the timeline finds it. */
+	index: number;
+	top: number;
+	height: number;
+	scale: number;
+	/** Pixels from frame 0. */
+	view: { from: number; to: number };
+	animatable: Animatable;
+	canRemove: boolean;
+	/** Keys are being dragged. */
+	isMoving: boolean;
+	editedKey: AnimationKey | undefined;
+	/** Where a menu asks for a new key. */
+	mark: number | undefined;
+}
+
+/** More keys than these would stand on each other anyway. */
+const mostKeys = 150;
+
+/** The keys in view, with their places in the list. Of a recording, whose keys form a strip, it takes as many as show that. */
+function listKeys(track: Animation, scale: number, { from, to }: RowProps["view"]) {
+	const seen = track.getKeys().flatMap((key, place) => {
+		const x = key.frame * scale;
+		return x >= from && x <= to ? [{ key, place, x }] : [];
+	});
+	if (seen.length <= mostKeys) {
+		return seen;
+	}
+	const gap = (to - from) / mostKeys;
+	let last = Number.NEGATIVE_INFINITY;
+	return seen.filter(({ x }) => {
+		const isTaken = Math.abs(x - last) >= gap;
+		last = isTaken ? x : last;
+		return isTaken;
+	});
+}
+
+const diamond = "absolute top-1/2 size-2.5 -translate-1/2 rotate-45 rounded-[2px]";
+
+export function EditorAnimationTimelineItem(props: RowProps) {
+	const { track, index, top, height, scale, view, animatable, canRemove, isMoving, editedKey, mark } = props;
+	const { targetProperty } = track;
+	const fits = fitsTrack(animatable, track);
+	// Keys slide to where an undo brings them. They don't lag behind the pointer, nor behind the ruler.
+	const lastScale = useRef(scale);
+	const slides = !isMoving && lastScale.current === scale;
+	useEffect(() => {
+		lastScale.current = scale;
+	});
+	return (
+		<div
+			role="row"
+			aria-label={targetProperty}
+			tabIndex={-1}
+			data-track={index}
+			className="group absolute flex w-full border-b border-border/60 outline-none hover:bg-accent/50"
+			style={{ top, height }}
+		>
+			<div
+				data-names
+				className="sticky left-0 z-20 flex w-60 shrink-0 items-center gap-1 border-r bg-card pr-1 pl-2 group-hover:bg-accent"
+				title={fits ? targetProperty : `${targetProperty}: this object has no such property, so the track rests.`}
+			>
+				{/* Of a long path the end tells more than the beginning. */}
+				<span className={`min-w-0 grow truncate text-left [direction:rtl] ${fits ? "" : "text-muted-foreground line-through"}`}>
+					<bdi>{targetProperty}</bdi>
+				</span>
+				<Button
+					variant="ghost"
+					size="icon-sm"
+					title="Remove Track"
+					disabled={!canRemove}
+					className="invisible group-hover:visible"
+					onClick={() => removeTrack(animatable, track)}
+				>
+					<Trash2 />
+				</Button>
+			</div>
+			<div className={`relative ml-3 ${fits ? "" : "opacity-40"}`}>
+				{listKeys(track, scale, view).map(({ key, place, x }) => (
+					<div
+						key={getObjectKey(key)}
+						role="button"
+						aria-label={`${targetProperty}, frame ${key.frame}`}
+						data-key={place}
+						className={`${diamond} cursor-pointer hover:scale-130 ${key === editedKey ? "bg-primary ring-2 ring-ring/50" : "bg-muted-foreground hover:bg-foreground"} ${slides ? "transition-[left,scale] duration-150" : ""}`}
+						style={{ left: x }}
+					/>
+				))}
+				{mark !== undefined && <div className={`${diamond} bg-foreground/30`} style={{ left: mark }} />}
+			</div>
+		</div>
+	);
+}

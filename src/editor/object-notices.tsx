@@ -1,0 +1,39 @@
+import { isNode } from "../tools/guards/nodes.ts";
+import { isLinked } from "../tools/node/linked.ts";
+import { isNodeEditable } from "../tools/node/metadata.ts";
+import { Badge } from "../ui/badge.tsx";
+import { HoverCard, HoverCardContent, HoverCardTrigger } from "../ui/hover-card.tsx";
+
+/** Locked, or of a linked scene: shown, but not to be changed here. */
+export const isUneditable = (object: unknown): boolean => isNode(object) && !isNodeEditable(object);
+
+/** What a panel that edits an object has to say about it first. */
+export function ObjectNotices({ object, isOfGame }: { object: unknown; isOfGame: boolean | undefined }) {
+	return (
+		<>
+			{isUneditable(object) && <LockedBadge isLinked={isLinked(object as object)} />}
+			{isOfGame && (
+				<Badge variant="warning" className="w-full justify-center rounded-lg text-center">
+					Runtime object — changes are not saved and will be lost on stop.
+				</Badge>
+			)}
+		</>
+	);
+}
+
+function LockedBadge({ isLinked }: { isLinked: boolean }) {
+	return (
+		<HoverCard>
+			<HoverCardTrigger asChild>
+				<Badge variant="secondary" className="w-full justify-center">
+					{isLinked ? "Object belongs to a linked scene and cannot be edited here." : "Object is locked and cannot be edited."}
+				</Badge>
+			</HoverCardTrigger>
+			<HoverCardContent>
+				{isLinked
+					? 'Only the scene that it belongs to can save it. Choose "Edit..." in the menu of that scene in the assets browser.'
+					: "The object is locked, meaning it cannot be modified in the inspector. You can unlock it in the scene graph."}
+			</HoverCardContent>
+		</HoverCard>
+	);
+}
