@@ -200,6 +200,10 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 				<div className="flex flex-col gap-1 px-2 empty:hidden">
 					<ObjectNotices object={animatable} isOfGame={animatable !== null && !isUndoRedoEnabled()} />
 				</div>
+				<div className="flex shrink-0 border-b text-xs leading-5 text-muted-foreground">
+					<div className="w-60 shrink-0 border-r px-2">Tracks</div>
+					<div className="px-3">Timeline</div>
+				</div>
 				<div
 					ref={this._body}
 					className="relative min-h-0 flex-1 overflow-hidden"

@@ -284,6 +284,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 								<KeyFrameHint frame={hinted.key.frame} left={hinted.key.frame * scale} top={rowHeight * tracks.indexOf(hinted.track)} />
 							)}
 						</div>
+						<TimeLine animationEditor={animationEditor} scale={scale} top={rowHeight} />
 						{virtualizer.getVirtualItems().map(({ index, start }) => (
 							<EditorAnimationTimelineItem
 								key={getObjectKey(tracks[index]!)}
@@ -300,7 +301,6 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 								mark={menu && !menu.key && menu.track === tracks[index] ? menu.x : undefined}
 							/>
 						))}
-						<TimeLine animationEditor={animationEditor} scale={scale} top={rowHeight} />
 					</div>
 				</div>
 			</ContextMenuTrigger>

@@ -45,7 +45,7 @@ function listKeys(track: Animation, scale: number, { from, to }: RowProps["view"
 	});
 }
 
-const diamond = "absolute top-1/2 size-2.5 -translate-1/2 rotate-45 rounded-[2px]";
+const diamond = "absolute top-1/2 z-10 size-2.5 -translate-1/2 rotate-45 rounded-[2px]";
 
 export function EditorAnimationTimelineItem(props: RowProps) {
 	const { track, index, top, height, scale, view, animatable, canRemove, isMoving, editedKey, mark } = props;
