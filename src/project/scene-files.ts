@@ -22,8 +22,8 @@ export class SceneFiles implements SceneMemory {
 	readonly materialRecords = new Set<number>();
 	/** By geometry or morph target. */
 	readonly data = new WeakMap<object, StoredData>();
-	/** Files of a mesh's levels of detail that could not be read. */
-	readonly unreadLevels = new WeakMap<object, string[]>();
+	/** Files of a mesh's levels of detail that could not be read, by their places in its list. */
+	readonly unreadLevels = new WeakMap<object, ReadonlyMap<number, string>>();
 	/** What stands beside a mesh in its file, and nobody here knows. */
 	readonly unknownSections = new WeakMap<object, PlainRecord>();
 	/** What config.json holds, and what the scene said itself when that was read or written. */

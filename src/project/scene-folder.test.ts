@@ -346,6 +346,7 @@ describe("a damaged file costs only itself", () => {
 		"meshes/box.json": "",
 		"lods/sphere-lod0.json": "",
 		"geometries/box-geometry.korvalebinarymeshdata": "box.json",
+		"geometries/sphere-near-geometry.korvalebinarymeshdata": "sphere-lod0.json",
 		"skeletons/skeleton.json": "",
 		"morphTargetManagers/morphed.json": "",
 		"morphTargets/taller.korvalebinarymeshdata": "morphed.json",

@@ -30,8 +30,8 @@ export interface StoredData {
 export interface SceneMemory {
 	/** By geometry or morph target. */
 	readonly data: WeakMap<object, StoredData>;
-	/** Files of a mesh's levels of detail that could not be read. */
-	readonly unreadLevels: WeakMap<object, string[]>;
+	/** Files of a mesh's levels of detail that could not be read, by their places in its list. */
+	readonly unreadLevels: WeakMap<object, ReadonlyMap<number, string>>;
 	/** What stands beside a mesh in its file, and nobody here knows. */
 	readonly unknownSections: WeakMap<object, PlainRecord>;
 }

@@ -50,17 +50,21 @@ class MeshSaver implements ObjectSaver<Mesh> {
 
 	async save(master: Mesh): Promise<void> {
 		const failure = `Failed to write mesh ${master.name}`;
-		const lods: string[] = [...(this._writer.files.unreadLevels.get(master) ?? [])];
+		const unread = this._writer.files.unreadLevels.get(master) ?? new Map<number, string>();
+		const lods: string[] = [];
 		// The nearest level has the lowest number.
 		for (const [number, { mesh, distanceOrScreenCoverage }] of [...master.getLODLevels()].reverse().entries()) {
 			if (mesh) {
-				const entry = getLevelEntry(master, number, lods);
+				const entry = getLevelEntry(master, number, [...lods, ...unread.values()]);
 				lods.push(entry);
 				await this._writer.save("lods", entry, failure, (need) => {
 					const file = this._createFile(mesh, need);
 					return toFileText({ ...file, masterMeshId: master.id, distanceOrScreenCoverage });
 				});
 			}
+		}
+		for (const [place, entry] of unread) {
+			lods.splice(place, 0, entry);
 		}
 		await this._writer.save("meshes", `${master.id}.json`, failure, (need) => {
 			const file = this._createFile(master, need);

@@ -163,20 +163,24 @@ class MeshImporter {
 			return;
 		}
 		const master = this._tryImport(file);
-		const read = new Set(file.levels.map((level) => level.name));
-		const unread = (file.record.lods ?? []).filter((entry: string) => !read.has(`lods/${entry}`));
-		if (master && unread.length > 0) {
-			this._loading.files.unreadLevels.set(master, unread);
-		}
+		const read = new Set<string>();
 		// Without its master a level is no object of its own: its file waits.
 		for (const level of master ? file.levels : []) {
 			const { masterMeshId, distanceOrScreenCoverage } = level.record;
 			const isCopy = this._loading.copies.get(masterMeshId)?.includes(master!.id);
 			const mesh = this._tryImport(isCopy ? copyLevel(level) : level);
+			if (mesh) {
+				read.add(level.name);
+			}
 			if (mesh && (isCopy || master!.id === masterMeshId) && distanceOrScreenCoverage !== undefined) {
 				mesh.material = master!.material;
 				master!.addLODLevel(distanceOrScreenCoverage, mesh);
 			}
+		}
+		const entries: string[] = file.record.lods ?? [];
+		const unread = new Map([...entries.entries()].filter(([, entry]) => !read.has(`lods/${entry}`)));
+		if (master && unread.size > 0) {
+			this._loading.files.unreadLevels.set(master, unread);
 		}
 	}
 
