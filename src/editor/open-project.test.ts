@@ -1,8 +1,12 @@
+import { existsSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { messages } from "../../tests/support/file-shell.ts";
 import { createScene, openScene, project, readFolder, scenePath, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
+import { exportProject } from "../project/export/export.ts";
 import { saveProject } from "../project/save/save.ts";
+import { onProjectSavedObservable } from "../tools/observables.ts";
 import { openProjectFile } from "./open-project.ts";
 
 vi.mock("../tools/dom.ts", () => ({ commitTypedText() {} }));
@@ -14,7 +18,7 @@ vi.stubGlobal("requestAnimationFrame", (callback: () => void) => setTimeout(call
 
 startWithSceneFolder();
 
-test("another project waits for the save of the open one", async () => {
+test("another project waits for the save of the open one, and for the export of its game", async () => {
 	const { saved } = await createScene();
 	const { editor, scene } = await openScene();
 	scene.getNodeById("box")!.name = "Edited box";
@@ -25,10 +29,22 @@ test("another project waits for the save of the open one", async () => {
 	Object.assign(editor, { openProject });
 	Object.assign(editor.layout.preview, { reset: async () => scene.dispose() });
 
+	// From then on the window may write nothing into the project that it leaves.
+	const { request } = messages;
+	const game = join(project(), "public/scene/main.korvale");
+	let wasExported = false;
+	vi.spyOn(messages, "request").mockImplementation(async () => {
+		wasExported = existsSync(game);
+		return request();
+	});
+	onProjectSavedObservable.addOnce(() => void exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true }));
+
 	const save = saveProject(editor);
 	await openProjectFile(editor, other);
 	expect(await save).toBe(true);
 	expect(openProject).toHaveBeenCalledWith(other);
+	expect(wasExported).toBe(true);
+	expect(await readFile(game, "utf8")).toContain("Edited box");
 	expect(Object.keys(await readFolder())).toEqual(Object.keys(saved));
 	expect(await readFile(join(scenePath(), "meshes/box.json"), "utf8")).toContain("Edited box");
 });

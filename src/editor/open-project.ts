@@ -23,10 +23,11 @@ export async function openProjectFile(editor: EditorWindow, path: string): Promi
 	if (!(await waitForRunningSave())) {
 		throw new Error("The open project could not be saved completely, so it stays open. See the console.");
 	}
+	// It can write its files only as long as the window belongs to their project.
+	await waitForRunningExport();
 	if (!(await askMainProcess("main:replace-project", path))) {
 		throw new Error(`${path} is open in another window. Two windows would save over each other's work.`);
 	}
-	await waitForRunningExport();
 	// What belongs to the old project must not reach into the new one.
 	clearUndoRedo();
 	closeTabsWithWork(editor);
