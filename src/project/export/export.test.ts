@@ -16,6 +16,7 @@ import {
 } from "korvale";
 import { loadScene } from "korvale-editor-tools";
 import sharp from "sharp";
+import { toast } from "sonner";
 import { afterEach, expect, test, vi } from "vitest";
 import { shell } from "../../../tests/support/file-shell.ts";
 import {
@@ -312,4 +313,13 @@ test("an optimized export adds smaller and compressed pictures, and takes pictur
 	await run({ optimize: true });
 	expect(Object.keys(await readFolder(folder))).toEqual(names);
 	expect(runs).toEqual([]);
+});
+
+test("a game does without a script that is missing, and the console names it", async () => {
+	const { scene, run, lines } = await openEveryKind();
+	scene.getNodeById("lamp")!.metadata = { scripts: [{ key: "gone.ts", enabled: true }] };
+	const tell = vi.spyOn(toast, "error");
+	expect(await run()).toBe(true);
+	expect(tell).not.toHaveBeenCalled();
+	expect(trouble(lines).join()).toContain("'gone.ts' doesn't exist");
 });

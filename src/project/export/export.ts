@@ -90,9 +90,9 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 			return tellOutcome(isSceneComplete);
 		}
 		await warnOfNamesakes(editor, exported);
-		const areScriptsComplete = await handleExportScripts(editor, options.debugMode);
+		await handleExportScripts(editor, options.debugMode);
 		const areAssetsComplete = await copyAssets(editor, exported, options, progress);
-		const isComplete = tellOutcome(isSceneComplete && areScriptsComplete && areAssetsComplete);
+		const isComplete = tellOutcome(isSceneComplete && areAssetsComplete);
 		if (isComplete && options.optimize) {
 			toast.success("Project exported");
 		}

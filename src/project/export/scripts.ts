@@ -7,17 +7,19 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { listFiles } from "./files.ts";
 
-/** Writes the project's "src/scripts.ts", through which games reach the scripts of all scenes. Answers whether none is missing. */
-export async function handleExportScripts(editor: EditorWindow, debugMode = false): Promise<boolean> {
+/**
+ * Writes the project's "src/scripts.ts", through which games reach the scripts of all scenes. A game does without a script
+ * that is missing; the console names it.
+ */
+export async function handleExportScripts(editor: EditorWindow, debugMode = false): Promise<void> {
 	const { projectPath, lastOpenedScenePath } = editor.state;
 	const { scene, loadedScenePath } = editor.layout.preview;
 	if (!projectPath) {
-		return true;
+		return;
 	}
 	const { console } = editor.layout;
 	const projectFolder = paths.dirname(projectPath);
 	const sources = paths.join(projectFolder, "src");
-	let isComplete = true;
 
 	// The open scene counts as it is now, saved or not. One that could not be loaded has its scripts only in its folder.
 	const isLive = scene !== undefined && loadedScenePath === lastOpenedScenePath;
@@ -28,7 +30,6 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 		debugMode,
 		exists: (key) => files.exists(paths.join(sources, key)),
 		onMissing({ key, owner }) {
-			isComplete = false;
 			const message = `Processing "${owner}". Script '${key}' doesn't exist or was moved in the project. Please fix the issue before generating scene.`;
 			if (!told.has(message)) {
 				told.add(message);
@@ -44,7 +45,6 @@ export async function handleExportScripts(editor: EditorWindow, debugMode = fals
 		await files.createFolder(sources);
 		await files.write(path, text);
 	}
-	return isComplete;
 }
 
 function readLiveScripts(scene: Scene): ScriptAttachment[] {

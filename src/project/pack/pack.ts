@@ -54,9 +54,7 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	onStepChanged("scenes", { message: `${scenes.length} ${scenes.length === 1 ? "scene" : "scenes"} generated`, success: true });
 
 	onStepChanged("scripts", { message: "Collecting scripts" });
-	if (!(await handleExportScripts(editor))) {
-		failures.push("Some scripts are missing. The console names them.");
-	}
+	await handleExportScripts(editor);
 	onStepChanged("scripts", { message: "Scripts collected", success: true });
 
 	onStepChanged("assets", { message: options.optimize ? "Copying and optimizing assets" : "Copying assets" });
