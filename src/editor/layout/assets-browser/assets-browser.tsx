@@ -1,13 +1,15 @@
 import { type FolderEntry, files, paths, watchers } from "desktop-shell/page";
-import { Component, createRef, type DragEvent, type MouseEvent } from "react";
+import { Component, createRef, type DragEvent, type KeyboardEvent, type MouseEvent } from "react";
 import { isPackage } from "../../../assets/index.ts";
 import { openAsset } from "../../../assets/open.ts";
 import { agentDataDirectoryName } from "../../../project/agent-data.ts";
 import { followOtherWindows } from "../../../project/reload/reload-asset.ts";
+import { arePressed } from "../../../tools/keys.ts";
 import { onAssetsBrowsedPathChanged, onProjectSavedObservable, onSelectedAssetChanged } from "../../../tools/observables.ts";
 import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../tools/reason.ts";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
+import { findCommand } from "../../commands.ts";
 import { assetsDragType, readDragged } from "../../dragged.ts";
 import type { Editor } from "../../main.tsx";
 import { tellFailure } from "../../tell-failure.ts";
@@ -47,6 +49,13 @@ function keepListed(selectedKeys: string[], listed: readonly FolderEntry[]): str
 	}
 	const names = new Set(listed.map(({ name }) => name));
 	return selectedKeys.filter((key) => names.has(paths.basename(key)));
+}
+
+/** Who presses Delete here means the files, and must not lose the object that is selected in the scene. */
+function keepFromScene(event: KeyboardEvent): void {
+	if (["remove-selection", "cut"].some((id) => arePressed(findCommand(id) ?? {}, event.nativeEvent))) {
+		event.stopPropagation();
+	}
 }
 
 /**
@@ -322,7 +331,7 @@ export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBro
 		const { browsedPath } = this.state;
 		const { projectFolder } = this;
 		return (
-			<ResizablePanelGroup orientation="horizontal" className="h-full w-full" data-testid="assets-browser">
+			<ResizablePanelGroup orientation="horizontal" className="h-full w-full" data-testid="assets-browser" onKeyDown={keepFromScene}>
 				<ResizablePanel defaultSize="25%" minSize="20%">
 					{browsedPath && projectFolder && (
 						<FolderPane key={projectFolder} ref={this._tree} browser={this} projectFolder={projectFolder} browsedPath={browsedPath} />
