@@ -1,0 +1,101 @@
+// The tab that makes a character of a ".ragdoll" file fall. The automatic template stands in template/, and loads without a page.
+
+import { paths } from "desktop-shell/page";
+import { PackageOpen } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import type { AssetEditorProps } from "../../../assets/kind.ts";
+import { initializePhysics } from "../../../tools/scene/physics.ts";
+import { cn } from "../../../ui/class-names.ts";
+import { showAlert } from "../../../ui/dialog.tsx";
+import { MenuBar } from "../../../ui/menu-bar.tsx";
+import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
+import { useRedraw } from "../../../ui/use-redraw.ts";
+import { jsonFile } from "../../asset-file/formats.ts";
+import { useAssetFile } from "../../asset-file/use-asset-file.ts";
+import { assetsDragType, useDropZone } from "../../dragged.ts";
+import { RagdollEditorInspector } from "./inspector.tsx";
+import { RagdollPreview } from "./preview.ts";
+import { RagdollSession } from "./session.ts";
+
+const modelEndings = [".korvale", ".glb", ".gltf"];
+
+export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditorProps) {
+	const [session] = useState(() => new RagdollSession(editor));
+	const redraw = useRedraw();
+	const canvas = useRef<HTMLCanvasElement>(null);
+	const file = useAssetFile(() => ({
+		path: absolutePath,
+		format: jsonFile("\t"),
+		show: (record) => session.take(record),
+		collect: () => session.collect(),
+		followMoves: (moves) => session.followMoves(moves),
+		savedNotice: "Ragdoll saved successfully.",
+		tab,
+	}));
+	useEffect(() => {
+		const observer = session.onChanged.add(redraw);
+		let isClosed = false;
+		void initializePhysics(editor)
+			.then(() => RagdollPreview.create(canvas.current!))
+			.then((preview) => (isClosed ? preview.dispose() : session.show(preview)));
+		return () => {
+			isClosed = true;
+			session.onChanged.remove(observer);
+			session.close();
+		};
+	}, [editor, session, redraw]);
+
+	return (
+		<div className="relative flex h-full flex-col">
+			<div className="flex h-8 shrink-0 items-center border-b px-1">
+				<MenuBar menus={[["File", [{ text: "Save", action: () => file.save() }]]]} />
+			</div>
+			{file.problem && (
+				<p role="alert" className="whitespace-normal p-4 text-center">
+					This file can't be edited: {file.problem}
+				</p>
+			)}
+			{!file.problem && !session.hasModel && <RagdollEditorEmptyState session={session} />}
+			{/* It is there from the start: the engine needs its canvas before the first model. */}
+			<div className={cn("min-h-0 flex-1 overflow-y-auto p-2", (file.problem || !session.hasModel) && "invisible absolute -z-10 w-full")}>
+				<canvas ref={canvas} className="block h-[400px] w-full touch-none rounded-md outline-none" />
+				<h2 className="py-2 text-center text-lg font-semibold">Ragdoll Configuration</h2>
+				<RagdollEditorInspector editor={editor} session={session} />
+			</div>
+			<div
+				className={cn(
+					"absolute inset-0 grid place-content-center justify-items-center gap-2 bg-background/60 backdrop-blur-sm transition-opacity duration-300",
+					session.isLoading ? "opacity-100" : "pointer-events-none opacity-0",
+				)}
+				aria-hidden={!session.isLoading}
+			>
+				<SpinnerUIComponent width={64} color="gray" />
+				Loading scene...
+			</div>
+		</div>
+	);
+}
+
+function RagdollEditorEmptyState({ session }: { session: RagdollSession }) {
+	const zone = useDropZone(assetsDragType, (path) => {
+		if (modelEndings.includes(paths.extname(path).toLowerCase())) {
+			return session.chooseModel(path);
+		}
+		showAlert(
+			"Unsupported file type",
+			`Unsupported file type. Please drop a file with one of the following extensions: ${modelEndings.join(", ")}`,
+		);
+	});
+	return (
+		<div
+			{...zone.handlers}
+			className={cn(
+				"m-4 flex flex-1 flex-col items-center justify-center gap-4 whitespace-normal rounded-lg border-2 border-dashed p-8 text-center text-muted-foreground",
+				zone.isOver && "border-ring bg-accent text-foreground",
+			)}
+		>
+			<PackageOpen className="size-12" />
+			No asset assigned. Please drag'n'drop a 3d model file (.korvale, .glb, .gltf, etc.) to get started.
+		</div>
+	);
+}

@@ -1,0 +1,192 @@
+import {
+	ArcRotateCamera,
+	type AssetContainer,
+	CascadedShadowGenerator,
+	Color3,
+	DirectionalLight,
+	Engine,
+	type Mesh,
+	MeshBuilder,
+	PBRMaterial,
+	PhysicsAggregate,
+	PhysicsShapeType,
+	PhysicsViewer,
+	Ragdoll,
+	type RagdollBodyConfiguration,
+	Scene,
+	type Skeleton,
+	Texture,
+	TransformNode,
+	Vector3,
+} from "korvale";
+import { applyRagdollJointLimits } from "korvale-editor-tools";
+import { readModel } from "../../../loader/read-model.ts";
+import { convertGltfToLeftHanded } from "../../../tools/left-handed/convert.ts";
+import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
+import { enablePhysics } from "../../../tools/scene/physics.ts";
+
+/** Pictures after the last change: until then textures have come and the camera has come to rest. */
+const restless = 180;
+
+/** A room in which one character falls, with an engine of its own. */
+export class RagdollPreview {
+	readonly scene: Scene;
+	readonly camera: ArcRotateCamera;
+	readonly ground: Mesh;
+	/** Everything of the model hangs under it. */
+	readonly scalingNode: TransformNode;
+	container: AssetContainer | null = null;
+	ragdoll: Ragdoll | null = null;
+
+	private viewer: PhysicsViewer | null = null;
+	private readonly shadows: CascadedShadowGenerator;
+	private frames = restless;
+	private isVisible = true;
+	private readonly observers: { disconnect(): void }[] = [];
+
+	private constructor(
+		readonly engine: Engine,
+		canvas: HTMLCanvasElement,
+	) {
+		const scene = new Scene(engine);
+		this.scene = scene;
+		this.camera = new ArcRotateCamera("camera", Math.PI * 0.25, Math.PI * 0.25, 10, Vector3.Zero(), scene);
+		this.camera.attachControl(true);
+		enablePhysics(scene);
+		const light = new DirectionalLight("light", new Vector3(-1, -2, -1), scene);
+		this.shadows = new CascadedShadowGenerator(1024, light);
+		this.shadows.lambda = 1;
+		this.ground = MeshBuilder.CreateGround("ground", { width: 1024, height: 1024 }, scene);
+		this.ground.receiveShadows = true;
+		new PhysicsAggregate(this.ground, PhysicsShapeType.BOX, { restitution: 0.5 });
+		const material = new PBRMaterial("ground", scene);
+		Object.assign(material, { roughness: 1, metallic: 0, albedoColor: new Color3(0.35, 0.35, 0.35) });
+		this.ground.material = material;
+		this.scalingNode = new TransformNode("scalingNode", scene);
+
+		const resize = new ResizeObserver(() => {
+			engine.resize();
+			this.wake();
+		});
+		resize.observe(canvas);
+		const visibility = new IntersectionObserver(([entry]) => {
+			this.isVisible = entry!.isIntersecting;
+			this.wake();
+		});
+		visibility.observe(canvas);
+		this.observers.push(resize, visibility);
+		for (const event of ["pointermove", "pointerdown", "wheel"]) {
+			canvas.addEventListener(event, () => this.wake(), { passive: true });
+		}
+		// At rest, and behind another tab, it costs nothing.
+		engine.runRenderLoop(() => {
+			if (this.isVisible && (this.ragdoll?.isFalling || this.frames-- > 0)) {
+				scene.render();
+			}
+		});
+	}
+
+	static async create(canvas: HTMLCanvasElement): Promise<RagdollPreview> {
+		const engine = new Engine(canvas, { antialias: true, audioEngine: false });
+		await engine.initialize();
+		return new RagdollPreview(engine, canvas);
+	}
+
+	/** Draws for some time. Call it after each change. */
+	wake(): void {
+		this.frames = restless;
+	}
+
+	/** Shows a model in place of the one before, in its rest pose, lit as the edited scene is. */
+	async load(path: string, scale: number, editedScene: Scene | undefined): Promise<void> {
+		const { scene } = this;
+		const { environmentTexture } = editedScene ?? {};
+		if (environmentTexture) {
+			scene.environmentTexture?.dispose();
+			scene.environmentTexture = Texture.Parse(environmentTexture.serialize(), scene, getProjectAssetsRootUrl() ?? "");
+		}
+		const container = await readModel(scene, path);
+		this.clear();
+		container.addAllToScene();
+		this.container = container;
+		convertGltfToLeftHanded(container);
+		for (const group of container.animationGroups) {
+			group.stop();
+		}
+		for (const skeleton of container.skeletons) {
+			skeleton.returnToRest();
+		}
+		const nodes = [...container.meshes, ...container.transformNodes, ...container.lights, ...container.cameras];
+		for (const node of nodes.filter(({ parent }) => !parent)) {
+			node.parent = this.scalingNode;
+		}
+		this.setScale(scale);
+		this.frameModel(container);
+	}
+
+	setScale(scale: number): void {
+		this.scalingNode.scaling.set(scale, scale, scale);
+		this.wake();
+	}
+
+	private frameModel({ meshes }: AssetContainer): void {
+		let [low, high] = [new Vector3(), new Vector3()];
+		for (const [index, mesh] of meshes.filter(({ geometry }) => geometry).entries()) {
+			mesh.computeWorldMatrix(true);
+			mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
+			mesh.receiveShadows = true;
+			this.shadows.addShadowCaster(mesh, false);
+			const { minimumWorld, maximumWorld } = mesh.getBoundingInfo().boundingBox;
+			low = index === 0 ? minimumWorld.clone() : Vector3.Minimize(low, minimumWorld);
+			high = index === 0 ? maximumWorld.clone() : Vector3.Maximize(high, maximumWorld);
+		}
+		const diagonal = Vector3.Distance(low, high);
+		if (diagonal > 0) {
+			this.camera.radius = 1.5 * diagonal;
+			this.camera.target.y = (low.y + high.y) / 2;
+			this.camera.panningSensibility = 100;
+			this.camera.maxZ = Math.max(this.camera.maxZ, 10 * diagonal);
+		}
+	}
+
+	/** Nodes that can be a ragdoll's root. */
+	listNodes(): TransformNode[] {
+		return this.container ? [...this.container.meshes, ...this.container.transformNodes] : [];
+	}
+
+	/** Bodies on the character as he stands in his rest pose. */
+	createRagdoll(skeleton: Skeleton, rootNode: TransformNode, entries: readonly RagdollBodyConfiguration[]): void {
+		this.removeRagdoll();
+		skeleton.returnToRest();
+		this.ragdoll = new Ragdoll(skeleton, rootNode, entries);
+		applyRagdollJointLimits(this.ragdoll, entries);
+		this.viewer = new PhysicsViewer(this.scene);
+		for (const { aggregate } of this.ragdoll.parts) {
+			this.viewer.showBody(aggregate.transformNode);
+		}
+		this.wake();
+	}
+
+	removeRagdoll(): void {
+		this.viewer?.dispose();
+		this.ragdoll?.dispose();
+		this.viewer = null;
+		this.ragdoll = null;
+		this.wake();
+	}
+
+	private clear(): void {
+		this.removeRagdoll();
+		this.container?.dispose();
+		this.container = null;
+		this.shadows.getShadowMap()?.renderList?.splice(0);
+	}
+
+	dispose(): void {
+		for (const observer of this.observers) {
+			observer.disconnect();
+		}
+		this.scene.dispose();
+		this.engine.dispose();
+	}
+}

@@ -1,0 +1,243 @@
+import { paths } from "desktop-shell/page";
+import { Observable, type PlainRecord, type RagdollBodyConfiguration, type Skeleton, type TransformNode } from "korvale";
+import { parseRagdollConfiguration, type RagdollConfiguration } from "korvale-editor-tools";
+import type { Moves } from "../../../project/moves/follow.ts";
+import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
+import { reasonOf } from "../../../tools/reason.ts";
+import { showAlert } from "../../../ui/dialog.tsx";
+import { toast } from "../../../ui/toaster.tsx";
+import type { EditorWindow } from "../../editor-window.ts";
+import type { RagdollPreview } from "./preview.ts";
+import { applyMixamoTemplate, getRagdollRootNode } from "./template/template.ts";
+import { throwRagdoll } from "./throw-ragdoll.ts";
+
+const axisNames = ["rotationAxis", "boneOffsetAxis"] as const;
+
+/** One ".ragdoll" file while it is edited: its record, the model that it is for, and the bodies on it. */
+export class RagdollSession {
+	/** Told after each change, for those who show it. */
+	readonly onChanged = new Observable<void>();
+	selectedConfiguration: RagdollBodyConfiguration | null = null;
+	isLoading = false;
+	private record: RagdollConfiguration = { scalingFactor: 100, runtimeConfiguration: [] };
+	private preview: RagdollPreview | null = null;
+
+	constructor(private readonly editor: EditorWindow) {}
+
+	// ── The file ──
+
+	/** Takes what the file holds. */
+	async take(stored: PlainRecord): Promise<void> {
+		const record = structuredClone(stored);
+		parseRagdollConfiguration(record);
+		const { assetRelativePath, rootNodeId, skeletonName, scalingFactor, runtimeConfiguration } = record;
+		this.record = {
+			...(typeof assetRelativePath === "string" && { assetRelativePath }),
+			...(typeof rootNodeId === "string" && { rootNodeId }),
+			...(typeof skeletonName === "string" && { skeletonName }),
+			scalingFactor: scalingFactor > 0 ? scalingFactor : 100,
+			runtimeConfiguration: Array.isArray(runtimeConfiguration) ? runtimeConfiguration : [],
+		};
+		this.selectedConfiguration = null;
+		await this.loadModel();
+	}
+
+	collect(): PlainRecord {
+		const { assetRelativePath, rootNodeId = "", skeletonName = "", scalingFactor, runtimeConfiguration } = this.record;
+		return {
+			...(assetRelativePath && { assetRelativePath }),
+			rootNodeId,
+			skeletonName,
+			scalingFactor,
+			runtimeConfiguration: runtimeConfiguration.map((entry) => {
+				const stored: PlainRecord = { ...entry };
+				for (const name of axisNames) {
+					stored[name] = entry[name]?.asArray();
+				}
+				return stored;
+			}),
+		};
+	}
+
+	followMoves(moves: Moves): void {
+		const { assetRelativePath: path } = this.record;
+		this.record.assetRelativePath = (path && moves.get(path)) ?? path;
+	}
+
+	// ── The model ──
+
+	/** The room is there. */
+	async show(preview: RagdollPreview): Promise<void> {
+		this.preview = preview;
+		await this.loadModel();
+	}
+
+	get hasModel(): boolean {
+		return Boolean(this.record.assetRelativePath);
+	}
+
+	async chooseModel(absolutePath: string): Promise<void> {
+		const { record } = this;
+		const root = getProjectAssetsRootUrl();
+		if (root) {
+			this.record = { ...record, assetRelativePath: paths.relative(root, absolutePath) };
+			if (await this.loadModel()) {
+				this.record.skeletonName = this.skeleton?.name ?? "";
+				this.record.rootNodeId = this.rootNode?.id ?? "";
+			} else {
+				this.record = record;
+			}
+			this.onChanged.notify();
+		}
+	}
+
+	/** Answers whether it is there. */
+	private async loadModel(): Promise<boolean> {
+		const { preview } = this;
+		const { assetRelativePath, scalingFactor } = this.record;
+		const root = getProjectAssetsRootUrl();
+		if (!preview || !assetRelativePath || !root) {
+			return false;
+		}
+		this.isLoading = true;
+		this.onChanged.notify();
+		try {
+			await preview.load(paths.join(root, assetRelativePath), scalingFactor, this.editor.layout.preview.scene);
+			if (preview.container?.skeletons.length === 0) {
+				throw new Error("the model has no skeleton");
+			}
+			this.rebuild();
+			return true;
+		} catch (error) {
+			if (!preview.scene.isDisposed) {
+				showAlert("Failed to load asset", `An error occurred while loading the asset: ${reasonOf(error)}`);
+			}
+			return false;
+		} finally {
+			this.isLoading = false;
+			this.onChanged.notify();
+		}
+	}
+
+	get skeletons(): readonly Skeleton[] {
+		return this.preview?.container?.skeletons ?? [];
+	}
+
+	get skeleton(): Skeleton | null {
+		return this.skeletons.find(({ name }) => name === this.record.skeletonName) ?? this.skeletons[0] ?? null;
+	}
+
+	get nodes(): readonly TransformNode[] {
+		return this.preview?.listNodes() ?? [];
+	}
+
+	/** The chosen one, or that in whose space the bones are. */
+	get rootNode(): TransformNode | null {
+		const { container } = this.preview ?? {};
+		const chosen = this.nodes.find(({ id }) => id === this.record.rootNodeId);
+		return chosen ?? (container && this.skeleton ? getRagdollRootNode(container, this.skeleton) : null);
+	}
+
+	// ── What the fields edit ──
+
+	get skeletonName(): string {
+		return this.skeleton?.name ?? "";
+	}
+
+	set skeletonName(name: string) {
+		this.record.skeletonName = name;
+	}
+
+	get rootNodeId(): string {
+		return this.rootNode?.id ?? "";
+	}
+
+	set rootNodeId(id: string) {
+		this.record.rootNodeId = id;
+	}
+
+	get scalingFactor(): number {
+		return this.record.scalingFactor;
+	}
+
+	set scalingFactor(factor: number) {
+		this.record.scalingFactor = factor;
+	}
+
+	get configurations(): readonly RagdollBodyConfiguration[] {
+		return this.record.runtimeConfiguration;
+	}
+
+	set configurations(entries: readonly RagdollBodyConfiguration[]) {
+		this.record.runtimeConfiguration = [...entries];
+	}
+
+	// ── The bodies ──
+
+	get isRunning(): boolean {
+		return this.preview?.ragdoll?.isFalling ?? false;
+	}
+
+	/** Ends a fall, and puts the bodies anew on the character in his rest pose. */
+	rebuild(): void {
+		const { preview, skeleton, rootNode } = this;
+		preview?.removeRagdoll();
+		preview?.setScale(this.scalingFactor > 0 ? this.scalingFactor : 1);
+		if (preview && skeleton && rootNode) {
+			preview.createRagdoll(skeleton, rootNode, this.configurations);
+		}
+		this.onChanged.notify();
+	}
+
+	toggleFall(): void {
+		const { ragdoll } = this.preview ?? {};
+		if (!ragdoll || ragdoll.isFalling) {
+			this.rebuild();
+			return;
+		}
+		ragdoll.fall();
+		throwRagdoll(ragdoll, this.configurations.length, this.scalingFactor);
+		this.onChanged.notify();
+	}
+
+	applyTemplate(): void {
+		const { container } = this.preview ?? {};
+		const entries = container ? applyMixamoTemplate(container) : null;
+		if (!entries) {
+			return;
+		}
+		if (entries.length === 0) {
+			toast.warning("No bone of this model has a name that the template knows.");
+			return;
+		}
+		this.configurations = entries;
+		this.rebuild();
+	}
+
+	add(): void {
+		const bone = this.skeleton?.bones[0];
+		if (bone) {
+			const entry = { bones: [bone.name], name: `Configuration ${this.configurations.length + 1}` };
+			this.configurations = [...this.configurations, entry];
+			this.select(entry);
+		}
+	}
+
+	removeSelected(): void {
+		const left = this.configurations.filter((entry) => entry !== this.selectedConfiguration);
+		if (left.length < this.configurations.length) {
+			this.configurations = left;
+			this.select(left[0] ?? null);
+		}
+	}
+
+	select(entry: RagdollBodyConfiguration | null): void {
+		this.selectedConfiguration = entry;
+		this.onChanged.notify();
+	}
+
+	close(): void {
+		this.preview?.dispose();
+		this.preview = null;
+	}
+}
