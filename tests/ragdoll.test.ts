@@ -15,11 +15,20 @@ beforeAll(async () => {
 	browser = new AssetsBrowser(editor);
 	await (await Viewport.of(editor)).editor.evaluate((editor) => editor.setState({ enableExperimentalFeatures: true }));
 	await browser.cell("assets").waitFor();
-	writeFileSync(join(editor.projectFolder, "assets/human.glb"), makeCharacter({ armsDown: 80, hasArmature: true, prefix: "mixamorig:" }));
+	writeFileSync(join(editor.projectFolder, "assets/human.glb"), makeCharacter({ armsDown: 90, hasArmature: true, prefix: "mixamorig:" }));
 	writeFileSync(join(editor.projectFolder, "assets/stone.glb"), "no model");
 }, 120_000);
 
 const entries = () => editor.page.getByRole("listbox", { name: "Configuration" }).getByRole("option");
+
+const picture = async () => (await editor.page.locator("canvas").last().screenshot()).toString("base64");
+const toggleFall = () => editor.click("Apply and preview Ragdoll");
+
+async function whenStill(): Promise<string> {
+	let last = "";
+	await expect.poll(async () => last === (last = await picture()), { interval: 1000 }).toBe(true);
+	return last;
+}
 
 test("a character gets bodies, falls, stands up again, and is saved", async () => {
 	await browser.browse("assets");
@@ -28,18 +37,19 @@ test("a character gets bodies, falls, stands up again, and is saved", async () =
 	const zone = editor.page.getByText("No asset assigned.");
 	await editor.drop(zone, "assets", join(editor.projectFolder, "assets/stone.glb"));
 	await editor.sees("An error occurred while loading the asset");
-	await editor.screenshot("ragdoll-0");
-	await editor.keys("Escape");
+	await editor.click("Continue");
 	await editor.drop(zone, "assets", join(editor.projectFolder, "assets/human.glb"));
 	await editor.click("Mixamo template");
 	await expect.poll(() => entries().allTextContents()).toEqual(["Pelvis", "Torso", "Head", "Arms", "Forearms", "Up Legs", "Legs", "Feet"]);
-	await editor.screenshot("ragdoll-1");
-	await editor.click("Apply and preview Ragdoll");
-	await new Promise((r) => setTimeout(r, 4000));
-	await editor.screenshot("ragdoll-2");
-	await editor.click("Apply and preview Ragdoll");
+	await toggleFall();
+	await toggleFall();
+	const standing = await whenStill();
+	await toggleFall();
+	await expect.poll(picture).not.toBe(standing);
+	await toggleFall();
+	await expect.poll(picture).toBe(standing);
 	await entries().nth(4).click();
-	await editor.screenshot("ragdoll-3");
+	await editor.screenshot("ragdoll");
 	await editor.click(editor.page.getByRole("menuitem", { name: "File" }).last(), "Save");
 	await editor.sees("Ragdoll saved successfully.");
 	const saved = editor.readJson<{ runtimeConfiguration: object[] }>("assets/New Ragdoll.ragdoll");

@@ -37,24 +37,33 @@ export function getWorldTriangles(
 	let vertex = 0;
 	let corner = 0;
 	for (const { positions, indices, place } of parts) {
-		const first = vertex / 3;
-		const m = place.m;
-		for (let i = 0; i < positions.length; i += 3, vertex += 3) {
-			const x = positions[i]!;
-			const y = positions[i + 1]!;
-			const z = positions[i + 2]!;
-			all.positions[vertex] = x * m[0]! + y * m[4]! + z * m[8]! + m[12]!;
-			all.positions[vertex + 1] = x * m[1]! + y * m[5]! + z * m[9]! + m[13]!;
-			all.positions[vertex + 2] = x * m[2]! + y * m[6]! + z * m[10]! + m[14]!;
-		}
+		writePlaced(positions, place, all.positions, vertex);
 		const isTurned = place.determinant() < 0 !== doNotReverseIndices;
-		const second = isTurned ? 1 : 2;
-		const third = isTurned ? 2 : 1;
-		for (let i = 0; i + 2 < indices.length; i += 3, corner += 3) {
-			all.indices[corner] = indices[i]! + first;
-			all.indices[corner + 1] = indices[i + second]! + first;
-			all.indices[corner + 2] = indices[i + third]! + first;
-		}
+		writeTriangles(indices, isTurned, vertex / 3, all.indices, corner);
+		vertex += positions.length;
+		corner += indices.length;
 	}
 	return all;
+}
+
+function writePlaced(positions: ArrayLike<number>, { m }: Matrix, target: Float32Array, start: number): void {
+	const [ax = 0, ay = 0, az = 0, , bx = 0, by = 0, bz = 0, , cx = 0, cy = 0, cz = 0, , dx = 0, dy = 0, dz = 0] = m;
+	for (let i = 0; i + 2 < positions.length; i += 3) {
+		const x = positions[i]!;
+		const y = positions[i + 1]!;
+		const z = positions[i + 2]!;
+		target[start + i] = x * ax + y * bx + z * cx + dx;
+		target[start + i + 1] = x * ay + y * by + z * cy + dy;
+		target[start + i + 2] = x * az + y * bz + z * cz + dz;
+	}
+}
+
+function writeTriangles(indices: ArrayLike<number>, isTurned: boolean, first: number, target: Uint32Array, start: number): void {
+	const second = isTurned ? 1 : 2;
+	const third = isTurned ? 2 : 1;
+	for (let i = 0; i + 2 < indices.length; i += 3) {
+		target[start + i] = indices[i]! + first;
+		target[start + i + 1] = indices[i + second]! + first;
+		target[start + i + 2] = indices[i + third]! + first;
+	}
 }

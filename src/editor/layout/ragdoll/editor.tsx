@@ -57,7 +57,12 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 			)}
 			{!file.problem && !session.hasModel && <RagdollEditorEmptyState session={session} />}
 			{/* It is there from the start: the engine needs its canvas before the first model. */}
-			<div className={cn("min-h-0 flex-1 overflow-y-auto p-2", (file.problem || !session.hasModel) && "invisible absolute -z-10 w-full")}>
+			<div
+				className={cn(
+					"min-h-0 flex-1 overflow-y-auto p-2",
+					(file.problem || !session.hasModel) && "invisible absolute inset-0 overflow-hidden",
+				)}
+			>
 				<canvas ref={canvas} className="block h-[400px] w-full touch-none rounded-md outline-none" />
 				<h2 className="py-2 text-center text-lg font-semibold">Ragdoll Configuration</h2>
 				<RagdollEditorInspector editor={editor} session={session} />

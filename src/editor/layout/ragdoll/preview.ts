@@ -122,6 +122,7 @@ export class RagdollPreview {
 		}
 		this.setScale(scale);
 		this.frameModel(container);
+		void scene.whenReadyAsync().then(() => this.wake());
 	}
 
 	setScale(scale: number): void {

@@ -21,6 +21,11 @@ export class RagdollSession {
 	isLoading = false;
 	private record: RagdollConfiguration = { scalingFactor: 100, runtimeConfiguration: [] };
 	private preview: RagdollPreview | null = null;
+	private tellReady: () => void = () => {};
+	/** The room takes a moment. Whoever drops a model before it is there gets it all the same. */
+	private readonly ready = new Promise<void>((resolve) => {
+		this.tellReady = resolve;
+	});
 
 	constructor(private readonly editor: EditorWindow) {}
 
@@ -67,9 +72,9 @@ export class RagdollSession {
 	// ── The model ──
 
 	/** The room is there. */
-	async show(preview: RagdollPreview): Promise<void> {
+	show(preview: RagdollPreview): void {
 		this.preview = preview;
-		await this.loadModel();
+		this.tellReady();
 	}
 
 	get hasModel(): boolean {
@@ -93,14 +98,18 @@ export class RagdollSession {
 
 	/** Answers whether it is there. */
 	private async loadModel(): Promise<boolean> {
-		const { preview } = this;
 		const { assetRelativePath, scalingFactor } = this.record;
 		const root = getProjectAssetsRootUrl();
-		if (!preview || !assetRelativePath || !root) {
+		if (!assetRelativePath || !root) {
 			return false;
 		}
 		this.isLoading = true;
 		this.onChanged.notify();
+		await this.ready;
+		const { preview } = this;
+		if (!preview) {
+			return false; // closed meanwhile
+		}
 		try {
 			await preview.load(paths.join(root, assetRelativePath), scalingFactor, this.editor.layout.preview.scene);
 			if (preview.container?.skeletons.length === 0) {
@@ -239,5 +248,6 @@ export class RagdollSession {
 	close(): void {
 		this.preview?.dispose();
 		this.preview = null;
+		this.tellReady();
 	}
 }

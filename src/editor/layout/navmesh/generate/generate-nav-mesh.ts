@@ -10,6 +10,7 @@ import {
 	type PlacedMesh,
 	toTileCacheConfiguration,
 } from "korvale-addons";
+import { wait } from "../../../../tools/tools.ts";
 import { generateTileCache, type TileCacheResult } from "./generate-tile-cache.ts";
 import { expandPolygon, type WalkablePolygon } from "./polygon.ts";
 import type { MarkTileAreas } from "./rasterize-tile.ts";
@@ -44,6 +45,7 @@ export async function generateNavMesh(
 		return generatePlainNavMesh(library, meshes, parameters);
 	}
 	const { positions, indices } = getWorldTriangles(meshes, parameters);
+	await wait(0); // the page may have waited long already
 	const configuration = toTileCacheConfiguration(parameters);
 	const generate = (label: string, markTileAreas?: MarkTileAreas) =>
 		generateTileCache(positions, indices, configuration, {

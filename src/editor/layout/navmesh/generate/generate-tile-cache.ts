@@ -14,7 +14,7 @@ import {
 	VerticesArray,
 	vec3,
 } from "@recast-navigation/core";
-import { createDefaultTileCacheMeshProcess, getBoundingBox } from "@recast-navigation/generators";
+import { createDefaultTileCacheMeshProcess } from "@recast-navigation/generators";
 import { endTogether } from "korvale-addons";
 import { wait } from "../../../../tools/tools.ts";
 import { type MarkTileAreas, rasterizeTileLayers, type TileRun } from "./rasterize-tile.ts";
@@ -33,7 +33,7 @@ export interface TileCacheResult {
 	tileCache: TileCache;
 }
 
-const longestSlice = 100;
+const longestSlice = 50;
 
 /** Gives the page its thread back whenever it was held for long. */
 class Slices {
@@ -103,9 +103,26 @@ export async function generateTileCache(
 	}
 }
 
+/** Of the triangles: a stray vertex doesn't count. */
 function measure(positions: ArrayLike<number>, indices: ArrayLike<number>): TileCachePlan["bounds"] {
-	const { bbMin, bbMax } = getBoundingBox(positions, indices);
-	return [bbMin, bbMax];
+	let [minX, minY, minZ] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+	let [maxX, maxY, maxZ] = [Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY];
+	for (let i = 0; i < indices.length; i++) {
+		const vertex = indices[i]! * 3;
+		const x = positions[vertex]!;
+		const y = positions[vertex + 1]!;
+		const z = positions[vertex + 2]!;
+		minX = Math.min(minX, x);
+		minY = Math.min(minY, y);
+		minZ = Math.min(minZ, z);
+		maxX = Math.max(maxX, x);
+		maxY = Math.max(maxY, y);
+		maxZ = Math.max(maxZ, z);
+	}
+	return [
+		[minX, minY, minZ],
+		[maxX, maxY, maxZ],
+	];
 }
 
 function createTileCache({ rcConfig, bounds, maxLayers, maxObstacles }: TileCachePlan, { tileCacheMeshProcess }: GeneratorConfiguration) {

@@ -1,0 +1,42 @@
+// What a navigation mesh of a large level costs, beside the library's own generator, and how long it holds the page up.
+import { importTypescript } from "../scripts/run-typescript.mjs";
+
+const parameters = { ch: 1, cs: 10, walkableHeight: 1, walkableRadius: 1, walkableClimb: 20, maxObstacles: 128 };
+
+/** A hilly country of 100 × 100 m with a million triangles. */
+function makeCountry({ MeshBuilder, NullEngine, Scene }) {
+	const scene = new Scene(new NullEngine());
+	const ground = MeshBuilder.CreateGround("ground", { width: 10_000, height: 10_000, subdivisions: 707 }, scene);
+	const positions = ground.getVerticesData("position");
+	for (let i = 0; i < positions.length; i += 3) {
+		positions[i + 1] = 60 * Math.sin(positions[i] / 400) * Math.cos(positions[i + 2] / 300);
+	}
+	ground.setVerticesData("position", positions);
+	return { scene, ground };
+}
+
+export default async function benchNavigation(report) {
+	const { core, generators, generateNavMesh, getWorldTriangles, createNavMeshPicture, ...korvale } =
+		await importTypescript("bench/navigation/generator.ts");
+	await core.init();
+	const { scene, ground } = makeCountry(korvale);
+	const library = { ...core, ...generators };
+
+	let [lastBreak, longestTask] = [performance.now(), 0];
+	const look = setInterval(() => {
+		longestTask = Math.max(longestTask, performance.now() - lastBreak);
+		lastBreak = performance.now();
+	});
+	const start = performance.now();
+	const made = await generateNavMesh(library, [ground], parameters, null);
+	const own = performance.now() - start;
+	createNavMeshPicture(library, made.navMesh, scene);
+	await new Promise((resolve) => setTimeout(resolve));
+	clearInterval(look);
+
+	const { positions, indices } = getWorldTriangles([ground]);
+	const plainStart = performance.now();
+	generators.generateTileCache(positions, indices, parameters).navMesh.destroy();
+	report("a navigation mesh of 1,000,000 triangles, against the library's own generator", own / (performance.now() - plainStart), 0.25);
+	report("the longest task of the page meanwhile, in 150 ms", longestTask / 150, 1);
+}

@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import { createNavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
+import { select } from "./meshes-lists.tsx";
+
+test.each<[string, unknown, string[]]>([
+	["nothing", undefined, ["the whole file"]],
+	["a list", [1], ["the whole file"]],
+	["no lists", { navMeshParameters: { cs: 20 } }, ["staticMeshes", "obstacleMeshes"]],
+	["text for numbers", { ...createNavMeshConfiguration(), navMeshParameters: { cs: "20", ch: 2 } }, ["cs"]],
+	[
+		"a damaged entry",
+		{ ...createNavMeshConfiguration(), staticMeshes: [{ id: "a", enabled: true }, null, { id: 7 }] },
+		["entry 2 of staticMeshes", "entry 3 of staticMeshes"],
+	],
+	["all that a new folder has", createNavMeshConfiguration(), []],
+])("of a file that holds %s the sound part is taken, and the rest is named", (_, stored, expected) => {
+	const { configuration, faults } = readNavMeshConfiguration(stored);
+	expect(faults).toEqual(expected);
+	expect(configuration.navMeshParameters.cs).toBeGreaterThanOrEqual(10);
+	expect(configuration.isolatedAreas).toEqual({ remove: true, minimumArea: 200_000 });
+	expect([...configuration.staticMeshes, ...configuration.obstacleMeshes].every(({ id }) => typeof id === "string")).toBe(true);
+});
+
+test("what nobody here knows of is kept", () => {
+	const stored = { ...createNavMeshConfiguration(), navMeshParameters: { cs: 10, maxEdgeLen: 4 }, note: "mine" };
+	expect(readNavMeshConfiguration(stored).configuration).toMatchObject({ note: "mine", navMeshParameters: { maxEdgeLen: 4 } });
+});
+
+const plain = { toggle: false, range: false };
+
+test.each([
+	["a click selects one alone", "bd", "a", plain, "a"],
+	["Ctrl adds and takes away", "bd", "b", { toggle: true, range: false }, "d"],
+	["Shift spans from the last selected", "db", "e", { toggle: false, range: true }, "dbce"],
+	["Shift alone selects one", "", "c", { toggle: false, range: true }, "c"],
+	["Shift spans from the first when the last selected has gone", "x", "b", { toggle: false, range: true }, "xab"],
+])("%s", (_, selected, clicked, keys, result) => {
+	expect(select([..."abcde"], [...selected], clicked, keys).join("")).toBe(result);
+});
