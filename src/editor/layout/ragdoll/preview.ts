@@ -20,8 +20,8 @@ import {
 	Vector3,
 } from "korvale";
 import { applyRagdollJointLimits } from "korvale-editor-tools";
+import { convertGltfToLeftHanded } from "../../../loader/left-handed/convert.ts";
 import { readModel } from "../../../loader/read-model.ts";
-import { convertGltfToLeftHanded } from "../../../tools/left-handed/convert.ts";
 import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 import { enablePhysics } from "../../../tools/scene/physics.ts";
 
