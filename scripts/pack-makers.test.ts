@@ -10,6 +10,7 @@ test("a project can use the packed engine under all its names, and they are one;
 	timeout: 60000,
 }, async () => {
 	const folder = mkdtempSync(join(tmpdir(), "pack-test-"));
+	const installed = JSON.parse(readFileSync("node_modules/three/package.json", "utf8"));
 	try {
 		execFileSync(process.execPath, ["scripts/pack-makers.mjs", join(folder, "archives")]);
 		const digests = JSON.parse(readFileSync(join(folder, "archives/digests.json"), "utf8"));
@@ -22,6 +23,8 @@ test("a project can use the packed engine under all its names, and they are one;
 			const { dependencies = {} } = JSON.parse(readFileSync(join(target, "package.json"), "utf8"));
 			// Nothing of ours may ever be looked for on a registry.
 			expect(Object.keys(dependencies).filter((dependency) => dependency.includes("korvale"))).toEqual([]);
+			// Games draw with the very version that we draw with: see draw/library/inside.ts.
+			expect(dependencies["three"]).toBe(name === "korvale" ? installed.version : undefined);
 		}
 		const loaders = join(folder, "node_modules/korvale-loaders/dist");
 		const worker = /new URL\("([^"]+)", import.meta.url\)/.exec(readFileSync(join(loaders, "readAside.js"), "utf8"))![1]!;

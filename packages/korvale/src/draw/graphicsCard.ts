@@ -1,4 +1,5 @@
 import type { WebGPURenderer } from "three/webgpu";
+import { insideOf } from "./library/inside.ts";
 
 export interface GraphicsCard {
 	maxTextureSize: number;
@@ -17,12 +18,6 @@ const formats = [
 	{ suffix: "-etc1.ktx", webgl: "WEBGL_compressed_texture_etc1", webgpu: null },
 ] as const;
 
-interface GpuDevice {
-	limits: { maxTextureDimension2D: number };
-	features: { has(name: string): boolean };
-	adapterInfo?: { architecture: string };
-}
-
 const softwareNames = /swiftshader|llvmpipe|basic render/i;
 
 export function describeCard(renderer: WebGPURenderer, context: WebGL2RenderingContext | null): GraphicsCard {
@@ -35,7 +30,7 @@ export function describeCard(renderer: WebGPURenderer, context: WebGL2RenderingC
 			isSoftware: softwareNames.test(name),
 		};
 	}
-	const { device } = renderer.backend as unknown as { device: GpuDevice }; // the backend for WebGPU has one
+	const device = insideOf(renderer).backend.device!; // there without a WebGL context
 	return {
 		maxTextureSize: device.limits.maxTextureDimension2D,
 		textureFormats: formats.filter(({ webgpu }) => webgpu && device.features.has(webgpu)).map(({ suffix }) => suffix),

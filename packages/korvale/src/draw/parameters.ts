@@ -4,9 +4,10 @@
 
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
 import { noteChange } from "./changes.ts";
-import { detailsOf, tsl, type Value } from "./shaderWords.ts";
-import { sendPart } from "./textures/partialUploads.ts";
-import { pictureNode } from "./textures/pictureNode.ts";
+import { detailsOf } from "./library/inside.ts";
+import { sendPart } from "./library/partialUploads.ts";
+import { pictureNode } from "./library/pictureNode.ts";
+import { tsl, type Value } from "./shaderWords.ts";
 
 /** The names of an entry's rows, and the way to them in shaders. */
 export class Rows<Name extends string> {

@@ -228,14 +228,3 @@ export const tsl = words as unknown as Words;
 export function asNode<T = Node>(value: Value): T {
 	return value as unknown as T;
 }
-
-/** What the library's types leave out of the builder of a shader. */
-interface BuilderDetails {
-	/** Pictures that were drawn begin with their lowest row, as they do with WebGL. */
-	isFlipY(): boolean;
-	isAvailable(name: string): boolean;
-	/** Null where all copies of a call are counted on. */
-	getDrawIndex(): string | null;
-}
-
-export const detailsOf = (builder: NodeBuilder): BuilderDetails => builder as unknown as BuilderDetails;

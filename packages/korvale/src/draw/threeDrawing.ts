@@ -6,20 +6,21 @@ import type { Material } from "../materials/index.ts";
 import type { AbstractMesh } from "../meshes/index.ts";
 import type { Scene } from "../scene/index.ts";
 import { rememberClearValues } from "./clearValues.ts";
-import { computeAside } from "./computeAside.ts";
 import type { Studio } from "./frame/picture.ts";
 import { PictureNumbers } from "./frame/pictureNumbers.ts";
-import { learnPreparation } from "./frame/preparation.ts";
 import { SceneDrawing } from "./frame/sceneDrawing.ts";
 import { UnseenPictures } from "./frame/unseenPictures.ts";
 import { type Painter, ViewPictures } from "./frame/viewPictures.ts";
 import { describeCard, type GraphicsCard } from "./graphicsCard.ts";
-import { takeOverFrames } from "./libraryFrames.ts";
+import { learnPreparation } from "./library/compilation.ts";
+import { computeAside } from "./library/computeAside.ts";
+import { takeOverFrames } from "./library/frames.ts";
+import { insideOf } from "./library/inside.ts";
+import { learnLists } from "./library/listedMesh.ts";
+import { MovedPlace } from "./library/movedPlace.ts";
+import { learnPartialUploads } from "./library/partialUploads.ts";
 import { NoLights } from "./lights/noLights.ts";
-import { learnLists } from "./scene/listedMesh.ts";
-import { MovedPlace } from "./scene/movedPlace.ts";
 import { ShaderBudget } from "./shaderBudget.ts";
-import { learnPartialUploads } from "./textures/partialUploads.ts";
 import { Surroundings } from "./textures/surroundings.ts";
 import { TextureCopies } from "./textures/textureCopies.ts";
 
@@ -335,18 +336,14 @@ export class ThreeDrawing implements Drawing, Painter {
 	}
 
 	get measureGpuTime(): boolean {
-		return this.timing.trackTimestamp;
+		return insideOf(this.renderer).backend.trackTimestamp;
 	}
 
 	set measureGpuTime(value: boolean) {
-		this.timing.trackTimestamp = value;
+		insideOf(this.renderer).backend.trackTimestamp = value;
 		if (!value) {
 			this.gpuFrameTime = null;
 		}
-	}
-
-	private get timing(): { trackTimestamp: boolean } {
-		return this.renderer.backend as unknown as { trackTimestamp: boolean }; // a switch that the types leave out
 	}
 
 	/** The card answers some frames later. */

@@ -4,6 +4,7 @@ import type { CameraEffect } from "../../postProcesses/index.ts";
 import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
 import type { PictureNumbers } from "../frame/pictureNumbers.ts";
+import { usesWebGL } from "../library/inside.ts";
 import type { SeenValues } from "../seenValues.ts";
 import { tsl } from "../shaderWords.ts";
 import { toScreen } from "../surface/finishColor.ts";
@@ -75,8 +76,7 @@ export class CameraEffects implements PictureStep {
 		this.projection.copy(picture.drawnCamera.projectionMatrix);
 		const effects = this.getEffects(picture);
 		// On WebGPU effects can't read the depth of several points.
-		const points =
-			"gl" in this.stage.studio.renderer.backend ? effects.map((effect) => this.drawingOf(effect).countPoints?.(effect) ?? 1) : [];
+		const points = usesWebGL(this.stage.studio.renderer) ? effects.map((effect) => this.drawingOf(effect).countPoints?.(effect) ?? 1) : [];
 		view.wantFacts(
 			effects.some((effect) => this.drawingOf(effect).readsFacts),
 			Math.max(1, ...points),

@@ -10,8 +10,8 @@ import {
 	type Texture,
 	type WebGPURenderer,
 } from "three/webgpu";
+import { isWholeCanvas, RepeatedQuad } from "../library/repeatedQuad.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
-import { isWholeCanvas, RepeatedQuad } from "./repeatedQuad.ts";
 
 /** Where a pass is painting: 0, 0 is the picture's top left corner, 1, 1 its bottom right one. */
 export const place = tsl.uv();
@@ -21,10 +21,10 @@ const depthPlaceholder = new DepthTexture(1, 1);
 
 /** A picture that a pass reads. Set its `value` before each draw; read it elsewhere with `sample`. */
 export function inputPicture(isDepth = false): Value & { value: Texture } {
-	const node = tsl.texture(isDepth ? depthPlaceholder : colorPlaceholder, place);
+	const node = tsl.texture(isDepth ? depthPlaceholder : colorPlaceholder, place) as Value & { value: Texture; mergeable: boolean };
 	// Else all inputs that show the same picture at first would become one.
-	(node as unknown as { mergeable: boolean }).mergeable = false;
-	return node as Value & { value: Texture };
+	node.mergeable = false;
+	return node;
 }
 
 /** Paints a whole picture from others. Built once, drawn as often as one likes. */

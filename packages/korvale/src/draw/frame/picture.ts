@@ -6,9 +6,9 @@ import type { Camera as DrawnCamera, Scene as DrawnScene, Object3D, RenderTarget
 import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { GraphicsCard } from "../graphicsCard.ts";
+import type { MovedPlace } from "../library/movedPlace.ts";
 import type { SceneLights } from "../lights/sceneLights.ts";
 import type { MeshCopies } from "../scene/meshCopies.ts";
-import type { MovedPlace } from "../scene/movedPlace.ts";
 import type { SeenValues } from "../seenValues.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import type { SceneLook } from "../surface/surfaceReader.ts";

@@ -1,4 +1,5 @@
-import { Group, type MRTNode, type RenderTarget, type WebGPURenderer } from "three/webgpu";
+import { Group } from "three/webgpu";
+import { prepareAs, RendererState } from "../library/compilation.ts";
 import type { MeshGroup } from "../scene/meshGroup.ts";
 import type { ShaderBudget } from "../shaderBudget.ts";
 import type { Picture, Stage } from "./picture.ts";
@@ -65,82 +66,7 @@ function compile(groups: MeshGroup[], { stage, drawn, drawnCamera }: Picture, st
 	things.matrixWorldAutoUpdate = false;
 	return stage.meshes.withComing(groups, (objects) => {
 		things.children = objects; // without taking them from where they belong
-		rests.set(renderer, new RendererState(renderer));
-		state.bringBack();
+		prepareAs(renderer, state);
 		return renderer.compileAsync(things, drawnCamera, drawn);
 	});
-}
-
-/** What the renderer draws to, and how. */
-class RendererState {
-	private readonly renderer: WebGPURenderer;
-	private readonly target: RenderTarget | null;
-	private readonly side: number;
-	private readonly level: number;
-	private readonly outputs: MRTNode | null;
-	private readonly contextNode: WebGPURenderer["contextNode"];
-
-	/** As it is at present. */
-	constructor(renderer: WebGPURenderer) {
-		this.renderer = renderer;
-		this.target = renderer.getRenderTarget();
-		this.side = renderer.getActiveCubeFace();
-		this.level = renderer.getActiveMipmapLevel();
-		this.outputs = renderer.getMRT();
-		this.contextNode = renderer.contextNode;
-	}
-
-	bringBack(): void {
-		this.renderer.setRenderTarget(this.target, this.side, this.level);
-		this.renderer.setMRT(this.outputs);
-		this.renderer.contextNode = this.contextNode;
-	}
-}
-
-/** As renderers are between frames, while they are as they will draw what is prepared. */
-const rests = new WeakMap<WebGPURenderer, RendererState>();
-
-/** A part of what the library prepares. */
-interface Work {
-	state?: RendererState;
-	rest?: RendererState;
-}
-
-/** The library's renderer, as far as it is needed here. */
-interface Compiler {
-	/** What one part has is copied into those that follow from it. */
-	_precompilationState: Work;
-	_beginPreCompile(work: Work): void;
-	_finishPreCompile(): void;
-	_pipelines: { isReady(prepared: { pipeline: object }): boolean };
-	backend: { gl?: WebGL2RenderingContext; _completeCompile(prepared: object, pipeline: object): void };
-}
-
-/** Teaches the renderer to build shaders beside frames without getting in their way. */
-export function learnPreparation(renderer: WebGPURenderer): void {
-	const compiler = renderer as unknown as Compiler;
-	const { _beginPreCompile: begin, _finishPreCompile: finish, _pipelines: pipelines, backend: side } = compiler;
-	// After each pause the library goes on as it began. But it would leave that behind for the next frame, too.
-	compiler._beginPreCompile = (work) => {
-		work.state ??= new RendererState(renderer);
-		work.rest ??= rests.get(renderer) ?? work.state;
-		rests.delete(renderer);
-		work.state.bringBack();
-		begin.call(renderer, work);
-	};
-	compiler._finishPreCompile = () => {
-		const { rest } = compiler._precompilationState;
-		finish.call(renderer);
-		rest!.bringBack(); // since the beginning
-	};
-	if (side.gl) {
-		// What was to be seen before must not vanish because something else that needs the same shader is being prepared.
-		const { isReady } = pipelines;
-		pipelines.isReady = (prepared) => {
-			if (!isReady.call(pipelines, prepared)) {
-				side._completeCompile(prepared, prepared.pipeline);
-			}
-			return true;
-		};
-	}
 }

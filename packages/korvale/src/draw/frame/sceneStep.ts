@@ -3,10 +3,10 @@ import type { Camera } from "../../cameras/index.ts";
 import type { Scene } from "../../scene/index.ts";
 import { drawWithFacts } from "../facts/sceneFacts.ts";
 import { getShownLayers } from "../layers/textureLayers.ts";
+import { RepeatedScene } from "../library/repeatedScene.ts";
 import type { Picture, PictureStep, Stage } from "./picture.ts";
 import type { PictureNumbers } from "./pictureNumbers.ts";
 import { Preparation } from "./preparation.ts";
-import { RepeatedScene } from "./repeatedScene.ts";
 
 const clearColor = new Color();
 

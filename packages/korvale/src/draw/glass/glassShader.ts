@@ -1,7 +1,8 @@
 import { type NodeBuilder, type Texture, Vector3 } from "three/webgpu";
-import { detailsOf, tsl, type Value } from "../shaderWords.ts";
+import { detailsOf } from "../library/inside.ts";
+import { pictureNode } from "../library/pictureNode.ts";
+import { tsl, type Value } from "../shaderWords.ts";
 import { makePixel } from "../surface/slotTextures.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
 
 const { vec2, vec3, vec4 } = tsl;
 

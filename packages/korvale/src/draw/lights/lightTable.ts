@@ -1,6 +1,6 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
+import { pictureNode } from "../library/pictureNode.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
 
 /** Numbers of a light, each of these a group of four. */
 export const lightRows = [

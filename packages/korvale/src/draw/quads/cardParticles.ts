@@ -4,8 +4,9 @@ import type { GPUParticleSystem, ParticleEmitter } from "../../particles/index.t
 import type { SlotRing } from "../../particles/slotRing.ts";
 import { noteChange } from "../changes.ts";
 import type { Studio } from "../frame/picture.ts";
-import { asNode, detailsOf, tsl, type Value } from "../shaderWords.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
+import { type ComputedList, detailsOf } from "../library/inside.ts";
+import { pictureNode } from "../library/pictureNode.ts";
+import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { birthRows, getBirth, writeBirth } from "./cardBirth.ts";
 import { CardValues } from "./cardValues.ts";
 import { NumberedSquares, readCorner } from "./numberedSquares.ts";
@@ -197,10 +198,9 @@ export class CardParticles {
 		this.program = null;
 		this.passes.dispose();
 		for (const attribute of this.lists.attributes) {
-			const list = attribute as unknown as { dispose?(): void; pbo?: Texture };
-			list.dispose?.();
-			// Its copy for WebGL: see `makeLists`.
-			list.pbo?.dispose();
+			attribute.dispose();
+			// See `makeLists`.
+			(attribute as ComputedList).pbo?.dispose();
 		}
 	}
 

@@ -1,9 +1,9 @@
 import { DoubleSide, type NodeMaterial, type Texture } from "three/webgpu";
 import { PlainMaterial } from "../facts/sceneFacts.ts";
+import { pictureNode } from "../library/pictureNode.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
 import { evenDepth, fogged } from "../surface/finishColor.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
 
 /**
  * Where squares face. "camera": the viewer. "upright": the viewer, but standing on the ground. "along": the viewer, drawn

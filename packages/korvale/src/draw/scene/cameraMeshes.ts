@@ -1,5 +1,5 @@
 import { type Camera as DrawnCamera, Group } from "three/webgpu";
-import { disposeListedMesh, type ListedMesh } from "./listedMesh.ts";
+import { disposeListedMesh, type ListedMesh } from "../library/listedMesh.ts";
 import type { MeshCopy, MeshPart } from "./meshCopy.ts";
 import type { MeshGroup } from "./meshGroup.ts";
 import { View } from "./view.ts";

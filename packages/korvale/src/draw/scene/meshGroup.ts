@@ -1,8 +1,8 @@
 import { type BufferGeometry, LineSegments, type Material, Matrix4, Mesh, Points } from "three/webgpu";
+import { type ListedMesh, makeListedMesh } from "../library/listedMesh.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
 import type { DeformationCopy } from "./deformationCopy.ts";
 import type { DrawList } from "./drawList.ts";
-import { type ListedMesh, makeListedMesh } from "./listedMesh.ts";
 import type { MeshPart, PlaceTable } from "./meshCopy.ts";
 
 /** The library's world is right-handed, ours is left-handed: everything is drawn mirrored along z. */

@@ -1,6 +1,6 @@
 import { Scene as DrawnScene, type Material } from "three/webgpu";
+import { disposeListedMesh, type ListedMesh } from "../library/listedMesh.ts";
 import type { SurfaceMaterial } from "../surface/surfaceMaterial.ts";
-import { disposeListedMesh, type ListedMesh } from "./listedMesh.ts";
 import type { MeshGroup } from "./meshGroup.ts";
 import type { MeshList } from "./meshList.ts";
 

@@ -1,7 +1,7 @@
 import { DataTexture, FloatType, RGBAFormat } from "three/webgpu";
+import { pictureNode } from "../library/pictureNode.ts";
 import type { Value } from "../shaderWords.ts";
 import { tsl } from "../shaderWords.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
 
 /** Numbers of a shadow map, each of these a group of four. */
 const mapRows = [

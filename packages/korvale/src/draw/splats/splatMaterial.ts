@@ -1,10 +1,10 @@
 import { DataTexture, DoubleSide, FloatType, RedFormat, RGBAFormat, Vector2 } from "three/webgpu";
 import { Constants } from "../../misc/constants.ts";
 import { PlainMaterial } from "../facts/sceneFacts.ts";
+import { pictureNode } from "../library/pictureNode.ts";
 import { asNode, tsl, type Value } from "../shaderWords.ts";
 import { setBlending } from "../surface/blending.ts";
 import { evenDepth, fogged } from "../surface/finishColor.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
 import { readHarmonics } from "./splatHarmonics.ts";
 
 /** Groups of four numbers for each splat: place and part; spread; the rest of it; colour. */

@@ -1,6 +1,7 @@
 import type { NodeBuilder } from "three/webgpu";
 import { lookBehind } from "../glass/glassShader.ts";
-import { detailsOf, tsl, type Value } from "../shaderWords.ts";
+import { detailsOf } from "../library/inside.ts";
+import { tsl, type Value } from "../shaderWords.ts";
 import { bumpFrame, smoothNormal } from "./bumpFrame.ts";
 import { inFog } from "./finishColor.ts";
 import type { Painting } from "./painting.ts";

@@ -1,9 +1,9 @@
 // Shapes and bones: what moves the vertices of a mesh before the mesh itself is put to its place.
 
 import { DataTexture, FloatType, type NodeBuilder, RGBAFormat, type Texture } from "three/webgpu";
+import { pictureNode } from "../library/pictureNode.ts";
 import { formerPlaceRows, meshRows, placeRows } from "../parameters.ts";
 import { tsl, type Value } from "../shaderWords.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
 import type { SurfaceShape } from "./surfaceShape.ts";
 
 const { vec3, vec4, int, float, ivec2, attribute, Loop, If } = tsl;

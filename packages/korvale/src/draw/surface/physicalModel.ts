@@ -82,8 +82,8 @@ export class PhysicalModel extends PhysicalLightingModel {
 
 	override indirect(builder: NodeBuilder): void {
 		const hasSurroundings = this.shape.has("surroundings");
-		// The library keeps what the varnish reflects apart; it is a field that its types leave out.
-		const { clearcoatRadiance } = this as unknown as { clearcoatRadiance: Value | null };
+		// The library keeps what the varnish reflects apart.
+		const clearcoatRadiance = this.clearcoatRadiance as Value | null;
 		if (hasSurroundings && clearcoatRadiance) {
 			const mirrored = tsl.reflect(tsl.positionViewDirection.negate(), tsl.clearcoatNormalView).transformDirection(tsl.cameraWorldMatrix);
 			clearcoatRadiance.addAssign(lookAround(this.pictures, mirrored, tsl.clearcoatRoughness));

@@ -1,8 +1,8 @@
 // Where the vertices of a drawn mesh are: changed by shapes and bones, then put to the place of each instance.
 
 import type { NodeBuilder } from "three/webgpu";
+import { readPlaceRow } from "../library/movedPlace.ts";
 import type { placeRows } from "../parameters.ts";
-import { readPlaceRow } from "../scene/movedPlace.ts";
 import { tsl, type Value } from "../shaderWords.ts";
 
 const { vec3, vec4, dot, cross } = tsl;

@@ -1,6 +1,6 @@
 import { DataTexture, LinearFilter, LinearMipmapLinearFilter, RepeatWrapping, type Texture } from "three/webgpu";
+import { pictureNode } from "../library/pictureNode.ts";
 import type { Value } from "../shaderWords.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
 import { type Slot, slots } from "./slots.ts";
 
 /** A picture of one colour. */

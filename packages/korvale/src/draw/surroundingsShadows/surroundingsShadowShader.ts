@@ -1,9 +1,10 @@
 // How much of the surroundings' light reaches a surface past the meshes that stand in it.
 
 import { DepthTexture, FloatType, type NodeBuilder, type Texture } from "three/webgpu";
+import { detailsOf } from "../library/inside.ts";
+import { pictureNode } from "../library/pictureNode.ts";
 import { Rows } from "../parameters.ts";
-import { detailsOf, tsl, type Value } from "../shaderWords.ts";
-import { pictureNode } from "../textures/pictureNode.ts";
+import { tsl, type Value } from "../shaderWords.ts";
 
 const { vec2, vec4, float, int, ivec2, dot, max, If, Loop } = tsl;
 

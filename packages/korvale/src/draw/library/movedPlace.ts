@@ -2,10 +2,10 @@
 // while one thing alone moves, its place goes along with the draw, and the table waits until more has changed.
 
 import { code, glslFn } from "three/tsl";
-import type { DataTexture, NodeBuilder, Texture, WebGPURenderer } from "three/webgpu";
+import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
 import { placeRows } from "../parameters.ts";
-import { insideOf, type WebGLSide } from "../repeatedDraw.ts";
 import { tsl, type Value } from "../shaderWords.ts";
+import { detailsOf, insideOf, usesWebGL, type WebGLSide } from "./inside.ts";
 
 /** Of a place; the fourth column of the matrix says whose it is. */
 const rows = ["x", "y", "z"] as const;
@@ -21,8 +21,7 @@ const choosePlace = glslFn(
 export function readPlaceRow(name: (typeof rows)[number]): Value {
 	return tsl.Fn((_inputs, builder) => {
 		const known = placeRows.row(name);
-		const isWebGL = "gl" in (builder as unknown as NodeBuilder).renderer.backend;
-		return isWebGL ? choosePlace(placeRows.entry(), tsl.int(rows.indexOf(name)), known) : known;
+		return usesWebGL(detailsOf(builder).renderer) ? choosePlace(placeRows.entry(), tsl.int(rows.indexOf(name)), known) : known;
 	})();
 }
 

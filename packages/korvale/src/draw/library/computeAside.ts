@@ -1,17 +1,12 @@
 import type { WebGPURenderer } from "three/webgpu";
-
-/** The library's WebGL side, as far as computing needs it. */
-interface ComputingSide {
-	state: { bindFramebuffer(kind: number, framebuffer: WebGLFramebuffer | null): void };
-	beginCompute(group: unknown): void;
-}
+import { insideOf } from "./inside.ts";
 
 /**
  * The library computes with the canvas as its target. It paints nothing there, but in a frame without a picture the browser
  * takes the canvas for new, and shows it empty.
  */
 export function computeAside(renderer: WebGPURenderer, context: WebGL2RenderingContext): void {
-	const side = renderer.backend as unknown as ComputingSide;
+	const { backend: side } = insideOf(renderer);
 	const begin = side.beginCompute;
 	let aside: WebGLFramebuffer | null = null;
 	side.beginCompute = (group) => {

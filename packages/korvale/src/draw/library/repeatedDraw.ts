@@ -1,116 +1,13 @@
 // On WebGL the library prepares every draw anew, which costs the page many times what the draw itself does. So it draws
 // each thing once, and from then on that is repeated here: the same program, with the present numbers and pictures.
 
-import type { Material, Mesh, Object3D, RenderTarget, Texture, Vector4, WebGPURenderer } from "three/webgpu";
+import type { Mesh, Texture } from "three/webgpu";
 
-import { placeRows } from "./parameters.ts";
-import type { ListedMesh } from "./scene/listedMesh.ts";
-import type { MovedPlace } from "./scene/movedPlace.ts";
-import { type KnownTexture, needsPart, sendWaitingPart } from "./textures/partialUploads.ts";
-
-/** Numbers or a picture that a program reads. */
-interface Binding {
-	isUniformBuffer?: true;
-	isSampledTexture?: true;
-	textureNode: { value: Texture };
-	/** Tells whether any number has changed. */
-	update(): boolean;
-	clearUpdateRanges(): void;
-}
-
-/** Works out a number for the program, or lets it read other tables. */
-interface ChangingNode {
-	isUniformGroup?: true;
-	/** It works out nothing, but lets somebody else do something. */
-	eventType?: string;
-	updateReference(frame: object): unknown;
-	update(frame: object): void;
-}
-
-/** What the library knows of a drawn object. */
-export interface Prepared {
-	readonly object: Object3D;
-	readonly material: Material;
-	readonly hardwareClippingPlanes: number;
-	getBindings(): { bindings: Binding[] }[];
-	getNodeBuilderState(): { updateNodes: ChangingNode[]; updateBeforeNodes: unknown[]; updateAfterNodes: unknown[] };
-}
-
-/** How the library calls for triangles. */
-interface Buffers {
-	mode: number;
-	index: number;
-	type: number;
-	info: object;
-}
-
-/** What the library knows of a picture while it draws it. */
-export interface Pass {
-	/** Says what each texture gets where there are several. */
-	mrt: object | null;
-	depthTexture: Texture | null;
-	/** Null: the canvas itself. */
-	textures: Texture[] | null;
-	/** Parts of the target. */
-	viewportValue: Vector4;
-	scissorValue: Vector4;
-	clearColorValue: { r: number; g: number; b: number; a: number };
-	clearColor: boolean;
-	clearDepth: boolean;
-}
-
-/** The library's WebGL side, as far as it is needed here. All of `state` leaves out what is set already. */
-export interface WebGLSide {
-	gl?: WebGL2RenderingContext;
-	bufferRenderer: Buffers;
-	get(object: object): KnownTexture & { bufferGPU: WebGLBuffer };
-	/** Some cards tell how long they take. */
-	trackTimestamp: boolean;
-	updateTimeStampUID(pass: Pass): void;
-	/** The picture that is being drawn. */
-	_currentContext: Pass | null;
-	beginRender(pass: Pass): void;
-	finishRender(pass: Pass): void;
-	draw(prepared: Prepared, info: unknown): void;
-	/** With it goes the program. */
-	destroyPipeline(pipeline: object): void;
-	_draw(object: Object3D, buffers: Buffers, first: number, count: number, copies: number, program: WebGLProgram): void;
-	updateBinding(binding: Binding): void;
-	state: {
-		currentBoundBufferBases: Record<string, WebGLBuffer>;
-		currentProgram: WebGLProgram;
-		currentVAO: WebGLVertexArrayObject;
-		currentBoundFramebuffers: Record<number, WebGLFramebuffer>;
-		bindFramebuffer(kind: number, framebuffer: WebGLFramebuffer | null): void;
-		viewport(x: number, y: number, width: number, height: number): void;
-		setScissorTest(isOn: boolean): void;
-		bindBufferBase(kind: number, place: number, buffer: WebGLBuffer): void;
-		currentBoundTextures: Record<number, { texture?: WebGLTexture } | undefined>;
-		activeTexture(place: number): void;
-		bindTexture(kind: number, texture: WebGLTexture, place?: number): void;
-		pixelStorei(name: number, value: boolean): void;
-		setColorMask(isOn: boolean): void;
-		setDepthMask(isOn: boolean): void;
-		setMaterial(material: Material, isClockwise: boolean, planes: number): void;
-		useProgram(program: WebGLProgram): void;
-		setVertexState(vertices: WebGLVertexArrayObject): void;
-	};
-}
-
-/** The library's renderer, as far as it is needed here. */
-export interface Inside {
-	backend: WebGLSide;
-	_textures: {
-		get(target: RenderTarget): { depthTexture: Texture | null };
-		get(texture: Texture): { version: number };
-		updateTexture(texture: Texture): void;
-		updateRenderTarget(target: RenderTarget, level: number): void;
-	};
-	_nodes: { nodeFrame: { renderId: number }; getNodeFrameForRender(prepared: Prepared): object; updateBefore(prepared: Prepared): void };
-	info: { calls: number; render: { calls: number; frameCalls: number; drawCalls: number } };
-}
-
-export const insideOf = (renderer: WebGPURenderer): Inside => renderer as unknown as Inside;
+import { placeRows } from "../parameters.ts";
+import type { Binding, Buffers, ChangingNode, Inside, KnownTexture, Prepared, WebGLSide } from "./inside.ts";
+import type { ListedMesh } from "./listedMesh.ts";
+import type { MovedPlace } from "./movedPlace.ts";
+import { needsPart, sendWaitingPart } from "./partialUploads.ts";
 
 /** A picture that the program reads, and what it showed last. */
 interface Reading {

@@ -3,7 +3,7 @@ import { describePictures } from "../../../../../tests/support/picture-page.ts";
 
 type Pictures = typeof import("./partialUploads.page.ts");
 
-describePictures<Pictures>("packages/korvale/src/draw/textures/partialUploads.page.ts", ({ call, webgpu, picture }) => {
+describePictures<Pictures>("packages/korvale/src/draw/library/partialUploads.page.ts", ({ call, webgpu, picture }) => {
 	picture("of a large crowd, those that move are drawn at their new places, and all others stay", async () => {
 		for (const moved of [[0], [599], [300, 310], [255, 256], [3, 590]]) {
 			const { change, fault } = await call("moveSome", moved);

@@ -2,24 +2,12 @@
 // drawn here passes for such a batch, and on WebGL the call itself is ours.
 
 import type { BufferGeometry, Material, Mesh, Object3D, WebGPURenderer } from "three/webgpu";
+import { DrawList } from "../scene/drawList.ts";
 import type { GroupData } from "../surface/surfaceMaterial.ts";
-import { DrawList } from "./drawList.ts";
+import { type Batch, drawNumber, insideOf } from "./inside.ts";
 
 /** In place of the batch's own tables: ours come with each object, and all batches may share their shaders. */
 const noTable = { uuid: "", version: 0 };
-
-/** What the library reads of a batch. */
-interface Batch {
-	isBatchedMesh: true;
-	_matricesTexture: typeof noTable;
-	_indirectTexture: typeof noTable;
-	_colorsTexture: null;
-	readonly _mergedDrawStarts: Int32Array;
-	readonly _mergedDrawCounts: Int32Array;
-	readonly _mergedDrawInstanceCounts: Int32Array;
-	readonly _mergedDrawCount: number;
-	readonly _multiDrawBytesPerElement: number;
-}
 
 /** A drawn object that follows a list. */
 export interface ListedMesh extends Mesh<BufferGeometry, Material> {
@@ -65,20 +53,6 @@ export function disposeListedMesh(drawn: ListedMesh): void {
 	(drawn as unknown as { dispatchEvent(event: { type: string }): void }).dispatchEvent({ type: "dispose" });
 }
 
-/** The library's WebGL side, as far as it is needed here. */
-interface WebGLSide {
-	gl?: WebGL2RenderingContext;
-	extensions: { get(name: string): MultiDraw | null };
-	_draw(object: object, buffers: BufferSide, first: number, count: number, copies: number, program: WebGLProgram): void;
-}
-
-interface BufferSide {
-	mode: number;
-	index: number;
-	type: number;
-	info: { update(object: object, count: number, copies: number): void };
-}
-
 interface MultiDraw {
 	multiDrawElementsInstancedWEBGL(
 		mode: number,
@@ -118,12 +92,12 @@ export function learnLists(renderer: WebGPURenderer): void {
 	renderer.setTransparentSort(
 		(a, b) => a.groupOrder! - b.groupOrder! || a.renderOrder! - b.renderOrder! || depthOf(b) - depthOf(a) || a.id! - b.id!,
 	);
-	const side = renderer.backend as unknown as WebGLSide;
+	const { backend: side } = insideOf(renderer);
 	const { gl } = side;
 	if (!gl) {
 		return;
 	}
-	const multiDraw = side.extensions.get("WEBGL_multi_draw");
+	const multiDraw = side.extensions.get("WEBGL_multi_draw") as MultiDraw | null;
 	const drawOther = side._draw;
 	side._draw = (object, buffers, first, count, copyCount, program) => {
 		const list = (object as Partial<ListedMesh>).userData?.list;
@@ -147,8 +121,7 @@ export function learnLists(renderer: WebGPURenderer): void {
 		} else if (multiDraw) {
 			multiDraw.multiDrawArraysInstancedWEBGL(mode, starts, 0, counts, 0, copies, 0, rangeCount);
 		} else {
-			// The library's shaders then ask for the number of the draw under this name.
-			const place = gl.getUniformLocation(program, "nodeUniformDrawId");
+			const place = gl.getUniformLocation(program, drawNumber);
 			for (let range = 0; range < rangeCount; range++) {
 				gl.uniform1ui(place, range);
 				if (index !== 0) {

@@ -1,7 +1,8 @@
 // A camera with all effects has dozens of full-screen passes. The library draws each once, and then it is repeated.
 
 import { type Material, type QuadMesh, type RenderTarget, Vector2, Vector4, type WebGPURenderer } from "three/webgpu";
-import { type Inside, insideOf, RepeatedDraw, type WebGLSide } from "../repeatedDraw.ts";
+import { type Inside, insideOf, type WebGLSide } from "./inside.ts";
+import { RepeatedDraw } from "./repeatedDraw.ts";
 
 const size = new Vector2();
 const filled = new Vector4();

@@ -2,6 +2,7 @@
 // for every one of them.
 
 import type { DataTexture, Texture, WebGPURenderer } from "three/webgpu";
+import { insideOf, type KnownTexture, type WebGLSide } from "./inside.ts";
 
 /** Has the numbers between these places sent with the next picture that reads the texture. */
 export function sendPart(texture: DataTexture, from: number, to: number): void {
@@ -17,30 +18,6 @@ export function sendPart(texture: DataTexture, from: number, to: number): void {
 	texture.needsUpdate = true;
 }
 
-/** What the library's WebGL side knows of a texture. */
-export interface KnownTexture {
-	textureGPU?: WebGLTexture;
-	glTextureType: number;
-	glFormat: number;
-	glType: number;
-}
-
-/** The library's WebGL side, as far as sending needs it. */
-interface SendingSide {
-	gl?: WebGL2RenderingContext;
-	state: {
-		currentBoundTextures: Record<number, { texture?: WebGLTexture } | undefined>;
-		activeTexture(place: number): void;
-		bindTexture(kind: number, texture: WebGLTexture, place?: number): void;
-		pixelStorei(name: number, value: boolean): void;
-	};
-}
-
-interface WebGLSide extends SendingSide {
-	get(texture: Texture): KnownTexture;
-	textureUtils: { updateTexture(texture: Texture, options: unknown): void };
-}
-
 /** What a graphics card has in full: a part alone would leave the rest of a new texture empty. */
 const whole = new WeakMap<Texture, WebGLTexture>();
 
@@ -50,7 +27,7 @@ export function needsPart(texture: Texture, { textureGPU }: KnownTexture): boole
 }
 
 /** The texture must be the one that the card reads and writes at present. */
-export function sendWaitingPart({ gl, state }: SendingSide, texture: Texture, { glTextureType, glFormat, glType }: KnownTexture): void {
+export function sendWaitingPart({ gl, state }: WebGLSide, texture: Texture, { glTextureType, glFormat, glType }: KnownTexture): void {
 	const part = texture.updateRanges[0]!; // see `needsPart`
 	const { data, width } = texture.image as { data: Float32Array; width: number }; // only tables are sent in parts
 	const line = width * 4;
@@ -66,7 +43,7 @@ export function sendWaitingPart({ gl, state }: SendingSide, texture: Texture, { 
 
 /** Teaches the renderer to send parts of textures. Where it uses WebGPU, it goes on sending all. */
 export function learnPartialUploads(renderer: WebGPURenderer): void {
-	const side = renderer.backend as unknown as WebGLSide;
+	const side = insideOf(renderer).backend;
 	const { gl, textureUtils, state } = side;
 	if (!gl) {
 		return;

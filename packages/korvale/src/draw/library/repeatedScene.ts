@@ -1,9 +1,10 @@
 import type { Camera as DrawnCamera, Object3D, RenderTarget } from "three/webgpu";
-import { type Inside, insideOf, type Pass, RepeatedDraw, type WebGLSide } from "../repeatedDraw.ts";
-import type { ListedMesh } from "../scene/listedMesh.ts";
-import type { MovedPlace } from "../scene/movedPlace.ts";
+import type { Picture } from "../frame/picture.ts";
 import { SeenValues } from "../seenValues.ts";
-import type { Picture } from "./picture.ts";
+import { type Inside, insideOf, type Pass, type WebGLSide } from "./inside.ts";
+import type { ListedMesh } from "./listedMesh.ts";
+import type { MovedPlace } from "./movedPlace.ts";
+import { RepeatedDraw } from "./repeatedDraw.ts";
 
 /**
  * Draws the things of a scene. From one picture to the next they are mostly the same, and only numbers have changed: then
