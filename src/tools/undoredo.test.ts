@@ -129,12 +129,51 @@ test.each([
 	expect(object.x).toBe(1);
 });
 
+const fail = () => {
+	throw new Error("no such texture");
+};
+
+test("an edit that fails leaves no trace in the history, and what was undone can still be redone", () => {
+	const log: string[] = [];
+	registerUndoRedo(entry(log, "a"));
+	registerUndoRedo(entry(log, "b"));
+	undo();
+	log.length = 0;
+	expect(() => registerUndoRedo({ ...entry(log, "c", true), redo: fail })).toThrow("no such texture");
+	expect(stack).toHaveLength(2);
+	redo();
+	undo();
+	undo();
+	expect(log).toEqual(["c lost", "b redo", "b refresh", "b undo", "b refresh", "a undo", "a refresh"]);
+});
+
+test("a failed redo can be tried again, and undo takes back what came before it", () => {
+	const log: string[] = [];
+	registerUndoRedo(entry(log, "a"));
+	const redoOnce = vi.fn(fail);
+	registerUndoRedo({ ...entry(log, "b"), redo: redoOnce });
+	undo();
+	log.length = 0;
+	expect(redo).toThrow("no such texture");
+	expect(redo).toThrow("no such texture");
+	expect(redoOnce).toHaveBeenCalledTimes(2);
+	undo();
+	expect(log).toEqual(["a undo", "a refresh"]);
+});
+
+test("an edit that was made and can't be shown can be undone, once", () => {
+	const log: string[] = [];
+	expect(() => registerUndoRedo({ ...entry(log, "a", true), action: fail })).toThrow("no such texture");
+	expect(undo).toThrow("no such texture");
+	expect(log).toEqual(["a redo", "a undo"]);
+	undo();
+	expect(beep).toHaveBeenCalledTimes(1);
+});
+
 test("a failed undo leaves the edit where it was", () => {
 	const log: string[] = [];
 	registerUndoRedo({ ...entry(log, "a"), action: () => log.push("told") });
-	const failing = vi.fn(() => {
-		throw new Error("no such texture");
-	});
+	const failing = vi.fn(fail);
 	registerUndoRedo({ ...entry(log, "b"), undo: failing });
 	expect(undo).toThrow("no such texture");
 	expect(undo).toThrow("no such texture");

@@ -61,30 +61,49 @@ export function isUndoRedoEnabled(): boolean {
 	return enabled;
 }
 
+/** When it fails, the history stays as it is: nothing has happened that could be taken back or repeated. */
 function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
 	onBeforeStepObservable.notify();
 	entry[step]();
+}
+
+/** To be called once the history counts the step: a panel that can't show it doesn't undo it. */
+function tell(entry: UndoRedoConfiguration): void {
 	// Before the action, which may look for what has just come.
 	onEditedObservable.notify({ objects: entry.objects, isShown: false });
 	entry.action?.();
 }
 
-export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
-	if (enabled) {
-		for (const lost of stack.splice(cursor + 1)) {
-			lost.onLost?.();
-		}
-		stack.push(configuration);
-		if (stack.length > largestHistory) {
-			// Its objects are in the scene, so it releases nothing.
-			stack.shift();
-		}
-		cursor = stack.length - 1;
+function record(entry: UndoRedoConfiguration): void {
+	for (const lost of stack.splice(cursor + 1)) {
+		lost.onLost?.();
 	}
-	if (configuration.executeRedo) {
-		run(configuration, "redo");
+	stack.push(entry);
+	if (stack.length > largestHistory) {
+		// Its objects are in the scene, so it releases nothing.
+		stack.shift();
+	}
+	cursor = stack.length - 1;
+}
+
+/** An edit that fails leaves no trace in the history; the error reaches the caller. */
+export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
+	const { executeRedo, objects } = configuration;
+	if (executeRedo) {
+		try {
+			run(configuration, "redo");
+		} catch (error) {
+			configuration.onLost?.();
+			throw error;
+		}
+	}
+	if (enabled) {
+		record(configuration);
+	}
+	if (executeRedo) {
+		tell(configuration);
 	} else {
-		onEditedObservable.notify({ objects: configuration.objects, isShown: true });
+		onEditedObservable.notify({ objects, isShown: true });
 	}
 }
 
@@ -108,6 +127,7 @@ export function undo(): void {
 	}
 	run(entry, "undo");
 	cursor--;
+	tell(entry);
 	onUndoObservable.notify();
 }
 
@@ -117,8 +137,9 @@ export function redo(): void {
 		system.beep();
 		return;
 	}
-	cursor++;
 	run(entry, "redo");
+	cursor++;
+	tell(entry);
 	onRedoObservable.notify();
 }
 
