@@ -6,7 +6,7 @@ import { setInspectorEffectivePropertyValue } from "./property.ts";
 // The one history of this window. It knows nothing of what an edit changes: each entry brings the code that reverts and repeats it.
 
 export interface UndoRedoConfiguration {
-	/** What the edit changes, brings or takes away. Without them, anything may have changed. */
+	/** What the edit changes, brings or takes away. When files move, the paths in there follow, wherever it is by then. */
 	objects?: readonly object[];
 	/** Values that undo and redo put back. When files move, the paths in here follow. */
 	kept?: object;
@@ -36,7 +36,6 @@ const largestHistory = 200;
 export const stack: UndoRedoConfiguration[] = [];
 
 export interface AppliedEdit {
-	objects: readonly object[] | undefined;
 	/** Made by whoever registered it, in the place where it shows: in a field, or with the gizmo. */
 	isShown: boolean;
 }
@@ -70,7 +69,7 @@ function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
 /** To be called once the history counts the step: a panel that can't show it doesn't undo it. */
 function tell(entry: UndoRedoConfiguration): void {
 	// Before the action, which may look for what has just come.
-	onEditedObservable.notify({ objects: entry.objects, isShown: false });
+	onEditedObservable.notify({ isShown: false });
 	entry.action?.();
 }
 
@@ -88,7 +87,7 @@ function record(entry: UndoRedoConfiguration): void {
 
 /** An edit that fails leaves no trace in the history; the error reaches the caller. */
 export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
-	const { executeRedo, objects } = configuration;
+	const { executeRedo } = configuration;
 	if (executeRedo) {
 		try {
 			run(configuration, "redo");
@@ -103,7 +102,7 @@ export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
 	if (executeRedo) {
 		tell(configuration);
 	} else {
-		onEditedObservable.notify({ objects, isShown: true });
+		onEditedObservable.notify({ isShown: true });
 	}
 }
 

@@ -136,5 +136,5 @@ export function appendTracks(object: Animatable, tracks: readonly Animation[]): 
 		turnByAngles(object, track.targetProperty);
 	}
 	object.animations.push(...tracks);
-	tellFollowers(object);
+	tellFollowers();
 }

@@ -35,6 +35,6 @@ export function runListedEdit(edit: Edit): void {
 }
 
 /** Says that objects have changed by what is no step of the history, such as the switch of a row. */
-export function tellFollowers(...objects: object[]): void {
-	onEditedObservable.notify({ objects, isShown: false });
+export function tellFollowers(): void {
+	onEditedObservable.notify({ isShown: false });
 }

@@ -1,4 +1,4 @@
-import { updateAllLights } from "../../tools/light/shadows.ts";
+import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { updateIblShadowsRenderPipeline } from "../../tools/rendering/ibl-shadows.ts";
 import { onEditedObservable, onRedoObservable, onUndoObservable } from "../../tools/undoredo.ts";
 import type { EditorWindow } from "../editor-window.ts";
@@ -6,8 +6,6 @@ import { keepSelectionTogether } from "./select-object.ts";
 
 /** All edits of one frame. */
 export interface Edits {
-	/** What they changed, brought or took away; null when that isn't known. */
-	readonly objects: ReadonlySet<object> | null;
 	/** Each was made in the place where it shows, such as a field of the inspector. */
 	readonly areShown: boolean;
 }
@@ -16,7 +14,8 @@ type Follower = (editor: EditorWindow, edits: Edits) => unknown;
 
 /** Each brings up to date what it is named after. To add one, put it in here. */
 const followers: Record<string, Follower> = {
-	shadows: ({ layout: { preview } }) => preview.scene && updateAllLights(preview.scene),
+	// The maps themselves are kept current by the engine, but an edit may have brought a light.
+	shadows: ({ layout: { preview } }) => preview.scene && limitShadowsByRange(preview.scene),
 	surroundingsShadows: ({ layout: { preview } }) => preview.scene && updateIblShadowsRenderPipeline(preview.scene),
 	tree: ({ layout }) => void layout.graph.refresh(),
 	selection: (editor, { areShown }) => !areShown && keepSelectionTogether(editor),
@@ -29,13 +28,11 @@ const followers: Record<string, Follower> = {
 
 /** Lets the followers hear of the edits, once a frame. */
 export function followEdits(editor: EditorWindow): void {
-	let objects: Set<object> | null = new Set();
 	let areShown = true;
 	let isWaiting = false;
 
 	const tell = () => {
-		const edits = { objects, areShown };
-		objects = new Set();
+		const edits = { areShown };
 		areShown = true;
 		isWaiting = false;
 		for (const follow of Object.values(followers)) {
@@ -48,15 +45,8 @@ export function followEdits(editor: EditorWindow): void {
 			requestAnimationFrame(tell);
 		}
 	};
-	onEditedObservable.add((edit) => {
-		if (edit.objects) {
-			for (const object of edit.objects) {
-				objects?.add(object);
-			}
-		} else {
-			objects = null;
-		}
-		areShown &&= edit.isShown;
+	onEditedObservable.add(({ isShown }) => {
+		areShown &&= isShown;
 		wait();
 	});
 	// Plug-ins that change the scene by other ways notify these themselves.

@@ -21,7 +21,7 @@ export function mergeMeshes(editor: EditorWindow, meshes: Mesh[], parent: Node |
 				configureImportedMaterial(merged.material);
 			}
 			merged.parent = parent;
-			tellFollowers(merged);
+			tellFollowers();
 		}
 	} catch (error) {
 		editor.layout.console.error(`The meshes could not be merged: ${reasonOf(error)}`);

@@ -24,7 +24,7 @@ export function toggleLocked(editor: EditorWindow, object: GraphObject): void {
 			locked ? node.detachControl() : node.attachControl(true);
 		}
 	}
-	tellFollowers(...nodes);
+	tellFollowers();
 }
 
 export function toggleSerializable(editor: EditorWindow, object: GraphObject): void {
@@ -33,7 +33,7 @@ export function toggleSerializable(editor: EditorWindow, object: GraphObject): v
 	for (const node of nodes) {
 		setNodeSerializable(node, serializable);
 	}
-	tellFollowers(...nodes);
+	tellFollowers();
 }
 
 /** A click on one of several selected nodes switches them all to the same state. */
@@ -46,5 +46,5 @@ export function toggleEnabled(editor: EditorWindow, clicked: GraphObject & { isE
 	for (const node of switched) {
 		node.setEnabled(enabled);
 	}
-	tellFollowers(...switched);
+	tellFollowers();
 }

@@ -4,7 +4,7 @@ import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { CollisionMesh } from "../../kinds/mesh/collision-mesh.ts";
 import { getRootSceneLink, listLinks, SceneLinkNode } from "../../kinds/scene-link/scene-link-node.ts";
-import { updateAllLights } from "../../tools/light/shadows.ts";
+import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 import { markAsLinked } from "../../tools/node/linked.ts";
 import { projectConfiguration } from "../../tools/project-configuration.ts";
@@ -147,7 +147,7 @@ async function showScene(editor: EditorWindow, link: SceneLinkNode, chain: Chain
 		for (const light of clustered) {
 			editor.layout.preview.clusteredLightContainer?.addLight(light);
 		}
-		updateAllLights(scene);
+		limitShadowsByRange(scene);
 		updateIblShadowsRenderPipeline(scene);
 	} catch (error) {
 		content.dispose();

@@ -2,7 +2,7 @@ import { paths } from "desktop-shell/page";
 import { type Scene, SceneLoader } from "korvale";
 import { toast } from "sonner";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { updateAllLights } from "../../tools/light/shadows.ts";
+import { limitShadowsByRange } from "../../tools/light/shadows.ts";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
 import { onSceneOpenedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -46,7 +46,7 @@ export async function loadScene(editor: EditorWindow, projectPath: string, scene
 		await reader.breath.pause();
 		await forceCompileAllSceneMaterials(scene);
 		await reader.breath.take();
-		updateAllLights(scene);
+		limitShadowsByRange(scene);
 		updateIblShadowsRenderPipeline(scene);
 		preview.loadedScenePath = scenePath;
 		onSceneOpenedObservable.notify();

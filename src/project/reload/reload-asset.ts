@@ -66,7 +66,7 @@ export async function reloadAsset(editor: EditorWindow, absolutePath: string): P
 	const type = getReloadableAssetType(absolutePath);
 	const reloaded = type ? await reloadable[type].reload(editor, absolutePath.replaceAll("\\", "/")) : 0;
 	if (reloaded > 0) {
-		onEditedObservable.notify({ objects: undefined, isShown: false });
+		onEditedObservable.notify({ isShown: false });
 	}
 	return { path: getProjectRelativePath(absolutePath), type, reloaded };
 }
@@ -82,7 +82,7 @@ async function followSavedScene(editor: EditorWindow, scenePath: string) {
 		});
 	}
 	if ((await reloadSceneLinks(editor, scenePath)) > 0) {
-		onEditedObservable.notify({ objects: undefined, isShown: false });
+		onEditedObservable.notify({ isShown: false });
 	}
 }
 

@@ -22,9 +22,12 @@ export function updateLightShadowMapRefreshRate(light: Light): void {
 	}
 }
 
+export function limitShadowsByRange(scene: Scene): void {
+	scene.lights.forEach(updatePointLightShadowMapRenderListPredicate);
+}
+
+/** For scenes of plug-ins: in the one that is edited, all maps follow whatever changes. */
 export function updateAllLights(scene: Scene): void {
-	for (const light of scene.lights) {
-		updateLightShadowMapRefreshRate(light);
-		updatePointLightShadowMapRenderListPredicate(light);
-	}
+	scene.lights.forEach(updateLightShadowMapRefreshRate);
+	limitShadowsByRange(scene);
 }

@@ -151,7 +151,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		this._showTime(time);
 		showFrame(object, time);
 		clearTimeout(this._restTimer);
-		this._restTimer = setTimeout(() => tellFollowers(object), rest);
+		this._restTimer = setTimeout(tellFollowers, rest);
 	}
 
 	private _showTime(time: number) {

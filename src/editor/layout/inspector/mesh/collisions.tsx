@@ -88,7 +88,7 @@ class Collider {
 
 	/** The tree has other rows now. The inspector stays as it is, under the pointer. */
 	private _tell() {
-		onEditedObservable.notify({ objects: [this._mesh], isShown: true });
+		onEditedObservable.notify({ isShown: true });
 		this._redraw();
 	}
 }
