@@ -3,8 +3,9 @@
 import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, relative, sep } from "node:path";
 import { installMissing } from "./install.mjs";
+import { listSecondTries, measureStages } from "./test-report.mjs";
 
 await installMissing({ browser: true });
 
@@ -13,8 +14,13 @@ const run = (program, args) => spawnSync(program, args, { stdio: "inherit", shel
 
 let passed = 0;
 let failed = 0;
+/** What each part of this run took, in milliseconds. */
+const stages = {};
+
 function check(name, program, args) {
+	const start = Date.now();
 	const ok = run(program, args);
+	stages[name] = Date.now() - start;
 	console.log(`${ok ? "ok" : "FAILED"}: ${name}`);
 	ok ? passed++ : failed++;
 }
@@ -31,13 +37,20 @@ const results = mkdtempSync(join(tmpdir(), "korvale-tests-"));
 const report = join(results, "report.json");
 const ok = run(bin("vitest"), ["run", "--reporter=default", "--reporter=json", `--outputFile.json=${report}`, ...extra]);
 let failedTests = 0;
+let secondTries = [];
 try {
-	const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(report, "utf8"));
+	const result = JSON.parse(readFileSync(report, "utf8"));
+	const { numPassedTests, numFailedTests, testResults } = result;
 	const brokenFiles = testResults.filter(
 		(file) => file.status === "failed" && file.assertionResults.every((test) => test.status !== "failed"),
 	);
 	passed += numPassedTests;
 	failedTests = numFailedTests + brokenFiles.length;
+	for (const file of testResults) {
+		file.name = relative(process.cwd(), file.name).split(sep).join("/");
+	}
+	Object.assign(stages, measureStages(result));
+	secondTries = listSecondTries(result);
 } catch (error) {
 	console.error(`The tests left no report: ${error.message}`);
 }
@@ -45,5 +58,12 @@ try {
 failed += ok ? failedTests : Math.max(1, failedTests);
 rmSync(results, { recursive: true, force: true });
 
+for (const [name, milliseconds] of Object.entries(stages)) {
+	console.log(`${name}: ${Math.round(milliseconds / 1000)} s`);
+}
+for (const name of secondTries) {
+	console.log(`Failed at first: ${name}`);
+}
+console.log(`${secondTries.length} passed at the second try only`);
 console.log(`${passed} passed, ${failed} failed`);
 process.exitCode = failed > 0 ? 1 : 0;
