@@ -2,6 +2,7 @@
 
 export { getAnimationTypeForObject } from "./animation/animation-type.ts";
 export { type AtlasFrame, getAtlasImage, normalizeAtlasJson } from "./atlas.ts";
+export * from "./cinematic/index.ts";
 export * from "./effects/index.ts";
 export { findGuiPicture } from "./guis.ts";
 export { type LoadSceneOptions, loadScene } from "./loading/load-scene.ts";

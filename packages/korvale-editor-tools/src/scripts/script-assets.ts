@@ -1,7 +1,9 @@
 // Files of the project that scripts name as values. They are loaded before any script starts.
 
 import { GetClass, LoadFile, Material, type PlainRecord, type Scene } from "korvale";
+import { parseCinematic } from "../cinematic/read.ts";
 import { parseRagdollConfiguration } from "../ragdolls.ts";
+import { getPlacedSound } from "../sounds.ts";
 
 export interface ScriptAssetSource {
 	scene: Scene;
@@ -32,10 +34,19 @@ async function loadRagdoll(source: ScriptAssetSource): Promise<unknown> {
 	return record;
 }
 
+/** What the game doesn't have costs only its own track. */
+async function loadCinematic(source: ScriptAssetSource): Promise<unknown> {
+	return parseCinematic(await loadJson(source), source.scene, {
+		getSound: getPlacedSound,
+		tell: (fault) => console.warn(`"${source.path}": ${fault}`),
+	});
+}
+
 /** By the ending of the file. Modules that are imported for their effect add theirs. */
 const loaders = new Map<string, LoadAsset>([
 	[".material", loadMaterial],
 	[".ragdoll", loadRagdoll],
+	[".cinematic", loadCinematic],
 	// What `loadScene` takes as the name of the file.
 	[".scene", async ({ path }) => `${path.slice(path.lastIndexOf("/") + 1).replace(/\..*$/, "")}.korvale`],
 ]);

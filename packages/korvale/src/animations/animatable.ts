@@ -1,7 +1,7 @@
 import { Observable } from "../misc/observable.ts";
 import type { Animation } from "./animation.ts";
 import { Mixer } from "./mixer.ts";
-import { RunningAnimation } from "./runningAnimation.ts";
+import { type DueEvent, RunningAnimation } from "./runningAnimation.ts";
 
 export interface AnimatableOptions {
 	from: number;
@@ -9,6 +9,12 @@ export interface AnimatableOptions {
 	loop?: boolean;
 	speedRatio?: number;
 	onEnd?: () => void;
+}
+
+/** All that runs in a scene. */
+interface Player {
+	readonly running: readonly Animatable[];
+	forget(animatable: Animatable): void;
 }
 
 /** Animations running on one object. Made by `Scene.beginAnimation` and its like. */
@@ -21,23 +27,25 @@ export class Animatable {
 	toFrame: number;
 	readonly onAnimationEndObservable = new Observable<Animatable>();
 
-	private _running: RunningAnimation[];
+	private readonly _running: readonly RunningAnimation[];
 	private _weight: number | null = null;
 	private _isPaused = false;
 	private _hasEnded = false;
 	/** The first frame shows the start itself. */
 	private _isFresh = true;
+	/** It was paused. What lasts goes on. */
+	private _isResumed = false;
 	private _onEnd?: () => void;
-	private _remove: (animatable: Animatable) => void;
+	private _player: Player;
 
-	constructor(target: object, animations: Animation[], options: AnimatableOptions, remove: (animatable: Animatable) => void) {
+	constructor(target: object, animations: Animation[], options: AnimatableOptions, player: Player) {
 		this.target = target;
 		this.fromFrame = options.from;
 		this.toFrame = options.to;
 		this.loopAnimation = options.loop ?? false;
 		this.speedRatio = options.speedRatio ?? 1;
 		this._onEnd = options.onEnd;
-		this._remove = remove;
+		this._player = player;
 		this._running = animations.map((animation) => new RunningAnimation(animation, target));
 		this._placeAtStart();
 	}
@@ -86,6 +94,7 @@ export class Animatable {
 
 	/** Goes on after a pause. */
 	restart(): void {
+		this._isResumed = this._isPaused;
 		this._isPaused = false;
 	}
 
@@ -105,10 +114,15 @@ export class Animatable {
 		this._show(frame);
 	}
 
+	/** One that has a weight shares the property with all others that have one, as while they play. */
 	private _show(frame: number): void {
 		const mixer = new Mixer();
-		for (const running of this._running) {
-			running.show(frame, mixer, this._weight);
+		const isAlone = this._weight === null || this._hasEnded;
+		const isSharing = ({ target, _weight }: Animatable) => target === this.target && _weight !== null;
+		for (const shown of isAlone ? [this] : this._player.running.filter(isSharing)) {
+			for (const running of shown._running) {
+				running.show(shown === this ? frame : shown.masterFrame, mixer, shown._weight);
+			}
 		}
 		mixer.write();
 	}
@@ -119,7 +133,7 @@ export class Animatable {
 			return;
 		}
 		this._hasEnded = true;
-		this._remove(this);
+		this._player.forget(this);
 		this._onEnd?.();
 		this.onAnimationEndObservable.notify(this);
 		this.onAnimationEndObservable.clear();
@@ -136,17 +150,22 @@ export class Animatable {
 	}
 
 	/** Called by the scene once a frame. True when the end is reached; the caller then stops it. */
-	advance(milliseconds: number, mixer: Mixer): boolean {
+	advance(milliseconds: number, mixer: Mixer, due: DueEvent[]): boolean {
 		if (this._isPaused || this._hasEnded) {
 			return false;
 		}
-		const seconds = this._isFresh ? 0 : (milliseconds / 1000) * this.speedRatio;
+		const isFresh = this._isFresh;
+		const seconds = isFresh ? 0 : (milliseconds / 1000) * this.speedRatio;
 		this._isFresh = false;
+		const isResumed = this._isResumed;
+		this._isResumed = false;
 		let isOver = true;
 		for (const running of this._running) {
 			const frames = seconds * (running.animation.framePerSecond || 60);
 			const { fromFrame, toFrame, loopAnimation, _weight } = this;
+			const { passed } = running;
 			const isDone = running.advance(frames, fromFrame, toFrame, loopAnimation, this.speedRatio < 0, mixer, _weight);
+			running.collectEvents(due, fromFrame, toFrame, isFresh ? null : passed, isResumed);
 			isOver = isOver && isDone;
 		}
 		return isOver;

@@ -13,6 +13,18 @@ export interface AnimationKey {
 	interpolation?: number;
 }
 
+/** What happens at a frame. */
+export interface AnimationEvent {
+	frame: number;
+	/**
+	 * It lasts until here: an animation that begins in between, or goes on there after a pause, calls as well. Without it, the
+	 * event is over with its frame.
+	 */
+	end?: number;
+	/** Gets the frame that is shown now: a slow picture may have passed over some. */
+	action(frame: number): void;
+}
+
 /** Lists made by hand are shorter. Longer ones are recordings, which are sorted. */
 const longestByHand = 64;
 
@@ -56,6 +68,11 @@ export class Animation {
 		matrixInterpolation.isOn = value;
 	}
 
+	/** The mean of values of one type. The weights together are 1. */
+	static Mix(dataType: number, values: readonly unknown[], weights: readonly number[]): unknown {
+		return kindOf(dataType).combine(values, weights);
+	}
+
 	name: string;
 	targetProperty: string;
 	framePerSecond: number;
@@ -65,6 +82,11 @@ export class Animation {
 	enableBlending = false;
 	/** Share of the way that a frame of 1/60 s adds while it glides in. */
 	blendingSpeed = 0.01;
+
+	/**
+	 * Called in the order of their frames while the animation plays, each once whenever it passes. Going to a frame calls nothing.
+	 */
+	events: readonly AnimationEvent[] | null = null;
 
 	private _keys: AnimationKey[] = [];
 	private _easingFunction: EasingFunction | null = null;

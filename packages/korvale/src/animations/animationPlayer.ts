@@ -1,6 +1,7 @@
 import { Animatable, type AnimatableOptions } from "./animatable.ts";
 import type { Animation } from "./animation.ts";
 import { Mixer } from "./mixer.ts";
+import type { DueEvent } from "./runningAnimation.ts";
 
 /** The animations of one scene, which its frames move on. */
 export class AnimationPlayer {
@@ -9,14 +10,17 @@ export class AnimationPlayer {
 	private readonly _mixer = new Mixer();
 
 	begin(target: object, animations: Animation[], options: AnimatableOptions): Animatable {
-		const animatable = new Animatable(target, animations, options, (ended) => {
-			const index = this.running.indexOf(ended);
-			if (index >= 0) {
-				this.running.splice(index, 1);
-			}
-		});
+		const animatable = new Animatable(target, animations, options, this);
 		this.running.push(animatable);
 		return animatable;
+	}
+
+	/** It has ended. */
+	forget(animatable: Animatable): void {
+		const index = this.running.indexOf(animatable);
+		if (index >= 0) {
+			this.running.splice(index, 1);
+		}
 	}
 
 	stop(target: object): void {
@@ -39,8 +43,12 @@ export class AnimationPlayer {
 			return;
 		}
 		// What a callback begins now starts with the next frame.
-		const ended = this.running.slice().filter((animatable) => animatable.advance(milliseconds, this._mixer));
+		const due: DueEvent[] = [];
+		const ended = this.running.slice().filter((animatable) => animatable.advance(milliseconds, this._mixer, due));
 		this._mixer.write();
+		for (const { event, frame } of due) {
+			event.action(frame);
+		}
 		for (const animatable of ended) {
 			animatable.stop();
 		}

@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { NullEngine } from "../engine/nullEngine.ts";
 import { Color3 } from "../maths/color.ts";
 import { Matrix } from "../maths/matrix.ts";
+import { Quaternion } from "../maths/quaternion.ts";
 import { Vector3 } from "../maths/vector3.ts";
 import { GetClass } from "../misc/registries.ts";
 import { Scene } from "../scene/scene.ts";
@@ -102,10 +103,73 @@ describe("between keys", () => {
 		expect(animation.evaluate(2.5)).toBeCloseTo(0.0625);
 	});
 
+	const turnBy = (angle: number) => new Vector3(0, angle, 0).toQuaternion();
+
+	test("with flat tangents quaternions take the short way, whatever their signs", () => {
+		const [from, to] = [turnBy(0), turnBy(0.2).scale(-1)];
+		const keys = [
+			{ frame: 0, value: from, outTangent: new Quaternion(0, 0, 0, 0) },
+			{ frame: 10, value: to, inTangent: new Quaternion(0, 0, 0, 0) },
+		];
+		const halfway = animate("turn", keys, 1, Animation.ANIMATIONTYPE_QUATERNION).evaluate(5) as Quaternion;
+		expect(halfway.toEulerAngles().y).toBeCloseTo(0.1);
+	});
+
+	test("with flat tangents matrices keep their shape", () => {
+		const flat = Matrix.FromArray(new Float64Array(16));
+		const keys = [
+			{ frame: 0, value: new Matrix(), outTangent: flat },
+			{ frame: 10, value: turnBy(2.83).toRotationMatrix(), inTangent: flat },
+		];
+		const halfway = animate("matrix", keys, 1, Animation.ANIMATIONTYPE_MATRIX).evaluate(5) as Matrix;
+		expect(halfway.determinant()).toBeCloseTo(1);
+	});
+
 	test("matrices move by their parts", () => {
 		const turned = new Vector3(0, Math.PI / 2, 0).toQuaternion().toRotationMatrix();
 		const halfway = animate("matrix", line(new Matrix(), turned), 1, Animation.ANIMATIONTYPE_MATRIX).evaluate(5) as Matrix;
 		expect(halfway.determinant()).toBeCloseTo(1);
+	});
+});
+
+describe("events", () => {
+	const calls: string[] = [];
+	beforeEach(() => void calls.splice(0));
+
+	function play(from = 0, loop = false, speedRatio = 1) {
+		const animation = animate("position.x", line(0, 10));
+		animation.events = [
+			{ frame: 7, action: () => calls.push("late") },
+			{ frame: 3, action: (frame) => calls.push(`early at ${frame}`) },
+			{ frame: 0, action: () => calls.push("first") },
+			{ frame: 1, end: 6, action: (frame) => calls.push(`lasting at ${frame}`) },
+		];
+		return scene.beginDirectAnimation(target, [animation], from, 10, loop, speedRatio);
+	}
+
+	test.each([
+		["each once and in order", () => play(), 20, ["first", "lasting at 1", "early at 3", "late"]],
+		["when a picture passes over them", () => play(0, false, 8), 2, ["first", "lasting at 8", "early at 8", "late"]],
+		["backwards", () => play(0, false, -1), 20, ["late", "early at 3", "lasting at 1", "first"]],
+		["in every round", () => play(0, true, 5), 4, ["first", "lasting at 5", "early at 5", "late", "first", "lasting at 5", "early at 5"]],
+		["from the middle, with what still lasts", () => play(3), 3, ["lasting at 3", "early at 3"]],
+	])("come %s", (_, begin, frames, expected) => {
+		begin();
+		render(frames);
+		expect(calls).toEqual(expected);
+	});
+
+	test("don't come when somebody only looks at a frame", () => {
+		const animatable = play();
+		animatable.pause();
+		animatable.goToFrame(3);
+		render(2);
+		animatable.goToFrame(9);
+		expect(calls).toEqual([]);
+		animatable.goToFrame(4);
+		animatable.restart();
+		render(1);
+		expect(calls).toEqual(["lasting at 4"]);
 	});
 });
 
@@ -251,6 +315,15 @@ describe("groups", () => {
 		group.goToFrame(5);
 		expect(target.position.x).toBeCloseTo(5);
 		expect([group.speedRatio, group.loopAnimation, group.isStarted]).toEqual([2, true, false]);
+	});
+
+	test("share a frame that one goes to as they share it while they play", () => {
+		target.position.x = 100;
+		make("a", line(10, 10)).start(true).weight = 0.5;
+		const other = make("b", line(20, 20)).start(true);
+		other.weight = 0.5;
+		other.goToFrame(5);
+		expect(target.position.x).toBe(15);
 	});
 
 	test("mix by weight", () => {

@@ -1,6 +1,6 @@
 import type { Quaternion } from "../maths/quaternion.ts";
 import { refusedNames } from "../misc/propertyPath.ts";
-import { Animation } from "./animation.ts";
+import { Animation, type AnimationEvent } from "./animation.ts";
 import type { Mixer } from "./mixer.ts";
 import { kindOf, ValueType } from "./valueTypes.ts";
 
@@ -10,6 +10,19 @@ interface Copyable {
 	constructor: unknown;
 }
 
+/** An event whose frame has come. */
+export interface DueEvent {
+	event: AnimationEvent;
+	/** The frame that is shown now. */
+	frame: number;
+}
+
+/** A sixtieth of a second can't be told exactly, and hundreds of them would miss the frame of a cut by a hair. */
+const toExactFrame = (frame: number): number => {
+	const whole = Math.round(frame);
+	return Math.abs(frame - whole) < 1e-6 ? whole : frame;
+};
+
 /** One for all: a crowd's frame takes as long as the objects that it has to look at. */
 const direct: readonly string[] = [];
 
@@ -17,6 +30,9 @@ const direct: readonly string[] = [];
 export class RunningAnimation {
 	/** Frames gone since the start, in playing direction. */
 	private _passed = 0;
+	/** By how many frames the last step went on, and how often it began anew. */
+	private _moved = 0;
+	private _turns = 0;
 	/** What earlier repetitions have added, in relative mode. */
 	private _base: unknown = null;
 	private _original: unknown;
@@ -118,7 +134,9 @@ export class RunningAnimation {
 	/** Goes on by some frames (back, when negative) and writes the value. True when the end is reached. */
 	advance(frames: number, from: number, to: number, loop: boolean, isBackwards: boolean, mixer: Mixer, weight: number | null): boolean {
 		const span = Math.abs(to - from);
-		this._passed += frames;
+		this._passed = toExactFrame(this._passed + frames);
+		this._moved = frames;
+		this._turns = 0;
 		const isOver = isBackwards ? this._passed <= 0 : this._passed >= span;
 		const holdsEnd = !loop || span === 0 || this.animation.loopMode === Animation.ANIMATIONLOOPMODE_CONSTANT;
 		if (holdsEnd) {
@@ -127,12 +145,49 @@ export class RunningAnimation {
 			// Played backwards, a repetition begins with the last frame and ends with the first.
 			const turns = isBackwards ? Math.ceil(this._passed / span) - 1 : Math.floor(this._passed / span);
 			this._passed -= turns * span;
+			this._turns = turns;
 			if (turns !== 0 && this.animation.loopMode === Animation.ANIMATIONLOOPMODE_RELATIVE) {
 				this._addTurns(turns, from, to);
 			}
 		}
 		this._show(from + (to >= from ? this._passed : -this._passed), mixer, weight, Math.abs(frames));
 		return !loop && isOver;
+	}
+
+	/**
+	 * Adds the events between two places on the way, in playing order: those after the first, up to the second. Where the
+	 * animation begins (`passed` is null), those of its first frame and what has begun before and still lasts.
+	 */
+	collectEvents(due: DueEvent[], from: number, to: number, passed: number | null, isResumed: boolean): void {
+		const { events } = this.animation;
+		if (!events) {
+			return;
+		}
+		const toFrame = (place: number) => from + (to >= from ? place : -place);
+		const frame = toFrame(this._passed);
+		const before = passed === null ? frame : toFrame(passed);
+		const add = (events: readonly AnimationEvent[]) => due.push(...events.map((event) => ({ event, frame })));
+		if (passed === null || isResumed) {
+			add(events.filter(({ frame: start, end = start }) => start < before && before < end));
+		}
+		if (passed === null) {
+			add(events.filter((event) => event.frame === frame));
+			return;
+		}
+		const isForwards = this._moved >= 0 === to >= from;
+		const pass = (start: number, end: number, isFromStart = false) => {
+			const [low, high] = isForwards ? [start, end] : [end, start];
+			const passed = events.filter((event) => event.frame >= low && event.frame <= high && (isFromStart || event.frame !== start));
+			add(passed.sort((a, b) => (isForwards ? a.frame - b.frame : b.frame - a.frame)));
+		};
+		if (this._turns === 0) {
+			pass(before, frame);
+			return;
+		}
+		// Through the end, and on from the start. Of a picture that took several rounds, only the last one counts.
+		const [first, last] = this._moved >= 0 ? [from, to] : [to, from];
+		pass(before, last);
+		pass(first, frame, true);
 	}
 
 	/** Writes the value of a frame at once. */

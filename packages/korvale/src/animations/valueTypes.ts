@@ -98,7 +98,8 @@ export function kindOf(dataType: number): ValueKind<unknown> {
 }
 
 /**
- * The Hermite curve between two keys. Quaternion tangents are no turns, so their parts are added as they are.
+ * The Hermite curve between two keys. Quaternion tangents are no turns, so their parts are added as they are. The parts of a
+ * matrix would lose its shape: it moves as without tangents, only eased, and they are added to that.
  */
 export function hermite(
 	dataType: number,
@@ -110,8 +111,12 @@ export function hermite(
 	t: number,
 ): unknown {
 	const [t2, t3] = [t * t, t * t * t];
-	const values = [from, to];
-	const factors = [2 * t3 - 3 * t2 + 1, 3 * t2 - 2 * t3];
+	const eased = 3 * t2 - 2 * t3;
+	const isMatrix = dataType === ValueType.Matrix;
+	// A quaternion and its negative are the same turn: the way to the nearer one is the short way.
+	const side = dataType === ValueType.Quaternion && (from as Quaternion).dot(to as Quaternion) < 0 ? -1 : 1;
+	const values = isMatrix ? [kindOf(dataType).lerp(from, to, eased)] : [from, to];
+	const factors = isMatrix ? [1] : [1 - eased, eased * side];
 	// A missing tangent counts as flat.
 	if (outTangent !== null && outTangent !== undefined) {
 		values.push(outTangent);
@@ -119,10 +124,10 @@ export function hermite(
 	}
 	if (inTangent !== null && inTangent !== undefined) {
 		values.push(inTangent);
-		factors.push((t3 - t2) * span);
+		factors.push((t3 - t2) * span * side);
 	}
 	if (dataType === ValueType.Quaternion) {
-		return (quaternionBase.combine(values as Quaternion[], factors) as Quaternion).normalize();
+		return quaternionBase.combine(values as Quaternion[], factors).normalize();
 	}
 	return kindOf(dataType).combine(values, factors);
 }

@@ -10,6 +10,8 @@ export interface SoundPlayOptions {
 	loop?: boolean;
 	/** Seconds from the beginning of the file. */
 	startOffset?: number;
+	/** Seconds after which it ends, if the file doesn't before. */
+	duration?: number | undefined;
 }
 
 /** The scene may end while a sound is loaded. */
@@ -108,7 +110,7 @@ export class Sound {
 	// ── Playing ──
 
 	/** From the beginning, or from the given second. A sound has one voice: it starts anew when it plays already. */
-	play({ loop = false, startOffset = 0 }: SoundPlayOptions = {}): void {
+	play({ loop = false, startOffset = 0, duration }: SoundPlayOptions = {}): void {
 		const own = this[links];
 		if (own.isDisposed) {
 			return;
@@ -129,7 +131,7 @@ export class Sound {
 				this.stop();
 			}
 		};
-		voice.start(0, Math.min(Math.max(0, startOffset), this.buffer.duration));
+		voice.start(0, Math.min(Math.max(0, startOffset), this.buffer.duration), duration);
 		own.voice = voice;
 	}
 

@@ -1,0 +1,199 @@
+import { Animation, type AnimationEvent, AnimationGroup, Observable, type Scene, type TransformNode, Vector3 } from "korvale";
+import { GroupsAnimation } from "./groups-animation.ts";
+import { getCinematicGroupLength, getCinematicKeyFrame, getCinematicSoundLength } from "./keys.ts";
+import { getCinematicTarget, getCinematicValueType } from "./read.ts";
+import { createTrackAnimation, toAnimationKeys } from "./track-animation.ts";
+import type { Cinematic, CinematicEventData, CinematicSound, CinematicTrack, PlayableSound } from "./types.ts";
+
+/** The last frame on which anything of the film happens. */
+export function getLastCinematicFrame({ tracks }: Cinematic): number {
+	const ends = tracks.flatMap(({ keyFrameAnimations = [], keyFrameEvents = [], animationGroups = [], sounds = [] }) => [
+		...[...keyFrameAnimations, ...keyFrameEvents].map(getCinematicKeyFrame),
+		...animationGroups.map((key) => key.frame + getCinematicGroupLength(key)),
+		...sounds.map((key) => key.frame + getCinematicSoundLength(key)),
+	]);
+	return ends.reduce((last, end) => Math.max(last, end), 0);
+}
+
+/**
+ * A film as an animation group. Going to a frame shows it; playing also lets sounds and events happen. Animation groups of the
+ * scene move as the film's frames say, and are never started themselves.
+ */
+export class CinematicAnimationGroup extends AnimationGroup {
+	/** Told the names of events when their frames come. */
+	readonly onEventObservable = new Observable<string>();
+
+	private readonly _sounds = new Set<PlayableSound>();
+	private readonly _moved = new Map<CinematicTrack, Animation[]>();
+	private _groupsAnimations: GroupsAnimation[] = [];
+	private _isSeeking = false;
+
+	constructor(cinematic: Cinematic, scene: Scene, ignoreSounds: boolean) {
+		super(cinematic.name ?? "", scene);
+		this.doNotSerialize = true;
+		const events = cinematic.tracks.flatMap((track) => this._getEvents(track, cinematic, ignoreSounds));
+		const clock = new Animation("frame", "frame", 60, Animation.ANIMATIONTYPE_FLOAT);
+		const last = getLastCinematicFrame(cinematic);
+		clock.setKeys([0, last].map((frame) => ({ frame, value: frame })));
+		clock.events = events.sort((a, b) => a.frame - b.frame);
+		this.addTargetedAnimation(clock, { frame: 0 });
+		for (const track of cinematic.tracks) {
+			this._animateProperty(track);
+			if (!ignoreSounds && track.sound && track.soundVolume?.length) {
+				this._animate(track, track.sound, createTrackAnimation("volume", Animation.ANIMATIONTYPE_FLOAT, track.soundVolume));
+			}
+		}
+		this._animateGroups(cinematic);
+		this.from = 0;
+		this.to = last;
+	}
+
+	private _animate(track: CinematicTrack, target: object, animation: Animation): void {
+		this._moved.set(track, [...(this._moved.get(track) ?? []), animation]);
+		this.addTargetedAnimation(animation, target);
+	}
+
+	private _animateProperty(track: CinematicTrack): void {
+		const { propertyPath, keyFrameAnimations: keys } = track;
+		const target = getCinematicTarget(track);
+		if (!target || !propertyPath || !keys?.length) {
+			return;
+		}
+		const type = getCinematicValueType(target, propertyPath);
+		const first = keys[0]!;
+		// The property may have become another one since: a value of its former type would spoil the object.
+		if (type !== null && type === getCinematicValueType("key1" in first ? first.key1 : first, "value")) {
+			this._animate(track, target, createTrackAnimation(propertyPath, type, keys));
+		}
+	}
+
+	private _animateGroups({ tracks }: Cinematic): void {
+		const made = new Map<object, Map<string, GroupsAnimation>>();
+		for (const track of tracks.filter(({ animationGroup, animationGroups }) => animationGroup && animationGroups?.length)) {
+			for (const { animation, target } of track.animationGroup!.targetedAnimations) {
+				const paths = made.get(target) ?? new Map<string, GroupsAnimation>();
+				made.set(target, paths);
+				let joint = paths.get(animation.targetProperty);
+				if (!joint) {
+					joint = new GroupsAnimation(target, animation.targetProperty, animation.dataType);
+					paths.set(animation.targetProperty, joint);
+					this._groupsAnimations.push(joint);
+					this.addTargetedAnimation(joint, target);
+				}
+				joint.add(animation, track);
+			}
+		}
+	}
+
+	private _getEvents(track: CinematicTrack, { framesPerSecond }: Cinematic, ignoreSounds: boolean): AnimationEvent[] {
+		const { sound, sounds = [], keyFrameEvents = [] } = track;
+		const heard = sound && !ignoreSounds ? sounds : [];
+		return [
+			...heard.map((key) => ({
+				frame: key.frame,
+				end: key.frame + getCinematicSoundLength(key),
+				action: (frame: number) => this._playSound(sound!, key, frame - key.frame, framesPerSecond || 60),
+			})),
+			...keyFrameEvents.map(({ frame, data }) => ({ frame, action: () => data && this._apply(data) })),
+		];
+	}
+
+	private _playSound(sound: PlayableSound, key: CinematicSound, elapsed: number, rate: number): void {
+		const left = getCinematicSoundLength(key) - elapsed;
+		if (left > 0 && this.speedRatio > 0) {
+			this._sounds.add(sound);
+			sound.play({ startOffset: (key.startFrame + elapsed) / rate, duration: left / rate });
+		}
+	}
+
+	private _apply(data: CinematicEventData): void {
+		switch (data.type) {
+			case "event":
+				this.onEventObservable.notify(data.eventName);
+				break;
+			case "set-enabled":
+				data.node?.setEnabled?.(data.value);
+				break;
+			case "apply-impulse":
+				this._push(data);
+		}
+	}
+
+	private _push({ mesh, radius, force, contactPoint }: CinematicEventData & { type: "apply-impulse" }): void {
+		const scene = this.getScene();
+		const isNear = (node: TransformNode) => radius === 0 || Vector3.Distance(node.getAbsolutePosition(), contactPoint) <= radius;
+		const pushed = mesh ? [mesh as unknown as TransformNode] : [...scene.meshes, ...scene.transformNodes].filter(isNear); // only these have bodies
+		for (const { physicsBody } of pushed) {
+			physicsBody?.applyImpulse(force, contactPoint);
+		}
+	}
+
+	/** Takes over the keys of a track that were moved or changed. False when the film must be made anew. */
+	renew(track: CinematicTrack): boolean {
+		const animations = this._moved.get(track);
+		const keys = track.keyFrameAnimations ?? track.soundVolume;
+		if (animations?.length !== 1 || !keys?.length || (track.keyFrameAnimations && track.soundVolume?.length)) {
+			return false;
+		}
+		animations[0]!.setKeys(toAnimationKeys(keys));
+		return true;
+	}
+
+	private _quieten(): void {
+		for (const sound of this._sounds) {
+			sound.stop();
+		}
+		this._sounds.clear();
+	}
+
+	override start(loop?: boolean, speedRatio?: number, from?: number, to?: number): this {
+		this._quieten();
+		for (const animation of this._groupsAnimations) {
+			animation.isPlaying = !this._isSeeking;
+			if (!this._isSeeking) {
+				animation.takeRest();
+			}
+		}
+		return super.start(loop, speedRatio, from, to);
+	}
+
+	override goToFrame(frame: number): this {
+		this._quieten();
+		this._isSeeking = true;
+		const modes = this._groupsAnimations.map(({ isPlaying }) => isPlaying);
+		for (const animation of this._groupsAnimations) {
+			animation.isPlaying = false;
+		}
+		super.goToFrame(frame);
+		for (const [index, animation] of this._groupsAnimations.entries()) {
+			animation.isPlaying = modes[index]!;
+		}
+		this._isSeeking = false;
+		return this;
+	}
+
+	override pause(): this {
+		this._quieten();
+		return super.pause();
+	}
+
+	override stop(): this {
+		this._quieten();
+		return super.stop();
+	}
+
+	override dispose(): void {
+		this._quieten();
+		this.onEventObservable.clear();
+		super.dispose();
+	}
+}
+
+/** The film as the scene can play it now: `generateCinematicAnimationGroup(this.intro, scene).play()`. */
+export function generateCinematicAnimationGroup(
+	cinematic: Cinematic,
+	scene: Scene,
+	{ ignoreSounds = false }: { ignoreSounds?: boolean } = {},
+): CinematicAnimationGroup {
+	return new CinematicAnimationGroup(cinematic, scene, ignoreSounds);
+}

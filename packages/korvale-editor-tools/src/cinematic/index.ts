@@ -1,0 +1,13 @@
+export { CinematicAnimationGroup, generateCinematicAnimationGroup, getLastCinematicFrame } from "./generate.ts";
+export * from "./keys.ts";
+export {
+	type CinematicPlace,
+	findCinematicObject,
+	getCinematicTarget,
+	getCinematicValueType,
+	parseCinematic,
+	parseCinematicTrack,
+	parseKeyFrameAnimations,
+} from "./read.ts";
+export type * from "./types.ts";
+export { parseCinematicKeyValue } from "./values.ts";

@@ -1,0 +1,217 @@
+import { Animation, GetPropertyByPath, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
+import { getAnimationTypeForObject } from "../animation/animation-type.ts";
+import { getDefaultRenderingPipeline, getVLSPostProcess } from "../running-effects.ts";
+import type {
+	Cinematic,
+	CinematicEventData,
+	CinematicGroup,
+	CinematicKeyEvent,
+	CinematicSound,
+	CinematicTrack,
+	CinematicValue,
+	CinematicValueKey,
+	EnabledObject,
+	PlayableSound,
+} from "./types.ts";
+import { parseCinematicKeyValue } from "./values.ts";
+
+/** Where a film is read. */
+export interface CinematicPlace {
+	/** The sound that is heard from this node. */
+	getSound(node: Node): PlayableSound | null;
+	/** Hears what of the file can't be used. */
+	tell(fault: string): void;
+}
+
+const isRecord = (value: unknown): value is PlainRecord => typeof value === "object" && value !== null && !Array.isArray(value);
+const isText = (value: unknown): value is string => typeof value === "string" && value !== "";
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** Nodes, the lights of a cluster among them, and particle systems. */
+export function findCinematicObject(scene: Scene, id: unknown): (EnabledObject & object) | null {
+	if (!isText(id)) {
+		return null;
+	}
+	const held = scene.lights.flatMap((light) => (light as { lights?: Node[] }).lights ?? []); // of a cluster
+	const found = scene.getNodeById(id) ?? held.find((light) => light.id === id) ?? scene.particleSystems.find((system) => system.id === id);
+	return (found as unknown as EnabledObject | undefined) ?? null; // each of them has a switch, or ignores events
+}
+
+/** The object that a track animates at present. */
+export function getCinematicTarget({ defaultRenderingPipeline, volumetricLightScattering, node }: CinematicTrack): object | null {
+	return (defaultRenderingPipeline ? getDefaultRenderingPipeline() : volumetricLightScattering ? getVLSPostProcess() : node) ?? null;
+}
+
+/** The engine's type of the animated property; null while there is none. */
+export function getCinematicValueType(target: object | null, path: string | undefined): number | null {
+	return target && path ? getAnimationTypeForObject(GetPropertyByPath(target, path)) : null;
+}
+
+const isFrame = (frame: unknown): boolean => Number.isFinite(frame) && (frame as number) >= 0;
+
+/** Reads each of them that is sound, and tells of the others. */
+function readEach<T>(list: unknown, what: string, { tell }: CinematicPlace, read: (record: PlainRecord) => T): T[] {
+	return listOf(list).flatMap((record, index) => {
+		try {
+			if (!isRecord(record)) {
+				throw new Error("it is no record");
+			}
+			return [read(record)];
+		} catch (error) {
+			if (error instanceof UnknownKeyError) {
+				throw error;
+			}
+			tell(`${what} ${index + 1} is left out: ${(error as Error).message}.`); // thrown here and by the reader of values
+			return [];
+		}
+	});
+}
+
+function check(isSound: boolean, fault: string): void {
+	if (!isSound) {
+		throw new Error(fault);
+	}
+}
+
+/** A file of another time or program. Nothing of it is used. */
+class UnknownKeyError extends Error {}
+
+const noFrame = (frame: unknown) => `${JSON.stringify(frame) ?? "nothing"} is no frame`;
+
+function readValue(record: PlainRecord, type: number): CinematicValue {
+	check(isRecord(record) && isFrame(record.frame), noFrame(record?.frame));
+	const value = parseCinematicKeyValue(record.value, type);
+	check(value !== null && value !== undefined, "it has no value");
+	const read: PlainRecord = { ...record, value };
+	for (const tangent of ["inTangent", "outTangent"]) {
+		if (record[tangent] !== undefined) {
+			read[tangent] = parseCinematicKeyValue(record[tangent], type);
+		}
+	}
+	return read as CinematicValue;
+}
+
+const byFrame = <T extends { frame: number }>(keys: T[]): T[] => keys.sort((a, b) => a.frame - b.frame);
+
+export function parseKeyFrameAnimations(list: unknown, type: number, place: CinematicPlace = silent): CinematicValueKey[] {
+	const frameOf = (key: CinematicValueKey) => (key.type === "cut" ? key.key1.frame : key.frame);
+	return readEach(list, "Key", place, (record): CinematicValueKey => {
+		if (record.type === "key") {
+			return readValue(record, type) as CinematicValueKey; // with the type that the record has
+		}
+		if (record.type !== "cut") {
+			throw new UnknownKeyError(`Unknown key frame type: ${record.type}`);
+		}
+		const [key1, key2] = [readValue(record.key1, type), readValue(record.key2, type)];
+		key2.frame = key1.frame;
+		return { ...record, type: "cut", key1, key2 };
+	}).sort((a, b) => frameOf(a) - frameOf(b));
+}
+
+const silent: CinematicPlace = { getSound: () => null, tell: () => {} };
+
+/** More rounds than a film has frames would only hold everybody up. */
+const mostRounds = 100_000;
+
+function readGroup(record: PlainRecord): CinematicGroup {
+	const { frame, speed, startFrame, endFrame, repeatCount = 0 } = record;
+	check(isFrame(frame), noFrame(frame));
+	check(Number.isFinite(speed) && speed !== 0, `its speed is ${JSON.stringify(speed)}`);
+	check(Number.isFinite(startFrame) && Number.isFinite(endFrame), "it names no frames of the group");
+	check(isFrame(repeatCount) && repeatCount <= mostRounds, `it can't repeat ${JSON.stringify(repeatCount)} times`);
+	return record as CinematicGroup;
+}
+
+function readSound(record: PlainRecord): CinematicSound {
+	check(isFrame(record.frame), noFrame(record.frame));
+	check(Number.isFinite(record.startFrame) && Number.isFinite(record.endFrame), "it names no part of the sound");
+	return record as CinematicSound;
+}
+
+function readEventData(data: PlainRecord, scene: Scene): CinematicEventData {
+	if (data.type === "set-enabled") {
+		return { ...data, type: "set-enabled", value: data.value !== false, node: findCinematicObject(scene, data.node) };
+	}
+	if (data.type === "apply-impulse") {
+		const toVector = (stored: unknown) => parseCinematicKeyValue(stored, Animation.ANIMATIONTYPE_VECTOR3) ?? Vector3.Zero();
+		return {
+			...data,
+			type: "apply-impulse",
+			radius: Number.isFinite(data.radius) ? data.radius : 0,
+			mesh: findCinematicObject(scene, data.mesh),
+			force: toVector(data.force) as Vector3,
+			contactPoint: toVector(data.contactPoint) as Vector3,
+		};
+	}
+	check(data.type === "event" && typeof data.eventName === "string", "it is no event that the editor knows");
+	return data as CinematicEventData;
+}
+
+function readEvent(record: PlainRecord, scene: Scene): CinematicKeyEvent {
+	check(isFrame(record.frame), noFrame(record.frame));
+	const { data, ...event } = record;
+	return { ...(event as CinematicKeyEvent), ...(isRecord(data) && { data: readEventData(data, scene) }) };
+}
+
+/** Null for a track whose target the scene doesn't have. */
+export function parseCinematicTrack(record: PlainRecord, scene: Scene, place: CinematicPlace = silent): CinematicTrack | null {
+	if (!isRecord(record)) {
+		place.tell("It is no record.");
+		return null;
+	}
+	const { node: id, propertyPath, animationGroup, sound: soundId } = record;
+	const flag = isText(id) ? null : (["defaultRenderingPipeline", "volumetricLightScattering"] as const).find((name) => record[name]);
+	const node = flag ? getCinematicTarget({ [flag]: true }) : findCinematicObject(scene, id);
+	if (isText(propertyPath) && !node) {
+		place.tell(`The target of "${propertyPath}" isn't in the scene.`);
+		return null;
+	}
+	let type: number | null = null;
+	try {
+		type = getCinematicValueType(node, propertyPath);
+	} catch (error) {
+		place.tell((error as Error).message); // the path leads out of the object
+		return null;
+	}
+	const soundNode = isText(soundId) ? scene.getNodeById(soundId) : null;
+	const track: CinematicTrack = { node };
+	const add = <K extends keyof CinematicTrack>(name: K, isThere: boolean, read: () => CinematicTrack[K]) => {
+		if (isThere) {
+			track[name] = read();
+		}
+	};
+	add("propertyPath", isText(propertyPath), () => propertyPath);
+	add("defaultRenderingPipeline", Boolean(record.defaultRenderingPipeline), () => true);
+	add("volumetricLightScattering", Boolean(record.volumetricLightScattering), () => true);
+	const hasGroups = Array.isArray(record.animationGroups);
+	add("animationGroup", hasGroups, () => scene.animationGroups.find(({ name }) => name === animationGroup) ?? null);
+	add("animationGroups", hasGroups, () => byFrame(readEach(record.animationGroups, "Animation", place, readGroup)));
+	const hasSounds = Array.isArray(record.sounds);
+	add("sound", hasSounds, () => soundNode && place.getSound(soundNode));
+	add("sounds", hasSounds, () => byFrame(readEach(record.sounds, "Sound", place, readSound)));
+	for (const name of ["animationGroupWeight", "soundVolume"] as const) {
+		add(name, true, () => parseKeyFrameAnimations(record[name], Animation.ANIMATIONTYPE_FLOAT, place));
+	}
+	add("keyFrameEvents", Array.isArray(record.keyFrameEvents), () =>
+		byFrame(readEach(record.keyFrameEvents, "Event", place, (event) => readEvent(event, scene))),
+	);
+	add("keyFrameAnimations", type !== null, () => parseKeyFrameAnimations(record.keyFrameAnimations, type!, place)); // asked just before
+	return track;
+}
+
+/** Throws when the record is no film. A track whose target the scene doesn't have is missing in it. */
+export function parseCinematic(data: PlainRecord, scene: Scene, place: CinematicPlace = silent): Cinematic {
+	const { name, framesPerSecond, outputFramesPerSecond, tracks } = data;
+	if (!Array.isArray(tracks)) {
+		throw new Error("It has no list of tracks.");
+	}
+	return {
+		name,
+		framesPerSecond,
+		outputFramesPerSecond,
+		tracks: tracks.flatMap((track, index) => {
+			const tell = (fault: string) => place.tell(`Track ${index + 1}: ${fault}`);
+			return parseCinematicTrack(track, scene, { ...place, tell }) ?? [];
+		}),
+	};
+}
