@@ -67,6 +67,10 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		window.addEventListener("keydown", (event) => this._keepKey(event), { signal, capture: true });
 		window.addEventListener("keyup", (event) => this._handleKey(event), { signal });
 
+		// With Ctrl it zooms the timeline, and the browser would zoom the page.
+		const keepZoom = (event: WheelEvent) => (event.ctrlKey || event.metaKey) && event.preventDefault();
+		this._root.current!.addEventListener("wheel", keepZoom, { signal, passive: false });
+
 		const observer = onBeforeSceneIsRead.add((scene) => this._playback?.scene === scene && this.stop());
 		this._stops.push(() => onBeforeSceneIsRead.remove(observer));
 

@@ -1,7 +1,7 @@
 import { useVirtualizer } from "@tanstack/react-virtual";
 import type { Animation, AnimationKey } from "korvale";
 import { Diamond, Plus, Trash2 } from "lucide-react";
-import { type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type PointerEvent, useLayoutEffect, useRef, useState, type WheelEvent } from "react";
 import { Button } from "../../../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { type MenuEntry, MenuGroups } from "../../../ui/menu-groups.tsx";
@@ -32,6 +32,8 @@ interface Place {
 	track: Animation;
 	key?: AnimationKey | undefined;
 }
+
+const toTrackKey = (place: Place | null): TrackKey | null => (place?.key ? { track: place.track, key: place.key } : null);
 
 interface MenuPlace extends Place {
 	/** Pixels from frame 0. */
@@ -96,7 +98,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 	/** The click that ends a scrub leaves the key that is edited. */
 	const isScrubbing = useRef(false);
 	const [menu, setMenu] = useState<MenuPlace | null>(null);
-	const [hinted, setHinted] = useState<Place | null>(null);
+	const [hinted, setHinted] = useState<TrackKey | null>(null);
 	const [isMoving, setMoving] = useState(false);
 	const view = useView(scroller);
 	const tracks = animatable.animations;
@@ -111,22 +113,12 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 
 	const getX = (event: { clientX: number }) => event.clientX - content.current!.getBoundingClientRect().left;
 
-	// The page must not zoom, so this listener has to be able to say no.
-	const zoom = useRef((_: WheelEvent) => {});
-	zoom.current = (event) => {
+	const zoom = (event: WheelEvent) => {
 		if (event.ctrlKey || event.metaKey) {
-			event.preventDefault();
-			const next = Math.min(10, Math.max(0.1, scale + event.deltaY * 0.001));
 			anchor.current = { frame: getX(event) / scale, clientX: event.clientX };
-			animationEditor.setState({ scale: next });
+			animationEditor.setState({ scale: Math.min(10, Math.max(0.1, scale + event.deltaY * 0.001)) });
 		}
 	};
-	useEffect(() => {
-		const element = scroller.current!;
-		const listener = (event: WheelEvent) => zoom.current(event);
-		element.addEventListener("wheel", listener, { passive: false });
-		return () => element.removeEventListener("wheel", listener);
-	}, []);
 
 	/** The frame under the pointer stays there. */
 	const anchor = useRef<{ frame: number; clientX: number } | null>(null);
@@ -148,6 +140,12 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 		return track ? { track, key: track.getKeys()[indexOf("key")] } : null;
 	};
 
+	const hint = (place: Place | null) => {
+		if (place?.key !== hinted?.key) {
+			setHinted(toTrackKey(place));
+		}
+	};
+
 	const press = (event: PointerEvent) => {
 		const { target } = event;
 		const isOnTimeline =
@@ -155,9 +153,9 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 		if (event.button !== 0 || !isOnTimeline) {
 			return;
 		}
-		const place = find(event);
-		if (place?.key) {
-			moveKeys(event, { track: place.track, key: place.key });
+		const pressed = toTrackKey(find(event));
+		if (pressed) {
+			moveKeys(event, pressed);
 		} else {
 			scrub(event);
 		}
@@ -231,12 +229,12 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 					role="grid"
 					aria-label="Tracks"
 					tabIndex={-1}
-					className="h-full overflow-auto outline-none"
+					className="h-full select-none overflow-auto outline-none"
 					onPointerDown={press}
+					onWheel={zoom}
 					onClick={(event) => {
-						const place = find(event);
 						if (!isScrubbing.current) {
-							animationEditor.setEditedKey(place?.key ? { track: place.track, key: place.key } : null);
+							animationEditor.setEditedKey(toTrackKey(find(event)));
 						}
 					}}
 					onDoubleClick={(event) => {
@@ -245,8 +243,8 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 							animationEditor.setCurrentTime(key.frame);
 						}
 					}}
-					onPointerOver={(event) => !isMoving && setHinted(find(event))}
-					onPointerLeave={() => !isMoving && setHinted(null)}
+					onPointerOver={(event) => !isMoving && hint(find(event))}
+					onPointerLeave={() => !isMoving && hint(null)}
 					onContextMenu={(event) => {
 						const place = find(event);
 						if (place && !(event.target as Element).closest("[data-names]")) {
@@ -280,7 +278,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 								backgroundSize: `${getTickStep(scale) * scale}px 100%`,
 							}}
 						>
-							{hinted?.key && (
+							{hinted && (
 								<KeyFrameHint frame={hinted.key.frame} left={hinted.key.frame * scale} top={rowHeight * tracks.indexOf(hinted.track)} />
 							)}
 						</div>
