@@ -1,5 +1,6 @@
 import type { Node, Vector3 } from "korvale";
 import type { EditorWindow } from "../../src/editor/editor-window.ts";
+import { addKeys, addTrack, KeysMove, removeKey, removeTrack } from "../../src/editor/edits/animation-tracks.ts";
 import { cloneObject, createInstance } from "../../src/editor/edits/clone.tsx";
 import { pasteCopies, pasteCutNodes } from "../../src/editor/edits/paste.ts";
 import { pasteTransform } from "../../src/editor/edits/paste-transform.ts";
@@ -47,6 +48,25 @@ const edits = {
 	pasteTransform: (_, node, other) => other && pasteTransform(other, node),
 	clone: ({ editor }, node, _, share) => cloneObject(editor, node, { shareSkeleton: share, shareGeometry: share, cloneMaterial: !share }),
 	instance: ({ editor }, node) => isMesh(node) && createInstance(editor, node),
+	addTrack: (_, node, __, isTurn) => {
+		const path = isTurn ? "rotation" : "position";
+		return path in node && addTrack(node, path);
+	},
+	removeTrack: (_, node) => node.animations[0] && removeTrack(node, node.animations[0]),
+	addKeys: (_, node, __, isLate) => addKeys(node, node.animations, isLate ? 90 : 30),
+	removeKey: (_, node, __, isLast) => {
+		const track = node.animations.at(-1);
+		const key = track?.getKeys().at(isLast ? -1 : 0);
+		return track && key && removeKey(node, track, key);
+	},
+	moveKeys: (_, node, __, isLater) => {
+		const move = new KeysMove(
+			node,
+			node.animations.flatMap((track) => track.getKeys().slice(1)),
+		);
+		move.move((frame) => (isLater ? frame + 10 : 30));
+		move.finish();
+	},
 	remove: ({ editor }) => getSceneNodes(editor).length > 12 && removeNodes(editor),
 } satisfies Record<string, (window: SelectingEditor, node: Node, other: Node | null, flag: boolean) => unknown>;
 
