@@ -1,7 +1,10 @@
 import { execFileSync, spawn } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { chromium } from "playwright-core";
+import { lookup } from "mrmime";
+import { type Browser, chromium } from "playwright-core";
 import { expect, onTestFinished, test } from "vitest";
 import { ServerOutput } from "../src/tools/server-output.ts";
 import { openDashboard } from "./support/application.ts";
@@ -57,6 +60,39 @@ function serve({ manager, serve }: Case, cwd: string, env: NodeJS.ProcessEnv): P
 		}
 		server.once("exit", () => reject(new Error(output.lastLines)));
 	});
+}
+
+/** As any web server does that knows nothing but files. Answers the address of the folder's page. */
+async function serveFiles(folder: string, place: string): Promise<string> {
+	const server = createServer((request, response) => {
+		const { pathname } = new URL(request.url!, "http://localhost");
+		const path = join(folder, decodeURIComponent(pathname.slice(place.length)), pathname.endsWith("/") ? "index.html" : "");
+		if (!pathname.startsWith(place) || !existsSync(path)) {
+			response.writeHead(404).end();
+			return;
+		}
+		response.writeHead(200, { "content-type": lookup(path) ?? "application/octet-stream" }).end(readFileSync(path));
+	});
+	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+	onTestFinished(() => void server.close());
+	return `http://127.0.0.1:${(server.address() as AddressInfo).port}${place}`;
+}
+
+/** Until the box has turned, as its script makes it do. */
+async function watchGame(browser: Browser, address: string): Promise<void> {
+	const game = await browser.newPage({ viewport: { width: 320, height: 240 } });
+	const errors: string[] = [];
+	game.on("console", (message) => message.type() === "error" && errors.push(message.text()));
+	game.on("pageerror", (error) => errors.push(String(error)));
+	await game.goto(address);
+	await game.getByRole("progressbar").waitFor({ state: "detached", timeout: 60_000 });
+	const look = async () => (await game.locator("canvas").screenshot()).toString("base64");
+	for (const _ of ["shown", "turned"]) {
+		const before = await look();
+		await expect.poll(look, { timeout: 60_000 }).not.toBe(before);
+	}
+	await game.close();
+	expect(errors).toEqual([]);
 }
 
 /** In place of the program that its package would fetch from elsewhere: notes what its window is to show. */
@@ -124,26 +160,24 @@ test.skipIf(!process.env.CI && !isThorough)("every template runs, with every pac
 				stop();
 				return;
 			}
-			const game = await browser.newPage({ viewport: { width: 320, height: 240 } });
-			const errors: string[] = [];
-			game.on("console", (message) => message.type() === "error" && errors.push(message.text()));
-			game.on("pageerror", (error) => errors.push(String(error)));
-			await game.goto(address);
-			const canvas = game.locator("canvas");
-			const look = async () => (await canvas.screenshot()).toString("base64");
-			// A script turns the box.
-			const first = await look();
-			await expect.poll(look, { timeout: 60_000 }).not.toBe(first);
-			const next = await look();
-			await expect.poll(look, { timeout: 60_000 }).not.toBe(next);
-			await game.close();
+			await watchGame(browser, address);
 			stop();
-			expect(errors).toEqual([]);
 			if (one.template === "electron") {
 				expect(readFileSync(join(folder, "shown"), "utf8")).toContain(address);
 			}
+			if (one.template === "nextjs") {
+				const settings = join(folder, "next.config.mjs");
+				writeFileSync(settings, readFileSync(settings, "utf8").replace('basePath: ""', 'basePath: "/games/first"'));
+			}
 			await run(one.manager, ["run", "build"], folder, env);
-			expect(["dist", "out", ".output/public"].some((built) => existsSync(join(folder, built, "index.html")))).toBe(true);
+			const built = ["dist", "out", ".output/public"]
+				.map((name) => join(folder, name))
+				.find((path) => existsSync(join(path, "index.html")));
+			// The window of a desktop game has its files for itself.
+			if (one.template !== "electron") {
+				await watchGame(browser, await serveFiles(built!, "/games/first/"));
+			}
+			expect(built).toBeDefined();
 		}),
 	);
 	const failures = results.flatMap((result, index) =>

@@ -5,6 +5,9 @@ import { fileURLToPath } from "node:url";
 export default {
 	// `npm run build` writes plain files into the folder "out".
 	output: "export",
+	// The folder of the web server in which the game lies: "/games/first", for example.
+	basePath: "",
+	trailingSlash: true,
 	agentRules: false,
 	experimental: { agentUpgrade: false },
 	// React would start the game twice.

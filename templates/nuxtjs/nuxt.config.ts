@@ -5,7 +5,8 @@ export default defineNuxtConfig({
 	devtools: { enabled: false },
 	// One page has no data to share with others.
 	experimental: { payloadExtraction: false },
-	app: { head: { title: "My game", link: [{ rel: "icon", href: "data:," }] } },
+	// The built game runs in any folder of a web server.
+	app: { cdnURL: "./", head: { title: "My game", link: [{ rel: "icon", href: "data:," }] } },
 	vite: {
 		// They find their workers beside themselves.
 		optimizeDeps: { exclude: ["korvale", "korvale-addons", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },

@@ -13,6 +13,8 @@ const sayReady: Plugin = {
 };
 
 export default defineConfig({
+	// The built game runs in any folder of a web server.
+	base: "./",
 	plugins: [sayReady],
 	// They find their workers beside themselves.
 	optimizeDeps: { exclude: ["korvale", "korvale-addons", "korvale-gui", "korvale-loaders", "korvale-materials", "korvale-editor-tools"] },

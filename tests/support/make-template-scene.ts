@@ -25,6 +25,10 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 	sky.name = "sky";
 	sky.intensity = 0.3;
 	scene.getLightByName("sun")!.intensity = 0.7;
+	// Every player has to draw them, on whatever he has.
+	for (const generator of scene.lights.flatMap((light) => light.getShadowGenerator() ?? [])) {
+		generator.getShadowMap()!.resize(2048);
+	}
 	const box = scene.getMeshByName("box")!;
 	box.metadata = { ...box.metadata, scripts: [{ key: "scripts/turn.ts", enabled: true }] };
 	if (!(await saveScene(editor, project, scenePath))) {

@@ -1,18 +1,34 @@
 import { Engine, Scene } from "korvale";
 import { loadScene, scriptsMap } from "./scripts";
 
+/** Stands over the page until the scene is there. */
+function showProgress(): HTMLProgressElement {
+	const progress = document.createElement("progress");
+	progress.ariaLabel = "Loading";
+	progress.style.cssText = "position: fixed; top: 50%; left: 30%; width: 40%";
+	document.body.append(progress);
+	return progress;
+}
+
 /**
  * Shows an exported scene of the project on a canvas. Returns how to end it.
- * "example" is the scene assets/example.scene, as the editor writes it to public/scene at each save.
+ * "example" is the scene assets/example.scene, as the editor writes it to public/scene at each save. A page that is open
+ * already shows it when it is loaded again.
  */
 export function startGame(canvas: HTMLCanvasElement, sceneName = "example"): () => void {
 	const engine = new Engine(canvas, { antialias: true, audioEngine: true, adaptToDeviceRatio: true });
 	const scene = new Scene(engine);
+	const progress = showProgress();
 	const resizing = new ResizeObserver(() => engine.resize());
 
 	async function run() {
 		await engine.initialize();
-		await loadScene("/scene/", `${sceneName}.korvale`, scene, scriptsMap, { quality: "high" });
+		// Beside the page, wherever on the web server that is.
+		const folder = new URL("scene/", document.baseURI).href;
+		const onProgress = (value: number) => {
+			progress.value = value;
+		};
+		await loadScene(folder, `${sceneName}.korvale`, scene, scriptsMap, { quality: "high", onProgress });
 		// The game begins when all of it can be seen.
 		await Promise.allSettled(scene.meshes.map((mesh) => (mesh.material ?? scene.defaultMaterial).forceCompilationAsync(mesh)));
 		if (scene.isDisposed) {
@@ -22,9 +38,12 @@ export function startGame(canvas: HTMLCanvasElement, sceneName = "example"): () 
 		engine.runRenderLoop(() => scene.render());
 		resizing.observe(canvas);
 	}
-	run().catch((error) => console.error(`The scene "${sceneName}" could not be started.`, error));
+	run()
+		.catch((error) => console.error(`The scene "${sceneName}" could not be started.`, error))
+		.finally(() => progress.remove());
 
 	return () => {
+		progress.remove();
 		resizing.disconnect();
 		scene.dispose();
 		engine.dispose();

@@ -64,7 +64,9 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 					<div className="flex flex-1 flex-col items-center justify-center gap-1 text-muted-foreground">
 						<div>{projectPath ? "Project Not Trusted" : "No Project Open"}</div>
 						<div className="text-xs">
-							{projectPath ? "A terminal starts programs in the project's folder" : "Open a project to use the terminal"}
+							{projectPath
+								? "A terminal runs programs in the project's folder, so it waits until you trust the project"
+								: "Open a project to use the terminal"}
 						</div>
 						{projectPath && (
 							<Button size="sm" className="mt-2" onClick={() => void askForTrust(paths.dirname(projectPath))}>
