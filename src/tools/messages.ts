@@ -47,7 +47,7 @@ export interface MainProcessMessages {
 export interface MainProcessRequests {
 	/** The window opens another project in place of its own. False: a window shows that one already. */
 	"main:replace-project": (projectFile: string) => boolean;
-	/** From the dashboard, before it writes into a project of its list that the user runs. */
+	/** Before anything is written into a project that the user runs from the dashboard or packs without the editor. */
 	"main:prepare-project": (projectFile: string) => void;
 	/** The user lets the window's project run programs. Until then no link that leads out of it is read. */
 	"main:trust-project": () => void;

@@ -1,7 +1,7 @@
 import { renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { createFiles, provideLocks } from "../../packages/desktop-shell/src/node.ts";
+import { createFiles, provideLocks, territory } from "../../packages/desktop-shell/src/node.ts";
 
 // Stands in for "desktop-shell/page" where code that works on files runs without a window:
 //
@@ -10,6 +10,8 @@ import { createFiles, provideLocks } from "../../packages/desktop-shell/src/node
 // The operations are the shell's own, on the real disk. A test can end them all from a certain one on, as a crash does.
 
 export { digests, images, paths } from "../../packages/desktop-shell/src/node.ts";
+
+await territory.choose(["/"]);
 
 /** Operations under way, and how many of them will never end. */
 const running = new Set<Promise<unknown>>();

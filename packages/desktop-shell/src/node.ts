@@ -14,8 +14,13 @@ export * as paths from "./page/paths.ts";
 const services = { ...fileServices, ...imageServices };
 type ServiceName = keyof typeof services;
 
-/** Whoever started the program decides what it may touch. Only open files would need to know their page. */
-const sender = { window: { territory: Territory.from({ project: "", isTrusted: true, chosen: ["/"] }) } };
+/** What the program may touch, as a window has it. Nothing is written until whoever started the program names a folder. */
+export const territory = new Territory((path, target) =>
+	console.error(`${path} is a link that leads out of the project, to ${target}. It is left out.`),
+);
+
+/** Only open files would need to know their page. */
+const sender = { window: { territory } };
 
 async function call<T>(name: ServiceName, ...args: unknown[]): Promise<T> {
 	return (services[name] as (...args: unknown[]) => T)(sender, ...args);
@@ -25,7 +30,11 @@ async function call<T>(name: ServiceName, ...args: unknown[]): Promise<T> {
 type BeforeChange = (operation: string, path: string) => void | Promise<void>;
 
 const decoder = new TextDecoder();
-const read = async (path: string) => (await readRegularFile(path)) as Buffer; // without a limit it is always the content
+
+async function read(path: string): Promise<Uint8Array> {
+	await territory.mayRead(path);
+	return (await readRegularFile(path)) as Buffer; // without a limit it is always the content
+}
 
 export function createFiles(beforeChange: BeforeChange = () => {}) {
 	const change = async <T = void>(name: ServiceName, ...args: unknown[]): Promise<T> => {
@@ -34,7 +43,7 @@ export function createFiles(beforeChange: BeforeChange = () => {}) {
 	};
 	const readText = async (path: string) => decoder.decode(await read(path));
 	return {
-		read: read as (path: string) => Promise<Uint8Array>,
+		read,
 		readText,
 		readMany: (list: string[]) => Promise.all(list.map((path) => read(path).catch((error: Error) => error))),
 		readJson: async (path: string) => JSON.parse(await readText(path)),

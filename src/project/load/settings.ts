@@ -107,7 +107,10 @@ function replaceEditorCamera(editor: EditorWindow, scene: Scene, record: PlainRe
 	preview.camera?.dispose();
 	preview.camera = camera;
 	scene.activeCamera = camera;
-	camera.attachControl(true);
+	// Scenes are also read where there is no window.
+	if (camera.getEngine().inputElement) {
+		camera.attachControl(true);
+	}
 	camera.configureFromPreferences();
 	listenFrom(scene.getEngine(), camera);
 }

@@ -2,6 +2,7 @@ import { files, paths } from "desktop-shell/page";
 import type { Operations, WorkerMethods } from "korvale-editor-cli";
 import type { EditorWindow } from "../../../editor/editor-window.ts";
 import { projectConfiguration } from "../../../tools/project-configuration.ts";
+import { askMainProcess } from "../../../tools/window-messages.ts";
 import { executeSimpleWorker, loadWorker } from "../../../tools/worker.ts";
 import { forgetAssetsCache } from "../../assets-cache.ts";
 import { packProject } from "../pack.ts";
@@ -22,6 +23,7 @@ const toFolder = (path: string) => path.replaceAll("\\", "/").replace(/(?<=.)\/+
 export const pack: Operations["pack"] = async (path, options = {}) => {
 	const folder = toFolder(path);
 	const projectPath = await findProjectFile(folder);
+	await askMainProcess("main:prepare-project", projectPath);
 	const openPath = projectConfiguration.path;
 	if (openPath && openPath !== projectPath) {
 		throw new Error(`${folder} can't be packed while ${paths.dirname(openPath)} is open here.`);

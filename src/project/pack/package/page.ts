@@ -1,7 +1,8 @@
 // Takes the place of "desktop-shell/page" outside the editor: there is no window, and nobody to ask.
 import { spawn } from "node:child_process";
 import { availableParallelism, homedir } from "node:os";
-import { createFiles, provideLocks } from "desktop-shell/node";
+import { dirname } from "node:path";
+import { createFiles, provideLocks, territory } from "desktop-shell/node";
 import { type BackgroundWorker, CancellationToken } from "korvale-editor-cli";
 import { type UploadRequest, uploadProject } from "../../../tools/workers/upload.ts";
 
@@ -21,7 +22,16 @@ export const application = {
 	home: homedir(),
 };
 export const system = { beep() {}, trash: () => false, openUrl() {}, showItem() {} };
-export const messages = { send() {}, request: async () => undefined, on: () => () => {} };
+export const messages = {
+	send() {},
+	/** A project can come from a stranger here as well: nothing beside it is changed, and no link that leads out of it is read. */
+	async request(name: string, projectFile: string) {
+		if (name === "main:prepare-project") {
+			await territory.setProject(dirname(projectFile));
+		}
+	},
+	on: () => () => {},
+};
 export const currentWindow = { setProgress() {}, setTitle() {} };
 
 export const processes = {
@@ -46,7 +56,11 @@ export const workers = {
 	start(): BackgroundWorker {
 		const token = new CancellationToken();
 		const worker: BackgroundWorker = {
-			postMessage: (request) => void uploadProject(request as UploadRequest, files.read, (data) => worker.onmessage?.({ data }), token),
+			async postMessage(data) {
+				const request = data as UploadRequest;
+				await territory.setProject(request.projectFolder);
+				await uploadProject(request, files.read, (data) => worker.onmessage?.({ data }), token);
+			},
 			onmessage: null,
 			onerror: null,
 			terminate: () => token.cancel(),

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { createFiles } from "../../node.ts";
+import { createFiles, territory } from "../../node.ts";
 import { openShell, type TestShell, type TestWindow } from "../../testing/open-shell.ts";
 
 let shell: TestShell;
@@ -110,6 +110,7 @@ test.runIf(hasOtherDisk)("a folder arrives on another disk whole or not at all",
 	mkdirSync(from);
 	writeFileSync(join(from, "a"), "mine");
 	execFileSync("mkfifo", [join(from, "b")]); // can't be copied
+	await territory.choose([root, target]);
 	const { move } = createFiles();
 	await expect(move(from, join(target, "travels"))).rejects.toThrow();
 	expect(readdirSync(target)).toEqual([]);

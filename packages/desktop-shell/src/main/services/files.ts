@@ -204,6 +204,8 @@ export const files: HandlersOf<"files"> = {
 		return listTree(
 			folder,
 			linkedFolders.filter((name) => !territory.isWayOut(join(folder, name))),
+			// Names the link.
+			(linkedFolder) => territory.isWayOut(linkedFolder),
 		);
 	},
 	"files.listFolders": async ({ window: { territory } }, folder, closedEndings) => {

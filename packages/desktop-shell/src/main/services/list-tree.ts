@@ -23,7 +23,11 @@ const statAll = (paths: string[]) =>
 	takeQuickSteps(paths, filesAtOnce, statNow, (path): Promise<Facts> => statFile(path).catch(() => nothing));
 
 /** Every ordinary file below a folder. What a page compares with it may have changed a moment ago: nothing is remembered. */
-export async function listTree(root: string, linkedFolders: readonly string[]): Promise<FileTree> {
+export async function listTree(
+	root: string,
+	linkedFolders: readonly string[],
+	onLeftOut: (linkedFolder: string) => void = () => {},
+): Promise<FileTree> {
 	const names: string[] = [];
 	const facts: number[] = [];
 	// In the order of the folders, which is the same each time.
@@ -40,6 +44,8 @@ export async function listTree(root: string, linkedFolders: readonly string[]): 
 			} else if (found?.isFile()) {
 				names.push(name);
 				facts.push(found.size, found.mtimeMs);
+			} else if (found?.isDirectory()) {
+				onLeftOut(join(root, name));
 			}
 		}
 	};
