@@ -49,17 +49,28 @@ function compile(names, folder) {
 	}
 }
 
-/** The compiler renames what is imported, but not the addresses of workers. */
-function renameWorkers(folder) {
+function rewriteFiles(folder, ending, rewrite) {
 	for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
 		const path = join(entry.parentPath, entry.name);
-		const text = entry.isFile() && entry.name.endsWith(".js") ? readFileSync(path, "utf8") : "";
-		const renamed = text.replaceAll(/(new URL\("\.[^"]+)\.ts"/g, '$1.js"');
-		if (renamed !== text) {
-			writeFileSync(path, renamed);
+		const text = entry.isFile() && entry.name.endsWith(ending) ? readFileSync(path, "utf8") : "";
+		const rewritten = rewrite(text);
+		if (rewritten !== text) {
+			writeFileSync(path, rewritten);
 		}
 	}
 }
+
+/** The compiler renames what is imported, but not the addresses of workers. */
+const renameWorkers = (text) => text.replaceAll(/(new URL\("\.[^"]+)\.ts"/g, '$1.js"');
+
+/** Projects have no types of these packages, or faulty ones. The few names of them that ours mention stand for anything. */
+const loosenTypes = (text) =>
+	text.replaceAll(/^import type (.+) from "(?:three|jolt-physics|@recast-navigation)\b[^"]*";$/gm, (_, names) =>
+		names
+			.match(/\w+(?=\s*(,|\}|$))/g)
+			.map((name) => `type ${name} = any;\ndeclare const ${name}: any;`)
+			.join("\n"),
+	);
 
 /** "./src/x.ts" of the sources is "./dist/x.js" in the archive. */
 function toCompiled(entry) {
@@ -196,7 +207,8 @@ export async function packMakers(outFolder) {
 	const folder = mkdtempSync(join(tmpdir(), "korvale-pack-"));
 	try {
 		compile(names, folder);
-		renameWorkers(join(folder, "compiled"));
+		rewriteFiles(join(folder, "compiled"), ".js", renameWorkers);
+		rewriteFiles(join(folder, "compiled"), ".d.ts", loosenTypes);
 		const laidOut = new Map();
 		for (const name of names) {
 			const source = readJson(join("packages", name, "package.json"));

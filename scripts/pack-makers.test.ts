@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -38,6 +38,12 @@ test("a project can use the packed engine under all its names, and they are one;
 			console.log(Scene === engine.Scene, engine.SceneLoader.GetPluginForExtension(".glb") === gltfLoader);`,
 		);
 		expect(execFileSync(process.execPath, [join(folder, "game.mjs")], { encoding: "utf8" })).toBe("true true\n");
+
+		const types = Object.keys(digests).map((name, index) => `export type * as types${index} from "${name}";`);
+		writeFileSync(join(folder, "check.ts"), types.join("\n"));
+		const options = "--noEmit --strict --skipLibCheck false --target es2022 --module esnext --moduleResolution bundler --types";
+		const check = [resolve("node_modules/typescript/bin/tsc"), ...options.split(" "), "", "check.ts"];
+		expect(spawnSync(process.execPath, check, { cwd: folder, encoding: "utf8" })).toMatchObject({ stdout: "", status: 0 });
 
 		const project = join(folder, "project");
 		cpSync("templates/shared", project, { recursive: true });

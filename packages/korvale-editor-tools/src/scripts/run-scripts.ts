@@ -1,4 +1,4 @@
-import type { Scene } from "korvale";
+import { type Scene, WarnOnce } from "korvale";
 import { preloadScriptAssets } from "./script-assets.ts";
 import { makeScriptValue, type ScriptAttachmentValue } from "./script-values.ts";
 import { getVisibleInInspector } from "./visible-in-inspector.ts";
@@ -39,13 +39,24 @@ type Scripted = { name?: string; metadata?: { scripts?: ScriptAttachment[] } | n
 
 /** The project's index holds the scripts that are switched on somewhere, so each place is asked once more. */
 function getAttachments(object: object, scriptsMap: ScriptsMap): ScriptAttachment[] {
-	const scripts = (object as Scripted).metadata?.scripts;
-	return Array.isArray(scripts) ? scripts.filter(({ enabled, key }) => enabled && Object.hasOwn(scriptsMap, key)) : [];
+	const { name = "scene", metadata } = object as Scripted;
+	const scripts = Array.isArray(metadata?.scripts) ? metadata.scripts : [];
+	return scripts.filter(({ enabled, debugOnly, key }) => {
+		const isThere = Object.hasOwn(scriptsMap, key);
+		// Those for debugging are in no finished game.
+		if (enabled && !isThere && !debugOnly) {
+			WarnOnce(`The script "${key}" of "${name}" doesn't run: the list of scripts that the game gives to loadScene lacks it.`);
+		}
+		return enabled && isThere;
+	});
 }
 
-function makeInstance(module: ScriptModule, object: object): ScriptInstance {
+function makeInstance(key: string, module: ScriptModule, object: object): ScriptInstance {
 	if (typeof module.default === "function") {
 		return new module.default(object);
+	}
+	if (!module.onStart && !module.onUpdate) {
+		WarnOnce(`The script "${key}" does nothing: it exports neither a class by default nor a function "onStart" or "onUpdate".`);
 	}
 	return { onStart: () => module.onStart?.(object), onUpdate: () => module.onUpdate?.(object) };
 }
@@ -87,7 +98,7 @@ export function _preloadScriptsAssets(objects: readonly object[], scriptsMap: Sc
 export function _applyScriptsForObject(scene: Scene, object: object, scriptsMap: ScriptsMap, rootUrl: string): RunningScript[] {
 	const made = getAttachments(object, scriptsMap).map(({ key, values }) => {
 		const module = scriptsMap[key] as ScriptModule;
-		const instance = call(key, object, () => makeInstance(module, object));
+		const instance = call(key, object, () => makeInstance(key, module, object));
 		const shown = getVisibleInInspector(module.default);
 		for (const [property, value] of Object.entries(values ?? {})) {
 			const configuration = shown?.find(({ propertyKey }) => propertyKey === property)?.configuration;

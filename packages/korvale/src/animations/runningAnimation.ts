@@ -1,5 +1,6 @@
 import type { Quaternion } from "../maths/quaternion.ts";
 import { refusedNames } from "../misc/propertyPath.ts";
+import { WarnOnce } from "../misc/warnOnce.ts";
 import { Animation, type AnimationEvent } from "./animation.ts";
 import type { Mixer } from "./mixer.ts";
 import { kindOf, ValueType } from "./valueTypes.ts";
@@ -49,6 +50,11 @@ export class RunningAnimation {
 		readonly target: object,
 	) {
 		this._original = this.copy(this.readValue());
+		const owner = this._findOwner();
+		if (!owner || !(this._name in owner)) {
+			const name = (target as { name?: string }).name ?? "";
+			WarnOnce(`The animation "${animation.name}" moves nothing: "${name}" has no "${animation.targetProperty}".`);
+		}
 	}
 
 	get passed(): number {

@@ -3,6 +3,7 @@
 
 import type { Camera } from "../cameras/index.ts";
 import { Observable } from "../misc/observable.ts";
+import { WarnOnce } from "../misc/warnOnce.ts";
 import type { Scene } from "../scene/index.ts";
 import type { TextureLoadOptions } from "../textures/index.ts";
 import type { InternalTexture } from "../textures/internalTexture.ts";
@@ -411,6 +412,9 @@ export class Engine {
 
 	/** Gives the picture the size of the view being drawn. Scenes call this when they begin to render. */
 	prepareView(): void {
+		if (this._canvas && !this._initialization) {
+			WarnOnce("Nothing is drawn: call engine.initialize() and wait for it.");
+		}
 		const view = this._activeView;
 		if (!view || this._isViewPrepared || this.isDozing) {
 			return;

@@ -4,6 +4,7 @@
 import type { Engine } from "../engine/index.ts";
 import { textureLoading } from "../engine/textureLoading.ts";
 import { fromBase64 } from "../misc/base64.ts";
+import { WarnOnce } from "../misc/warnOnce.ts";
 import { GetAddressPath, LoadFile } from "../misc/webRequest.ts";
 import { type DecodedPicture, decodePicture } from "./decoding/decodePicture.ts";
 import { decodePanorama } from "./decoding/panorama.ts";
@@ -77,6 +78,9 @@ async function fillPicture(engine: Engine, picture: InternalTexture, options: Te
 	} catch (error) {
 		const reason = (error instanceof Error ? error.message : String(error)).replace(/\.$/, "");
 		picture.error = reason.startsWith("Can't load") ? reason : `Can't show "${url?.slice(0, 200) ?? "a picture"}": ${reason}.`;
+		if (engine.isInitialized && picture.references > 0) {
+			WarnOnce(picture.error);
+		}
 	}
 	picture.onLoadedObservable.notify(picture);
 	picture.onLoadedObservable.clear();
