@@ -257,6 +257,24 @@ test("scripts get live values before they start, and run until their object ends
 	expect(scriptsDictionary.size).toBe(0);
 });
 
+test("a script that isn't in the list, or has nothing to run, is named once", async () => {
+	await exportScene((scene) => {
+		for (const name of ["box", "ground"]) {
+			scene.getMeshByName(name)!.metadata!.scripts = [
+				{ key: "lost.ts", enabled: true },
+				{ key: "empty.ts", enabled: true },
+				{ key: "off.ts", enabled: false },
+				{ key: "debug.ts", enabled: true, debugOnly: true },
+			];
+		}
+	});
+	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+	await play({ "empty.ts": { speed: 1 } });
+	const told = warn.mock.calls.map(([text]) => /^The script "\S+" (doesn't run|does nothing)/.exec(text)?.[0]);
+	expect(told.sort()).toEqual(['The script "empty.ts" does nothing', 'The script "lost.ts" doesn\'t run']);
+	warn.mockRestore();
+});
+
 test.each(["constructor", "onStart", "onUpdate"])("a script that fails in its %s is named with the reason", async (where) => {
 	await exportScene((scene) => {
 		scene.getMeshByName("box")!.metadata!.scripts = [{ key: "bad.ts", enabled: true }];

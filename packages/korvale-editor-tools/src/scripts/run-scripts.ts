@@ -39,13 +39,12 @@ type Scripted = { name?: string; metadata?: { scripts?: ScriptAttachment[] } | n
 
 /** The project's index holds the scripts that are switched on somewhere, so each place is asked once more. */
 function getAttachments(object: object, scriptsMap: ScriptsMap): ScriptAttachment[] {
-	const { name = "scene", metadata } = object as Scripted;
-	const scripts = Array.isArray(metadata?.scripts) ? metadata.scripts : [];
-	return scripts.filter(({ enabled, debugOnly, key }) => {
+	const scripts = (object as Scripted).metadata?.scripts;
+	return (Array.isArray(scripts) ? scripts : []).filter(({ enabled, debugOnly, key }) => {
 		const isThere = Object.hasOwn(scriptsMap, key);
 		// Those for debugging are in no finished game.
 		if (enabled && !isThere && !debugOnly) {
-			WarnOnce(`The script "${key}" of "${name}" doesn't run: the list of scripts that the game gives to loadScene lacks it.`);
+			WarnOnce(`The script "${key}" doesn't run: the list of scripts that the game gives to loadScene lacks it.`);
 		}
 		return enabled && isThere;
 	});
