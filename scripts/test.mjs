@@ -23,14 +23,19 @@ function check(name, program, args) {
 	stages[name] = Date.now() - start;
 	console.log(`${ok ? "ok" : "FAILED"}: ${name}`);
 	ok ? passed++ : failed++;
+	return ok;
 }
 
 const extra = process.argv.slice(2);
+/** For the application tests, which would build it once more. Others may build or run `build` itself meanwhile. */
+const built = join(process.cwd(), "build", `tests-${process.pid}`);
 if (extra.length === 0) {
 	check("type check", bin("tsc"), ["--noEmit"]);
 	check("lint", bin("biome"), ["ci", "."]);
 	check("rooms", process.execPath, ["scripts/check-rooms.mjs"]);
-	check("build", process.execPath, ["scripts/build.mjs"]);
+	if (check("build", process.execPath, ["scripts/build.mjs", built])) {
+		process.env.KORVALE_BUILD = built;
+	}
 }
 
 const results = mkdtempSync(join(tmpdir(), "korvale-tests-"));
@@ -56,7 +61,9 @@ try {
 }
 // The runner also fails for errors outside of any test.
 failed += ok ? failedTests : Math.max(1, failedTests);
-rmSync(results, { recursive: true, force: true });
+for (const folder of [results, built]) {
+	rmSync(folder, { recursive: true, force: true });
+}
 
 for (const [name, milliseconds] of Object.entries(stages)) {
 	console.log(`${name}: ${Math.round(milliseconds / 1000)} s`);
