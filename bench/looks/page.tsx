@@ -15,12 +15,12 @@ import {
 } from "korvale";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { libraryMaterialCommands, materialCommands } from "../../src/editor/commands/add.ts";
 import { on } from "../../src/editor/fields/row-kinds.ts";
 import { Rows } from "../../src/editor/fields/rows.tsx";
 import { DecalPainter, decalsConfiguration } from "../../src/editor/layout/inspector/decals/painter.ts";
 import { findInspectors } from "../../src/editor/layout/inspector/object-inspector.ts";
 import type { Editor } from "../../src/editor/main.tsx";
+import { libraryMaterialCommands, materialCommands } from "../../src/project/add/material.ts";
 import { createSceneEditor } from "../../tests/support/scene-editor.ts";
 
 const textures = [

@@ -1,11 +1,30 @@
 import { files } from "desktop-shell/page";
-import type { PlainRecord } from "korvale";
+import type { PlainRecord, Scene } from "korvale";
+import { AdvancedDynamicTexture } from "korvale-gui";
 import { LayoutTemplate } from "lucide-react";
+import type { Editor } from "../editor/main.tsx";
+import { UniqueNumber } from "../tools/tools.ts";
 import { useLoaded } from "../ui/use-loaded.ts";
 import type { AssetKind, AssetProps } from "./kind.ts";
+import { createJsonAsset, describeNew } from "./new-asset.ts";
 import { icon } from "./pictures/pictures.tsx";
 
-export const gui: AssetKind = { Picture: GuiPicture, open: { window: "gui" } };
+export const gui: AssetKind = {
+	create: [[{ text: "Fullscreen GUI", make: addFullScreenGUI }]],
+	Picture: GuiPicture,
+	open: { window: "gui" },
+};
+
+function addFullScreenGUI(editor: Editor, folder: string): Promise<string> {
+	const make = (scene: Scene) => AdvancedDynamicTexture.CreateFullscreenUI("New GUI", true, scene);
+	const record = describeNew(editor, make, (gui) => ({
+		...gui.serialize(),
+		uniqueId: UniqueNumber.Get(),
+		content: gui.serializeContent(),
+		guiType: "fullscreen",
+	}));
+	return createJsonAsset(editor, folder, "New GUI", ".gui", record);
+}
 
 const GuiIcon = icon(LayoutTemplate);
 

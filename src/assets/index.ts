@@ -21,14 +21,15 @@ export interface AssetFacts {
 	isPackage?: true;
 }
 
+// Menus offer to make them in this order.
 const facts = {
 	scene: { extensions: [".scene"], isPackage: true },
+	material: { extensions: [".material"] },
+	nodeParticleSystemSet: { extensions: [".npss"] },
 	navmesh: { extensions: [".navmesh"], isPackage: true },
 	cinematic: { extensions: [".cinematic"] },
 	ragdoll: { extensions: [".ragdoll"] },
-	material: { extensions: [".material"] },
 	gui: { extensions: [".gui"] },
-	nodeParticleSystemSet: { extensions: [".npss"] },
 	image: { extensions: [".png", ".jpg", ".jpeg", ".webp"] },
 	bitmap: { extensions: [".bmp"] },
 	drawing: { extensions: [".svg", ".ico"] },

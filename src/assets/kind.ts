@@ -31,8 +31,21 @@ export interface AssetTab {
 	load(): Promise<{ default: ComponentType<AssetEditorProps> }>;
 }
 
+/** A line of the "Add" menus; with `entries` a submenu. */
+export type AssetCreation = { text: string; isDisabled?: boolean } & (
+	| { entries: readonly AssetCreation[] }
+	/** Writes one into a folder of the project. */
+	| { make(editor: Editor, folder: string): Promise<unknown> }
+);
+
 /** All that is peculiar to one kind of asset, beside what index.ts says of its files. */
 export interface AssetKind {
+	/** How new ones are made, in groups. */
+	create?: readonly (readonly AssetCreation[])[];
+	/** The folder at the top of a project below which they are made; "assets" when absent. */
+	home?: "src";
+	/** New ones are only offered with the experimental features. */
+	isExperimental?: true;
 	/**
 	 * What the cell shows above the name, in a square of 120 pixels. Made when the cell comes into view and taken away when it
 	 * leaves: whoever reads files for it stops then.

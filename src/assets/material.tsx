@@ -1,19 +1,26 @@
 import { files, paths } from "desktop-shell/page";
-import { type PlainRecord, Tools } from "korvale";
+import { type Material, type PlainRecord, type Scene, Tools } from "korvale";
 import { Palette } from "lucide-react";
 import type { Editor } from "../editor/main.tsx";
+import { libraryMaterialCommands, materialCommands } from "../project/add/material.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
-import { isPlainName } from "../tools/assets/file-name.ts";
+import { isPlainName, toFileName } from "../tools/assets/file-name.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import { showAlert, showPrompt } from "../ui/dialog.tsx";
-import type { AssetKind } from "./kind.ts";
-import { toJson } from "./new-asset.ts";
+import type { AssetCreation, AssetKind } from "./kind.ts";
+import { createJsonAsset, describeNew, toJson } from "./new-asset.ts";
 import { openAssetWindow } from "./open.ts";
 import { drawnPicture } from "./pictures/drawn-picture.tsx";
 import { icon } from "./pictures/pictures.tsx";
+import { hasSnippets, loadSnippet, parseSnippet } from "./snippet.ts";
 import { openMaterialViewer } from "./viewers/open.ts";
 
 export const material: AssetKind = {
+	create: [
+		materialCommands.map(toCreation),
+		[{ text: "Node Material From Snippet...", isDisabled: !hasSnippets(), make: addNodeMaterialFromSnippet }],
+		[{ text: "Materials Library", entries: libraryMaterialCommands.map(toCreation) }],
+	],
 	Picture: drawnPicture("material", icon(Palette)),
 	getMenu: ({ editor, path }) => [[{ text: "Clone...", run: () => cloneMaterial(editor, path) }]],
 	async open(editor, path) {
@@ -25,6 +32,23 @@ export const material: AssetKind = {
 		}
 	},
 };
+
+function toCreation({ text, make }: (typeof materialCommands)[number]): AssetCreation {
+	return { text, make: (editor, folder) => addMaterial(editor, folder, make) };
+}
+
+function addMaterial(editor: Editor, folder: string, make: (scene: Scene) => Material): Promise<string> {
+	const record = describeNew(editor, make, (material) => material.serialize());
+	return createJsonAsset(editor, folder, toFileName(record.name || "New Node Material"), ".material", record);
+}
+
+async function addNodeMaterialFromSnippet(editor: Editor, folder: string): Promise<void> {
+	const id = await showPrompt("Snippet Id", "Enter the Node Material Snippet Id you want to import");
+	if (id?.trim()) {
+		const snippet = await loadSnippet(id);
+		await addMaterial(editor, folder, (scene) => parseSnippet(snippet, scene));
+	}
+}
 
 /** The copy is a material of its own: scenes tell materials apart by these numbers. */
 async function cloneMaterial(editor: Editor, path: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { files, paths } from "desktop-shell/page";
+import type { Scene } from "korvale";
 import type { Editor } from "../editor/main.tsx";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
@@ -14,7 +15,22 @@ export async function createAsset(
 	const path = paths.join(folder, await findAvailableFilename(folder, name, extension));
 	await freeNames(editor, [paths.relative(paths.dirname(editor.state.projectPath!), path)]); // the folder is one of a project
 	await write(path);
+	await editor.layout.assets.refreshItems();
 	return path;
+}
+
+/** What the record says of an object that is only made to be written down. It leaves the scene at once. */
+export function describeNew<T extends { dispose(): void }, R>(editor: Editor, make: (scene: Scene) => T, describe: (object: T) => R): R {
+	const { scene } = editor.layout.preview;
+	if (!scene) {
+		throw new Error("the viewport is not ready yet");
+	}
+	const object = make(scene);
+	try {
+		return describe(object);
+	} finally {
+		object.dispose();
+	}
 }
 
 export const toJson = (content: unknown): string => JSON.stringify(content, null, "\t");

@@ -1,5 +1,19 @@
+import { NodeParticleSystemSet } from "korvale";
 import { Sparkles } from "lucide-react";
+import type { Editor } from "../editor/main.tsx";
+import { UniqueNumber } from "../tools/tools.ts";
 import type { AssetKind } from "./kind.ts";
+import { createJsonAsset } from "./new-asset.ts";
 import { icon } from "./pictures/pictures.tsx";
 
-export const nodeParticleSystemSet: AssetKind = { Picture: icon(Sparkles), open: { window: "nodeParticleSystemSet" } };
+export const nodeParticleSystemSet: AssetKind = {
+	create: [[{ text: "Node Particle System", make: addNodeParticleSystem }]],
+	Picture: icon(Sparkles),
+	open: { window: "nodeParticleSystemSet" },
+};
+
+function addNodeParticleSystem(editor: Editor, folder: string): Promise<string> {
+	const set = new NodeParticleSystemSet("New Node Particle System Set");
+	set.setToDefault();
+	return createJsonAsset(editor, folder, set.name, ".npss", { id: set.id, uniqueId: UniqueNumber.Get(), ...set.serialize() });
+}

@@ -1,18 +1,21 @@
-import { files, paths } from "desktop-shell/page";
-import type { PlainRecord } from "korvale";
+import { application, files, paths } from "desktop-shell/page";
+import type { PlainRecord, Scene } from "korvale";
 import { useEffect } from "react";
 import logo from "../../assets/icon.svg";
 import type { Editor } from "../editor/main.tsx";
 import { openScene } from "../editor/open-scene.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { copyScene } from "../project/moves/scene-paths.ts";
+import { isPlainName } from "../tools/assets/file-name.ts";
 import { onScenePictureSavedObservable } from "../tools/observables.ts";
 import { openEditorWindow } from "../tools/window-messages.ts";
+import { showConfirm, showPrompt } from "../ui/dialog.tsx";
 import { usePictureAddress } from "../ui/picture-address.ts";
 import type { AssetKind, AssetProps } from "./kind.ts";
-import { toJson } from "./new-asset.ts";
+import { createAsset, toJson } from "./new-asset.ts";
 
 export const scene: AssetKind = {
+	create: [[{ text: "Scene", make: addScene }]],
 	Picture: ScenePicture,
 	async getMenu({ editor, path }) {
 		const attributes = await readAttributes(path);
@@ -76,4 +79,36 @@ async function duplicateScene(editor: Editor, path: string): Promise<void> {
 	await copyScene(projectFolder, path, copy);
 	await editor.layout.assets.refresh();
 	editor.layout.assets.setSelectedFile(copy);
+}
+
+/** A scene folder that nobody has opened yet: the loader puts a first box, ground and sun into it. */
+async function addScene(editor: Editor, folder: string): Promise<void> {
+	const name = await showPrompt("Scene Name", "Enter the name of the new scene", "New Scene");
+	if (!name?.trim()) {
+		return;
+	}
+	if (!isPlainName(name)) {
+		throw new Error(`"${name}" is no name for a folder`);
+	}
+	const path = await createAsset(editor, folder, name, ".scene", async (path) => {
+		const { scene, camera } = editor.layout.preview;
+		const configuration = toJson({
+			newScene: true,
+			metadata: {},
+			environment: { environmentIntensity: 1 },
+			fog: scene && describeFog(scene),
+			editorCamera: camera?.serialize(),
+		});
+		await files.createFolder(path);
+		await files.write(paths.join(path, "config.json"), configuration);
+		const picture = await files.read(paths.join(application.folder, "assets/new-scene-preview.png"));
+		await files.write(paths.join(path, "preview.png"), picture);
+	});
+	if (await showConfirm("Open New Scene", "Do you want to open the new scene now?", { isHarmless: true })) {
+		await openScene(editor, path, { isNew: true });
+	}
+}
+
+function describeFog({ fogEnabled, fogMode, fogStart, fogEnd, fogDensity, fogColor }: Scene) {
+	return { fogEnabled, fogMode, fogStart, fogEnd, fogDensity, fogColor: fogColor.asArray() };
 }

@@ -1,8 +1,11 @@
+import { application, files, paths } from "desktop-shell/page";
 import { FileCode, FileText, FileType } from "lucide-react";
 import logo from "../../assets/icon.svg";
 import { openInCodeEditor } from "../editor/code-editor.ts";
+import type { Editor } from "../editor/main.tsx";
 import { inspectFile } from "./inspect.ts";
 import type { AssetKind } from "./kind.ts";
+import { createAsset } from "./new-asset.ts";
 import { icon } from "./pictures/pictures.tsx";
 import { getScriptMenu } from "./run-script.ts";
 
@@ -10,8 +13,24 @@ const yellow = icon(FileCode, { className: "text-yellow-500" });
 
 export const script: AssetKind = { Picture: yellow, getMenu: getScriptMenu, open: openInCodeEditor };
 export const jsx: AssetKind = { Picture: yellow, open: openInCodeEditor };
-export const typescript: AssetKind = { Picture: icon(FileCode, { className: "text-blue-500" }), open: openInCodeEditor };
+export const typescript: AssetKind = {
+	create: [
+		[
+			{ text: "Class-based Script", make: (editor, folder) => addScript(editor, folder, "class-based-script.ts") },
+			{ text: "Function-based Script", make: (editor, folder) => addScript(editor, folder, "function-based-script.ts") },
+		],
+	],
+	home: "src",
+	Picture: icon(FileCode, { className: "text-blue-500" }),
+	open: openInCodeEditor,
+};
 export const shader: AssetKind = { Picture: icon(FileCode), open: openInCodeEditor };
 export const style: AssetKind = { Picture: icon(FileType) };
 export const markdown: AssetKind = { Picture: icon(FileText, { size: 80 }), open: inspectFile };
 export const project: AssetKind = { Picture: () => <img src={logo} alt="" draggable={false} className="m-auto size-16" /> };
+
+async function addScript(editor: Editor, folder: string, template: string): Promise<void> {
+	const text = await files.readText(paths.join(application.folder, "assets", template));
+	const path = await createAsset(editor, folder, "new-script", ".ts", (path) => files.write(path, text));
+	editor.layout.assets.setSelectedFile(path);
+}

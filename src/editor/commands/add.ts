@@ -1,7 +1,6 @@
-import type { Material, Node, Scene } from "korvale";
+import type { Node } from "korvale";
 import { kinds } from "../../kinds/index.ts";
 import type { AddCommand, ObjectKind } from "../../kinds/kind.ts";
-import * as add from "../../project/add/material.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import type { Command } from "../commands.ts";
 import type { EditorWindow } from "../editor-window.ts";
@@ -37,29 +36,3 @@ export const getAddCommands = (): Record<string, Command> =>
 			.flatMap(({ commands }) => commands)
 			.map((command) => [command.id, { text: command.text, isEnabled: isUndoRedoEnabled, run: (editor) => addObject(editor, command) }]),
 	);
-
-interface MaterialCommand {
-	id: string;
-	text: string;
-	/** The new material is used by nothing yet. */
-	make(scene: Scene): Material;
-}
-
-export const materialCommands: readonly MaterialCommand[] = [
-	{ id: "add-pbr-material", text: "PBR Material", make: add.addPBRMaterial },
-	{ id: "add-standard-material", text: "Standard Material", make: add.addStandardMaterial },
-	{ id: "add-node-material", text: "Node Material", make: add.addNodeMaterial },
-];
-
-/** Menus gather them under "Materials Library". */
-export const libraryMaterialCommands: readonly MaterialCommand[] = [
-	{ id: "add-sky-material", text: "Sky Material", make: add.addSkyMaterial },
-	{ id: "add-grid-material", text: "Grid Material", make: add.addGridMaterial },
-	{ id: "add-normal-material", text: "Normal Material", make: add.addNormalMaterial },
-	{ id: "add-water-material", text: "Water Material", make: add.addWaterMaterial },
-	{ id: "add-lava-material", text: "Lava Material", make: add.addLavaMaterial },
-	{ id: "add-tri-planar-material", text: "Tri-Planar Material", make: add.addTriPlanarMaterial },
-	{ id: "add-cell-material", text: "Cell Material", make: add.addCellMaterial },
-	{ id: "add-fire-material", text: "Fire Material", make: add.addFireMaterial },
-	{ id: "add-gradient-material", text: "Gradient Material", make: add.addGradientMaterial },
-];

@@ -13,11 +13,11 @@ import {
 import { configureSimultaneousLightsForMaterial } from "../../tools/material/lights.ts";
 import { giveNewIds } from "../../tools/new-ids.ts";
 
-export function addPBRMaterial(scene: Scene): PBRMaterial {
+function addPBRMaterial(scene: Scene): PBRMaterial {
 	return processImageLast(giveNewIds(new PBRMaterial("New PBR Material", scene)));
 }
 
-export function addStandardMaterial(scene: Scene): StandardMaterial {
+function addStandardMaterial(scene: Scene): StandardMaterial {
 	return processImageLast(giveNewIds(new StandardMaterial("New Standard Material", scene)));
 }
 
@@ -26,18 +26,7 @@ const adder =
 	(scene: Scene): T =>
 		Object.assign(giveNewIds(new type(name, scene)), settings);
 
-export const addSkyMaterial = adder(SkyMaterial, "New Sky Material");
-export const addGridMaterial = adder(GridMaterial, "New Grid Material");
-export const addNormalMaterial = adder(NormalMaterial, "New Normal Material");
-export const addWaterMaterial = adder(WaterMaterial, "New Water Material", { waveCount: 1, waveHeight: 0 });
-export const addLavaMaterial = (scene: Scene): LavaMaterial =>
-	adder(LavaMaterial, "New Lava Material", { fogColor: new Color3(0.2, 0.2, 0.2) })(scene);
-export const addTriPlanarMaterial = adder(TriPlanarMaterial, "New TriPlanar Material", { tileSize: 64 });
-export const addCellMaterial = adder(CellMaterial, "New Cell Material", { computeHighLevel: true });
-export const addFireMaterial = adder(FireMaterial, "New Fire Material");
-export const addGradientMaterial = adder(GradientMaterial, "New Gradient Material");
-
-export function addNodeMaterial(scene: Scene): NodeMaterial {
+function addNodeMaterial(scene: Scene): NodeMaterial {
 	const material = giveNewIds(new NodeMaterial("New Node Material", scene));
 	material.setToDefault();
 	material.build();
@@ -50,3 +39,37 @@ function processImageLast<T extends PBRMaterial | StandardMaterial | NodeMateria
 	configureSimultaneousLightsForMaterial(material);
 	return material;
 }
+
+interface MaterialCommand {
+	id: string;
+	text: string;
+	/** The new material is used by nothing yet. */
+	make(scene: Scene): Material;
+}
+
+export const materialCommands: readonly MaterialCommand[] = [
+	{ id: "add-pbr-material", text: "PBR Material", make: addPBRMaterial },
+	{ id: "add-standard-material", text: "Standard Material", make: addStandardMaterial },
+	{ id: "add-node-material", text: "Node Material", make: addNodeMaterial },
+];
+
+/** Menus gather them under "Materials Library". */
+export const libraryMaterialCommands: readonly MaterialCommand[] = [
+	{ id: "add-sky-material", text: "Sky Material", make: adder(SkyMaterial, "New Sky Material") },
+	{ id: "add-grid-material", text: "Grid Material", make: adder(GridMaterial, "New Grid Material") },
+	{ id: "add-normal-material", text: "Normal Material", make: adder(NormalMaterial, "New Normal Material") },
+	{ id: "add-water-material", text: "Water Material", make: adder(WaterMaterial, "New Water Material", { waveCount: 1, waveHeight: 0 }) },
+	{
+		id: "add-lava-material",
+		text: "Lava Material",
+		make: (scene) => adder(LavaMaterial, "New Lava Material", { fogColor: new Color3(0.2, 0.2, 0.2) })(scene),
+	},
+	{
+		id: "add-tri-planar-material",
+		text: "Tri-Planar Material",
+		make: adder(TriPlanarMaterial, "New TriPlanar Material", { tileSize: 64 }),
+	},
+	{ id: "add-cell-material", text: "Cell Material", make: adder(CellMaterial, "New Cell Material", { computeHighLevel: true }) },
+	{ id: "add-fire-material", text: "Fire Material", make: adder(FireMaterial, "New Fire Material") },
+	{ id: "add-gradient-material", text: "Gradient Material", make: adder(GradientMaterial, "New Gradient Material") },
+];

@@ -60,7 +60,7 @@ function keepFromScene(event: KeyboardEvent): void {
 
 /**
  * The files of the project: a tree of its folders, and what one of them holds. The panel knows what is browsed, selected and
- * searched. Kinds of files stand in src/assets, work on files in work/, new assets in create/.
+ * searched. Kinds of files stand in src/assets, work on files in work/.
  */
 export class EditorAssetsBrowser extends Component<{ editor: Editor }, AssetsBrowserState> {
 	override state: AssetsBrowserState = {

@@ -1,5 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { AbstractMesh, Material } from "korvale";
+import { libraryMaterialCommands, materialCommands } from "../../../project/add/material.ts";
 import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
 import {
@@ -11,7 +12,6 @@ import {
 	DropdownMenuSubTrigger,
 	DropdownMenuTrigger,
 } from "../../../ui/dropdown-menu.tsx";
-import { libraryMaterialCommands, materialCommands } from "../../commands/add.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { applyMaterialAssetToObject } from "../../edits/apply-material.ts";

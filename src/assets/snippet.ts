@@ -1,7 +1,7 @@
 import { application } from "desktop-shell/page";
 import { Material, type PlainRecord, type Scene, Tools } from "korvale";
-import { download } from "../../../../tools/download.ts";
-import { UniqueNumber } from "../../../../tools/tools.ts";
+import { download } from "../tools/download.ts";
+import { UniqueNumber } from "../tools/tools.ts";
 
 // Node materials that people share. Where they lie is a setting of the installation.
 

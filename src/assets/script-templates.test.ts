@@ -3,9 +3,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { expect, test } from "vitest";
-import { bundleScripts } from "../../../../tools/workers/bundle-scripts.ts";
+import { bundleScripts } from "../tools/workers/bundle-scripts.ts";
 
-const assets = fileURLToPath(new URL("../../../../../assets", import.meta.url));
+const assets = fileURLToPath(new URL("../../assets", import.meta.url));
 
 test.each([
 	["class-based-script.ts", /MyScriptComponent = class[\s\S]*onStart[\s\S]*onUpdate/],

@@ -2,7 +2,7 @@ import { NodeMaterial, NullEngine, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
 import { getSnippetAddress, parseSnippet } from "./snippet.ts";
 
-vi.mock("desktop-shell/page", () => import("../../../../../tests/support/file-shell.ts"));
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
 test("an id names one snippet of the service, whatever it holds", () => {
 	expect(getSnippetAddress("https://shared.example/nodes/", " A1?b/../c#2 ")).toBe("https://shared.example/nodes/A1%3Fb%2F..%2Fc%232");
