@@ -352,7 +352,6 @@ test("assets are made from the menu, and editors of others join it", async () =>
 			MeshBuilder.CreateBox("From script", {}, editor.layout.preview.scene);
 			editor.layout.graph.refresh();
 			assetEditors.cinematic = ({ cinematic }) => "Cinematic " + cinematic.framesPerSecond;
-			assetEditors.navmesh = ({ configuration }) => "Cells of " + configuration.navMeshParameters.cs;
 		}`;
 	const { window, browser, folder } = await open(
 		"empty",
@@ -427,9 +426,9 @@ test("assets are made from the menu, and editors of others join it", async () =>
 	expect(window.readJson("assets/New GUI 1.gui")).toMatchObject({ name: "New GUI", guiType: "fullscreen", content: { root: {} } });
 	for (let opened = 0; opened < 2; opened++) {
 		await browser.cell("New NavMesh.navmesh").dblclick();
-		await window.sees("Cells of 10");
+		await window.sees("NavMesh Editor");
 	}
-	expect(await window.page.getByText("Cells of 10").count()).toBe(1);
+	expect(await window.page.getByText("NavMesh Editor").count()).toBe(1);
 
 	await window.choose(browser.cell("New PBR Material.material"), "Clone...");
 	await window.page.getByPlaceholder("Value...").fill("Gold");

@@ -1,8 +1,12 @@
-import { files } from "desktop-shell/page";
+import { files, paths } from "desktop-shell/page";
 import type { PlainRecord, Scene } from "korvale";
 import { AdvancedDynamicTexture } from "korvale-gui";
 import { LayoutTemplate } from "lucide-react";
+import { createObjects } from "../editor/edits/create-objects.ts";
 import type { Editor } from "../editor/main.tsx";
+import { tellFailure } from "../editor/tell-failure.ts";
+import { applyImportedGuiFile } from "../project/load/gui.ts";
+import { reloadGuiTexture } from "../project/reload/gui.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import { useLoaded } from "../ui/use-loaded.ts";
 import type { AssetKind, AssetProps } from "./kind.ts";
@@ -12,8 +16,25 @@ import { icon } from "./pictures/pictures.tsx";
 export const gui: AssetKind = {
 	create: [[{ text: "Fullscreen GUI", make: addFullScreenGUI }]],
 	Picture: GuiPicture,
+	drop: dropGui,
+	reload: {
+		type: "gui",
+		fromFile: async (editor, path) => reloadGuiTexture(editor, await files.readJson(path)),
+		fromNews: reloadGuiTexture,
+	},
 	open: { window: "gui" },
 };
+
+async function dropGui(editor: Editor, path: string): Promise<void> {
+	try {
+		const gui = await applyImportedGuiFile(editor, path);
+		if (gui) {
+			createObjects(editor, () => [gui]);
+		}
+	} catch (error) {
+		tellFailure(editor, error, `"${paths.basename(path)}" can't be shown: `);
+	}
+}
 
 function addFullScreenGUI(editor: Editor, folder: string): Promise<string> {
 	const make = (scene: Scene) => AdvancedDynamicTexture.CreateFullscreenUI("New GUI", true, scene);

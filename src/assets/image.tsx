@@ -1,9 +1,10 @@
 import { files, images, paths } from "desktop-shell/page";
 import { EncodeEnvironment, HDRCubeTexture, type Scene } from "korvale";
 import { Globe, Image, Sun } from "lucide-react";
+import { applyTextureAssetToObject } from "../editor/edits/apply-texture.tsx";
 import { useFileThumbnail } from "../editor/fields/texture/thumbnails.ts";
 import type { Editor } from "../editor/main.tsx";
-import { reloadAsset } from "../project/reload/reload-asset.ts";
+import { reloadTextures } from "../project/reload/textures.ts";
 import { getPowerOfTwoUntil } from "../tools/maths/power-of-two.ts";
 import { EXRIcon } from "../ui/icons.tsx";
 import type { MenuEntry } from "../ui/menu-groups.tsx";
@@ -11,21 +12,29 @@ import { SpinnerUIComponent } from "../ui/spinner.tsx";
 import { toast } from "../ui/toaster.tsx";
 import { isAsset } from "./index.ts";
 import { inspectFile } from "./inspect.ts";
-import type { AssetKind, AssetProps } from "./kind.ts";
+import type { AssetKind, AssetProps, AssetReload } from "./kind.ts";
 import { convertSelected, pictureOfConvertible } from "./pictures/conversion.tsx";
 import { DamagedPicture, FilePicture, icon } from "./pictures/pictures.tsx";
+import { reloadAsset } from "./reload.ts";
 import { openEnvViewer } from "./viewers/open.ts";
+
+const reload: AssetReload = { type: "texture", fromFile: reloadTextures };
 
 export const image: AssetKind = {
 	Picture: ImagePicture,
 	getMenu: getImageMenu,
+	apply: applyTextureAssetToObject,
+	reload,
 	open: inspectFile,
 };
 
-export const bitmap: AssetKind = { Picture: icon(Image), open: inspectFile };
+export const bitmap: AssetKind = { Picture: icon(Image), apply: applyTextureAssetToObject, reload, open: inspectFile };
+export const targa: AssetKind = { reload };
+export const textureData: AssetKind = {};
+export const colorTable: AssetKind = {};
 export const drawing: AssetKind = { Picture: FilePicture };
 export const exr: AssetKind = { Picture: icon(EXRIcon) };
-export const environment: AssetKind = { Picture: icon(Globe), open: (_, path) => openEnvViewer(path) };
+export const environment: AssetKind = { Picture: icon(Globe), apply: applyTextureAssetToObject, open: (_, path) => openEnvViewer(path) };
 
 /** A small copy: two dozen large textures at once would hold up the whole window. */
 function ImagePicture(asset: AssetProps) {
@@ -87,6 +96,7 @@ async function resizeSelected(editor: Editor, chosen: string): Promise<void> {
 export const panorama: AssetKind = {
 	Picture: pictureOfConvertible(icon(Sun)),
 	getMenu: ({ editor }) => [[{ text: "Convert to .env", run: () => convertSelected(editor, "panorama", (path) => convert(editor, path)) }]],
+	apply: applyTextureAssetToObject,
 	open: (_, path) => openEnvViewer(path),
 };
 

@@ -1,4 +1,4 @@
-import { paths } from "desktop-shell/page";
+import { basename, extname } from "desktop-shell/paths";
 import { SceneLoader } from "korvale";
 
 /*
@@ -15,27 +15,46 @@ import { SceneLoader } from "korvale";
  */
 
 export interface AssetFacts {
-	/** In lower case, with their dots. */
+	/** In lower case, with their dots. One that several kinds name belongs to the first. */
 	extensions: readonly string[];
-	/** Folders with this ending are one thing to the user: a single cell, that nobody browses. */
+	/** What slots call such files. */
+	title?: string;
+	/** Folders with this ending are one thing to the user: a single cell, that nobody browses, and that is named as a whole. */
 	isPackage?: true;
+	/** These texts name other files of the project by their paths, and follow when those move. */
+	namesOthers?: true;
+	/** Games get a copy. */
+	isExported?: true;
+	/** Its graph can hold pictures, which optimized games get as files of their own. */
+	holdsPictures?: true;
 }
 
 // Menus offer to make them in this order.
 const facts = {
-	scene: { extensions: [".scene"], isPackage: true },
-	material: { extensions: [".material"] },
-	nodeParticleSystemSet: { extensions: [".npss"] },
-	navmesh: { extensions: [".navmesh"], isPackage: true },
-	cinematic: { extensions: [".cinematic"] },
-	ragdoll: { extensions: [".ragdoll"] },
-	gui: { extensions: [".gui"] },
-	image: { extensions: [".png", ".jpg", ".jpeg", ".webp"] },
-	bitmap: { extensions: [".bmp"] },
+	scene: { extensions: [".scene"], title: "Scene files", isPackage: true, namesOthers: true },
+	material: { extensions: [".material"], title: "Material files", namesOthers: true, isExported: true, holdsPictures: true },
+	nodeParticleSystemSet: {
+		extensions: [".npss"],
+		title: "Node Particle System Set files",
+		namesOthers: true,
+		isExported: true,
+		holdsPictures: true,
+	},
+	navmesh: { extensions: [".navmesh"], title: "NavMesh files", isPackage: true, isExported: true },
+	cinematic: { extensions: [".cinematic"], title: "Cinematic files", namesOthers: true, isExported: true },
+	ragdoll: { extensions: [".ragdoll"], title: "Ragdoll configuration files", namesOthers: true, isExported: true },
+	gui: { extensions: [".gui"], title: "GUI files", namesOthers: true, isExported: true },
+	image: { extensions: [".png", ".jpg", ".jpeg", ".webp"], title: "Image files", isExported: true },
+	bitmap: { extensions: [".bmp"], isExported: true },
 	drawing: { extensions: [".svg", ".ico"] },
-	environment: { extensions: [".env"] },
-	panorama: { extensions: [".hdr"] },
-	exr: { extensions: [".exr"] },
+	environment: { extensions: [".env"], isExported: true },
+	panorama: { extensions: [".hdr"], isExported: true },
+	exr: { extensions: [".exr"], isExported: true },
+	targa: { extensions: [".tga"], isExported: true },
+	textureData: { extensions: [".dds"], isExported: true },
+	colorTable: { extensions: [".3dl"], isExported: true },
+	/** The engine's own models: the only ones that are text. */
+	korvale: { extensions: [".korvale"], namesOthers: true },
 	model: {
 		/** Whatever a loader reads. */
 		get extensions() {
@@ -43,8 +62,10 @@ const facts = {
 		},
 	},
 	blend: { extensions: [".blend"] },
-	sound: { extensions: [".mp3", ".wav", ".wave"] },
-	json: { extensions: [".json"] },
+	sound: { extensions: [".mp3", ".wav", ".wave"], isExported: true },
+	/** May be a film as well. */
+	ogg: { extensions: [".ogg"], isExported: true },
+	json: { extensions: [".json"], isExported: true },
 	script: { extensions: [".js"] },
 	jsx: { extensions: [".jsx"] },
 	typescript: { extensions: [".ts", ".tsx"] },
@@ -57,25 +78,55 @@ const facts = {
 
 export type AssetName = keyof typeof facts;
 
-const listed = new Map<string, AssetFacts>(Object.entries(facts));
+const kinds = new Map<string, AssetFacts>(Object.entries(facts));
 
 /** For kinds that come from elsewhere. */
-export const addAssetFacts = (name: string, facts: AssetFacts): unknown => listed.set(name, facts);
+export const addAssetFacts = (name: string, facts: AssetFacts): unknown => kinds.set(name, facts);
 
-export const getExtension = (path: string): string => paths.extname(path).toLowerCase();
+export const listAssetNames = (): string[] => [...kinds.keys()];
 
-export const listAssetNames = (): string[] => [...listed.keys()];
+export const getExtension = (path: string): string => extname(path).toLowerCase();
+
+const find = (path: string) => {
+	const extension = getExtension(path);
+	return [...kinds].find(([, { extensions }]) => extensions.includes(extension));
+};
 
 /** Undefined for files of no kind, which are plain items everywhere. */
-export function findAssetName(path: string): string | undefined {
-	const extension = getExtension(path);
-	return [...listed].find(([, { extensions }]) => extensions.includes(extension))?.[0];
-}
+export const findAssetName = (path: string): string | undefined => find(path)?.[0];
+export const findAssetFacts = (path: string): AssetFacts | undefined => find(path)?.[1];
 
-export const isAsset = (path: string, name: AssetName): boolean => facts[name].extensions.includes(getExtension(path));
+export const isAsset = (path: string, ...names: AssetName[]): boolean =>
+	names.some((name) => facts[name].extensions.includes(getExtension(path)));
+
+/** What a slot for a kind takes. */
+export function getSlot(name: string): { title: string; extensions: readonly string[] } | undefined {
+	const { title, extensions } = kinds.get(name) ?? {};
+	return title && extensions
+		? { title, extensions: name === "image" ? [...extensions, ...facts.bitmap.extensions] : extensions }
+		: undefined;
+}
 
 /** Folders with these endings are single assets. */
 export const getPackageExtensions = (): string[] =>
-	[...listed.values()].filter(({ isPackage }) => isPackage).flatMap(({ extensions }) => extensions);
+	[...kinds.values()].filter(({ isPackage }) => isPackage).flatMap(({ extensions }) => extensions);
 
-export const isPackage = (path: string): boolean => getPackageExtensions().includes(getExtension(path));
+export const isPackage = (path: string): boolean => findAssetFacts(path)?.isPackage ?? false;
+
+/** The outermost package folder on the way to a file, if it lies in one. */
+export function findPackage(path: string): string | undefined {
+	const parts = path.split("/");
+	const endings = getPackageExtensions();
+	const index = parts.findIndex((part, index) => index < parts.length - 1 && endings.includes(getExtension(part)));
+	return index < 0 ? undefined : parts.slice(0, index + 1).join("/");
+}
+
+/** Whether games get a file. What a scene's folder holds reaches them with the exported scene. */
+export const isExportedAsset = (path: string): boolean =>
+	!basename(path).startsWith("editor_preview") && (findAssetFacts(findPackage(path) ?? path)?.isExported ?? false);
+
+/** Finds all files that name others by their paths. */
+export const listNamingPatterns = (): string[] =>
+	[...kinds.values()]
+		.filter(({ namesOthers }) => namesOthers)
+		.flatMap(({ extensions, isPackage }) => extensions.map((extension) => `**/*${extension}${isPackage ? "/**/*.json" : ""}`));

@@ -1,4 +1,6 @@
+import type { Vector3 } from "korvale";
 import type { ComponentType } from "react";
+import type { EditorWindow } from "../editor/editor-window.ts";
 import type { Editor } from "../editor/main.tsx";
 import type { EditorWindowName } from "../tools/editor-windows.ts";
 import type { MenuEntry } from "../ui/menu-groups.tsx";
@@ -38,6 +40,23 @@ export type AssetCreation = { text: string; isDisabled?: boolean } & (
 	| { make(editor: Editor, folder: string): Promise<unknown> }
 );
 
+export interface AssetPlace {
+	/** Null: nothing was hit. */
+	point: Vector3 | null;
+	/** The converter service reads the file, if it can. */
+	isRemote: boolean;
+}
+
+/** How the open scene follows files that have changed on the disk. */
+export interface AssetReload {
+	/** Agents know the kind by it, and so do the news of other windows. */
+	type: string;
+	/** Brings up to date what was made from the file, and answers how many objects that were. */
+	fromFile(editor: EditorWindow, path: string): number | Promise<number>;
+	/** The same after another window has saved one, with what that window tells of it. */
+	fromNews?(editor: EditorWindow, data: never): unknown;
+}
+
 /** All that is peculiar to one kind of asset, beside what index.ts says of its files. */
 export interface AssetKind {
 	/** How new ones are made, in groups. */
@@ -46,11 +65,21 @@ export interface AssetKind {
 	home?: "src";
 	/** New ones are only offered with the experimental features. */
 	isExperimental?: true;
+	/** It comes into the scene where it is dropped on the viewport. */
+	drop?(editor: Editor, path: string, place: AssetPlace): unknown;
 	/**
-	 * What the cell shows above the name, in a square of 120 pixels. Made when the cell comes into view and taken away when it
+	 * Does something to the object on which it is dropped, in the viewport or in the scene tree. It decides itself on which
+	 * objects: the scene stands for what is no object.
+	 */
+	apply?(editor: EditorWindow, object: unknown, path: string): unknown;
+	/** Below the rows of the scene tree it does that, too. */
+	isAppliedAnywhere?: true;
+	reload?: AssetReload;
+	/**
+	 * What the cell shows above the name, in a square of 120 pixels; without it, what any file shows. Made when the cell comes into view and taken away when it
 	 * leaves: whoever reads files for it stops then.
 	 */
-	Picture: ComponentType<AssetProps>;
+	Picture?: ComponentType<AssetProps>;
 	/** Its own lines of the context menu. The right click has made the asset part of the browser's `selectedKeys`. */
 	getMenu?(asset: AssetProps): MenuEntry[][] | Promise<MenuEntry[][]>;
 	/** What a double click does. Whatever a function throws stands on the console. */

@@ -4,6 +4,6 @@ import { getKindOfName } from "./kind.ts";
 
 vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
-test("each kind in the list has a picture", () => {
-	expect(listAssetNames().filter((name) => !getKindOfName(name)?.Picture)).toEqual([]);
+test("each kind in the list has a file that says how it behaves", () => {
+	expect(listAssetNames().filter((name) => !getKindOfName(name))).toEqual([]);
 });

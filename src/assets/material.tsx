@@ -1,9 +1,11 @@
 import { files, paths } from "desktop-shell/page";
 import { type Material, type PlainRecord, type Scene, Tools } from "korvale";
 import { Palette } from "lucide-react";
+import { applyMaterialAssetToObject } from "../editor/edits/apply-material.ts";
 import type { Editor } from "../editor/main.tsx";
 import { libraryMaterialCommands, materialCommands } from "../project/add/material.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
+import { followNodeMaterial, reloadMaterial } from "../project/reload/material.ts";
 import { isPlainName, toFileName } from "../tools/assets/file-name.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import { showAlert, showPrompt } from "../ui/dialog.tsx";
@@ -23,6 +25,12 @@ export const material: AssetKind = {
 	],
 	Picture: drawnPicture("material", icon(Palette)),
 	getMenu: ({ editor, path }) => [[{ text: "Clone...", run: () => cloneMaterial(editor, path) }]],
+	apply: applyMaterialAssetToObject,
+	reload: {
+		type: "material",
+		fromFile: async (editor, path) => reloadMaterial(editor, await files.readJson(path)),
+		fromNews: followNodeMaterial,
+	},
 	async open(editor, path) {
 		const { customType } = await files.readJson<PlainRecord>(path);
 		if (customType === "KORVALE.NodeMaterial") {

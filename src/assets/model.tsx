@@ -1,10 +1,13 @@
 import { files } from "desktop-shell/page";
-import { Scene, SceneSerializer } from "korvale";
+import { type AssetContainer, type Node, Scene, SceneSerializer, Vector3 } from "korvale";
 import { Blend, Box } from "lucide-react";
 import { loadImportedSceneFile } from "../loader/import.ts";
 import "../loader/readers.ts";
+import { createObjects } from "../editor/edits/create-objects.ts";
 import type { Editor } from "../editor/main.tsx";
-import type { AssetKind } from "./kind.ts";
+import { reloadMeshes } from "../project/reload/meshes.ts";
+import { getAssetName } from "../tools/project-configuration.ts";
+import type { AssetKind, AssetPlace } from "./kind.ts";
 import { convertSelected, pictureOfConvertible } from "./pictures/conversion.tsx";
 import { drawnPicture } from "./pictures/drawn-picture.tsx";
 import { icon } from "./pictures/pictures.tsx";
@@ -15,10 +18,32 @@ export const model: AssetKind = {
 	getMenu: ({ editor }) => [
 		[{ text: "Convert to .korvale", run: () => convertSelected(editor, "model", (path) => convert(editor, path)) }],
 	],
+	drop: dropModel,
+	reload: { type: "mesh", fromFile: (editor, path) => reloadMeshes(editor, getAssetName(path), path) },
 	open: (editor, path) => openModelViewer(editor, path),
 };
 
+export const korvale = model;
+
 export const blend: AssetKind = { Picture: icon(Blend) };
+
+/** Its topmost objects: what is below them goes along. */
+function listRoots({ meshes, transformNodes, lights, cameras }: AssetContainer): Node[] {
+	return [...meshes, ...transformNodes, ...lights, ...cameras].filter(({ parent }) => parent === null);
+}
+
+async function dropModel(editor: Editor, path: string, { point, isRemote }: AssetPlace): Promise<void> {
+	const loaded = await editor.layout.preview.importSceneFile(path, isRemote);
+	const roots = loaded ? listRoots(loaded) : [];
+	for (const root of roots) {
+		if (point && "position" in root && root.position instanceof Vector3) {
+			root.position.addInPlace(point);
+		}
+	}
+	if (roots.length > 0) {
+		createObjects(editor, () => roots);
+	}
+}
 
 /** Writes the engine's own form beside the file. A model that doesn't load, of which the user hears, leaves no empty one. */
 async function convert(editor: Editor, path: string): Promise<void> {

@@ -1,6 +1,9 @@
+import { files } from "desktop-shell/page";
 import { NodeParticleSystemSet } from "korvale";
 import { Sparkles } from "lucide-react";
+import { applyParticleSetAsset } from "../editor/edits/apply-particle-set.ts";
 import type { Editor } from "../editor/main.tsx";
+import { reloadNodeParticleSystemSets } from "../project/reload/particle-sets.ts";
 import { UniqueNumber } from "../tools/tools.ts";
 import type { AssetKind } from "./kind.ts";
 import { createJsonAsset } from "./new-asset.ts";
@@ -9,6 +12,12 @@ import { icon } from "./pictures/pictures.tsx";
 export const nodeParticleSystemSet: AssetKind = {
 	create: [[{ text: "Node Particle System", make: addNodeParticleSystem }]],
 	Picture: icon(Sparkles),
+	apply: applyParticleSetAsset,
+	reload: {
+		type: "particle-system",
+		fromFile: async (editor, path) => reloadNodeParticleSystemSets(editor, await files.readJson(path)),
+		fromNews: reloadNodeParticleSystemSets,
+	},
 	open: { window: "nodeParticleSystemSet" },
 };
 

@@ -1,17 +1,22 @@
 import { application, files, paths } from "desktop-shell/page";
-import type { PlainRecord, Scene } from "korvale";
+import { type PlainRecord, type Scene, Vector3 } from "korvale";
 import { useEffect } from "react";
 import logo from "../../assets/icon.svg";
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { createObjects } from "../editor/edits/create-objects.ts";
 import type { Editor } from "../editor/main.tsx";
 import { openScene } from "../editor/open-scene.ts";
+import { createSceneLink, reloadSceneLinks } from "../project/load/scene-link.ts";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { copyScene } from "../project/moves/scene-paths.ts";
 import { isPlainName } from "../tools/assets/file-name.ts";
 import { onScenePictureSavedObservable } from "../tools/observables.ts";
+import { reasonOf } from "../tools/reason.ts";
 import { openEditorWindow } from "../tools/window-messages.ts";
 import { showConfirm, showPrompt } from "../ui/dialog.tsx";
 import { usePictureAddress } from "../ui/picture-address.ts";
-import type { AssetKind, AssetProps } from "./kind.ts";
+import { toast } from "../ui/toaster.tsx";
+import type { AssetKind, AssetPlace, AssetProps } from "./kind.ts";
 import { createAsset, toJson } from "./new-asset.ts";
 
 export const scene: AssetKind = {
@@ -34,8 +39,39 @@ export const scene: AssetKind = {
 			],
 		];
 	},
+	drop: dropScene,
+	reload: { type: "scene", fromFile: reloadSceneLinks, fromNews: followSavedScene },
 	open: (editor, path) => openScene(editor, path),
 };
+
+async function dropScene(editor: Editor, path: string, { point }: AssetPlace): Promise<void> {
+	const stopShowing = editor.layout.preview.showInformation(`Linking ${paths.basename(path)}...`);
+	try {
+		const link = await createSceneLink(editor, path);
+		if (link) {
+			link.position.addInPlace(point ?? Vector3.Zero());
+			createObjects(editor, () => [link]);
+		}
+	} catch (error) {
+		editor.layout.console.error(`"${path}" can't be linked: ${reasonOf(error)}`);
+		toast.error(`"${paths.basename(path)}" can't be linked. See the console.`);
+	} finally {
+		stopShowing();
+	}
+}
+
+function followSavedScene(editor: EditorWindow, scenePath: string): Promise<number> {
+	if (editor.layout.preview.loadedScenePath === scenePath) {
+		const name = paths.basename(scenePath);
+		toast.warning(`Another window has saved "${name}". A save here will replace what was changed there in the same objects.`, {
+			id: `${scenePath} was saved elsewhere`,
+			// Its user is working in that other window.
+			duration: Number.POSITIVE_INFINITY,
+			closeButton: true,
+		});
+	}
+	return reloadSceneLinks(editor, scenePath);
+}
 
 /** A second editor on this scene alone. */
 function openSceneWindow({ state, path: appPath }: Editor, scenePath: string): void {

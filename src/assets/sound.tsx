@@ -1,6 +1,8 @@
 import { FileMusic } from "lucide-react";
+import { applySoundAsset } from "../editor/edits/apply-sound.ts";
 import { inspectFile } from "./inspect.ts";
 import type { AssetKind } from "./kind.ts";
 import { icon } from "./pictures/pictures.tsx";
 
-export const sound: AssetKind = { Picture: icon(FileMusic), open: inspectFile };
+export const sound: AssetKind = { Picture: icon(FileMusic), apply: applySoundAsset, isAppliedAnywhere: true, open: inspectFile };
+export const ogg: AssetKind = { apply: applySoundAsset, isAppliedAnywhere: true };

@@ -1,4 +1,5 @@
 import { application, files, paths } from "desktop-shell/page";
+import { listNamingPatterns } from "../assets/index.ts";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { replacePathsInFiles } from "../tools/assets/files-replace.ts";
 import type { MovedPath } from "../tools/assets/replace-paths.ts";
@@ -19,7 +20,6 @@ const cacheName = ".assets-cache.json";
 
 /** Files that name assets, in these folders of the project. */
 const folders = ["assets", "public/scene"];
-const patterns = ["**/*.{material,npss,korvale,ragdoll,gui}", "**/*.scene/**/*.json"];
 
 const getProjectFolder = () => (projectConfiguration.path ? paths.dirname(projectConfiguration.path) : null);
 
@@ -144,7 +144,7 @@ export async function applyDirectoryAssetsCache(folder: string, entries: MovedPa
 	if (!(await files.exists(folder))) {
 		return [];
 	}
-	const allFiles = await files.glob(patterns, { cwd: folder, absolute: true, nodir: true });
+	const allFiles = await files.glob(listNamingPatterns(), { cwd: folder, absolute: true, nodir: true });
 	const share = Math.max(1, Math.ceil(allFiles.length / Math.max(1, application.processors)));
 	const replies = await Promise.all(
 		splitArrayIntoChunks(allFiles, share).map((chunk) => replacePathsInFiles({ entries, allFiles: chunk })),

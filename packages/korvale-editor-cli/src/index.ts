@@ -3,7 +3,7 @@
 // code: see src/project/pack/package.
 
 export { CanceledError, CancellationToken } from "./cancellation.ts";
-export { type AssetExport, type ExportCache, exportAssets, isExportedAsset } from "./export/assets.ts";
+export { type AssetExport, type ExportCache, exportAssets } from "./export/assets.ts";
 export * from "./export/extract-textures.ts";
 export type { ExportFiles } from "./export/host.ts";
 export { createScriptIndex, findScripts, type ScriptAttachment, selectScripts } from "./export/script-index.ts";

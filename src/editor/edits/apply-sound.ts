@@ -8,8 +8,6 @@ import type { EditorWindow } from "../editor-window.ts";
 import { tellFailure } from "../tell-failure.ts";
 import { createObjects } from "./create-objects.ts";
 
-export const soundExtensions = [".mp3", ".ogg", ".wav", ".wave"];
-
 /** Places a sound of the project below an object; at the top for the scene itself, or without a parent. */
 export async function applySoundAsset(editor: EditorWindow, parent: unknown, path: string): Promise<void> {
 	const scene = editor.layout.preview.scene;

@@ -1,5 +1,5 @@
-import { paths } from "desktop-shell/page";
 import type { BaseTexture, Material, Scene } from "korvale";
+import { isAsset } from "../../assets/index.ts";
 import { isPBRMaterial, isStandardMaterial } from "../../tools/guards/material.ts";
 import { isAbstractMesh } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
@@ -10,9 +10,6 @@ import { showDialog } from "../../ui/show-dialog.tsx";
 import type { EditorWindow } from "../editor-window.ts";
 import { loadDroppedTexture } from "../fields/texture/drop.ts";
 import { runEdit } from "./edit.ts";
-
-const surroundings = [".env", ".hdr"];
-export const textureExtensions = [".jpg", ".png", ".webp", ".bmp", ".jpeg", ...surroundings];
 
 function getSlots(material: Material): string[] {
 	if (isPBRMaterial(material)) {
@@ -74,7 +71,7 @@ export function applyTextureToObject(_editor: EditorWindow, object: unknown, tex
 
 /** Gives the picture of a file to a mesh that has a material, or to the scene. */
 export function applyTextureAssetToObject(editor: EditorWindow, object: unknown, path: string): void {
-	const isSurroundings = surroundings.includes(paths.extname(path).toLowerCase());
+	const isSurroundings = isAsset(path, "environment", "panorama");
 	const scene: Scene | null = isScene(object)
 		? isSurroundings
 			? object

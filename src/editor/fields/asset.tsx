@@ -1,5 +1,6 @@
 import { files, paths } from "desktop-shell/page";
 import type { ReactNode } from "react";
+import { getExtension, getSlot } from "../../assets/index.ts";
 import { getAssetName, getProjectAssetsRootUrl } from "../../tools/project-configuration.ts";
 import { showAlert } from "../../ui/dialog.tsx";
 import { assetsDragType, useDropZone } from "../dragged.ts";
@@ -20,20 +21,6 @@ export interface EditorInspectorAssetFieldProps extends EditorInspectorFieldOpti
 	onChange?: (path: string | null) => void;
 }
 
-/** The extensions that a slot takes, and what their files are called. */
-const assetTypes = new Map<string, [extensions: string[], kind: string]>(
-	Object.entries({
-		image: [["png", "jpg", "jpeg", "webp", "bmp"], "Image files"],
-		gui: [["gui"], "GUI files"],
-		nodeParticleSystemSet: [["npss"], "Node Particle System Set files"],
-		scene: [["scene"], "Scene files"],
-		cinematic: [["cinematic"], "Cinematic files"],
-		navmesh: [["navmesh"], "NavMesh files"],
-		ragdoll: [["ragdoll"], "Ragdoll configuration files"],
-		material: [["material"], "Material files"],
-	}),
-);
-
 async function readJson(path: string): Promise<{ customType?: unknown } | null | undefined> {
 	try {
 		return await files.readJson<{ customType?: unknown } | null>(path);
@@ -47,9 +34,9 @@ export async function findRefusal(path: string, assetType = "", typeRestriction 
 	if (assetType === "json") {
 		return (await readJson(path)) === undefined ? "Only parsable JSON files are supported." : null;
 	}
-	const [extensions, kind] = assetTypes.get(assetType) ?? [];
-	if (extensions && !extensions.includes(paths.extname(path).slice(1).toLowerCase())) {
-		return `Only ${kind} (${extensions.map((extension) => `.${extension}`).join(", ")}) are supported.`;
+	const slot = getSlot(assetType);
+	if (slot && !slot.extensions.includes(getExtension(path))) {
+		return `Only ${slot.title} (${slot.extensions.join(", ")}) are supported.`;
 	}
 	if (assetType !== "material" || typeRestriction === "AnyMaterial") {
 		return null;
@@ -89,8 +76,8 @@ export function EditorInspectorAssetField(props: EditorInspectorAssetFieldProps)
 	const zone = useDropZone(assetsDragType, take, { onlyOwn: true });
 	const text = path.value ? paths.basename(path.value) : undefined;
 	const name = nameOf(label, binding.property);
-	const [extensions, kind] = assetTypes.get(assetType ?? "") ?? [];
-	const filters = extensions && kind ? [{ name: kind, extensions }] : undefined;
+	const slot = getSlot(assetType ?? "");
+	const filters = slot && [{ name: slot.title, extensions: slot.extensions.map((extension) => extension.slice(1)) }];
 	return (
 		<Slot
 			name={name}

@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import { CanceledError, type ExportCache, exportAssets, extractedTexturesFolder, type PackOptions } from "korvale-editor-cli";
 import { toast } from "sonner";
+import { isExportedAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toJsonBlob } from "../../tools/json-blob.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -201,6 +202,7 @@ export async function copyAssets(
 				await exportFiles.copy(from, to);
 			},
 		},
+		isExported: isExportedAsset,
 		cache,
 		onProgress: (done) => progress.show(done),
 		onFailure(name, error) {

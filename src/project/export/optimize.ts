@@ -2,9 +2,9 @@ import { files, images, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { type CancellationToken, extractedTexturesFolder } from "korvale-editor-cli";
 import { getScaledName, getScaledSizes } from "korvale-editor-tools";
+import { findAssetFacts, isAsset } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { compressFileToKtx, isNewerThan } from "../../tools/assets/compress.ts";
-import { assetsImageExtensions } from "../../tools/assets/extensions.ts";
 import { extractNodeMaterialTextures, extractNodeParticleSystemSetTextures } from "./extract-textures.ts";
 import { listFiles } from "./files.ts";
 
@@ -24,10 +24,9 @@ interface OptimizeOptions {
 /** Derives all that a copied asset can have. */
 export async function optimizeAsset(editor: EditorWindow, path: string, options: OptimizeOptions): Promise<void> {
 	await compressFileToKtx(editor, path, options);
-	const ending = paths.extname(path).toLowerCase();
-	if (assetsImageExtensions.includes(ending)) {
+	if (isAsset(path, "image", "bitmap")) {
 		await processExportedTexture(editor, path, options);
-	} else if (ending === ".material" || ending === ".npss") {
+	} else if (findAssetFacts(path)?.holdsPictures) {
 		await extractAssetTextures(editor, path, options);
 	}
 	// Otherwise what was cut off would count as done.
@@ -90,7 +89,9 @@ export async function removeStaleAssets(exportFolder: string, exportedAssets: re
 }
 
 async function findNamedTextures(exportFolder: string, names: string[]): Promise<string[]> {
-	const readers = names.filter((name) => /\.(korvale|material|npss|json)$/i.test(name)).map((name) => paths.join(exportFolder, name));
+	const readers = names
+		.filter((name) => isAsset(name, "korvale", "json") || findAssetFacts(name)?.holdsPictures)
+		.map((name) => paths.join(exportFolder, name));
 	const pattern = new RegExp(`${extractedTexturesFolder}/([0-9a-f]{32})\\.\\w+`, "g");
 	const decoder = new TextDecoder();
 	const contents = await files.readMany(readers);

@@ -1,4 +1,5 @@
 import { listNames, type Scene } from "korvale";
+import { isPackage } from "../../assets/index.ts";
 import { getHeldBack } from "../../kinds/files/missing-references.ts";
 import { stack } from "../../tools/undoredo.ts";
 import { getSceneFiles } from "../scene-files.ts";
@@ -22,8 +23,8 @@ const isPassed = (value: object) =>
  * kind of thing comes to name a file one day follows too.
  */
 export function followMoves(roots: Iterable<object>, moves: Moves): void {
-	// What lies inside a moved scene is not moved one by one.
-	const folders = [...moves].filter(([oldPath]) => oldPath.toLowerCase().endsWith(".scene"));
+	// What lies inside a package is not moved one by one.
+	const folders = [...moves].filter(([oldPath]) => isPackage(oldPath));
 	const translate = (text: string): string => {
 		const moved = moves.get(text);
 		if (moved !== undefined) {

@@ -1,4 +1,5 @@
 import { files, paths } from "desktop-shell/page";
+import { findPackage, isAsset, isPackage } from "../../assets/index.ts";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { type MovedAssets, tellOtherWindows } from "../../tools/asset-news.ts";
 import { reasonOf } from "../../tools/reason.ts";
@@ -19,8 +20,6 @@ export interface AssetMove {
 export interface FailedMove extends AssetMove {
 	error: Error;
 }
-
-const isScene = (path: string) => path.toLowerCase().endsWith(".scene");
 
 /** With all that is named by its own path: old path in the project → new path. */
 interface PlannedMove extends AssetMove {
@@ -101,14 +100,14 @@ async function planMove(editor: EditorWindow, { from, to }: AssetMove): Promise<
 	return { from, to, named };
 }
 
-/** What names the moved entry and all in it: files by their own paths, scenes as a whole. */
+/** What names the moved entry and all in it: files by their own paths, packages as a whole. */
 async function listNamed(projectFolder: string, { from, to }: AssetMove): Promise<Map<string, string>> {
 	const [oldPath, newPath] = [paths.relative(projectFolder, from), paths.relative(projectFolder, to)];
 	const status = await files.stat(from);
 	if (!status) {
 		throw new Error("it is not there any more");
 	}
-	if (!status.isFolder || isScene(from)) {
+	if (!status.isFolder || isPackage(from)) {
 		return new Map([[oldPath, newPath]]);
 	}
 	const moves = new Map<string, string>();
@@ -117,9 +116,7 @@ async function listNamed(projectFolder: string, { from, to }: AssetMove): Promis
 		return moves;
 	}
 	for (const name of (await files.listTree(from)).keys()) {
-		const parts = name.split("/");
-		const scene = parts.findIndex((part, index) => index < parts.length - 1 && isScene(part));
-		const named = scene < 0 ? name : parts.slice(0, scene + 1).join("/");
+		const named = findPackage(name) ?? name;
 		moves.set(`${oldPath}/${named}`, `${newPath}/${named}`);
 	}
 	return moves;
@@ -147,7 +144,7 @@ async function followEverywhere(editor: EditorWindow, moves: readonly PlannedMov
 	if (lastOpenedScenePath !== editor.state.lastOpenedScenePath) {
 		await saveProjectConfiguration(editor);
 	}
-	for (const [oldPath, newPath] of named.filter(([path]) => isScene(path))) {
+	for (const [oldPath, newPath] of named.filter(([path]) => isAsset(path, "scene"))) {
 		try {
 			await rewriteAsOwn(editor, () => rewriteSceneFolder(paths.join(projectFolder, newPath), oldPath, newPath));
 			const scenes = await files.glob(["assets/**/*.scene"], { cwd: projectFolder, absolute: true });

@@ -1,27 +1,13 @@
 import type { ExportFiles } from "./host.ts";
 
-/** The endings that games read. Of a navigation mesh's folder they get everything. */
-const exportedEndings = new Set([
-	...[".jpg", ".jpeg", ".webp", ".png", ".bmp", ".tga"],
-	...[".env", ".dds", ".hdr", ".3dl", ".exr"],
-	...[".mp3", ".wav", ".wave", ".ogg"],
-	...[".material", ".gui", ".cinematic", ".npss", ".ragdoll", ".json"],
-]);
-
-/** `name` is the path below "assets". What a scene's folder holds reaches the game with the exported scene. */
-export function isExportedAsset(name: string): boolean {
-	const file = name.slice(name.lastIndexOf("/") + 1);
-	const ending = /\.[^.]*$/.exec(file)?.[0].toLowerCase() ?? "";
-	const isInScene = /\.scene\//i.test(name);
-	return !isInScene && !file.startsWith("editor_preview") && (exportedEndings.has(ending) || name.includes(".navmesh"));
-}
-
 /** When the copied files were changed last, by their paths in the project. */
 export type ExportCache = Record<string, string>;
 
 export interface AssetExport {
 	projectFolder: string;
 	files: ExportFiles;
+	/** Whether games read a file, by its path below "assets". */
+	isExported(name: string): boolean;
 	/** Brought up to date with each copy that was made. */
 	cache: ExportCache;
 	/** Called with the share that is done, from 0 to 1. */
@@ -35,10 +21,18 @@ export interface AssetExport {
 const batchSize = 5;
 
 /** Copies the project's assets to where its game looks for them, those that have changed. Answers the paths of all copies. */
-export async function exportAssets({ projectFolder, files, cache, onProgress, process, onFailure }: AssetExport): Promise<string[]> {
+export async function exportAssets({
+	projectFolder,
+	files,
+	isExported,
+	cache,
+	onProgress,
+	process,
+	onFailure,
+}: AssetExport): Promise<string[]> {
 	const target = `${projectFolder}/public/scene/assets`;
 	const [assets, copies] = await Promise.all([files.listTree(`${projectFolder}/assets`), files.listTree(target)]);
-	const wanted = [...assets].filter(([name]) => isExportedAsset(name));
+	const wanted = [...assets].filter(([name]) => isExported(name));
 	const folders = new Set<string>();
 	let done = 0;
 

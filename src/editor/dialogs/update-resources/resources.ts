@@ -1,4 +1,3 @@
-import { paths } from "desktop-shell/page";
 import {
 	type AbstractMesh,
 	type AnimationGroup,
@@ -12,6 +11,7 @@ import {
 	SubMesh,
 	type TransformNode,
 } from "korvale";
+import { isAsset } from "../../../assets/index.ts";
 import { convertGltfToLeftHanded } from "../../../loader/left-handed/convert.ts";
 import { giveOwnIdentity } from "../../../loader/new-identity.ts";
 import { readModel } from "../../../loader/read-model.ts";
@@ -46,7 +46,7 @@ export interface Resources {
 /** Reads a model aside and finds for each of its meshes the one of the same name below the object. */
 export async function loadResources(scene: Scene, object: Node, path: string): Promise<Resources> {
 	const container = await readModel(scene, path);
-	if (paths.extname(path).toLowerCase() !== ".korvale") {
+	if (!isAsset(path, "korvale")) {
 		// As the hierarchy was when it came into the scene.
 		convertGltfToLeftHanded(container);
 	}

@@ -1,5 +1,6 @@
 import { paths } from "desktop-shell/page";
 import { type BaseTexture, ColorGradingTexture, CubeTexture, HDRCubeTexture, type Scene, Texture } from "korvale";
+import { isAsset } from "../../../assets/index.ts";
 import { onAssetFailedObservable } from "../../../tools/failed-assets.ts";
 import { configureImportedTexture } from "../../../tools/node/imported.ts";
 import { toast } from "../../../ui/toaster.tsx";
@@ -11,22 +12,18 @@ export interface AcceptedTextures {
 	accept3dlTexture?: boolean;
 }
 
-const imageExtensions = new Set([".png", ".webp", ".jpg", ".jpeg", ".bmp", ".exr"]);
-const panoramaExtensions = new Set([".hdr", ".exr"]);
-
 function load(path: string, scene: Scene, { acceptCubeTexture, accept3dlTexture }: AcceptedTextures): BaseTexture | null {
-	const extension = paths.extname(path).toLowerCase();
 	// First: a flat picture would be spread over each surface instead of surrounding it.
-	if (acceptCubeTexture && panoramaExtensions.has(extension)) {
+	if (acceptCubeTexture && isAsset(path, "panorama", "exr")) {
 		return new HDRCubeTexture(path, scene, 512);
 	}
-	if (imageExtensions.has(extension)) {
+	if (isAsset(path, "image", "bitmap", "exr")) {
 		return new Texture(path, scene);
 	}
-	if (extension === ".3dl" && accept3dlTexture) {
+	if (accept3dlTexture && isAsset(path, "colorTable")) {
 		return new ColorGradingTexture(path, scene);
 	}
-	return extension === ".env" && acceptCubeTexture ? CubeTexture.CreateFromPrefilteredData(path, scene) : null;
+	return acceptCubeTexture && isAsset(path, "environment") ? CubeTexture.CreateFromPrefilteredData(path, scene) : null;
 }
 
 /** The texture of a dropped file, whose picture is still to come; null for files that aren't taken. */

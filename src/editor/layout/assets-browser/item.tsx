@@ -23,7 +23,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 	const name = paths.basename(path);
 	const kind = getAssetKind(path);
 	const Picture = kind?.Picture ?? (isFolder ? FolderPicture : UnknownPicture);
-	const isKnown = kind !== undefined || isFolder;
+	const isKnown = isFolder || kind?.Picture !== undefined;
 	const takesDrops = isFolder && getExtension(path) !== ".scene";
 	return (
 		<div

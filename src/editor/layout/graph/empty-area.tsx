@@ -1,8 +1,8 @@
 import type { DragEvent } from "react";
+import { applyAssets } from "../../../assets/drop.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { MenuGroups } from "../../../ui/menu-groups.tsx";
 import { graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
-import { applyAssets } from "../../edits/apply-assets.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
 import type { Editor } from "../../main.tsx";
 import { tellFailure } from "../../tell-failure.ts";

@@ -1,13 +1,13 @@
 import type { PlainRecord } from "korvale";
 import { Lock } from "lucide-react";
 import { type DragEvent, useState } from "react";
+import { applyAssets } from "../../../assets/drop.ts";
 import { isClusteredLightContainer, isInstancedMesh, isLight, isNode } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isClusteredLight } from "../../../tools/light/cluster.ts";
 import { isNodeLocked, isNodeSerializable } from "../../../tools/node/metadata.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { graphNodeDragType, readDroppedAssets } from "../../dragged.ts";
-import { applyAssets } from "../../edits/apply-assets.ts";
 import { setNewParentForGraphSelectedNodes } from "../../edits/reparent.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";

@@ -1,5 +1,5 @@
-import { paths } from "desktop-shell/page";
 import type { AbstractMesh, Material } from "korvale";
+import { isAsset } from "../../../assets/index.ts";
 import { libraryMaterialCommands, materialCommands } from "../../../project/add/material.ts";
 import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
@@ -49,7 +49,7 @@ export function MaterialRows({ editor, material }: { editor: EditorWindow; mater
 function EmptySlot({ editor, mesh }: { editor: EditorWindow; mesh: AbstractMesh }) {
 	const zone = useDropZone(assetsDragType, async (_, dropped) => {
 		// Other files may have been selected with it.
-		for (const path of dropped.filter((path) => paths.extname(path).toLowerCase() === ".material")) {
+		for (const path of dropped.filter((path) => isAsset(path, "material"))) {
 			await applyMaterialAssetToObject(editor, mesh, path);
 		}
 	});

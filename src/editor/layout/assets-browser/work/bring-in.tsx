@@ -1,8 +1,8 @@
 import { files, paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
 import { getExtension } from "../../../../assets/index.ts";
+import { reloadAsset } from "../../../../assets/reload.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
-import { reloadAsset } from "../../../../project/reload/reload-asset.ts";
 import { assetsAllSupportedExtensions } from "../../../../tools/assets/extensions.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";

@@ -1,6 +1,6 @@
-import { paths } from "desktop-shell/page";
 import { CircleHelp, Palette } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { isAsset } from "../../../../assets/index.ts";
 import { loadImportedMaterial } from "../../../../project/load/material-asset.ts";
 import { isDarwin } from "../../../../tools/os.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
@@ -47,7 +47,7 @@ export function EditorDecalsInspector({ editor }: { editor: Editor }) {
 		};
 	}, [editor]);
 
-	const zone = useDropZone(assetsDragType, (path) => paths.extname(path).toLowerCase() === ".material" && load(path));
+	const zone = useDropZone(assetsDragType, (path) => isAsset(path, "material") && load(path));
 	const refresh = () => painter.current?.refresh();
 	const Icon = name === null ? CircleHelp : Palette;
 	return (

@@ -1,5 +1,5 @@
-import { paths } from "desktop-shell/page";
 import type { Material, Mesh, MultiMaterial, PickingInfo } from "korvale";
+import { isAsset } from "../../../../assets/index.ts";
 import { Table, TableBody, TableCaption, TableCell, TableRow } from "../../../../ui/table.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
@@ -72,7 +72,7 @@ interface PartProps {
 }
 
 function Part({ part, material, isChosen, onChoose, onDrop }: PartProps) {
-	const zone = useDropZone(assetsDragType, (path) => paths.extname(path).toLowerCase() === ".material" && onDrop(path));
+	const zone = useDropZone(assetsDragType, (path) => isAsset(path, "material") && onDrop(path));
 	return (
 		<TableRow
 			aria-selected={isChosen}

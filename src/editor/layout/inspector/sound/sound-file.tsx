@@ -1,6 +1,7 @@
 import { SoundState } from "korvale";
 import { Play, Square } from "lucide-react";
 import { useEffect } from "react";
+import { isAsset } from "../../../../assets/index.ts";
 import type { SoundNode } from "../../../../kinds/sound/sound-node.ts";
 import { onGizmoNodeChangedObservable, onSelectedAssetChanged } from "../../../../tools/observables.ts";
 import { getAssetPath } from "../../../../tools/project-configuration.ts";
@@ -12,8 +13,6 @@ import { toast } from "../../../../ui/toaster.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import { assetsDragType, useDropZone } from "../../../dragged.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
-
-const soundFile = /\.(mp3|ogg|wav)$/i;
 
 /** What plays because somebody pressed the button here. */
 const started = new Set<SoundNode>();
@@ -43,7 +42,7 @@ export function SoundFile({ editor, object: node }: { editor: EditorWindow; obje
 		};
 	}, [editor, node, redraw]);
 	const zone = useDropZone(assetsDragType, async (path) => {
-		if (!soundFile.test(path)) {
+		if (!isAsset(path, "sound", "ogg")) {
 			return;
 		}
 		try {

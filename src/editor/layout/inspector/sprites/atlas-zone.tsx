@@ -1,4 +1,4 @@
-import { paths } from "desktop-shell/page";
+import { isAsset } from "../../../../assets/index.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
 import { cn } from "../../../../ui/class-names.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
@@ -15,7 +15,7 @@ interface AtlasZoneProps {
 /** Takes an atlas from the assets browser, and says why it can't be read. */
 export function AtlasZone({ editor, path, onDrop }: AtlasZoneProps) {
 	const zone = useDropZone(assetsDragType, async (dropped) => {
-		if (paths.extname(dropped).toLowerCase() === ".json") {
+		if (isAsset(dropped, "json")) {
 			await onDrop(dropped).catch((error) => {
 				const message = reasonOf(error);
 				editor.layout.console.error(message);

@@ -1,9 +1,9 @@
 import { type AbstractMesh, readPointerPosition, Vector3 } from "korvale";
 import type { DragEvent } from "react";
+import { dropAssets } from "../../../../assets/drop.ts";
 import { assetsDragType, graphNodeDragType, readDroppedAssets, spriteDragType } from "../../../dragged.ts";
 import type { Editor } from "../../../main.tsx";
 import { getPickedObject, isOwnMesh, refreshDeformedBounds } from "../picking.ts";
-import { dropAssets } from "./assets.ts";
 import { dropRows } from "./rows.ts";
 import { dropSprite } from "./sprite.ts";
 
@@ -35,9 +35,12 @@ function findPlace({ layout: { preview } }: Editor, event: DragEvent): DropPlace
 /** What is dropped on the viewport goes to the place under the pointer. One more kind of drag is one more line here. */
 export function handleDrop(editor: Editor, event: DragEvent): void {
 	event.preventDefault();
+	// Who drops something here goes on working here: the keys must not mean the panel that it comes from.
+	editor.layout.preview.canvas?.focus({ preventScroll: true });
 	const { types } = event.dataTransfer;
 	if (types.includes(assetsDragType)) {
-		dropAssets(editor, readDroppedAssets(editor, event), findPlace(editor, event), event.shiftKey);
+		const { mesh, point } = findPlace(editor, event);
+		dropAssets(editor, readDroppedAssets(editor, event), mesh, { point, isRemote: event.shiftKey });
 	} else if (types.includes(graphNodeDragType)) {
 		dropRows(editor, findPlace(editor, event));
 	} else if (types.includes(spriteDragType)) {

@@ -18,17 +18,17 @@ import {
 } from "korvale";
 import { AdvancedDynamicTexture, Text } from "korvale-gui";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { messages } from "../../../tests/support/file-shell.ts";
-import { createScene, project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
-import { applyMaterialToObject } from "../../editor/edits/apply-material.ts";
-import { loadImportedSceneFile } from "../../loader/import.ts";
-import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { redo, registerUndoRedo, undo } from "../../tools/undoredo.ts";
-import { linkToSourceAsset } from "./meshes.ts";
-import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reload-asset.ts";
+import { messages } from "../../tests/support/file-shell.ts";
+import { createScene, project, startWithSceneFolder } from "../../tests/support/scene-folder.ts";
+import { applyMaterialToObject } from "../editor/edits/apply-material.ts";
+import { loadImportedSceneFile } from "../loader/import.ts";
+import { linkToSourceAsset } from "../project/reload/meshes.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
+import { redo, registerUndoRedo, undo } from "../tools/undoredo.ts";
+import { followOtherWindows, getReloadableAssetType, reloadAsset } from "./reload.ts";
 
-vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
-vi.mock("../progress.tsx", () => import("../../../tests/support/progress.ts"));
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
+vi.mock("../project/progress.tsx", () => import("../../tests/support/progress.ts"));
 
 startWithSceneFolder();
 beforeEach(() => {

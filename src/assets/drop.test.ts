@@ -4,16 +4,16 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { FileReading, type Mesh, MeshBuilder, PBRMaterial, TransformNode, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
-import { createSelectingEditor } from "../../../tests/support/selecting-editor.ts";
-import { isSoundNode } from "../../tools/guards/sound.ts";
-import { projectConfiguration } from "../../tools/project-configuration.ts";
-import { clearUndoRedo, redo, stack, undo } from "../../tools/undoredo.ts";
-import { dropRows } from "../layout/preview/drops/rows.ts";
-import { applyAssets } from "./apply-assets.ts";
-import { removeNodes } from "./remove.ts";
-import { renameObject } from "./rename.ts";
+import { createSelectingEditor } from "../../tests/support/selecting-editor.ts";
+import { removeNodes } from "../editor/edits/remove.ts";
+import { renameObject } from "../editor/edits/rename.ts";
+import { dropRows } from "../editor/layout/preview/drops/rows.ts";
+import { isSoundNode } from "../tools/guards/sound.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
+import { clearUndoRedo, redo, stack, undo } from "../tools/undoredo.ts";
+import { applyAssets } from "./drop.ts";
 
-vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+vi.mock("desktop-shell/page", () => import("../../tests/support/file-shell.ts"));
 
 const folder = mkdtempSync(join(tmpdir(), "dropped-"));
 projectConfiguration.path = join(folder, "project.kvleditor");

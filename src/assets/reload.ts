@@ -1,0 +1,67 @@
+import type { EditorWindow } from "../editor/editor-window.ts";
+import { forgetAssetsCache } from "../project/assets-cache.ts";
+import { followInWindow } from "../project/moves/follow-in-window.ts";
+import { type MovedAssets, onOtherWindowsNews } from "../tools/asset-news.ts";
+import { onScenePictureSavedObservable } from "../tools/observables.ts";
+import { getAssetName } from "../tools/project-configuration.ts";
+import { reasonOf } from "../tools/reason.ts";
+import { onEditedObservable } from "../tools/undoredo.ts";
+import { listAssetNames } from "./index.ts";
+import { getAssetKind, getKindOfName } from "./kind.ts";
+
+export interface ReloadedAsset {
+	/** In the project. */
+	path: string;
+	/** Null for files that nothing in a scene is made from. */
+	type: string | null;
+	/** How many objects of the scene show the new version. */
+	reloaded: number;
+}
+
+export const getReloadableAssetType = (path: string): string | null => getAssetKind(path)?.reload?.type ?? null;
+
+/** A path outside the project stays absolute. */
+export const getProjectRelativePath = (absolutePath: string): string => getAssetName(absolutePath.replaceAll("\\", "/"));
+
+/** Lets the open scene follow a file that has changed on the disk. A file that can't be read changes nothing and rejects. */
+export async function reloadAsset(editor: EditorWindow, absolutePath: string): Promise<ReloadedAsset> {
+	const { type = null, fromFile } = getAssetKind(absolutePath)?.reload ?? {};
+	const reloaded = (await fromFile?.(editor, absolutePath.replaceAll("\\", "/"))) ?? 0;
+	tellPanels(reloaded);
+	return { path: getProjectRelativePath(absolutePath), type, reloaded };
+}
+
+function tellPanels(reloaded: unknown): void {
+	if (typeof reloaded === "number" && reloaded > 0) {
+		onEditedObservable.notify({ isShown: false });
+	}
+}
+
+function followMovedAssets(editor: EditorWindow, news: MovedAssets) {
+	// The other window looks after the list of moves; here it is read again when it is needed.
+	forgetAssetsCache();
+	return followInWindow(editor, news);
+}
+
+/** News of other things than a saved asset. */
+const others = new Map<string, (editor: EditorWindow, data: never) => unknown>([
+	["scene-picture", (_: EditorWindow, scenePath: string) => onScenePictureSavedObservable.notify(scenePath)],
+	["moved", followMovedAssets],
+]);
+
+const findFollower = (type: string) =>
+	others.get(type) ??
+	listAssetNames()
+		.map((name) => getKindOfName(name)?.reload)
+		.find((reload) => reload?.type === type)?.fromNews;
+
+/** What other windows save, this one shows. Returns how to stop. */
+export function followOtherWindows(editor: EditorWindow): () => void {
+	return onOtherWindowsNews(async (type, data) => {
+		try {
+			tellPanels(await findFollower(type)?.(editor, data as never)); // each takes what the window sends that saves such assets
+		} catch (error) {
+			editor.layout.console.error(`This scene can't show what another window has saved: ${reasonOf(error)}`);
+		}
+	});
+}
