@@ -151,7 +151,7 @@ async function buildTemplates(folder) {
 }
 
 /** The packer for projects is made of the editor's own code. */
-const packerSources = ["packages", "scripts/pack-makers.mjs", "src/kinds", "src/project", "src/tools"];
+const packerSources = ["packages", "scripts/pack-makers.mjs", "src/assets/index.ts", "src/kinds", "src/project", "src/tools"];
 
 const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages"] },
