@@ -1,5 +1,5 @@
 import { chmod, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from "node:fs/promises";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { Mesh, Scene } from "korvale";
 import { expect, test, vi } from "vitest";
 import { shell } from "../../tests/support/file-shell.ts";
@@ -164,6 +164,24 @@ test("a material's own file is read, follows the scene, and goes to the trash on
 	expect(await save()).toBe(true);
 	expect((await read()).name).toBe("Oak");
 	expect(await readFile(join(project(), "trash/wood.material"), "utf8")).toContain("From elsewhere again");
+});
+
+test("copies of a material's file neither change the scene nor are changed by it", async () => {
+	const { scene: first } = await createScene();
+	const record = first.materials.find(({ id }) => id === "wood")!.serialize();
+	const copies = ["dist/assets/wood.material", "wood.material"];
+	for (const [index, name] of ["assets/wood.material", ...copies].entries()) {
+		await mkdir(join(project(), dirname(name)), { recursive: true });
+		await writeFile(join(project(), name), JSON.stringify({ ...record, name: `Wood ${index}` }));
+	}
+	const { scene, save, lines } = await openScene();
+	const wood = scene.materials.find(({ id }) => id === "wood")!;
+	expect(wood.name).toBe("Wood 0");
+	expect(trouble(lines)).toEqual([expect.stringMatching(/^warn: "assets\/wood.material" and "wood.material" hold the same material/)]);
+	wood.name = "Oak";
+	expect(await save()).toBe(true);
+	const names = ["assets/wood.material", ...copies].map(async (name) => JSON.parse(await readFile(join(project(), name), "utf8")).name);
+	expect(await Promise.all(names)).toEqual(["Oak", "Wood 1", "Wood 2"]);
 });
 
 test("a material file that doesn't number its textures changes no file of the scene from one save to the next", async () => {

@@ -16,8 +16,8 @@ import { getSceneFiles } from "./scene-files.ts";
 // A material can have a file of its own, which all scenes share that use it. A load takes what is in there; a save puts
 // there what the scene has made of it.
 
-/** Installed packages are not the user's, exported materials have textures of their own, and scenes hold no such files. */
-const ignored = ["**/node_modules/**", "public/scene/**", "**/*.scene/**"];
+/** Installed packages are not the user's, what was built of the project is older than its sources, and scenes hold no such files. */
+const ignored = ["**/node_modules/**", "dist/**", "out/**", "build/**", "public/scene/**", "**/*.scene/**"];
 
 interface MaterialFile {
 	path: string;
@@ -28,16 +28,30 @@ interface MaterialFile {
 /** The same for a record that is written in another form. */
 const digestRecord = (record: PlainRecord): number => digestText(JSON.stringify(record));
 
-async function* readMaterialFiles(projectPath: string, fail: (path: string, error: unknown) => void): AsyncGenerator<MaterialFile> {
+/** Of several with one number the first counts, and those among the assets come before all others. */
+async function* readMaterialFiles(
+	projectPath: string,
+	fail: (path: string, error: unknown) => void,
+	tellTwin = (_ignored: string, _used: string) => {},
+): AsyncGenerator<MaterialFile> {
 	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, nodir: true });
-	for await (const { name, content } of readFiles(projectPath, found)) {
+	const isAsset = (name: string) => name.startsWith("assets/");
+	const names = new Map<number, string>();
+	for await (const { name, content } of readFiles(projectPath, [...found.filter(isAsset), ...found.filter((name) => !isAsset(name))])) {
 		const path = paths.join(projectPath, name);
 		try {
 			const text = decodeText(content);
 			const record = parseJson(text);
-			if (isRecord(record) && typeof record.uniqueId === "number" && record.uniqueId !== 0) {
-				yield { path, text, record };
+			if (!isRecord(record) || typeof record.uniqueId !== "number" || record.uniqueId === 0) {
+				continue;
 			}
+			const twin = names.get(record.uniqueId);
+			if (twin) {
+				tellTwin(name, twin);
+				continue;
+			}
+			names.set(record.uniqueId, name);
+			yield { path, text, record };
 		} catch (error) {
 			fail(path, error);
 		}
@@ -45,9 +59,11 @@ async function* readMaterialFiles(projectPath: string, fail: (path: string, erro
 }
 
 /** What the project's files say of materials, by their numbers. Damaged ones say nothing; the next save names them. */
-export async function findStoredMaterials(projectPath: string): Promise<ReadonlyMap<number, PlainRecord>> {
+export async function findStoredMaterials(projectPath: string, warn: (message: string) => void): Promise<ReadonlyMap<number, PlainRecord>> {
 	const found = new Map<number, PlainRecord>();
-	for await (const { record } of readMaterialFiles(projectPath, () => {})) {
+	const tellTwin = (ignored: string, used: string) =>
+		warn(`"${used}" and "${ignored}" hold the same material, as copies do. The scene uses the first; give the second another "uniqueId".`);
+	for await (const { record } of readMaterialFiles(projectPath, () => {}, tellTwin)) {
 		// Others only name a number, and the rest is in the scene.
 		if (record.customType) {
 			found.set(record.uniqueId, record);

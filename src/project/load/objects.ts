@@ -39,7 +39,9 @@ export async function readObjects(
 	if (news) {
 		editor.layout.console.warn(news);
 	}
-	const [present, materials] = await Promise.all([listSceneFiles(reader.scenePath), findStoredMaterials(reader.projectPath)]);
+	// A link says nothing that its host doesn't.
+	const warn = (message: string) => applySettings && reader.warn(message);
+	const [present, materials] = await Promise.all([listSceneFiles(reader.scenePath), findStoredMaterials(reader.projectPath, warn)]);
 	// Thousands of names have just been taken in.
 	await reader.breath.pause();
 	reader.files.seen = present;
