@@ -148,7 +148,15 @@ test("frames of an atlas become sprites with animations, which come back when an
 	await editor.type("From Frame", "0");
 	await editor.type("To Frame", "0");
 	await expect.poll(isGreen).toBe(false);
+	await editor.type("To Frame", "1");
+	await editor.type("From Frame", "1");
+	await expect.poll(isGreen).toBe(true);
+	// Trying out is no edit: a save finds the frame from before, and so does whoever stops it.
+	await editor.save();
+	await editor.click(inspector.getByRole("button", { name: "Play", exact: true }));
+	await expect.poll(isGreen).toBe(true);
 	await editor.click(inspector.getByRole("button", { name: "Stop", exact: true }));
+	await expect.poll(isGreen).toBe(false);
 	await inspector.getByRole("button", { name: "Add", exact: true }).click();
 	const animation = (text: string) => inspector.getByRole("option", { name: text, exact: true });
 	await animation("Animation 2").waitFor();

@@ -1,10 +1,10 @@
-import { type AnimationGroup, Observable, type Scene, type TargetedAnimation } from "korvale";
+import { type AnimationGroup, Observable, type Scene } from "korvale";
 import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../property.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../undoredo.ts";
 
 /*
- * Animation groups that the user plays in the editor to look at them. The engine leaves objects where a group has moved them;
- * here they return to where the user had put them, as soon as nothing that plays moves them any more.
+ * What the user lets move in the editor to look at it: animation groups, ranges of skeletons, sprites. The engine leaves
+ * objects where they have been moved; here they return to where the user had put them, as soon as nothing moves them any more.
  */
 
 /**
@@ -13,12 +13,19 @@ import { onBeforeStepObservable, onEditedObservable } from "../undoredo.ts";
  */
 export const onBeforeSceneIsRead = new Observable<Scene>();
 
-/** Some groups have begun or come to their end. */
+/** Some movements have begun or come to their end. */
 export const onTriedAnimationsChanged = new Observable<void>();
 
+export interface Movement {
+	/** The values that it changes. */
+	moved: readonly (readonly [object: object, path: string])[];
+	start(): void;
+	stop(): void;
+}
+
 interface Trial {
-	/** What each playing group moves. */
-	groups: Map<AnimationGroup, readonly TargetedAnimation[]>;
+	/** By what moves: a group, a skeleton, a sprite. */
+	movements: Map<object, Movement>;
 	/** The values at rest: object → path → value. */
 	resting: Map<object, Map<string, unknown>>;
 }
@@ -70,64 +77,76 @@ function getTrial(scene: Scene): Trial {
 	if (known) {
 		return known;
 	}
-	const trial: Trial = { groups: new Map(), resting: new Map() };
+	const trial: Trial = { movements: new Map(), resting: new Map() };
 	trials.set(scene, trial);
 	scene.onDisposeObservable.addOnce(() => trials.delete(scene));
 	return trial;
 }
 
+/** Starts a movement that goes on until it is stopped here, or the scene is written somewhere. */
+export function tryMovement(scene: Scene, mover: object, movement: Movement): void {
+	const { movements, resting } = getTrial(scene);
+	movements.set(mover, movement);
+	for (const [object, path] of movement.moved) {
+		const values = resting.get(object) ?? new Map<string, unknown>();
+		resting.set(object, values);
+		if (!values.has(path)) {
+			values.set(path, read(object, path));
+		}
+	}
+	movement.start();
+	onTriedAnimationsChanged.notify();
+}
+
+/** What was moved goes back to its place. */
+export function stopMovements(scene: Scene, movers: Iterable<object>): void {
+	const trial = getTrial(scene);
+	for (const mover of movers) {
+		trial.movements.get(mover)?.stop();
+		trial.movements.delete(mover);
+	}
+	const moved = new Map<object, Set<string>>();
+	for (const [object, path] of [...trial.movements.values()].flatMap((movement) => movement.moved)) {
+		moved.set(object, (moved.get(object) ?? new Set()).add(path));
+	}
+	forEachResting(trial, (object, path, values) => {
+		if (!moved.get(object)?.has(path)) {
+			write(object, path, values.get(path));
+			values.delete(path);
+		}
+		if (values.size === 0) {
+			trial.resting.delete(object);
+		}
+	});
+	onTriedAnimationsChanged.notify();
+}
+
 /** Plays groups, or these frames of them, over and over. */
 export function tryAnimations(groups: Iterable<AnimationGroup>, frames?: { from: number; to: number }): void {
 	for (const group of groups) {
-		const { groups: playing, resting } = getTrial(group.getScene());
-		playing.set(group, group.targetedAnimations.slice());
-		for (const { animation, target } of group.targetedAnimations) {
-			const values = resting.get(target) ?? new Map<string, unknown>();
-			resting.set(target, values);
-			if (!values.has(animation.targetProperty)) {
-				values.set(animation.targetProperty, read(target, animation.targetProperty));
-			}
-		}
-		if (frames) {
-			group.start(true, 1, frames.from, frames.to);
-		} else {
-			group.play(true);
-		}
+		tryMovement(group.getScene(), group, {
+			moved: group.targetedAnimations.map(({ animation, target }) => [target, animation.targetProperty]),
+			start: () => (frames ? group.start(true, 1, frames.from, frames.to) : group.play(true)),
+			stop: () => group.stop(),
+		});
 	}
-	onTriedAnimationsChanged.notify();
 }
 
 /** Stops groups, whoever has started them. What the user has only tried out goes back to its place. */
 export function stopAnimations(scene: Scene, groups: Iterable<AnimationGroup> = scene.animationGroups): void {
-	const trial = trials.get(scene);
-	for (const group of groups) {
+	const all = [...groups];
+	for (const group of all) {
 		group.stop();
-		trial?.groups.delete(group);
 	}
-	if (trial) {
-		const moved = new Map<object, Set<string>>();
-		for (const { animation, target } of [...trial.groups.values()].flat()) {
-			moved.set(target, (moved.get(target) ?? new Set()).add(animation.targetProperty));
-		}
-		forEachResting(trial, (object, path, values) => {
-			if (!moved.get(object)?.has(path)) {
-				write(object, path, values.get(path));
-				values.delete(path);
-			}
-			if (values.size === 0) {
-				trial.resting.delete(object);
-			}
-		});
-	}
-	onTriedAnimationsChanged.notify();
+	stopMovements(scene, all);
 }
 
 /** Before the scene is written somewhere: it is to hold what the user has made, not a moment of a movement. */
 export function endTrials(scene: Scene): void {
 	onBeforeSceneIsRead.notify(scene);
 	const trial = trials.get(scene);
-	if (trial && trial.groups.size > 0) {
-		stopAnimations(scene, [...trial.groups.keys()]);
+	if (trial && trial.movements.size > 0) {
+		stopMovements(scene, [...trial.movements.keys()]);
 	}
 }
 

@@ -18,3 +18,20 @@ test("an imported skeleton, moved by a group through nodes, stands as it does at
 	endTrials(scene);
 	expect(joint.position.x).toBe(0);
 });
+
+test("a skeleton whose bones have movements of their own is saved as it was", () => {
+	const scene = new Scene(new NullEngine());
+	const skeleton = new Skeleton("skeleton", "skeleton", scene);
+	const bone = new Bone("bone", skeleton, null, Matrix.Translation(1, 0, 0));
+	const bend = new Animation("bend", "position", 60, Animation.ANIMATIONTYPE_VECTOR3, Animation.ANIMATIONLOOPMODE_CYCLE);
+	bend.setKeys([0, 100].map((frame) => ({ frame, value: new Vector3(frame, 0, 0) })));
+	bone.animations = [bend];
+	const before = skeleton.serialize();
+	playFrames(skeleton, 20, 20);
+	scene.getEngine().beginFrame();
+	scene.render();
+	expect(bone.getLocalMatrix().getTranslation().x).toBe(20);
+	endTrials(scene);
+	expect(skeleton.serialize()).toEqual(before);
+	expect(scene.animatables).toEqual([]);
+});

@@ -1,5 +1,5 @@
 import type { AnimationGroup, Skeleton } from "korvale";
-import { tryAnimations } from "../../../../tools/scene/tried-animations.ts";
+import { tryAnimations, tryMovement } from "../../../../tools/scene/tried-animations.ts";
 
 /** The first group of the scene that moves a skeleton without movements of its own, as those of imported models. */
 function findGroup(skeleton: Skeleton): AnimationGroup | undefined {
@@ -15,7 +15,12 @@ export function playFrames(skeleton: Skeleton, from: number, to: number): void {
 	const group = findGroup(skeleton);
 	if (group) {
 		tryAnimations([group], { from, to });
-	} else {
-		skeleton.getScene().beginAnimation(skeleton, from, to, true);
+		return;
 	}
+	const scene = skeleton.getScene();
+	tryMovement(scene, skeleton, {
+		moved: skeleton.bones.flatMap((bone) => (bone.animations ?? []).map(({ targetProperty }) => [bone, targetProperty] as const)),
+		start: () => scene.beginAnimation(skeleton, from, to, true),
+		stop: () => scene.stopAnimation(skeleton),
+	});
 }

@@ -1,12 +1,13 @@
 import type { Sprite } from "korvale";
 import { Play, Square } from "lucide-react";
 import { ensureNodeMetadata } from "../../../../tools/node/metadata.ts";
+import { stopMovements, tryMovement } from "../../../../tools/scene/tried-animations.ts";
 import { Button } from "../../../../ui/button.tsx";
-import { useRedraw } from "../../../../ui/use-redraw.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { runListedEdit } from "../../../edits/edit.ts";
 import type { RowsOf } from "../../../fields/row-kinds.ts";
 import { Rows } from "../../../fields/rows.tsx";
+import { useTriedMovements } from "../use-tried-movements.ts";
 import { listFrames } from "./frames.ts";
 import { PickedList } from "./picked-list.tsx";
 
@@ -39,8 +40,17 @@ function removeAnimation(sprite: Sprite, removed: SpriteAnimationConfiguration) 
 
 /** Runs through cells of the sheet that games play by their names. */
 export function SpriteAnimations({ editor, object: sprite }: { editor: EditorWindow; object: Sprite }) {
-	const redraw = useRedraw();
-	const play = ({ from, to, loop, delay }: SpriteAnimationConfiguration) => sprite.playAnimation(from, to, loop, delay, redraw);
+	const redraw = useTriedMovements();
+	const stop = () => stopMovements(sprite.getScene(), [sprite]);
+	const play = ({ from, to, loop, delay }: SpriteAnimationConfiguration) =>
+		tryMovement(sprite.getScene(), sprite, {
+			moved: [
+				[sprite, "cellIndex"],
+				[sprite, "cellRef"],
+			],
+			start: () => sprite.playAnimation(from, to, loop, delay, stop),
+			stop: () => sprite.stopAnimation(),
+		});
 	const getRows = (animation: SpriteAnimationConfiguration): RowsOf<SpriteAnimationConfiguration> => {
 		const restart = () => sprite.animationStarted && play(animation);
 		const last = Math.max(0, listFrames(sprite).length - 1);
@@ -69,10 +79,7 @@ export function SpriteAnimations({ editor, object: sprite }: { editor: EditorWin
 				<>
 					<Button
 						variant={sprite.animationStarted ? "default" : "secondary"}
-						onClick={() => {
-							sprite.animationStarted ? sprite.stopAnimation() : play(animation);
-							redraw();
-						}}
+						onClick={() => (sprite.animationStarted ? stop() : play(animation))}
 					>
 						{sprite.animationStarted ? <Square className="fill-current" /> : <Play className="fill-current" />}
 						{sprite.animationStarted ? "Stop" : "Play"}

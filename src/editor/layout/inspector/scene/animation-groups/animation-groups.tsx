@@ -1,7 +1,7 @@
 import type { AnimationGroup, Scene } from "korvale";
 import { Minus, Play, Square } from "lucide-react";
-import { type MouseEvent, useEffect, useState } from "react";
-import { onTriedAnimationsChanged, stopAnimations, tryAnimations } from "../../../../../tools/scene/tried-animations.ts";
+import { type MouseEvent, useState } from "react";
+import { stopAnimations, tryAnimations } from "../../../../../tools/scene/tried-animations.ts";
 import { Button } from "../../../../../ui/button.tsx";
 import { cn } from "../../../../../ui/class-names.ts";
 import {
@@ -17,21 +17,17 @@ import { Input } from "../../../../../ui/input.tsx";
 import { getObjectKey } from "../../../../../ui/object-key.ts";
 import { RenameInput } from "../../../../../ui/rename-input.tsx";
 import { ReorderableList } from "../../../../../ui/reorderable-list.tsx";
-import { useRedraw } from "../../../../../ui/use-redraw.ts";
 import { FieldControls, FieldRow } from "../../../../fields/field-row.tsx";
 import { Searched } from "../../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../../fields/section.tsx";
+import { useTriedMovements } from "../../use-tried-movements.ts";
 import { leaveOutOfGames, mergeGroups, removeGroups, renameGroup, reorderGroups, selectByClick } from "./edits.ts";
 
 const title = "Animation Groups";
 
 /** All animation groups of a scene, to play, rename, reorder, merge and remove them. */
 export function EditorSceneAnimationGroupsInspector({ object: scene }: { object: Scene }) {
-	const redraw = useRedraw();
-	useEffect(() => {
-		const observer = onTriedAnimationsChanged.add(redraw);
-		return () => void onTriedAnimationsChanged.remove(observer);
-	}, [redraw]);
+	const redraw = useTriedMovements();
 	return (
 		<EditorInspectorSectionField title={title}>
 			<Searched label={title}>
