@@ -105,8 +105,13 @@ export default async function bench(report) {
 			cpSync(join(many, "assets/large.scene"), join(many, `assets/large${number}.scene`), { recursive: true });
 		}
 		const reference = await measure((round) => readAndWrite(join(many, "assets"), join(folder, `copy${round}`)));
-		const packing = await measure(() => editor.pack(many));
+		const packing = await measure(async () => {
+			await editor.pack(many);
+			return () => rmSync(join(many, "public"), { recursive: true });
+		});
 		report(`pack ${scenes} scenes of ${meshes} meshes, against reading and writing their files`, packing / reference, 3);
+		await editor.pack(many);
+		report("pack these scenes again, of the first time", (await measure(() => editor.pack(many))) / packing, 1 / 5);
 
 		const illustrated = join(folder, "illustrated");
 		await makeLargeScene(illustrated, 10);

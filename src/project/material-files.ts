@@ -25,19 +25,24 @@ interface MaterialFile {
 	record: PlainRecord;
 }
 
+/** As names in the project, those among its assets first. */
+export async function listMaterialFiles(projectPath: string): Promise<string[]> {
+	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, nodir: true });
+	const isAsset = (name: string) => name.startsWith("assets/");
+	return [...found.filter(isAsset), ...found.filter((name) => !isAsset(name))];
+}
+
 /** The same for a record that is written in another form. */
 const digestRecord = (record: PlainRecord): number => digestText(JSON.stringify(record));
 
-/** Of several with one number the first counts, and those among the assets come before all others. */
+/** Of several with one number only the first counts. */
 async function* readMaterialFiles(
 	projectPath: string,
 	fail: (path: string, error: unknown) => void,
 	tellTwin = (_ignored: string, _used: string) => {},
 ): AsyncGenerator<MaterialFile> {
-	const found = await files.glob("**/*.material", { cwd: projectPath, ignore: ignored, nodir: true });
-	const isAsset = (name: string) => name.startsWith("assets/");
 	const names = new Map<number, string>();
-	for await (const { name, content } of readFiles(projectPath, [...found.filter(isAsset), ...found.filter((name) => !isAsset(name))])) {
+	for await (const { name, content } of readFiles(projectPath, await listMaterialFiles(projectPath))) {
 		const path = paths.join(projectPath, name);
 		try {
 			const text = decodeText(content);

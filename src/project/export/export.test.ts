@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { mkdir, readdir, readFile, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import {
@@ -322,4 +322,21 @@ test("a game does without a script that is missing, and the console names it", a
 	expect(await run()).toBe(true);
 	expect(tell).not.toHaveBeenCalled();
 	expect(trouble(lines).join()).toContain("'gone.ts' doesn't exist");
+});
+
+test("the first export of a window leaves the geometry files that hold the same already, and mends those that a power cut left empty", async () => {
+	const { run } = await openEveryKind();
+	expect(await run()).toBe(true);
+	const folder = join(project(), "public/scene/main");
+	const files = await readdir(folder);
+	const [damaged] = files;
+	await writeFile(join(folder, damaged!), "");
+	const long = new Date(2020, 1);
+	await Promise.all(files.map((name) => utimes(join(folder, name), long, long)));
+
+	const window = await openScene();
+	Object.assign(window.editor.state, { projectPath: join(project(), "project.kvleditor"), lastOpenedScenePath: scenePath() });
+	expect(await exportProject(window.editor, { noDialog: true, noProgress: true })).toBe(true);
+	const written = files.filter((name) => statSync(join(folder, name)).mtimeMs !== long.getTime());
+	expect(written).toEqual([damaged]);
 });

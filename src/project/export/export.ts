@@ -10,7 +10,7 @@ import { endTrials } from "../../tools/scene/tried-animations.ts";
 import { writeCaptures } from "./captures.ts";
 import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
-import { exportFiles, listFiles } from "./files.ts";
+import { exportCachePath, exportFiles, listFiles } from "./files.ts";
 import { ExportedGeometries } from "./geometries.ts";
 import { optimizeAsset, removeStaleAssets } from "./optimize.ts";
 import { type ExportProgress, showExportProgress } from "./progress.tsx";
@@ -188,7 +188,7 @@ export async function copyAssets(
 	let isComplete = true;
 	/** By reason: a full disk stops thousands. */
 	const failures = new Map<string, string[]>();
-	const cachePath = paths.join(projectFolder, "assets/.export-cache.json");
+	const cachePath = exportCachePath(projectFolder);
 	const cache = await files.readJson<ExportCache>(cachePath).catch(() => ({}));
 	const before = JSON.stringify(cache);
 	const exportFolder = getExportFolder(projectFolder);

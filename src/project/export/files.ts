@@ -1,6 +1,9 @@
-import { type FileFacts, files } from "desktop-shell/page";
+import { type FileFacts, files, paths } from "desktop-shell/page";
 import type { ExportFiles } from "korvale-editor-cli";
 import { isMissing } from "../scene-folder.ts";
+
+/** What the last export knows of the files that it has read. */
+export const exportCachePath = (projectFolder: string): string => paths.join(projectFolder, "assets/.export-cache.json");
 
 /** None for a folder that is missing. */
 export async function listFiles(folder: string): Promise<Map<string, FileFacts>> {

@@ -2,7 +2,9 @@ import { type FileFacts, files, paths } from "desktop-shell/page";
 import type { Geometry, Mesh, PlainRecord } from "korvale";
 import { layOutGeometry } from "../../kinds/mesh/geometry-files.ts";
 import { Breath } from "../../tools/breath.ts";
+import { digestBytes } from "../../tools/digest.ts";
 import { forEachPooled } from "../../tools/pool.ts";
+import { readFiles } from "../load/read-files.ts";
 import { nameOfId } from "./files.ts";
 
 interface WrittenFile {
@@ -77,6 +79,7 @@ export class ExportedGeometries {
 		}
 		const breath = new Breath();
 		await breath.pause();
+		await this._recognize(present, breath);
 		await forEachPooled(this._files, writesAtOnce, async ([geometry, { name, version, getBytes, users }]) => {
 			await breath.take();
 			const path = paths.join(this._folder, name);
@@ -98,6 +101,24 @@ export class ExportedGeometries {
 				}
 			}
 		});
+	}
+
+	/** Files that hold already what this window would write into them for the first time. */
+	private async _recognize(present: ReadonlyMap<string, FileFacts>, breath: Breath): Promise<void> {
+		const strange = new Map<string, [Geometry, GeometryFile]>();
+		for (const entry of this._files) {
+			const [geometry, { name }] = entry;
+			if (present.has(name) && !written.has(geometry)) {
+				strange.set(name, entry);
+			}
+		}
+		for await (const { name, content } of readFiles(this._folder, [...strange.keys()])) {
+			const [geometry, { version, getBytes }] = strange.get(name)!;
+			if (!(content instanceof Error) && digestBytes(content) === digestBytes(getBytes())) {
+				written.set(geometry, { path: paths.join(this._folder, name), version, size: content.length });
+			}
+			await breath.take();
+		}
 	}
 
 	private async _writeMerged(): Promise<void> {

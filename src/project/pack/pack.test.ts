@@ -1,4 +1,4 @@
-import { cp, mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { cp, mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { FileReading, MeshBuilder, NullEngine, type PlainRecord, Scene, TransformNode, Vector3 } from "korvale";
 import { CancellationToken, type PackOptions, type S3Options } from "korvale-editor-cli";
@@ -93,6 +93,36 @@ test("all scenes are packed from their folders as an export of the open scene wo
 	const packed = await readExported("main");
 	await exportProject(editor, { sceneOnly: true, noDialog: true, noProgress: true });
 	expect(packed).toEqual(await readExported("main"));
+});
+
+test("only scenes that have changed since are packed again, with those that link to them", async () => {
+	const { editor, pack } = await openProject();
+	await rm(join(project(), "assets/broken.scene"), { recursive: true });
+	await cp(scenePath(), join(project(), "assets/host.scene"), { recursive: true });
+	await mkdir(join(project(), "assets/host.scene/sceneLinks"), { recursive: true });
+	const link = { id: "link", uniqueId: 99999, name: "link", _relativePath: "assets/second.scene" };
+	await writeFile(join(project(), "assets/host.scene/sceneLinks/link.json"), JSON.stringify(link));
+	const readTimes = async () =>
+		Object.fromEntries(
+			await Promise.all(["main", "second", "host"].map(async (name) => [name, (await stat(join(exported(), `${name}.korvale`))).mtimeMs])),
+		);
+	const packAgain = async (options?: PackOptions) => {
+		const before = await readTimes();
+		expect(await pack(options)).toEqual([]);
+		const after = await readTimes();
+		return Object.keys(after).filter((name) => before[name] !== after[name]);
+	};
+	expect(await pack()).toEqual([]);
+	expect(await packAgain()).toEqual([]);
+	const lamp = join(project(), "assets/second.scene/lights/lamp.json");
+	await writeFile(lamp, (await readFile(lamp, "utf8")).replace('"Lamp"', '"Lantern"'));
+	expect(await packAgain()).toEqual(["second", "host"]);
+	await rm(join(exported(), "main"), { recursive: true });
+	expect(await packAgain()).toEqual(["main"]);
+	await writeFile(join(project(), "assets/new.material"), "{}");
+	expect(await packAgain()).toEqual(["main", "second", "host"]);
+	expect(await packAgain({ mergeGeometries: true })).toEqual(["main", "second", "host"]);
+	expect(editor.layout.preview.scene?.isDisposed).toBe(false);
 });
 
 test("merged geometries lie in one file and draw the same meshes", async () => {

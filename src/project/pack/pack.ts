@@ -10,6 +10,7 @@ import { fillScene } from "../load/scene.ts";
 import { SceneReader } from "../load/scene-reader.ts";
 import { replaceDecals } from "../save/merged-decals.ts";
 import { createBackgroundWindow } from "./background-window.ts";
+import { findChangedScenes, rememberPackedScenes } from "./packed-scenes.ts";
 
 /*
  * Makes the files of the whole game: all scenes of the project as they were saved last, their assets and the index of their
@@ -27,6 +28,8 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	const failures: string[] = [];
 	const { scenes, leftOut } = await findScenes(projectFolder);
 	const names = new Map<string, string>();
+	const changed = new Set(await findChangedScenes(projectFolder, scenes, options));
+	const complete: string[] = [];
 	for (const [index, scenePath] of scenes.entries()) {
 		token.check();
 		const title = paths.relative(projectFolder, scenePath);
@@ -38,7 +41,11 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 			if (twin) {
 				throw new Error(`its game file would replace that of "${twin}". Give one of them another name.`);
 			}
-			failures.push(...(await packScene(editor, { projectFolder, scenePath, name }, options)));
+			const missing = changed.has(scenePath) ? await packScene(editor, { projectFolder, scenePath, name }, options) : [];
+			failures.push(...missing);
+			if (missing.length === 0) {
+				complete.push(scenePath);
+			}
 		} catch (error) {
 			const reason = `"${title}" was not generated: ${reasonOf(error)}`;
 			editor.layout.console.error(reason);
@@ -63,6 +70,9 @@ export async function packProject(editor: EditorWindow, projectFolder: string, o
 	token.check();
 	if (!areAssetsComplete) {
 		failures.push("Some assets could not be copied. The console names them.");
+	}
+	if (changed.size > 0) {
+		await rememberPackedScenes(projectFolder, complete, options);
 	}
 	onProgress(100);
 	onStepChanged("assets", { message: "Assets copied", success: true });

@@ -36,11 +36,13 @@ export async function exportAssets({
 	const folders = new Set<string>();
 	let done = 0;
 
-	const exportAsset = async (name: string, modified: number) => {
+	const exportAsset = async (name: string, { size, modified }: { size: number; modified: number }) => {
 		const key = `assets/${name}`;
 		const path = `${target}/${name}`;
 		const isNew = !Object.hasOwn(cache, key) || cache[key] !== String(modified);
-		if (isNew || !copies.has(name)) {
+		// A power cut leaves copies with nothing in them.
+		const isThere = copies.has(name) && (copies.get(name)?.size !== 0 || size === 0);
+		if (isNew || !isThere) {
 			const folder = path.slice(0, path.lastIndexOf("/"));
 			if (!folders.has(folder)) {
 				await files.createFolder(folder);
@@ -55,8 +57,8 @@ export async function exportAssets({
 
 	const next = wanted.values();
 	const work = async () => {
-		for (const [name, { modified }] of next) {
-			await exportAsset(name, modified).catch((error) => onFailure(`assets/${name}`, error));
+		for (const [name, facts] of next) {
+			await exportAsset(name, facts).catch((error) => onFailure(`assets/${name}`, error));
 			onProgress?.(++done / wanted.length);
 		}
 	};

@@ -2,7 +2,7 @@
 export interface ExportFiles {
 	exists(path: string): Promise<boolean>;
 	/** All files below a folder by their names in it; hidden ones are left out. None for a folder that is missing. */
-	listTree(folder: string): Promise<ReadonlyMap<string, { modified: number }>>;
+	listTree(folder: string): Promise<ReadonlyMap<string, { size: number; modified: number }>>;
 	/** With its parents. */
 	createFolder(path: string): Promise<void>;
 	/** Overwrites. */

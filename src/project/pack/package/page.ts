@@ -4,6 +4,7 @@ import { availableParallelism, homedir } from "node:os";
 import { dirname } from "node:path";
 import { createFiles, provideLocks, territory } from "desktop-shell/node";
 import { type BackgroundWorker, CancellationToken } from "korvale-editor-cli";
+import { version } from "../../../../package.json";
 import { type UploadRequest, uploadProject } from "../../../tools/workers/upload.ts";
 
 export { digests, images, paths } from "desktop-shell/node";
@@ -14,7 +15,7 @@ globalThis.requestAnimationFrame ??= (callback) => Number(setTimeout(callback, 0
 
 export const files = createFiles();
 export const application = {
-	version: "",
+	version,
 	platform: process.platform,
 	env: process.env,
 	processors: availableParallelism(),
