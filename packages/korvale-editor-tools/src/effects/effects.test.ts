@@ -1,5 +1,5 @@
 import { type CameraEffect, FreeCamera, MeshBuilder, NullEngine, type PlainRecord, Scene, Vector3 } from "korvale";
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { defaultPipelineKind } from "./default-pipeline.ts";
 import { applyEffectRecord, type EffectKind, parseEffect, serializeEffect } from "./effect-kind.ts";
 import { effectKinds } from "./index.ts";
@@ -86,4 +86,17 @@ test("effects keep their order, whichever is switched on first", () => {
 	scene.render();
 	expect(camera.postProcesses.map((effect) => effect.getClassName())).toEqual(order);
 	expect(order.toSorted()).toEqual(forwards.toSorted());
+});
+
+test("an effect that nobody has given a place is told once, and works after the others", () => {
+	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+	keepRenderingPipelinesOrdered(scene);
+	const [stranger, known] = effectKinds.map((kind): CameraEffect => kind.make(scene, camera, null));
+	stranger!.getClassName = () => "Kaleidoscope";
+	scene.render();
+	scene.render();
+	expect(camera.postProcesses.at(-1)).toBe(stranger);
+	expect(camera.postProcesses).toContain(known);
+	expect(warn.mock.calls).toEqual([[expect.stringContaining('"Kaleidoscope"')]]);
+	warn.mockRestore();
 });

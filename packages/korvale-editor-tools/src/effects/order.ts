@@ -1,4 +1,4 @@
-import type { CameraEffect, Scene } from "korvale";
+import { type CameraEffect, type Scene, WarnOnce } from "korvale";
 
 /** What the later ones show, the earlier ones have already done. */
 const classNames = [
@@ -12,7 +12,16 @@ const classNames = [
 	"TAARenderingPipeline",
 ];
 
-const placeOf = (effect: CameraEffect) => classNames.indexOf(effect.getClassName());
+/** One that nobody has given a place comes last: it can't have been made for what others do after it. */
+function placeOf(effect: CameraEffect): number {
+	const name = effect.getClassName();
+	const place = classNames.indexOf(name);
+	if (place < 0) {
+		WarnOnce(`The camera effect "${name}" has no place among the others, and works after them.`);
+		return classNames.length;
+	}
+	return place;
+}
 
 /** From now on the effects of each camera stay in this order, whichever is switched on first. */
 export function keepRenderingPipelinesOrdered(scene: Scene): void {

@@ -1,5 +1,6 @@
 import { Matrix4, type RenderTarget } from "three/webgpu";
 import type { Camera } from "../../cameras/index.ts";
+import { WarnOnce } from "../../misc/warnOnce.ts";
 import type { CameraEffect } from "../../postProcesses/index.ts";
 import { drawAside } from "../drawAside.ts";
 import type { Picture, PictureStep, Stage } from "../frame/picture.ts";
@@ -19,6 +20,14 @@ import { Targets } from "./targets.ts";
 
 /** After so many pictures of other views, what belongs to a view is given up. */
 const longestRest = 60;
+
+function isDrawn(effect: CameraEffect): boolean {
+	const name = effect.getClassName();
+	if (effectKinds[name] === undefined) {
+		WarnOnce(`Nothing here draws the camera effect "${name}".`);
+	}
+	return Boolean(effectKinds[name]);
+}
 
 /** Lets the effects of a camera work on the picture of the scene, in the order of the camera's list. */
 export class CameraEffects implements PictureStep {
@@ -117,7 +126,7 @@ export class CameraEffects implements PictureStep {
 	}
 
 	private getEffects({ scene, camera }: Picture): CameraEffect[] {
-		return scene.postProcessesEnabled ? camera.postProcesses.filter((effect) => effectKinds[effect.getClassName()]) : [];
+		return scene.postProcessesEnabled ? camera.postProcesses.filter(isDrawn) : [];
 	}
 
 	private drawingOf(effect: CameraEffect): EffectDrawing {

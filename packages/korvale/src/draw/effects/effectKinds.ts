@@ -9,7 +9,7 @@ import { ReflectionDrawing } from "./reflections/reflectionDrawing.ts";
 import { ScatteringDrawing } from "./scattering/scatteringDrawing.ts";
 
 /** By class name of the effect. */
-export const effectKinds: Record<string, (stage: Stage) => EffectDrawing<never>> = {
+export const effectKinds: Record<string, ((stage: Stage) => EffectDrawing<never>) | null> = {
 	SSAO2RenderingPipeline: () => new OcclusionDrawing(),
 	SSRRenderingPipeline: () => new ReflectionDrawing(),
 	MotionBlurPostProcess: () => new MotionBlurDrawing(),
@@ -17,4 +17,6 @@ export const effectKinds: Record<string, (stage: Stage) => EffectDrawing<never>>
 	VolumetricLightScatteringPostProcess: (stage) => new ScatteringDrawing(stage),
 	VolumetricLightingRenderingPipeline: (stage) => new AirDrawing(stage),
 	TAARenderingPipeline: () => new GatheringDrawing(),
+	/** Drawn with the surfaces that it darkens: see surroundingsShadows. */
+	IblShadowsRenderPipeline: null,
 };

@@ -1,6 +1,7 @@
 import type { ClusteredLightContainer, DirectionalLight, HemisphericLight, Light, SpotLight } from "../../lights/index.ts";
 import type { Color3 } from "../../maths/color.ts";
 import { Vector3 } from "../../maths/vector3.ts";
+import { WarnOnce } from "../../misc/warnOnce.ts";
 import type { Scene } from "../../scene/index.ts";
 import type { SurfaceShape } from "../surface/surfaceShape.ts";
 import { type LightTable, lampReach, lightKinds, lightRows } from "./lightTable.ts";
@@ -27,8 +28,19 @@ function aimOf(light: DirectionalLight | SpotLight | HemisphericLight): Vector3 
 
 /** The lights that shine, in the order of the table. */
 export function shiningLights(scene: Scene): Light[] {
-	const isShining = (light: Light) => light.getClassName() !== "ClusteredLightContainer" && light.isEnabled();
-	return scene.lightsEnabled ? scene.lights.filter(isShining) : [];
+	return scene.lightsEnabled ? scene.lights.filter((light) => light.isEnabled() && isDrawn(light)) : [];
+}
+
+const drawnClasses = ["HemisphericLight", "DirectionalLight", "PointLight", "SpotLight"];
+
+/** Containers only hold others, which are read on their own. */
+function isDrawn(light: Light): boolean {
+	const name = light.getClassName();
+	const isKnown = drawnClasses.includes(name);
+	if (!isKnown && name !== "ClusteredLightContainer") {
+		WarnOnce(`Nothing here draws lights of the class "${name}": "${light.name}" doesn't shine.`);
+	}
+	return isKnown;
 }
 
 /** The first container that holds lights, which its own switch turns off together. */
