@@ -62,7 +62,9 @@ export default async function benchTerminal(report) {
 	writeFileSync(join(folder, "show"), `cat "$1"; printf '\\033[6n'; read -rsd R answer; touch "$2"\n`);
 	const { page, end } = await openEditor(application, folder, { SHELL: "/bin/bash" });
 	try {
-		await page.getByRole("button", { name: "Not now" }).click();
+		await page.getByRole("button", { name: "Trust project" }).click();
+		// The project's packages are there.
+		await page.waitForFunction(() => !document.querySelector("button:has(.lucide-play)")?.disabled, undefined, { timeout: 300_000 });
 		await page.getByText("Terminal", { exact: true }).first().click();
 		await page.getByTestId("terminal").locator("textarea").focus();
 		const run = async (line, file) => {

@@ -1,5 +1,5 @@
 import type { FileChunks } from "korvale";
-import { type ReaderName, type ReadFile, readers } from "./readers.ts";
+import type { ReaderName, ReadFile } from "./readers.ts";
 
 /** What the worker hears of a file, before its parts come one by one, with `null` behind the last. */
 export interface Announced {
@@ -65,7 +65,10 @@ function letRest(worker: Worker): void {
 
 /** Reads a large file beside the page's own thread, which only hands on what arrives. */
 export async function readAside<K extends ReaderName>(kind: K, data: ArrayBuffer | string | FileChunks): Promise<ReadFile<K>> {
-	const readHere = async (bytes: Uint8Array<ArrayBuffer>) => (await readers[kind](bytes)) as ReadFile<K>; // the kind's own reader
+	const readHere = async (bytes: Uint8Array<ArrayBuffer>) => {
+		const { readers } = await import("./readers.ts");
+		return (await readers[kind](bytes)) as ReadFile<K>; // the kind's own reader
+	};
 	if (typeof data === "string") {
 		return readHere(new TextEncoder().encode(data));
 	}
