@@ -38,7 +38,10 @@ function layOutGame(application, folder) {
 
 function layOutPlainPage(folder) {
 	mkdirSync(folder, { recursive: true });
-	writeFileSync(join(folder, "index.html"), '<!doctype html><canvas></canvas><script type="module" src="/main.js"></script>');
+	writeFileSync(
+		join(folder, "index.html"),
+		'<!doctype html><link rel="icon" href="data:,"><canvas></canvas><script type="module" src="/main.js"></script>',
+	);
 	writeFileSync(join(folder, "main.js"), plainPage);
 }
 
@@ -70,6 +73,7 @@ async function measure(browser, root) {
 	await build({ root, logLevel: "error", build: { chunkSizeWarningLimit: Number.POSITIVE_INFINITY } });
 	const { address, sent, end } = await serve(join(root, "dist"));
 	const times = [];
+	let bytes = 0;
 	try {
 		for (let round = 0; round < rounds; round++) {
 			sent.bytes = 0;
@@ -79,9 +83,10 @@ async function measure(browser, root) {
 			await page.addInitScript(watchDrawing);
 			await page.goto(address);
 			times.push(await (await page.waitForFunction(() => globalThis.firstPicture)).jsonValue());
+			bytes = sent.bytes;
 			await context.close();
 		}
-		return { bytes: sent.bytes, time: median(times) };
+		return { bytes, time: median(times) };
 	} finally {
 		end();
 	}
@@ -89,8 +94,8 @@ async function measure(browser, root) {
 
 export default async function benchGames(report) {
 	const application = await buildApplication();
-	// Packages are found from here.
-	const folder = mkdtempSync(join(process.cwd(), "node_modules/.cache-games-"));
+	// The packages of this repository are found from here.
+	const folder = mkdtempSync(join(application, "games-"));
 	const { findChromium, testBrowserFlags } = await importTypescript("tests/support/chromium.ts");
 	const browser = await chromium.launch({ executablePath: findChromium(), args: testBrowserFlags });
 	try {
