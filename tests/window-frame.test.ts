@@ -70,6 +70,21 @@ test("panels take the size and the place that the user gives them, and keep both
 	await again.click("Console");
 	expect(await again.page.getByRole("button", { name: "Clear" }).isVisible()).toBe(true);
 
+	// One from before the animation editor gets its tab, and keeps its form.
+	await again.page.evaluate((key) => {
+		type Part = { id?: string; children?: Part[] };
+		const withoutAnimations = (part: Part): Part => ({
+			...part,
+			...(part.children && { children: part.children.filter(({ id }) => id !== "animations").map(withoutAnimations) }),
+		});
+		const stored = JSON.parse(localStorage.getItem(key)!);
+		localStorage.setItem(key, JSON.stringify({ ...stored, layout: withoutAnimations(stored.layout) }));
+	}, storedLayout);
+	await again.page.reload();
+	await Viewport.of(again);
+	expect(await width(again, "inspector")).toBe(before + 100);
+	expect((await tab(again, "Animations").boundingBox())!.y).toBe((await tab(again, "Console").boundingBox())!.y);
+
 	// Rubbish in its place gives the usual arrangement.
 	for (const rubbish of [
 		"{ rubbish",

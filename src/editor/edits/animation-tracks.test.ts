@@ -1,4 +1,4 @@
-import { type Mesh, MeshBuilder, NullEngine, Scene } from "korvale";
+import { type Mesh, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { clearUndoRedo, redo, undo } from "../../tools/undoredo.ts";
 import { addKeys, addTrack, KeysMove, removeKey, removeTrack } from "./animation-tracks.ts";
@@ -78,4 +78,17 @@ test("the last key may go, and a track that another kind of object left gets non
 	expect(frames()).toEqual([[], [0, 60]]);
 	undo();
 	expect(frames()).toEqual([[60], [0, 60]]);
+});
+
+test("an imported sail, which a quaternion turns, follows a track on its angles", () => {
+	const quaternion = new Vector3(0, 1, 0).toQuaternion();
+	box.rotationQuaternion = quaternion;
+	addTrack(box, "rotation.y");
+	const [first, last] = box.animations[2]!.getKeys();
+	expect([first!.value, last!.value]).toEqual([expect.closeTo(1), expect.closeTo(1)]);
+	last!.value = 1 + 2 * Math.PI;
+	box.getScene().beginDirectAnimation(box, [box.animations[2]!], 0, 60).goToFrame(30);
+	expect(Vector3.TransformDirection(Vector3.Right(), box.computeWorldMatrix(true)).x).toBeCloseTo(Math.cos(1 + Math.PI));
+	undo();
+	expect(box.rotationQuaternion).toBe(quaternion);
 });

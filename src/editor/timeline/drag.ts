@@ -10,26 +10,38 @@ export interface TimelineGesture {
 interface DragOptions {
 	/** Follows the first pixel, too. */
 	isImmediate?: boolean;
+	/** For drags that go up and down, too. Others only look at how far the pointer is to the side. */
 	cursor?: string;
 }
 
-/** Where the drag begins that is no mere click, in pixels of the display. */
-const threshold = 5;
+/** What a hand that only wants to click may move, in pixels of the display. */
+const clickTolerance = 5;
+
+/** The click that follows the release is none. */
+function swallowClick() {
+	const stop = (event: Event) => event.stopPropagation();
+	window.addEventListener("click", stop, { capture: true, once: true });
+	setTimeout(() => window.removeEventListener("click", stop, { capture: true }));
+}
 
 /**
  * Follows the pointer from a press on a timeline to its release, wherever that is. Escape takes everything back; so does the
  * system when it takes the pointer away.
  */
-export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isImmediate, cursor = "ew-resize" }: DragOptions = {}): void {
+export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isImmediate, cursor }: DragOptions = {}): void {
 	const listening = new AbortController();
 	const { signal } = listening;
 	let start: { x: number; y: number } | undefined;
-	let hasMoved = isImmediate ?? false;
-	document.body.style.cursor = cursor;
+	let hasMoved = false;
+	const threshold = isImmediate ? 0 : clickTolerance * window.devicePixelRatio;
+	document.body.style.cursor = cursor ?? "ew-resize";
 
 	const end = (close: () => void) => {
 		listening.abort();
 		document.body.style.cursor = "auto";
+		if (hasMoved) {
+			swallowClick();
+		}
 		close();
 	};
 	const isOther = (event: PointerEvent) => event.pointerId !== press.pointerId;
@@ -47,7 +59,7 @@ export function followDrag(press: PointerEvent, gesture: TimelineGesture, { isIm
 		}
 		start ??= { x: event.clientX, y: event.clientY };
 		const [right, down] = [event.clientX - start.x, event.clientY - start.y];
-		hasMoved ||= Math.hypot(right, down) > threshold * window.devicePixelRatio;
+		hasMoved ||= Math.hypot(right, cursor ? down : 0) > threshold;
 		if (hasMoved) {
 			gesture.move(right, down);
 		}

@@ -6,13 +6,14 @@ import { Button } from "../../../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { type MenuEntry, MenuGroups } from "../../../ui/menu-groups.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
-import { type Animatable, addKeys, KeysMove, removeKey } from "../../edits/animation-tracks.ts";
+import { type Animatable, addKeys, removeKey } from "../../edits/animation-tracks.ts";
 import { tellFailure } from "../../tell-failure.ts";
-import { followDrag } from "../../timeline/drag.ts";
 import { getTickStep, toWholeFrame } from "../../timeline/frames.ts";
 import { Ruler } from "../../timeline/ruler.tsx";
+import { useView } from "../../timeline/use-view.ts";
 import { askForTrack } from "./add-track.tsx";
 import type { EditorAnimation, TrackKey } from "./animation.tsx";
+import { moveKeys, scrub } from "./gestures.ts";
 import { KeyFrameHint } from "./key-hint.tsx";
 import { getLastFrame } from "./playback.ts";
 import { EditorAnimationTracker, TimeLine } from "./time-cursor.tsx";
@@ -43,31 +44,6 @@ interface MenuPlace extends Place {
 /** Pixels: of a row, and of the ruler above them. */
 const rowHeight = 26;
 
-/** The width of the part that is in view, and where it begins; in steps, so that few scrolls draw anything. */
-function useView(scroller: React.RefObject<HTMLElement | null>) {
-	const [view, setView] = useState({ left: 0, width: 0 });
-	useLayoutEffect(() => {
-		const element = scroller.current;
-		if (!element) {
-			return;
-		}
-		const step = 200;
-		const look = () => {
-			const left = Math.floor(element.scrollLeft / step) * step;
-			const width = element.clientWidth;
-			setView((last) => (last.left === left && last.width === width ? last : { left, width }));
-		};
-		const sizes = new ResizeObserver(look);
-		sizes.observe(element);
-		element.addEventListener("scroll", look, { passive: true });
-		return () => {
-			sizes.disconnect();
-			element.removeEventListener("scroll", look);
-		};
-	}, [scroller]);
-	return { from: view.left - 20, to: view.left + view.width + 220 };
-}
-
 export function EditorAnimationTimelinePanel(props: TimelineProps) {
 	const { animatable, canAdd } = props;
 	if (!animatable) {
@@ -95,8 +71,6 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 	const { editedKey } = animationEditor.state;
 	const scroller = useRef<HTMLDivElement>(null);
 	const content = useRef<HTMLDivElement>(null);
-	/** The click that ends a scrub leaves the key that is edited. */
-	const isScrubbing = useRef(false);
 	const [menu, setMenu] = useState<MenuPlace | null>(null);
 	const [hinted, setHinted] = useState<TrackKey | null>(null);
 	const [isMoving, setMoving] = useState(false);
@@ -154,60 +128,11 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 			return;
 		}
 		const pressed = toTrackKey(find(event));
-		if (pressed) {
-			moveKeys(event, pressed);
-		} else {
-			scrub(event);
+		if (!pressed) {
+			scrub(animationEditor, event.nativeEvent, Math.max(0, getX(event)) / scale);
+		} else if (!isLocked) {
+			moveKeys(animationEditor, event.nativeEvent, pressed, setMoving);
 		}
-	};
-
-	const scrub = (event: PointerEvent) => {
-		animationEditor.stop();
-		const before = animationEditor.currentTime;
-		const start = Math.max(0, getX(event)) / scale;
-		animationEditor.setCurrentTime(start);
-		followDrag(event.nativeEvent, {
-			move(pixels) {
-				isScrubbing.current = true;
-				animationEditor.setCurrentTime(toWholeFrame(start + pixels / scale));
-			},
-			finish: () => requestAnimationFrame(() => (isScrubbing.current = false)),
-			cancel() {
-				isScrubbing.current = false;
-				animationEditor.setCurrentTime(before);
-			},
-		});
-	};
-
-	const moveKeys = (event: PointerEvent, pressed: TrackKey) => {
-		const { key } = pressed;
-		// Frame 0 is where a track begins.
-		if (key.frame === 0 || isLocked) {
-			return;
-		}
-		const keys = event.shiftKey ? tracks.flatMap((track) => track.getKeys().filter(({ frame }) => frame >= key.frame)) : [key];
-		const move = new KeysMove(animatable, keys);
-		setMoving(true);
-		followDrag(event.nativeEvent, {
-			move(pixels) {
-				move.move((frame) => toWholeFrame(frame + pixels / scale));
-				animationEditor.forceUpdate();
-			},
-			finish(hasMoved) {
-				// After the click that follows the release: it may be one beside the key.
-				requestAnimationFrame(() => {
-					setMoving(false);
-					animationEditor.setEditedKey(pressed);
-					if (hasMoved) {
-						move.finish();
-					}
-				});
-			},
-			cancel() {
-				move.cancel();
-				setMoving(false);
-			},
-		});
 	};
 
 	const getEntries = ({ track, key, x }: MenuPlace): MenuEntry[] => {
@@ -232,11 +157,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 					className="h-full select-none overflow-auto outline-none"
 					onPointerDown={press}
 					onWheel={zoom}
-					onClick={(event) => {
-						if (!isScrubbing.current) {
-							animationEditor.setEditedKey(toTrackKey(find(event)));
-						}
-					}}
+					onClick={(event) => animationEditor.setEditedKey(toTrackKey(find(event)))}
 					onDoubleClick={(event) => {
 						const key = find(event)?.key;
 						if (key) {
@@ -278,7 +199,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 								backgroundSize: `${getTickStep(scale) * scale}px 100%`,
 							}}
 						>
-							{hinted && (
+							{hinted && tracks.includes(hinted.track) && (
 								<KeyFrameHint frame={hinted.key.frame} left={hinted.key.frame * scale} top={rowHeight * tracks.indexOf(hinted.track)} />
 							)}
 						</div>
