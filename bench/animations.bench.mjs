@@ -55,17 +55,15 @@ async function measureScrub(count) {
 	const grid = document.querySelector('[data-testid="animations"] [role="grid"]');
 	const { left, bottom } = grid.getBoundingClientRect();
 	const send = (type, x) =>
-		document
-			.elementFromPoint(left + 300, bottom - 30)
-			.dispatchEvent(
-				new PointerEvent(type, {
-					bubbles: true,
-					cancelable: true,
-					clientX: x,
-					clientY: bottom - 30,
-					buttons: type === "pointerup" ? 0 : 1,
-				}),
-			);
+		document.elementFromPoint(left + 300, bottom - 30).dispatchEvent(
+			new PointerEvent(type, {
+				bubbles: true,
+				cancelable: true,
+				clientX: x,
+				clientY: bottom - 30,
+				buttons: type === "pointerup" ? 0 : 1,
+			}),
+		);
 	send("pointerdown", left + 300);
 	send("pointermove", left + 300);
 	const times = [];

@@ -22,7 +22,8 @@ async function place(track: string, pixels: number) {
 async function setTime(frame: number) {
 	const { x } = await place("position.y", frame);
 	const { y, height } = (await panel().getByRole("grid").boundingBox())!;
-	await editor.click({ x, y: y + height - 30 });
+	// The line of the present time takes no press.
+	await editor.click({ x: x + 200, y: y + height - 30 }, { x, y: y + height - 30 });
 }
 
 /** The box, the time, and what runs on it. */
@@ -126,6 +127,34 @@ test("the time follows the pointer, and Escape takes it back", async () => {
 	await expect.poll(async () => Number(await viewport.field("Position y"))).toBeCloseTo(y!, 1);
 });
 
+test("a press stands for the frame that is seen there, at any scale and wherever the timeline is scrolled", async () => {
+	await key("position.y", 60).click();
+	await editor.type(panel().getByRole("complementary", { name: "Key" }).getByLabel("Frame"), "2000");
+	await setTime(0);
+	await viewport.editor.evaluate(({ layout }) => layout.animations.setState({ scale: 2 }));
+	await setTime(100);
+	expect(await read()).toMatchObject({ time: 50 });
+	const grid = panel().getByRole("grid");
+	const { x } = await place("position.y", 100);
+	const { y, height } = (await grid.boundingBox())!;
+	await grid.evaluate((element) => element.scrollTo({ left: 300 }));
+	await editor.click({ x, y: y + height - 30 });
+	expect(await read()).toMatchObject({ time: 200 });
+
+	const readScale = () => viewport.editor.evaluate(({ layout }) => [layout.animations.state.scale, devicePixelRatio, innerWidth]);
+	const [, ...page] = await readScale();
+	await editor.page.keyboard.down("Control");
+	for (const [turn, scale] of [
+		[20_000, 10],
+		[-20_000, 0.1],
+		[900, 1],
+	] as const) {
+		await editor.page.mouse.wheel(0, turn);
+		await expect.poll(readScale).toEqual([scale, ...page]);
+	}
+	await editor.page.keyboard.up("Control");
+});
+
 test("keys are added, dragged past each other, taken along with Shift, and removed to the last", async () => {
 	await editor.choose(await place("position.y", 45), "Add Key Here");
 	await expect.poll(readTracks).toEqual(["position.y: 0=0,30=100,45=0,60=0"]);
@@ -204,8 +233,11 @@ test("whatever interrupts a playback finds the box in its place", async () => {
 		expect([name, await read()]).toEqual([name, expect.objectContaining({ y: 50, playing: false })]);
 	}
 	const folder = join(editor.projectFolder, "assets/main.scene/meshes");
-	const saved = readdirSync(folder).map((file) => JSON.parse(readFileSync(join(folder, file), "utf8")));
-	expect(saved.map(({ position }) => position)).toContainEqual([0, 50, 0]);
+	const saved = readdirSync(folder).map((file) => JSON.parse(readFileSync(join(folder, file), "utf8")).meshes[0]);
+	expect(saved.find(({ name }) => name === "New Box")).toMatchObject({
+		position: [0, 50, 0],
+		animations: [{ targetProperty: "position.y" }],
+	});
 });
 
 test("tracks go into a file and onto another mesh; a bad file adds nothing", async () => {
@@ -250,6 +282,7 @@ export default class {
 	await editor.drop("Drag'n'drop a script here", "assets", path);
 	const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
 	await expect.poll(() => play.isEnabled(), { timeout: 60_000 }).toBe(true);
+	await editor.click("Play Animations");
 	await editor.keys("Control+B");
 	await editor.page.getByTestId("play-cover").waitFor({ timeout: 60_000 });
 	await editor.page.getByTestId("play-cover").waitFor({ state: "detached", timeout: 60_000 });
@@ -257,6 +290,8 @@ export default class {
 	await expect.poll(readGame).toBeGreaterThan(50);
 	await expect.poll(readGame).toBeLessThan(50);
 
+	// The console has come to the front.
+	await editor.click("Animations");
 	await editor.select("New Box");
 	await row("position.y").waitFor();
 	expect(await panel().getByRole("button", { name: "Add Track" }).isDisabled()).toBe(true);

@@ -36,23 +36,23 @@ export async function importAnimationsFrom(editor: EditorWindow, animatable: Ani
 		return false;
 	}
 	try {
-		appendTracks(animatable, readTracks(await files.readJson(path)));
+		appendTracks(animatable, readTracks(path, await files.readJson(path)));
 	} catch (error) {
-		tellFailure(editor, error, `The animations of ${path} were not imported: `);
+		tellFailure(editor, error, "The animations were not imported: ");
 		return false;
 	}
 	toast.success("Animations imported successfully!");
 	return true;
 }
 
-function readTracks(records: unknown): Animation[] {
+function readTracks(path: string, records: unknown): Animation[] {
 	if (!Array.isArray(records)) {
-		throw new Error("it holds no list of tracks.");
+		throw new Error(`${path} holds no list of tracks.`);
 	}
 	return records.map((record, index) => {
 		const fault = findTrackFault(record);
 		if (fault) {
-			throw new Error(`track ${index + 1} is damaged: ${fault}.`);
+			throw new Error(`Track ${index + 1} of ${path} is damaged: ${fault}.`);
 		}
 		return Animation.Parse(record);
 	});
