@@ -161,9 +161,9 @@ export class TestWindow {
 		await shown.or(this.page.getByTestId("console").getByText(text)).first().waitFor({ state: "attached" });
 	}
 
-	/** Saves the project by its key and waits for the notice of success. */
-	async save(): Promise<void> {
-		const notice = this.page.getByText("Project saved", { exact: true });
+	/** Saves by the key what the window shows, and waits for the notice of success. */
+	async save(success = "Project saved"): Promise<void> {
+		const notice = this.page.getByText(success, { exact: true });
 		// That of an earlier save may still be there, and go at any moment.
 		await notice.evaluateAll((earlier) => {
 			for (const element of earlier) {

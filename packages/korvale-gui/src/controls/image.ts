@@ -67,7 +67,7 @@ export class Image extends Control {
 		let failure: string | null = null;
 		if (source) {
 			try {
-				picture = await createImageBitmap(new Blob([await LoadFile(own.rewrite?.(source) ?? source)]));
+				picture = await createImageBitmap(new Blob([await LoadFile(this.urlRewriter?.(source) ?? source)]));
 			} catch (error) {
 				failure = error instanceof Error ? error.message : String(error);
 				console.error(`The picture "${source}" of "${this.name}" can't be shown: ${failure}`);

@@ -78,7 +78,7 @@ function findSteps(kind: FieldRow<never>["kind"], field: HTMLElement, options: o
 	};
 	const items = "items" in options ? (options.items as unknown[]) : kind === "length" ? lengthUnits : [];
 	const slots: Partial<Record<typeof kind, [type: string, dropped: string]>> = {
-		asset: ["assets", "/project/assets/thing.json"],
+		asset: ["assets", `/project/assets/${"assetType" in options && options.assetType === "image" ? "iron.png" : "thing.json"}`],
 		entity: ["graph/node", "lamp"],
 		texture: ["assets", "/project/assets/iron.png"],
 	};

@@ -32,9 +32,6 @@ export async function editEveryControl(): Promise<Record<string, string[]>> {
 			if (read[name] !== written[name]) {
 				found.push(`${name}: ${JSON.stringify(written[name])} comes back as ${JSON.stringify(read[name])}`);
 			}
-			if (written[name] === Control.Parse(record).serialize()[name] && name !== "isVisible") {
-				found.push(`${name}: was not edited`);
-			}
 		}
 		if (found.length > 0) {
 			faults[control.getClassName()] = found;

@@ -86,7 +86,7 @@ export class Design {
 			const found = record["guiType"] === undefined ? "It has none" : `This one is "${record["guiType"]}"`;
 			throw new Error(`Only menus of the type "fullscreen" can be edited. ${found}.`);
 		}
-		if (typeof record["content"]?.root !== "object") {
+		if (!record["content"] || typeof record["content"] !== "object") {
 			throw new Error("Its controls are missing.");
 		}
 		this.gui.parseContent(record["content"], imageUrlRewriter);

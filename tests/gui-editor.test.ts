@@ -1,0 +1,165 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { PlainRecord } from "korvale";
+import type { AdvancedDynamicTexture, Text } from "korvale-gui";
+import sharp from "sharp";
+import { beforeAll, expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
+import { Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+let viewport: Viewport;
+let browser: AssetsBrowser;
+
+const pathOf = (name: string) => join(editor.projectFolder, "assets", name);
+const read = (name: string): PlainRecord => JSON.parse(readFileSync(pathOf(name), "utf8"));
+
+beforeAll(async () => {
+	editor = await openFixture("every-kind");
+	viewport = await Viewport.of(editor);
+	browser = new AssetsBrowser(editor);
+	await browser.browse("assets");
+	const wood = sharp({ create: { width: 200, height: 100, channels: 3, background: "#cc5500" } }).png();
+	writeFileSync(pathOf("wood.png"), await wood.toBuffer());
+});
+
+/** Opens a menu by a double click on its cell. */
+async function open(name: string): Promise<TestWindow> {
+	const before = editor.application.pages("secondary").length;
+	await browser.cell(name).dblclick();
+	await expect.poll(() => editor.application.pages("secondary").length).toBe(before + 1);
+	const window = await editor.application.window("secondary");
+	await window.page.getByRole("heading", { name: "GUI Editor" }).waitFor();
+	return window;
+}
+
+/** Of the question that stands before the window. */
+const answer = (window: TestWindow, name: string) => window.page.getByRole("alertdialog").getByRole("button", { name, exact: true });
+
+/** The texts of the menus that lie over the open scene. */
+const seeTexts = () =>
+	viewport.editor.evaluate(({ layout }) =>
+		layout.preview
+			.scene!.textures.filter((texture): texture is AdvancedDynamicTexture => texture.getClassName() === "AdvancedDynamicTexture")
+			.flatMap(({ root }) => [...root.walk()].filter((control) => "text" in control).map((control) => (control as Text).text)),
+	);
+
+test("a menu is made by hand, shown by its cell, laid over the scene, and followed there", async () => {
+	await browser.choose("Add", "Fullscreen GUI");
+	const window = await open("New GUI.gui");
+	const { page, application } = { page: window.page, application: editor.application };
+	const inspector = page.getByTestId("inspector");
+	expect(await inspector.getByLabel("Width", { exact: true }).inputValue()).toBe("1920");
+
+	await window.click("Add Container", "Add Column", "Add Text");
+	// What is being typed is saved, too.
+	await inspector.getByLabel("Text", { exact: true }).fill("Harbour\nat night");
+	await window.save("GUI saved");
+	expect(read("New GUI.gui").content.root.children[0].children[0].children[0].text).toBe("Harbour\nat night");
+	await inspector.getByLabel("Text", { exact: true }).fill("Harbour");
+
+	await window.click("Add Image");
+	const chosen = application.dialogs.answerNext(pathOf("wood.png"));
+	await window.click("Choose Picture");
+	await chosen;
+	await window.click("Add Button", "Add Button");
+	// By its edge, along the column's width.
+	const canvas = (await page.getByLabel("Design").boundingBox())!;
+	const handle = page.locator('[data-handle="right"]');
+	const zoom = Number.parseInt((await page.getByLabel("Zoom", { exact: true }).textContent())!, 10) / 100;
+	const { x, y } = (await handle.boundingBox())!;
+	await window.drag({ x: x + 4, y: y + 4 }, { x: x + 4 + 40 * zoom, y: y + 4 });
+	await expect.poll(async () => Math.abs(Number(await inspector.getByLabel("Width", { exact: true }).inputValue()) - 360)).toBeLessThan(8);
+	await window.keys("Control+Z");
+	expect(await inspector.getByLabel("Width", { exact: true }).inputValue()).toBe("320");
+	expect(canvas.width).toBeGreaterThan(400);
+	await window.save("GUI saved");
+
+	const { content, base64String, guiType } = read("New GUI.gui");
+	const [panel] = content.root.children;
+	const classes = panel.children[0].children.map(({ className }: PlainRecord) => className);
+	expect([guiType, content.width, content.height, classes]).toEqual(["fullscreen", 1920, 1080, ["Text", "Image", "Button", "Button"]]);
+	expect(panel.children[0].children[1].source).toBe("assets/wood.png");
+	const picture = sharp(Buffer.from(base64String.slice("data:image/png;base64,".length), "base64"));
+	expect(await picture.metadata()).toMatchObject({ width: 1920, height: 1080 });
+	const { dominant } = await sharp(await picture.extract({ left: 940, top: 400, width: 40, height: 20 }).toBuffer()).stats();
+	expect(dominant.r - dominant.b).toBeGreaterThan(100);
+	await expect.poll(() => browser.cell("New GUI.gui").locator("img").getAttribute("src")).toBe(base64String);
+
+	await viewport.dropAssets([0, 0, 0], pathOf("New GUI.gui"));
+	await expect.poll(seeTexts).toEqual(["Harbour", "Button", "Button"]);
+	await editor.select("Sphere");
+	await window.click(page.getByRole("treeitem", { name: "Text", exact: true }));
+	await inspector.getByLabel("Text", { exact: true }).fill("Lighthouse");
+	await window.save("GUI saved");
+	await expect.poll(seeTexts).toEqual(["Lighthouse", "Button", "Button"]);
+	expect(await editor.page.getByTestId("graph").getByRole("treeitem", { name: "Sphere", selected: true }).count()).toBe(1);
+	await window.close();
+}, 400_000);
+
+const menu = (text: string, more: PlainRecord = {}) => ({
+	name: "Menu",
+	uniqueId: 4711,
+	guiType: "fullscreen",
+	content: {
+		root: { className: "Container", name: "root", width: "100%", height: "100%", children: [{ className: "Text", name: "Title", text }] },
+	},
+	...more,
+});
+
+test("unsaved edits are asked about, follow a renamed file, and win over those of others", async () => {
+	writeFileSync(pathOf("start.gui"), JSON.stringify(menu("Start")));
+	const window = await open("start.gui");
+	const title = window.page.getByTestId("inspector").getByLabel("Text", { exact: true });
+	const show = () => window.click(window.page.getByRole("treeitem", { name: "Title", exact: true }));
+	await show();
+	expect(await title.inputValue()).toBe("Start");
+
+	// A text editor, while nothing is unsaved here.
+	writeFileSync(pathOf("start.gui"), JSON.stringify(menu("Begin")));
+	await expect
+		.poll(async () => {
+			await show();
+			return title.inputValue();
+		})
+		.toBe("Begin");
+	await browser.rename("start.gui", "title.gui");
+	await window.page.getByRole("heading", { name: /title\.gui/ }).waitFor();
+
+	await title.fill("Mine");
+	writeFileSync(pathOf("title.gui"), JSON.stringify(menu("Theirs")));
+	await window.sees(/Others have changed "title.gui"/);
+	await window.click("Close", answer(window, "Cancel"));
+	expect(await title.inputValue()).toBe("Mine");
+	await window.click("Close", answer(window, "Save"));
+	await expect.poll(() => window.page.isClosed()).toBe(true);
+	expect(read("title.gui").content.root.children[0].text).toBe("Mine");
+	expect(existsSync(pathOf("start.gui"))).toBe(false);
+	const trash = join(editor.application.folder, "home/data/Trash/files");
+	expect(readdirSync(trash).map((name) => readFileSync(join(trash, name), "utf8"))).toContainEqual(expect.stringContaining("Theirs"));
+}, 400_000);
+
+test("quitting asks about unsaved edits first, and a file that can't be edited says why", async () => {
+	writeFileSync(pathOf("vr.gui"), JSON.stringify(menu("", { guiType: "mesh" })));
+	const strange = await open("vr.gui");
+	await strange.sees(/This one is "mesh"/);
+	await strange.keys("Control+S");
+	await strange.close();
+	await expect.poll(() => strange.page.isClosed()).toBe(true);
+	expect(read("vr.gui")).toEqual(menu("", { guiType: "mesh" }));
+
+	writeFileSync(pathOf("last.gui"), JSON.stringify(menu("Last")));
+	const window = await open("last.gui");
+	await window.click("Add Text");
+	await editor.keys("Control+Q");
+	await window.click(answer(window, "Cancel"));
+	await editor.sees("Inspector");
+	await editor.keys("Control+Q");
+	const confirmed = editor.application.dialogs.answerNext(true);
+	await window.click(answer(window, "Save"));
+	await confirmed;
+	await editor.application.ended();
+	expect(read("last.gui").content.root.children).toHaveLength(2);
+}, 400_000);
