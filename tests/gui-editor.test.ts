@@ -84,7 +84,7 @@ test("a menu is made by hand, shown by its cell, laid over the scene, and follow
 	expect(panel.children[0].children[1].source).toBe("assets/wood.png");
 	const picture = sharp(Buffer.from(base64String.slice("data:image/png;base64,".length), "base64"));
 	expect(await picture.metadata()).toMatchObject({ width: 1920, height: 1080 });
-	const { dominant } = await sharp(await picture.extract({ left: 940, top: 400, width: 40, height: 20 }).toBuffer()).stats();
+	const { dominant } = await sharp(await picture.extract({ left: 940, top: 470, width: 40, height: 20 }).toBuffer()).stats();
 	expect(dominant.r - dominant.b).toBeGreaterThan(100);
 	await expect.poll(() => browser.cell("New GUI.gui").locator("img").getAttribute("src")).toBe(base64String);
 
@@ -149,6 +149,14 @@ test("quitting asks about unsaved edits first, and a file that can't be edited s
 	await strange.close();
 	await expect.poll(() => strange.page.isClosed()).toBe(true);
 	expect(read("vr.gui")).toEqual(menu("", { guiType: "mesh" }));
+
+	writeFileSync(pathOf("quick.gui"), JSON.stringify(menu("Quick")));
+	const quick = await open("quick.gui");
+	await quick.click("Add Text");
+	await quick.keys("Control+S");
+	await quick.close();
+	await expect.poll(() => quick.page.isClosed()).toBe(true);
+	expect(read("quick.gui").content.root.children).toHaveLength(2);
 
 	writeFileSync(pathOf("last.gui"), JSON.stringify(menu("Last")));
 	const window = await open("last.gui");

@@ -9,7 +9,8 @@ export interface UnsavedWork {
 	getName(): string;
 	/** The tab in which it is edited; absent for work of the whole window. */
 	tab?: string;
-	isUnsaved(): boolean;
+	/** A save that runs comes to its end first. */
+	isUnsaved(): boolean | Promise<boolean>;
 	/** Answers whether a file has it now. Tells the user itself when not. */
 	save(): Promise<boolean>;
 }
@@ -43,7 +44,9 @@ export function offerToSave(tab?: string): Promise<boolean | null> {
 
 async function ask(tab?: string): Promise<boolean | null> {
 	commitTypedText();
-	const unsaved = [...works].filter((work) => (tab === undefined || work.tab === tab) && work.isUnsaved());
+	const asked = [...works].filter((work) => tab === undefined || work.tab === tab);
+	const answers = await Promise.all(asked.map((work) => work.isUnsaved()));
+	const unsaved = asked.filter((_, index) => answers[index]);
 	if (unsaved.length === 0) {
 		return null;
 	}

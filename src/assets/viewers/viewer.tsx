@@ -1,75 +1,12 @@
 import { paths } from "desktop-shell/page";
-import { Color4, Engine, Scene } from "korvale";
-import { useEffect, useRef, useState } from "react";
-import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
-import { reasonOf } from "../../tools/reason.ts";
 import { showAlert } from "../../ui/show-dialog.tsx";
+import { type FillScene, SceneView } from "./scene-view.tsx";
 
-/** Fills the scene of a viewer. `tell` shows how much is loaded, from 0 to 1. */
-export type FillViewer = (scene: Scene, tell: (progress: number) => void) => void | Promise<void>;
-
-/** A scene with an engine of its own. Whatever is still being loaded when it closes comes to nothing. */
-async function run(canvas: HTMLCanvasElement, fill: FillViewer, tell: (progress: number) => void, closed: AbortSignal): Promise<void> {
-	const engine = new Engine(canvas, {
-		antialias: true,
-		audioEngine: false,
-		adaptToDeviceRatio: true,
-		useHighPrecisionFloats: true,
-		useHighPrecisionMatrix: true,
-		failIfMajorPerformanceCaveat: false,
-	});
-	let scene: Scene | undefined;
-	const end = () => {
-		scene?.dispose();
-		engine.dispose();
-	};
-	await engine.initialize();
-	if (closed.aborted) {
-		end();
-		return;
-	}
-	closed.addEventListener("abort", end, { once: true });
-	scene = new Scene(engine);
-	scene.clearColor = new Color4(0, 0, 0, 0);
-	await fill(scene, tell);
-	// Else its parts would come one after the other.
-	await scene.whenReadyAsync();
-	if (!closed.aborted) {
-		await forceCompileAllSceneMaterials(scene);
-	}
-	if (!closed.aborted) {
-		engine.runRenderLoop(() => scene.render());
-	}
-}
-
-function Viewer({ fill }: { fill: FillViewer }) {
-	const canvas = useRef<HTMLCanvasElement>(null);
-	const [progress, setProgress] = useState(0);
-	const [isShown, setShown] = useState(false);
-	const [failure, setFailure] = useState<string | null>(null);
-	useEffect(() => {
-		const closing = new AbortController();
-		const { signal } = closing;
-		run(canvas.current!, fill, (loaded) => signal.aborted || setProgress(loaded), signal)
-			.then(() => signal.aborted || setShown(true))
-			.catch((error) => signal.aborted || setFailure(reasonOf(error)));
-		return () => closing.abort();
-	}, [fill]);
-	return (
-		<div className="relative h-[50vh] w-[50vw]">
-			<canvas ref={canvas} className="block size-full touch-none outline-none" />
-			{failure !== null && (
-				<p role="alert" className="absolute inset-0 grid place-content-center p-8 text-center">
-					This file can't be shown: {failure}
-				</p>
-			)}
-			{failure === null && !isShown && (
-				<progress value={progress} className="absolute top-1/2 left-1/2 w-[35vw] -translate-x-1/2 -translate-y-1/2" />
-			)}
+export function openViewer(absolutePath: string, fill: FillScene): void {
+	const view = (
+		<div className="h-[50vh] w-[50vw]">
+			<SceneView fill={fill} />
 		</div>
 	);
-}
-
-export function openViewer(absolutePath: string, fill: FillViewer): void {
-	showAlert(paths.basename(absolutePath), <Viewer fill={fill} />, true);
+	showAlert(paths.basename(absolutePath), view, true);
 }

@@ -82,7 +82,12 @@ export class AssetFile<C extends object> {
 		const moved = onAssetsMovedObservable.add((news) => this._follow(news));
 		this._endings.push(
 			() => onAssetsMovedObservable.remove(moved),
-			protectWork({ tab, getName: () => this.name, isUnsaved: () => this.isUnsaved(), save: () => this.save() }),
+			protectWork({
+				tab,
+				getName: () => this.name,
+				isUnsaved: () => this._inTurn(async () => this.isUnsaved()),
+				save: () => this.save(),
+			}),
 		);
 		await this._inTurn(async () => {
 			try {

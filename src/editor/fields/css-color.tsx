@@ -26,9 +26,10 @@ export function EditorInspectorCssColorField({ label, tooltip, ...binding }: Edi
 		<FieldRow label={label} tooltip={tooltip}>
 			<FieldControls>
 				<PopoverButton
-					aria-label={`Pick ${name}`}
-					className="size-6 shrink-0 rounded-md border border-input bg-[repeating-conic-gradient(#777_0_25%,#444_0_50%)] bg-size-[8px_8px]"
-					layer={{ side: "left", className: "w-auto p-2" }}
+					modal
+					aria-label={`${name} picker`}
+					className="chequered size-6 shrink-0 overflow-hidden rounded-md border border-input"
+					layer={{ side: "left", className: "w-auto" }}
 					content={() => (
 						<ColorPicker
 							alpha
@@ -38,7 +39,7 @@ export function EditorInspectorCssColorField({ label, tooltip, ...binding }: Edi
 						/>
 					)}
 				>
-					<span className="block size-full rounded-[3px]" style={{ background: color.value || "none" }} />
+					<span className="block size-full" style={{ background: color.value || "none" }} />
 				</PopoverButton>
 				<Input
 					aria-label={name}

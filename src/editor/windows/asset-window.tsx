@@ -54,6 +54,14 @@ export function AssetWindow<C extends object>({
 		projectConfiguration.path = rootUrl ? `${rootUrl}project.kvleditor` : null;
 		return {
 			...options,
+			format: {
+				...options.format,
+				read(path) {
+					// Editor windows write the list of moves, and end it with each save.
+					forgetAssetsCache();
+					return options.format.read(path);
+				},
+			},
 			async show(content) {
 				await options.show(content);
 				// The edits of before were made to something that is gone.
@@ -137,11 +145,9 @@ function useCommands(commands: { readonly current: WindowCommand[] }) {
 	}, [commands]);
 }
 
-/** An editor window looks after the list of moves; here it is read again when it is needed. */
 const followOtherWindows = () =>
 	onOtherWindowsNews((kind, data) => {
 		if (kind === "moved") {
-			forgetAssetsCache();
 			onAssetsMovedObservable.notify(data as MovedAssets); // as this kind of news has it
 		}
 	});

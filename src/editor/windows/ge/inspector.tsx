@@ -68,13 +68,13 @@ export function getControlRows(design: Design, control: Control): ControlRow[] {
 		Object.hasOwn(Control.fields, name) && (meaning === "length" || meaning === "offset" || typeof meaning !== "string");
 	const makeRows = (isWanted: (name: string, meaning: FieldMeaning) => boolean) =>
 		fields.filter((field) => isWanted(...field)).map((field) => makeRow(design, ...field));
+	const missingPicture: ControlRow = {
+		kind: "info",
+		when: (object) => object instanceof Image && object.loadingError !== null,
+		text: (object) => `"${(object as Image).source}" can't be shown. The path is kept.`,
+	};
 	return [
-		{ kind: "section", title: control.getClassName(), rows: makeRows((...field) => !isPlace(...field)) },
-		{
-			kind: "info",
-			when: (object) => object instanceof Image && object.loadingError !== null,
-			text: (object) => `The picture "${(object as Image).source}" can't be shown. The path is kept.`,
-		},
+		{ kind: "section", title: control.getClassName(), rows: [...makeRows((...field) => !isPlace(...field)), missingPicture] },
 		{ kind: "section", title: "Place", rows: makeRows(isPlace) },
 	];
 }

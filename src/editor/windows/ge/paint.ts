@@ -56,7 +56,8 @@ export function paintDesign(brush: CanvasRenderingContext2D, design: Design, loo
 	// A menu lies over a scene: what lets it through must be told from what is dark.
 	for (const fill of [colors.sheet, getSquares(brush) ?? colors.sheet]) {
 		brush.fillStyle = fill;
-		brush.fillRect(place.left, place.top, place.width, place.height);
+		// Of half a pixel at the edge nothing may peep out below a picture.
+		brush.fillRect(place.left, place.top, Math.floor(place.width), Math.floor(place.height));
 	}
 
 	brush.save();

@@ -140,7 +140,7 @@ export class Stage {
 		const pictures = images.reduce((sum, { version }) => sum + version, 0);
 		if (pictures !== this.pictures) {
 			this.pictures = pictures;
-			this.paintSoon();
+			this.design.refresh();
 		}
 	}
 
