@@ -474,6 +474,32 @@ test("a GUI is switched off and on in a running game as in the edited scene", as
 	await row.waitFor({ state: "detached" });
 });
 
+test("a script hears the button of the menu that it names", async () => {
+	const button = { className: "Button", name: "Go", width: "100%", height: "100%" };
+	const root = { className: "Container", name: "root", width: "100%", height: "100%", children: [button] };
+	const menu = write("assets/start.gui", JSON.stringify({ name: "Start", uniqueId: 4712, guiType: "fullscreen", content: { root } }));
+	write(
+		"src/first.ts",
+		`import { visibleAsAsset } from "korvale-editor-tools";
+		import { AdvancedDynamicTexture, Button } from "@korvale/gui";
+		export default class {
+			@visibleAsAsset("gui", "Menu") menu: AdvancedDynamicTexture = null!;
+			onStart() {
+				for (const control of this.menu.root.walk())
+					if (control instanceof Button) control.onClickObservable.add(() => console.log("heard", control.name));
+			}
+		}`,
+	);
+	await editor.select("Ground", "Sphere");
+	await editor.select("Sphere");
+	await editor.drop(inspector().getByLabel("Menu", { exact: true }), "assets", menu);
+	await startGame();
+	const { x, y, width, height } = (await editor.page.getByTestId("preview").locator("canvas").first().boundingBox())!;
+	await editor.click({ x: x + width / 2, y: y + height / 2 });
+	await editor.sees("[LOG] heard Go");
+	await endGame();
+});
+
 test("the project's dialog keeps what each tool for compressed textures needs", async () => {
 	const { dialogs } = editor.application;
 	const dialog = editor.page.getByRole("dialog");
