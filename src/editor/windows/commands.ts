@@ -38,7 +38,8 @@ export const toMenuRows = (groups: WindowCommand[][]): MenuRow[] =>
 /** Runs the command of the keys that are pressed. */
 export function handleWindowKeys(commands: WindowCommand[], event: KeyboardEvent): void {
 	const command = commands.find((command) => !command.isEvent && arePressed(command, event));
-	if (!command || areKeysResting() || (command.isSceneKey && isDomTextInputFocused())) {
+	// Sliders and lists have uses of their own for the arrow keys.
+	if (!command || event.defaultPrevented || areKeysResting() || (command.isSceneKey && isDomTextInputFocused())) {
 		return;
 	}
 	event.preventDefault();

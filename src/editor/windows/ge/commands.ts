@@ -44,9 +44,17 @@ export function getEditCommands(design: Design): WindowCommand[][] {
 
 export function getMenus(design: Design, stage: Stage): WindowMenu[] {
 	const isEnabled = () => design.movable.length > 0;
+	/** In the tree these keys go from row to row. */
+	const isMovable = () => isEnabled() && !document.activeElement?.closest("[role=tree]");
 	const move = (text: string, key: string, right: number, down: number): WindowCommand[] => [
-		{ text: `Move ${text}`, keys: key, isSceneKey: true, isEnabled, run: () => nudge(design, right, down) },
-		{ text: `Move ${text} by 10`, keys: `Shift+${key}`, isSceneKey: true, isEnabled, run: () => nudge(design, right * 10, down * 10) },
+		{ text: `Move ${text}`, keys: key, isSceneKey: true, isEnabled: isMovable, run: () => nudge(design, right, down) },
+		{
+			text: `Move ${text} by 10`,
+			keys: `Shift+${key}`,
+			isSceneKey: true,
+			isEnabled: isMovable,
+			run: () => nudge(design, right * 10, down * 10),
+		},
 	];
 	return [
 		["Add", [newControls.map(({ record }) => ({ text: record["className"], run: () => addControl(design, record) }))]],

@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { clearUndoRedo, onEditedObservable, redo, stack, undo } from "../../../tools/undoredo.ts";
 import { Design } from "./design.ts";
 import { type Handle, pick, startMove, startResizing, startSelecting } from "./drags.ts";
+import { newControls } from "./new-controls.ts";
 import { addControl, canHold, copySelected, moveSelected, paste, removeSelected, shiftSelected } from "./tree-edits.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -159,4 +160,31 @@ test("controls are added, nested, copied and removed; every step is undone with 
 		undo();
 	}
 	expect(stack).toHaveLength(6);
+});
+
+const open = async (record: object) => {
+	const { show, collect } = design.getFileOptions("/project/menu.gui");
+	await show(record);
+	return collect();
+};
+
+test("a menu that was opened and not edited is the same in the file", async () => {
+	for (const { record } of newControls) {
+		addControl(design, record);
+	}
+	const record = { name: "Menu", uniqueId: 7, guiType: "fullscreen", wrapU: 1, content: design.gui.serializeContent() };
+	expect(JSON.stringify(await open(JSON.parse(JSON.stringify({ ...record, base64String: "data:" }))))).toBe(JSON.stringify(record));
+	expect([...design.root.walk()]).toHaveLength(8);
+});
+
+test.each([
+	["of another type", { guiType: "mesh", content: {} }, /"mesh"/],
+	["of no type", { content: {} }, /none/],
+	["without controls", { guiType: "fullscreen" }, /missing/],
+	["with a control that nobody knows", { guiType: "fullscreen", content: { root: { className: "Hologram" } } }, /Hologram/],
+	["whose outermost control holds nothing", { guiType: "fullscreen", content: { root: { className: "Text" } } }, /can't hold/],
+])("a menu %s isn't opened, and the one before stays", async (_, record, reason) => {
+	addControl(design, { className: "Text" });
+	await expect(open(record)).rejects.toThrow(reason);
+	expect(design.root.children).toHaveLength(1);
 });

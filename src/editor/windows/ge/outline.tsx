@@ -48,7 +48,9 @@ export function Outline({ design }: { design: Design }) {
 			rows={[makeRow(design.root)]}
 			getId={({ control }) => getObjectKey(control)}
 			onToggle={toggle}
-			onClick={({ control }, { ctrlKey, metaKey }) => (ctrlKey || metaKey ? design.toggle(control) : design.select([control]))}
+			onClick={({ control }, { ctrlKey, metaKey, shiftKey }) =>
+				ctrlKey || metaKey || shiftKey ? design.toggle(control) : design.select([control])
+			}
 			onSpan={(rows) => design.select(rows.map(({ control }) => control))}
 			onDoubleClick={({ control }) => control.parent && setRenamed(control)}
 			onContextMenu={({ control }) => !design.selected.includes(control) && design.select([control])}

@@ -168,6 +168,14 @@ export class Stage {
 		}
 	}
 
+	/** Reaches into a button. */
+	enter(event: MouseEvent): void {
+		const found = pick(this.design, this.toMenu(event), true);
+		if (found) {
+			this.design.select([found]);
+		}
+	}
+
 	leave(): void {
 		this.pointed = null;
 		this.paintSoon();

@@ -49,7 +49,11 @@ export function DesignView({ design, stage }: { design: Design; stage: Stage }) 
 				onPointerDown={({ nativeEvent }) => stage.press(nativeEvent)}
 				onPointerMove={({ nativeEvent }) => stage.point(nativeEvent)}
 				onPointerLeave={() => stage.leave()}
-				onDoubleClick={() => focusText()}
+				onDoubleClick={({ nativeEvent }) => {
+					stage.enter(nativeEvent);
+					// Its fields come with the next picture.
+					requestAnimationFrame(focusText);
+				}}
 				onDragOver={(event) => event.preventDefault()}
 				onDrop={drop}
 			/>
