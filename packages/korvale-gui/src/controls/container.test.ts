@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { Button } from "./button.ts";
 import { Column, Row } from "./container.ts";
-import type { Brush } from "./control.ts";
+import { type Brush, Control } from "./control.ts";
 import { Text } from "./text.ts";
 
 /** Whatever is painted with it leaves no trace. Each letter is ten units wide. */
@@ -33,6 +33,11 @@ test.each([
 	const at = ([x, y]: readonly [number, number]) => line.findAt(x, y)?.name;
 	const middle = along === "width" ? ([80, 0] as const) : ([0, 80] as const);
 	expect([at(first), at(middle), at(last)]).toEqual(["quarter", "rest", "rest"]);
+});
+
+test("what a later version has written into a control stays in the file", () => {
+	const record = { className: "Row", name: "row", glow: { size: 3 }, children: [{ className: "Button", sound: "click.wav" }] };
+	expect(Control.Parse(record).serialize()).toMatchObject(record);
 });
 
 test("a control lies in one container, in the order of the files, and is found wherever the pointer is", () => {

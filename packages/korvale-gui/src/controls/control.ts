@@ -65,11 +65,13 @@ export class Control {
 	verticalAlignment: "top" | "center" | "bottom" = "center";
 	/** What it lies in. */
 	parent: Container | null = null;
+	/** What the file says and this version doesn't know: a later one wrote it. */
+	private _unread: PlainRecord = {};
 	private _box: Box = { left: 0, top: 0, width: 0, height: 0 };
 
 	constructor(name = "") {
 		this.name = name;
-		Object.defineProperties(this, { _box: { enumerable: false }, parent: { enumerable: false } });
+		Object.defineProperties(this, { _box: { enumerable: false }, _unread: { enumerable: false }, parent: { enumerable: false } });
 	}
 
 	/** Where it was painted last. */
@@ -154,12 +156,15 @@ export class Control {
 		for (const name of Object.keys(this.getFields())) {
 			record[name] = (this as PlainRecord)[name];
 		}
-		return record;
+		return { ...record, ...this._unread };
 	}
 
 	/** Takes over what a record holds. Values of another type than the present ones are left out. */
 	protected read(record: PlainRecord): void {
-		for (const [name, meaning] of Object.entries(this.getFields())) {
+		const fields = this.getFields();
+		const isUnread = (name: string) => !Object.hasOwn(fields, name) && name !== "className" && name !== "children";
+		this._unread = Object.fromEntries(Object.entries(record).filter(([name]) => isUnread(name)));
+		for (const [name, meaning] of Object.entries(fields)) {
 			const present = (this as PlainRecord)[name];
 			const value = record[name];
 			if (typeof value === typeof present || (meaning === "length" && ["number", "string"].includes(typeof value))) {
