@@ -7,7 +7,7 @@ import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { Viewport } from "./support/viewport.ts";
-import type { TestWindow } from "./support/window.ts";
+import { TestWindow } from "./support/window.ts";
 
 let editor: TestWindow;
 let viewport: Viewport;
@@ -27,12 +27,17 @@ beforeAll(async () => {
 
 /** Opens a menu by a double click on its cell. */
 async function open(name: string): Promise<TestWindow> {
-	const before = editor.application.pages("secondary").length;
 	await browser.cell(name).dblclick();
-	await expect.poll(() => editor.application.pages("secondary").length).toBe(before + 1);
-	const window = await editor.application.window("secondary");
-	await window.page.getByRole("heading", { name: "GUI Editor" }).waitFor();
-	return window;
+	const title = new RegExp(`^GUI Editor .*${name}`);
+	let window: TestWindow | undefined;
+	await expect
+		.poll(async () => {
+			const page = editor.application.pages("secondary").at(-1);
+			window = page && new TestWindow(editor.application, page);
+			return page?.getByRole("heading", { name: title }).isVisible();
+		})
+		.toBe(true);
+	return window!;
 }
 
 /** Of the question that stands before the window. */
