@@ -439,6 +439,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 			console.log("file", new TextDecoder().decode(await LoadFile("/levels.json")));
 			const levels = ["levels.json", "/levels.json", "scene/levels.json", "scene/assets/more.json", "/scene/assets/more.json?new"];
 			console.log("levels", ...(await Promise.all(levels.map(read))));
+			Promise.reject(new Error("late")); Promise.reject(new Error("late"));
 			fetch("missing.json").then((answer) => answer.json());
 			const texture = new Texture("assets/wood.png", mesh.getScene());
 			while (!texture.isReady()) await new Promise((resolve) => setTimeout(resolve, 10));
@@ -451,6 +452,7 @@ test("a game reaches the project's files, loads no picture that the editor has l
 	await editor.sees("[LOG] levels 7 7 7 8 8");
 	await editor.sees('[LOG] file {"level":7}');
 	await editor.sees(/\[UNCAUGHT ERROR\] Unhandled promise rejection: SyntaxError/);
+	expect(await editor.page.getByTestId("console").getByText("Error: late").count()).toBe(1);
 	await editor.sees(/\[LOG\] width [1-9]/);
 	expect(pictures).toEqual([]);
 	const hearingCamera = () => editor.page.evaluate(() => (window as never as { hearingCamera(): string }).hearingCamera());

@@ -36,14 +36,16 @@ export function echoUncaughtErrors(sandbox: Sandbox) {
 	const { signal } = listening;
 	restore.push(() => listening.abort());
 	let last = "";
-	const tell = (message: string) => {
+	const tell = (text: string) => {
+		// Two places of the compiled game may be one line of its sources.
+		const message = sources.name(text);
 		// A game may fail in the same way with each frame.
 		if (message !== last) {
 			last = message;
 			editor.layout.console.error(
 				<>
 					<b>[UNCAUGHT ERROR] </b>
-					{sources.name(message)}
+					{message}
 				</>,
 			);
 		}
