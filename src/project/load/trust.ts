@@ -4,8 +4,8 @@ import { isProjectTrusted, trustProject } from "../../tools/project-trust.ts";
 import { askMainProcess } from "../../tools/window-messages.ts";
 import { showConfirm } from "../../ui/dialog.tsx";
 
-/** The user said yes to the open project. */
-export const onProjectTrustedObservable = new Observable<void>();
+/** Notified with the folder of a project to which the user has just said yes. */
+export const onProjectTrustedObservable = new Observable<string>();
 
 /** What the window still has to do before anything of its project can run. */
 let prepare: (() => Promise<void>) | null = null;
@@ -28,7 +28,7 @@ export async function askForTrust(projectFolder: string): Promise<boolean> {
 	if (isTrusted) {
 		await trustProject(projectFolder);
 		await askMainProcess("main:trust-project");
-		onProjectTrustedObservable.notify();
+		onProjectTrustedObservable.notify(projectFolder);
 		const next = prepare;
 		prepare = null;
 		await next?.();

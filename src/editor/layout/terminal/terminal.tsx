@@ -26,7 +26,7 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 
 	override componentDidMount() {
 		const opened = onProjectConfigurationChangedObservable.add(() => void this._openProject());
-		const trusted = onProjectTrustedObservable.add(() => this.setState({ isTrusted: true }));
+		const trusted = onProjectTrustedObservable.add((folder) => this._trust(folder));
 		this._stopObserving = () => {
 			onProjectConfigurationChangedObservable.remove(opened);
 			onProjectTrustedObservable.remove(trusted);
@@ -44,10 +44,16 @@ export class EditorTerminal extends Component<{ editor: Editor }, TerminalState>
 		const { path: projectPath } = projectConfiguration;
 		if (projectPath && projectPath !== this.state.projectPath) {
 			this.setState({ projectPath, isTrusted: false });
-			if (await isProjectTrusted(paths.dirname(projectPath))) {
-				this.setState((state) => (state.projectPath === projectPath ? { isTrusted: true } : null));
+			const folder = paths.dirname(projectPath);
+			if (await isProjectTrusted(folder)) {
+				this._trust(folder);
 			}
 		}
+	}
+
+	/** Another project may be open by now. */
+	private _trust(folder: string) {
+		this.setState(({ projectPath }) => (projectPath && paths.dirname(projectPath) === folder ? { isTrusted: true } : null));
 	}
 
 	override render() {

@@ -17,7 +17,10 @@ class Thread implements PageResource {
 
 const megabyte = 2 ** 20;
 
-/** The engine itself ends a thread whose objects pass the limit. Buffers lie beside them, and only the process knows of them. */
+/**
+ * The engine itself ends a thread whose objects pass the limit. Buffers lie beside them, and only the process as a whole tells
+ * how much they are. It may do other work meanwhile, and so has as much again.
+ */
 function watchBuffers(worker: Worker, limit: number, onPassed: () => void): void {
 	const start = process.memoryUsage.rss();
 	const timer = setInterval(() => {
