@@ -7,5 +7,5 @@ export { GetPropertyByPath, SetPropertyByPath } from "./propertyPath.ts";
 export * from "./registries.ts";
 export * from "./tools.ts";
 export * from "./uniqueId.ts";
-export { WarnOnce } from "./warnOnce.ts";
+export { ForgetWarnings, WarnOnce } from "./warnOnce.ts";
 export * from "./webRequest.ts";

@@ -7,3 +7,8 @@ export function WarnOnce(text: string): void {
 		console.warn(text);
 	}
 }
+
+/** Another game begins on this page, and its mistakes are new. */
+export function ForgetWarnings(): void {
+	told.clear();
+}

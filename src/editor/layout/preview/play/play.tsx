@@ -1,5 +1,5 @@
 import { currentWindow, files, paths } from "desktop-shell/page";
-import { type Engine, listenFrom, Scene } from "korvale";
+import { type Engine, ForgetWarnings, listenFrom, Scene } from "korvale";
 import * as runtime from "korvale-editor-tools";
 import { Component } from "react";
 import { toast } from "sonner";
@@ -244,6 +244,7 @@ export class EditorPreviewPlayComponent extends Component<PlayProps, PlayState> 
 		}
 		this._setPhase("loading");
 		try {
+			ForgetWarnings();
 			applyOverrides(this.props.editor, this._code.sources, sceneFile);
 			// One would take the editor with it, and whatever the user has not saved.
 			this._stopEndingLoops = currentWindow.endLoops(() => this.failToDraw(new Error("A script went on without an end.")));
