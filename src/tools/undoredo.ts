@@ -18,6 +18,8 @@ export interface UndoRedoConfiguration {
 	onLost?: () => void;
 	/** Registering performs the edit. */
 	executeRedo?: boolean;
+	/** Nothing that belongs to the scene changes, and its panels have nothing to follow. */
+	isAside?: boolean;
 }
 
 export interface SimpleUndoRedoConfiguration {
@@ -38,6 +40,8 @@ export const stack: UndoRedoConfiguration[] = [];
 export interface AppliedEdit {
 	/** Made by whoever registered it, in the place where it shows: in a field, or with the gizmo. */
 	isShown: boolean;
+	/** Nothing that belongs to the scene has changed. */
+	isAside?: boolean | undefined;
 }
 
 /** Told before an edit is made, undone or redone by its entry: what only looks changed goes back to its place. */
@@ -69,7 +73,7 @@ function run(entry: UndoRedoConfiguration, step: "undo" | "redo"): void {
 /** To be called once the history counts the step: a panel that can't show it doesn't undo it. */
 function tell(entry: UndoRedoConfiguration): void {
 	// Before the action, which may look for what has just come.
-	onEditedObservable.notify({ isShown: false });
+	onEditedObservable.notify({ isShown: false, isAside: entry.isAside });
 	entry.action?.();
 }
 
@@ -102,7 +106,7 @@ export function registerUndoRedo(configuration: UndoRedoConfiguration): void {
 	if (executeRedo) {
 		tell(configuration);
 	} else {
-		onEditedObservable.notify({ isShown: true });
+		onEditedObservable.notify({ isShown: true, isAside: configuration.isAside });
 	}
 }
 

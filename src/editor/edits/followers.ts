@@ -45,9 +45,11 @@ export function followEdits(editor: EditorWindow): void {
 			requestAnimationFrame(tell);
 		}
 	};
-	onEditedObservable.add(({ isShown }) => {
-		areShown &&= isShown;
-		wait();
+	onEditedObservable.add(({ isShown, isAside }) => {
+		if (!isAside) {
+			areShown &&= isShown;
+			wait();
+		}
 	});
 	// Plug-ins that change the scene by other ways notify these themselves.
 	for (const observable of [onUndoObservable, onRedoObservable]) {

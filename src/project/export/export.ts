@@ -6,7 +6,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toJsonBlob } from "../../tools/json-blob.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
-import { endTrials } from "../../tools/scene/tried-animations.ts";
+import { endTrials, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { writeCaptures } from "./captures.ts";
 import { getExportedName, getExportFolder, isExportedName } from "./exported-scene.ts";
 import { extractSceneTextures } from "./extract-textures.ts";
@@ -107,6 +107,7 @@ async function runExport(editor: EditorWindow, options: ExportOptions): Promise<
 		return tellOutcome(false);
 	} finally {
 		progress?.end();
+		tellSceneIsRead(editor);
 	}
 }
 

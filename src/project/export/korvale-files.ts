@@ -4,7 +4,7 @@ import type { EditorWindow } from "../../editor/editor-window.ts";
 import { toFileName } from "../../tools/assets/file-name.ts";
 import { saveSingleFileDialog } from "../../tools/dialog.ts";
 import { reasonOf } from "../../tools/reason.ts";
-import { endTrials } from "../../tools/scene/tried-animations.ts";
+import { endTrials, tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { toast } from "../../ui/toaster.tsx";
 import { createNodeRecord, createWholeRecord } from "./node-record.ts";
 
@@ -24,6 +24,8 @@ async function write(editor: EditorWindow, what: "Scene" | "Node", path: string,
 		const message = `Error exporting ${what.toLowerCase()}`;
 		console.error(`${message}: ${reasonOf(error)}`);
 		toast.error(message);
+	} finally {
+		tellSceneIsRead(editor);
 	}
 }
 

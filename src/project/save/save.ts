@@ -10,6 +10,7 @@ import { onProjectSavedObservable } from "../../tools/observables.ts";
 import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { takeViewPicture } from "../../tools/scene/screenshot.ts";
+import { tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { openNewScene } from "./new-scene.ts";
 import { EditorSaveProjectProgressComponent } from "./notice.tsx";
@@ -56,7 +57,10 @@ export function saveProject(editor: EditorWindow): Promise<boolean> {
 			}
 			return isComplete ?? false;
 		})
-		.finally(endWriting);
+		.finally(() => {
+			endWriting();
+			tellSceneIsRead(editor);
+		});
 	running = save;
 	void save.finally(() => {
 		if (running === save) {

@@ -1,6 +1,7 @@
 import { type AnimationGroup, Observable, type Scene } from "korvale";
-import { getInspectorPropertyValue, setInspectorEffectivePropertyValue } from "../property.ts";
+import type { EditorWindow } from "../../editor/editor-window.ts";
 import { onBeforeStepObservable, onEditedObservable } from "../undoredo.ts";
+import { readMovedValue, writeMovedValue } from "./moved-values.ts";
 
 /*
  * What the user lets move in the editor to look at it: animation groups, ranges of skeletons, sprites. The engine leaves
@@ -12,6 +13,9 @@ import { onBeforeStepObservable, onEditedObservable } from "../undoredo.ts";
  * back now.
  */
 export const onBeforeSceneIsRead = new Observable<Scene>();
+
+/** Told when that is over, and the objects may move again. */
+export const onAfterSceneIsRead = new Observable<Scene>();
 
 /** Some movements have begun or come to their end. */
 export const onTriedAnimationsChanged = new Observable<void>();
@@ -31,38 +35,6 @@ interface Trial {
 }
 
 const trials = new Map<Scene, Trial>();
-
-interface Copyable {
-	clone?(): unknown;
-	copyFrom?(other: unknown): void;
-}
-
-function read(object: object, path: string): unknown {
-	try {
-		const value = getInspectorPropertyValue(object, path) as Copyable | null | undefined;
-		return value?.clone?.() ?? value;
-	} catch {
-		return undefined; // the path leads nowhere now, so nothing is moved
-	}
-}
-
-function write(object: object, path: string, value: unknown): void {
-	if (value === undefined) {
-		return;
-	}
-	try {
-		const present = getInspectorPropertyValue(object, path) as Copyable | null | undefined;
-		// Fields of the inspector hold on to vectors and colours.
-		if (value && present?.copyFrom) {
-			present.copyFrom(value);
-			setInspectorEffectivePropertyValue(object, path, present);
-		} else {
-			setInspectorEffectivePropertyValue(object, path, (value as Copyable | null)?.clone?.() ?? value);
-		}
-	} catch {
-		// The material or the like that was moved has left the object since.
-	}
-}
 
 function forEachResting({ resting }: Trial, visit: (object: object, path: string, values: Map<string, unknown>) => void): void {
 	for (const [object, values] of resting) {
@@ -91,7 +63,7 @@ export function tryMovement(scene: Scene, mover: object, movement: Movement): vo
 		const values = resting.get(object) ?? new Map<string, unknown>();
 		resting.set(object, values);
 		if (!values.has(path)) {
-			values.set(path, read(object, path));
+			values.set(path, readMovedValue(object, path));
 		}
 	}
 	movement.start();
@@ -111,7 +83,7 @@ export function stopMovements(scene: Scene, movers: Iterable<object>): void {
 	}
 	forEachResting(trial, (object, path, values) => {
 		if (!moved.get(object)?.has(path)) {
-			write(object, path, values.get(path));
+			writeMovedValue(object, path, values.get(path));
 			values.delete(path);
 		}
 		if (values.size === 0) {
@@ -150,19 +122,27 @@ export function endTrials(scene: Scene): void {
 	}
 }
 
+/** The scene is written, or could not be. */
+export function tellSceneIsRead({ layout }: EditorWindow): void {
+	const { scene } = layout.preview;
+	if (scene && !scene.isDisposed) {
+		onAfterSceneIsRead.notify(scene);
+	}
+}
+
 // An edit that is undone or redone meets the values at rest, and changes them. The movement goes on from the next frame.
 let isAtRest = false;
 onBeforeStepObservable.add(() => {
 	isAtRest = true;
 	for (const trial of trials.values()) {
-		forEachResting(trial, (object, path, values) => write(object, path, values.get(path)));
+		forEachResting(trial, (object, path, values) => writeMovedValue(object, path, values.get(path)));
 	}
 });
 onEditedObservable.add(() => {
 	if (isAtRest) {
 		isAtRest = false;
 		for (const trial of trials.values()) {
-			forEachResting(trial, (object, path, values) => values.set(path, read(object, path)));
+			forEachResting(trial, (object, path, values) => values.set(path, readMovedValue(object, path)));
 		}
 	}
 });

@@ -21,7 +21,7 @@ export class PhysicsPlugin {
 }
 
 /**
- * The physics of one scene. The simulation itself exists only while it moves something: a scene in which every body has
+ * The physics of one scene. The simulation itself works only while it moves something: a scene in which every body has
  * `disableSync`, as under an editor, costs nothing.
  */
 export class PhysicsEngine {
@@ -46,7 +46,7 @@ export class PhysicsEngine {
 	/** Moves all bodies on, and their nodes with them. Waits until `startPhysics` has loaded the library. */
 	_step(milliseconds: number): void {
 		const { all, leading } = getPhysicsBodies(this._scene);
-		if (!this._simulation && leading.size === 0) {
+		if (leading.size === 0) {
 			return;
 		}
 		const ragdolls = getRagdolls(this._scene);

@@ -1,0 +1,75 @@
+import {
+	type AnyCinematicKey,
+	type Cinematic,
+	type CinematicTrack,
+	type CinematicValueKey,
+	getCinematicKeyFrame,
+	isCinematicKeyCut,
+} from "korvale-editor-tools";
+
+export const getKeyFrame = getCinematicKeyFrame;
+
+/** Both halves of a cut stand on one frame. */
+export function setKeyFrame(key: AnyCinematicKey, frame: number): void {
+	for (const part of isCinematicKeyCut(key) ? [key.key1, key.key2] : [key]) {
+		part.frame = frame;
+	}
+}
+
+const keyLists = ["keyFrameAnimations", "sounds", "keyFrameEvents", "animationGroups"] as const;
+
+/** The keys on a track's timeline. */
+export const getTimelineKeys = (track: CinematicTrack): AnyCinematicKey[] =>
+	keyLists.flatMap((name): AnyCinematicKey[] => track[name] ?? []);
+
+/** How many frames the timelines have. Groups count with one round at their own speed. */
+export function getTimelineLength({ tracks }: Cinematic): number {
+	const ends = tracks.flatMap(getTimelineKeys).map((key) => getKeyFrame(key) + ("endFrame" in key ? key.endFrame - key.startFrame : 0));
+	return ends.reduce((last, end) => Math.max(last, end), 0);
+}
+
+const allLists = [...keyLists, "animationGroupWeight", "soundVolume"] as const;
+
+/** Keys on one frame keep their order. */
+export function sortKeys(tracks: readonly CinematicTrack[]): void {
+	for (const track of tracks) {
+		for (const name of allLists) {
+			(track[name] as AnyCinematicKey[] | undefined)?.sort((a, b) => getKeyFrame(a) - getKeyFrame(b));
+		}
+	}
+}
+
+/** Every list in which a key can stand. */
+export const getKeyLists = (track: CinematicTrack): AnyCinematicKey[][] =>
+	allLists.flatMap((name): AnyCinematicKey[][] => (track[name] ? [track[name] as AnyCinematicKey[]] : []));
+
+const defaults = new WeakMap<CinematicTrack, CinematicValueKey[]>();
+
+/** What the curves of a track show: its values, or the loudness or weight of what it plays. */
+export function getCurve(
+	track: CinematicTrack,
+): { keys: CinematicValueKey[]; name: "keyFrameAnimations" | "soundVolume" | "animationGroupWeight" } | null {
+	if (track.keyFrameAnimations) {
+		return { keys: track.keyFrameAnimations, name: "keyFrameAnimations" };
+	}
+	const [played, name] = track.sounds
+		? ([track.sounds, "soundVolume"] as const)
+		: track.animationGroups
+			? ([track.animationGroups, "animationGroupWeight"] as const)
+			: [];
+	if (!played || !name) {
+		return null;
+	}
+	const keys = track[name] ?? [];
+	if (keys.length >= 2 || played.length === 0) {
+		return { keys, name };
+	}
+	// Two keys to begin with. They belong to the film once one of them is edited: a look changes nothing.
+	const end = played.reduce((end, key) => Math.max(end, key.frame + key.endFrame), 0);
+	let made = defaults.get(track);
+	if (made?.length !== 2 || getKeyFrame(made[1]!) !== end) {
+		made = [0, end].map((frame) => ({ type: "key", frame, value: 1 }));
+		defaults.set(track, made);
+	}
+	return { keys: made, name };
+}
