@@ -129,6 +129,7 @@ export async function installMissing({ browser = true } = {}) {
 	const isThere = {
 		chromium: !browser || process.env.KORVALE_CHROMIUM || onPath(browsers),
 		zenity: onPath(["zenity", "kdialog"]),
+		ffmpeg: onPath(["ffmpeg"]),
 	};
 	const wanted = Object.keys(isThere).filter((name) => !isThere[name]);
 	await installSystemPrograms(wanted);

@@ -3,7 +3,6 @@
  * from the module that owns it. A name that is added here stays.
  */
 
-export { assetEditors } from "./assets/asset-editors.ts";
 export { openEnvViewer, openMaterialViewer, openModelViewer } from "./assets/viewers/open.ts";
 export * from "./editor/edits/apply-material.ts";
 export * from "./editor/edits/apply-sound.ts";

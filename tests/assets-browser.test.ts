@@ -347,11 +347,9 @@ test("assets are made from the menu, and editors of others join it", async () =>
 	const frame = (x: number) => ({ frame: { x, y: 0, w: 10, h: 10 } });
 	const script = `
 		import { MeshBuilder } from "korvale";
-		import { assetEditors } from "korvale-editor";
 		export function main(editor) {
 			MeshBuilder.CreateBox("From script", {}, editor.layout.preview.scene);
 			editor.layout.graph.refresh();
-			assetEditors.cinematic = ({ cinematic }) => "Cinematic " + cinematic.framesPerSecond;
 		}`;
 	const { window, browser, folder } = await open(
 		"empty",

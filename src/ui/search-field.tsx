@@ -4,19 +4,20 @@ import { Input } from "./input.tsx";
 
 interface SearchFieldProps {
 	label: string;
+	placeholder?: string;
 	value: string;
 	onChange(text: string): void;
 	className?: string;
 }
 
-export function SearchField({ label, value, onChange, className }: SearchFieldProps) {
+export function SearchField({ label, placeholder = "Search", value, onChange, className }: SearchFieldProps) {
 	return (
 		<div className={cn("relative", className)}>
 			<Search className="pointer-events-none absolute top-1.5 left-2 size-4 text-muted-foreground" aria-hidden />
 			<Input
 				type="search"
 				aria-label={label}
-				placeholder="Search"
+				placeholder={placeholder}
 				className="pl-8"
 				value={value}
 				onChange={(event) => onChange(event.currentTarget.value)}

@@ -31,10 +31,13 @@ function awaitPicture(canvas: CanvasImageSource) {
 function finishEffects(scene: Scene) {
 	const engine = scene.getEngine();
 	const end = performance.now() + longestGathering;
+	const { isStill } = scene;
+	scene.isStill = true;
 	while (engine.drawing?.isGathering?.(scene) && performance.now() < end) {
 		scene.render();
 		awaitPicture(engine.getRenderingCanvas()!); // whoever takes a picture has one
 	}
+	scene.isStill = isStill;
 }
 
 /** What shows over a scene only to help edit it: each hides itself, and answers how it comes back. */
@@ -99,8 +102,11 @@ export async function takeViewPicture(scene: Scene): Promise<HTMLCanvasElement |
 	}
 }
 
-/** Draws the scene once more, by itself, and answers that picture. The next frame shows the user what he saw before. */
-async function drawAlone(scene: Scene, size: ScreenshotSize): Promise<Blob> {
+/**
+ * Draws the scene once more, by itself, in another size. The canvas shows that picture while `take` runs; with the next frame
+ * the user sees what he saw before.
+ */
+export function drawWithoutHelpers<T>(scene: Scene, size: ScreenshotSize, take: (canvas: HTMLCanvasElement) => T): T {
 	const engine = scene.getEngine();
 	const [width, height] = [engine.getRenderWidth(), engine.getRenderHeight()];
 	const bringBack = hideHelpers(scene);
@@ -108,12 +114,16 @@ async function drawAlone(scene: Scene, size: ScreenshotSize): Promise<Blob> {
 		engine.setSize(size.width, size.height);
 		scene.render();
 		finishEffects(scene);
-		return engine.readCanvas();
+		engine.drawing?.finishView();
+		return take(engine.getRenderingCanvas()!); // whoever takes a picture has one
 	} finally {
 		engine.setSize(width, height);
 		bringBack();
 	}
 }
+
+const drawAlone = (scene: Scene, size: ScreenshotSize): Promise<Blob> =>
+	drawWithoutHelpers(scene, size, () => scene.getEngine().readCanvas());
 
 /** A picture of exactly this size, as a PNG; null while nobody draws the scene. */
 async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob | null> {

@@ -96,6 +96,8 @@ export class Scene extends SceneLists {
 
 	/** Moves things on by 1/60 s in each rendered frame, however long it took. */
 	useConstantAnimationDeltaTime = false;
+	/** Further pictures show the same moment: nothing moves on. */
+	isStill = false;
 
 	readonly onBeforeAnimationsObservable = new Observable<Scene>();
 	readonly onBeforeRenderObservable = new Observable<Scene>();
@@ -209,7 +211,7 @@ export class Scene extends SceneLists {
 	private _advance(): void {
 		const own = this[inner];
 		const { engine } = own;
-		if (engine.isInFrame && own.advancedFrame === engine.frameId) {
+		if (this.isStill || (engine.isInFrame && own.advancedFrame === engine.frameId)) {
 			return;
 		}
 		own.advancedFrame = engine.frameId;

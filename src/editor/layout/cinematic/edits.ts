@@ -336,6 +336,7 @@ export function takeCurrentValue(session: CinematicSession, track: CinematicTrac
 export class CurveDrag {
 	private readonly _restore: () => void;
 	private readonly _dropCurve: () => void;
+	private _hasMoved = false;
 
 	constructor(
 		private readonly _session: CinematicSession,
@@ -347,6 +348,7 @@ export class CurveDrag {
 	}
 
 	follow(): void {
+		this._hasMoved = true;
 		this._session.follow(this._track);
 	}
 
@@ -370,9 +372,12 @@ export class CurveDrag {
 		editFilm(session, edit, "always");
 	}
 
+	/** Everything is as before the press. A mere click shows no other picture. */
 	cancel(): void {
 		this._restore();
 		this._dropCurve();
-		this.follow();
+		if (this._hasMoved) {
+			this.follow();
+		}
 	}
 }

@@ -22,8 +22,8 @@ import { getSSRRenderingPipeline } from "../../../tools/rendering/ssr.ts";
 import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
 import { isUndoRedoEnabled, onBeforeStepObservable, onRedoObservable, onUndoObservable } from "../../../tools/undoredo.ts";
 import { toast } from "../../../ui/toaster.tsx";
-import type { EditorWindow } from "../../editor-window.ts";
 import { tellFollowers } from "../../edits/edit.ts";
+import type { Editor } from "../../main.tsx";
 import { RunningTime } from "../../timeline/running-time.ts";
 import { type Film, readFilm, serializeCinematic } from "./film-file.ts";
 import { getTimelineLength } from "./keys.ts";
@@ -73,6 +73,8 @@ export class CinematicSession {
 	};
 	/** In frames. Not in the view: while it runs, only the cursors move. */
 	currentTime = 0;
+	/** Counts the changes of the model, for rows that are drawn only when theirs may have changed. */
+	version = 0;
 	/** Told when the panes have something new to show. */
 	readonly onChanged = new Observable<void>();
 	readonly onTimeChanged = new Observable<number>();
@@ -86,13 +88,14 @@ export class CinematicSession {
 	private _group: CinematicAnimationGroup | null = null;
 	private _restTimer: ReturnType<typeof setTimeout> | undefined;
 	private _timeBeforePlay = 0;
+	private _wasShown = false;
 	private _limitBeforePlay: number | undefined;
 	private readonly _stage = new Stage();
 	private readonly _time = new RunningTime();
 	private readonly _stops: (() => void)[] = [];
 	private _isClosed = false;
 
-	constructor(readonly editor: EditorWindow) {}
+	constructor(readonly editor: Editor) {}
 
 	get cinematic(): Cinematic {
 		return this._film.cinematic;
@@ -192,6 +195,7 @@ export class CinematicSession {
 
 	/** The model has changed. The next picture is made of what it is now. */
 	change(): void {
+		this.version++;
 		this._dropGroup();
 		this.onChanged.notify();
 	}
@@ -337,5 +341,34 @@ export class CinematicSession {
 			engine.maxFPS = this._limitBeforePlay;
 		}
 		this.onChanged.notify();
+	}
+
+	// ── Rendering ──
+
+	/** Bodies fall and events happen from the first frame on, as while it plays. The result shows a frame for the next picture. */
+	beginRendering(scene: Scene): (frame: number) => void {
+		this.stop();
+		this._wasShown = this._stage.isShown;
+		this._dropGroup();
+		this._enterStage();
+		const group = this.makeGroup(scene, { ignoreSounds: true });
+		this._group = group;
+		this._stage.take(group, this.cinematic);
+		this._stage.releaseBodies(scene);
+		group.start(false, 1, 0);
+		return (frame) => {
+			group.goToFrame(frame);
+			this._stage.switchObjects(this.cinematic, frame, false);
+		};
+	}
+
+	endRendering(): void {
+		this._dropGroup();
+		this._stage.holdBodies();
+		this._stage.remember();
+		this._stage.rest();
+		if (this._wasShown) {
+			this.showFrame(this.currentTime);
+		}
 	}
 }

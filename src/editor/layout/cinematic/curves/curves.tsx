@@ -1,0 +1,247 @@
+import { type CinematicTrack, type CinematicValueKey, getCinematicGroupLength, getCinematicValues } from "korvale-editor-tools";
+import { X } from "lucide-react";
+import { type PointerEvent, useLayoutEffect, useRef, useState } from "react";
+import { cn } from "../../../../ui/class-names.ts";
+import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../../ui/context-menu.tsx";
+import { type MenuEntry, MenuGroups } from "../../../../ui/menu-groups.tsx";
+import { getObjectKey } from "../../../../ui/object-key.ts";
+import { tellFailure } from "../../../tell-failure.ts";
+import { followDrag } from "../../../timeline/drag.ts";
+import { toWholeFrame } from "../../../timeline/frames.ts";
+import { removeKey } from "../edits.ts";
+import { getCurve } from "../keys.ts";
+import type { CinematicSession } from "../session.ts";
+import { CinematicEditorTracker } from "../time-cursor.tsx";
+import { getKeyEntries } from "../timelines.tsx";
+import { getEditableProperties, getEditablePropertyValue } from "./geometry.ts";
+import { CinematicEditorPropertyCurve, type End } from "./segment.tsx";
+import { CinematicEditorCurvesTicks } from "./ticks.tsx";
+
+const channelNames = ["x", "y", "z", "w", "r", "g", "b", "a"];
+const colors = [
+	"rgb(255 80 80 / 0.5)",
+	"rgb(80 220 80 / 0.5)",
+	"rgb(90 130 255 / 0.5)",
+	"color-mix(in srgb, var(--primary) 50%, transparent)",
+];
+
+/** What the curves pane remembers while the timelines are shown in its place. */
+export class CurvesView {
+	zoom = 1;
+	/** Where frame 0 and the middle of the values are; never right of the left edge. */
+	x = 0;
+	y = 0;
+	/** Pixels per unit at zoom 1, found out for each track that is chosen. */
+	yScale = 1;
+	scaledTrack: CinematicTrack | null = null;
+	readonly hiddenChannels = new Set<string>();
+}
+
+const views = new WeakMap<CinematicSession, CurvesView>();
+
+function getView(session: CinematicSession): CurvesView {
+	const view = views.get(session) ?? new CurvesView();
+	views.set(session, view);
+	return view;
+}
+
+/** The largest value of a newly chosen track stands half way up. */
+function computeYScale(view: CurvesView, track: CinematicTrack | null, height: number): void {
+	if (height <= 0 || track === view.scaledTrack) {
+		return;
+	}
+	view.scaledTrack = track;
+	const keys = (track && getCurve(track)?.keys) ?? [];
+	const numbers = keys.length < 2 ? [] : keys.flatMap((key) => getEditableProperties(getCinematicValues(key).at(-1)!, "value"));
+	const largest = numbers
+		.filter(({ property }) => !view.hiddenChannels.has(property))
+		.reduce((largest, channel) => Math.max(largest, Math.abs(getEditablePropertyValue(channel))), 0);
+	view.yScale = largest > 0 ? height / (4 * largest) : 1;
+}
+
+export function CinematicEditorCurves({ session }: { session: CinematicSession }) {
+	const surface = useRef<SVGSVGElement>(null);
+	const [{ width, height }, setSize] = useState({ width: 0, height: 0 });
+	const [menu, setMenu] = useState<{ frame: number; key?: CinematicValueKey | undefined } | null>(null);
+	const { selectedTrack: track } = session.view;
+	const view = getView(session);
+	const { zoom } = view;
+	const redraw = () => session.setView({});
+
+	useLayoutEffect(() => {
+		const sizes = new ResizeObserver(([entry]) => setSize(entry!.contentRect));
+		sizes.observe(surface.current!);
+		return () => sizes.disconnect();
+	}, []);
+	computeYScale(view, track, height);
+
+	const locate = (event: { clientX: number; clientY: number }) => {
+		const { left, top } = surface.current!.getBoundingClientRect();
+		return { x: event.clientX - left, y: event.clientY - top };
+	};
+	const getFrame = (event: { clientX: number; clientY: number }) => (locate(event).x - view.x) / view.zoom;
+
+	const press = (event: PointerEvent) => {
+		if (event.button === 1 || (event.button === 0 && event.altKey)) {
+			const { x, y } = view;
+			const move = (right: number, down: number) => {
+				Object.assign(view, { x: Math.min(0, x + right), y: y + down });
+				redraw();
+			};
+			followDrag(event.nativeEvent, { move, finish() {}, cancel: () => move(0, 0) }, { isImmediate: true, cursor: "grabbing" });
+		} else if (event.button === 0) {
+			const before = session.currentTime;
+			const start = Math.max(0, getFrame(event));
+			session.setCurrentTime(start);
+			followDrag(event.nativeEvent, {
+				move: (right) => session.setCurrentTime(toWholeFrame(start + right / view.zoom)),
+				finish() {},
+				cancel: () => session.setCurrentTime(before),
+			});
+		}
+	};
+
+	const getEntries = (): MenuEntry[][] => {
+		if (!menu || !track) {
+			return [];
+		}
+		const { key } = menu;
+		return key
+			? [[{ text: "Remove", icon: X, isDestructive: true, run: () => removeKey(session, track, key) }]]
+			: getKeyEntries(session, track, menu.frame);
+	};
+
+	return (
+		<ContextMenu onOpenChange={(isOpen) => !isOpen && setMenu(null)}>
+			<ContextMenuTrigger asChild>
+				<div
+					data-testid="curves"
+					className="relative min-w-0 flex-1 select-none overflow-hidden"
+					onPointerDown={press}
+					onWheel={(event) => {
+						const next = zoom * (event.deltaY < 0 ? 1.12 : 0.88);
+						if (next >= 0.1 && next <= 20) {
+							// What lies under the pointer stays there.
+							const { x, y } = locate(event);
+							Object.assign(view, { zoom: next, x: Math.min(0, x - ((x - view.x) / zoom) * next), y: y - ((y - view.y) / zoom) * next });
+							redraw();
+						}
+					}}
+					onContextMenu={(event) => {
+						const isOnPoint = (event.target as Element).hasAttribute("data-point");
+						const key = isOnPoint ? (session.view.editedKey?.key as CinematicValueKey) : undefined; // the point has chosen it
+						setMenu({ frame: getFrame(event), key });
+					}}
+				>
+					<svg ref={surface} className="size-full" aria-label="Curves">
+						<g transform={`translate(${view.x} ${view.y}) scale(${zoom})`}>
+							<CinematicEditorCurvesTicks width={width} height={height} view={view} />
+							{track && height > 0 && <Curves session={session} track={track} view={view} height={height} />}
+						</g>
+					</svg>
+					<CinematicEditorTracker session={session} scale={zoom} translationX={view.x} />
+					{track?.keyFrameAnimations && <Channels keys={track.keyFrameAnimations} view={view} redraw={redraw} />}
+				</div>
+			</ContextMenuTrigger>
+			<ContextMenuContent>
+				<MenuGroups groups={getEntries()} report={(error) => tellFailure(session.editor, error)} />
+			</ContextMenuContent>
+		</ContextMenu>
+	);
+}
+
+interface CurvesProps {
+	session: CinematicSession;
+	track: CinematicTrack;
+	view: CurvesView;
+	height: number;
+}
+
+function Curves({ session, track, view, height }: CurvesProps) {
+	const { zoom, yScale, hiddenChannels } = view;
+	const keys = getCurve(track)?.keys ?? [];
+	const editedKey = session.view.editedKey?.key;
+	const editedIndex = keys.indexOf(editedKey as CinematicValueKey);
+	const segments = keys.slice(0, -1).flatMap((key, index) => {
+		const next = keys[index + 1]!;
+		const [from, to] = [getCinematicValues(key).at(-1)!, getCinematicValues(next)[0]!];
+		const [values, nextValues] = [getEditableProperties(from, "value"), getEditableProperties(to, "value")];
+		const [tangents, nextTangents] = [getEditableProperties(from, "outTangent"), getEditableProperties(to, "inTangent")];
+		return values.flatMap((value, channel) => {
+			const nextValue = nextValues[channel];
+			if (!nextValue || hiddenChannels.has(value.property)) {
+				return [];
+			}
+			const start: End = { key, half: from, value, tangent: tangents[channel] };
+			const end: End = { key: next, half: to, value: nextValue, tangent: nextTangents[channel] };
+			return (
+				<CinematicEditorPropertyCurve
+					key={`${getObjectKey(key)} ${value.property}`}
+					session={session}
+					track={track}
+					color={values.length > 1 ? colors[channel]! : "var(--foreground)"}
+					zoom={zoom}
+					height={height}
+					yScale={yScale}
+					start={start}
+					end={end}
+					// A plain key has got its point from the segment before. A cut has two: one for each half.
+					hasFirstPoint={index === 0 ? key.type === "key" : key.type === "cut"}
+					hasHandles={editedIndex >= 0 && Math.abs(index - editedIndex + 0.5) <= 1.5 && editedIndex <= index + 1}
+					editedKey={editedKey}
+				/>
+			);
+		});
+	});
+	return (
+		<>
+			{track.animationGroups?.map((key) => (
+				<rect
+					key={getObjectKey(key)}
+					x={key.frame}
+					y={height / 2 - 8 / zoom}
+					width={getCinematicGroupLength(key)}
+					height={16 / zoom}
+					rx={8 / zoom}
+					fill="orange"
+					stroke="black"
+					strokeWidth={1 / zoom}
+					opacity={0.35}
+				/>
+			))}
+			{segments}
+		</>
+	);
+}
+
+/** Switches for the channels of the track's values. */
+function Channels({ keys, view, redraw }: { keys: readonly CinematicValueKey[]; view: CurvesView; redraw(): void }) {
+	const value = keys[0] && getCinematicValues(keys[0])[0]!.value;
+	const names = typeof value === "object" && value !== null ? channelNames.filter((name) => name in value) : [];
+	return (
+		<div className="absolute right-2 bottom-2 z-30 flex gap-1" onPointerDown={(event) => event.stopPropagation()}>
+			{names.map((name, index) => {
+				const isShown = !view.hiddenChannels.has(name);
+				return (
+					<button
+						key={name}
+						type="button"
+						role="switch"
+						aria-checked={isShown}
+						className={cn(
+							"rounded-full px-3 py-0.5 font-medium uppercase opacity-35 hover:opacity-100",
+							isShown ? "text-white" : "line-through",
+						)}
+						style={{ background: isShown ? colors[index] : "var(--muted)" }}
+						onClick={() => {
+							view.hiddenChannels[isShown ? "add" : "delete"](name);
+							redraw();
+						}}
+					>
+						{name}
+					</button>
+				);
+			})}
+		</div>
+	);
+}

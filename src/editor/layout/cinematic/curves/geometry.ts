@@ -1,0 +1,89 @@
+import type { CinematicValue } from "korvale-editor-tools";
+import { isColor3, isColor4, isVector2, isVector3 } from "../../../../tools/guards/math.ts";
+
+/** A number of a key, where it lies: drags write into it. */
+export interface EditableProperty {
+	rootObject: Record<string, number>;
+	property: string;
+}
+
+const channels: [is: (value: unknown) => boolean, names: string[]][] = [
+	[isVector2, ["x", "y"]],
+	[isVector3, ["x", "y", "z"]],
+	[isColor3, ["r", "g", "b"]],
+	[isColor4, ["r", "g", "b", "a"]],
+];
+
+/** The channels of a key's value, or of a tangent. None where it is missing, and for values without curves: turns and matrices. */
+export function getEditableProperties(key: CinematicValue, part: "value" | "inTangent" | "outTangent"): EditableProperty[] {
+	const held = key[part];
+	if (held === null || held === undefined) {
+		return [];
+	}
+	if (typeof key.value === "number") {
+		return [{ rootObject: key as unknown as Record<string, number>, property: part }];
+	}
+	const names = channels.find(([is]) => is(key.value))?.[1] ?? [];
+	return names.map((property) => ({ rootObject: held as Record<string, number>, property })); // of the value's type
+}
+
+export const getEditablePropertyValue = ({ rootObject, property }: EditableProperty): number => rootObject[property]!;
+
+export function setEditablePropertyValue({ rootObject, property }: EditableProperty, value: number): void {
+	rootObject[property] = value;
+}
+
+/** On the surface, values grow upwards from its middle. */
+export const valueToSVGY = (value: number, height: number): number => height / 2 - value;
+
+export interface Point {
+	x: number;
+	y: number;
+}
+
+interface Ends {
+	frame1: number;
+	frame2: number;
+	value1: number;
+	value2: number;
+	/** Value units per frame. Null: straight on. */
+	outTangent: number | null;
+	inTangent: number | null;
+}
+
+/** Two keys on one frame have no slope; this one is steep enough. */
+const shortest = 0.000001;
+
+/** The control points lie at the thirds of the way, so that the curve is the graph of what is played. */
+export function convertKeysToBezier({
+	frame1,
+	frame2,
+	value1,
+	value2,
+	outTangent,
+	inTangent,
+}: Ends): Record<"p0" | "p1" | "c1" | "c2", Point> {
+	const span = frame2 - frame1;
+	const slope = (value2 - value1) / (span || shortest);
+	const third = span / 3;
+	return {
+		p0: { x: frame1, y: value1 },
+		p1: { x: frame2, y: value2 },
+		c1: { x: frame1 + third, y: value1 + third * (outTangent ?? slope) },
+		c2: { x: frame2 - third, y: value2 - third * (inTangent ?? slope) },
+	};
+}
+
+export function convertBezierToTangents({ p0, p1, c1, c2 }: { p0: Point; p1: Point; c1?: Point; c2?: Point }): Ends {
+	const span = p1.x - p0.x || shortest;
+	const slope = (p1.y - p0.y) / span;
+	const toTangent = (tangent: number) => (Number.isFinite(tangent) ? tangent : slope);
+	return {
+		frame1: p0.x,
+		value1: p0.y,
+		frame2: p1.x,
+		value2: p1.y,
+		outTangent: c1 ? toTangent((3 * (c1.y - p0.y)) / span) : slope,
+		inTangent: c2 ? toTangent((3 * (p1.y - c2.y)) / span) : slope,
+	};
+}

@@ -1,0 +1,94 @@
+// The tab that stages a film in the edited scene. session.ts holds the film and its picture, edits.ts all that changes it;
+// the panes beside this file only show it. How a film plays stands in the runtime package: games show the same.
+
+import { useEffect, useRef, useState } from "react";
+import type { AssetEditorProps } from "../../../assets/kind.ts";
+import { isDomElementFocusable, isDomTextInputFocused } from "../../../tools/dom.ts";
+import { useRedraw } from "../../../ui/use-redraw.ts";
+import { jsonFile } from "../../asset-file/formats.ts";
+import { useAssetFile } from "../../asset-file/use-asset-file.ts";
+import { areKeysResting } from "../../resting-keys.ts";
+import { CinematicEditorCurves } from "./curves/curves.tsx";
+import { CinematicEditorInspector } from "./inspector.tsx";
+import { CinematicSession } from "./session.ts";
+import { CinematicEditorTimelines } from "./timelines.tsx";
+import { CinematicEditorToolbar } from "./toolbar.tsx";
+import { CinematicEditorTracks } from "./tracks.tsx";
+
+export default function CinematicEditor({ editor, absolutePath, tab }: AssetEditorProps) {
+	const [session] = useState(() => new CinematicSession(editor));
+	const redraw = useRedraw();
+	const file = useAssetFile(() => ({
+		path: absolutePath,
+		format: jsonFile("\t"),
+		show: (record) => session.take(record),
+		collect: () => session.collect(),
+		savedNotice: "Cinematic file saved.",
+		tab,
+	}));
+	useEffect(() => {
+		const observer = session.onChanged.add(redraw);
+		session.open();
+		return () => {
+			session.onChanged.remove(observer);
+			session.close();
+		};
+	}, [session, redraw]);
+	const root = useKeys(session);
+
+	if (file.problem) {
+		return (
+			<p role="alert" className="whitespace-normal p-4 text-center">
+				This file can't be edited: {file.problem}
+			</p>
+		);
+	}
+	return (
+		<div ref={root} data-testid="cinematic" className="flex h-full flex-col overflow-hidden">
+			<CinematicEditorToolbar session={session} file={file} />
+			<div className="flex min-h-0 flex-1">
+				{session.view.editType === "keyframes" ? (
+					<CinematicEditorTimelines session={session} />
+				) : (
+					<>
+						<CinematicEditorTracks session={session} />
+						<CinematicEditorCurves session={session} />
+					</>
+				)}
+				<CinematicEditorInspector session={session} />
+			</div>
+		</div>
+	);
+}
+
+/** While the pointer is over the tab, the space bar plays and stops. A click into it takes the keys that remove things. */
+function useKeys(session: CinematicSession) {
+	const root = useRef<HTMLDivElement>(null);
+	useEffect(() => {
+		const listening = new AbortController();
+		const { signal } = listening;
+		let hasKeys = false;
+		window.addEventListener("pointerdown", ({ target }) => (hasKeys = root.current?.contains(target as Node) ?? false), {
+			signal,
+			capture: true,
+		});
+		window.addEventListener(
+			"keydown",
+			(event) => {
+				const isOver = root.current?.matches(":hover") ?? false;
+				if (event.key === " " && isOver && !isDomElementFocusable(document.activeElement) && !areKeysResting()) {
+					event.preventDefault();
+					event.stopPropagation();
+					if (!event.repeat) {
+						session.view.playing ? session.stop() : session.play();
+					}
+				} else if ((event.key === "Delete" || event.key === "Backspace") && hasKeys && !isDomTextInputFocused()) {
+					event.stopPropagation();
+				}
+			},
+			{ signal, capture: true },
+		);
+		return () => listening.abort();
+	}, [session]);
+	return root;
+}

@@ -1,0 +1,230 @@
+import { Vector3 } from "korvale";
+import {
+	type AnyCinematicKey,
+	type CinematicGroup,
+	type CinematicKeyCut,
+	type CinematicKeyEvent,
+	type CinematicSound,
+	type CinematicTrack,
+	type CinematicValue,
+	isCinematicGroup,
+	isCinematicKeyCut,
+	isCinematicKeyEvent,
+	isCinematicSound,
+} from "korvale-editor-tools";
+import type { SoundNode } from "../../../kinds/sound/sound-node.ts";
+import { isColor3, isColor4, isVector2, isVector3 } from "../../../tools/guards/math.ts";
+import { getObjectKey } from "../../../ui/object-key.ts";
+import { type FieldRow, on, type Row } from "../../fields/row-kinds.ts";
+import { Rows } from "../../fields/rows.tsx";
+import { getTangentRows } from "../../timeline/tangent-rows.ts";
+import { takeCurrentValue } from "./edits.ts";
+import { sortKeys } from "./keys.ts";
+import type { CinematicSession, EditedKey } from "./session.ts";
+
+/** What the fields of a key do to the film. */
+interface Edited {
+	session: CinematicSession;
+	track: CinematicTrack;
+	/** The scene shows the key as it is now. */
+	follow(): void;
+	/** Its frame has changed: the lists are in order again. */
+	settle(): void;
+}
+
+const getFrameRow = ({ follow, settle }: Edited): FieldRow<{ frame: number }> => ({
+	kind: "number",
+	label: "Frame",
+	property: "frame",
+	min: 0,
+	step: 1,
+	follow,
+	settle,
+});
+
+/** Distances reach as far as the camera sees. */
+function getStep({ session, track }: Edited): number {
+	return track.propertyPath === "depthOfField.focusDistance" ? (session.scene?.activeCamera?.maxZ ?? 0) / 1000 : 0.01;
+}
+
+function getValueRows(edited: Edited, label: string): Row<CinematicValue>[] {
+	const { session, track, follow } = edited;
+	return [
+		{ kind: "number", label, property: "value", step: getStep(edited), when: ({ value }) => typeof value === "number", follow },
+		{ kind: "vector", label, property: "value", when: ({ value }) => isVector2(value) || isVector3(value), follow },
+		{ kind: "color", label, property: "value", when: ({ value }) => isColor3(value) || isColor4(value), follow },
+		{ kind: "buttons", buttons: [{ text: "Set current value", run: (half) => takeCurrentValue(session, track, half) }] },
+	];
+}
+
+/** The switch and the field of one side. */
+const getTangentRowsOf = (side: "inTangent" | "outTangent", { follow }: Edited) =>
+	getTangentRows(follow).filter(({ property }) => property === side);
+
+const getKeyRows = (edited: Edited): Row<CinematicValue>[] => [
+	getFrameRow(edited) as Row<CinematicValue>,
+	...getValueRows(edited, "Value"),
+	...getTangentRows(edited.follow),
+];
+
+const getCutRows = (edited: Edited): Row<CinematicKeyCut>[] => [
+	{
+		kind: "number",
+		label: "Frame",
+		property: "key1.frame",
+		min: 0,
+		step: 1,
+		follow: ({ key1, key2 }) => {
+			key2.frame = key1.frame;
+			edited.follow();
+		},
+		settle: edited.settle,
+	},
+	on(({ key1 }) => key1, getValueRows(edited, "End")),
+	on(({ key2 }) => key2, getValueRows(edited, "New")),
+	on(({ key1 }) => key1, getTangentRowsOf("inTangent", edited)),
+	on(({ key2 }) => key2, getTangentRowsOf("outTangent", edited)),
+];
+
+const getSoundRows = (edited: Edited): Row<CinematicSound>[] => {
+	const { session, track, follow } = edited;
+	const buffer = (track.sound as unknown as SoundNode).sound!.buffer!; // shown only while it is loaded
+	const last = buffer.duration * (session.cinematic.framesPerSecond || 60);
+	return [
+		getFrameRow(edited) as Row<CinematicSound>,
+		{ kind: "number", label: "Start Frame", property: "startFrame", step: 1, min: 0, max: ({ endFrame }) => endFrame, follow },
+		{ kind: "number", label: "End Frame", property: "endFrame", step: 1, min: ({ startFrame }) => startFrame, max: last, follow },
+	];
+};
+
+const getGroupRows = (edited: Edited): Row<CinematicGroup>[] => {
+	const { from, to } = edited.track.animationGroup!; // shown only while there is one
+	const { follow } = edited;
+	return [
+		getFrameRow(edited) as Row<CinematicGroup>,
+		on(getSpeed, [{ kind: "number", label: "Speed", property: "speed", step: 0.01, follow }]),
+		{ kind: "number", label: "Start Frame", property: "startFrame", step: 1, min: from, max: ({ endFrame }) => endFrame, follow },
+		{ kind: "number", label: "End Frame", property: "endFrame", step: 1, min: ({ startFrame }) => startFrame, max: to, follow },
+		on(getRepeatCount, [{ kind: "number", label: "Repeat Count", property: "repeatCount", step: 1, min: 0, max: 1000, follow }]),
+	];
+};
+
+/** One for each key, since a field keeps to the object that it edits. */
+function once<K extends object, P>(make: (key: K) => P): (key: K) => P {
+	const made = new WeakMap<K, P>();
+	return (key) => {
+		const part = made.get(key) ?? make(key);
+		made.set(key, part);
+		return part;
+	};
+}
+
+/** A group that stands still would never end: 0 leaves the speed as it was. */
+const getSpeed = once((key: CinematicGroup) => ({
+	get speed() {
+		return key.speed;
+	},
+	set speed(speed) {
+		key.speed = speed || key.speed;
+	},
+}));
+
+const getRepeatCount = once((key: CinematicGroup) => ({
+	get repeatCount() {
+		return key.repeatCount ?? 0;
+	},
+	set repeatCount(count) {
+		key.repeatCount = count;
+	},
+}));
+
+type EventData = NonNullable<CinematicKeyEvent["data"]>;
+
+const eventTypes: Record<string, { text: string; make(): EventData | undefined }> = {
+	none: { text: "None", make: () => undefined },
+	event: { text: "Event", make: () => ({ type: "event", eventName: "my-event" }) },
+	"set-enabled": { text: "Set Enabled", make: () => ({ type: "set-enabled", value: true, node: null }) },
+	"apply-impulse": {
+		text: "Apply Impulse",
+		make: () => ({ type: "apply-impulse", radius: 0, mesh: null, force: Vector3.Zero(), contactPoint: Vector3.Zero() }),
+	},
+};
+
+const getEventRows = (edited: Edited): Row<CinematicKeyEvent>[] => {
+	const scene = edited.session.scene!; // the film is shown in it
+	const { follow } = edited;
+	const hasType = (type: EventData["type"]) => (data: EventData) => data.type === type;
+	return [
+		getFrameRow(edited) as Row<CinematicKeyEvent>,
+		{
+			kind: "list",
+			label: "Event Type",
+			property: "data",
+			items: Object.entries(eventTypes).map(([value, { text }]) => ({ text, value })),
+			convert: { show: (data?: EventData) => data?.type ?? "none", store: (type: string) => eventTypes[type]!.make() },
+			follow,
+		},
+		on(
+			({ data }) => data,
+			[
+				{ kind: "text", label: "Event Name", property: "eventName" as never, when: hasType("event") },
+				{ kind: "switch", label: "Enabled", property: "value" as never, when: hasType("set-enabled"), follow },
+				{ kind: "entity", label: "Node", property: "node" as never, scene, when: hasType("set-enabled"), follow },
+				{ kind: "vector", label: "Force", property: "force" as never, when: hasType("apply-impulse") },
+				{ kind: "vector", label: "Contact Point", property: "contactPoint" as never, when: hasType("apply-impulse") },
+				{
+					kind: "number",
+					label: "Radius",
+					tooltip: "Put 0 to ignore the radius and apply impulse on all meshes or selected mesh",
+					property: "radius" as never,
+					min: 0,
+					step: 0.01,
+					when: (data) => data.type === "apply-impulse" && !data.mesh,
+				},
+				{ kind: "entity", label: "Mesh", property: "mesh" as never, scene, when: hasType("apply-impulse") },
+			],
+		),
+	];
+};
+
+/** The rows of a key; none while what it plays is missing. */
+function getSection(key: AnyCinematicKey, edited: Edited): { title: string; rows: Row<never>[] } | null {
+	const { sound, animationGroup } = edited.track;
+	const section = <K,>(title: string, rows: Row<K>[]) => ({ title, rows: rows as Row<never>[] }); // drawn for this key only
+	if (isCinematicKeyCut(key)) {
+		return section("Key Cut", getCutRows(edited));
+	}
+	if (isCinematicSound(key)) {
+		return (sound as unknown as SoundNode | null)?.sound?.buffer ? section("Sound", getSoundRows(edited)) : null;
+	}
+	if (isCinematicGroup(key)) {
+		return animationGroup ? section("Animation Group", getGroupRows(edited)) : null;
+	}
+	return isCinematicKeyEvent(key) ? section("Event", getEventRows(edited)) : section("Key", getKeyRows(edited));
+}
+
+export function CinematicEditorInspector({ session }: { session: CinematicSession }) {
+	const { editedKey } = session.view;
+	return (
+		<aside aria-label="Key" className="flex w-80 shrink-0 flex-col overflow-y-auto border-l p-2">
+			{editedKey && session.scene ? (
+				<KeyFields key={`${getObjectKey(editedKey.key)} ${editedKey.key.type}`} session={session} editedKey={editedKey} />
+			) : (
+				<p className="m-auto text-center text-muted-foreground">Select an object to edit</p>
+			)}
+		</aside>
+	);
+}
+
+function KeyFields({ session, editedKey: { key, track } }: { session: CinematicSession; editedKey: EditedKey }) {
+	const follow = () => {
+		session.change();
+		session.updateTracksAtCurrentTime();
+	};
+	const settle = () => {
+		sortKeys(session.cinematic.tracks);
+		follow();
+	};
+	const section = getSection(key, { session, track, follow, settle });
+	return section && <Rows rows={[{ kind: "section", ...section }]} object={key as never} editor={session.editor} />;
+}

@@ -1,0 +1,71 @@
+import type { Scene } from "korvale";
+import { drawWithoutHelpers } from "../../../../tools/scene/screenshot.ts";
+import { wait } from "../../../../tools/tools.ts";
+import type { CinematicSession } from "../session.ts";
+
+export interface VideoFrames {
+	/** The first frame, and the one after the last. */
+	from: number;
+	to: number;
+	width: number;
+	height: number;
+	signal: AbortSignal;
+	onProgress(share: number): void;
+	/** Gets the canvas while it shows a frame. */
+	take(canvas: HTMLCanvasElement): Promise<void>;
+}
+
+/** Something that never comes must not hold up a video. */
+const mostAttempts = 5;
+
+/**
+ * Draws the film frame by frame. Each one lacks nothing, however long that takes. Afterwards the scene and its picture are as
+ * before.
+ */
+export async function drawFrames(session: CinematicSession, scene: Scene, frames: VideoFrames): Promise<void> {
+	const { from, to, signal, onProgress } = frames;
+	const { preview } = session.editor.layout;
+	const wasConstant = scene.useConstantAnimationDeltaTime;
+	preview.setRenderScene(false);
+	scene.useConstantAnimationDeltaTime = true;
+	const showFrame = session.beginRendering(scene);
+	try {
+		await scene.whenReadyAsync();
+		for (let frame = from; frame < to; frame++) {
+			signal.throwIfAborted();
+			if (scene.isDisposed) {
+				throw new Error("The scene was closed");
+			}
+			showFrame(frame);
+			await drawFrame(scene, frames);
+			onProgress((frame - from + 1) / (to - from));
+			await wait(0);
+		}
+	} finally {
+		scene.useConstantAnimationDeltaTime = wasConstant;
+		session.endRendering();
+		preview.setRenderScene(true);
+	}
+}
+
+async function drawFrame(scene: Scene, { width, height, take }: VideoFrames): Promise<void> {
+	const { drawing } = scene.getEngine();
+	try {
+		for (let attempt = 1; ; attempt++) {
+			let taken: Promise<void> | null = null;
+			drawWithoutHelpers(scene, { width, height }, (canvas) => {
+				if (!drawing?.isBehind || attempt === mostAttempts) {
+					taken = take(canvas);
+				}
+			});
+			if (taken) {
+				return await taken;
+			}
+			// The next picture shows the same moment, with what was missing.
+			scene.isStill = true;
+			await scene.whenReadyAsync();
+		}
+	} finally {
+		scene.isStill = false;
+	}
+}

@@ -1,0 +1,107 @@
+import { files, paths } from "desktop-shell/page";
+import { BufferTarget, EncodedPacket, EncodedVideoPacketSource, Output, WebMOutputFormat } from "mediabunny";
+
+const rate = 60;
+const framesPerChunk = 60;
+/** Frames that wait for the encoder. A 4K frame takes 30 MB. */
+const mostWaiting = 4;
+
+interface Chunk {
+	encoder: VideoEncoder;
+	output: Output<WebMOutputFormat, BufferTarget>;
+	/** Packets reach the muxer one after the other. */
+	written: Promise<void>;
+}
+
+/** Encodes frames as VP9, and puts them into files of about a second: the memory holds no more than that. */
+export class VideoChunks {
+	readonly paths: string[] = [];
+	private _chunk: Promise<Chunk> | null = null;
+	private _failure: unknown = null;
+	private _count = 0;
+
+	constructor(
+		private readonly _folder: string,
+		private readonly _size: { width: number; height: number },
+	) {}
+
+	private async _begin(): Promise<Chunk> {
+		const output = new Output({ format: new WebMOutputFormat(), target: new BufferTarget() });
+		const source = new EncodedVideoPacketSource("vp9");
+		output.addVideoTrack(source, { frameRate: rate });
+		await output.start();
+		let start: number | undefined;
+		const encoder = new VideoEncoder({
+			output: (encoded, meta) => {
+				const { data, type, timestamp, duration } = EncodedPacket.fromEncodedChunk(encoded);
+				start ??= timestamp;
+				const packet = new EncodedPacket(data, type, timestamp - start, duration);
+				chunk.written = chunk.written.then(() => source.add(packet, meta)).catch((error) => this._fail(error));
+			},
+			error: (error) => this._fail(error),
+		});
+		const chunk: Chunk = { encoder, output, written: Promise.resolve() };
+		encoder.configure({ codec: "vp09.00.10.08", ...this._size, bitrate: 50_000_000, framerate: rate, latencyMode: "quality" });
+		return chunk;
+	}
+
+	private _fail(error: unknown): void {
+		this._failure ??= error;
+	}
+
+	private _check(): void {
+		if (this._failure) {
+			throw this._failure;
+		}
+	}
+
+	/** Takes what the canvas shows now. Resolves when there is room for the next frame. */
+	async add(canvas: HTMLCanvasElement | OffscreenCanvas): Promise<void> {
+		const index = this._count++;
+		const time = (number: number) => Math.round((number * 1_000_000) / rate);
+		// At once: the canvas keeps its picture only until the page draws.
+		const frame = new VideoFrame(canvas, { timestamp: time(index), duration: time(1) });
+		try {
+			this._chunk ??= this._begin();
+			const { encoder } = await this._chunk;
+			this._check();
+			encoder.encode(frame, { keyFrame: index % 30 === 0 });
+			while (encoder.encodeQueueSize > mostWaiting && !this._failure) {
+				await new Promise((resolve) => encoder.addEventListener("dequeue", resolve, { once: true }));
+			}
+		} finally {
+			frame.close();
+		}
+		this._check();
+		if (index > 0 && index % framesPerChunk === 0) {
+			await this.finish();
+		}
+	}
+
+	/** Writes what is there. */
+	async finish(): Promise<void> {
+		if (!this._chunk) {
+			return;
+		}
+		const chunk = await this._chunk;
+		this._chunk = null;
+		await chunk.encoder.flush();
+		chunk.encoder.close();
+		await chunk.written;
+		this._check();
+		await chunk.output.finalize();
+		const path = paths.join(this._folder, `${this.paths.length + 1}.webm`);
+		await files.write(path, new Uint8Array(chunk.output.target.buffer!)); // it is finalized
+		this.paths.push(path);
+	}
+
+	/** Nothing of what is there is needed any more. */
+	async cancel(): Promise<void> {
+		const chunk = await this._chunk?.catch(() => null);
+		this._chunk = null;
+		if (chunk && chunk.encoder.state !== "closed") {
+			chunk.encoder.close();
+		}
+		await chunk?.output.cancel();
+	}
+}

@@ -1,0 +1,19 @@
+import { files } from "desktop-shell/page";
+import { saveSingleFileDialog } from "../../../tools/dialog.ts";
+import { toast } from "../../../ui/toaster.tsx";
+import { tellFailure } from "../../tell-failure.ts";
+import type { CinematicSession } from "./session.ts";
+
+/** Writes a copy. The tab goes on with its own file. */
+export async function saveFilmAs(session: CinematicSession): Promise<void> {
+	const path = saveSingleFileDialog({ title: "Save Cinematic File", filters: [{ name: "Cinematic Files", extensions: ["cinematic"] }] });
+	if (!path) {
+		return;
+	}
+	try {
+		await files.write(path, JSON.stringify(session.collect(), null, "\t"));
+		toast.success("Cinematic file saved.");
+	} catch (error) {
+		tellFailure(session.editor, error, "The cinematic was not saved: ");
+	}
+}

@@ -1,0 +1,36 @@
+import { useLayoutEffect, useRef } from "react";
+import { cn } from "../../../ui/class-names.ts";
+import type { CinematicSession } from "./session.ts";
+
+interface CursorProps {
+	session: CinematicSession;
+	/** Pixels per frame, and where frame 0 is. */
+	scale: number;
+	translationX?: number;
+	className?: string;
+	/** Its head, in the bar above. */
+	hasHead?: boolean;
+}
+
+/** Stands at the current time. Nothing else is drawn for it while the film plays. */
+export function CinematicEditorTracker({ session, scale, translationX = 0, className, hasHead }: CursorProps) {
+	const element = useRef<HTMLDivElement>(null);
+	useLayoutEffect(() => {
+		const follow = (time: number) => {
+			element.current!.style.transform = `translateX(${time * scale + translationX}px)`;
+		};
+		follow(session.currentTime);
+		const observer = session.onTimeChanged.add(follow);
+		return () => void session.onTimeChanged.remove(observer);
+	}, [session, scale, translationX]);
+	return (
+		<div
+			ref={element}
+			aria-hidden
+			data-testid="cinematic-time"
+			className={cn("pointer-events-none absolute inset-y-0 left-0 z-20 w-px bg-primary will-change-transform", className)}
+		>
+			{hasHead && <div className="absolute bottom-0 size-3.5 -translate-x-1/2 bg-primary [clip-path:polygon(0_0,100%_0,50%_100%)]" />}
+		</div>
+	);
+}

@@ -1,0 +1,340 @@
+import type { CinematicTrack } from "korvale-editor-tools";
+import {
+	Aperture,
+	Box,
+	BoxDashed,
+	Camera,
+	CircleHelp,
+	Film,
+	Lightbulb,
+	type LucideIcon,
+	Plus,
+	Rocket,
+	Sparkle,
+	Sparkles,
+	Trash2,
+	Volume2,
+} from "lucide-react";
+import { Fragment } from "react";
+import { isAbstractMesh, isCamera, isLight, isTransformNode } from "../../../tools/guards/nodes.ts";
+import { isGPUParticleSystem, isParticleSystem } from "../../../tools/guards/particles.ts";
+import { isSoundNode } from "../../../tools/guards/sound.ts";
+import { getDefaultRenderingPipeline } from "../../../tools/rendering/default-pipeline.ts";
+import { getVLSPostProcess } from "../../../tools/rendering/light-scattering.ts";
+import { Button } from "../../../ui/button.tsx";
+import { cn } from "../../../ui/class-names.ts";
+import { showAlert } from "../../../ui/dialog.tsx";
+import {
+	DropdownMenu,
+	DropdownMenuContent,
+	DropdownMenuItem,
+	DropdownMenuSeparator,
+	DropdownMenuSub,
+	DropdownMenuSubContent,
+	DropdownMenuSubTrigger,
+	DropdownMenuTrigger,
+} from "../../../ui/dropdown-menu.tsx";
+import { getObjectKey } from "../../../ui/object-key.ts";
+import { SearchField } from "../../../ui/search-field.tsx";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
+import { graphNodeDragType, useDropZone } from "../../dragged.ts";
+import { showAddTrackPrompt } from "../../timeline/add-track-prompt.tsx";
+import { readAnimatedValue } from "../../timeline/animated-value.ts";
+import {
+	addPropertyTrack,
+	addTrack,
+	editTrack,
+	type PropertyTrackOptions,
+	removeTrack,
+	setTrackProperty,
+	setTrackTarget,
+} from "./edits.ts";
+import { isTrackInFilter } from "./filter.ts";
+import type { CinematicSession } from "./session.ts";
+
+/** Pixels: of a row, and of the bar above them. */
+export const rowHeight = 40;
+
+/** The tracks by themselves, beside the curves of one of them. */
+export function CinematicEditorTracks({ session }: { session: CinematicSession }) {
+	const { tracksFilter, selectedTrack } = session.view;
+	const tracks = session.cinematic.tracks.filter((track) => isTrackInFilter(track, tracksFilter));
+	return (
+		<div className="w-96 shrink-0 overflow-y-auto border-r" data-testid="tracks">
+			<div className="sticky top-0 z-10 border-b bg-muted" style={{ height: rowHeight }}>
+				<TracksHeader session={session} />
+			</div>
+			{tracks.map((track) => (
+				<div
+					key={getObjectKey(track)}
+					className={cn("border-b hover:bg-accent/50", track === selectedTrack && "bg-accent")}
+					style={{ height: rowHeight }}
+				>
+					{!track.keyFrameEvents && <TrackControls session={session} track={track} isSelected={track === selectedTrack} />}
+				</div>
+			))}
+		</div>
+	);
+}
+
+export function TracksHeader({ session }: { session: CinematicSession }) {
+	const { length } = session.cinematic.tracks;
+	return (
+		<div className="flex h-full items-center gap-2 px-2">
+			<span className="shrink-0 text-muted-foreground">
+				{length} {length === 1 ? "track" : "tracks"}
+			</span>
+			<SearchField
+				label="Filter..."
+				placeholder="Filter..."
+				className="grow"
+				value={session.view.tracksFilter}
+				onChange={(tracksFilter) => session.setView({ tracksFilter })}
+			/>
+			<CinematicEditorTrackAdd session={session} />
+		</div>
+	);
+}
+
+/** A line of a submenu, with the property that it animates. */
+type Preset = [text: string, path?: string];
+
+const pipelinePresets: Preset[][] = [
+	[
+		["Exposure", "imageProcessing.exposure"],
+		["Contrast", "imageProcessing.contrast"],
+	],
+	[
+		["Depth-of-field Focus Distance", "depthOfField.focusDistance"],
+		["Depth-of-field F-Stop", "depthOfField.fStop"],
+		["Depth-of-field Lens Size", "depthOfField.lensSize"],
+		["Depth-of-field Focal Length", "depthOfField.focalLength"],
+	],
+	[["Custom"]],
+];
+
+const getScatteringPresets = (): Preset[][] => [
+	[
+		["Exposure", "exposure"],
+		["Weight", "weight"],
+		["Decay", "decay"],
+		["Density", "density"],
+		...(getVLSPostProcess()?.useCustomMeshPosition ? [["Custom Mesh Position", "customMeshPosition"] as Preset] : []),
+	],
+];
+
+function CinematicEditorTrackAdd({ session }: { session: CinematicSession }) {
+	const presets = (title: string, groups: Preset[][], options: PropertyTrackOptions) => (
+		<DropdownMenuSub>
+			<DropdownMenuSubTrigger>{title}</DropdownMenuSubTrigger>
+			<DropdownMenuSubContent>
+				{groups.map((group, index) => (
+					<Fragment key={group[0]![0]}>
+						{index > 0 && <DropdownMenuSeparator />}
+						{group.map(([text, path]) => (
+							<DropdownMenuItem key={text} onSelect={() => addPropertyTrack(session, { ...options, ...(path && { propertyPath: path }) })}>
+								{text}
+							</DropdownMenuItem>
+						))}
+					</Fragment>
+				))}
+			</DropdownMenuSubContent>
+		</DropdownMenuSub>
+	);
+	return (
+		<DropdownMenu>
+			<DropdownMenuTrigger asChild>
+				<Button variant="ghost" size="icon" title="Add Track">
+					<Plus />
+				</Button>
+			</DropdownMenuTrigger>
+			<DropdownMenuContent>
+				<DropdownMenuItem onSelect={() => addPropertyTrack(session)}>Property Track</DropdownMenuItem>
+				<DropdownMenuItem onSelect={() => addTrack(session, { animationGroups: [] })}>Animation Group Track</DropdownMenuItem>
+				<DropdownMenuItem onSelect={() => addTrack(session, { sounds: [] })}>Sound Track</DropdownMenuItem>
+				<DropdownMenuItem onSelect={() => addTrack(session, { keyFrameEvents: [] })}>Event Track</DropdownMenuItem>
+				<DropdownMenuSeparator />
+				{presets("Default Rendering Pipeline", pipelinePresets, { defaultRenderingPipeline: true })}
+				{presets("Volumetric Light Scattering", getScatteringPresets(), { volumetricLightScattering: true })}
+			</DropdownMenuContent>
+		</DropdownMenu>
+	);
+}
+
+const targetIcons: [is: (object: unknown) => boolean, Icon: LucideIcon][] = [
+	[isTransformNode, BoxDashed],
+	[isAbstractMesh, Box],
+	[isLight, Lightbulb],
+	[isCamera, Camera],
+	[isParticleSystem, Sparkle],
+	[isGPUParticleSystem, Sparkles],
+	[(object) => object !== null && object === getDefaultRenderingPipeline(), Aperture],
+];
+
+interface TrackProps {
+	session: CinematicSession;
+	track: CinematicTrack;
+	isSelected: boolean;
+}
+
+/** What a track animates. The first click on a row only selects it. */
+export function TrackControls({ session, track, isSelected }: TrackProps) {
+	const Controls = track.animationGroups ? GroupTrack : track.sounds ? SoundTrack : track.keyFrameEvents ? EventTrack : PropertyTrack;
+	return (
+		<div
+			className={cn("group/track flex h-full items-center gap-2 px-2 transition-opacity", !isSelected && "opacity-35")}
+			onClickCapture={() => session.view.selectedTrack !== track && session.setView({ selectedTrack: track })}
+		>
+			<Controls session={session} track={track} isSelected={isSelected} />
+			<Button
+				variant="ghost"
+				size="icon-sm"
+				title="Remove Track"
+				className="invisible shrink-0 group-hover/track:visible"
+				onClick={() => removeTrack(session, track)}
+			>
+				<Trash2 />
+			</Button>
+		</div>
+	);
+}
+
+const slotLook = "grid size-7 shrink-0 place-content-center rounded-md border [&_svg]:size-4";
+
+/** An icon on which rows of the scene tree can be dropped. */
+function TargetSlot({
+	Icon,
+	name,
+	onDrop,
+	dragged,
+}: {
+	Icon: LucideIcon;
+	name: string;
+	onDrop(id: string): void;
+	dragged?: string | undefined;
+}) {
+	const { isOver, handlers } = useDropZone(graphNodeDragType, onDrop, { onlyOwn: true });
+	return (
+		<div
+			{...handlers}
+			role="img"
+			aria-label={name}
+			title={name}
+			draggable={dragged !== undefined}
+			onDragStart={(event) => event.dataTransfer.setData(graphNodeDragType, JSON.stringify([dragged]))}
+			className={cn(slotLook, isOver && "border-ring bg-accent")}
+		>
+			<Icon />
+		</div>
+	);
+}
+
+function PropertyTrack({ session, track, isSelected }: TrackProps) {
+	const { node, propertyPath, defaultRenderingPipeline, volumetricLightScattering } = track;
+	const object = node ?? (defaultRenderingPipeline ? getDefaultRenderingPipeline() : null);
+	const Icon = targetIcons.find(([is]) => is(object))?.[1] ?? CircleHelp;
+	const { id, name } = (node ?? {}) as { id?: string; name?: string }; // effects have no id
+	const drop = (dropped: string) => {
+		const { scene } = session;
+		const target = scene?.getNodeById(dropped) ?? scene?.particleSystems.find((system) => system.id === dropped);
+		// The object of an effect's track is the effect.
+		if (target && !defaultRenderingPipeline && !volumetricLightScattering) {
+			setTrackTarget(session, track, target);
+		}
+	};
+	return (
+		<>
+			<TargetSlot Icon={Icon} name={name ?? "No object"} onDrop={drop} dragged={id} />
+			<Button
+				variant="outline"
+				className="min-w-0 grow"
+				disabled={!isSelected}
+				title={propertyPath}
+				onClick={() => chooseProperty(session, track)}
+			>
+				<span className="truncate">{propertyPath?.split(".").at(-1) ?? "No property"}</span>
+			</Button>
+		</>
+	);
+}
+
+async function chooseProperty(session: CinematicSession, track: CinematicTrack): Promise<void> {
+	const object = track.defaultRenderingPipeline
+		? getDefaultRenderingPipeline()
+		: track.volumetricLightScattering
+			? getVLSPostProcess()
+			: track.node;
+	const path = object && (await showAddTrackPrompt(object));
+	if (!path || path === track.propertyPath) {
+		return;
+	}
+	if (readAnimatedValue(object, path) === undefined) {
+		showAlert("Property not found", `The property to animate "${path}" was not found on the object.`);
+	} else if (session.cinematic.tracks.some((other) => other.node === object && other.propertyPath === path)) {
+		showAlert("Property already animated", `The property "${path}" is already animated and cannot be animated twice.`);
+	} else {
+		setTrackProperty(session, track, object, path);
+	}
+}
+
+function GroupTrack({ session, track, isSelected }: TrackProps) {
+	const groups = session.scene?.animationGroups ?? [];
+	return (
+		<>
+			<div className={slotLook}>
+				<Film className="text-orange-400" />
+			</div>
+			<Select
+				value={track.animationGroup?.name ?? ""}
+				onValueChange={(name) => {
+					const animationGroup = groups.find((group) => group.name === name);
+					if (animationGroup) {
+						editTrack(session, track, { animationGroup });
+					}
+				}}
+			>
+				<SelectTrigger aria-label="Animation Group" className={cn("min-w-0 grow", !isSelected && "pointer-events-none")}>
+					<SelectValue placeholder="Animation Group..." />
+				</SelectTrigger>
+				<SelectContent>
+					{groups.map((group) => (
+						<SelectItem key={getObjectKey(group)} value={group.name}>
+							{group.name}
+						</SelectItem>
+					))}
+				</SelectContent>
+			</Select>
+		</>
+	);
+}
+
+function SoundTrack({ session, track }: TrackProps) {
+	const { name } = (track.sound ?? {}) as { name?: string }; // the editor's sounds are nodes
+	const drop = (id: string) => {
+		const node = session.scene?.getNodeById(id);
+		if (isSoundNode(node) && node !== (track.sound as unknown)) {
+			editTrack(session, track, { sound: node, sounds: [] });
+		}
+	};
+	return (
+		<>
+			<TargetSlot Icon={Volume2} name={name ?? "No sound"} onDrop={drop} />
+			<Button variant="outline" className="min-w-0 grow" tabIndex={-1}>
+				<span className="truncate">{name ?? "No sound"}</span>
+			</Button>
+		</>
+	);
+}
+
+function EventTrack() {
+	return (
+		<>
+			<div className={slotLook}>
+				<Rocket />
+			</div>
+			<Button variant="outline" className="grow" tabIndex={-1}>
+				Events
+			</Button>
+		</>
+	);
+}
