@@ -1,5 +1,6 @@
 import { getLastCinematicFrame } from "korvale-editor-tools";
 import { AlertDialogAction, AlertDialogCancel } from "../../../../ui/alert-dialog.tsx";
+import { showAlert } from "../../../../ui/dialog.tsx";
 import { openLayer } from "../../../../ui/show-dialog.tsx";
 import type { Row } from "../../../fields/row-kinds.ts";
 import { Rows } from "../../../fields/rows.tsx";
@@ -22,6 +23,10 @@ const getRows = (last: number): Row<Range, null>[] => [
 export function openRenderDialog(session: CinematicSession, type: RenderType): void {
 	session.stop();
 	const last = Math.ceil(getLastCinematicFrame(session.cinematic));
+	if (last === 0) {
+		showAlert("Render cinematic", "The cinematic has no frames to render. Add keys to its tracks first.");
+		return;
+	}
 	const range = ranges.get(session) ?? { from: 0, to: 0 };
 	ranges.set(session, range);
 	range.from = Math.min(range.from, last);
