@@ -73,7 +73,9 @@ test("a film moves a mesh, and leaves the scene as the user has made it", async 
 	await editor.sees("Cinematic file saved.");
 	const file = join(editor.projectFolder, "assets/New Cinematic.cinematic");
 	const saved = readFileSync(file, "utf8");
-	expect(JSON.parse(saved).tracks).toMatchObject([{ node: await idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [{ frame: 0 }, { frame: 60 }] }]);
+	expect(JSON.parse(saved).tracks).toMatchObject([
+		{ node: await idOf("Sphere"), propertyPath: "position", keyFrameAnimations: [{ frame: 0 }, { frame: 60 }] },
+	]);
 	await editor.click(tab.getByRole("menuitem", { name: "File" }), "Save");
 	expect(readFileSync(file, "utf8")).toBe(saved);
 });
@@ -87,9 +89,15 @@ test("a video shows every second frame in its own size, and leaves nothing but i
 	await editor.page.getByRole("alertdialog").getByRole("button", { name: "Render" }).click();
 	await asked;
 	await expect.poll(() => existsSync(video), { timeout: 150_000 }).toBe(true);
-	const probe = ["-v", "error", "-count_frames", "-show_entries", "stream=codec_type,width,height,nb_read_frames,r_frame_rate", "-of", "csv=p=0"];
+	const probe = [
+		"-v",
+		"error",
+		"-count_frames",
+		"-show_entries",
+		"stream=codec_type,width,height,nb_read_frames,r_frame_rate",
+		"-of",
+		"csv=p=0",
+	];
 	expect(execFileSync("ffprobe", [...probe, video], { encoding: "utf8" }).trim()).toBe("video,1280,720,60/1,4");
 	await expect.poll(() => readdirSync(editor.projectFolder).sort()).toEqual([...before, "film.mp4"].sort());
-	execFileSync("ffmpeg", ["-y", "-v", "error", "-i", video, "-frames:v", "1", "/tmp/lead/frame.png"]);
-	await editor.screenshot("cinematic-after-render");
 }, 200_000);
