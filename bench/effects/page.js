@@ -79,6 +79,7 @@ function addAll(scene, camera) {
 window.comparePageTime = async () => {
 	const sides = [await openOurs(64, 64, 2000), await openOurs(64, 64, 2000)];
 	addAll(sides[1].scene, sides[1].camera);
+	await Promise.all(sides.map(({ scene }) => scene.whenReadyAsync()));
 	const times = [[], []];
 	for (let frame = -10; frame < 60; frame++) {
 		for (const [index, { context, draw }] of sides.entries()) {
@@ -155,6 +156,7 @@ window.compareFrames = async () => {
 	}
 	Object.assign(ours.camera.postProcesses[1], { maxSteps: 64, maxDistance: 100 });
 	Object.assign(find("DefaultRenderingPipeline").make(ours.scene, ours.camera, null), { bloomEnabled: true, depthOfFieldEnabled: true });
+	await ours.scene.whenReadyAsync();
 	const sides = [await openReference(640, 360, 200), ours];
 	const times = [[], []];
 	for (let frame = -4; frame < 20; frame++) {
@@ -176,6 +178,7 @@ window.compareFrames = async () => {
 window.dragValues = async () => {
 	const { scene, camera, context, draw, countShaders } = await openOurs(320, 180, 200);
 	addAll(scene, camera);
+	await scene.whenReadyAsync();
 	for (let frame = 0; frame < 10; frame++) {
 		draw(frame);
 		finish(context);
@@ -213,6 +216,7 @@ window.switchCameras = async () => {
 	addAll(scene, camera);
 	const other = new FreeCamera("other", new Vector3(5, 12, -20), scene);
 	other.setTarget(new Vector3(0, 0, 15));
+	await scene.whenReadyAsync();
 	const look = async (active, pictures) => {
 		scene.activeCamera = active;
 		const times = [];
