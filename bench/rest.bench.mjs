@@ -8,6 +8,7 @@ import { buildApplication } from "../scripts/build.mjs";
 import { importTypescript } from "../scripts/run-typescript.mjs";
 import { openEditor } from "./application/open-editor.mjs";
 import { readProcessorTime } from "./application/processor-time.mjs";
+import { takeEditor } from "./application/take-editor.mjs";
 
 const seconds = 20;
 const clicks = 15;
@@ -56,19 +57,6 @@ async function measureClicks(count) {
 	return times;
 }
 
-/** Runs in the page. React keeps its components in a tree; the editor's root is the first with a layout. */
-function setDrawing(isOn) {
-	const main = document.getElementById("korvale-editor-main-div");
-	const key = Object.keys(main).find((name) => name.startsWith("__reactContainer"));
-	for (let fiber = main[key]; fiber; fiber = fiber.child) {
-		if (fiber.stateNode?.layout) {
-			fiber.stateNode.layout.preview.setRenderScene(isOn);
-			return;
-		}
-	}
-	throw new Error("The editor was not found.");
-}
-
 export default async function benchRest(report) {
 	const build = process.env.KORVALE_BUILD ?? (await buildApplication());
 	const folder = mkdtempSync(join(tmpdir(), "korvale-rest-"));
@@ -88,7 +76,8 @@ export default async function benchRest(report) {
 		await barePage.end();
 		barePage = null;
 		const drawn = median(await page.evaluate(measureClicks, clicks));
-		await page.evaluate(setDrawing, false);
+		await takeEditor(page);
+		await page.evaluate(() => window.benchEditor.layout.preview.setRenderScene(false));
 		const undrawn = median(await page.evaluate(measureClicks, clicks));
 		await editor.end();
 		editor = null;
