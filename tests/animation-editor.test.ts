@@ -74,7 +74,9 @@ beforeEach(async () => {
 	await editor.click("Add", "Box Mesh");
 	await addTrack("position.y");
 	await setTime(30);
-	await editor.type(editor.page.getByTestId("inspector").getByLabel("Position y"), "100");
+	// A moment after the time has changed, the inspector is drawn anew.
+	const raise = () => editor.type(editor.page.getByTestId("inspector").getByLabel("Position y"), "100");
+	await expect.poll(async () => raise().then(read)).toMatchObject({ y: 100 });
 	await editor.click(panel().getByRole("menuitem", { name: "Edit" }), "Add Key Frames At Current Time");
 	await setTime(0);
 	expect(await readTracks()).toEqual(["position.y: 0=0,30=100,60=0"]);
@@ -296,7 +298,7 @@ export default class {
 	await row("position.y").waitFor();
 	expect(await panel().getByRole("button", { name: "Add Track" }).isDisabled()).toBe(true);
 	await setTime(30);
-	expect(await readGame()).toBe(100);
+	await expect.poll(readGame).toBe(100);
 	await editor.click("Play Animations");
 	await expect.poll(readGame).toBeLessThan(50);
 	await editor.keys("Control+B");

@@ -20,7 +20,10 @@ export const getLastFrame = (object: Animatable): number =>
 
 /** The object takes the values of all tracks at a frame, at once: a save may come next. */
 export function showFrame(object: Animatable, frame: number): void {
-	const running = getSceneOf(object)?.beginDirectAnimation(object, getSoundTracks(object), frame, frame);
+	const scene = getSceneOf(object);
+	// A game may move it, too.
+	scene?.stopAnimation(object);
+	const running = scene?.beginDirectAnimation(object, getSoundTracks(object), frame, frame);
 	running?.goToFrame(frame);
 	running?.stop();
 }
