@@ -36,10 +36,10 @@ interface InspectorProps {
 
 /** Slides in over the timeline while a key is edited. */
 export function EditorAnimationInspector({ animationEditor, edited, isLocked }: InspectorProps) {
+	// The key may belong to an object that was chosen before.
+	const isOfShown = () => edited !== null && (animationEditor.state.animatable?.animations.includes(edited.track) ?? false);
 	const follow = () => {
-		// The key may belong to an object that was chosen before.
-		const { animatable } = animationEditor.state;
-		if (edited && animatable?.animations.includes(edited.track)) {
+		if (isOfShown()) {
 			animationEditor.updateTracksAtCurrentTime();
 		}
 		animationEditor.forceUpdate();
@@ -47,7 +47,7 @@ export function EditorAnimationInspector({ animationEditor, edited, isLocked }: 
 	return (
 		<aside
 			aria-label="Key"
-			inert={!edited || isLocked}
+			inert={!edited || (isLocked && isOfShown())}
 			className={`absolute inset-y-0 right-0 z-40 flex w-80 max-w-full flex-col gap-2 overflow-y-auto border-l bg-background p-2 transition-[translate,opacity] duration-150 ${edited ? "shadow-layer" : "translate-x-full opacity-0"}`}
 		>
 			{edited && (

@@ -68,7 +68,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 		>
 			<div
 				data-names
-				className="sticky left-0 z-20 flex w-60 shrink-0 items-center gap-1 border-r bg-card pr-1 pl-2 group-hover:bg-accent"
+				className="sticky left-0 z-20 flex w-60 shrink-0 items-center border-r bg-card px-2 group-hover:bg-accent"
 				title={fits ? targetProperty : `${targetProperty}: this object has no such property, so the track rests.`}
 			>
 				{/* Of a long path the end tells more than the beginning. */}
@@ -80,7 +80,7 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 					size="icon-sm"
 					title="Remove Track"
 					disabled={!canRemove}
-					className="invisible group-hover:visible"
+					className="invisible absolute right-1 bg-accent group-hover:visible"
 					onClick={() => removeTrack(animatable, track)}
 				>
 					<Trash2 />
