@@ -9,7 +9,7 @@ import { removeFrom, takeOutOf } from "./list-places.ts";
 // Tracks are the engine's own animations of an object, each with the live list of its keys. Nothing else knows of them.
 
 /** What has a list of tracks: a node, the scene, a particle system. */
-export interface Animatable {
+export interface AnimatedObject {
 	animations: Animation[];
 }
 
@@ -21,7 +21,7 @@ export function sortKeys(track: Animation, before: readonly AnimationKey[] = [])
 }
 
 /** Animates one more property, which stays as it is until a key is changed. */
-export function addTrack(object: Animatable, path: string): void {
+export function addTrack(object: AnimatedObject, path: string): void {
 	const turnBack = turnByAngles(object, path);
 	const value = readAnimatedValue(object, path);
 	turnBack();
@@ -42,7 +42,7 @@ export function addTrack(object: Animatable, path: string): void {
 	});
 }
 
-export function removeTrack(object: Animatable, track: Animation): void {
+export function removeTrack(object: AnimatedObject, track: Animation): void {
 	let putBack = () => {};
 	runListedEdit({
 		objects: [object],
@@ -54,7 +54,7 @@ export function removeTrack(object: Animatable, track: Animation): void {
 }
 
 /** Keys with what the object shows now, on those tracks that have none on this frame. */
-export function addKeys(object: Animatable, tracks: readonly Animation[], frame: number): void {
+export function addKeys(object: AnimatedObject, tracks: readonly Animation[], frame: number): void {
 	const added = tracks
 		.filter((track) => fitsTrack(object, track) && !track.getKeys().some((key) => key.frame === frame))
 		.map((track) => ({ track, key: { frame, value: copyValue(readAnimatedValue(object, track.targetProperty)) } }));
@@ -78,7 +78,7 @@ export function addKeys(object: Animatable, tracks: readonly Animation[], frame:
 	});
 }
 
-export function removeKey(object: Animatable, track: Animation, key: AnimationKey): void {
+export function removeKey(object: AnimatedObject, track: Animation, key: AnimationKey): void {
 	let putBack = () => {};
 	runListedEdit({
 		objects: [object],
@@ -96,7 +96,7 @@ export class KeysMove {
 	private readonly _starts: Map<AnimationKey, number>;
 
 	constructor(
-		private readonly _object: Animatable,
+		private readonly _object: AnimatedObject,
 		keys: readonly AnimationKey[],
 	) {
 		this._tracks = [..._object.animations];
@@ -131,7 +131,7 @@ export class KeysMove {
 }
 
 /** Tracks from a file. They are no step of the history, as other imports are none. */
-export function appendTracks(object: Animatable, tracks: readonly Animation[]): void {
+export function appendTracks(object: AnimatedObject, tracks: readonly Animation[]): void {
 	for (const track of tracks) {
 		turnByAngles(object, track.targetProperty);
 	}

@@ -13,14 +13,16 @@ function tab(id: string, name: string, enableClose = false): IJsonTabNode {
 /** Panels that can't be closed, so an arrangement without one of them would keep it from the user for good. */
 export const fixedPanels = ["graph", "preview", "assets-browser", "animations", "console", "terminal", "inspector"];
 
+const animations = tab("animations", "Animations");
+
 /** Panels that stored arrangements of this version may not know yet, and beside whom they belong. */
-export const laterPanels = [{ panel: tab("animations", "Animations"), neighborId: "assets-browser" }];
+export const laterPanels = [{ panel: animations, neighborId: "assets-browser" }];
 
 /** Panels of the default arrangement, by where they stand. Those that this build doesn't have are left out. */
 export function createDefaultLayout(hasPanel: (key: string) => boolean): IJsonModel {
 	const modules = [
 		tab("assets-browser", "Assets Browser"),
-		tab("animations", "Animations"),
+		animations,
 		tab("console", "Console"),
 		tab("terminal", "Terminal"),
 		tab("marketplace", "Marketplace", true),

@@ -1,6 +1,6 @@
 import { getAnimationTypeForObject } from "korvale-editor-tools";
 import { showAlert } from "../../../ui/dialog.tsx";
-import { type Animatable, addTrack } from "../../edits/animation-tracks.ts";
+import { type AnimatedObject, addTrack } from "../../edits/animation-tracks.ts";
 import { showAddTrackPrompt } from "../../timeline/add-track-prompt.tsx";
 import { unanimatedName } from "../../timeline/animatable-properties.ts";
 import { readAnimatedValue } from "../../timeline/animated-value.ts";
@@ -8,7 +8,7 @@ import { readAnimatedValue } from "../../timeline/animated-value.ts";
 const types = ["Number", "Vector2", "Vector3", "Quaternion", "Color3", "Color4"];
 
 /** Asks for a property of the object, and animates it. */
-export async function askForTrack(animatable: Animatable): Promise<void> {
+export async function askForTrack(animatable: AnimatedObject): Promise<void> {
 	const property = await showAddTrackPrompt(animatable);
 	if (!property) {
 		return;

@@ -8,7 +8,7 @@ import { getKind } from "../../../kinds/index.ts";
 import { exportProject } from "../../../project/export/export.ts";
 import { saveScene } from "../../../project/save/scene.ts";
 import { isCollisionInstancedMesh } from "../../../tools/guards/nodes.ts";
-import { type Animatable, addTrack } from "../../edits/animation-tracks.ts";
+import { type AnimatedObject, addTrack } from "../../edits/animation-tracks.ts";
 import { showFrame } from "./playback.ts";
 
 vi.mock("desktop-shell/page", () => import("../../../../tests/support/file-shell.ts"));
@@ -20,7 +20,7 @@ afterEach(() => {
 	FileReading.read = null;
 });
 
-type Animated = Animatable & { id: string; name: string };
+type Animated = AnimatedObject & { id: string; name: string };
 
 /** All that has a row in the tree and can be animated, by its id. */
 function listObjects(scene: Scene): Map<string, Animated> {
@@ -36,7 +36,7 @@ const paths = ["position.x", "intensity", "emitRate", "fov", "fogDensity"];
 const findPath = (object: object) => paths.find((path) => typeof GetPropertyByPath(object, path) === "number")!;
 
 /** It moves from 1 to 3 in a second. */
-function animate(object: Animatable) {
+function animate(object: AnimatedObject) {
 	const path = findPath(object);
 	addTrack(object, path);
 	const track = object.animations.at(-1)!;
@@ -46,7 +46,7 @@ function animate(object: Animatable) {
 	Object.assign(last!, { value: 3 });
 }
 
-function readHalfWay(object: Animatable) {
+function readHalfWay(object: AnimatedObject) {
 	showFrame(object, 30);
 	const value = GetPropertyByPath(object, findPath(object));
 	showFrame(object, 0);
@@ -75,7 +75,7 @@ test("whatever can be animated keeps its tracks in its scene's folder, in copies
 	for (const [id, object] of loaded) {
 		const copy = getKind(object)?.clone?.(object as never, `${object.name} copy`, {});
 		if (copy) {
-			expect([id, readHalfWay(copy as Animatable)]).toEqual([id, [2, 1]]);
+			expect([id, readHalfWay(copy as AnimatedObject)]).toEqual([id, [2, 1]]);
 			(copy as unknown as Node).dispose();
 		}
 	}

@@ -8,7 +8,7 @@ import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
 import { onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
 import { isUndoRedoEnabled } from "../../../tools/undoredo.ts";
 import type { AnimationPanel } from "../../editor-window.ts";
-import type { Animatable } from "../../edits/animation-tracks.ts";
+import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import { tellFollowers } from "../../edits/edit.ts";
 import type { Editor } from "../../main.tsx";
 import { isUneditable, ObjectNotices } from "../../object-notices.tsx";
@@ -20,12 +20,12 @@ import { EditorAnimationToolbar } from "./toolbar.tsx";
 
 /** A key that is edited, with the track that it stands on. */
 export interface TrackKey {
-	track: Animatable["animations"][number];
+	track: AnimatedObject["animations"][number];
 	key: AnimationKey;
 }
 
 interface AnimationState {
-	animatable: Animatable | null;
+	animatable: AnimatedObject | null;
 	playing: boolean;
 	/** Pixels per frame. */
 	scale: number;
@@ -34,7 +34,7 @@ interface AnimationState {
 	isShown: boolean;
 }
 
-const isAnimatable = (object: unknown): object is Animatable => isNode(object) || isScene(object) || isAnyParticleSystem(object);
+const isAnimatable = (object: unknown): object is AnimatedObject => isNode(object) || isScene(object) || isAnyParticleSystem(object);
 
 const fresh = { scale: 1, editedKey: null };
 
@@ -93,7 +93,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		if (object && !isAnimatable(object)) {
 			return;
 		}
-		const animatable = (object as Animatable | null | undefined) ?? null;
+		const animatable = (object as AnimatedObject | null | undefined) ?? null;
 		if (animatable) {
 			animatable.animations ??= [];
 		}
@@ -151,7 +151,7 @@ export class EditorAnimation extends Component<{ editor: Editor }, AnimationStat
 		this.forceUpdate();
 	}
 
-	private _goTo(object: Animatable, time: number) {
+	private _goTo(object: AnimatedObject, time: number) {
 		this._showTime(time);
 		showFrame(object, time);
 		clearTimeout(this._restTimer);

@@ -4,14 +4,14 @@ import { openSingleFileDialog, saveSingleFileDialog } from "../../../tools/dialo
 import { showAlert } from "../../../ui/dialog.tsx";
 import { toast } from "../../../ui/toaster.tsx";
 import type { EditorWindow } from "../../editor-window.ts";
-import { type Animatable, appendTracks } from "../../edits/animation-tracks.ts";
+import { type AnimatedObject, appendTracks } from "../../edits/animation-tracks.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import { findTrackFault } from "./track-record.ts";
 
 const filters = [{ name: "Animations", extensions: ["animations"] }];
 
 /** Asks for a file and writes the tracks of an object into it. */
-export async function exportAnimationsAs(editor: EditorWindow, animatable: Animatable | null): Promise<void> {
+export async function exportAnimationsAs(editor: EditorWindow, animatable: AnimatedObject | null): Promise<void> {
 	const records = animatable?.animations.map((track) => track.serialize()) ?? [];
 	if (records.length === 0) {
 		showAlert("No animations to export.", "The object has no animation to export. Please add at least one track");
@@ -30,7 +30,7 @@ export async function exportAnimationsAs(editor: EditorWindow, animatable: Anima
 }
 
 /** Asks for a file and appends its tracks to those of the object: all of them, or none. False when there is nothing new. */
-export async function importAnimationsFrom(editor: EditorWindow, animatable: Animatable): Promise<boolean> {
+export async function importAnimationsFrom(editor: EditorWindow, animatable: AnimatedObject): Promise<boolean> {
 	const path = openSingleFileDialog({ title: "Import Animations", filters });
 	if (!path) {
 		return false;

@@ -1,29 +1,29 @@
 import type { Animation, Scene } from "korvale";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
-import type { Animatable } from "../../edits/animation-tracks.ts";
+import type { AnimatedObject } from "../../edits/animation-tracks.ts";
 import { fitsTrack } from "../../timeline/animated-value.ts";
 import { RunningTime } from "../../timeline/running-time.ts";
 
 /** The scene in which the object lives, which may be that of a running game; null once either has ended. */
-function getSceneOf(object: Animatable): Scene | null {
-	const scene = isScene(object) ? object : (object as Animatable & { getScene(): Scene }).getScene(); // nodes and particle systems
+function getSceneOf(object: AnimatedObject): Scene | null {
+	const scene = isScene(object) ? object : (object as AnimatedObject & { getScene(): Scene }).getScene(); // nodes and particle systems
 	return isDisposed(scene) || isDisposed(object) ? null : scene;
 }
 
 /** Tracks that this object can follow now. */
-const getSoundTracks = (object: Animatable): Animation[] =>
+const getFittingTracks = (object: AnimatedObject): Animation[] =>
 	object.animations.filter((track) => track.getKeys().length > 0 && fitsTrack(object, track));
 
-export const getLastFrame = (object: Animatable): number =>
+export const getLastFrame = (object: AnimatedObject): number =>
 	object.animations.reduce((last, track) => Math.max(last, track.getHighestFrame()), 0);
 
 /** The object takes the values of all tracks at a frame, at once: a save may come next. */
-export function showFrame(object: Animatable, frame: number): void {
+export function showFrame(object: AnimatedObject, frame: number): void {
 	const scene = getSceneOf(object);
 	// A game may move it, too.
 	scene?.stopAnimation(object);
-	const running = scene?.beginDirectAnimation(object, getSoundTracks(object), frame, frame);
+	const running = scene?.beginDirectAnimation(object, getFittingTracks(object), frame, frame);
 	running?.goToFrame(frame);
 	running?.stop();
 }
@@ -33,7 +33,7 @@ export class Playback {
 	private readonly _time = new RunningTime();
 
 	constructor(
-		readonly object: Animatable,
+		readonly object: AnimatedObject,
 		/** Where the time was before. */
 		readonly start: number,
 		show: (frame: number) => void,
@@ -42,7 +42,7 @@ export class Playback {
 		const end = getLastFrame(object);
 		const from = start < end ? start : 0;
 		scene?.stopAnimation(object);
-		scene?.beginDirectAnimation(object, getSoundTracks(object), from, end);
+		scene?.beginDirectAnimation(object, getFittingTracks(object), from, end);
 		if (scene) {
 			this._time.start(scene, from, end, show);
 		}

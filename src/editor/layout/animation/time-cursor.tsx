@@ -15,7 +15,11 @@ function useTimePlace<T extends HTMLElement>({ animationEditor, scale }: TimePro
 	useLayoutEffect(() => {
 		const { onTimeChanged } = animationEditor;
 		const follow = (time: number) => {
-			element.current!.style.transform = `translateX(${time * scale}px)`;
+			const { style, ariaValueNow } = element.current!;
+			style.transform = `translateX(${time * scale}px)`;
+			if (ariaValueNow !== null) {
+				element.current!.ariaValueNow = String(time);
+			}
 		};
 		follow(animationEditor.currentTime);
 		const observer = onTimeChanged.add(follow);

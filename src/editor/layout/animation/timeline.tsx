@@ -6,7 +6,7 @@ import { Button } from "../../../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { type MenuEntry, MenuGroups } from "../../../ui/menu-groups.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
-import { type Animatable, addKeys, removeKey } from "../../edits/animation-tracks.ts";
+import { type AnimatedObject, addKeys, removeKey } from "../../edits/animation-tracks.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import { getTickStep, toWholeFrame } from "../../timeline/frames.ts";
 import { Ruler } from "../../timeline/ruler.tsx";
@@ -21,7 +21,7 @@ import { EditorAnimationTimelineItem } from "./track-row.tsx";
 
 interface TimelineProps {
 	animationEditor: EditorAnimation;
-	animatable: Animatable | null;
+	animatable: AnimatedObject | null;
 	scale: number;
 	isLocked: boolean;
 	/** Tracks and keys may come and go. */
@@ -66,7 +66,7 @@ export function EditorAnimationTimelinePanel(props: TimelineProps) {
  * Names and keys of a track stand in one row, so they are level however one scrolls: the names stay at the left edge, the ruler
  * stays above.
  */
-function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: TimelineProps & { animatable: Animatable }) {
+function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: TimelineProps & { animatable: AnimatedObject }) {
 	const { editor } = animationEditor.props;
 	const { editedKey } = animationEditor.state;
 	const scroller = useRef<HTMLDivElement>(null);

@@ -2,14 +2,14 @@ import { Play, Square } from "lucide-react";
 import { Button } from "../../../ui/button.tsx";
 import { Menubar, MenubarContent, MenubarItem, MenubarMenu, MenubarSeparator, MenubarTrigger } from "../../../ui/menubar.tsx";
 import { Slider } from "../../../ui/slider.tsx";
-import { type Animatable, addKeys } from "../../edits/animation-tracks.ts";
+import { type AnimatedObject, addKeys } from "../../edits/animation-tracks.ts";
 import { toWholeFrame } from "../../timeline/frames.ts";
 import type { EditorAnimation } from "./animation.tsx";
 import { exportAnimationsAs, importAnimationsFrom } from "./files.ts";
 
 interface ToolbarProps {
 	animationEditor: EditorAnimation;
-	animatable: Animatable | null;
+	animatable: AnimatedObject | null;
 	playing: boolean;
 	scale: number;
 	canAdd: boolean;

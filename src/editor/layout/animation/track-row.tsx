@@ -3,7 +3,7 @@ import { Trash2 } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { Button } from "../../../ui/button.tsx";
 import { getObjectKey } from "../../../ui/object-key.ts";
-import { type Animatable, removeTrack } from "../../edits/animation-tracks.ts";
+import { type AnimatedObject, removeTrack } from "../../edits/animation-tracks.ts";
 import { fitsTrack } from "../../timeline/animated-value.ts";
 
 interface RowProps {
@@ -15,7 +15,7 @@ interface RowProps {
 	scale: number;
 	/** Pixels from frame 0. */
 	view: { from: number; to: number };
-	animatable: Animatable;
+	animatable: AnimatedObject;
 	canRemove: boolean;
 	/** Keys are being dragged. */
 	isMoving: boolean;
