@@ -55,6 +55,16 @@ export interface BlockOutput<B> {
 	output: string;
 }
 
+/** A graph that can't be built, with the block at which that shows. */
+export class GraphError extends Error {
+	constructor(
+		message: string,
+		readonly block: GraphBlock | null = null,
+	) {
+		super(message);
+	}
+}
+
 /** A block of a graph: of a material, or of a set of particle systems. Its kind says what can be connected to it. */
 export abstract class GraphBlock {
 	id = NextUniqueId();
@@ -99,11 +109,11 @@ export abstract class GraphBlock {
 
 	connect(input: string, block: this, output = block.kind.outputs[0] ?? ""): this {
 		if (!this.kind.inputs.includes(input) || !block.kind.outputs.includes(output)) {
-			throw new Error(`"${output}" of the block "${block.name}" can't be connected to "${input}" of "${this.name}"`);
+			throw new GraphError(`"${output}" of the block "${block.name}" can't be connected to "${input}" of "${this.name}"`, this);
 		}
 		const taken = this.kind.types[input] ?? [];
 		if (!block.getOutputTypes(output).some((type) => taken.includes(type))) {
-			throw new Error(`"${input}" of the block "${this.name}" doesn't take what "${block.name}" gives`);
+			throw new GraphError(`"${input}" of the block "${this.name}" doesn't take what "${block.name}" gives`, this);
 		}
 		this.connections.set(input, { block, output });
 		return this;
@@ -145,7 +155,7 @@ export function readBlocks<B extends GraphBlock>(record: PlainRecord, read: (blo
 		for (const { name, blockId, output } of (inputs ?? []) as PlainRecord[]) {
 			const from = byId.get(blockId);
 			if (!from) {
-				throw new Error(`the block "${blocks[index]!.name}" is connected to one that isn't there`);
+				throw new GraphError(`the block "${blocks[index]!.name}" is connected to one that isn't there`, blocks[index]);
 			}
 			blocks[index]!.connect(name, from, output);
 		}
@@ -157,7 +167,7 @@ export function refuseCycles(blocks: readonly GraphBlock[]): void {
 	const done = new Set<GraphBlock>();
 	const visit = (block: GraphBlock, above: ReadonlySet<GraphBlock>) => {
 		if (above.has(block)) {
-			throw new Error(`the block "${block.name}" depends on itself`);
+			throw new GraphError(`the block "${block.name}" depends on itself`, block);
 		}
 		if (!done.has(block)) {
 			for (const { block: from } of block.connections.values()) {

@@ -4,6 +4,7 @@ export * from "./material.ts";
 export * from "./materialPart.ts";
 export * from "./meshDebugPlugin.ts";
 export * from "./multiMaterial.ts";
+export { nodeMaterialBlockKinds, nodeMaterialSources } from "./nodes/blockKinds.ts";
 export * from "./nodes/nodeMaterial.ts";
 export * from "./nodes/nodeMaterialBlock.ts";
 export * from "./paintedMaterial.ts";

@@ -247,3 +247,12 @@ export const sources: Readonly<Record<string, Source>> = {
 	toCamera: source("vector3", (brush) => brush.toCamera),
 	time: source("number", (brush) => brush.value("time")),
 };
+
+/** All blocks that a material can have, by their class names. */
+export const nodeMaterialBlockKinds: Readonly<Record<string, BlockPlugs<PlugType> & { readonly options?: readonly string[] }>> = {
+	...blockKinds,
+	...ownKinds,
+};
+
+/** What an input block can give in place of a value. */
+export const nodeMaterialSources: readonly string[] = Object.keys(sources);

@@ -1,7 +1,7 @@
 import type { Value } from "../../draw/shaderWords.ts";
 import type { Brush } from "../../draw/surface/brush.ts";
 import type { Painting, PaintTextureKind, PaintValueKind } from "../../draw/surface/painting.ts";
-import { refuseCycles } from "../../graphs/graphBlock.ts";
+import { GraphError, refuseCycles } from "../../graphs/graphBlock.ts";
 import { blockKinds, ownKinds, type PlugType, sources } from "./blockKinds.ts";
 import { type NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes as types } from "./nodeMaterialBlock.ts";
 
@@ -33,8 +33,40 @@ interface Part {
 	inputs: Record<string, [block: number, output: string]>;
 }
 
+/** What graphics cards offer a surface at least. */
+const mostPictures = 16;
+
+/** Those from which something reaches an output. Others lie about unconnected, and cost nothing. */
+function findPainted(blocks: readonly NodeMaterialBlock[]): NodeMaterialBlock[] {
+	const found = new Set<NodeMaterialBlock>();
+	const visit = (block: NodeMaterialBlock | undefined) => {
+		if (block && !found.has(block)) {
+			found.add(block);
+			for (const { block: from } of block.connections.values()) {
+				visit(from);
+			}
+		}
+	};
+	for (const kind of ["FragmentOutputBlock", "VertexOutputBlock"]) {
+		visit(blocks.find((block) => block.getClassName() === kind));
+	}
+	return blocks.filter((block) => found.has(block));
+}
+
+export interface PaintedGraph {
+	painting: Painting;
+	/** What the painting asks for by their places here. */
+	blocks: readonly NodeMaterialBlock[];
+}
+
 /** The painting of a graph; fails where none is possible. */
-export function paintGraph(blocks: readonly NodeMaterialBlock[]): Painting {
+export function paintGraph(all: readonly NodeMaterialBlock[]): PaintedGraph {
+	refuseCycles(all);
+	const blocks = findPainted(all);
+	const pictures = blocks.filter(({ isTexture }) => isTexture);
+	if (pictures.length > mostPictures) {
+		throw new GraphError(`it shows ${pictures.length} pictures, and graphics cards take ${mostPictures}`, pictures[mostPictures]);
+	}
 	const parts = blocks.map((block): Part => {
 		const inputs: Part["inputs"] = {};
 		for (const [input, { block: from, output }] of block.connections) {
@@ -42,14 +74,13 @@ export function paintGraph(blocks: readonly NodeMaterialBlock[]): Painting {
 		}
 		return { kind: block.getClassName(), type: block.type, source: block.source, option: block.option, inputs };
 	});
-	refuseCycles(blocks);
 	const key = JSON.stringify(parts);
 	let painting = paintings.get(key);
 	if (!painting) {
 		painting = makePainting(parts);
 		paintings.set(key, painting);
 	}
-	return painting;
+	return { painting, blocks };
 }
 
 /** The blocks that have a part in what comes out at these ones. */
@@ -85,7 +116,7 @@ function makePainting(parts: readonly Part[]): Painting {
 	const output = parts.find(({ kind }) => kind === "FragmentOutputBlock");
 	const corner = parts.find(({ kind }) => kind === "VertexOutputBlock");
 	if (!output) {
-		throw new Error("it has no block that gives the colour of a pixel");
+		throw new GraphError("it has no block that gives the colour of a pixel");
 	}
 	// Blocks that lie about unconnected change nothing.
 	const used = [...findUsed(parts, [output])];

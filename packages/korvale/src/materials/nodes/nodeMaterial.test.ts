@@ -30,7 +30,10 @@ test("an input whose value a file leaves out, or gives as something else, has on
 test("materials with equal graphs share a painting", () => {
 	const copy = graph.clone("copy");
 	expect(copy.painting).toBe(graph.painting);
-	copy.attachedBlocks[1]!.connections.clear();
+	copy.attachedBlocks.unshift(new NodeMaterialBlock("TextureBlock"));
+	copy.build();
+	expect(copy.painting, "one that leads nowhere").toBe(graph.painting);
+	copy.attachedBlocks[2]!.connections.clear();
 	copy.build();
 	expect(copy.painting).not.toBe(graph.painting);
 });
@@ -63,4 +66,13 @@ test.each([
 
 test("a block takes only connections that it has", () => {
 	expect(() => new NodeMaterialBlock("AddBlock").connect("middle", new NodeMaterialBlock("InputBlock"))).toThrow("middle");
+});
+
+test("a graph with more pictures than a graphics card takes says so at a block", () => {
+	const pictures = Array.from({ length: 17 }, () => new NodeMaterialBlock("TextureBlock"));
+	const sums = pictures.slice(1).reduce((sums: NodeMaterialBlock[], picture) => {
+		return [...sums, new NodeMaterialBlock("AddBlock").connect("left", sums.at(-1) ?? pictures[0]!).connect("right", picture)];
+	}, []);
+	graph.attachedBlocks = [...pictures, ...sums, new NodeMaterialBlock("FragmentOutputBlock").connect("rgb", sums.at(-1)!)];
+	expect(() => graph.build()).toThrow(expect.objectContaining({ block: pictures[16], message: expect.stringContaining("17 pictures") }));
 });

@@ -8,7 +8,7 @@ import type { Scene } from "../../scene/index.ts";
 import type { BaseTexture } from "../../textures/index.ts";
 import { ImageProcessingConfiguration } from "../imageProcessingConfiguration.ts";
 import { PaintedMaterial } from "../paintedMaterial.ts";
-import { paintGraph } from "./graphPainting.ts";
+import { type PaintedGraph, paintGraph } from "./graphPainting.ts";
 import { NodeMaterialBlock, NodeMaterialBlockConnectionPointTypes } from "./nodeMaterialBlock.ts";
 
 const notBuilt: Painting = { values: {}, textures: {}, paint: ({ words }) => words.vec4(1, 1, 1, 1) };
@@ -23,26 +23,26 @@ export class NodeMaterial extends PaintedMaterial {
 	maxSimultaneousLights = 4;
 	override imageProcessingConfiguration = new ImageProcessingConfiguration();
 	readonly onBuildObservable = new Observable<NodeMaterial>();
-	private _painting = notBuilt;
+	private _painted: PaintedGraph = { painting: notBuilt, blocks: [] };
 
 	override getClassName(): string {
 		return "NodeMaterial";
 	}
 
 	override get painting(): Painting {
-		return this._painting;
+		return this._painted.painting;
 	}
 
 	override get isLit(): boolean {
-		return this._painting.layers !== undefined;
+		return this.painting.layers !== undefined;
 	}
 
 	override get isGlass(): boolean {
-		return this._painting.seesBehind === true;
+		return this.painting.seesBehind === true;
 	}
 
 	override getPaintValue(name: string): unknown {
-		const block = this.attachedBlocks[Number(name)];
+		const block = this._painted.blocks[Number(name)];
 		return name === "time" ? this.time : block?.isTexture ? block.texture : block?.value;
 	}
 
@@ -81,7 +81,7 @@ export class NodeMaterial extends PaintedMaterial {
 
 	/** Fails, and keeps its former look, when the graph can't be drawn. */
 	build(_verbose = false): void {
-		this._painting = paintGraph(this.attachedBlocks);
+		this._painted = paintGraph(this.attachedBlocks);
 		this.onBuildObservable.notify(this);
 	}
 

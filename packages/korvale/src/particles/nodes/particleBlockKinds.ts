@@ -145,6 +145,9 @@ export const ownParticleKinds: Readonly<Record<string, Omit<ParticleBlockKind, "
 	GPUParticleSystemBlock: system(systemInputs),
 };
 
+/** All blocks that a set of particle systems can have, by their class names. */
+export const nodeParticleBlockKinds: Readonly<Record<string, BlockPlugs<PlugType>>> = { ...particleBlockKinds, ...ownParticleKinds };
+
 const isVague = (given: unknown): given is ValueRange => given instanceof ValueRange;
 
 /** Lowest and highest of a value that may be a single one. */
