@@ -10,7 +10,15 @@ export type { Brush } from "./draw/surface/brush.ts";
 export type { LitLayer, Painting, PaintTextureKind, PaintValueKind } from "./draw/surface/painting.ts";
 export * from "./engine/index.ts";
 export * from "./gizmos/index.ts";
-export { type BlockOutput, type BlockPlugs, type BlockValue, BlockValueTypes, GraphBlock, GraphError } from "./graphs/graphBlock.ts";
+export {
+	type BlockOutput,
+	type BlockPlugs,
+	type BlockValue,
+	BlockValueTypes,
+	GraphBlock,
+	GraphError,
+	readBlocks,
+} from "./graphs/graphBlock.ts";
 export * from "./instrumentation/index.ts";
 export * from "./layers/index.ts";
 export * from "./lights/index.ts";

@@ -1,0 +1,96 @@
+import { Handle, type NodeProps, Position, useConnection, useViewportStore } from "@xyflow/react";
+import type { GraphBlock } from "korvale";
+import { memo } from "react";
+import { cn } from "../../../ui/class-names.ts";
+import { blockWidth, getBlockHeight, plugHeight } from "./arrange.ts";
+import type { Graph } from "./graph.ts";
+
+export interface BlockData extends Record<string, unknown> {
+	graph: Graph<GraphBlock>;
+	block: GraphBlock;
+	/** Another one draws the block anew: it never tells of its changes. */
+	look: string;
+	problem: string | null;
+}
+
+/** Smaller texts can't be read, and cost most of the painting. */
+const leastZoom = 0.35;
+
+export const BlockNode = memo(({ data, selected }: NodeProps) => {
+	const { graph, block, problem } = data as BlockData; // as the view makes them
+	const isReadable = useViewportStore(({ transform }) => transform[2] >= leastZoom);
+	const held = useConnection(({ inProgress, fromHandle }) => (inProgress ? fromHandle : null));
+	const { inputs, outputs } = block.kind;
+	/** Whether the wire that is being pulled can end here. */
+	const takes = (name: string, isInput: boolean) => {
+		const other = held && graph.blocks.find(({ id }) => String(id) === held.nodeId);
+		if (!other || !held.id || (held.type === "source") !== isInput) {
+			return !held;
+		}
+		const wire = isInput
+			? { from: other, output: held.id, to: block, input: name }
+			: { from: block, output: name, to: other, input: held.id };
+		return graph.findRefusal(wire) === null;
+	};
+	const plug = (name: string, index: number, isInput: boolean) => (
+		<div
+			key={name}
+			className={cn(
+				"absolute flex items-center text-xs transition-opacity",
+				isInput ? "left-0 pl-2.5" : "right-0 pr-2.5",
+				!takes(name, isInput) && "opacity-25",
+			)}
+			style={{ top: 33 + index * plugHeight, height: plugHeight }}
+		>
+			<Handle
+				id={name}
+				type={isInput ? "target" : "source"}
+				position={isInput ? Position.Left : Position.Right}
+				className={cn("size-2.5! border-background!", isInput && !block.connections.has(name) ? "bg-muted-foreground!" : "bg-ring!")}
+			/>
+			{isReadable && name}
+		</div>
+	);
+	return (
+		<div
+			className={cn(
+				"relative rounded-md border bg-card text-card-foreground shadow-sm",
+				selected && "ring-2 ring-ring",
+				problem && "border-destructive",
+			)}
+			style={{ width: blockWidth, height: getBlockHeight(block) }}
+			title={problem ?? (block.comments || undefined)}
+		>
+			<div
+				className={cn(
+					"flex h-7 items-center gap-2 truncate rounded-t-md px-2 font-medium",
+					block.isInput ? "bg-primary/50" : "bg-secondary",
+				)}
+			>
+				{isReadable && (
+					<>
+						<span className="truncate">{block.name}</span>
+						<Swatch block={block} />
+					</>
+				)}
+			</div>
+			{inputs.map((name, index) => plug(name, index, true))}
+			{outputs.map((name, index) => plug(name, index, false))}
+		</div>
+	);
+});
+
+/** Of an input block: its value, in short. */
+function Swatch({ block }: { block: GraphBlock }) {
+	const { value } = block;
+	if (!block.hasValue) {
+		return null;
+	}
+	if (typeof value === "number") {
+		return <span className="ml-auto text-xs tabular-nums">{Number(value.toFixed(3))}</span>;
+	}
+	const [r, g, b] = "r" in value ? value.asArray() : [];
+	return r === undefined ? null : (
+		<span className="ml-auto size-3.5 shrink-0 rounded-sm border" style={{ background: `rgb(${r * 255} ${g! * 255} ${b! * 255})` }} />
+	);
+}

@@ -1,0 +1,40 @@
+import type { GraphBlock } from "korvale";
+import type { Graph } from "./graph.ts";
+
+/** What decides about the form of a graph: everything but its values. */
+const getForm = (graph: Graph<GraphBlock>): string =>
+	JSON.stringify(
+		graph.blocks.map((block) => {
+			const { value: _value, name: _name, comments: _comments, ...record } = block.serialize();
+			return record;
+		}),
+	);
+
+/**
+ * Keeps a preview up with a graph: `build` makes it anew when its form has changed, `setValues` runs at each change of a value.
+ * The result ends it.
+ */
+export function followGraph<B extends GraphBlock>(graph: Graph<B>, build: () => void | Promise<void>, setValues: () => void): () => void {
+	let form = "";
+	const look = async () => {
+		const now = getForm(graph as unknown as Graph<GraphBlock>); // only looked at
+		if (now === form) {
+			setValues();
+			return;
+		}
+		form = now;
+		try {
+			await build();
+			graph.tell(null);
+		} catch (error) {
+			graph.tell(error);
+		}
+	};
+	const changed = graph.onChanged.add(() => void look());
+	const value = graph.onValueChanged.add(setValues);
+	void look();
+	return () => {
+		graph.onChanged.remove(changed);
+		graph.onValueChanged.remove(value);
+	};
+}

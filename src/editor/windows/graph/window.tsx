@@ -1,0 +1,174 @@
+import type { GraphBlock, PlainRecord } from "korvale";
+import { MousePointerClick } from "lucide-react";
+import { type ReactNode, useEffect, useState } from "react";
+import { isDomTextInputFocused } from "../../../tools/dom.ts";
+import { reasonOf } from "../../../tools/reason.ts";
+import { onEditedObservable } from "../../../tools/undoredo.ts";
+import { Button } from "../../../ui/button.tsx";
+import { EmptyState } from "../../../ui/empty-state.tsx";
+import { getObjectKey } from "../../../ui/object-key.ts";
+import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
+import { SearchField } from "../../../ui/search-field.tsx";
+import { toast } from "../../../ui/toaster.tsx";
+import type { AssetFileOptions } from "../../asset-file/asset-file.ts";
+import type { Row } from "../../fields/row-kinds.ts";
+import { Rows } from "../../fields/rows.tsx";
+import { AssetWindow } from "../asset-window.tsx";
+import type { WindowCommand } from "../commands.ts";
+import type { Graph } from "./graph.ts";
+import { toKindTitle } from "./kind-title.ts";
+import { useGraph } from "./use-graph.ts";
+import { GraphView } from "./view.tsx";
+
+interface GraphWindowProps<B extends GraphBlock> {
+	title: string;
+	rootUrl: string | undefined;
+	file: AssetFileOptions<PlainRecord>;
+	graph: Graph<B>;
+	/** The fields of a block. */
+	getRows(block: B): Row<B, null>[];
+	preview: ReactNode;
+}
+
+/*
+ * The window of a graph: blocks to add at the left, the graph, and at the right its preview above the fields of the selected
+ * block. Materials and effects are two kinds of it, nme/ and npe/.
+ */
+export function GraphWindow<B extends GraphBlock>({ title, rootUrl, file, graph, getRows, preview }: GraphWindowProps<B>) {
+	useEffect(() => {
+		const edited = onEditedObservable.add(() => graph.refresh());
+		const stopClipboard = listenToClipboard(graph);
+		return () => {
+			onEditedObservable.remove(edited);
+			stopClipboard();
+		};
+	}, [graph]);
+	return (
+		<AssetWindow title={title} rootUrl={rootUrl} file={file} editCommands={getEditCommands(graph)}>
+			<ResizablePanelGroup orientation="horizontal">
+				<ResizablePanel defaultSize="14%" minSize="10%" className="bg-card">
+					<BlockList graph={graph} />
+				</ResizablePanel>
+				<ResizableHandle />
+				<ResizablePanel minSize="30%">
+					<GraphView graph={graph} />
+				</ResizablePanel>
+				<ResizableHandle />
+				<ResizablePanel defaultSize="26%" minSize="18%" className="flex flex-col bg-card">
+					<div className="aspect-square max-h-1/2 w-full shrink-0 border-b">{preview}</div>
+					<Problem graph={graph} />
+					<Inspector graph={graph} getRows={getRows} />
+				</ResizablePanel>
+			</ResizablePanelGroup>
+		</AssetWindow>
+	);
+}
+
+function BlockList<B extends GraphBlock>({ graph }: { graph: Graph<B> }) {
+	const [filter, setFilter] = useState("");
+	const titles = graph.kind.blockNames.map((name) => [name, toKindTitle(name)] as const);
+	return (
+		<div className="flex h-full flex-col gap-1 p-2">
+			<SearchField label="Search blocks" value={filter} onChange={setFilter} />
+			<div role="toolbar" aria-label="New blocks" aria-orientation="vertical" className="flex min-h-0 flex-1 flex-col overflow-y-auto">
+				{titles
+					.filter(([, title]) => title.toLowerCase().includes(filter.toLowerCase()))
+					.map(([name, title]) => (
+						<Button key={name} variant="ghost" className="justify-start" onClick={() => graph.add(name, findFreePlace(graph))}>
+							{title}
+						</Button>
+					))}
+			</div>
+		</div>
+	);
+}
+
+/** Below all others. */
+function findFreePlace<B extends GraphBlock>(graph: Graph<B>) {
+	const places = graph.blocks.map((block) => graph.getPlace(block));
+	return { x: Math.min(0, ...places.map(({ x }) => x)), y: Math.max(0, ...places.map(({ y }) => y + 150)) };
+}
+
+function Problem<B extends GraphBlock>({ graph }: { graph: Graph<B> }) {
+	useGraph(graph);
+	const { problem } = graph;
+	return (
+		problem && (
+			<p role="alert" className="whitespace-normal border-b bg-destructive/20 p-2">
+				The preview keeps its last look: {problem.message}.
+			</p>
+		)
+	);
+}
+
+function Inspector<B extends GraphBlock>({ graph, getRows }: Pick<GraphWindowProps<B>, "graph" | "getRows">) {
+	useGraph(graph);
+	const [block, second] = graph.selected;
+	if (!block || second) {
+		return (
+			<EmptyState icon={MousePointerClick} title={second ? `${graph.selected.length} blocks` : "Nothing selected"}>
+				{second ? "Select one of them to see its values." : "Click a block to see its values."}
+			</EmptyState>
+		);
+	}
+	const rows: Row<B, null>[] = [{ kind: "section", title: toKindTitle(block.getClassName()), rows: getRows(block) }];
+	return (
+		<div className="min-h-0 flex-1 overflow-y-auto p-2">
+			<Rows key={getObjectKey(block)} rows={rows} object={block} editor={null} />
+		</div>
+	);
+}
+
+function getEditCommands<B extends GraphBlock>(graph: Graph<B>): WindowCommand[][] {
+	const isEnabled = () => graph.selected.length > 0;
+	const paste = async () => {
+		try {
+			graph.paste(await navigator.clipboard.readText());
+		} catch (error) {
+			toast.error("The clipboard can't be read", { description: reasonOf(error) });
+		}
+	};
+	return [
+		[
+			{ text: "Cut", keys: "CommandOrControl+X", isEvent: true, isEnabled, run: () => document.execCommand("cut") },
+			{ text: "Copy", keys: "CommandOrControl+C", isEvent: true, isEnabled, run: () => document.execCommand("copy") },
+			{ text: "Paste", keys: "CommandOrControl+V", isEvent: true, run: paste },
+			{
+				text: "Remove",
+				keys: "Delete",
+				isSceneKey: true,
+				isEnabled: () => graph.removable.length > 0,
+				run: () => graph.removeSelected(),
+			},
+		],
+		[
+			{ text: "Select All", keys: "CommandOrControl+A", isSceneKey: true, run: () => graph.select([...graph.blocks]) },
+			{ text: "Arrange", keys: "CommandOrControl+L", run: () => graph.arrange() },
+		],
+	];
+}
+
+/** The browser knows the keys and asks for what they copy. */
+function listenToClipboard<B extends GraphBlock>(graph: Graph<B>): () => void {
+	const listening = new AbortController();
+	const take = (event: ClipboardEvent) => {
+		if (isDomTextInputFocused() || graph.selected.length === 0) {
+			return false;
+		}
+		event.clipboardData?.setData("text/plain", graph.copySelected());
+		event.preventDefault();
+		return true;
+	};
+	document.addEventListener("copy", take, listening);
+	document.addEventListener("cut", (event) => take(event) && graph.removeSelected(), listening);
+	document.addEventListener(
+		"paste",
+		(event) => {
+			if (!isDomTextInputFocused() && graph.paste(event.clipboardData?.getData("text/plain") ?? "")) {
+				event.preventDefault();
+			}
+		},
+		listening,
+	);
+	return () => listening.abort();
+}

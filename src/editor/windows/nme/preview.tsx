@@ -1,0 +1,87 @@
+import { ArcRotateCamera, HDRCubeTexture, type Mesh, MeshBuilder, NodeMaterial, type Scene, Vector3 } from "korvale";
+import { useMemo, useState } from "react";
+import { SceneView } from "../../../assets/viewers/scene-view.tsx";
+import { lightAssetScene } from "../../../loader/thumbnails/asset-scene.ts";
+import { Button } from "../../../ui/button.tsx";
+import { followGraph } from "../graph/follow.ts";
+import type { MaterialGraph } from "./index.tsx";
+
+const shapes = {
+	Ball: (scene: Scene) => MeshBuilder.CreateSphere("Ball", { diameter: 2, segments: 48 }, scene),
+	Box: (scene: Scene) => MeshBuilder.CreateBox("Box", { size: 1.5 }, scene),
+	Plane: (scene: Scene) => MeshBuilder.CreateGround("Plane", { width: 2, height: 2, subdivisions: 32 }, scene),
+};
+
+type ShapeName = keyof typeof shapes;
+
+/** A plain sky above a dark ground with a bright window in it: enough for metal and glass to look like themselves. */
+function makeSurroundings(scene: Scene): HDRCubeTexture {
+	const [width, height] = [64, 32];
+	const header = `#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y ${height} +X ${width}\n`;
+	const pixels = new Uint8Array(width * height * 4);
+	for (let pixel = 0; pixel < width * height; pixel++) {
+		const [x, y] = [pixel % width, Math.floor(pixel / width)];
+		const isWindow = x > 10 && x < 22 && y > 5 && y < 12;
+		const sky = 150 - y * 5;
+		pixels.set(isWindow ? [240, 235, 225, 131] : y < height / 2 ? [sky, sky + 8, sky + 20, 128] : [60, 55, 50, 127], pixel * 4);
+	}
+	const url = URL.createObjectURL(new Blob([header, pixels]));
+	scene.onDisposeObservable.addOnce(() => URL.revokeObjectURL(url));
+	return new HDRCubeTexture(url, scene, 64);
+}
+
+export function MaterialPreview({ material: { graph, rootUrl, collect }, material }: { material: MaterialGraph }) {
+	const [shape, setShape] = useState<ShapeName>("Ball");
+	const stage = useMemo(() => ({ meshes: [] as Mesh[] }), []);
+	const fill = useMemo(
+		() => (scene: Scene) => {
+			new ArcRotateCamera("camera", -1.2, 1.1, 4, Vector3.Zero(), scene).attachControl(true);
+			lightAssetScene(scene, null, "");
+			scene.environmentTexture = makeSurroundings(scene);
+			const worn = new NodeMaterial("preview", scene);
+			stage.meshes = Object.values(shapes).map((make) => make(scene));
+			for (const [index, mesh] of stage.meshes.entries()) {
+				mesh.material = worn;
+				mesh.isVisible = index === 0;
+			}
+			const setValues = () => {
+				const shown = new Map(worn.attachedBlocks.map((block) => [block.id, block]));
+				for (const { id, value, type } of graph.blocks) {
+					const block = shown.get(id);
+					if (block?.type === type) {
+						block.value = value;
+					}
+				}
+			};
+			const build = () => {
+				worn.parseSerializedObject(collect.call(material), rootUrl);
+				worn.build();
+			};
+			scene.onDisposeObservable.addOnce(followGraph(graph, build, setValues));
+		},
+		[graph, rootUrl, stage, material, collect],
+	);
+	return (
+		<div className="relative size-full">
+			<SceneView fill={fill} />
+			<div role="toolbar" aria-label="Shape" className="absolute bottom-1 left-1 flex gap-1">
+				{(Object.keys(shapes) as ShapeName[]).map((name) => (
+					<Button
+						key={name}
+						size="sm"
+						variant={name === shape ? "secondary" : "ghost"}
+						aria-pressed={name === shape}
+						onClick={() => {
+							for (const mesh of stage.meshes) {
+								mesh.isVisible = mesh.name === name;
+							}
+							setShape(name);
+						}}
+					>
+						{name}
+					</Button>
+				))}
+			</div>
+		</div>
+	);
+}

@@ -1,0 +1,82 @@
+import { ArcRotateCamera, Mesh, NodeParticleSystemSet, type ParticleSystemSet, type Scene, Vector3 } from "korvale";
+import { buildParticleSet } from "korvale-editor-tools";
+import { Play, Square } from "lucide-react";
+import { useMemo, useState } from "react";
+import { SceneView } from "../../../assets/viewers/scene-view.tsx";
+import { Button } from "../../../ui/button.tsx";
+import { followGraph } from "../graph/follow.ts";
+import type { EffectGraph } from "./index.tsx";
+
+/** The effect as a scene shows it, as large and as fast. Values take effect with the next particles, so it is built anew for them. */
+class Show {
+	isPlaying = true;
+	private _set: ParticleSystemSet | null = null;
+	private _last = 0;
+
+	constructor(
+		private readonly _effect: EffectGraph,
+		private readonly _rootUrl: string,
+	) {}
+
+	async build(mesh: Mesh): Promise<void> {
+		const turn = ++this._last;
+		const set = await buildParticleSet(NodeParticleSystemSet.Parse(this._effect.collect()), mesh, this._rootUrl);
+		if (turn !== this._last || mesh.isDisposed()) {
+			set.dispose();
+			return;
+		}
+		this._set?.dispose();
+		this._set = set;
+		if (this.isPlaying) {
+			set.start();
+		}
+	}
+
+	toggle(): void {
+		this.isPlaying = !this.isPlaying;
+		for (const system of this._set?.systems ?? []) {
+			this.isPlaying ? system.start() : system.stop();
+		}
+	}
+}
+
+export function EffectPreview({ effect, rootUrl }: { effect: EffectGraph; rootUrl: string }) {
+	const show = useMemo(() => new Show(effect, rootUrl), [effect, rootUrl]);
+	const [isPlaying, setPlaying] = useState(true);
+	const fill = useMemo(
+		() => (scene: Scene) => {
+			const camera = new ArcRotateCamera("camera", -1.2, 1.3, 600, new Vector3(0, 100, 0), scene);
+			camera.maxZ = 100_000;
+			camera.attachControl(true);
+			const mesh = new Mesh("effect", scene);
+			let timer: ReturnType<typeof setTimeout> | undefined;
+			const buildSoon = () => {
+				clearTimeout(timer);
+				timer = setTimeout(() => void show.build(mesh).catch((error) => effect.graph.tell(error)), 100);
+			};
+			const stop = followGraph(effect.graph, () => show.build(mesh), buildSoon);
+			scene.onDisposeObservable.addOnce(() => {
+				clearTimeout(timer);
+				stop();
+			});
+		},
+		[effect, show],
+	);
+	return (
+		<div className="relative size-full">
+			<SceneView fill={fill} />
+			<Button
+				size="icon"
+				variant="ghost"
+				title={isPlaying ? "Stop" : "Play"}
+				className="absolute bottom-1 left-1"
+				onClick={() => {
+					show.toggle();
+					setPlaying(show.isPlaying);
+				}}
+			>
+				{isPlaying ? <Square /> : <Play />}
+			</Button>
+		</div>
+	);
+}

@@ -1,0 +1,65 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { NodeMaterial, NullEngine, type PlainRecord, Scene } from "korvale";
+import { beforeAll, expect, test } from "vitest";
+import { openFixture } from "./support/application.ts";
+import { AssetsBrowser } from "./support/assets-browser.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+let browser: AssetsBrowser;
+
+beforeAll(async () => {
+	editor = await openFixture("empty");
+	browser = new AssetsBrowser(editor);
+	await browser.cell("assets").waitFor();
+	const material = new NodeMaterial("Wall", new Scene(new NullEngine()));
+	material.setToDefault();
+	writeFileSync(join(editor.projectFolder, "assets/wall.material"), JSON.stringify(material.serialize()));
+	await browser.browse("assets");
+}, 120_000);
+
+async function open(file: string): Promise<TestWindow> {
+	await browser.cell(file).dblclick();
+	const window = await editor.application.window("secondary");
+	await window.page.locator(".react-flow__node").first().waitFor();
+	return window;
+}
+
+test("the graph of a material gets a block, a wire and a value, and is saved", async () => {
+	const window = await open("wall.material");
+	const blocks = window.page.locator(".react-flow__node");
+	expect(await blocks.count()).toBe(3);
+	const before = editor.readJson<PlainRecord>("assets/wall.material");
+	await window.click("Save");
+	await window.sees("Material saved");
+	expect(editor.readJson("assets/wall.material")).toEqual(before);
+
+	await window.type("Search blocks", "fract");
+	await window.type("Search blocks", "multiply");
+	await window.click("Multiply");
+	await expect.poll(() => blocks.count()).toBe(4);
+	await window.page.getByLabel("Name", { exact: true }).waitFor();
+	await window.keys("Control+l");
+	const plug = (block: string, name: string) => blocks.filter({ hasText: block }).locator(`[data-handleid="${name}"]`);
+	await window.drag(plug("Color", "output"), plug("Multiply", "left"));
+	await window.drag(plug("Multiply", "output"), plug("Light", "color"));
+	await expect.poll(() => window.page.locator(".react-flow__edge").count()).toBe(3);
+	await window.screenshot("graph-material");
+	await window.keys("Control+s");
+	await expect.poll(() => editor.readJson<PlainRecord>("assets/wall.material")["blocks"].length).toBe(4);
+	await window.keys("Control+z", "Control+z", "Control+z", "Control+z");
+	await expect.poll(() => blocks.count()).toBe(3);
+	await window.page.getByRole("button", { name: "Close" }).click();
+	await window.click("Don't Save");
+	await expect.poll(() => editor.application.pages("secondary").length).toBe(0);
+});
+
+test("the graph of an effect plays", async () => {
+	await browser.choose("Add", "Node Particle System");
+	const window = await open("New Node Particle System Set.npss");
+	await new Promise((resolve) => setTimeout(resolve, 3000));
+	await window.screenshot("graph-effect");
+	await window.click("Save");
+	await window.sees("Particle System saved");
+});
