@@ -1,0 +1,138 @@
+// `node scripts/take-pictures.mjs [-- folder]`: takes pictures of the panels and the most used dialogs, in both themes and in two
+// sizes of window. Look at them before and after you change how something looks. Without a folder they lie in build/pictures.
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { openEditor } from "../bench/application/open-editor.mjs";
+import { buildApplication } from "./build.mjs";
+import { installMissing } from "./install.mjs";
+
+const top = join(fileURLToPath(import.meta.url), "../..");
+const sizes = [
+	{ width: 1280, height: 720 },
+	{ width: 1920, height: 1080 },
+];
+const roles = ["button", "menuitem", "tab", "treeitem", "option", "combobox", "checkbox"];
+
+/** What a user can press that has this name, else the text itself. */
+const find = (page, name) =>
+	roles
+		.map((role) => page.getByRole(role, { name, exact: true }))
+		.reduce((all, next) => all.or(next))
+		.or(page.getByText(name, { exact: true }))
+		.filter({ visible: true })
+		.first();
+
+const press =
+	(...names) =>
+	async (page) => {
+		for (const name of names) {
+			await find(page, name).click();
+		}
+	};
+const pressKeys = (keys) => (page) => page.keyboard.press(keys);
+const chooseFromMenu = (name, item) => async (page) => {
+	await find(page, name).click({ button: "right" });
+	if (item) {
+		await find(page, item).click();
+	}
+};
+const openFile = (name) => (page) => page.getByTestId("assets-browser").getByText(name, { exact: true }).first().dblclick();
+const showProperty = (title) => (page) =>
+	page
+		.getByTestId("inspector")
+		.getByText(title, { exact: true })
+		.first()
+		.evaluate((element) => element.scrollIntoView());
+
+const escape = pressKeys("Escape");
+
+/** The name of a picture, what its user does before it, and after it. */
+const pictures = {
+	template: [["first-scene", press("box")]],
+	"every-kind": [
+		["inspector-mesh", press("sphere")],
+		["inspector-material", showProperty("Material")],
+		["inspector-light", press("sun")],
+		["inspector-particles", press("smoke")],
+		["inspector-scene", press("Scene")],
+		["decals", press("Decal"), press("Entity")],
+		["console", press("Console")],
+		["animations", press("Animations")],
+		["terminal", press("Terminal"), press("Assets Browser")],
+		["assets", press("assets")],
+		["menu-file", press("File"), escape],
+		["menu-graph", chooseFromMenu("box"), escape],
+		["menu-viewport", press("Options"), escape],
+		["dialog-preferences", press("Edit", "Preferences..."), escape],
+		["dialog-project", press("Edit", "Project..."), escape],
+		["dialog-commands", pressKeys("Control+P"), escape],
+		["dialog-generate", press("File", "Generate All Scenes and Assets..."), escape],
+		["dialog-new-scene", chooseFromMenu("Assets", "Scene"), press("Cancel")],
+		["dialog-clone-material", chooseFromMenu("yellow.material", "Clone..."), press("Cancel")],
+		["viewer-material", openFile("yellow.material"), press("Continue")],
+		["viewer-model", openFile("house.glb"), press("Continue")],
+	],
+	dashboard: [
+		["dashboard", async () => {}],
+		["dashboard-preferences", press("Preferences"), escape],
+		["dashboard-create", press("Create project"), escape],
+	],
+};
+
+function makeProject(name, folder) {
+	if (name === "template") {
+		cpSync(join(top, "templates/shared"), folder, { recursive: true });
+		cpSync(join(top, "templates/vanillajs"), folder, { recursive: true });
+		return;
+	}
+	cpSync(join(top, "tests/fixtures/every-kind"), folder, { recursive: true });
+	const assets = join(folder, "assets");
+	const models = join(top, "packages/korvale-loaders/src/fixtures");
+	cpSync(join(models, "packed-house.glb"), join(assets, "house.glb"));
+	cpSync(join(models, "box-textured.glb"), join(assets, "box.glb"));
+	const yellow = { customType: "KORVALE.PBRMaterial", name: "yellow", id: "yellow", albedo: [0.9, 0.6, 0.1], metallic: 0, roughness: 0.5 };
+	writeFileSync(join(assets, "yellow.material"), JSON.stringify(yellow));
+}
+
+async function takePictures(page, steps, folder) {
+	for (const [name, open, close] of steps) {
+		try {
+			await open(page);
+			for (const size of sizes) {
+				await page.setViewportSize(size);
+				for (const theme of ["dark", "light"]) {
+					await page.evaluate((isDark) => document.documentElement.classList.toggle("dark", isDark), theme === "dark");
+					await page.waitForTimeout(700);
+					await page.screenshot({ path: join(folder, `${name}-${theme}-${size.width}.png`) });
+				}
+			}
+			await close?.(page);
+		} catch (error) {
+			console.log(`${name}: ${error.message.split("\n", 1)}`);
+			await escape(page);
+		}
+	}
+}
+
+await installMissing({ browser: true });
+const build = process.env.KORVALE_BUILD ?? (await buildApplication());
+const folder = resolve(process.argv[2] ?? join(top, "build/pictures"));
+mkdirSync(folder, { recursive: true });
+for (const [name, steps] of Object.entries(pictures)) {
+	const home = mkdtempSync(join(tmpdir(), "korvale-pictures-"));
+	makeProject(name, join(home, "project"));
+	const { page, end } = await openEditor(build, home);
+	page.setDefaultTimeout(15_000);
+	await press("Not now")(page);
+	await page.getByTestId("graph").getByRole("treeitem").nth(2).waitFor();
+	if (name === "dashboard") {
+		await page.goto(page.url().replace(/editor\.html.*/, "dashboard.html"));
+	}
+	await takePictures(page, steps, folder);
+	await end();
+	rmSync(home, { recursive: true, force: true, maxRetries: 5 });
+}
+console.log(`The pictures lie in ${folder}.`);
+process.exit(0);
