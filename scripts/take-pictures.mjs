@@ -1,4 +1,4 @@
-// `node scripts/take-pictures.mjs [-- folder]`: takes pictures of the panels and the most used dialogs, in both themes and in two
+// `node scripts/take-pictures.mjs [folder] [name …]`: takes pictures of the panels and the most used dialogs, in both themes and in two
 // sizes of window. Look at them before and after you change how something looks. Without a folder they lie in build/pictures.
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -46,40 +46,43 @@ const showProperty = (title) => (page) =>
 		.first()
 		.evaluate((element) => element.scrollIntoView());
 
-const escape = pressKeys("Escape");
+const leave = pressKeys("Escape");
 
 /** The name of a picture, what its user does before it, and after it. */
 const pictures = {
 	template: [["first-scene", press("box")]],
 	"every-kind": [
-		["inspector-mesh", press("sphere")],
+		["inspector-mesh", press("Twin")],
 		["inspector-material", showProperty("Material")],
-		["inspector-light", press("sun")],
-		["inspector-particles", press("smoke")],
+		["inspector-light", press("Sun")],
+		["inspector-sprites", press("Birds")],
 		["inspector-scene", press("Scene")],
 		["decals", press("Decal"), press("Entity")],
 		["console", press("Console")],
 		["animations", press("Animations")],
 		["terminal", press("Terminal"), press("Assets Browser")],
 		["assets", press("assets")],
-		["menu-file", press("File"), escape],
-		["menu-graph", chooseFromMenu("box"), escape],
-		["menu-viewport", press("Options"), escape],
-		["dialog-preferences", press("Edit", "Preferences..."), escape],
-		["dialog-project", press("Edit", "Project..."), escape],
-		["dialog-commands", pressKeys("Control+P"), escape],
-		["dialog-generate", press("File", "Generate All Scenes and Assets..."), escape],
-		["dialog-new-scene", chooseFromMenu("Assets", "Scene"), press("Cancel")],
+		["menu-file", press("File"), leave],
+		["menu-graph", chooseFromMenu("Twin"), leave],
+		["menu-viewport", press("Options"), leave],
+		["dialog-preferences", press("Edit", "Preferences..."), leave],
+		["dialog-project", press("Edit", "Project..."), leave],
+		["dialog-commands", pressKeys("Control+P"), leave],
+		["dialog-generate", press("File", "Generate All Scenes and Assets..."), leave],
+		["dialog-new-scene", chooseFromMenu("assets", "Scene"), press("Cancel")],
 		["dialog-clone-material", chooseFromMenu("yellow.material", "Clone..."), press("Cancel")],
 		["viewer-material", openFile("yellow.material"), press("Continue")],
 		["viewer-model", openFile("house.glb"), press("Continue")],
 	],
 	dashboard: [
 		["dashboard", async () => {}],
-		["dashboard-preferences", press("Preferences"), escape],
-		["dashboard-create", press("Create project"), escape],
+		["dashboard-preferences", press("Preferences"), leave],
+		["dashboard-create", press("Create project"), leave],
 	],
 };
+
+const [target, ...wanted] = process.argv.slice(2);
+const isWanted = ([name]) => wanted.length === 0 || wanted.some((text) => name.includes(text));
 
 function makeProject(name, folder) {
 	if (name === "template") {
@@ -97,7 +100,7 @@ function makeProject(name, folder) {
 }
 
 async function takePictures(page, steps, folder) {
-	for (const [name, open, close] of steps) {
+	for (const [name, open, close] of steps.filter(isWanted)) {
 		try {
 			await open(page);
 			for (const size of sizes) {
@@ -111,16 +114,16 @@ async function takePictures(page, steps, folder) {
 			await close?.(page);
 		} catch (error) {
 			console.log(`${name}: ${error.message.split("\n", 1)}`);
-			await escape(page);
+			await leave(page);
 		}
 	}
 }
 
 await installMissing({ browser: true });
 const build = process.env.KORVALE_BUILD ?? (await buildApplication());
-const folder = resolve(process.argv[2] ?? join(top, "build/pictures"));
+const folder = resolve(target ?? join(top, "build/pictures"));
 mkdirSync(folder, { recursive: true });
-for (const [name, steps] of Object.entries(pictures)) {
+for (const [name, steps] of Object.entries(pictures).filter(([, steps]) => steps.some(isWanted))) {
 	const home = mkdtempSync(join(tmpdir(), "korvale-pictures-"));
 	makeProject(name, join(home, "project"));
 	const { page, end } = await openEditor(build, home);

@@ -3,6 +3,7 @@ import { cn } from "./class-names.ts";
 import { Input } from "./input.tsx";
 
 interface SearchFieldProps {
+	/** For screen readers: what is searched. */
 	label: string;
 	placeholder?: string;
 	value: string;
@@ -10,9 +11,10 @@ interface SearchFieldProps {
 	className?: string;
 }
 
-export function SearchField({ label, placeholder = "Search", value, onChange, className }: SearchFieldProps) {
+/** The one field to search and filter in, for all panels. */
+export function SearchField({ label, placeholder = "Search...", value, onChange, className }: SearchFieldProps) {
 	return (
-		<div className={cn("relative", className)}>
+		<div className={cn("relative w-full min-w-0", className)}>
 			<Search className="pointer-events-none absolute top-1.5 left-2 size-4 text-muted-foreground" aria-hidden />
 			<Input
 				type="search"

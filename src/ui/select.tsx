@@ -14,7 +14,7 @@ export function SelectTrigger({ size, className, children, ...props }: Component
 		<Parts.Trigger
 			{...props}
 			className={cn(
-				"flex h-7 w-full min-w-0 cursor-default items-center justify-between gap-2 rounded-md border border-input bg-field px-2 text-left transition-colors hover:border-muted-foreground disabled:opacity-50 data-[placeholder]:text-muted-foreground [&>span]:flex [&>span]:min-w-0 [&>span]:items-center [&>span]:gap-2 [&>span]:truncate [&_svg:not([class*='size-'])]:size-4",
+				"field flex h-7 w-full min-w-0 cursor-default items-center justify-between gap-2 px-2 text-left disabled:opacity-50 data-[placeholder]:text-muted-foreground [&>span]:flex [&>span]:min-w-0 [&>span]:items-center [&>span]:gap-2 [&>span]:truncate [&_svg:not([class*='size-'])]:size-4",
 				size === "sm" && "h-6",
 				className,
 			)}

@@ -29,9 +29,13 @@ function measure(colour: string): number {
 
 test.each(
 	(["light", "dark"] as const).flatMap((theme) => [
-		{ theme, front: "muted-foreground", backs: ["field", "popover", "card"], least: 4.5 },
+		{ theme, front: "foreground", backs: ["field", "card", "selection", "accent"], least: 7 },
+		{ theme, front: "muted-foreground", backs: ["background", "card", "popover", "field", "muted"], least: 4.5 },
+		// Names of objects with scripts, also in selected rows.
+		{ theme, front: "orange", backs: ["card", "selection", "accent"], least: 4.5 },
 		// Of the entries that remove something, also under the pointer.
-		{ theme, front: "danger", backs: ["popover", "accent"], least: 4.5 },
+		{ theme, front: "danger", backs: ["card", "popover", "accent"], least: 4.5 },
+		{ theme, front: "primary-foreground", backs: ["primary"], least: 4.5 },
 		{ theme, front: "input", backs: ["field", "card", "popover"], least: 3 },
 	]),
 )("$front stands out from what lies behind it in the $theme theme", ({ theme, front, backs, least }) => {

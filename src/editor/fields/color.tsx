@@ -116,7 +116,7 @@ export function EditorInspectorColorField(props: EditorInspectorColorFieldProps)
 					<PopoverButton
 						modal
 						aria-label={`${nameOf(label, property)} picker`}
-						className="chequered size-6 shrink-0 overflow-hidden rounded-md border border-input"
+						className="chequered size-6 shrink-0 overflow-hidden rounded-md border"
 						layer={{ side: "left", className: "w-auto" }}
 						content={() => (
 							<ColorPicker

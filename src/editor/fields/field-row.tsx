@@ -14,9 +14,11 @@ export interface FieldRowProps {
 }
 
 // Panels hold hundreds of rows, and are built anew after every undo: each element and each style here counts.
-const rowLook = "group flex min-h-6 w-full items-center gap-2 px-1 *:last:min-w-0 *:last:flex-1";
-const labelLook = "w-1/3 shrink-0 truncate";
-const grayLabelLook = `${labelLook} text-muted-foreground transition-colors group-hover:text-foreground`;
+const rowLook = "group flex min-h-6 w-full items-center gap-2 px-1 text-sm *:last:min-w-0 *:last:flex-1";
+/** Steps back behind the value. */
+export const labelColor = "text-foreground/80";
+const labelLook = `w-1/3 shrink-0 truncate ${labelColor}`;
+const grayLabelLook = "w-1/3 shrink-0 truncate text-muted-foreground transition-colors group-hover:text-foreground";
 
 /** A third for the label, two thirds for the control; without a label all of it. */
 export function FieldRow({ label, tooltip, grayLabel, children }: FieldRowProps) {

@@ -66,10 +66,10 @@ export function EditorInspectorKeyField({ label, value, onChange }: EditorInspec
 		<FieldRow label={label}>
 			<Button
 				ref={button}
-				variant="outline"
+				variant="ghost"
 				size="sm"
 				aria-label={`${nameOf(label, "Key")}: ${caption}`}
-				className="w-full bg-field"
+				className="field w-full border-none text-foreground"
 				onClick={() => setCapturing(true)}
 			>
 				<span key={caption} className="animate-in fade-in duration-200">

@@ -59,8 +59,7 @@ export function EditorInspectorListField(props: EditorInspectorListFieldProps) {
 	);
 }
 
-const buttonLook =
-	"chevron h-6 w-full min-w-0 cursor-default truncate rounded-md border border-input bg-field pr-6 pl-2 text-left text-sm hover:border-muted-foreground";
+const buttonLook = "field chevron h-6 w-full min-w-0 cursor-default truncate pr-6 pl-2 text-left text-sm";
 
 function Choice({ item }: { item: EditorInspectorListFieldItem | undefined }) {
 	if (!item?.icon) {

@@ -175,6 +175,17 @@ export class NumberEdit {
 		return Math.round(Math.min(1, Math.max(0, (this.written - min) / (max - min))) * 100);
 	}
 
+	/** What is accepted, in shown units, for those whose number was refused. */
+	get allowed(): string {
+		const { min = Number.NEGATIVE_INFINITY, max = Number.POSITIVE_INFINITY } = this.options;
+		const [least, most] = [min, max].map((bound) => String(withoutNoise(this.toShown(bound))));
+		return max === Number.POSITIVE_INFINITY
+			? `${least} or more`
+			: min === Number.NEGATIVE_INFINITY
+				? `${most} or less`
+				: `${least} to ${most}`;
+	}
+
 	/** The stored value that the text stands for, NaN for none. */
 	private readText(): number {
 		return this.text === this.exact.text ? this.exact.value : this.toStored(readNumber(this.text));

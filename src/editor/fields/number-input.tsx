@@ -1,4 +1,5 @@
-import { type KeyboardEvent, type PointerEvent, useEffect, useState } from "react";
+import { type CSSProperties, type KeyboardEvent, type PointerEvent, useEffect, useId, useState } from "react";
+import { createPortal } from "react-dom";
 import { useRedraw } from "../../ui/use-redraw.ts";
 import { showDragged } from "./drag-layer.ts";
 import { leaveWithEnter } from "./leave-with-enter.ts";
@@ -13,10 +14,9 @@ export interface NumberInputProps extends NumberOptions {
 	mark?: string;
 }
 
-const look =
-	"h-6 w-full min-w-0 cursor-ew-resize rounded-md border border-input bg-field px-1.5 text-sm tabular-nums outline-none hover:border-muted-foreground focus:border-ring focus:outline-1 focus:outline-ring";
+const look = "field h-6 w-full min-w-0 cursor-ew-resize text-ellipsis px-2 text-sm tabular-nums";
 const filledLook = `${look} bg-linear-to-r from-selection to-selection bg-no-repeat`;
-const warnedLook = `${look} border-warning! outline-1! outline-warning!`;
+const warnedLook = `${look} outline-2! outline-warning!`;
 
 const arrows: Record<string, number> = { ArrowUp: 1, ArrowDown: -1 };
 
@@ -24,6 +24,7 @@ const arrows: Record<string, number> = { ArrowUp: 1, ArrowDown: -1 };
 export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 	const [edit] = useState(() => new NumberEdit(options));
 	const redraw = useRedraw();
+	const anchor = `--${useId()}`;
 	edit.adopt(options);
 
 	// A panel may be rebuilt under the user's hands: what was typed until then is an edit too.
@@ -78,27 +79,51 @@ export function NumberInput({ name, mark, ...options }: NumberInputProps) {
 
 	const filled = edit.filled;
 	return (
-		<input
-			aria-label={name}
-			spellCheck={false}
-			autoComplete="off"
-			value={edit.text}
-			data-takes-escape={edit.isEdited || undefined}
-			className={`${edit.isWarned ? warnedLook : filled === undefined ? look : filledLook} ${mark ?? ""}`}
-			style={filled === undefined ? undefined : { backgroundSize: `${filled}% 100%` }}
-			onChange={(event) => {
-				edit.type(event.target.value);
-				redraw();
-			}}
-			onBlur={() => {
-				edit.commit();
-				redraw();
-			}}
-			onKeyDown={handleKey}
-			onKeyUp={leaveWithEnter}
-			onPointerDown={handlePress}
-			// The press alone neither focuses nor selects: it may become a drag.
-			onMouseDown={(event) => document.activeElement !== event.currentTarget && event.preventDefault()}
-		/>
+		<>
+			<input
+				aria-label={name}
+				spellCheck={false}
+				autoComplete="off"
+				value={edit.text}
+				data-takes-escape={edit.isEdited || undefined}
+				className={`${edit.isWarned ? warnedLook : filled === undefined ? look : filledLook} ${mark ?? ""}`}
+				style={
+					edit.isWarned
+						? ({ anchorName: anchor } as CSSProperties)
+						: filled === undefined
+							? undefined
+							: { backgroundSize: `${filled}% 100%` }
+				}
+				onChange={(event) => {
+					edit.type(event.target.value);
+					redraw();
+				}}
+				onBlur={() => {
+					edit.commit();
+					redraw();
+				}}
+				// The end of a cut number would be taken for its end.
+				onPointerEnter={({ currentTarget }) => {
+					currentTarget.title = currentTarget.scrollWidth > currentTarget.clientWidth ? currentTarget.value : "";
+				}}
+				onKeyDown={handleKey}
+				onKeyUp={leaveWithEnter}
+				onPointerDown={handlePress}
+				// The press alone neither focuses nor selects: it may become a drag.
+				onMouseDown={(event) => document.activeElement !== event.currentTarget && event.preventDefault()}
+			/>
+			{edit.isWarned && createPortal(<Refusal anchor={anchor}>{edit.allowed}</Refusal>, document.body)}
+		</>
 	);
 }
+
+/** Below the field, wherever it moves. */
+const Refusal = ({ anchor, children }: { anchor: string; children: string }) => (
+	<div
+		role="alert"
+		className="pointer-events-none fixed z-50 mt-1 rounded-md bg-warning px-2 py-0.5 text-black text-sm [position-visibility:anchors-visible] [top:anchor(bottom)] [left:anchor(left)]"
+		style={{ positionAnchor: anchor } as CSSProperties} // newer than the type
+	>
+		{children}
+	</div>
+);

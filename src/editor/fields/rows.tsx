@@ -153,7 +153,7 @@ function Block({ row, object, editor }: { row: kinds.BlockRow<never>; object: ob
 	const isFound = useIsFound(row.title);
 	return (
 		<EditorInspectorBlockField className={isSearching && !isFound ? "not-has-[>:nth-child(2)]:hidden" : ""}>
-			{row.title ? <h4 className="text-center font-semibold">{row.title}</h4> : <span hidden />}
+			{row.title ? <h4 className="px-1 text-sm font-semibold">{row.title}</h4> : <span hidden />}
 			{/* A block that is found by its title shows all that is in it. */}
 			<IsSearched value={isSearching && !(row.title && isFound)}>
 				<Rows rows={row.rows} object={object as never} editor={editor} />

@@ -44,13 +44,13 @@ export function EditorInspectorSectionField(props: EditorInspectorSectionFieldPr
 	return (
 		<section
 			{...known}
-			className={`relative flex w-full flex-col rounded-lg border bg-card [content-visibility:auto] ${isSearching && isOpen ? hiddenWithoutFields : ""}`}
+			className={`relative flex w-full flex-col not-last:border-b [content-visibility:auto] ${isSearching && isOpen ? hiddenWithoutFields : ""}`}
 		>
-			<div className="flex h-7 items-center gap-2 pr-2">
+			<div className="flex h-7 items-center gap-2 pr-1">
 				<button
 					type="button"
 					aria-expanded={isOpen}
-					className="flex h-full min-w-0 grow cursor-default items-center gap-1.5 rounded-lg pl-2 text-left font-semibold"
+					className="flex h-full min-w-0 grow cursor-default items-center gap-1.5 rounded-md pl-1 text-left font-semibold"
 					onClick={() => setOpen(!isOpen)}
 				>
 					<Sign className="size-3.5 shrink-0 text-muted-foreground" />
@@ -60,7 +60,7 @@ export function EditorInspectorSectionField(props: EditorInspectorSectionFieldPr
 				{tooltip && <FieldTooltip>{tooltip}</FieldTooltip>}
 			</div>
 			{isOpen && (
-				<div data-fields className="flex flex-col gap-1 px-1.5 pb-2">
+				<div data-fields className="flex flex-col gap-1 pb-2">
 					{/* A section that is found by its title shows all that is in it. */}
 					<IsSearched value={isSearching && !isFound}>{children}</IsSearched>
 				</div>

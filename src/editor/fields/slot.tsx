@@ -25,9 +25,9 @@ export function Slot({ name, label, tooltip, text, zone, onClear, button }: Slot
 				<output
 					aria-label={name}
 					title={text}
-					className={`h-6 min-w-0 flex-1 truncate rounded-md border border-input bg-field px-2 text-center text-sm leading-5.5 transition-transform ${
+					className={`field h-6 min-w-0 flex-1 truncate px-2 text-sm leading-6 transition-transform ${
 						text ? "" : "text-muted-foreground"
-					} ${zone.isOver ? "scale-105 border-ring bg-selection" : ""}`}
+					} ${zone.isOver ? "scale-105 bg-selection outline-ring" : ""}`}
 					{...zone.handlers}
 				>
 					{text ?? "None"}

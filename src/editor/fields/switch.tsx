@@ -1,6 +1,6 @@
 import { Switch } from "../../ui/switch.tsx";
 import { useBoundValue } from "./bound-value.ts";
-import { FieldTooltip, nameOf } from "./field-row.tsx";
+import { FieldTooltip, labelColor, nameOf } from "./field-row.tsx";
 import type { EditorInspectorFieldOptions } from "./options.ts";
 import { useIsFound } from "./search.ts";
 import type { ValueConversion } from "./value.ts";
@@ -29,13 +29,13 @@ export function EditorInspectorSwitchField({ label, tooltip, disabled, onChange,
 	}
 	return (
 		<div
-			className="flex min-h-6 w-full cursor-default select-none items-center gap-2 rounded-md px-1 hover:bg-accent/40"
+			className="flex min-h-6 w-full cursor-default select-none items-center gap-2 rounded-md px-1 text-sm hover:bg-accent/40"
 			onClick={(event) => {
 				event.stopPropagation();
 				toggle();
 			}}
 		>
-			<span className={`flex min-w-0 grow items-center gap-1 ${disabled ? "opacity-50" : ""}`}>
+			<span className={`flex min-w-0 grow items-center gap-1 ${labelColor} ${disabled ? "opacity-50" : ""}`}>
 				<span className="truncate" title={typeof label === "string" ? label : undefined}>
 					{label}
 				</span>

@@ -10,7 +10,7 @@ import type { Thumbnail } from "./thumbnails.ts";
 /** What the slot shows of a texture. */
 export function Picture({ texture, thumbnail }: { texture: BaseTexture | null; thumbnail: Thumbnail | null }) {
 	if (!texture) {
-		return <CircleHelp className="size-5 text-muted-foreground" />;
+		return <CircleHelp className="size-4 text-muted-foreground" />;
 	}
 	if (isColorGradingTexture(texture)) {
 		return <Palette className="size-10" />;
@@ -25,10 +25,10 @@ export function Picture({ texture, thumbnail }: { texture: BaseTexture | null; t
 		);
 	}
 	if (thumbnail?.address) {
-		return <img src={thumbnail.address} alt="" className="size-24 object-contain" />;
+		return <img src={thumbnail.address} alt="" className="size-19 object-contain" />;
 	}
 	return thumbnail ? (
-		<span className="grid size-24 place-content-center bg-destructive/30">
+		<span className="grid size-19 place-content-center bg-destructive/30">
 			<X className="size-10 text-destructive" />
 		</span>
 	) : (
@@ -40,7 +40,7 @@ export function MissingFile({ address }: { address: string }) {
 	return (
 		<button
 			type="button"
-			className="truncate px-1 text-left text-sm text-destructive hover:underline"
+			className="truncate px-1 text-left text-sm text-danger hover:underline"
 			title={address.slice(0, 200)}
 			onClick={async () => {
 				await navigator.clipboard.writeText(paths.basename(address));
@@ -54,7 +54,7 @@ export function MissingFile({ address }: { address: string }) {
 
 export function FailedPicture({ address, onReload }: { address: string; onReload(): void }) {
 	return (
-		<div className="px-1 text-sm text-destructive">
+		<div className="px-1 text-sm text-danger">
 			Failed to load texture
 			<br />
 			Please ensure the file exists at the specified path: <b className="break-all">{address.slice(0, 200)}</b>

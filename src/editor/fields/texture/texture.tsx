@@ -78,12 +78,12 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 			redraw();
 		});
 	const picture = <Picture texture={texture} thumbnail={thumbnail} />;
-	const pictureLook = `grid shrink-0 place-content-center overflow-hidden rounded-md border border-input bg-field ${texture ? "size-24" : "size-10"}`;
+	const pictureLook = `grid shrink-0 place-content-center overflow-hidden ${texture ? "field size-19" : "size-5"}`;
 	return (
 		<IsSearched value={false}>
 			<fieldset
 				aria-label={name}
-				className={`flex w-full min-w-0 gap-2 rounded-md p-1 ${zone.isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"}`}
+				className={`flex w-full min-w-0 gap-2 rounded-md px-1 text-sm ${texture ? "py-1" : "h-7 items-center"} ${zone.isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"}`}
 				{...zone.handlers}
 			>
 				{texture && !noPopover ? (
@@ -109,7 +109,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 					<div className={pictureLook}>{picture}</div>
 				)}
 				<div className="flex min-w-0 flex-1 flex-col gap-1">
-					{label && <b className="px-1">{label}</b>}
+					{label && <b className="truncate">{label}</b>}
 					{texture && thumbnail?.isMissing && <MissingFile address={texture.url!} />}
 					{texture?.loadingError && <FailedPicture address={texture.url!} onReload={reload} />}
 					{texture && !texture.loadingError && (

@@ -1,6 +1,7 @@
 import { Play, Square } from "lucide-react";
 import { Button } from "../../../ui/button.tsx";
 import { Menubar, MenubarContent, MenubarItem, MenubarMenu, MenubarSeparator, MenubarTrigger } from "../../../ui/menubar.tsx";
+import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import { Slider } from "../../../ui/slider.tsx";
 import { type AnimatedObject, addKeys } from "../../edits/animation-tracks.ts";
 import { toWholeFrame } from "../../timeline/frames.ts";
@@ -23,7 +24,7 @@ export function EditorAnimationToolbar({ animationEditor, animatable, playing, s
 		}
 	};
 	return (
-		<div className="flex h-9 shrink-0 items-center gap-2 px-2">
+		<PanelToolbar aria-label="Animations">
 			<Menubar>
 				<MenubarMenu>
 					<MenubarTrigger disabled={!animatable} className="disabled:opacity-45">
@@ -68,6 +69,6 @@ export function EditorAnimationToolbar({ animationEditor, animatable, playing, s
 			<Button variant="ghost" size="icon" title="Play Animations" disabled={!animatable || playing} onClick={() => animationEditor.play()}>
 				<Play className="text-success" />
 			</Button>
-		</div>
+		</PanelToolbar>
 	);
 }

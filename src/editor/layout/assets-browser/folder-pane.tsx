@@ -116,7 +116,12 @@ export class FolderPane extends Component<FolderPaneProps, { search: string; nod
 		this._markBrowsed();
 		return (
 			<div className="flex h-full flex-col gap-1 p-1" data-testid="assets-tree">
-				<SearchField label="Search folders" value={search} onChange={(search) => this.setState({ search }, () => void this._build())} />
+				<SearchField
+					label="Search folders"
+					placeholder="Search"
+					value={search}
+					onChange={(search) => this.setState({ search }, () => void this._build())}
+				/>
 				<div className="min-h-0 flex-1">
 					<Tree
 						rows={nodes}

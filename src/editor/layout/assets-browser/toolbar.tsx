@@ -11,6 +11,7 @@ import {
 	DropdownMenuSeparator,
 	DropdownMenuTrigger,
 } from "../../../ui/dropdown-menu.tsx";
+import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import { SearchField } from "../../../ui/search-field.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
@@ -19,7 +20,7 @@ export function AssetsToolbar({ browser }: { browser: EditorAssetsBrowser }) {
 	const { browsedPath, gridSearch } = browser.state;
 	const isAtTop = !browsedPath || browsedPath === browser.projectFolder;
 	return (
-		<div className="flex items-center gap-1 p-1" role="toolbar" aria-label="Assets">
+		<PanelToolbar aria-label="Assets">
 			<Button
 				variant="ghost"
 				size="icon"
@@ -42,12 +43,13 @@ export function AssetsToolbar({ browser }: { browser: EditorAssetsBrowser }) {
 			</Button>
 			<SearchField
 				label="Search assets"
+				placeholder="Search"
 				className="ml-auto w-48"
 				value={gridSearch}
 				onChange={(search) => browser.setState({ gridSearch: search })}
 			/>
 			<Options browser={browser} />
-		</div>
+		</PanelToolbar>
 	);
 }
 

@@ -6,6 +6,7 @@ import { UniqueNumber } from "../../../tools/tools.ts";
 import { Button } from "../../../ui/button.tsx";
 import { ContextMenu, ContextMenuContent, ContextMenuItem, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { readElementText } from "../../../ui/element-text.ts";
+import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import type { Editor } from "../../main.tsx";
 import { ConsoleProgress, EditorConsoleProgressLogComponent } from "./progress.tsx";
 
@@ -31,8 +32,8 @@ const maximumCount = 1000;
 
 const levelClasses: Record<ConsoleLevel, string> = {
 	log: "",
-	warn: "text-yellow-600 dark:text-yellow-400",
-	error: "text-red-600 dark:text-red-400",
+	warn: "text-orange",
+	error: "text-danger",
 };
 
 function appendLimited<T>(list: T[], item: T): T[] {
@@ -120,11 +121,11 @@ export class EditorConsole extends Component<{ editor: Editor }, { rows: Console
 	override render() {
 		return (
 			<div ref={this._view} className="flex h-full w-full flex-col overflow-auto" onScroll={this._notePlace}>
-				<div className="sticky top-0 z-10 flex items-center border-b bg-card p-1">
+				<PanelToolbar aria-label="Console" className="sticky top-0 z-10 bg-card">
 					<Button variant="ghost" size="sm" onClick={() => this._clear()}>
 						<Trash2 /> Clear
 					</Button>
-				</div>
+				</PanelToolbar>
 				{/* One menu for all rows: a thousand menus would slow every message down. */}
 				<ContextMenu>
 					<ContextMenuTrigger asChild>

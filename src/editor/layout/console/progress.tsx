@@ -37,7 +37,7 @@ export class EditorConsoleProgressLogComponent extends Component<{ progress: Con
 	override render() {
 		const { message, done, error } = this.props.progress.state;
 		return (
-			<span className={`flex items-center gap-2 whitespace-nowrap ${error ? "text-red-500" : ""}`}>
+			<span className={`flex items-center gap-2 whitespace-nowrap ${error ? "text-danger" : ""}`}>
 				{!error && (done ? <Check width={14} height={14} /> : <SpinnerUIComponent width="14" height="14" />)}
 				<span>{message}</span>
 			</span>

@@ -100,7 +100,7 @@ function getLook(editor: Editor, { nodeData, isGroup }: GraphTreeNode): string {
 	const hasScripts = !isGroup && (nodeData as { metadata?: PlainRecord | null }).metadata?.["scripts"]?.length > 0; // skeletons have none
 	return cn(
 		isFaint && "italic opacity-50",
-		hasScripts && "font-bold text-orange-500 opacity-100",
+		hasScripts && "font-bold text-orange opacity-100",
 		!isSerializable && "line-through",
 		(!isSerializable || (node && isNodeLocked(node))) && "text-foreground/35",
 	);

@@ -8,7 +8,7 @@ import {
 	DropdownMenuSeparator,
 	DropdownMenuTrigger,
 } from "../../../ui/dropdown-menu.tsx";
-import { Input } from "../../../ui/input.tsx";
+import { SearchField } from "../../../ui/search-field.tsx";
 import type { GraphFilters } from "./scene-tree.ts";
 
 const switches: [text: string, filter: Exclude<keyof GraphFilters, "search">][] = [
@@ -23,13 +23,7 @@ export function GraphSearchBar({ filters, onChange }: { filters: GraphFilters; o
 	const isFiltering = switches.some(([, filter]) => filters[filter]);
 	return (
 		<div className="flex items-center gap-1">
-			<Input
-				type="search"
-				aria-label="Search the scene"
-				placeholder="Search..."
-				value={filters.search}
-				onChange={(event) => onChange({ search: event.currentTarget.value })}
-			/>
+			<SearchField label="Search the scene" value={filters.search} onChange={(search) => onChange({ search })} />
 			<DropdownMenu>
 				<DropdownMenuTrigger asChild>
 					<Button variant="ghost" size="icon" aria-label="Filters" className={isFiltering ? "text-primary" : ""}>

@@ -3,7 +3,7 @@ import { Component, type DragEvent } from "react";
 import { setTimeout } from "../../../tools/load-time-timers.ts";
 import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
-import { Input } from "../../../ui/input.tsx";
+import { SearchField } from "../../../ui/search-field.tsx";
 import { Tabs, TabsContent, TabsList, TabsTrigger } from "../../../ui/tabs.tsx";
 import { graphNodeDragType } from "../../dragged.ts";
 import { keepSelectionTogether } from "../../edits/select-object.ts";
@@ -81,18 +81,17 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 						</TabsTrigger>
 					</TabsList>
 					<ObjectNotices object={editedObject} isOfGame={isGameShown} />
-					<Input
-						aria-label="Search properties"
-						placeholder="Search..."
+					<SearchField
+						label="Search properties"
 						value={search}
-						onChange={(event) => {
-							setInspectorSearch(event.currentTarget.value);
-							this.setState({ search: event.currentTarget.value });
+						onChange={(search) => {
+							setInspectorSearch(search);
+							this.setState({ search });
 						}}
 					/>
 					<TabsContent value="entity" className="min-h-0 flex-1 overflow-auto">
 						<div className={isLocked ? "cursor-not-allowed" : ""}>
-							<div inert={isLocked} className={`flex flex-col gap-2 ${isLocked ? "opacity-50" : ""}`}>
+							<div inert={isLocked} className={`flex flex-col gap-1 ${isLocked ? "opacity-50" : ""}`}>
 								{editedObject ? (
 									<IsSearched value>{this._renderInspectors(editedObject)}</IsSearched>
 								) : (

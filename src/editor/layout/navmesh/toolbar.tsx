@@ -1,15 +1,16 @@
 import { MenuBar } from "../../../ui/menu-bar.tsx";
+import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import type NavMeshEditor from "./editor.tsx";
 
 export function NavMeshEditorToolbar({ navMeshEditor }: { navMeshEditor: NavMeshEditor }) {
 	return (
-		<div className="flex h-8 shrink-0 items-center border-b px-1">
+		<PanelToolbar aria-label="Navigation mesh">
 			<MenuBar
 				menus={[
 					["File", [{ text: "Save", action: () => navMeshEditor.save() }]],
 					["Edit", [{ text: "Update NavMesh", action: () => navMeshEditor.updateNavMesh() }]],
 				]}
 			/>
-		</div>
+		</PanelToolbar>
 	);
 }

@@ -2,6 +2,7 @@ import { useEffect, useMemo } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
 import { onEditedObservable } from "../../../tools/undoredo.ts";
 import { Button } from "../../../ui/button.tsx";
+import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import { ResizableHandle, ResizablePanel, ResizablePanelGroup } from "../../../ui/resizable.tsx";
 import { AssetWindow } from "../asset-window.tsx";
 import { getEditCommands, getMenus } from "./commands.ts";
@@ -57,7 +58,7 @@ export default function GuiEditorWindow({ filePath, projectPath }: { filePath: s
 
 function NewControls({ design }: { design: Design }) {
 	return (
-		<div role="toolbar" aria-label="New controls" className="flex justify-between border-b p-1">
+		<PanelToolbar aria-label="New controls" className="justify-between">
 			{newControls.map(({ icon: Icon, record }) => (
 				<Button
 					key={record["className"]}
@@ -70,7 +71,7 @@ function NewControls({ design }: { design: Design }) {
 					<Icon className="size-4" />
 				</Button>
 			))}
-		</div>
+		</PanelToolbar>
 	);
 }
 

@@ -8,7 +8,7 @@ import { CameraView, type View } from "./view.ts";
 
 export const titleRow = (title: string): Row<Camera> => ({
 	kind: "component",
-	component: () => <h3 className="text-center font-semibold">{title}</h3>,
+	component: () => <h3 className="px-1 font-semibold">{title}</h3>,
 });
 
 const millimetres = (name: string): ReactNode => (

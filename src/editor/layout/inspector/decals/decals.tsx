@@ -57,7 +57,7 @@ export function EditorDecalsInspector({ editor }: { editor: Editor }) {
 				className={`flex items-center gap-3 rounded-lg border p-2 ${zone.isOver ? "border-ring bg-selection" : "bg-card"}`}
 				{...zone.handlers}
 			>
-				<span className="grid size-20 shrink-0 place-content-center rounded-md border border-input bg-field">
+				<span className="grid size-20 shrink-0 place-content-center field">
 					<Icon className="size-10 text-muted-foreground" />
 				</span>
 				<span className="flex min-w-0 flex-col gap-1">

@@ -94,7 +94,7 @@ export function InspectorScriptField({ script, editor, object, onRemove }: Inspe
 					type="button"
 					title={script.key}
 					disabled={!exists}
-					className={`min-w-0 flex-1 truncate text-left font-semibold ${exists ? "hover:underline" : ""} ${isMissing ? "text-destructive" : ""}`}
+					className={`min-w-0 flex-1 truncate text-left font-semibold ${exists ? "hover:underline" : ""} ${isMissing ? "text-danger" : ""}`}
 					onClick={() => openInCodeEditor(editor, sourcePath!)}
 				>
 					{script.key} {isMissing && "(Not found)"}

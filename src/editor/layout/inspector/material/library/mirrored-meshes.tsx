@@ -2,7 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import type { AbstractMesh } from "korvale";
 import type { WaterMaterial } from "korvale-materials";
 import { useRef, useState } from "react";
-import { Input } from "../../../../../ui/input.tsx";
+import { SearchField } from "../../../../../ui/search-field.tsx";
 import { Switch } from "../../../../../ui/switch.tsx";
 import { useRedraw } from "../../../../../ui/use-redraw.ts";
 import { useWearer } from "../wearer.ts";
@@ -34,12 +34,7 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 	const mirrored = new Set(water.reflectionTexture?.renderList);
 	return (
 		<>
-			<Input
-				aria-label="Search mirrored meshes"
-				placeholder="Search..."
-				value={search}
-				onChange={(event) => setSearch(event.currentTarget.value)}
-			/>
+			<SearchField label="Search mirrored meshes" value={search} onChange={setSearch} />
 			<div ref={list} className="max-h-60 overflow-y-auto">
 				<div className="relative" style={{ height: virtualizer.getTotalSize() }}>
 					{virtualizer.getVirtualItems().map(({ index, start }) => {

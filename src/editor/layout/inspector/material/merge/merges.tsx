@@ -24,7 +24,7 @@ export function TextureMerges({ editor, object: material }: { editor: EditorWind
 	}
 	return (
 		<div className="flex flex-col gap-2 rounded-md bg-selection p-2">
-			<h4 className="text-center font-semibold">Optimizations available</h4>
+			<h4 className="px-1 font-semibold">Optimizations available</h4>
 			{specular.length === 2 && (
 				<Offer
 					result="Specular Roughness"

@@ -20,7 +20,7 @@ export function HeightMapSlot({ editor, object: ground }: { editor: EditorWindow
 				className={`flex w-full min-w-0 items-center gap-2 rounded-md p-1 ${zone.isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"}`}
 				{...zone.handlers}
 			>
-				<span className="grid size-16 shrink-0 place-content-center overflow-hidden rounded-md border border-input bg-field">
+				<span className="grid size-16 shrink-0 place-content-center overflow-hidden field">
 					{name ? (
 						<img src={getAssetPath(name) ?? undefined} alt="" className="size-16 object-contain" />
 					) : (

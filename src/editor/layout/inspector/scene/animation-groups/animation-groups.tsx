@@ -13,10 +13,10 @@ import {
 	ContextMenuTrigger,
 } from "../../../../../ui/context-menu.tsx";
 import { showPrompt } from "../../../../../ui/dialog.tsx";
-import { Input } from "../../../../../ui/input.tsx";
 import { getObjectKey } from "../../../../../ui/object-key.ts";
 import { RenameInput } from "../../../../../ui/rename-input.tsx";
 import { ReorderableList } from "../../../../../ui/reorderable-list.tsx";
+import { SearchField } from "../../../../../ui/search-field.tsx";
 import { FieldControls, FieldRow } from "../../../../fields/field-row.tsx";
 import { Searched } from "../../../../fields/search.ts";
 import { EditorInspectorSectionField } from "../../../../fields/section.tsx";
@@ -78,12 +78,7 @@ function Groups({ scene, redraw }: { scene: Scene; redraw: () => void }) {
 	const text = search.toLowerCase();
 	return (
 		<>
-			<Input
-				aria-label="Search animation groups"
-				placeholder="Search..."
-				value={search}
-				onChange={(event) => setSearch(event.currentTarget.value)}
-			/>
+			<SearchField label="Search animation groups" value={search} onChange={setSearch} />
 			<FieldRow label="Actions">
 				<FieldControls>
 					<Button

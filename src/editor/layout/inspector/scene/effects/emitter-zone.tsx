@@ -27,7 +27,7 @@ export function EmitterZone({ editor, object }: { editor: EditorWindow; object: 
 	return (
 		<output
 			aria-label="Mesh"
-			className={`flex min-h-16 flex-col items-center justify-center gap-1 rounded-md border border-input bg-field p-2 text-center transition-transform ${
+			className={`flex min-h-16 flex-col items-center justify-center gap-1 field p-2 text-center transition-transform ${
 				zone.isOver ? "scale-105 border-ring bg-selection" : ""
 			}`}
 			{...zone.handlers}
