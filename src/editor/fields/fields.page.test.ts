@@ -140,7 +140,8 @@ test("degrees are shown, bounds hold, and leaving a refused text keeps the store
 	await keyboard.press("Tab");
 	expect(await read("angle")).toBe(Math.PI / 2);
 	expect(await countEntries()).toBe(1);
-	expect(await field("Angle").getAttribute("class")).toContain("border-warning!");
+	// It says what is allowed, in the unit that was typed.
+	await gallery.page.getByRole("alert").getByText("0 to 180").waitFor();
 });
 
 test("arrow keys step, with Shift by ten; Escape forgets, leaving keeps", async () => {

@@ -83,7 +83,7 @@ export function EditorInspectorTextureField(props: EditorInspectorTextureFieldPr
 		<IsSearched value={false}>
 			<fieldset
 				aria-label={name}
-				className={`flex w-full min-w-0 gap-2 rounded-md px-1 text-sm ${texture ? "py-1" : "h-7 items-center"} ${zone.isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"}`}
+				className={`flex w-full min-w-0 gap-2 rounded-md p-1 text-sm ${texture ? "" : "items-center"} ${zone.isOver ? "bg-selection outline-1 outline-ring" : "bg-muted/50"}`}
 				{...zone.handlers}
 			>
 				{texture && !noPopover ? (
