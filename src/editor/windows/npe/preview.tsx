@@ -45,7 +45,7 @@ export function EffectPreview({ effect, rootUrl }: { effect: EffectGraph; rootUr
 	const [isPlaying, setPlaying] = useState(true);
 	const fill = useMemo(
 		() => (scene: Scene) => {
-			const camera = new ArcRotateCamera("camera", -1.2, 1.3, 600, new Vector3(0, 100, 0), scene);
+			const camera = new ArcRotateCamera("camera", -1.2, 1.3, 300, new Vector3(0, 60, 0), scene);
 			camera.maxZ = 100_000;
 			camera.attachControl(true);
 			const mesh = new Mesh("effect", scene);
