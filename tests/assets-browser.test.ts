@@ -426,7 +426,7 @@ test("assets are made from the menu, and editors of others join it", async () =>
 		await browser.cell("New NavMesh.navmesh").dblclick();
 		await window.sees("NavMesh Editor");
 	}
-	expect(await window.page.getByText("NavMesh Editor").count()).toBe(1);
+	expect(await window.page.locator(".flexlayout__tab_button").filter({ hasText: "NavMesh Editor" }).count()).toBe(1);
 
 	await window.choose(browser.cell("New PBR Material.material"), "Clone...");
 	await window.page.getByPlaceholder("Value...").fill("Gold");

@@ -1,5 +1,6 @@
-import type { Camera, ClusteredLightContainer, Engine, Node, PickingInfo, Scene, SelectionOutlineLayer, Sprite } from "korvale";
+import type { Camera, Engine, Node, PickingInfo, Scene, SelectionOutlineLayer, Sprite } from "korvale";
 import type { ReactNode } from "react";
+import type { LightCluster } from "../tools/light/cluster.ts";
 import type { GizmoSnapPreferences } from "../tools/scene/gizmo.ts";
 import type { GraphObject } from "./graph-object.ts";
 import type { ConsoleProgress } from "./layout/console/progress.tsx";
@@ -36,7 +37,7 @@ export interface ViewportPanel {
 	readonly engine?: Engine;
 	readonly scene?: Scene;
 	camera?: EditorCamera;
-	readonly clusteredLightContainer?: ClusteredLightContainer;
+	readonly clusteredLightContainer?: LightCluster;
 	readonly selectionOutlineLayer?: SelectionOutlineLayer;
 	readonly gizmo: { readonly attachedObject: Node | Sprite | null; setAttachedObject(object: unknown): void };
 	readonly icons?: { forceUpdate(): void };

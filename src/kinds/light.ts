@@ -1,18 +1,8 @@
-import {
-	ClusteredLightContainer,
-	DirectionalLight,
-	HemisphericLight,
-	Light,
-	type Node,
-	type PlainRecord,
-	PointLight,
-	SpotLight,
-	Vector3,
-} from "korvale";
+import { DirectionalLight, HemisphericLight, Light, type Node, type PlainRecord, PointLight, SpotLight, Vector3 } from "korvale";
 import { Lightbulb } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isClusteredLightContainer } from "../tools/guards/nodes.ts";
-import { getAllLights } from "../tools/light/cluster.ts";
+import { canBeClustered, getAllLights } from "../tools/light/cluster.ts";
 import { giveNewIds } from "../tools/new-ids.ts";
 import { fileForEach } from "./files/file-for-each.ts";
 import { rememberMissingElements } from "./files/missing-references.ts";
@@ -48,7 +38,7 @@ export function addHemisphericLight(editor: EditorWindow, parent?: Node): Hemisp
 
 function configureAddedLight<T extends Light>(light: T, parent?: Node): T {
 	giveNewIds(light);
-	if (isClusteredLightContainer(parent) && ClusteredLightContainer.IsLightSupported(light)) {
+	if (isClusteredLightContainer(parent) && canBeClustered(light)) {
 		parent.addLight(light);
 	} else {
 		light.parent = parent ?? null;

@@ -1,7 +1,7 @@
-import { ClusteredLightContainer, type Light, type Node, type Scene, TransformNode } from "korvale";
+import { type Light, type Node, type Scene, TransformNode } from "korvale";
 import { isClusteredLightContainer, isLight } from "../../tools/guards/nodes.ts";
 import { isScene } from "../../tools/guards/scene.ts";
-import { isClusteredLight } from "../../tools/light/cluster.ts";
+import { canBeClustered, isClusteredLight } from "../../tools/light/cluster.ts";
 import {
 	applyNodeParentingConfiguration,
 	applyTransformNodeParentingConfiguration,
@@ -70,7 +70,7 @@ export const isAround = (node: Node, target: NewParent): boolean =>
 export function canMove(editor: EditorWindow, node: Node, newParent: NewParent): boolean {
 	const isClustered = isLight(node) && isClusteredLight(node, editor);
 	if (isClusteredLightContainer(newParent)) {
-		return isLight(node) && !isClustered && ClusteredLightContainer.IsLightSupported(node);
+		return isLight(node) && !isClustered && canBeClustered(node);
 	}
 	const parent = isScene(newParent) ? null : newParent;
 	return !isAround(node, parent) && (isClustered || node.parent !== parent);

@@ -1,4 +1,4 @@
-import { isNode } from "../../tools/guards/nodes.ts";
+import { isCamera, isNode } from "../../tools/guards/nodes.ts";
 import { isSprite } from "../../tools/guards/sprites.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
@@ -22,6 +22,13 @@ export function selectObject({ layout }: EditorWindow, object: GraphObject, { ad
 	inspector.setEditedObject(object);
 	if (focus) {
 		preview.focusObject(object);
+	}
+}
+
+/** Whoever clicks on a camera also sees what it sees. */
+export function showCameraView({ layout }: EditorWindow, object: object): void {
+	if (isCamera(object)) {
+		layout.preview.setCameraPreviewActive(object);
 	}
 }
 

@@ -1,6 +1,6 @@
-import { ClusteredLightContainer, NullEngine, Scene } from "korvale";
+import { NullEngine, Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
-import { giveNewIds } from "../../tools/new-ids.ts";
+import { createLightCluster } from "../../tools/light/cluster.ts";
 import { enablePhysics } from "../../tools/scene/physics.ts";
 
 /**
@@ -14,7 +14,7 @@ export function createBackgroundWindow({ state, layout }: EditorWindow, onFailur
 	const preview = {
 		engine,
 		scene,
-		clusteredLightContainer: giveNewIds(new ClusteredLightContainer("Clustered Light Container", [], scene)),
+		clusteredLightContainer: createLightCluster(scene),
 		previewCamera: null,
 		loadedScenePath: null,
 		state: {},

@@ -1,6 +1,15 @@
-import type { Light, Scene } from "korvale";
+import { ClusteredLightContainer, type Light, type Scene } from "korvale";
 import type { EditorWindow } from "../../editor/editor-window.ts";
 import { isClusteredLightContainer } from "../guards/nodes.ts";
+import { giveNewIds } from "../new-ids.ts";
+
+/** Lights that are drawn all at once. Each scene of the editor has one. */
+export type LightCluster = ClusteredLightContainer;
+
+export const createLightCluster = (scene: Scene): LightCluster =>
+	giveNewIds(new ClusteredLightContainer("Clustered Light Container", [], scene));
+
+export const canBeClustered = (light: Light): boolean => ClusteredLightContainer.IsLightSupported(light);
 
 /** Whether a light hangs in the viewport's clustered container, and so stands in no list of the scene. */
 export function isClusteredLight(light: Light, editor: EditorWindow): boolean {

@@ -1,7 +1,7 @@
 import type { Node, Observable, Scene } from "korvale";
 import { Component, createRef } from "react";
 import { isDomTextInputFocused } from "../../../tools/dom.ts";
-import { isCamera, isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
+import { isClusteredLightContainer, isNode } from "../../../tools/guards/nodes.ts";
 import { isScene } from "../../../tools/guards/scene.ts";
 import { isSprite } from "../../../tools/guards/sprites.ts";
 import {
@@ -21,6 +21,7 @@ import { BusyOverlay } from "../../../ui/busy-overlay.tsx";
 import { RenameInput } from "../../../ui/rename-input.tsx";
 import { listShown, Tree, type TreeHandle } from "../../../ui/tree.tsx";
 import { renameObject } from "../../edits/rename.ts";
+import { showCameraView } from "../../edits/select-object.ts";
 import type { GraphObject } from "../../graph-object.ts";
 import type { Editor } from "../../main.tsx";
 import { areKeysResting } from "../../resting-keys.ts";
@@ -357,9 +358,7 @@ export class EditorGraph extends Component<{ editor: Editor }, GraphState> {
 		if (isNode(object) || isSprite(object)) {
 			preview.gizmo.setAttachedObject(object);
 		}
-		if (isCamera(object)) {
-			preview.setCameraPreviewActive(object);
-		}
+		showCameraView(this.props.editor, object);
 	}
 
 	/** The menu acts on the selection, so the row joins it first. */

@@ -1,6 +1,7 @@
-import { type ClusteredLightContainer, type Node, type PlainRecord, type Scene, Tools } from "korvale";
+import { type Node, type PlainRecord, type Scene, Tools } from "korvale";
 import { getKind, kinds } from "../../../kinds/index.ts";
 import { isCollisionMesh } from "../../../tools/guards/nodes.ts";
+import type { LightCluster } from "../../../tools/light/cluster.ts";
 import { isLinked } from "../../../tools/node/linked.ts";
 import type { GraphObject, NamedObject } from "../../graph-object.ts";
 import { getNodeKind, type NodeKind } from "./node-kinds.ts";
@@ -69,7 +70,7 @@ export class SceneTree {
 		this._kept.add(object);
 	}
 
-	update(scene: Scene, container: ClusteredLightContainer | undefined, filters: GraphFilters): void {
+	update(scene: Scene, container: LightCluster | undefined, filters: GraphFilters): void {
 		const former = this._made;
 		if (scene !== former.scene || filters.search !== former.filters.search) {
 			this._kept.clear();

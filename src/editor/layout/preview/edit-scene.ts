@@ -1,6 +1,6 @@
-import { ClusteredLightContainer, type Engine, listenFrom, Scene, SelectionOutlineLayer, Vector3 } from "korvale";
+import { type Engine, listenFrom, Scene, SelectionOutlineLayer, Vector3 } from "korvale";
 import { keepRenderingPipelinesOrdered } from "korvale-editor-tools";
-import { giveNewIds } from "../../../tools/new-ids.ts";
+import { createLightCluster, type LightCluster } from "../../../tools/light/cluster.ts";
 import { editEffectsOf } from "../../../tools/rendering/camera-effects.ts";
 import { enablePhysics } from "../../../tools/scene/physics.ts";
 import { leaveOutOfScreenshots } from "../../../tools/scene/screenshot.ts";
@@ -16,7 +16,7 @@ export interface EditScene {
 	camera: EditorCamera;
 	gizmo: EditorPreviewGizmo;
 	selectionOutlineLayer: SelectionOutlineLayer;
-	clusteredLightContainer: ClusteredLightContainer;
+	clusteredLightContainer: LightCluster;
 }
 
 /** From here a box of the usual size, put at the origin, is seen whole. At the origin the user would be inside it. */
@@ -43,9 +43,6 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 	const selectionOutlineLayer = new SelectionOutlineLayer("selectionOutline", scene);
 	selectionOutlineLayer.outlineThickness = 4;
 
-	const clusteredLightContainer = new ClusteredLightContainer("Clustered Light Container", [], scene);
-	giveNewIds(clusteredLightContainer);
-
 	const gizmo = new EditorPreviewGizmo(scene, editor);
 	leaveOutOfScreenshots(scene, () => {
 		gizmo._gizmosLayer.shouldRender = selectionOutlineLayer.isEnabled = false;
@@ -54,5 +51,5 @@ export function createEditScene(editor: EditorWindow, engine: Engine): EditScene
 		};
 	});
 
-	return { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer };
+	return { engine, scene, camera, gizmo, selectionOutlineLayer, clusteredLightContainer: createLightCluster(scene) };
 }

@@ -2,7 +2,6 @@ import { paths } from "desktop-shell/page";
 import {
 	type AssetContainer,
 	type Camera,
-	type ClusteredLightContainer,
 	CubicEase,
 	EasingFunction,
 	type Engine,
@@ -14,6 +13,7 @@ import { Component, createRef, type ReactNode } from "react";
 import { loadImportedSceneFile } from "../../../loader/import.ts";
 import { checkProjectCachedCompressedTextures } from "../../../project/compressed-textures.ts";
 import { Tween } from "../../../tools/animation/tween.ts";
+import type { LightCluster } from "../../../tools/light/cluster.ts";
 import { remoteExtensions, tryConvertSceneFile } from "../../../tools/model-converter/remote.ts";
 import { onSceneClosingObservable, onTextureAddedObservable } from "../../../tools/observables.ts";
 import { reasonOf } from "../../../tools/reason.ts";
@@ -71,7 +71,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 	camera?: EditorCamera;
 	gizmo!: EditorPreviewGizmo;
 	selectionOutlineLayer?: SelectionOutlineLayer;
-	clusteredLightContainer?: ClusteredLightContainer;
+	clusteredLightContainer?: LightCluster;
 	statistics?: Stats;
 
 	/** Runs the scene as a game, in place of the edited scene. */

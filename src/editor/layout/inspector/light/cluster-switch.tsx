@@ -1,5 +1,5 @@
-import { ClusteredLightContainer, type PointLight, type SpotLight } from "korvale";
-import { isClusteredLight } from "../../../../tools/light/cluster.ts";
+import type { PointLight, SpotLight } from "korvale";
+import { canBeClustered, isClusteredLight } from "../../../../tools/light/cluster.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 import { setClustered } from "../../../edits/set-clustered.ts";
 import { EditorInspectorSwitchField } from "../../../fields/switch.tsx";
@@ -8,7 +8,7 @@ const refusal = "Clustered lighting is not supported for this light. Please remo
 
 /** Moves the light into the container of lights that are drawn together, and out of it. */
 export function ClusterSwitch({ editor, object: light }: { editor: EditorWindow; object: PointLight | SpotLight }) {
-	const isRefused = !ClusteredLightContainer.IsLightSupported(light);
+	const isRefused = !canBeClustered(light);
 	return (
 		<EditorInspectorSwitchField
 			label="Is Clustered Lighting Enabled"

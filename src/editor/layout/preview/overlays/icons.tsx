@@ -2,11 +2,10 @@ import { type Camera, Mesh, type Node, type Observer, Ray, type Scene, Vector3 }
 import { Component } from "react";
 import { getKind, kinds } from "../../../../kinds/index.ts";
 import { getRootSceneLink } from "../../../../kinds/scene-link/scene-link-node.ts";
-import { isCamera } from "../../../../tools/guards/nodes.ts";
 import { projectVectorOnScreen } from "../../../../tools/maths/projection.ts";
 import { isTriangleFacingCamera } from "../../../../tools/maths/triangle.ts";
 import { isNodeLocked } from "../../../../tools/node/metadata.ts";
-import { selectObject } from "../../../edits/select-object.ts";
+import { selectObject, showCameraView } from "../../../edits/select-object.ts";
 import type { Editor } from "../../../main.tsx";
 import { placeInCanvas } from "../fixed-dimensions.ts";
 import { isPickable } from "../picking.ts";
@@ -198,8 +197,8 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 		const { editor } = this.props;
 		const node = getRootSceneLink(pressed) ?? pressed;
 		selectObject(editor, node, { add });
-		if (!add && isCamera(node)) {
-			editor.layout.preview.setCameraPreviewActive(node);
+		if (!add) {
+			showCameraView(editor, node);
 		}
 	}
 
