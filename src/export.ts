@@ -3,6 +3,7 @@
  * from the module that owns it. A name that is added here stays.
  */
 
+export * from "./assets/extensions.ts";
 export { openEnvViewer, openMaterialViewer, openModelViewer } from "./assets/viewers/open.ts";
 export * from "./editor/edits/apply-material.ts";
 export * from "./editor/edits/apply-sound.ts";
@@ -26,7 +27,6 @@ export { extractNodeMaterialTextures } from "./project/export/extract-textures.t
 export * from "./project/load/material-asset.ts";
 export * from "./tools/animation/tween.ts";
 export * from "./tools/animation/tween-registry.ts";
-export * from "./tools/assets/extensions.ts";
 export * from "./tools/block-ids.ts";
 export * from "./tools/dialog.ts";
 export * from "./tools/fs.ts";

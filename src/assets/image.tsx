@@ -15,6 +15,7 @@ import { inspectFile } from "./inspect.ts";
 import type { AssetKind, AssetProps, AssetReload } from "./kind.ts";
 import { convertSelected, pictureOfConvertible } from "./pictures/conversion.tsx";
 import { DamagedPicture, FilePicture, icon } from "./pictures/pictures.tsx";
+import { EditorInspectorImageComponent } from "./previews/image.tsx";
 import { reloadAsset } from "./reload.ts";
 import { openEnvViewer } from "./viewers/open.ts";
 
@@ -25,10 +26,17 @@ export const image: AssetKind = {
 	getMenu: getImageMenu,
 	apply: applyTextureAssetToObject,
 	reload,
+	Preview: EditorInspectorImageComponent,
 	open: inspectFile,
 };
 
-export const bitmap: AssetKind = { Picture: icon(Image), apply: applyTextureAssetToObject, reload, open: inspectFile };
+export const bitmap: AssetKind = {
+	Picture: icon(Image),
+	apply: applyTextureAssetToObject,
+	reload,
+	Preview: EditorInspectorImageComponent,
+	open: inspectFile,
+};
 export const targa: AssetKind = { reload };
 export const textureData: AssetKind = {};
 export const colorTable: AssetKind = {};

@@ -2,6 +2,7 @@ import type { Vector3 } from "korvale";
 import type { ComponentType } from "react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import type { Editor } from "../editor/main.tsx";
+import type { FileInspectorObject } from "../tools/assets/file-inspector-object.ts";
 import type { EditorWindowName } from "../tools/editor-windows.ts";
 import type { MenuEntry } from "../ui/menu-groups.tsx";
 import { findAssetName } from "./index.ts";
@@ -82,13 +83,15 @@ export interface AssetKind {
 	Picture?: ComponentType<AssetProps>;
 	/** Its own lines of the context menu. The right click has made the asset part of the browser's `selectedKeys`. */
 	getMenu?(asset: AssetProps): MenuEntry[][] | Promise<MenuEntry[][]>;
+	/** What the inspector shows of a file. `inspectFile` opens it there. */
+	Preview?: ComponentType<{ object: FileInspectorObject }>;
 	/** What a double click does. Whatever a function throws stands on the console. */
 	open?: { window: AssetWindowName } | { tab: AssetTab } | ((editor: Editor, path: string) => unknown);
 }
 
 // Each export of a file beside this one is the kind of its name. They are looked up only when they are needed: some of these
 // files import what looks up others.
-const modules = import.meta.glob<Record<string, AssetKind>>("./*.tsx", { eager: true });
+const modules = import.meta.glob<Record<string, AssetKind>>(["./*.tsx", "!./*.test.tsx"], { eager: true });
 const added = new Map<string, AssetKind>();
 
 /** For kinds that come from elsewhere. */

@@ -3,6 +3,13 @@ import { applySoundAsset } from "../editor/edits/apply-sound.ts";
 import { inspectFile } from "./inspect.ts";
 import type { AssetKind } from "./kind.ts";
 import { icon } from "./pictures/pictures.tsx";
+import { EditorInspectorSoundComponent } from "./previews/sound.tsx";
 
-export const sound: AssetKind = { Picture: icon(FileMusic), apply: applySoundAsset, isAppliedAnywhere: true, open: inspectFile };
+export const sound: AssetKind = {
+	Picture: icon(FileMusic),
+	apply: applySoundAsset,
+	isAppliedAnywhere: true,
+	Preview: EditorInspectorSoundComponent,
+	open: inspectFile,
+};
 export const ogg: AssetKind = { apply: applySoundAsset, isAppliedAnywhere: true };

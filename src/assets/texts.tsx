@@ -7,6 +7,7 @@ import { inspectFile } from "./inspect.ts";
 import type { AssetKind } from "./kind.ts";
 import { createAsset } from "./new-asset.ts";
 import { icon } from "./pictures/pictures.tsx";
+import { EditorInspectorMarkdownComponent } from "./previews/markdown.tsx";
 import { getScriptMenu } from "./run-script.ts";
 
 const yellow = icon(FileCode, { className: "text-yellow-500" });
@@ -26,7 +27,7 @@ export const typescript: AssetKind = {
 };
 export const shader: AssetKind = { Picture: icon(FileCode), open: openInCodeEditor };
 export const style: AssetKind = { Picture: icon(FileType) };
-export const markdown: AssetKind = { Picture: icon(FileText, { size: 80 }), open: inspectFile };
+export const markdown: AssetKind = { Picture: icon(FileText, { size: 80 }), Preview: EditorInspectorMarkdownComponent, open: inspectFile };
 export const project: AssetKind = { Picture: () => <img src={logo} alt="" draggable={false} className="m-auto size-16" /> };
 
 async function addScript(editor: Editor, folder: string, template: string): Promise<void> {

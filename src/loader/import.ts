@@ -19,7 +19,7 @@ import { readModel } from "./read-model.ts";
 
 /*
  * Brings a model or scene file of the project into a scene. Readers of further formats are plug-ins of the engine's loader,
- * registered in readers.ts; what all of them need afterwards stands here.
+ * registered in formats.ts; what all of them need afterwards stands here.
  */
 
 /** Of the editor's units, which are centimetres, one metre has so many. */

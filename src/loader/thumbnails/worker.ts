@@ -1,10 +1,9 @@
 import { installFileAddresses } from "desktop-shell/page";
-import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, SceneLoader, toBase64, Vector3 } from "korvale";
-import "korvale-loaders";
+import { ArcRotateCamera, Color4, Engine, LoadFile, type PlainRecord, Scene, toBase64, Vector3 } from "korvale";
 import "korvale-materials";
 import { forceCompileAllSceneMaterials } from "../../tools/material/compile.ts";
-import { createAssimpJSLoader } from "../assimp/loader.ts";
 import { configureDecoders } from "../decoders.ts";
+import { registerFormats } from "../formats.ts";
 import { createSphere, lightAssetScene, parseMaterial, showModel } from "./asset-scene.ts";
 import { convertHere } from "./convert-here.ts";
 
@@ -13,7 +12,7 @@ import { convertHere } from "./convert-here.ts";
 installFileAddresses();
 configureDecoders();
 const isFile = async (path: string) => (await fetch(path, { method: "HEAD" })).ok;
-SceneLoader.RegisterPlugin(createAssimpJSLoader(convertHere, isFile));
+registerFormats(convertHere, isFile);
 
 export interface ThumbnailWorkerRequest {
 	id: string;

@@ -1,9 +1,9 @@
 import { files, paths, system } from "desktop-shell/page";
 import { toast } from "sonner";
+import { assetsAllSupportedExtensions } from "../../../../assets/extensions.ts";
 import { getExtension } from "../../../../assets/index.ts";
 import { reloadAsset } from "../../../../assets/reload.ts";
 import { freeNames } from "../../../../project/moves/move-assets.ts";
-import { assetsAllSupportedExtensions } from "../../../../tools/assets/extensions.ts";
 import { openMultipleFilesDialog } from "../../../../tools/dialog.ts";
 import { showAlert } from "../../../../ui/dialog.tsx";
 import type { EditorAssetsBrowser } from "../assets-browser.tsx";

@@ -2,10 +2,10 @@ import { files, paths, system } from "desktop-shell/page";
 import { FileText } from "lucide-react";
 import { Children, isValidElement, type ReactNode } from "react";
 import Markdown, { type Components, defaultUrlTransform } from "react-markdown";
-import type { FileInspectorObject } from "../../../../tools/assets/file-inspector-object.ts";
-import { Callout } from "../../../../ui/callout.tsx";
-import { readElementText } from "../../../../ui/element-text.ts";
-import { useLoaded } from "../../../../ui/use-loaded.ts";
+import type { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
+import { Callout } from "../../ui/callout.tsx";
+import { readElementText } from "../../ui/element-text.ts";
+import { useLoaded } from "../../ui/use-loaded.ts";
 import { FilePreview } from "./header.tsx";
 
 /** Other schemes could start a program. */

@@ -1,8 +1,8 @@
 import { Image } from "lucide-react";
 import { useState } from "react";
-import type { FileInspectorObject } from "../../../../tools/assets/file-inspector-object.ts";
-import { usePictureAddress } from "../../../../ui/picture-address.ts";
-import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "../../../../ui/table.tsx";
+import type { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
+import { usePictureAddress } from "../../ui/picture-address.ts";
+import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from "../../ui/table.tsx";
 import { FilePreview } from "./header.tsx";
 
 export function EditorInspectorImageComponent({ object }: { object: FileInspectorObject }) {

@@ -1,7 +1,7 @@
 import { paths } from "desktop-shell/page";
 import type { LucideIcon } from "lucide-react";
 import type { ReactNode } from "react";
-import type { FileInspectorObject } from "../../../../tools/assets/file-inspector-object.ts";
+import type { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
 
 interface FilePreviewProps {
 	icon: LucideIcon;

@@ -1,5 +1,5 @@
 import { Music } from "lucide-react";
-import type { FileInspectorObject } from "../../../../tools/assets/file-inspector-object.ts";
+import type { FileInspectorObject } from "../../tools/assets/file-inspector-object.ts";
 import { FilePreview } from "./header.tsx";
 
 export function EditorInspectorSoundComponent({ object }: { object: FileInspectorObject }) {
