@@ -12,7 +12,7 @@ export const cinematic: AssetKind = {
 };
 
 function addCinematic(editor: Editor, folder: string): Promise<string> {
-	return createJsonAsset(editor, folder, "New Cinematic", ".cinematic", {
+	return createJsonAsset(editor, folder, "New Cinematic", "cinematic", {
 		name: "New Cinematic",
 		tracks: [],
 		framesPerSecond: 60,

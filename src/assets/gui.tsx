@@ -44,7 +44,7 @@ function addFullScreenGUI(editor: Editor, folder: string): Promise<string> {
 		content: gui.serializeContent(),
 		guiType: "fullscreen",
 	}));
-	return createJsonAsset(editor, folder, "New GUI", ".gui", record);
+	return createJsonAsset(editor, folder, "New GUI", "gui", record);
 }
 
 const GuiIcon = icon(LayoutTemplate);

@@ -85,6 +85,9 @@ export const addAssetFacts = (name: string, facts: AssetFacts): unknown => kinds
 
 export const listAssetNames = (): string[] => [...kinds.keys()];
 
+/** With which new files of a kind end. */
+export const getEnding = (name: string): string => kinds.get(name)!.extensions[0]!; // whoever makes one is in the list
+
 export const getExtension = (path: string): string => extname(path).toLowerCase();
 
 const find = (path: string) => {
@@ -102,9 +105,10 @@ export const isAsset = (path: string, ...names: AssetName[]): boolean =>
 /** What a slot for a kind takes. */
 export function getSlot(name: string): { title: string; extensions: readonly string[] } | undefined {
 	const { title, extensions } = kinds.get(name) ?? {};
-	return title && extensions
-		? { title, extensions: name === "image" ? [...extensions, ...facts.bitmap.extensions] : extensions }
-		: undefined;
+	if (!title || !extensions) {
+		return undefined;
+	}
+	return { title, extensions: name === "image" ? [...extensions, ...facts.bitmap.extensions] : extensions };
 }
 
 /** Folders with these endings are single assets. */

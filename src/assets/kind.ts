@@ -77,8 +77,8 @@ export interface AssetKind {
 	isAppliedAnywhere?: true;
 	reload?: AssetReload;
 	/**
-	 * What the cell shows above the name, in a square of 120 pixels; without it, what any file shows. Made when the cell comes into view and taken away when it
-	 * leaves: whoever reads files for it stops then.
+	 * What the cell shows above the name, in a square of 120 pixels; without it, what any file shows. Made when the cell comes
+	 * into view and taken away when it leaves: whoever reads files for it stops then.
 	 */
 	Picture?: ComponentType<AssetProps>;
 	/** Its own lines of the context menu. The right click has made the asset part of the browser's `selectedKeys`. */

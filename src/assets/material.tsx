@@ -47,7 +47,7 @@ function toCreation({ text, make }: (typeof materialCommands)[number]): AssetCre
 
 function addMaterial(editor: Editor, folder: string, make: (scene: Scene) => Material): Promise<string> {
 	const record = describeNew(editor, make, (material) => material.serialize());
-	return createJsonAsset(editor, folder, toFileName(record.name || "New Node Material"), ".material", record);
+	return createJsonAsset(editor, folder, toFileName(record.name || "New Node Material"), "material", record);
 }
 
 async function addNodeMaterialFromSnippet(editor: Editor, folder: string): Promise<void> {

@@ -15,7 +15,7 @@ export const navmesh: AssetKind = {
 const navMeshParameters = { ch: 1, cs: 10, walkableHeight: 1, walkableRadius: 1, keepIntermediates: true };
 
 function addNavmesh(editor: Editor, folder: string): Promise<string> {
-	return createAsset(editor, folder, "New NavMesh", ".navmesh", async (path) => {
+	return createAsset(editor, folder, "New NavMesh", "navmesh", async (path) => {
 		await files.createFolder(path);
 		await files.write(paths.join(path, "config.json"), toJson({ navMeshParameters, staticMeshes: [], obstacleMeshes: [] }));
 	});

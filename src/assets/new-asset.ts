@@ -3,16 +3,17 @@ import type { Scene } from "korvale";
 import type { Editor } from "../editor/main.tsx";
 import { freeNames } from "../project/moves/move-assets.ts";
 import { findAvailableFilename } from "../tools/fs.ts";
+import { getEnding } from "./index.ts";
 
-/** Writes an asset under the first free name in a folder of the project. `write` gets its path, which nothing has yet. */
+/** Writes an asset of a kind under the first free name in a folder of the project. `write` gets its path, which nothing has yet. */
 export async function createAsset(
 	editor: Editor,
 	folder: string,
 	name: string,
-	extension: string,
+	kind: string,
 	write: (path: string) => Promise<void>,
 ): Promise<string> {
-	const path = paths.join(folder, await findAvailableFilename(folder, name, extension));
+	const path = paths.join(folder, await findAvailableFilename(folder, name, getEnding(kind)));
 	await freeNames(editor, [paths.relative(paths.dirname(editor.state.projectPath!), path)]); // the folder is one of a project
 	await write(path);
 	await editor.layout.assets.refreshItems();
@@ -35,5 +36,5 @@ export function describeNew<T extends { dispose(): void }, R>(editor: Editor, ma
 
 export const toJson = (content: unknown): string => JSON.stringify(content, null, "\t");
 
-export const createJsonAsset = (editor: Editor, folder: string, name: string, extension: string, content: unknown): Promise<string> =>
-	createAsset(editor, folder, name, extension, (path) => files.write(path, toJson(content)));
+export const createJsonAsset = (editor: Editor, folder: string, name: string, kind: string, content: unknown): Promise<string> =>
+	createAsset(editor, folder, name, kind, (path) => files.write(path, toJson(content)));

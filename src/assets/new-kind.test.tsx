@@ -35,7 +35,7 @@ vi.mock("../tools/assets/files-replace.ts", () => ({
 // A kind of asset that no room has heard of: a folder with the recipe of a dish.
 addAssetFacts("dish", { extensions: [".dish"], isPackage: true, isExported: true, namesOthers: true });
 addAssetKind("dish", {
-	create: [[{ text: "Dish", make: (editor, folder) => createAsset(editor, folder, "New Dish", ".dish", cook) }]],
+	create: [[{ text: "Dish", make: (editor, folder) => createAsset(editor, folder, "New Dish", "dish", cook) }]],
 	drop: (editor, path, { point }) => {
 		const node = new TransformNode(path, editor.layout.preview.scene!);
 		node.position.copyFrom(point!);

@@ -35,10 +35,13 @@ onAssetsMovedObservable.add((news) => {
 /** Two editors of one file would write over each other's work. */
 async function openTab(editor: Editor, absolutePath: string, { load, ...place }: AssetTab): Promise<void> {
 	const { default: AssetEditor } = await load();
-	const [opened] = [...tabs].find(([id, path]) => path === absolutePath && editor.layout.hasTab(id)) ?? [];
-	if (opened !== undefined) {
-		editor.layout.selectTab(opened);
-		return;
+	for (const [id, path] of tabs) {
+		if (!editor.layout.hasTab(id)) {
+			tabs.delete(id);
+		} else if (path === absolutePath) {
+			editor.layout.selectTab(id);
+			return;
+		}
 	}
 	const id = crypto.randomUUID();
 	tabs.set(id, absolutePath);

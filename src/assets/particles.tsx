@@ -24,5 +24,9 @@ export const nodeParticleSystemSet: AssetKind = {
 function addNodeParticleSystem(editor: Editor, folder: string): Promise<string> {
 	const set = new NodeParticleSystemSet("New Node Particle System Set");
 	set.setToDefault();
-	return createJsonAsset(editor, folder, set.name, ".npss", { id: set.id, uniqueId: UniqueNumber.Get(), ...set.serialize() });
+	return createJsonAsset(editor, folder, set.name, "nodeParticleSystemSet", {
+		id: set.id,
+		uniqueId: UniqueNumber.Get(),
+		...set.serialize(),
+	});
 }

@@ -12,5 +12,5 @@ export const ragdoll: AssetKind = {
 };
 
 function addRagdoll(editor: Editor, folder: string): Promise<string> {
-	return createJsonAsset(editor, folder, "New Ragdoll", ".ragdoll", { rootNodeId: "", scalingFactor: 100, runtimeConfiguration: [] });
+	return createJsonAsset(editor, folder, "New Ragdoll", "ragdoll", { rootNodeId: "", scalingFactor: 100, runtimeConfiguration: [] });
 }

@@ -126,7 +126,7 @@ async function addScene(editor: Editor, folder: string): Promise<void> {
 	if (!isPlainName(name)) {
 		throw new Error(`"${name}" is no name for a folder`);
 	}
-	const path = await createAsset(editor, folder, name, ".scene", async (path) => {
+	const path = await createAsset(editor, folder, name, "scene", async (path) => {
 		const { scene, camera } = editor.layout.preview;
 		const configuration = toJson({
 			newScene: true,

@@ -32,6 +32,6 @@ export const project: AssetKind = { Picture: () => <img src={logo} alt="" dragga
 
 async function addScript(editor: Editor, folder: string, template: string): Promise<void> {
 	const text = await files.readText(paths.join(application.folder, "assets", template));
-	const path = await createAsset(editor, folder, "new-script", ".ts", (path) => files.write(path, text));
+	const path = await createAsset(editor, folder, "new-script", "typescript", (path) => files.write(path, text));
 	editor.layout.assets.setSelectedFile(path);
 }

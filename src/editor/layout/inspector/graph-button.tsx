@@ -1,6 +1,7 @@
 import { files, paths } from "desktop-shell/page";
 import type { PlainRecord } from "korvale";
 import { useState } from "react";
+import { type AssetName, getEnding } from "../../../assets/index.ts";
 import type { AssetWindowName } from "../../../assets/kind.ts";
 import { openAssetWindow } from "../../../assets/open.ts";
 import { normalizedGlob } from "../../../tools/fs.ts";
@@ -11,7 +12,7 @@ import { Searched } from "../../fields/search.ts";
 
 /** The file of a project that a graph came from, and the window that edits it. */
 interface GraphFile {
-	extension: ".material" | ".npss";
+	kind: AssetName;
 	window: AssetWindowName;
 	customType: string;
 	isOf(record: PlainRecord): boolean;
@@ -43,9 +44,9 @@ export function GraphButton({ file, onMissing }: { file: GraphFile; onMissing?: 
 	);
 }
 
-async function findFile({ extension, customType, isOf }: GraphFile): Promise<string | null> {
+async function findFile({ kind, customType, isOf }: GraphFile): Promise<string | null> {
 	const root = getProjectAssetsRootUrl();
-	for (const path of root ? await normalizedGlob(paths.join(root, `assets/**/*${extension}`)) : []) {
+	for (const path of root ? await normalizedGlob(paths.join(root, `assets/**/*${getEnding(kind)}`)) : []) {
 		const record = await files.readJson<PlainRecord | null>(path).catch(() => null);
 		if (record?.["customType"] === customType && isOf(record)) {
 			return path;

@@ -16,7 +16,7 @@ export function NodeMaterialButton({ object }: { editor: EditorWindow; object: M
 	const isOf = ({ uniqueId }: Record<string, unknown>) => uniqueId === material.uniqueId;
 	return (
 		<GraphButton
-			file={{ extension: ".material", window: "nodeMaterial", customType: "KORVALE.NodeMaterial", isOf }}
+			file={{ kind: "material", window: "nodeMaterial", customType: "KORVALE.NodeMaterial", isOf }}
 			onMissing={() => toast.error("This material has no file yet. Export it first.")}
 		/>
 	);
