@@ -20,7 +20,7 @@ export async function createAsset(
 	return path;
 }
 
-/** What the record says of an object that is only made to be written down. It leaves the scene at once. */
+/** Describes an object that is only made to be written down. It leaves the scene at once. */
 export function describeNew<T extends { dispose(): void }, R>(editor: Editor, make: (scene: Scene) => T, describe: (object: T) => R): R {
 	const { scene } = editor.layout.preview;
 	if (!scene) {
