@@ -105,9 +105,10 @@ export class CinematicSession {
 		return this._isClosed;
 	}
 
+	/** Null while the film can't be shown. What an undo changes after the tab was closed moves nothing any more. */
 	get scene(): Scene | null {
 		const { scene } = this.editor.layout.preview;
-		return scene && !scene.isDisposed && this._record === null ? scene : null;
+		return scene && !scene.isDisposed && this._record === null && !this._isClosed ? scene : null;
 	}
 
 	// ── The file ──
@@ -183,7 +184,11 @@ export class CinematicSession {
 		for (const stop of this._stops.splice(0)) {
 			stop();
 		}
+		const { isShown } = this._stage;
 		this._leave();
+		if (isShown) {
+			tellFollowers();
+		}
 	}
 
 	// ── What is shown ──
