@@ -154,6 +154,7 @@ export class CinematicSession {
 			if (this.scene) {
 				const record = this.collect();
 				this._leave();
+				this._stage.forget();
 				this._record = record;
 				this.setView({ selectedTrack: null, editedKey: null });
 			}

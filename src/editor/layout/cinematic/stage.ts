@@ -44,6 +44,10 @@ export class Stage {
 
 	/** Takes what these groups and events move, while all of it is at rest. */
 	take({ targetedAnimations }: AnimationGroup, { tracks }: Cinematic): void {
+		// The user may have moved what an earlier picture or playback has moved, and this film doesn't.
+		for (const moved of this._list()) {
+			moved.resting = moved.shown = moved.read();
+		}
 		for (const { animation, target } of targetedAnimations) {
 			this._takeProperty(target, animation.targetProperty);
 		}
@@ -68,18 +72,17 @@ export class Stage {
 	private _take(object: object, name: string, access: Pick<Moved, "read" | "write">) {
 		const values = this._moved.get(object) ?? new Map<string, Moved>();
 		this._moved.set(object, values);
-		const value = access.read();
-		const known = values.get(name);
-		if (known) {
-			known.resting = known.shown = value;
-		} else {
+		if (!values.has(name)) {
+			const value = access.read();
 			values.set(name, { object, ...access, resting: value, shown: value, former: [] });
 		}
 	}
 
 	private *_list(): Generator<Moved> {
 		for (const [object, values] of this._moved) {
-			if (!isDisposed(object)) {
+			if (isDisposed(object)) {
+				this._moved.delete(object);
+			} else {
 				yield* values.values();
 			}
 		}
@@ -120,6 +123,11 @@ export class Stage {
 				moved.write(moved.resting);
 			}
 		}
+	}
+
+	/** The scene goes, with everything in it. */
+	forget(): void {
+		this._moved.clear();
 	}
 
 	/** Bodies fall and are pushed from now on, beginning where their nodes stand. Those that the film moves stay its own. */
