@@ -174,9 +174,15 @@ export class CinematicSession {
 				this.setCurrentTime(this.currentTime);
 			}
 		});
-		listen(onBeforeStepObservable, () => this.stop());
+		listen(onBeforeStepObservable, () => {
+			this.stop();
+			this._stage.settle();
+		});
 		for (const observable of [onUndoObservable, onRedoObservable]) {
-			listen(observable, () => this.change());
+			listen(observable, () => {
+				this._stage.settle(true);
+				this.change();
+			});
 		}
 	}
 

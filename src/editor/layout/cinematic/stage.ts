@@ -2,6 +2,8 @@ import { type AnimationGroup, type Node, PhysicsMotionType, type Scene, type Tra
 import type { Cinematic, EnabledObject } from "korvale-editor-tools";
 import { isDisposed } from "../../../tools/disposed.ts";
 import { readMovedValue, writeMovedValue } from "../../../tools/scene/moved-values.ts";
+import { copyValue } from "../../timeline/animated-value.ts";
+import { getChannels } from "./curves/geometry.ts";
 
 interface Comparable {
 	asArray?(): number[];
@@ -26,6 +28,27 @@ interface Moved {
 }
 
 const mostFormer = 200;
+
+/**
+ * What a value is at rest once it was changed on a picture. The user may have typed one number of a place: the others are none
+ * of his. `isStep`: an undo or redo changed it, so that what was seen once is meant.
+ */
+function findResting(present: unknown, { shown, resting, former }: Moved, isStep: boolean): unknown {
+	const channels = getChannels(present);
+	const known = isStep ? former.toReversed() : [];
+	if (channels.length === 0 || [shown, resting].some((value) => getChannels(value) !== channels)) {
+		const same = known.find(({ seen }) => areEqual(seen, present));
+		return same ? same.resting : present;
+	}
+	type Numbers = Record<string, number>; // of the same type as the present value
+	const joined = copyValue(present) as Numbers;
+	for (const name of channels) {
+		const source =
+			joined[name] === (shown as Numbers)[name] ? resting : known.find(({ seen }) => (seen as Numbers)[name] === joined[name])?.resting;
+		joined[name] = (source as Numbers | undefined)?.[name] ?? joined[name]!;
+	}
+	return joined;
+}
 
 const places = ["position", "rotation", "rotationQuaternion", "scaling"];
 
@@ -96,8 +119,8 @@ export class Stage {
 		}
 	}
 
-	/** What differs from the picture was changed by hand. */
-	settle(): void {
+	/** What differs from the picture was changed by hand, or by an undo or redo. */
+	settle(isStep = false): void {
 		if (!this._isShown) {
 			return;
 		}
@@ -106,10 +129,10 @@ export class Stage {
 			if (areEqual(present, moved.shown)) {
 				continue;
 			}
-			const known = moved.former.find(({ seen }) => areEqual(seen, present));
-			moved.former.push({ seen: moved.shown, resting: moved.resting }, { seen: present, resting: known ? known.resting : present });
+			const resting = findResting(present, moved, isStep);
+			moved.former.push({ seen: moved.shown, resting: moved.resting }, { seen: present, resting });
 			moved.former.splice(0, moved.former.length - mostFormer);
-			moved.resting = known ? known.resting : present;
+			moved.resting = resting;
 			moved.shown = present;
 		}
 	}

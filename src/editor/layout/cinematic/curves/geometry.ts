@@ -14,6 +14,9 @@ const channels: [is: (value: unknown) => boolean, names: string[]][] = [
 	[isColor4, ["r", "g", "b", "a"]],
 ];
 
+/** The names of the numbers in a value that may change one by one. */
+export const getChannels = (value: unknown): readonly string[] => channels.find(([is]) => is(value))?.[1] ?? [];
+
 /** The channels of a key's value, or of a tangent. None where it is missing, and for values without curves: turns and matrices. */
 export function getEditableProperties(key: CinematicValue, part: "value" | "inTangent" | "outTangent"): EditableProperty[] {
 	const held = key[part];
@@ -23,8 +26,7 @@ export function getEditableProperties(key: CinematicValue, part: "value" | "inTa
 	if (typeof key.value === "number") {
 		return [{ rootObject: key as unknown as Record<string, number>, property: part }];
 	}
-	const names = channels.find(([is]) => is(key.value))?.[1] ?? [];
-	return names.map((property) => ({ rootObject: held as Record<string, number>, property })); // of the value's type
+	return getChannels(key.value).map((property) => ({ rootObject: held as Record<string, number>, property })); // of the value's type
 }
 
 export const getEditablePropertyValue = ({ rootObject, property }: EditableProperty): number => rootObject[property]!;

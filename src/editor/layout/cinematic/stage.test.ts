@@ -1,0 +1,51 @@
+import { Animation, AnimationGroup, NullEngine, Scene, TransformNode } from "korvale";
+import { beforeEach, expect, test } from "vitest";
+import { Stage } from "./stage.ts";
+
+let door: TransformNode;
+let stage: Stage;
+let group: AnimationGroup;
+const film = { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] };
+
+beforeEach(() => {
+	const scene = new Scene(new NullEngine());
+	door = new TransformNode("door", scene);
+	door.position.set(5, 1, 1);
+	group = new AnimationGroup("film", scene);
+	group.addTargetedAnimation(new Animation("place", "position", 60, Animation.ANIMATIONTYPE_VECTOR3), door);
+	stage = new Stage();
+});
+
+/** A picture of the film, which has the door in another place. */
+function show(...place: [number, number, number]): void {
+	stage.rest();
+	stage.take(group, film);
+	door.position.set(...place);
+	stage.remember();
+}
+
+test("one number that is set on a picture leaves the others to the scene, and its undo brings the former one back", () => {
+	show(50, 20, 20);
+	door.position.x = 60;
+	show(70, 30, 30);
+	stage.settle();
+	door.position.x = 50;
+	stage.settle(true);
+	stage.rest();
+	expect(door.position.asArray()).toEqual([5, 1, 1]);
+
+	show(50, 20, 20);
+	door.position.x = 60;
+	stage.rest();
+	expect(door.position.asArray()).toEqual([60, 1, 1]);
+});
+
+test("what was moved while no picture was shown stays", () => {
+	show(50, 20, 20);
+	stage.rest();
+	door.position.set(7, 8, 9);
+	stage.take(new AnimationGroup("another film", door.getScene()), film);
+	stage.remember();
+	stage.rest();
+	expect(door.position.asArray()).toEqual([7, 8, 9]);
+});
