@@ -19,8 +19,8 @@ import {
 interface Unread {
 	/** Whole tracks, each behind the last one before it that could be read. */
 	tracks: { record: unknown; after: CinematicTrack | null }[];
-	/** Keys of a property that the target doesn't have. */
-	keys: Map<CinematicTrack, unknown>;
+	/** Each track as the file has it, and how it would have been written when it was read. */
+	stored: Map<CinematicTrack, { record: PlainRecord; written: string }>;
 }
 
 export interface Film {
@@ -31,21 +31,21 @@ export interface Film {
 /** Throws when the record is no film. */
 export function readFilm(record: PlainRecord, scene: Scene, place: CinematicPlace): Film {
 	const cinematic = parseCinematic({ ...record, tracks: Array.isArray(record.tracks) ? [] : record.tracks }, scene, place);
-	const unread: Unread = { tracks: [], keys: new Map() };
+	const unread: Unread = { tracks: [], stored: new Map() };
 	for (const [index, stored] of (record.tracks as PlainRecord[]).entries()) {
 		const tell = (fault: string) => place.tell(`Track ${index + 1}: ${fault}`);
-		const track = parseCinematicTrack(stored, scene, { ...place, tell });
+		const track = parseCinematicTrack(structuredClone(stored), scene, { ...place, tell }); // its keys are edited in place
 		if (!track) {
 			unread.tracks.push({ record: stored, after: cinematic.tracks.at(-1) ?? null });
 			continue;
 		}
 		if (!track.keyFrameAnimations && !track.animationGroups && !track.sounds && !track.keyFrameEvents) {
 			track.keyFrameAnimations = [];
-			if (stored.keyFrameAnimations !== undefined) {
-				unread.keys.set(track, stored.keyFrameAnimations);
-			}
 		}
 		cinematic.tracks.push(track);
+		const kept = { record: stored, written: "" };
+		unread.stored.set(track, kept);
+		kept.written = JSON.stringify(serializeTrack(track, stored));
 	}
 	return { cinematic, unread };
 }
@@ -85,25 +85,34 @@ function serializeEvent({ data, ...event }: CinematicKeyEvent): PlainRecord {
 
 const idOf = (object: object | null | undefined): string | undefined => (object as { id?: string } | null | undefined)?.id;
 
-function serializeTrack(track: CinematicTrack, { keys: unreadKeys }: Unread): PlainRecord {
+/** `stored`: what the file says of it. Of that stays what the scene doesn't have: a group, a sound, a property. */
+function serializeTrack(track: CinematicTrack, stored: PlainRecord = {}): PlainRecord {
 	const { node, propertyPath, defaultRenderingPipeline, volumetricLightScattering, keyFrameAnimations } = track;
 	const isOnEffect = defaultRenderingPipeline || volumetricLightScattering;
 	// Of an effect that is off at present the keys stay.
+	const unreadKeys = propertyPath === stored.propertyPath ? stored.keyFrameAnimations : undefined;
 	const isAnimated = Boolean(keyFrameAnimations?.length) || getCinematicValueType(getCinematicTarget(track), propertyPath) !== null;
 	return {
 		node: isOnEffect ? undefined : idOf(node),
 		propertyPath,
 		animationGroups: track.animationGroups,
-		animationGroup: track.animationGroup?.name,
+		animationGroup: track.animationGroup ? track.animationGroup.name : stored.animationGroup,
 		animationGroupWeight: serializeKeyFrameAnimations(track.animationGroupWeight),
 		defaultRenderingPipeline,
 		volumetricLightScattering,
-		sound: idOf(track.sound),
+		sound: track.sound ? idOf(track.sound) : stored.sound,
 		sounds: track.sounds,
 		soundVolume: serializeKeyFrameAnimations(track.soundVolume),
 		keyFrameEvents: track.keyFrameEvents?.map(serializeEvent),
-		keyFrameAnimations: keyFrameAnimations && isAnimated ? serializeKeyFrameAnimations(keyFrameAnimations) : unreadKeys.get(track),
+		keyFrameAnimations: keyFrameAnimations && isAnimated ? serializeKeyFrameAnimations(keyFrameAnimations) : unreadKeys,
 	};
+}
+
+/** One that nobody has edited is written as it stood, with all that this scene doesn't have. */
+function writeTrack(track: CinematicTrack, { stored }: Unread): PlainRecord {
+	const kept = stored.get(track);
+	const written = serializeTrack(track, kept?.record);
+	return kept && JSON.stringify(written) === kept.written ? kept.record : written;
 }
 
 export function serializeCinematic({ cinematic, unread }: Film): PlainRecord {
@@ -115,6 +124,6 @@ export function serializeCinematic({ cinematic, unread }: Film): PlainRecord {
 		name,
 		framesPerSecond,
 		outputFramesPerSecond,
-		tracks: [...unreadAfter(null), ...tracks.flatMap((track) => [serializeTrack(track, unread), ...unreadAfter(track)])],
+		tracks: [...unreadAfter(null), ...tracks.flatMap((track) => [writeTrack(track, unread), ...unreadAfter(track)])],
 	};
 }

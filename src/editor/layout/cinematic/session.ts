@@ -81,7 +81,7 @@ export class CinematicSession {
 
 	private _film: Film = {
 		cinematic: { name: "", framesPerSecond: 60, outputFramesPerSecond: 60, tracks: [] },
-		unread: { tracks: [], keys: new Map() },
+		unread: { tracks: [], stored: new Map() },
 	};
 	/** The film while no scene is there to show it. */
 	private _record: PlainRecord | null = null;
