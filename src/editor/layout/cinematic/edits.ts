@@ -235,17 +235,25 @@ export function addAnimationGroupKey(session: CinematicSession, { animationGroup
 }
 
 export function removeKey(session: CinematicSession, track: CinematicTrack, key: AnyCinematicKey): void {
+	const curve = getCurve(track);
+	if (curve && curve.name !== "keyFrameAnimations" && curve.keys.some((other) => other === key)) {
+		if (track[curve.name] !== curve.keys) {
+			return; // only offered, and they would be offered again
+		}
+		const left = curve.keys.filter((other) => other !== key);
+		// One alone has no curve: two new ones take its place.
+		const keys = left.length < 2 ? getCurve({ ...track, [curve.name]: [] })!.keys : left; // it has had one just now
+		editTrack(session, track, { [curve.name]: keys });
+		return;
+	}
 	let putBack = () => {};
 	editFilm(session, {
 		redo: () => {
-			const dropCurve = adoptCurve(track);
-			const lists = getKeyLists(track).filter((list) => list.includes(key));
-			const returns = lists.map((list) => takeOutOf(list, new Set([key])));
+			const returns = getKeyLists(track).map((list) => takeOutOf(list, new Set([key])));
 			putBack = () => {
 				for (const put of returns) {
 					put();
 				}
-				dropCurve();
 			};
 		},
 		undo: () => putBack(),

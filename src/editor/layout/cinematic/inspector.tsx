@@ -19,7 +19,7 @@ import { type FieldRow, on, type Row } from "../../fields/row-kinds.ts";
 import { Rows } from "../../fields/rows.tsx";
 import { getTangentRows } from "../../timeline/tangent-rows.ts";
 import { takeCurrentValue } from "./edits.ts";
-import { sortKeys } from "./keys.ts";
+import { settleOffer, sortKeys } from "./keys.ts";
 import type { CinematicSession, EditedKey } from "./session.ts";
 
 /** What the fields of a key do to the film. */
@@ -218,6 +218,7 @@ export function CinematicEditorInspector({ session }: { session: CinematicSessio
 
 function KeyFields({ session, editedKey: { key, track } }: { session: CinematicSession; editedKey: EditedKey }) {
 	const follow = () => {
+		settleOffer(track, key);
 		session.change();
 		session.updateTracksAtCurrentTime();
 	};

@@ -43,7 +43,16 @@ export function sortKeys(tracks: readonly CinematicTrack[]): void {
 export const getKeyLists = (track: CinematicTrack): AnyCinematicKey[][] =>
 	allLists.flatMap((name): AnyCinematicKey[][] => (track[name] ? [track[name] as AnyCinematicKey[]] : []));
 
-const defaults = new WeakMap<CinematicTrack, CinematicValueKey[]>();
+/** Keys that a mere look at a track offers, and how they were then. */
+const offers = new WeakMap<CinematicTrack, { keys: CinematicValueKey[]; print: string }>();
+
+/** An offered key was edited, or that was undone. The keys belong to the film while they differ from what was offered. */
+export function settleOffer(track: CinematicTrack, edited: AnyCinematicKey): void {
+	const offer = offers.get(track);
+	if (offer?.keys.includes(edited as CinematicValueKey)) {
+		track[track.sounds ? "soundVolume" : "animationGroupWeight"] = JSON.stringify(offer.keys) === offer.print ? [] : offer.keys;
+	}
+}
 
 /** What the curves of a track show: its values, or the loudness or weight of what it plays. */
 export function getCurve(
@@ -66,10 +75,12 @@ export function getCurve(
 	}
 	// Two keys to begin with. They belong to the film once one of them is edited: a look changes nothing.
 	const end = played.reduce((end, key) => Math.max(end, key.frame + key.endFrame), 0);
-	let made = defaults.get(track);
-	if (made?.length !== 2 || getKeyFrame(made[1]!) !== end) {
-		made = [0, end].map((frame) => ({ type: "key", frame, value: 1 }));
-		defaults.set(track, made);
+	const offered = [0, end].map((frame): CinematicValueKey => ({ type: "key", frame, value: 1 }));
+	const print = JSON.stringify(offered);
+	let offer = offers.get(track);
+	if (!offer || JSON.stringify(offer.keys) !== print) {
+		offer = { keys: offered, print };
+		offers.set(track, offer);
 	}
-	return { keys: made, name };
+	return { keys: offer.keys, name };
 }

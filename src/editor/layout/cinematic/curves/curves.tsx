@@ -186,7 +186,7 @@ function Curves({ session, track, view, height }: CurvesProps) {
 					start={start}
 					end={end}
 					// A plain key has got its point from the segment before. A cut has two: one for each half.
-					hasFirstPoint={index === 0 ? key.type === "key" : key.type === "cut"}
+					hasFirstPoint={index === 0 || key.type === "cut"}
 					hasHandles={editedIndex >= 0 && Math.abs(index - editedIndex + 0.5) <= 1.5 && editedIndex <= index + 1}
 					editedKey={editedKey}
 				/>
