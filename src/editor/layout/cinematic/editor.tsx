@@ -68,10 +68,13 @@ function useKeys(session: CinematicSession) {
 		const listening = new AbortController();
 		const { signal } = listening;
 		let hasKeys = false;
-		window.addEventListener("pointerdown", ({ target }) => (hasKeys = root.current?.contains(target as Node) ?? false), {
-			signal,
-			capture: true,
-		});
+		const press = ({ target }: Event) => {
+			// Menus of the tab stand elsewhere on the page, and leave the keys where they are.
+			if (!(target as Element).closest("[role=menu], [role=listbox], [role=dialog], [role=alertdialog]")) {
+				hasKeys = root.current?.contains(target as Node) ?? false;
+			}
+		};
+		window.addEventListener("pointerdown", press, { signal, capture: true });
 		window.addEventListener(
 			"keydown",
 			(event) => {

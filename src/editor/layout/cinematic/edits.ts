@@ -33,10 +33,13 @@ export function editFilm(session: CinematicSession, { redo, undo }: FilmEdit, sh
 	let isShown = shows === "always";
 	const step = (run: () => void) => () => {
 		if (!session.isClosed) {
+			const { length } = session.cinematic.tracks;
 			run();
 			session.change();
 			if (isShown) {
 				session.updateTracksAtCurrentTime();
+			} else if (session.cinematic.tracks.length < length) {
+				session.renewPicture();
 			}
 		}
 	};

@@ -232,6 +232,13 @@ export class CinematicSession {
 		this.setCurrentTime(this.currentTime);
 	}
 
+	/** The film moves less than before. What a picture still shows of the rest goes back at once. */
+	renewPicture(): void {
+		if (this._stage.isShown) {
+			this.updateTracksAtCurrentTime();
+		}
+	}
+
 	private _setTime(frame: number): void {
 		this.currentTime = frame;
 		this.onTimeChanged.notify(frame);
@@ -240,7 +247,11 @@ export class CinematicSession {
 	/** For pictures of a video as well: those are shown and remembered like any other. */
 	showFrame(frame: number): void {
 		const { scene } = this;
-		if (!scene || this.cinematic.tracks.length === 0) {
+		if (!scene) {
+			return;
+		}
+		if (this.cinematic.tracks.length === 0) {
+			this._leave();
 			return;
 		}
 		const group = this._getGroup(scene);

@@ -36,6 +36,7 @@ function Options({ session }: { session: CinematicSession }) {
 				<Select
 					defaultValue={cinematic.outputFramesPerSecond?.toString()}
 					onValueChange={(rate) => {
+						session.stop();
 						cinematic.outputFramesPerSecond = Number(rate);
 						session.change();
 					}}

@@ -40,7 +40,13 @@ export async function renderFilm(session: CinematicSession, range: { from: numbe
 	if (!destination || !scene) {
 		return;
 	}
-	const folder = await TemporaryFolder.create(paths.dirname(destination));
+	const folder = await TemporaryFolder.create(paths.dirname(destination)).catch((error) => {
+		new Work().tellFailure(session, destination, error);
+		return null;
+	});
+	if (!folder) {
+		return;
+	}
 	const chunks = new VideoChunks(folder.path, getVideoDimensions(type));
 	const drawing = new Work();
 	const overlay = showOverlay(drawing);
