@@ -187,7 +187,7 @@ const kinds: Record<string, Kind> = {
 	Animation: {
 		make: () => new Animation("a", "position.x", 30, Animation.ANIMATIONTYPE_FLOAT),
 		parse: (record) => Animation.Parse(record),
-		fixed: ["targetProperty"],
+		fixed: ["events", "targetProperty"],
 	},
 };
 
