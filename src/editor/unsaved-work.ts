@@ -20,7 +20,9 @@ const works = new Set<UnsavedWork>();
 /** Whatever closes the window or the tab, the user is asked first whether to save this. Returns how to end that. */
 export function protectWork(work: UnsavedWork): () => void {
 	works.add(work);
-	sendToMainProcess("main:keeps-work", true);
+	if (works.size === 1) {
+		sendToMainProcess("main:keeps-work", true);
+	}
 	return () => {
 		works.delete(work);
 		if (works.size === 0) {
