@@ -5,6 +5,7 @@ import { createShell, type Shell } from "desktop-shell/main";
 import { type Browser, chromium } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { type Application, createApplication } from "../src/main-process/application.ts";
+import { answerRequests } from "../src/main-process/requests.ts";
 import { createCustomWindow } from "../src/main-process/windows/custom-window.ts";
 
 // No panel opens these windows yet, so the test asks the main process for them as a panel will.
@@ -19,6 +20,7 @@ beforeAll(async () => {
 	shell = (await createShell({ ...options, profileFolder: join(folder, "profile"), debuggingPort: 0, headless: true }))!;
 	const installation = { usageEndpoint: "", updateFeed: "", sketchfabClientId: "", materialSnippets: "" };
 	application = createApplication(shell, installation, `${inject("builtApplication")}/pages`);
+	answerRequests(application);
 	browser = await chromium.connectOverCDP(`http://127.0.0.1:${shell.debuggingPort}`);
 });
 
