@@ -13,29 +13,11 @@ export const smallestZoom = 0.1;
 export const largestZoom = 8;
 
 const colors = {
-	ground: "#17181b",
-	sheet: "#3a3d44",
-	squares: "#42454d",
 	edge: "#6b7079",
 	hint: "#9aa1ad",
 	chosen: "#5b9dff",
 	pointed: "#5b9dff99",
 };
-
-/** Painted once, for every view. */
-let squares: CanvasPattern | null = null;
-
-function getSquares(brush: CanvasRenderingContext2D): CanvasPattern | null {
-	if (!squares) {
-		const tile = new OffscreenCanvas(32, 32);
-		const context = tile.getContext("2d")!; // the first that is asked for
-		context.fillStyle = colors.squares;
-		context.fillRect(0, 0, 16, 16);
-		context.fillRect(16, 16, 16, 16);
-		squares = brush.createPattern(tile, "repeat");
-	}
-	return squares;
-}
 
 export const toView = ({ left, top, width, height }: Rectangle, look: Look): Rectangle => ({
 	left: look.left + left * look.zoom,
@@ -51,14 +33,7 @@ export function paintDesign(brush: CanvasRenderingContext2D, design: Design, loo
 	const sheet = { left: 0, top: 0, ...designSize };
 	const place = toView(sheet, look);
 	brush.setTransform(fineness, 0, 0, fineness, 0, 0);
-	brush.fillStyle = colors.ground;
-	brush.fillRect(0, 0, brush.canvas.width, brush.canvas.height);
-	// A menu lies over a scene: what lets it through must be told from what is dark.
-	for (const fill of [colors.sheet, getSquares(brush) ?? colors.sheet]) {
-		brush.fillStyle = fill;
-		// Of half a pixel at the edge nothing may peep out below a picture.
-		brush.fillRect(place.left, place.top, Math.floor(place.width), Math.floor(place.height));
-	}
+	brush.clearRect(0, 0, brush.canvas.width, brush.canvas.height);
 
 	brush.save();
 	brush.beginPath();

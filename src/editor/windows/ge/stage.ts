@@ -8,6 +8,8 @@ import { type Rectangle, surround } from "./place.ts";
 /** What the stage draws on, and what lies over that. */
 export interface StageElements {
 	canvas: HTMLCanvasElement;
+	/** The ground of the menu, below the canvas: painted with each step of a drag, it would cost as much as the controls. */
+	sheet: HTMLElement;
 	/** Around what is selected, with its eight handles. */
 	handles: HTMLElement;
 	/** The rectangle of a drag that selects. */
@@ -128,6 +130,7 @@ export class Stage {
 			if (this.isFitted) {
 				this.place();
 			}
+			putAt(this.elements!.sheet, toView({ left: 0, top: 0, ...this.design.gui.designSize }, this.look));
 			paintDesign(brush, this.design, this.look, this.pointed);
 			this.placeHandles();
 			void this.awaitPictures();

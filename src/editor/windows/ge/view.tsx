@@ -24,9 +24,13 @@ const handles: (Handle & { name: string; look: string })[] = [
 /** The menu as it will be, to be edited by hand. */
 export function DesignView({ design, stage }: { design: Design; stage: Stage }) {
 	const canvas = useRef<HTMLCanvasElement>(null);
+	const sheet = useRef<HTMLDivElement>(null);
 	const frame = useRef<HTMLDivElement>(null);
 	const rectangle = useRef<HTMLDivElement>(null);
-	useEffect(() => stage.mount({ canvas: canvas.current!, handles: frame.current!, rectangle: rectangle.current! }), [stage]);
+	useEffect(
+		() => stage.mount({ canvas: canvas.current!, sheet: sheet.current!, handles: frame.current!, rectangle: rectangle.current! }),
+		[stage],
+	);
 
 	const drop = (event: DragEvent) => {
 		event.preventDefault();
@@ -41,11 +45,13 @@ export function DesignView({ design, stage }: { design: Design; stage: Stage }) 
 		}
 	};
 	return (
-		<div className="relative h-full min-h-0 overflow-hidden">
+		<div className="relative h-full min-h-0 overflow-hidden bg-[#17181b]">
+			{/* A menu lies over a scene: what lets it through must be told from what is dark. */}
+			<div ref={sheet} className="absolute top-0 left-0 bg-[repeating-conic-gradient(#3a3d44_0_25%,#42454d_0_50%)] bg-size-[32px_32px]" />
 			<canvas
 				ref={canvas}
 				aria-label="Design"
-				className="block size-full touch-none"
+				className="relative block size-full touch-none"
 				onPointerDown={({ nativeEvent }) => stage.press(nativeEvent)}
 				onPointerMove={({ nativeEvent }) => stage.point(nativeEvent)}
 				onPointerLeave={() => stage.leave()}
