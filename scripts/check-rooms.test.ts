@@ -10,6 +10,8 @@ test.each([
 	["src/tools/os.ts", 'import { loadScene } from "../project/load/scene.ts";', "src/tools may import"],
 	["src/main-process/quit.ts", 'const page = await import("../dashboard/main.tsx");', "src/main-process may import"],
 	["src/index.ts", 'import "./editor/main.tsx";', "src/main-process may import"],
+	["src/project/moves/follow.ts", 'import { getAssetKind } from "../../assets/kind.ts";', "src/project may import"],
+	["src/assets/ragdoll.tsx", 'import Ragdoll from "../editor/layout/ragdoll/editor.tsx";', "src/assets may import"],
 	["src/editor/layout/graph/graph.tsx", 'import { Preview } from "../preview/preview.tsx";', "lies inside another panel"],
 	["src/editor/layout/preview/preview.tsx", 'import type { GraphTreeNode } from "../graph/tree-node.ts";', "lies inside another panel"],
 ])("%s must not say %s", (file, text, reason) => {
@@ -21,6 +23,8 @@ test.each([
 	["src/project/save/save.ts", 'import type { Editor } from "../../editor/main.tsx";'],
 	["src/editor/layout/graph/graph.tsx", 'import { NumberField } from "../../fields/number.tsx";'],
 	["src/editor/layout/graph/graph.tsx", 'import { saveProject } from "../../../project/save/save.ts";'],
+	["src/project/moves/follow.ts", 'import { isPackage } from "../../assets/index.ts";'],
+	["src/assets/ragdoll.tsx", 'const load = () => import("../editor/layout/ragdoll/editor.tsx");'],
 	["packages/korvale/src/scene/scene.test.ts", 'import { openTestPage } from "../../../../tests/support/test-page.ts";'],
 ])("%s may say %s", (file, text) => {
 	expect(findForbiddenImports(file, text)).toEqual([]);

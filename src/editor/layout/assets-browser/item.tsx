@@ -1,6 +1,6 @@
 import { paths } from "desktop-shell/page";
 import type { DragEvent } from "react";
-import { getExtension } from "../../../assets/index.ts";
+import { isPackage } from "../../../assets/index.ts";
 import { getAssetKind } from "../../../assets/kind.ts";
 import { FolderPicture } from "../../../assets/pictures/folder.tsx";
 import { UnknownPicture } from "../../../assets/pictures/pictures.tsx";
@@ -24,7 +24,7 @@ export function AssetsBrowserItem({ browser, path, isFolder, isSelected, isRenam
 	const kind = getAssetKind(path);
 	const Picture = kind?.Picture ?? (isFolder ? FolderPicture : UnknownPicture);
 	const isKnown = isFolder || kind?.Picture !== undefined;
-	const takesDrops = isFolder && getExtension(path) !== ".scene";
+	const takesDrops = isFolder && !isPackage(path);
 	return (
 		<div
 			role="option"
