@@ -1,0 +1,27 @@
+import type { PlainRecord } from "korvale";
+import { reasonOf } from "../tools/reason.ts";
+import type { MCPToolHandler } from "./handler.ts";
+
+/** A tool that runs others, one after another. */
+export function createBatchHandler(endpoints: Readonly<Record<string, MCPToolHandler>>): MCPToolHandler {
+	return async (scene, { actions = [], continueOnError = false }, options) => {
+		const results: PlainRecord[] = [];
+		for (const { endpoint, data = {} } of actions) {
+			try {
+				if (!Object.hasOwn(endpoints, endpoint)) {
+					throw new Error(`Unknown endpoint: ${endpoint}`);
+				}
+				results.push({ endpoint, ok: true, data: await endpoints[endpoint]!(scene, data, options) });
+			} catch (error) {
+				results.push({ endpoint, ok: false, error: reasonOf(error) });
+				if (!continueOnError) {
+					break;
+				}
+			}
+		}
+		const { graph, assets } = options.editor.layout;
+		await graph.refresh();
+		void assets.refresh();
+		return { results };
+	};
+}

@@ -1,0 +1,54 @@
+import { flag, nodeArguments, parentArguments, record, type ToolTable, text, vector } from "./tool-table.ts";
+
+const paths = 'Dotted path of a property → its new value, such as { "position.x": 100 }. Colours and vectors are lists.';
+
+export const sceneTools = {
+	get_scene_hierarchy: {
+		description: "Lists all nodes of the open scene as a tree: id, name, type, children. Begin with it.",
+		arguments: { rootNodeName: text("Lists this node and what is below it. Default: the whole scene.") },
+	},
+	list_scenes: { description: "Lists the scenes of the project and says which one is open.", arguments: {} },
+	get_active_scene: {
+		description: "Tells the name and path of the open scene, and how many meshes, lights and materials it has.",
+		arguments: {},
+	},
+	save_scene: {
+		description: "Asks the user to save the project. Only when the user wants it: the user reviews your changes and decides.",
+		arguments: {},
+	},
+	get_scene_settings: { description: "Reads colours, surroundings, fog and active camera of the scene.", arguments: {} },
+	set_scene_settings: {
+		description:
+			"Sets properties of the scene, such as clearColor, ambientColor, fogMode (0 none, 1 exp, 2 exp2, 3 linear), fogColor, fogStart, fogEnd, fogDensity, environmentIntensity.",
+		arguments: { properties: record(paths) },
+	},
+	get_node: { description: "Reads everything of one node: place, metadata, and what its kind has.", arguments: nodeArguments },
+	set_node_transform: {
+		description: "Moves, turns or scales a node, in centimetres and radians. The world is left-handed, with y up.",
+		arguments: {
+			...nodeArguments,
+			position: vector("Place within its parent, in centimetres."),
+			rotation: vector("Angles in radians."),
+			scaling: vector("Factors."),
+			direction: vector("Where a light shines."),
+			target: vector("What a camera looks at, in centimetres."),
+		},
+	},
+	set_node_properties: { description: "Sets any properties of a node.", arguments: { ...nodeArguments, properties: record(paths) } },
+	set_node_parent: {
+		description: "Puts a node under another one, or at the scene's root when no parent is named.",
+		arguments: {
+			...nodeArguments,
+			...parentArguments,
+			preserveWorldTransform: flag("It stays where it is in the world. Default: true. Otherwise its local values stay."),
+		},
+	},
+	rename_node: {
+		description: "Gives a node another name.",
+		arguments: { ...nodeArguments, newName: text("The new name.") },
+		required: ["newName"],
+	},
+	delete_node: { description: "Removes a node with all below it. The user can bring it back with Ctrl+Z.", arguments: nodeArguments },
+	select_node: { description: "Selects a node in the editor, so that the user sees which one you mean.", arguments: nodeArguments },
+	get_selected_nodes: { description: 'Lists what the user has selected: what he means by "this".', arguments: {} },
+} satisfies ToolTable;

@@ -1,0 +1,3 @@
+import type { ToolTable } from "./tool-table.ts";
+
+export const scriptValuesTools = {} satisfies ToolTable;

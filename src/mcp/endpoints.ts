@@ -1,0 +1,35 @@
+import { createBatchHandler } from "./batch.ts";
+import type { MCPToolHandler } from "./handler.ts";
+import { agentScriptsHandlers } from "./tools/agent-scripts.ts";
+import { animationsHandlers } from "./tools/animations.ts";
+import { assetsHandlers } from "./tools/assets.ts";
+import { decalsHandlers } from "./tools/decals.ts";
+import { lightsAndCamerasHandlers } from "./tools/lights-and-cameras.ts";
+import { marketplaceHandlers } from "./tools/marketplace.ts";
+import { materialsHandlers } from "./tools/materials.ts";
+import { meshesHandlers } from "./tools/meshes.ts";
+import { particlesAndSoundsHandlers } from "./tools/particles-and-sounds.ts";
+import { playHandlers } from "./tools/play.ts";
+import { sceneHandlers } from "./tools/scene.ts";
+import { scriptValuesHandlers } from "./tools/script-values.ts";
+import { scriptsHandlers } from "./tools/scripts.ts";
+
+const endpoints: Record<string, MCPToolHandler> = {
+	...sceneHandlers,
+	...lightsAndCamerasHandlers,
+	...meshesHandlers,
+	...decalsHandlers,
+	...materialsHandlers,
+	...assetsHandlers,
+	...particlesAndSoundsHandlers,
+	...animationsHandlers,
+	...marketplaceHandlers,
+	...playHandlers,
+	...scriptsHandlers,
+	...scriptValuesHandlers,
+	...agentScriptsHandlers,
+};
+endpoints["execute_batch"] = createBatchHandler(endpoints);
+
+/** Name → what it does. A batch runs any of them, another batch included. */
+export const MCPEndpoints: Readonly<Record<string, MCPToolHandler>> = endpoints;

@@ -1,0 +1,41 @@
+import { files, paths } from "desktop-shell/page";
+import { projectConfiguration } from "../tools/project-configuration.ts";
+
+/** Fails when nothing is open. */
+export function getProjectFolder(message = "No project is currently open."): string {
+	if (!projectConfiguration.path) {
+		throw new Error(message);
+	}
+	return paths.dirname(projectConfiguration.path);
+}
+
+/** Files and folders whose names end like this, relative to the folder, without hidden ones and installed packages. */
+export const findInProject = (folder: string, endings: readonly string[]): Promise<string[]> =>
+	files.glob(
+		endings.map((ending) => `**/*${ending}`),
+		{ cwd: folder, ignore: ["**/node_modules/**", "**/.*", "**/.*/**"] },
+	);
+
+/**
+ * The absolute path of what an agent names by its path in the project. What lies outside is refused before anything is read,
+ * also behind a link. `within`: a folder of the project that it must lie in.
+ */
+export async function resolveProjectPath(path: unknown, within = ""): Promise<string> {
+	const root = paths.join(getProjectFolder(), within);
+	const given = typeof path === "string" ? path.replaceAll("\\", "/") : "";
+	const absolute = given && paths.normalize(paths.isAbsolute(given) ? given : paths.join(getProjectFolder(), given));
+	if (!absolute || !paths.isInside(root, absolute) || !(await isReallyInside(root, absolute))) {
+		throw new Error(`"${path}" is no path inside ${within ? `the folder "${within}" of ` : ""}the project.`);
+	}
+	return absolute;
+}
+
+/** Also for what isn't there yet: the deepest folder that is decides. */
+async function isReallyInside(root: string, absolute: string): Promise<boolean> {
+	let existing = absolute;
+	while (!(await files.exists(existing)) && existing !== root && paths.dirname(existing) !== existing) {
+		existing = paths.dirname(existing);
+	}
+	const [realRoot, real] = await Promise.all([files.realPath(root).catch(() => root), files.realPath(existing).catch(() => existing)]);
+	return paths.isInside(realRoot, real);
+}

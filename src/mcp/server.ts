@@ -1,0 +1,46 @@
+import { Observable } from "korvale";
+import type { Editor } from "../editor/main.tsx";
+import { MCPEndpoints } from "./endpoints.ts";
+import { listenMCPServer } from "./transport.ts";
+
+export interface MCPServerHandle {
+	port: number;
+	/** What requests must present. */
+	token: string;
+	/** Told the name of each tool that is about to run. */
+	onRequestObservable: Observable<string>;
+	onResponseObservable: Observable<{ endpoint: string; succeeded: boolean }>;
+	close(): Promise<void>;
+}
+
+/** Lets agents use the tools on the scene of this window. */
+export async function startMcpServer(editor: Editor, { port, token }: { port: number; token: string }): Promise<MCPServerHandle> {
+	const onRequestObservable = new Observable<string>();
+	const onResponseObservable = new Observable<{ endpoint: string; succeeded: boolean }>();
+	const server = await listenMCPServer(
+		{
+			token,
+			getAction(endpoint) {
+				const handler = Object.hasOwn(MCPEndpoints, endpoint) ? MCPEndpoints[endpoint] : undefined;
+				return (
+					handler &&
+					((data) => {
+						const { scene } = editor.layout.preview;
+						if (!scene) {
+							throw new Error("No scene is open yet.");
+						}
+						return handler(scene, data, { editor });
+					})
+				);
+			},
+			onRequest: (endpoint) => onRequestObservable.notify(endpoint),
+			onResponse: (endpoint, succeeded) => onResponseObservable.notify({ endpoint, succeeded }),
+		},
+		port,
+	);
+	return { port: server.port, token, onRequestObservable, onResponseObservable, close: () => server.close() };
+}
+
+export function createToken(): string {
+	return [...crypto.getRandomValues(new Uint8Array(32))].map((byte) => byte.toString(16).padStart(2, "0")).join("");
+}

@@ -1,0 +1,4 @@
+import type { materialsTools } from "../descriptions/materials.ts";
+import type { HandlersOf } from "../handler.ts";
+
+export const materialsHandlers: HandlersOf<typeof materialsTools> = {};

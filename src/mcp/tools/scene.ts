@@ -1,0 +1,221 @@
+import { paths } from "desktop-shell/page";
+import type { Node, PlainRecord, Scene } from "korvale";
+import { isAround, runMove } from "../../editor/edits/move-nodes.ts";
+import { removeObjects } from "../../editor/edits/remove.ts";
+import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
+import {
+	isAbstractMesh,
+	isAnyTransformNode,
+	isCamera,
+	isClusteredLightContainer,
+	isEditorCamera,
+	isLight,
+} from "../../tools/guards/nodes.ts";
+import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
+import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
+import { showConfirm } from "../../ui/show-dialog.tsx";
+import type { sceneTools } from "../descriptions/scene.ts";
+import type { HandlersOf } from "../handler.ts";
+import { deepSetAll, resolveNode, resolveOptionalParent, toNodeSummary, toVector3 } from "../objects.ts";
+import { findInProject, getProjectFolder } from "../project.ts";
+import { showChanged } from "../show.ts";
+
+const describeTree = (node: Node): PlainRecord => ({
+	id: node.id,
+	name: node.name,
+	type: node.getClassName(),
+	children: node.getChildren().map(describeTree),
+});
+
+const describeSettings = (scene: Scene): PlainRecord => ({
+	clearColor: scene.clearColor.asArray(),
+	ambientColor: scene.ambientColor.asArray(),
+	environmentTexture: scene.environmentTexture?.name ?? null,
+	environmentIntensity: scene.environmentIntensity,
+	fogMode: scene.fogMode,
+	fogColor: scene.fogColor.asArray(),
+	fogStart: scene.fogStart,
+	fogEnd: scene.fogEnd,
+	fogDensity: scene.fogDensity,
+	activeCamera: scene.activeCamera?.name ?? null,
+});
+
+const nameOfScene = (path: string) => paths.basename(path).replace(/\.scene$/, "");
+
+/** What `get_node` tells beside the values that all nodes have. */
+function describeKind(node: Node): PlainRecord {
+	const record = node as PlainRecord; // kinds differ in what they have
+	if (isAbstractMesh(node)) {
+		return { isVisible: node.isVisible, materialId: node.material?.id ?? null };
+	}
+	if (isCamera(node)) {
+		const target = record["getTarget"]?.() ?? record["target"];
+		return { ...(target && { target: target.asArray() }), fov: node.fov, minZ: node.minZ, maxZ: node.maxZ };
+	}
+	if (isLight(node)) {
+		const { range, angle } = record;
+		return { intensity: node.intensity, diffuse: node.diffuse.asArray(), range, angle };
+	}
+	return {};
+}
+
+/** Name of an argument → whether the node takes it, and how. */
+const transforms: Record<string, (node: PlainRecord, value: unknown) => boolean> = {
+	position: (node, value) => copyInto(node["position"], value),
+	rotation(node, value) {
+		const angles = node["rotation"] && toVector3(value);
+		if (angles && node["rotationQuaternion"]) {
+			node["rotationQuaternion"] = null;
+		}
+		return copyInto(node["rotation"], angles);
+	},
+	scaling: (node, value) => copyInto(node["scaling"], value),
+	direction: (node, value) => copyInto(node["direction"], value),
+	target(node, value) {
+		node["setTarget"]?.(toVector3(value));
+		return typeof node["setTarget"] === "function";
+	},
+};
+
+function copyInto(place: PlainRecord | undefined, value: unknown): boolean {
+	place?.["copyFrom"](toVector3(value));
+	return place !== undefined && place !== null;
+}
+
+export const sceneHandlers: HandlersOf<typeof sceneTools> = {
+	get_scene_hierarchy(scene, { rootNodeName }) {
+		const root = rootNodeName ? scene.getNodeByName(rootNodeName) : null;
+		return (root ? [root] : scene.rootNodes).map(describeTree);
+	},
+
+	async list_scenes(_scene, _data, { editor }) {
+		const folder = getProjectFolder();
+		const open = editor.state.lastOpenedScenePath;
+		const found = await findInProject(folder, [".scene"]);
+		const isActive = (path: string) => open !== null && paths.normalize(open) === paths.join(folder, path);
+		return { scenes: found.map((path) => ({ name: nameOfScene(path), path, isActive: isActive(path) })) };
+	},
+
+	get_active_scene({ meshes, lights, materials }, _data, { editor }) {
+		const folder = getProjectFolder();
+		const open = editor.state.lastOpenedScenePath;
+		return {
+			name: open && nameOfScene(open),
+			path: open && paths.relative(folder, open),
+			meshCount: meshes.length,
+			lightCount: lights.length,
+			materialCount: materials.length,
+		};
+	},
+
+	async save_scene(_scene, _data, { editor }) {
+		const isWanted = await showConfirm(
+			"Save the project?",
+			"The AI assistant asks to save the project. Review its changes in the scene first if you want: you can also keep editing and save later yourself.",
+			{ confirmText: "Save", cancelText: "Not now" },
+		);
+		if (!isWanted) {
+			return {
+				saved: false,
+				message:
+					"The user chose not to save now: they review the changes and save the project themselves. Don't save again unless they ask.",
+			};
+		}
+		await waitForRunningSave();
+		return (await saveProject(editor))
+			? { saved: true }
+			: { saved: false, message: "Not everything could be saved. The console says why." };
+	},
+
+	get_scene_settings: (scene) => describeSettings(scene),
+
+	set_scene_settings(scene, { properties }, { editor }) {
+		deepSetAll(scene, properties);
+		editor.layout.inspector.refresh();
+		return describeSettings(scene);
+	},
+
+	get_node(scene, { nodeId, nodeName }) {
+		const node = resolveNode(scene, nodeId, nodeName);
+		const { isVisible, materialId, ...summary } = toNodeSummary(node);
+		const { id, name, className, isEnabled, parentId, ...place } = summary;
+		const { rotationQuaternion } = node as PlainRecord;
+		return {
+			...{ id, name, className, isEnabled, parentId },
+			metadata: node.metadata ?? null,
+			...place,
+			...(rotationQuaternion && { rotationQuaternion: rotationQuaternion.asArray() }),
+			...describeKind(node),
+		};
+	},
+
+	set_node_transform(scene, { nodeId, nodeName, ...values }, { editor }) {
+		const node = resolveNode(scene, nodeId, nodeName);
+		const applied = Object.entries(transforms).filter(([name, apply]) => values[name] !== undefined && apply(node, values[name]));
+		if (applied.length === 0) {
+			const names = Object.keys(transforms).join(", ");
+			throw new Error(`Node "${node.name}" does not support any of the provided transform properties (${names}).`);
+		}
+		showChanged(editor, node);
+		return toNodeSummary(node);
+	},
+
+	set_node_properties(scene, { nodeId, nodeName, properties }, { editor }) {
+		const node = resolveNode(scene, nodeId, nodeName);
+		deepSetAll(node, properties);
+		showChanged(editor, node);
+		return toNodeSummary(node);
+	},
+
+	set_node_parent(scene, { nodeId, nodeName, preserveWorldTransform = true, ...named }, { editor }) {
+		const node = resolveNode(scene, nodeId, nodeName);
+		const parent = resolveOptionalParent(scene, named);
+		if (!isAround(node, parent)) {
+			if (isClusteredLightContainer(parent) && isLight(node)) {
+				parent.addLight(node);
+			} else if (preserveWorldTransform && (isAbstractMesh(node) || isAnyTransformNode(node))) {
+				runMove(editor, true, (temporary) => applyTransformNodeParentingConfiguration(node, parent, temporary!)); // there is one when places are kept
+			} else {
+				node.parent = parent;
+			}
+		}
+		showChanged(editor, node);
+		return toNodeSummary(node);
+	},
+
+	rename_node(scene, { nodeId, nodeName, newName }, { editor }) {
+		const node = resolveNode(scene, nodeId, nodeName);
+		if (typeof newName !== "string" || !newName) {
+			throw new Error('"newName" must be a text.');
+		}
+		node.name = newName;
+		showChanged(editor, node);
+		return toNodeSummary(node);
+	},
+
+	delete_node(scene, { nodeId, nodeName }, { editor }) {
+		const node = resolveNode(scene, nodeId, nodeName);
+		if (isEditorCamera(node) || isClusteredLightContainer(node)) {
+			throw new Error(`"${node.name}" belongs to the editor and can't be deleted.`);
+		}
+		if (!isUndoRedoEnabled()) {
+			throw new Error("While the scene plays nothing can be deleted, since the user could not take it back. Stop it first.");
+		}
+		removeObjects(editor, [node]);
+		return { deleted: true };
+	},
+
+	select_node(scene, { nodeId, nodeName }, { editor }) {
+		showChanged(editor, resolveNode(scene, nodeId, nodeName), { gizmo: true });
+		return { selected: true };
+	},
+
+	get_selected_nodes(_scene, _data, { editor }) {
+		const nodes = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => {
+			const { id = null, name = null, getClassName } = nodeData as PlainRecord; // whatever the tree shows
+			const isNode = isAbstractMesh(nodeData) || isAnyTransformNode(nodeData) || isCamera(nodeData) || isLight(nodeData);
+			return isNode ? toNodeSummary(nodeData) : { id, name, className: getClassName?.call(nodeData) ?? null };
+		});
+		return { count: nodes.length, nodes };
+	},
+};
