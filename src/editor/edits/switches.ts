@@ -1,5 +1,5 @@
 import type { Node } from "korvale";
-import { isCamera, isClusteredLightContainer, isNode } from "../../tools/guards/nodes.ts";
+import { isClusteredLightContainer, isNode } from "../../tools/guards/nodes.ts";
 import { isNodeLocked, isNodeSerializable, setNodeLocked, setNodeSerializable } from "../../tools/node/metadata.ts";
 import type { EditorWindow } from "../editor-window.ts";
 import type { GraphObject } from "../graph-object.ts";
@@ -17,11 +17,12 @@ function getSelectedSceneNodes(editor: EditorWindow): Node[] {
 /** The right-clicked object decides the new state, all selected nodes take it. */
 export function toggleLocked(editor: EditorWindow, object: GraphObject): void {
 	const locked = !isNodeLocked(object);
+	const camera = editor.layout.preview.scene?.activeCamera;
 	const nodes = getSelectedSceneNodes(editor);
 	for (const node of nodes) {
 		setNodeLocked(node, locked);
-		if (isCamera(node) && node === editor.layout.preview.scene?.activeCamera) {
-			locked ? node.detachControl() : node.attachControl(true);
+		if (node === camera) {
+			locked ? camera.detachControl() : camera.attachControl(true);
 		}
 	}
 	tellFollowers();

@@ -12,7 +12,7 @@ import {
 	UtilityLayer,
 } from "korvale";
 import { isDisposed } from "../../../../tools/disposed.ts";
-import { isAbstractMesh, isCamera, isNode } from "../../../../tools/guards/nodes.ts";
+import { isAbstractMesh, isNode } from "../../../../tools/guards/nodes.ts";
 import { isAnyParticleSystem } from "../../../../tools/guards/particles.ts";
 import { isSprite } from "../../../../tools/guards/sprites.ts";
 import { isNodeEditable } from "../../../../tools/node/metadata.ts";
@@ -154,10 +154,11 @@ export class EditorPreviewGizmo {
 
 	/** The camera's body and view are drawn whatever the kind of the gizmo. */
 	private _updateCameraGizmo(node: Node | null) {
-		if (node && isCamera(node) && this.scene.cameras.includes(node)) {
+		const camera = this.scene.cameras.find((camera) => camera === node);
+		if (camera) {
 			this._cameraGizmo ??= new CameraGizmo(this._gizmosLayer);
-			this._cameraGizmo.camera = node;
-			this._cameraGizmo.attachedNode = node;
+			this._cameraGizmo.camera = camera;
+			this._cameraGizmo.attachedNode = camera;
 		} else {
 			this._cameraGizmo?.dispose();
 			this._cameraGizmo = null;
