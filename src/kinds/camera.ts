@@ -1,4 +1,4 @@
-import { ArcRotateCamera, Camera, FreeCamera, type Node, type TargetCamera, Vector3 } from "korvale";
+import { ArcRotateCamera, Camera, FreeCamera, type Node, type TargetCamera, UniversalCamera, Vector3 } from "korvale";
 import { Camera as CameraIcon } from "lucide-react";
 import type { EditorWindow } from "../editor/editor-window.ts";
 import { isEditorCamera } from "../tools/guards/nodes.ts";
@@ -14,6 +14,11 @@ export function addFreeCamera(editor: EditorWindow, parent?: Node): FreeCamera {
 export function addArcRotateCamera(editor: EditorWindow, parent?: Node): ArcRotateCamera {
 	const scene = editor.layout.preview.scene!;
 	return configureAddedCamera(editor, new ArcRotateCamera("New Arc-Rotate Camera", 0, 0, 10, Vector3.Zero(), scene, false), parent);
+}
+
+export function addUniversalCamera(editor: EditorWindow, parent?: Node): UniversalCamera {
+	const camera = new UniversalCamera("New Universal Camera", Vector3.Zero(), editor.layout.preview.scene!, false);
+	return configureAddedCamera(editor, camera, parent);
 }
 
 /** A new camera sees what the user sees. */

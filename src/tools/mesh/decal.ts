@@ -1,5 +1,8 @@
 import { type AbstractMesh, type DecalOptions, Matrix, type Mesh, MeshBuilder, type PlainRecord, Vector3 } from "korvale";
 
+/** Width, height and depth of a new one, in centimetres. */
+export const defaultDecalSize = 100;
+
 // A decal is a mesh that lies on a patch of another one, its source. Its metadata keeps what it was projected with.
 
 /** How a decal was projected; `position` and `normal` in the world as it was then. Merged decals have an empty record. */
@@ -24,12 +27,23 @@ export function setDecalRecord(decal: Mesh, record: DecalRecord, source: Abstrac
 	decal.metadata = { decal: record, decalSourceWorld: source.getWorldMatrix().asArray() };
 }
 
-/** Lays a decal on its source again, by what its record says now. Without a source it keeps its shape. */
-export function projectDecal(decal: Mesh): void {
-	const { decal: record, decalSourceWorld } = decal.metadata ?? {};
+/** Where the middle of a decal is today, when its source has moved since. */
+export function getDecalPosition(decal: Mesh, source: AbstractMesh): Vector3 {
+	const { decal: record, decalSourceWorld } = decal.metadata!; // a decal has it
+	const position = Vector3.FromArray(record.position);
+	const world = source.getWorldMatrix();
+	return decalSourceWorld ? Vector3.TransformPoint(position, Matrix.FromArray(decalSourceWorld).inverse().multiply(world)) : position;
+}
+
+/**
+ * Lays a decal on its source again, by what its record says now, or another one. It keeps its shape without a source, and
+ * when it would cover nothing there. The answer is whether it lies as the record says.
+ */
+export function projectDecal(decal: Mesh, metadata = decal.metadata): boolean {
+	const { decal: record, decalSourceWorld } = metadata ?? {};
 	const source = decal.isDisposed() ? null : decal.getScene().getMeshById(record?.meshId);
 	if (!source || !record.position) {
-		return;
+		return false;
 	}
 	const { angle, sizeX, sizeY, sizeZ, position, normal } = record as DecalRecord; // complete with a position
 	const projected = createDecalMesh(source, {
@@ -40,12 +54,13 @@ export function projectDecal(decal: Mesh): void {
 		...(decalSourceWorld && { sourceWorld: Matrix.FromArray(decalSourceWorld) }),
 	});
 	const former = decal.geometry;
-	if (projected.geometry) {
-		const { geometry } = projected;
+	const { geometry } = projected;
+	if (geometry) {
 		// Files name the geometry by its ids.
 		Object.assign(geometry, former && { id: former.id, uniqueId: former.uniqueId });
 		former?.releaseForMesh(decal, true);
 		geometry.applyToMesh(decal);
 	}
 	projected.dispose();
+	return geometry !== null;
 }

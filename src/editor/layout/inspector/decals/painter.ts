@@ -1,15 +1,15 @@
 import { type AbstractMesh, type Material, type Mesh, PreparePicking, Vector3 } from "korvale";
 import { isCollisionInstancedMesh, isCollisionMesh } from "../../../../tools/guards/nodes.ts";
-import { createDecalMesh, isDecal, setDecalRecord } from "../../../../tools/mesh/decal.ts";
-import { giveNewIds } from "../../../../tools/new-ids.ts";
+import { createDecalMesh, defaultDecalSize, isDecal } from "../../../../tools/mesh/decal.ts";
 import { setNodeSerializable, setNodeVisibleInGraph } from "../../../../tools/node/metadata.ts";
 import { isOverlay } from "../../../../tools/scene/overlay.ts";
 import { isUndoRedoEnabled, registerUndoRedo } from "../../../../tools/undoredo.ts";
+import { dressDecal, keepDecal } from "../../../edits/decal.ts";
 import { takeOutNodes } from "../../../edits/scene-places.ts";
 import type { Editor } from "../../../main.tsx";
 
 /** How decals are painted. Kept as long as the window lives. */
-export const decalsConfiguration = { angle: 0, size: new Vector3(100, 100, 100), materialPath: "" };
+export const decalsConfiguration = { angle: 0, size: Vector3.One().scale(defaultDecalSize), materialPath: "" };
 
 /** Moved farther than this between press and release, in pixels, the pointer steered the camera. */
 const clickTolerance = 2;
@@ -66,12 +66,7 @@ export class DecalPainter {
 		// Neither a save nor the tree may take it for a part of the scene.
 		setNodeSerializable(decal, false);
 		setNodeVisibleInGraph(decal, false);
-		decal.isPickable = false;
-		decal.receiveShadows = true;
-		if (this.material.zOffset === 0) {
-			this.material.zOffset = -3;
-		}
-		decal.material = this.material;
+		dressDecal(decal, this.material);
 		this.decal = decal;
 	}
 
@@ -136,19 +131,8 @@ export class DecalPainter {
 	private place(decal: Mesh, { mesh, point, normal }: Spot) {
 		const { editor } = this;
 		const { angle, size } = decalsConfiguration;
-		const normals = normal && { normal: normal.asArray() };
-		setDecalRecord(
-			decal,
-			{ angle, sizeX: size.x, sizeY: size.y, sizeZ: size.z, meshId: mesh.id, position: point.asArray(), ...normals },
-			mesh,
-		);
-		setNodeSerializable(decal, true);
-		setNodeVisibleInGraph(decal, true);
+		keepDecal(decal, mesh, { angle, size, position: point, normal });
 		decal.name = decal.material?.name ?? decal.name;
-		giveNewIds(decal);
-		if (decal.geometry) {
-			giveNewIds(decal.geometry);
-		}
 		let putBack: (() => void) | null = null;
 		registerUndoRedo({
 			objects: [decal],

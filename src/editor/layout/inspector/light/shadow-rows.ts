@@ -3,8 +3,8 @@ import { isPointLight, isSpotLight } from "../../../../tools/guards/nodes.ts";
 import { isCascadedShadowGenerator } from "../../../../tools/guards/shadows.ts";
 import { isClusteredLight } from "../../../../tools/light/cluster.ts";
 import { getPowerOfTwoSizesUntil } from "../../../../tools/maths/power-of-two.ts";
+import { generatorTypes, LightShadows } from "../../../edits/light-shadows.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
-import { generatorTypes, LightShadows } from "./shadows.ts";
 
 const typeItems = [
 	{ text: "None", value: "none" },

@@ -1,8 +1,8 @@
 import { system } from "desktop-shell/page";
-import { type AbstractMesh, PhysicsAggregate, type PhysicsBody, PhysicsMotionType, PhysicsShape, PhysicsShapeType } from "korvale";
-import { getPhysicsShapeForMesh } from "../../../../kinds/mesh/body.ts";
+import { type AbstractMesh, type PhysicsAggregate, PhysicsMotionType, type PhysicsShape, PhysicsShapeType } from "korvale";
 import { helpPages } from "../../../../tools/commands/help.ts";
-import { isGaussianSplattingPartProxyMesh, isInstancedMesh, isMesh } from "../../../../tools/guards/nodes.ts";
+import { isGaussianSplattingPartProxyMesh } from "../../../../tools/guards/nodes.ts";
+import { attachBody, BodyValues, createAggregate, createShape } from "../../../edits/body.ts";
 import { on, type Row } from "../../../fields/row-kinds.ts";
 import type { ValueConversion } from "../../../fields/value.ts";
 
@@ -20,31 +20,11 @@ const motionTypes = [
 	{ text: "Animated", value: PhysicsMotionType.ANIMATED },
 ];
 
-function createAggregate(mesh: AbstractMesh): PhysicsAggregate {
-	const aggregate = new PhysicsAggregate(mesh, getPhysicsShapeForMesh(mesh), { mass: 1 });
-	// While a scene is edited, its bodies stay where the user puts them.
-	aggregate.body.disableSync = true;
-	return aggregate;
-}
-
 /** The switch stands for the body itself, so that undo brings back the very one that was taken away. */
 const existence = (mesh: AbstractMesh): ValueConversion => ({
 	show: (aggregate: PhysicsAggregate | null) => aggregate !== null,
 	store: (isWanted: boolean) => (isWanted ? createAggregate(mesh) : null),
 });
-
-function attachBody(mesh: AbstractMesh) {
-	mesh.physicsBody = mesh.physicsAggregate?.body ?? null;
-	if (!mesh.physicsAggregate && mesh.metadata) {
-		// The next save would write it.
-		delete mesh.metadata["physicsAggregate"];
-	}
-}
-
-function createShape(type: PhysicsShapeType, mesh: AbstractMesh): PhysicsShape {
-	const source = isInstancedMesh(mesh) ? mesh.sourceMesh : isMesh(mesh) ? mesh : undefined;
-	return new PhysicsShape({ type, parameters: type === PhysicsShapeType.MESH && source ? { mesh: source } : {} }, mesh.getScene());
-}
 
 /** Shapes are exchanged as a whole: a new one has the usual friction, and undo brings the former one back with its own. */
 const shapeOfType = (aggregate: PhysicsAggregate): ValueConversion => ({
@@ -52,27 +32,6 @@ const shapeOfType = (aggregate: PhysicsAggregate): ValueConversion => ({
 	store: (type: PhysicsShapeType) =>
 		type === aggregate.shape.type ? aggregate.shape : createShape(type, aggregate.transformNode as AbstractMesh), // the section is for meshes
 });
-
-/** What a body only tells and takes by calls. */
-class BodyValues {
-	constructor(private readonly _body: PhysicsBody) {}
-
-	get motionType(): PhysicsMotionType {
-		return this._body.getMotionType();
-	}
-
-	set motionType(type: PhysicsMotionType) {
-		this._body.setMotionType(type);
-	}
-
-	get mass(): number {
-		return this._body.getMassProperties().mass ?? 0;
-	}
-
-	set mass(mass: number) {
-		this._body.setMassProperties({ ...this._body.getMassProperties(), mass });
-	}
-}
 
 const getBodyValues = (mesh: AbstractMesh) => mesh.physicsAggregate && new BodyValues(mesh.physicsAggregate.body);
 

@@ -1,9 +1,9 @@
 import { CascadedShadowGenerator, type Light, ShadowGenerator } from "korvale";
-import { isAnyGaussianSplattingMesh, isDirectionalLight, isPointLight } from "../../../../tools/guards/nodes.ts";
-import { isCascadedShadowGenerator } from "../../../../tools/guards/shadows.ts";
-import { updatePointLightShadowMapRenderListPredicate } from "../../../../tools/light/shadows.ts";
-import { ensureNodeMetadata } from "../../../../tools/node/metadata.ts";
-import type { ListValue } from "../../../fields/list.tsx";
+import { isAnyGaussianSplattingMesh, isDirectionalLight, isPointLight } from "../../tools/guards/nodes.ts";
+import { isCascadedShadowGenerator } from "../../tools/guards/shadows.ts";
+import { updatePointLightShadowMapRenderListPredicate } from "../../tools/light/shadows.ts";
+import { ensureNodeMetadata } from "../../tools/node/metadata.ts";
+import type { ListValue } from "../fields/list.tsx";
 
 /** What fields edit of a light's shadows. A former generator is brought back as it was, with all its settings. */
 export class LightShadows {
@@ -57,12 +57,20 @@ const typeOf = (generator: ShadowGenerator | null) =>
 
 /** A new one with the size and the casters of the one before. */
 function makeGenerator(light: Light, isCascaded: boolean): ShadowGenerator {
-	const former = light.getShadowGenerator();
-	const formerMap = former?.getShadowMap();
+	const formerMap = light.getShadowGenerator()?.getShadowMap();
+	const generator = createShadows(light, isCascaded, formerMap?.getRenderSize());
+	if (formerMap) {
+		generator.getShadowMap()!.renderList = formerMap.renderList?.slice() ?? null; // as below
+	}
+	return generator;
+}
+
+/** All meshes throw shadows in this light now. What it had before is detached, not ended: a step of the history may hold it. */
+export function createShadows(light: Light, isCascaded: boolean, mapSize = defaultSize): ShadowGenerator {
 	// The constructor ends what the light has.
-	former?.detach();
+	light.getShadowGenerator()?.detach();
 	const Generator = isCascaded ? CascadedShadowGenerator : ShadowGenerator;
-	const generator = new Generator(formerMap?.getRenderSize() ?? defaultSize, light, true);
+	const generator = new Generator(mapSize, light, true);
 	if (isCascadedShadowGenerator(generator)) {
 		Object.assign(generator, { lambda: 1, depthClamp: true, autoCalcDepthBounds: true, autoCalcDepthBoundsRefreshRate: 60 });
 	}
@@ -72,9 +80,7 @@ function makeGenerator(light: Light, isCascaded: boolean): ShadowGenerator {
 	}
 	generator.transparencyShadow = true;
 	generator.enableSoftTransparentShadow = true;
-	generator.getShadowMap()!.renderList = formerMap // a new generator has a map
-		? (formerMap.renderList?.slice() ?? null)
-		: light.getScene().meshes.filter((mesh) => !isAnyGaussianSplattingMesh(mesh));
+	generator.getShadowMap()!.renderList = light.getScene().meshes.filter((mesh) => !isAnyGaussianSplattingMesh(mesh)); // a new generator has a map
 	updatePointLightShadowMapRenderListPredicate(light);
 	return generator;
 }

@@ -1,0 +1,52 @@
+import { type AbstractMesh, PhysicsAggregate, type PhysicsBody, type PhysicsMotionType, PhysicsShape, PhysicsShapeType } from "korvale";
+import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
+import { isInstancedMesh, isMesh } from "../../tools/guards/nodes.ts";
+
+/** A body for the mesh, which takes it with `attachBody`. */
+export function createAggregate(mesh: AbstractMesh, type = getPhysicsShapeForMesh(mesh), mass = 1): PhysicsAggregate {
+	const aggregate = new PhysicsAggregate(mesh, type, { mass });
+	// While a scene is edited, its bodies stay where the user puts them.
+	aggregate.body.disableSync = true;
+	return aggregate;
+}
+
+/** To be called once the mesh has got another `physicsAggregate`, or none. */
+export function attachBody(mesh: AbstractMesh) {
+	mesh.physicsBody = mesh.physicsAggregate?.body ?? null;
+	if (!mesh.physicsAggregate && mesh.metadata) {
+		// The next save would write it.
+		delete mesh.metadata["physicsAggregate"];
+	}
+}
+
+/** The mesh whose triangles a body can have. */
+const getMeshOfShape = (mesh: AbstractMesh) => (isInstancedMesh(mesh) ? mesh.sourceMesh : isMesh(mesh) ? mesh : undefined);
+
+export const canHaveShape = (mesh: AbstractMesh, type: PhysicsShapeType): boolean =>
+	type !== PhysicsShapeType.MESH || (getMeshOfShape(mesh)?.getTotalVertices() ?? 0) > 0;
+
+export function createShape(type: PhysicsShapeType, mesh: AbstractMesh): PhysicsShape {
+	const source = getMeshOfShape(mesh);
+	return new PhysicsShape({ type, parameters: type === PhysicsShapeType.MESH && source ? { mesh: source } : {} }, mesh.getScene());
+}
+
+/** What a body only tells and takes by calls. */
+export class BodyValues {
+	constructor(private readonly _body: PhysicsBody) {}
+
+	get motionType(): PhysicsMotionType {
+		return this._body.getMotionType();
+	}
+
+	set motionType(type: PhysicsMotionType) {
+		this._body.setMotionType(type);
+	}
+
+	get mass(): number {
+		return this._body.getMassProperties().mass ?? 0;
+	}
+
+	set mass(mass: number) {
+		this._body.setMassProperties({ ...this._body.getMassProperties(), mass });
+	}
+}

@@ -1,0 +1,37 @@
+import type { AbstractMesh, Material, Mesh, Vector3 } from "korvale";
+import { setDecalRecord } from "../../tools/mesh/decal.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
+import { setNodeSerializable, setNodeVisibleInGraph } from "../../tools/node/metadata.ts";
+
+/** Lets a decal wear a material, drawn in front of the mesh that it lies on. */
+export function dressDecal(decal: Mesh, material: Material): void {
+	decal.isPickable = false;
+	decal.receiveShadows = true;
+	if (material.zOffset === 0) {
+		material.zOffset = -3;
+	}
+	decal.material = material;
+}
+
+export interface DecalPlace {
+	angle: number;
+	size: Vector3;
+	position: Vector3;
+	normal: Vector3 | null;
+}
+
+/** From now on a new decal belongs to the scene, and can be changed. */
+export function keepDecal(decal: Mesh, source: AbstractMesh, { angle, size, position, normal }: DecalPlace): void {
+	const normals = normal && { normal: normal.asArray() };
+	setDecalRecord(
+		decal,
+		{ angle, sizeX: size.x, sizeY: size.y, sizeZ: size.z, meshId: source.id, position: position.asArray(), ...normals },
+		source,
+	);
+	setNodeSerializable(decal, true);
+	setNodeVisibleInGraph(decal, true);
+	giveNewIds(decal);
+	if (decal.geometry) {
+		giveNewIds(decal.geometry);
+	}
+}
