@@ -1,5 +1,6 @@
 import { Color3, Color4, type Material, type Node, type PlainRecord, Quaternion, type Scene, Vector2, Vector3, Vector4 } from "korvale";
 import { isAbstractMesh } from "../tools/guards/nodes.ts";
+import { isLinked } from "../tools/node/linked.ts";
 
 /** The node that the arguments mean: by its id, else by its name. */
 export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown): Node {
@@ -10,6 +11,18 @@ export function resolveNode(scene: Scene, nodeId?: unknown, nodeName?: unknown):
 		(id) => scene.getNodeById(id),
 		(name) => scene.getNodeByName(name),
 	);
+}
+
+/** For tools that change the node, or build on it. What a linked scene has brought is read anew at the next opening. */
+export function resolveOwnNode(scene: Scene, nodeId?: unknown, nodeName?: unknown): Node {
+	return refuseLinked(resolveNode(scene, nodeId, nodeName));
+}
+
+export function refuseLinked<T extends Node>(node: T): T {
+	if (isLinked(node)) {
+		throw new Error(`"${node.name}" belongs to a linked scene and cannot be edited here.`);
+	}
+	return node;
 }
 
 export function resolveMaterial(scene: Scene, materialId?: unknown, materialName?: unknown): Material {
@@ -39,7 +52,22 @@ export function resolve<T>(
 
 /** Nothing when the arguments name no parent. */
 export const resolveOptionalParent = (scene: Scene, { parentId, parentName }: PlainRecord): Node | null =>
-	parentId || parentName ? resolveNode(scene, parentId, parentName) : null;
+	parentId || parentName ? resolveOwnNode(scene, parentId, parentName) : null;
+
+/** What a table has under the name that an agent gives, and nothing that every object has, such as "constructor". */
+export const findNamed = <T>(table: Readonly<Record<string, T>>, name: unknown): T | undefined =>
+	typeof name === "string" && Object.hasOwn(table, name) ? table[name] : undefined;
+
+/** Gives a new object what an agent wants of it. Where that is impossible, nothing half-made stays in the scene. */
+export function complete<T extends Node>(node: T, apply: (node: T) => void): T {
+	try {
+		apply(node);
+		return node;
+	} catch (error) {
+		node.dispose();
+		throw error;
+	}
+}
 
 /** What most tools answer. */
 export function toNodeSummary(node: Node): PlainRecord {

@@ -1,3 +1,82 @@
-import type { ToolTable } from "./tool-table.ts";
+import { choice, flag, nodeArguments, number, parentArguments, type ToolTable, text, vector } from "./tool-table.ts";
 
-export const meshesTools = {} satisfies ToolTable;
+const primitiveTypes = ["box", "sphere", "ground", "plane", "cylinder", "capsule", "torus", "torusknot", "skybox", "empty"];
+export const shapeTypes = ["box", "sphere", "capsule", "cylinder", "mesh"] as const;
+export const motionTypes = ["static", "dynamic", "animated"] as const;
+
+const sourceArguments = {
+	sourceNodeId: text("Id of the mesh. It is asked first."),
+	sourceNodeName: text("Name of the mesh. Of several the first counts."),
+};
+
+export const meshesTools = {
+	create_primitive_mesh: {
+		description:
+			"Adds a mesh of a simple form, about 100 centimetres large; a ground measures 1024 × 1024. Scale it with set_node_transform.",
+		arguments: {
+			type: choice(primitiveTypes, "skybox: a box of 100 metres, seen from inside. empty: without geometry."),
+			name: text('Default: "New Box" and the like.'),
+			position: vector("Place within its parent, in centimetres. Default: 0, 0, 0."),
+			...parentArguments,
+		},
+		required: ["type"],
+	},
+	create_instance: {
+		description: "Repeats a mesh at little cost. Its instances share geometry and material: for trees, stones, fences.",
+		arguments: {
+			...sourceArguments,
+			count: number("How many, at most 20000 in one call. Default: one for each of the transforms, at least one."),
+			transforms: {
+				type: "array",
+				items: {
+					type: "object",
+					description:
+						"{ position, rotation, scaling }: lists of three numbers, in centimetres and radians. What is missing is as for the mesh.",
+				},
+				description: "Where each instance stands, in their order.",
+			},
+			name: text("Several are numbered from 0."),
+			parentId: text("Id of the parent."),
+			parentName: text("Name of the parent. Default: the parent of the mesh."),
+		},
+	},
+	clone_mesh: {
+		description: "Copies a mesh where it stands, without its children. The copy can have a material of its own.",
+		arguments: {
+			...sourceArguments,
+			name: text('Default: the name of the mesh with " (Clone)".'),
+			cloneGeometry: flag("The copy gets its own geometry, so that one can be changed without the other. Default: false."),
+		},
+	},
+	set_mesh_material: {
+		description: "Gives a material of the scene to a mesh. For an instance, all that share its mesh wear it.",
+		arguments: { ...nodeArguments, materialId: text("Id of the material, as list_materials names it.") },
+		required: ["materialId"],
+	},
+	set_mesh_visibility: {
+		description: "Shows or hides a mesh.",
+		arguments: {
+			...nodeArguments,
+			isVisible: flag("The mesh alone."),
+			isEnabled: flag("The mesh with all below it."),
+			visibility: number("From 0, see-through, to 1, solid."),
+		},
+	},
+	set_mesh_physics: {
+		description: "Gives a mesh a rigid body, changes it, or takes it away. It only moves while the scene plays.",
+		arguments: {
+			...nodeArguments,
+			enabled: flag("False takes the body away. Default: true."),
+			shapeType: choice(shapeTypes, "Default: what suits the mesh. A new shape has the usual friction again."),
+			motionType: choice(motionTypes, "static: never moves. dynamic: falls and is pushed. animated: moved by scripts. Default: dynamic."),
+			mass: number("In kilograms. Default: 1."),
+			friction: number("From 0, as on ice, to 1. Default: 0.5."),
+			restitution: number("0: comes to rest where it falls. 1: bounces back. Default: 0."),
+		},
+	},
+	get_mesh_bounding_info: {
+		description:
+			"Measures a mesh in centimetres: its box in its own space, in the world, and the box in the world around it and all below it. To place things on and beside each other.",
+		arguments: nodeArguments,
+	},
+} satisfies ToolTable;

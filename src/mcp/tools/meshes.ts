@@ -1,4 +1,211 @@
-import type { meshesTools } from "../descriptions/meshes.ts";
+import { type AbstractMesh, type Mesh, type Node, PhysicsMotionType, PhysicsShapeType, type PlainRecord, type Vector3 } from "korvale";
+import { attachBody, BodyValues, canHaveShape, createAggregate, createShape } from "../../editor/edits/body.ts";
+import { createMeshInstance } from "../../editor/edits/create-instance.ts";
+import { wearMaterial } from "../../editor/edits/wear-material.ts";
+import { cloneNode } from "../../kinds/clone.ts";
+import { getPhysicsShapeForMesh } from "../../kinds/mesh/body.ts";
+import { addMeshCommands } from "../../kinds/mesh/primitives.ts";
+import { isAbstractMesh, isMesh } from "../../tools/guards/nodes.ts";
+import { lookThrough } from "../../tools/mesh/passing-look.ts";
+import type { meshesTools, motionTypes, shapeTypes } from "../descriptions/meshes.ts";
 import type { HandlersOf } from "../handler.ts";
+import {
+	complete,
+	findNamed,
+	resolveMaterial,
+	resolveNode,
+	resolveOptionalParent,
+	resolveOwnNode,
+	toNodeSummary,
+	toVector3,
+} from "../objects.ts";
+import { placeNode } from "../places.ts";
+import { showChanged } from "../show.ts";
 
-export const meshesHandlers: HandlersOf<typeof meshesTools> = {};
+/** "add-torus-knot-mesh" makes what agents call "torusknot". */
+const primitives = new Map(addMeshCommands.map(({ id, make }) => [id.split("-").slice(1, -1).join(""), make]));
+
+const physicsShapeTypes: Record<(typeof shapeTypes)[number], PhysicsShapeType> = {
+	box: PhysicsShapeType.BOX,
+	sphere: PhysicsShapeType.SPHERE,
+	capsule: PhysicsShapeType.CAPSULE,
+	cylinder: PhysicsShapeType.CYLINDER,
+	mesh: PhysicsShapeType.MESH,
+};
+
+const physicsMotionTypes: Record<(typeof motionTypes)[number], PhysicsMotionType> = {
+	static: PhysicsMotionType.STATIC,
+	dynamic: PhysicsMotionType.DYNAMIC,
+	animated: PhysicsMotionType.ANIMATED,
+};
+
+/** Many more would take the page down, with all that isn't saved. */
+const mostInstances = 20_000;
+
+function requireMesh(node: Node, lack = ""): AbstractMesh {
+	if (!isAbstractMesh(node)) {
+		throw new Error(`Node "${node.name}" is not a mesh${lack}.`);
+	}
+	return node;
+}
+
+function requireSource(node: Node, use: string): Mesh {
+	if (!isMesh(node)) {
+		throw new Error(`Source node "${node.name}" is not a Mesh and cannot be ${use}.`);
+	}
+	return node;
+}
+
+/** Where instances are to stand; read before there is one. */
+const readTransforms = (transforms: PlainRecord[]): PlainRecord[] =>
+	transforms.map((transform) => {
+		const given = ["position", "rotation", "scaling"].filter((name) => transform?.[name] !== undefined);
+		return Object.fromEntries(given.map((name) => [name, toVector3(transform[name])]));
+	});
+
+function countInstances(count: unknown, transforms: readonly unknown[]): number {
+	const wanted = Math.max(Number(count ?? 0), transforms.length, 1);
+	if (!Number.isInteger(wanted) || wanted > mostInstances) {
+		throw new Error(`"count" must be a whole number, and at most ${mostInstances} instances can be made in one call.`);
+	}
+	return wanted;
+}
+
+function describePhysics({ physicsAggregate }: AbstractMesh): PlainRecord | null {
+	if (!physicsAggregate) {
+		return null;
+	}
+	const { shape, body } = physicsAggregate;
+	const { motionType, mass } = new BodyValues(body);
+	const nameOf = (types: Record<string, number>, type: number) => Object.keys(types).find((name) => types[name] === type) ?? type;
+	return {
+		shapeType: nameOf(physicsShapeTypes, shape.type),
+		motionType: nameOf(physicsMotionTypes, motionType),
+		mass,
+		friction: shape.material.friction ?? null,
+		restitution: shape.material.restitution ?? null,
+	};
+}
+
+/** The engine's value for a name, which may be missing. */
+function readType<T>(what: string, types: Readonly<Record<string, T>>, name: unknown): T | undefined {
+	const type = findNamed(types, name);
+	if (name !== undefined && type === undefined) {
+		throw new Error(`Unknown physics ${what} type "${name}". Supported: ${Object.keys(types).join(", ")}.`);
+	}
+	return type;
+}
+
+function changeBody(mesh: AbstractMesh, { shapeType, motionType, mass, friction, restitution }: PlainRecord) {
+	const shape = readType("shape", physicsShapeTypes, shapeType);
+	const motion = readType("motion", physicsMotionTypes, motionType);
+	if (!canHaveShape(mesh, shape ?? mesh.physicsAggregate?.shape.type ?? getPhysicsShapeForMesh(mesh))) {
+		throw new Error(`Node "${mesh.name}" has no geometry of its own that a physics shape of type "mesh" could have.`);
+	}
+	mesh.physicsAggregate ??= createAggregate(mesh, shape, mass);
+	attachBody(mesh);
+	const aggregate = mesh.physicsAggregate;
+	if (shape !== undefined) {
+		aggregate.shape = createShape(shape, mesh);
+	}
+	const values = new BodyValues(aggregate.body);
+	values.motionType = motion ?? values.motionType;
+	values.mass = mass ?? values.mass;
+	const { material } = aggregate.shape;
+	aggregate.shape.material = {
+		...material,
+		friction: friction ?? material.friction,
+		restitution: restitution ?? material.restitution,
+	};
+}
+
+const describeBox = (min: Vector3, max: Vector3): PlainRecord => ({
+	min: min.asArray(),
+	max: max.asArray(),
+	center: min.add(max).scale(0.5).asArray(),
+	size: max.subtract(min).asArray(),
+});
+
+export const meshesHandlers: HandlersOf<typeof meshesTools> = {
+	create_primitive_mesh(scene, { type, name, position, ...named }, { editor }) {
+		const parent = resolveOptionalParent(scene, named);
+		const make = primitives.get(type);
+		if (!make) {
+			throw new Error(`Unknown primitive mesh type: ${type}`);
+		}
+		const mesh = complete(make(editor, parent ?? undefined), (mesh) => {
+			mesh.name = name || mesh.name;
+			placeNode(mesh, { position });
+		});
+		showChanged(editor, mesh, { gizmo: true });
+		return toNodeSummary(mesh);
+	},
+
+	create_instance(scene, { sourceNodeId, sourceNodeName, count, transforms, name, ...named }, { editor }) {
+		const source = requireSource(resolveOwnNode(scene, sourceNodeId, sourceNodeName), "instanced");
+		const parent = resolveOptionalParent(scene, named);
+		const places = readTransforms(transforms ?? []);
+		const wanted = countInstances(count, places);
+		const instances = Array.from({ length: wanted }, (_, index) => {
+			const instance = createMeshInstance(editor, source);
+			if (name) {
+				instance.name = wanted > 1 ? `${name} ${index}` : name;
+			}
+			instance.parent = parent ?? instance.parent;
+			placeNode(instance, places[index] ?? {});
+			return instance;
+		});
+		showChanged(editor, instances.at(-1)!); // there is one at least
+		return { instances: instances.map(toNodeSummary) };
+	},
+
+	clone_mesh(scene, { sourceNodeId, sourceNodeName, name, cloneGeometry = false }, { editor }) {
+		const source = requireSource(resolveOwnNode(scene, sourceNodeId, sourceNodeName), "cloned");
+		const clone = cloneNode(editor, source, { doNotCloneChildren: true, shareGeometry: !cloneGeometry, shareSkeleton: true });
+		if (!clone) {
+			throw new Error(`Source node "${source.name}" cannot be cloned.`);
+		}
+		clone.name = name || `${source.name} (Clone)`;
+		showChanged(editor, clone);
+		return toNodeSummary(clone);
+	},
+
+	set_mesh_material(scene, { nodeId, nodeName, materialId }, { editor }) {
+		const mesh = requireMesh(resolveOwnNode(scene, nodeId, nodeName));
+		wearMaterial(mesh, resolveMaterial(scene, materialId));
+		showChanged(editor, mesh);
+		return toNodeSummary(mesh);
+	},
+
+	set_mesh_visibility(scene, { nodeId, nodeName, isVisible, isEnabled, visibility }, { editor }) {
+		const mesh = requireMesh(resolveOwnNode(scene, nodeId, nodeName));
+		mesh.isVisible = isVisible ?? mesh.isVisible;
+		mesh.setEnabled(isEnabled ?? mesh.isEnabled(false));
+		if (visibility !== undefined) {
+			lookThrough(mesh, false); // it would get its former look back when the pointer leaves it
+			mesh.visibility = visibility;
+		}
+		showChanged(editor, mesh);
+		return toNodeSummary(mesh);
+	},
+
+	set_mesh_physics(scene, { nodeId, nodeName, enabled = true, ...values }, { editor }) {
+		const mesh = requireMesh(resolveOwnNode(scene, nodeId, nodeName), " and cannot have a physics body");
+		if (enabled) {
+			changeBody(mesh, values);
+		} else {
+			mesh.physicsAggregate = null;
+			attachBody(mesh);
+		}
+		showChanged(editor, mesh);
+		return { ...toNodeSummary(mesh), physics: describePhysics(mesh) };
+	},
+
+	get_mesh_bounding_info(scene, { nodeId, nodeName }) {
+		const mesh = requireMesh(resolveNode(scene, nodeId, nodeName), " and has no bounding info");
+		const { minimum, maximum, minimumWorld, maximumWorld } = mesh.getBoundingInfo().boundingBox;
+		const hierarchy = mesh.getHierarchyBoundingVectors();
+		const { center: _, ...hierarchyWorld } = describeBox(hierarchy.min, hierarchy.max);
+		return { local: describeBox(minimum, maximum), world: describeBox(minimumWorld, maximumWorld), hierarchyWorld };
+	},
+};

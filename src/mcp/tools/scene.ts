@@ -16,7 +16,8 @@ import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
 import { showConfirm } from "../../ui/show-dialog.tsx";
 import type { sceneTools } from "../descriptions/scene.ts";
 import type { HandlersOf } from "../handler.ts";
-import { deepSetAll, resolveNode, resolveOptionalParent, toNodeSummary, toVector3 } from "../objects.ts";
+import { deepSetAll, resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { placeNames, placeNode } from "../places.ts";
 import { findInProject, getProjectFolder } from "../project.ts";
 import { showChanged } from "../show.ts";
 
@@ -57,29 +58,6 @@ function describeKind(node: Node): PlainRecord {
 		return { intensity: node.intensity, diffuse: node.diffuse.asArray(), range, angle };
 	}
 	return {};
-}
-
-/** Name of an argument → whether the node takes it, and how. */
-const transforms: Record<string, (node: PlainRecord, value: unknown) => boolean> = {
-	position: (node, value) => copyInto(node["position"], value),
-	rotation(node, value) {
-		const angles = node["rotation"] && toVector3(value);
-		if (angles && node["rotationQuaternion"]) {
-			node["rotationQuaternion"] = null;
-		}
-		return copyInto(node["rotation"], angles);
-	},
-	scaling: (node, value) => copyInto(node["scaling"], value),
-	direction: (node, value) => copyInto(node["direction"], value),
-	target(node, value) {
-		node["setTarget"]?.(toVector3(value));
-		return typeof node["setTarget"] === "function";
-	},
-};
-
-function copyInto(place: PlainRecord | undefined, value: unknown): boolean {
-	place?.["copyFrom"](toVector3(value));
-	return place !== undefined && place !== null;
 }
 
 export const sceneHandlers: HandlersOf<typeof sceneTools> = {
@@ -150,25 +128,23 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	},
 
 	set_node_transform(scene, { nodeId, nodeName, ...values }, { editor }) {
-		const node = resolveNode(scene, nodeId, nodeName);
-		const applied = Object.entries(transforms).filter(([name, apply]) => values[name] !== undefined && apply(node, values[name]));
-		if (applied.length === 0) {
-			const names = Object.keys(transforms).join(", ");
-			throw new Error(`Node "${node.name}" does not support any of the provided transform properties (${names}).`);
+		const node = resolveOwnNode(scene, nodeId, nodeName);
+		if (!placeNode(node, values)) {
+			throw new Error(`Node "${node.name}" does not support any of the provided transform properties (${placeNames.join(", ")}).`);
 		}
 		showChanged(editor, node);
 		return toNodeSummary(node);
 	},
 
 	set_node_properties(scene, { nodeId, nodeName, properties }, { editor }) {
-		const node = resolveNode(scene, nodeId, nodeName);
+		const node = resolveOwnNode(scene, nodeId, nodeName);
 		deepSetAll(node, properties);
 		showChanged(editor, node);
 		return toNodeSummary(node);
 	},
 
 	set_node_parent(scene, { nodeId, nodeName, preserveWorldTransform = true, ...named }, { editor }) {
-		const node = resolveNode(scene, nodeId, nodeName);
+		const node = resolveOwnNode(scene, nodeId, nodeName);
 		const parent = resolveOptionalParent(scene, named);
 		if (!isAround(node, parent)) {
 			if (isClusteredLightContainer(parent) && isLight(node)) {
@@ -184,7 +160,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	},
 
 	rename_node(scene, { nodeId, nodeName, newName }, { editor }) {
-		const node = resolveNode(scene, nodeId, nodeName);
+		const node = resolveOwnNode(scene, nodeId, nodeName);
 		if (typeof newName !== "string" || !newName) {
 			throw new Error('"newName" must be a text.');
 		}
@@ -194,7 +170,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	},
 
 	delete_node(scene, { nodeId, nodeName }, { editor }) {
-		const node = resolveNode(scene, nodeId, nodeName);
+		const node = resolveOwnNode(scene, nodeId, nodeName);
 		if (isEditorCamera(node) || isClusteredLightContainer(node)) {
 			throw new Error(`"${node.name}" belongs to the editor and can't be deleted.`);
 		}

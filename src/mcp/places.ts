@@ -1,0 +1,33 @@
+import type { Node, PlainRecord } from "korvale";
+import { toVector3 } from "./objects.ts";
+
+/** Name of an argument → whether the node takes it, and how. */
+const places: Record<string, (node: PlainRecord, value: unknown) => boolean> = {
+	position: (node, value) => copyInto(node["position"], value),
+	rotation(node, value) {
+		const angles = node["rotation"] && toVector3(value);
+		if (angles && node["rotationQuaternion"]) {
+			node["rotationQuaternion"] = null;
+		}
+		return copyInto(node["rotation"], angles);
+	},
+	scaling: (node, value) => copyInto(node["scaling"], value),
+	direction: (node, value) => copyInto(node["direction"], value),
+	target(node, value) {
+		node["setTarget"]?.(toVector3(value));
+		return typeof node["setTarget"] === "function";
+	},
+};
+
+function copyInto(place: PlainRecord | undefined, value: unknown): boolean {
+	place?.["copyFrom"](toVector3(value));
+	return place !== undefined && place !== null;
+}
+
+export const placeNames: readonly string[] = Object.keys(places);
+
+/** Gives a node those of the values that it can take, such as `position`. False: none was for it. */
+export function placeNode(node: Node, values: PlainRecord): boolean {
+	const taken = Object.entries(places).filter(([name, apply]) => values[name] !== undefined && apply(node, values[name]));
+	return taken.length > 0;
+}
