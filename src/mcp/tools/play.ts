@@ -1,4 +1,282 @@
+import { type AnimationGroup, type Camera, type Node, type PlainRecord, type Scene, Vector3 } from "korvale";
+import { pressForGame } from "../../editor/game-keys.ts";
+import type { Editor } from "../../editor/main.tsx";
+import { installingHindrance } from "../../project/install/check-dependencies.ts";
+import { startProjectDevProcess } from "../../project/run-project.tsx";
+import { isAbstractMesh, isAnyTransformNode } from "../../tools/guards/nodes.ts";
+import { reasonOf } from "../../tools/reason.ts";
+import { getBase64SceneScreenshot, readNextPicture, resizePicture, type ScreenshotSize } from "../../tools/scene/screenshot.ts";
+import { readBlobAsDataUrl, wait } from "../../tools/tools.ts";
 import type { playTools } from "../descriptions/play.ts";
 import type { HandlersOf } from "../handler.ts";
+import { getKeyDescription, type KeyDescription } from "../keys.ts";
+import { resolveNode } from "../objects.ts";
+import { getProjectFolder } from "../project.ts";
+import { requireTrust } from "../trust.ts";
 
-export const playHandlers: HandlersOf<typeof playTools> = {};
+/** Milliseconds that a call may watch the game. */
+const longestWatch = 30_000;
+
+/** A side and an area, in pixels, that every page can hold. */
+const largestSide = 8192;
+const largestArea = 2 ** 25;
+
+const getPlayScene = ({ layout }: Editor): Scene | null => {
+	const scene = layout.preview.play?.scene;
+	return scene && !scene.isDisposed ? scene : null;
+};
+
+function getRequiredPlayScene(editor: Editor): Scene {
+	const scene = getPlayScene(editor);
+	if (!scene) {
+		throw new Error("The scene is not playing: start it with `play_scene` first.");
+	}
+	return scene;
+}
+
+const isPlaying = (editor: Editor): boolean => getPlayScene(editor) !== null || editor.layout.preview.play?.isStopped === false;
+
+const toList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+const toDuration = (value: unknown, usual: number): number =>
+	Math.min(Math.max(typeof value === "number" ? value : usual, 0), longestWatch);
+
+const roundVector = (vector: Vector3): number[] => vector.asArray().map((value) => Math.round(value * 1000) / 1000);
+
+function getCameraSummary(camera: Camera | null | undefined): PlainRecord | null {
+	if (!camera) {
+		return null;
+	}
+	const world = camera.computeWorldMatrix(true);
+	return {
+		name: camera.name,
+		className: camera.getClassName(),
+		position: roundVector(world.getTranslation()),
+		direction: roundVector(camera.getDirection(new Vector3(0, 0, 1))),
+	};
+}
+
+const getFps = (scene: Scene | null): number => Math.round(scene?.getEngine().getFps() ?? 0);
+
+/** What was written since then. A game that logs with every frame would else fill the agent's memory. */
+function getConsoleReport({ layout }: Editor, since: number) {
+	const entries = layout.console.getEntriesSince(since).filter(({ message }) => message.trim());
+	const getMessages = (wanted: string) => entries.filter(({ level }) => level === wanted).map(({ message }) => message);
+	return { errors: getMessages("error"), warnings: getMessages("warn"), logs: getMessages("log").slice(-50) };
+}
+
+function checkPlayable({ state, layout }: Editor): void {
+	const { playEnabled, playHindrance } = layout.preview.state;
+	if (!playEnabled) {
+		const isInstalling = !playHindrance || playHindrance === installingHindrance;
+		const reason = isInstalling ? "the dependencies of the project are still being installed. Try again in a moment." : playHindrance;
+		throw new Error(`The scene can't be played yet: ${reason}`);
+	}
+	if (!state.lastOpenedScenePath) {
+		throw new Error("There is no scene to play: none is open.");
+	}
+}
+
+function getNodeState(node: Node): PlainRecord {
+	const state: PlainRecord = { id: node.id, name: node.name, className: node.getClassName(), isEnabled: node.isEnabled() };
+	if (isAbstractMesh(node) || isAnyTransformNode(node)) {
+		const velocity = node.physicsBody?.getLinearVelocity();
+		state["position"] = roundVector(node.computeWorldMatrix(true).getTranslation());
+		state["rotation"] = roundVector(node.rotationQuaternion?.toEulerAngles() ?? node.rotation);
+		state["linearVelocity"] = velocity && roundVector(velocity);
+	}
+	return state;
+}
+
+function press(target: HTMLElement, type: "keydown" | "keyup", description: KeyDescription) {
+	const shiftKey = type === "keydown" && description.key === "Shift";
+	pressForGame(() => target.dispatchEvent(new KeyboardEvent(type, { ...description, shiftKey, bubbles: true, cancelable: true })));
+}
+
+/** Events of one mouse over the middle of an element. */
+function createPointer(target: HTMLElement, button: 0 | 2) {
+	let buttons = 0;
+	const send = (type: string, init: PointerEventInit) => {
+		const { left, top, width, height } = target.getBoundingClientRect();
+		const place = { clientX: left + width / 2, clientY: top + height / 2 };
+		const common = { pointerId: 1, pointerType: "mouse", isPrimary: true, bubbles: true, cancelable: true };
+		target.dispatchEvent(new PointerEvent(type, { ...common, ...place, buttons, ...init }));
+	};
+	return {
+		down() {
+			buttons = button === 2 ? 2 : 1;
+			send("pointerdown", { button });
+		},
+		move: (movementX: number, movementY: number) => send("pointermove", { movementX, movementY }),
+		/** The button never stays pressed, whatever has become of the game. */
+		up() {
+			if (buttons !== 0) {
+				buttons = 0;
+				send("pointerup", { button });
+			}
+		},
+	};
+}
+
+function getSize({ width, height }: PlainRecord): ScreenshotSize | undefined {
+	if (!width || !height) {
+		return undefined;
+	}
+	const isSide = (value: unknown) => Number.isInteger(value) && (value as number) > 0 && (value as number) <= largestSide;
+	if (!isSide(width) || !isSide(height) || width * height > largestArea) {
+		throw new Error(
+			`A screenshot of ${width} × ${height} can't be taken: sides are whole numbers up to ${largestSide}, with ${largestArea} pixels at most.`,
+		);
+	}
+	return { width, height };
+}
+
+async function takeGamePicture(scene: Scene, size: ScreenshotSize | undefined): Promise<string | null> {
+	const picture = await readNextPicture(scene);
+	return picture && readBlobAsDataUrl(size ? await resizePicture(picture, size) : picture);
+}
+
+/** What the camera frames: a mesh with all below it, or the surroundings of anything else. */
+function getSurroundings(node: Node): { center: Vector3; radius: number } {
+	if (isAbstractMesh(node)) {
+		const { min, max } = node.getHierarchyBoundingVectors();
+		return { center: min.add(max).scale(0.5), radius: Math.max(max.subtract(min).length() / 2, 10) };
+	}
+	return { center: node.computeWorldMatrix(true).getTranslation(), radius: 100 };
+}
+
+export const playHandlers: HandlersOf<typeof playTools> = {
+	async play_scene(_scene, { durationMs }, { editor }) {
+		getProjectFolder("No project is open.");
+		await requireTrust();
+		checkPlayable(editor);
+		const { console, preview } = editor.layout;
+		const play = preview.play!; // what can be played has one
+		const since = console.nextEntryId;
+		if (isPlaying(editor)) {
+			play.stop();
+			await wait(150);
+		}
+		try {
+			await play.play();
+		} catch (error) {
+			console.error(`Failed to play the scene: ${reasonOf(error)}`);
+		}
+		const compiled = !getConsoleReport(editor, since).errors.some((message) => message.includes("Failed to compile play scripts"));
+		if (!compiled || !getPlayScene(editor)) {
+			// A start that has failed has ended the game itself.
+			return { playing: false, compiled, ...getConsoleReport(editor, since) };
+		}
+		const duration = toDuration(durationMs, 2000);
+		for (let elapsed = 0; elapsed < duration && getPlayScene(editor); elapsed += 100) {
+			await wait(Math.min(100, duration - elapsed));
+		}
+		const scene = getPlayScene(editor);
+		return {
+			playing: scene !== null,
+			compiled,
+			activeCamera: getCameraSummary(scene?.activeCamera),
+			fps: getFps(scene),
+			...getConsoleReport(editor, since),
+		};
+	},
+
+	stop_scene(_scene, _data, { editor }) {
+		const wasPlaying = isPlaying(editor);
+		if (wasPlaying) {
+			editor.layout.preview.play!.stop();
+		}
+		return { playing: false, wasPlaying };
+	},
+
+	async simulate_input(_scene, { keys, durationMs, pointerMovement, click, holdClick }, { editor }) {
+		const engine = getRequiredPlayScene(editor).getEngine();
+		const target = engine.inputElement ?? (engine.getRenderingCanvas() as HTMLCanvasElement | null); // the viewport's is an element
+		if (!target) {
+			throw new Error("The canvas of the preview is not available.");
+		}
+		const names = toList(keys);
+		const descriptions = names.map(getKeyDescription);
+		const [x = 0, y = 0] = toList(pointerMovement).map(Number);
+		const duration = toDuration(durationMs, 500);
+		const since = editor.layout.console.nextEntryId;
+		const isMoving = x !== 0 || y !== 0;
+		const steps = isMoving ? 10 : Math.max(Math.ceil(duration / 100), 1);
+		const pointer = createPointer(target, click === "right" ? 2 : 0);
+		if (click && holdClick) {
+			pointer.down();
+		}
+		for (const description of descriptions) {
+			press(target, "keydown", description);
+		}
+		for (let step = 0; step < steps && getPlayScene(editor); step++) {
+			if (isMoving) {
+				pointer.move(x / steps, y / steps);
+			}
+			await wait(duration / steps);
+		}
+		for (const description of descriptions.toReversed()) {
+			press(target, "keyup", description);
+		}
+		if (click && !holdClick && getPlayScene(editor)) {
+			pointer.down();
+			await wait(50);
+		}
+		pointer.up();
+		await wait(100);
+		const { errors, logs } = getConsoleReport(editor, since);
+		return { playing: getPlayScene(editor) !== null, keys: names, durationMs: duration, errors, logs };
+	},
+
+	inspect_play_scene(_scene, { nodeIds, nodeNames }, { editor }) {
+		const scene = getRequiredPlayScene(editor);
+		const describe = (query: unknown, node: Node | null) =>
+			node ? getNodeState(node) : { query, error: "Node not found in the playing scene." };
+		return {
+			activeCamera: getCameraSummary(scene.activeCamera),
+			pointerLocked: scene.getEngine().isPointerLocked,
+			playingAnimationGroups: scene.animationGroups.filter((group: AnimationGroup) => group.isPlaying).map(({ name }) => name),
+			fps: getFps(scene),
+			nodes: [
+				...toList(nodeIds).map((id) => describe(id, scene.getNodeById(String(id)))),
+				...toList(nodeNames).map((name) => describe(name, scene.getNodeByName(String(name)))),
+			],
+		};
+	},
+
+	get_console_logs(_scene, { sinceId, levels, limit }, { editor }) {
+		const { console } = editor.layout;
+		const count = Math.min(Math.max(typeof limit === "number" ? Math.floor(limit) : 100, 1), 1000);
+		const wanted = toList(levels);
+		const entries = console
+			.getEntriesSince(typeof sinceId === "number" ? sinceId : 0)
+			.filter(({ level }) => wanted.length === 0 || wanted.includes(level));
+		return { entries: entries.slice(-count), nextId: console.nextEntryId };
+	},
+
+	async get_screenshot(scene, data, { editor }) {
+		const size = getSize(data);
+		const playScene = getPlayScene(editor);
+		const picture = playScene ? await takeGamePicture(playScene, size) : await getBase64SceneScreenshot(scene, size);
+		if (!picture) {
+			throw new Error("Failed to take a screenshot of the scene.");
+		}
+		return { imageBase64: picture.slice(picture.indexOf(",") + 1), mimeType: "image/png" };
+	},
+
+	focus_node(scene, { nodeId, nodeName }, { editor }) {
+		const { center, radius } = getSurroundings(resolveNode(scene, nodeId, nodeName));
+		const { camera } = editor.layout.preview;
+		const distance = radius * 2.5;
+		camera?.position.copyFrom(center.add(new Vector3(distance, distance, distance)));
+		camera?.setTarget(center);
+		return { ok: true };
+	},
+
+	async run_project(_scene, _data, { editor }) {
+		getProjectFolder("No project is open.");
+		await requireTrust();
+		await startProjectDevProcess(editor);
+		return { started: true };
+	},
+};

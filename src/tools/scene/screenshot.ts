@@ -153,6 +153,31 @@ async function takeScreenshot(scene: Scene, size: ScreenshotSize): Promise<Blob 
 	});
 }
 
+/**
+ * The next picture of a scene that must not be drawn once more for it, such as a game's: that would be one more turn of the game.
+ * Null while nobody draws it.
+ */
+export function readNextPicture(scene: Scene): Promise<Blob | null> {
+	return new Promise((resolve, reject) => {
+		const finish = (picture: Promise<Blob> | null) => {
+			clearTimeout(timeout);
+			scene.onAfterRenderObservable.remove(drawn);
+			Promise.resolve(picture).then(resolve, reject);
+		};
+		const timeout = setTimeout(() => finish(null), longestWait);
+		const drawn = scene.onAfterRenderObservable.add(() => finish(scene.getEngine().readCanvas()));
+	});
+}
+
+/** Stretches a picture. */
+export async function resizePicture(picture: Blob, { width, height }: ScreenshotSize): Promise<Blob> {
+	const bitmap = await createImageBitmap(picture, { resizeWidth: width, resizeHeight: height, resizeQuality: "high" });
+	const canvas = new OffscreenCanvas(width, height);
+	canvas.getContext("2d")!.drawImage(bitmap, 0, 0); // a new canvas has one
+	bitmap.close();
+	return canvas.convertToBlob({ type: "image/png" });
+}
+
 export async function encodePicture(picture: HTMLCanvasElement): Promise<Blob> {
 	const png = await new Promise<Blob | null>((resolve) => picture.toBlob(resolve, "image/png"));
 	if (!png) {
