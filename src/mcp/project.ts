@@ -9,11 +9,11 @@ export function getProjectFolder(message = "No project is currently open."): str
 	return paths.dirname(projectConfiguration.path);
 }
 
-/** Files and folders whose names end like this, relative to the folder, without hidden ones and installed packages. */
-export const findInProject = (folder: string, endings: readonly string[]): Promise<string[]> =>
+/** Files, and without `nodir` folders, whose names end like this, relative to the folder, without hidden ones and installed packages. */
+export const findInProject = (folder: string, endings: readonly string[], { nodir = false } = {}): Promise<string[]> =>
 	files.glob(
 		endings.map((ending) => `**/*${ending}`),
-		{ cwd: folder, ignore: ["**/node_modules/**", "**/.*", "**/.*/**"] },
+		{ cwd: folder, nodir, ignore: ["**/node_modules/**", "**/.*", "**/.*/**"] },
 	);
 
 /**
@@ -30,12 +30,8 @@ export async function resolveProjectPath(path: unknown, within = ""): Promise<st
 	return absolute;
 }
 
-/** Also for what isn't there yet: the deepest folder that is decides. */
+/** Also for what isn't there yet: the links on the way to it count. */
 async function isReallyInside(root: string, absolute: string): Promise<boolean> {
-	let existing = absolute;
-	while (!(await files.exists(existing)) && existing !== root && paths.dirname(existing) !== existing) {
-		existing = paths.dirname(existing);
-	}
-	const [realRoot, real] = await Promise.all([files.realPath(root).catch(() => root), files.realPath(existing).catch(() => existing)]);
+	const [realRoot, real] = await Promise.all([files.realPath(root), files.realPath(absolute)]);
 	return paths.isInside(realRoot, real);
 }

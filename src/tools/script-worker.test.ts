@@ -11,7 +11,9 @@ vi.mock("./worker.ts", () => ({
 		await (message.outputAbsolutePath.includes("loop") && message.action === "extract"
 			? new Promise(() => {})
 			: new Promise((resolve) => setTimeout(resolve, 100)));
-		return message.action === "extract" ? [] : { success: !message.srcAbsolutePath.includes("broken"), error: "a.ts:1:2: ERROR" };
+		return message.action === "extract"
+			? { output: [] }
+			: { success: !message.srcAbsolutePath.includes("broken"), error: "a.ts:1:2: ERROR" };
 	},
 }));
 

@@ -35,7 +35,7 @@ const lastJobs = new Map<string, Promise<unknown>>();
 export interface ShownProperties {
 	/** Null: the script shows none. */
 	output: ScriptProperty[] | null;
-	/** Why nobody can tell: the script ran for ever, or ended the worker. */
+	/** Why nobody can tell: the script failed as it was loaded, ran for ever, or ended the worker. */
 	problem?: string;
 }
 
@@ -47,7 +47,7 @@ export function readScriptProperties(srcAbsolutePath: string, outputAbsolutePath
 			throw new Error(compiled.error);
 		}
 		try {
-			return { output: await ask({ action: "extract", outputAbsolutePath }) };
+			return await ask({ action: "extract", outputAbsolutePath });
 		} catch (error) {
 			return { output: null, problem: reasonOf(error) };
 		}

@@ -2,9 +2,9 @@ import { dirname, join } from "node:path";
 import { parentPort } from "node:worker_threads";
 import { isProjectTrusted, placeToWrite, readText } from "desktop-shell/worker";
 import { reasonOf } from "../../tools/reason.ts";
-import type { CompileScriptReply, ScriptWorkerMessage } from "../../tools/script-worker.ts";
+import type { CompileScriptReply, ScriptWorkerMessage, ShownProperties } from "../../tools/script-worker.ts";
 import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
-import { extractProperties, type ScriptProperty } from "../../tools/workers/extract-properties.ts";
+import { extractProperties } from "../../tools/workers/extract-properties.ts";
 import { prepareRequire } from "../../tools/workers/script-modules.ts";
 
 // Serves one request and ends: whatever a script does to its surroundings goes with them.
@@ -19,12 +19,16 @@ async function compile(srcAbsolutePath: string, outputAbsolutePath: string) {
 	await bundleScripts({ entryPoints: [srcAbsolutePath], outfile, projectFolder, forInspector: true });
 }
 
-async function extract(path: string): Promise<ScriptProperty[] | null> {
+async function extract(path: string): Promise<ShownProperties> {
 	if (!isProjectTrusted) {
-		return null;
+		return { output: null };
 	}
-	const code = await readText(path);
-	return extractProperties(code, path, await prepareRequire(code, path));
+	try {
+		const code = await readText(path);
+		return { output: extractProperties(code, path, await prepareRequire(code, path)) };
+	} catch (error) {
+		return { output: null, problem: reasonOf(error) };
+	}
 }
 
 parentPort?.once("message", async (message: ScriptWorkerMessage) => {
@@ -35,10 +39,6 @@ parentPort?.once("message", async (message: ScriptWorkerMessage) => {
 		);
 		parentPort!.postMessage(reply);
 	} else if (message.action === "extract") {
-		const properties = await extract(message.outputAbsolutePath).catch((error) => {
-			console.error(error);
-			return null;
-		});
-		parentPort!.postMessage(properties);
+		parentPort!.postMessage(await extract(message.outputAbsolutePath));
 	}
 });

@@ -3,7 +3,8 @@
  * tools/, under the same names.
  */
 export interface ToolArgument {
-	type: "string" | "number" | "boolean" | "object" | "array";
+	/** Absent: any value. */
+	type?: "string" | "number" | "boolean" | "object" | "array";
 	/** With unit and default. */
 	description?: string;
 	enum?: readonly string[];

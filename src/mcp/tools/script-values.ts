@@ -1,4 +1,175 @@
+import { files, paths } from "desktop-shell/page";
+import { type PlainRecord, type Scene, Texture } from "korvale";
+import { getSlot } from "../../assets/index.ts";
+import { SavedValue } from "../../editor/layout/inspector/script/saved-value.ts";
+import { configureImportedTexture } from "../../tools/node/imported.ts";
+import type { ScriptProperty } from "../../tools/script-worker.ts";
+import { UniqueNumber } from "../../tools/tools.ts";
 import type { scriptValuesTools } from "../descriptions/script-values.ts";
 import type { HandlersOf } from "../handler.ts";
+import { getKeyDescription } from "../keys.ts";
+import { resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { getProjectFolder, resolveProjectPath } from "../project.ts";
+import {
+	checkIsThere,
+	findAttachment,
+	getScriptKey,
+	getScriptProperties,
+	resolveScriptPath,
+	sourceFolder,
+	updateScriptValues,
+} from "../scripts.ts";
+import { showChanged } from "../show.ts";
 
-export const scriptValuesHandlers: HandlersOf<typeof scriptValuesTools> = {};
+function getNumber(value: unknown): number {
+	const number = typeof value === "string" ? Number.parseFloat(value) : value;
+	if (!Number.isFinite(number)) {
+		throw new Error(`Invalid number: ${JSON.stringify(value)}.`);
+	}
+	return number as number;
+}
+
+/** Reads a list, or a record with one number for each of these letters. */
+function toNumberArray(type: string, value: unknown, names: string): number[] {
+	const components = [...names];
+	const record = Object(value) as PlainRecord;
+	const numbers = Array.isArray(value) ? value.slice(0, components.length) : components.map((name) => record[name]);
+	if (numbers.length < components.length || !numbers.every(Number.isFinite)) {
+		throw new Error(
+			`Invalid ${type}: ${JSON.stringify(value)}. Give an array of ${components.length} numbers, or an object { ${components.join(", ")} }.`,
+		);
+	}
+	return numbers;
+}
+
+function toColorArray(type: string, value: unknown, names: string): number[] {
+	if (typeof value !== "string" || !/^#([\da-f]{2}){3,4}$/i.test(value)) {
+		return toNumberArray(type, value, names);
+	}
+	const parts = value.match(/[\da-f]{2}/gi)!.map((pair) => Number.parseInt(pair, 16) / 255); // it has three or four
+	return [...parts, 1].slice(0, names.length);
+}
+
+/** The code that an event of this key carries: what the inspector saves when the key is pressed there. */
+function getKeyMapValue(value: unknown): number {
+	if (typeof value === "string") {
+		return getKeyDescription(value).keyCode;
+	}
+	if (!Number.isFinite(value)) {
+		throw new Error(`Invalid key: ${JSON.stringify(value)}. Give a key like "w" or "Space", or a key code.`);
+	}
+	return value as number;
+}
+
+function getEntityValue(scene: Scene, entityType: string, value: unknown): string {
+	switch (entityType) {
+		case "node":
+		case "sound":
+			return resolveNode(scene, value, value).id;
+		case "animationGroup": {
+			const groups = scene.animationGroups;
+			const group = groups.find(({ name, uniqueId }) => name === value || String(uniqueId) === String(value));
+			if (!group) {
+				const names = groups.map(({ name }) => name).join(", ") || "none";
+				throw new Error(`Animation group not found: ${value}. Available: ${names}.`);
+			}
+			return group.name;
+		}
+		case "particleSystem": {
+			const system = scene.particleSystems.find(({ id, name }) => id === value || name === value);
+			if (!system) {
+				throw new Error(`Particle system not found: ${value}.`);
+			}
+			return system.id;
+		}
+		default:
+			throw new Error(`Unsupported entity type "${entityType}".`);
+	}
+}
+
+async function getAssetValue(assetType: string, value: unknown): Promise<string> {
+	if (typeof value !== "string") {
+		throw new Error(`Invalid asset: ${JSON.stringify(value)}. Give the path of the asset in the project, e.g. "assets/weapon.json".`);
+	}
+	const notFound = () => new Error(`Asset not found in the project: ${value}.`);
+	const path = await resolveProjectPath(value).catch(() => {
+		throw notFound();
+	});
+	const extensions = getSlot(assetType)?.extensions;
+	if (extensions && !extensions.includes(paths.extname(path).toLowerCase())) {
+		throw new Error(`"${value}" is not a ${assetType} asset: expected a ${extensions[0]} file.`);
+	}
+	if (!(await files.exists(path))) {
+		throw notFound();
+	}
+	return paths.relative(getProjectFolder(), path);
+}
+
+async function getTextureValue(scene: Scene, value: unknown): Promise<unknown> {
+	const path = await resolveProjectPath(value).catch(() => {
+		throw new Error(`Invalid texture: ${JSON.stringify(value)}. Give the path of an image of the project, e.g. "assets/crosshair.png".`);
+	});
+	// Saved is the description alone: no object of the scene has the texture itself.
+	const texture = configureImportedTexture(new Texture(path, scene));
+	texture.uniqueId = UniqueNumber.Get();
+	const record = texture.serialize();
+	texture.dispose();
+	return record;
+}
+
+type Convert = (value: unknown, configuration: PlainRecord, scene: Scene) => unknown;
+
+const isClearable = (type: string) => type === "entity" || type === "asset" || type === "texture";
+
+/** Type of a property → what is saved for an agent's value. */
+const conversions: Readonly<Record<string, Convert>> = {
+	number: getNumber,
+	boolean: (value) => value === true || value === "true",
+	string: String,
+	vector2: (value) => toNumberArray("vector2", value, "xy"),
+	vector3: (value) => toNumberArray("vector3", value, "xyz"),
+	color3: (value) => toColorArray("color3", value, "rgb"),
+	color4: (value) => toColorArray("color4", value, "rgba"),
+	keymap: getKeyMapValue,
+	entity: (value, { entityType }, scene) => getEntityValue(scene, entityType, value),
+	asset: (value, { assetType }) => getAssetValue(assetType, value),
+	texture: (value, _, scene) => getTextureValue(scene, value),
+};
+
+export async function getScriptPropertyValue(scene: Scene, { configuration }: ScriptProperty, value: unknown): Promise<unknown> {
+	const { type } = configuration;
+	if (!Object.hasOwn(conversions, type)) {
+		throw new Error(`Unsupported property type "${type}".`);
+	}
+	return value === null && isClearable(type) ? null : conversions[type]!(value, configuration, scene);
+}
+
+function findProperty(properties: readonly ScriptProperty[], path: unknown, key: unknown): ScriptProperty {
+	const property = properties.find(({ propertyKey }) => propertyKey === key) ?? properties.find(({ label }) => label && label === key);
+	if (!property) {
+		const list = properties.map(({ propertyKey, configuration }) => `${propertyKey} (${configuration.type})`).join(", ");
+		const available = list || "none (decorate properties with @visibleAs*)";
+		throw new Error(`Script "${path}" has no property "${key}" shown in the inspector. Available: ${available}.`);
+	}
+	return property;
+}
+
+export const scriptValuesHandlers: HandlersOf<typeof scriptValuesTools> = {
+	async set_script_exported_value(scene, { nodeId, nodeName, path, key, value }, { editor }) {
+		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const scriptKey = getScriptKey(await resolveScriptPath(path));
+		const script = findAttachment(node, scriptKey);
+		if (!script) {
+			throw new Error(`Script "${path}" is not attached to node "${node.name}".`);
+		}
+		const properties = await updateScriptValues(script);
+		checkIsThere(node);
+		const property = findProperty(properties, path, key);
+		const converted = await getScriptPropertyValue(scene, property, value);
+		checkIsThere(node);
+		new SavedValue(script, property).value = converted;
+		showChanged(editor, node);
+		const description = { path: `${sourceFolder}/${scriptKey}`, properties: getScriptProperties(script, properties) };
+		return { ...toNodeSummary(node), script: description };
+	},
+};

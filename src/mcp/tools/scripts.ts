@@ -1,4 +1,89 @@
+import { application, files, paths } from "desktop-shell/page";
+import { Tools } from "korvale";
+import { getScripts, putIn, takeOut } from "../../editor/layout/inspector/script/attach.ts";
+import { replaceOthers } from "../../project/replace-others.ts";
 import type { scriptsTools } from "../descriptions/scripts.ts";
 import type { HandlersOf } from "../handler.ts";
+import { resolveNode, resolveOwnNode, toNodeSummary } from "../objects.ts";
+import { findInProject, getProjectFolder } from "../project.ts";
+import { checkIsThere, findAttachment, getAttachedScriptDescription, getScriptKey, resolveScriptPath, sourceFolder } from "../scripts.ts";
+import { showChanged } from "../show.ts";
 
-export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {};
+const nameInProject = (absolutePath: string) => ({ path: paths.relative(getProjectFolder(), absolutePath) });
+
+async function requireScript(path: unknown): Promise<string> {
+	const absolute = await resolveScriptPath(path);
+	if (!(await files.stat(absolute))?.isFile) {
+		throw new Error(`Script not found: ${path}`);
+	}
+	return absolute;
+}
+
+export const scriptsHandlers: HandlersOf<typeof scriptsTools> = {
+	async list_scripts() {
+		const folder = paths.join(getProjectFolder(), sourceFolder);
+		const found = (await files.exists(folder)) ? await findInProject(folder, [".ts", ".tsx"], { nodir: true }) : [];
+		return { scripts: found.map((path) => ({ name: paths.basename(path), path: `${sourceFolder}/${path}` })) };
+	},
+
+	async create_script(_scene, { path, className }) {
+		const absolute = await resolveScriptPath(path);
+		if ((await files.stat(absolute))?.isFolder) {
+			throw new Error(`"${path}" is a folder.`);
+		}
+		const template = await files.readText(paths.join(application.folder, "assets/class-based-script.ts"));
+		const text = className ? template.replace("MyScriptComponent", () => String(className)) : template;
+		await files.createFolder(paths.dirname(absolute));
+		if (!(await files.claim(absolute, text))) {
+			await replaceOthers(absolute, text, "the script exists already");
+		}
+		return nameInProject(absolute);
+	},
+
+	read_script: async (_scene, { path }) => ({ content: await files.readText(await requireScript(path)) }),
+
+	async write_script(_scene, { path, content = "" }) {
+		const absolute = await resolveScriptPath(path);
+		if (typeof content !== "string") {
+			throw new Error('"content" must be a text.');
+		}
+		await files.createFolder(paths.dirname(absolute));
+		await files.write(absolute, content);
+		return nameInProject(absolute);
+	},
+
+	async attach_script(scene, { nodeId, nodeName, path }, { editor }) {
+		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const key = getScriptKey(await requireScript(path));
+		checkIsThere(node);
+		let script = findAttachment(node, key);
+		if (!script) {
+			script = { _id: Tools.RandomId(), enabled: true, key };
+			putIn(node, script);
+		}
+		const description = await getAttachedScriptDescription(script);
+		checkIsThere(node);
+		showChanged(editor, node);
+		return { ...toNodeSummary(node), script: description };
+	},
+
+	async list_attached_scripts(scene, { nodeId, nodeName }) {
+		const scripts = [];
+		for (const script of getScripts(resolveNode(scene, nodeId, nodeName)) ?? []) {
+			scripts.push(await getAttachedScriptDescription(script));
+		}
+		return { scripts };
+	},
+
+	async detach_script(scene, { nodeId, nodeName, path }, { editor }) {
+		const node = resolveOwnNode(scene, nodeId, nodeName);
+		const key = getScriptKey(await resolveScriptPath(path));
+		checkIsThere(node);
+		const script = findAttachment(node, key);
+		if (script) {
+			takeOut(node, script);
+		}
+		showChanged(editor, node);
+		return toNodeSummary(node);
+	},
+};

@@ -47,14 +47,15 @@ function attachScript(object: Scripted, key: string) {
 	});
 }
 
-function putIn(object: Scripted, script: ScriptAttachment, index = Number.POSITIVE_INFINITY) {
+/** No step of the history by itself. */
+export function putIn(object: Scripted, script: ScriptAttachment, index = Number.POSITIVE_INFINITY) {
 	object.metadata ??= {};
 	object.metadata["scripts"] ??= [];
 	getScripts(object)!.splice(index, 0, script);
 }
 
-/** Answers where it stood. An object without scripts has no list, as if there had never been one. */
-function takeOut(object: Scripted, script: ScriptAttachment): number {
+/** No step of the history by itself. Answers where it stood. An object without scripts has no list, as if there had never been one. */
+export function takeOut(object: Scripted, script: ScriptAttachment): number {
 	const scripts = getScripts(object) ?? [];
 	const index = scripts.indexOf(script);
 	if (index >= 0) {

@@ -3,7 +3,7 @@ import { ensureTemporaryDirectoryExists } from "../../../../tools/project.ts";
 import { projectConfiguration } from "../../../../tools/project-configuration.ts";
 import { isProjectTrusted } from "../../../../tools/project-trust.ts";
 import { reasonOf } from "../../../../tools/reason.ts";
-import { readScriptProperties, type ScriptProperty } from "../../../../tools/script-worker.ts";
+import { readScriptProperties, type ScriptProperty, type ShownProperties } from "../../../../tools/script-worker.ts";
 import type { EditorWindow } from "../../../editor-window.ts";
 
 interface CachedScript {
@@ -36,11 +36,15 @@ export async function findScriptProperties(editor: EditorWindow, key: string, so
 	return search;
 }
 
-async function compile(editor: EditorWindow, project: string, key: string, sourcePath: string, time: number) {
+/** Compiles the script and runs it as far as that takes. Rejects with the bundler's text. */
+export async function readProperties(project: string, key: string, sourcePath: string): Promise<ShownProperties> {
 	const folder = await ensureTemporaryDirectoryExists(project);
-	const outputPath = paths.join(folder, "scripts", `${key.replaceAll("/", "_")}.cjs`);
+	return readScriptProperties(sourcePath, paths.join(folder, "scripts", `${key.replaceAll("/", "_")}.cjs`));
+}
+
+async function compile(editor: EditorWindow, project: string, key: string, sourcePath: string, time: number) {
 	try {
-		const { output, problem } = await readScriptProperties(sourcePath, outputPath);
+		const { output, problem } = await readProperties(project, key, sourcePath);
 		if (problem) {
 			editor.layout.console.error(`The properties of the script "${key}" can't be shown: ${problem}`);
 		}

@@ -1,0 +1,76 @@
+import { paths } from "desktop-shell/page";
+import type { Node, PlainRecord } from "korvale";
+import { getScripts } from "../editor/layout/inspector/script/attach.ts";
+import { readProperties } from "../editor/layout/inspector/script/find-properties.ts";
+import { computeDefaultValuesForObject, type ScriptAttachment, scriptValues } from "../editor/layout/inspector/script/tools.ts";
+import { isDisposed } from "../tools/disposed.ts";
+import { projectConfiguration } from "../tools/project-configuration.ts";
+import { isProjectTrusted } from "../tools/project-trust.ts";
+import { reasonOf } from "../tools/reason.ts";
+import type { ScriptProperty } from "../tools/script-worker.ts";
+import { getProjectFolder, resolveProjectPath } from "./project.ts";
+
+/** Where the scripts of a project lie. */
+export const sourceFolder = "src";
+
+/** The absolute path of a script that an agent names by its path in the project. */
+export async function resolveScriptPath(path: unknown): Promise<string> {
+	getProjectFolder();
+	return resolveProjectPath(path, sourceFolder).catch(() => {
+		throw new Error(`Scripts must live under "src/". Got: ${path}`);
+	});
+}
+
+/** The name by which objects know a script. */
+export const getScriptKey = (absolutePath: string): string => paths.relative(paths.join(getProjectFolder(), sourceFolder), absolutePath);
+
+export const findAttachment = (node: Node, key: string): ScriptAttachment | undefined =>
+	getScripts(node)?.find((script) => script.key === key);
+
+/** While a tool waited, the user may have deleted the node or opened another scene. */
+export function checkIsThere(node: Node): void {
+	if (isDisposed(node)) {
+		throw new Error(`"${node.name}" has left the scene meanwhile.`);
+	}
+}
+
+/**
+ * Compiles an attached script, brings its saved values in line with the properties that it shows, and answers these. Fails when
+ * it can't be compiled or run.
+ */
+export async function updateScriptValues(script: ScriptAttachment): Promise<ScriptProperty[]> {
+	const path = `${sourceFolder}/${script.key}`;
+	const source = await resolveScriptPath(path);
+	if (!(await isProjectTrusted(getProjectFolder()))) {
+		throw new Error("The user has not trusted this project, so its scripts don't run, not even to tell their properties.");
+	}
+	const { output, problem } = await readProperties(projectConfiguration.path!, script.key, source).catch((error) => {
+		throw new Error(`Failed to compile "${path}":\n${reasonOf(error)}`);
+	});
+	if (problem) {
+		throw new Error(`The properties of "${path}" can't be read: ${problem}`);
+	}
+	computeDefaultValuesForObject(script, output ?? []);
+	return output ?? [];
+}
+
+/** What an agent reads of the properties that a script shows. */
+export const getScriptProperties = (script: ScriptAttachment, properties: readonly ScriptProperty[]): PlainRecord[] =>
+	properties.map(({ propertyKey, label, configuration }) => {
+		const { type, description, entityType, assetType, typeRestriction, min, max } = configuration as PlainRecord; // types have some of them
+		const saved = script[scriptValues]?.[propertyKey]?.value ?? null;
+		const value = type === "texture" ? ((saved as PlainRecord | null)?.["name"] ?? null) : saved;
+		return { key: propertyKey, type, label, description, entityType, assetType, typeRestriction, min, max, value };
+	});
+
+/** A script that can't be read says why, and keeps its saved values. */
+export async function getAttachedScriptDescription(script: ScriptAttachment): Promise<PlainRecord> {
+	const description = { path: `${sourceFolder}/${script.key}`, enabled: script.enabled };
+	try {
+		const properties = await updateScriptValues(script);
+		return { ...description, properties: getScriptProperties(script, properties) };
+	} catch (error) {
+		script[scriptValues] ??= {};
+		return { ...description, properties: [], compileError: reasonOf(error) };
+	}
+}
