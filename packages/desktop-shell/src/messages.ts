@@ -160,8 +160,8 @@ export interface ShellRequests {
 	"window.ready"(kind: "editor" | "dashboard"): void;
 	"window.setTitle"(title: string): void;
 	"window.setProgress"(fraction: number): void;
-	/** From now on scripts of the page that never come to an end are ended, or no longer. */
-	"window.endLoops"(isWanted: boolean): void;
+	/** From now on scripts that hold the page up for longer than this are ended; with 0 seconds, no longer. */
+	"window.endLoops"(patience: number): void;
 	/** The load event of the page has passed. */
 	"window.loaded"(): void;
 	"window.focused"(): void;

@@ -1,4 +1,131 @@
+import { currentWindow, files, modules, paths } from "desktop-shell/page";
+import { tellFollowers } from "../../editor/edits/edit.ts";
+import { GameSources } from "../../editor/layout/preview/play/game-sources.ts";
+import type { Editor } from "../../editor/main.tsx";
+import {
+	agentDataDirectoryName,
+	agentDataMarkerName,
+	getAgentDataDirectory,
+	getAgentScriptsBuildDirectory,
+} from "../../project/agent-data.ts";
+import { compileScript } from "../../tools/compile-script.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { reasonOf } from "../../tools/reason.ts";
+import { wait } from "../../tools/tools.ts";
 import type { agentScriptsTools } from "../descriptions/agent-scripts.ts";
+import { editorReference } from "../editor-reference.ts";
 import type { HandlersOf } from "../handler.ts";
+import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
+import { requireTrust } from "../trust.ts";
 
-export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {};
+/** Seconds for which a script may hold the whole window up. */
+const longestPause = 60;
+
+/** The path of a script in the project. */
+async function resolveAgentScriptPath(name: unknown): Promise<string> {
+	getProjectFolder();
+	const given = typeof name === "string" ? name.replaceAll("\\", "/").replace(/^\.?\/+/, "") : "";
+	if (!given || given.includes("..")) {
+		throw new Error(`Invalid agent script name: "${name}". Use a simple name like "forest.js" (optionally in subfolders, no "..").`);
+	}
+	const path = `${agentDataDirectoryName}/${given}${given.endsWith(".js") ? "" : ".js"}`;
+	await resolveProjectPath(path, agentDataDirectoryName);
+	return path;
+}
+
+async function write(path: string, content: unknown): Promise<void> {
+	if (typeof content !== "string") {
+		throw new Error("`content` (the JavaScript source of the script) is required.");
+	}
+	const folder = getAgentDataDirectory(projectConfiguration.path!); // whoever has a path has a project
+	if (!(await files.exists(folder))) {
+		await files.createFolder(folder);
+		await files.claim(paths.join(folder, agentDataMarkerName), "");
+	}
+	const absolute = paths.join(getProjectFolder(), path);
+	await files.createFolder(paths.dirname(absolute));
+	await files.write(absolute, content);
+}
+
+/** The built script lies as deep in its folder as the source in its own, so that no two share a file. */
+async function compile(path: string): Promise<string> {
+	const name = path.slice(agentDataDirectoryName.length + 1).replace(/\.js$/, ".cjs");
+	const outfile = paths.join(getAgentScriptsBuildDirectory(projectConfiguration.path!), name); // see above
+	await files.createFolder(paths.dirname(outfile));
+	await compileScript({ entryPoints: [paths.join(getProjectFolder(), path)], outfile });
+	return outfile;
+}
+
+function loadMain(compiled: string): (editor: Editor) => unknown {
+	let script: { main?: unknown };
+	try {
+		modules.forget(compiled);
+		script = modules.require(compiled) as typeof script; // whatever the script exports
+	} finally {
+		// The next run loads the next build.
+		modules.forget(compiled);
+	}
+	if (typeof script.main !== "function") {
+		throw new Error('The script must export a "main" function: export function main(editor) { ... }');
+	}
+	return script.main as (editor: Editor) => unknown;
+}
+
+async function run(compiled: string, editor: Editor): Promise<unknown> {
+	let stopEndingLoops = () => {};
+	const ended = new Promise<never>((_, reject) => {
+		const fail = () => reject(new Error(`The script held the editor up for ${longestPause} seconds without a pause, so it was ended.`));
+		stopEndingLoops = currentWindow.endLoops(fail, longestPause);
+	});
+	try {
+		// In a turn of its own, which is lost when the script is ended.
+		return await Promise.race([ended, wait(0).then(() => loadMain(compiled)(editor))]);
+	} catch (error) {
+		const place = new GameSources(getProjectFolder(), compiled).findStart(error);
+		throw new Error(place ? `${reasonOf(error)} (${place})` : reasonOf(error));
+	} finally {
+		stopEndingLoops();
+	}
+}
+
+export const agentScriptsHandlers: HandlersOf<typeof agentScriptsTools> = {
+	get_editor_api: () => ({ reference: editorReference }),
+
+	async write_agent_script(_scene, { name, content }) {
+		const path = await resolveAgentScriptPath(name);
+		await write(path, content);
+		return { path };
+	},
+
+	async run_agent_script(scene, { name, content }, { editor }) {
+		getProjectFolder();
+		if (!name && content === undefined) {
+			throw new Error("Provide a script `name` to run, or inline `content` to write-and-run.");
+		}
+		const path = await resolveAgentScriptPath(name || "agent-script.js");
+		if (content === undefined && !(await files.exists(paths.join(getProjectFolder(), path)))) {
+			throw new Error(`Agent script not found: ${path}. Write it first with write_agent_script.`);
+		}
+		await requireTrust();
+		if (content !== undefined) {
+			await write(path, content);
+		}
+		const compiled = await compile(path);
+		if (scene.isDisposed) {
+			throw new Error("The scene was closed before the script could run.");
+		}
+		const result = await run(compiled, editor);
+		tellFollowers();
+		const { graph, assets } = editor.layout;
+		// A window that shows nothing draws no rows.
+		await Promise.race([graph.refresh(), wait(1000)]);
+		void assets.refresh();
+		return { ran: true, script: path, result: ["string", "number", "boolean"].includes(typeof result) ? result : null };
+	},
+
+	async list_agent_scripts() {
+		const folder = paths.join(getProjectFolder(), agentDataDirectoryName);
+		const found = (await files.exists(folder)) ? await findInProject(folder, [".js"], { nodir: true }) : [];
+		return { scripts: found.map((path) => ({ name: paths.basename(path), path: `${agentDataDirectoryName}/${path}` })) };
+	},
+};

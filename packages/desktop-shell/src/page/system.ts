@@ -68,6 +68,9 @@ export const application = {
 	quit: (): void => send("system.quit"),
 };
 
+/** Who is told of ended scripts → how many seconds each of them lets a script go on. */
+const loopGuards = new Map<() => void, number>();
+
 export const currentWindow = {
 	minimize: (): void => send("window.minimize"),
 	toggleMaximize: (): void => send("window.toggleMaximize"),
@@ -77,20 +80,29 @@ export const currentWindow = {
 	setTitle: (title: string): void => send("window.setTitle", title),
 	/** 1 takes the progress away. */
 	setProgress: (fraction: number): void => send("window.setProgress", fraction),
-	/** Until the answer is called, a script that never comes to an end is ended, and the page hears of it. */
-	endLoops(onEnded: () => void): () => void {
+	/**
+	 * Until the answer is called, a script that holds the page up for longer than `patience` seconds is ended, and the page hears
+	 * of it. When several ask, the least patient decides, and all hear of it.
+	 */
+	endLoops(onEnded: () => void, patience = 15): () => void {
 		const page = globalThis as { [waitingTurns]?: Set<() => void>; [loopEnded]?: () => void };
-		page[loopEnded] = () => {
-			onEnded();
+		page[loopEnded] ??= () => {
+			for (const tell of [...loopGuards.keys()]) {
+				tell();
+			}
 			// They were lost with the script.
 			for (const turn of [...(page[waitingTurns] ?? [])]) {
 				void Promise.resolve().then(turn);
 			}
 		};
-		send("window.endLoops", true);
+		const own = () => onEnded();
+		const update = () => send("window.endLoops", loopGuards.size > 0 ? Math.min(...loopGuards.values()) : 0);
+		loopGuards.set(own, patience);
+		update();
 		return () => {
-			delete page[loopEnded];
-			send("window.endLoops", false);
+			if (loopGuards.delete(own)) {
+				update();
+			}
 		};
 	},
 };

@@ -17,11 +17,11 @@ export function createWindowActions(shell: RunningShell): HandlersOf<"window"> {
 		"window.ready": ({ window }, kind) => window.report("ready", kind),
 		"window.setTitle": ({ window }, title) => window.setTitle(title),
 		"window.setProgress": ({ window }, fraction) => window.setProgress(fraction),
-		"window.endLoops"({ window, page }, isWanted) {
+		"window.endLoops"({ window, page }, patience) {
 			page.find(LoopGuard, 0)?.end();
 			page.release(LoopGuard, 0);
-			if (isWanted) {
-				page.own(0, new LoopGuard(window));
+			if (patience > 0) {
+				page.own(0, new LoopGuard(window, patience));
 			}
 		},
 		"window.loaded": ({ window }) => window.report("loaded"),

@@ -29,7 +29,7 @@ function openPage({ isLooping, isWaiting = false }: { isLooping: boolean; isWait
 			}
 		},
 	};
-	return { guard: new LoopGuard(window), ended };
+	return { guard: new LoopGuard(window, 15), ended };
 }
 
 test.each([

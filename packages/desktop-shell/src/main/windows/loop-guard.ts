@@ -7,16 +7,17 @@ interface GuardedWindow {
 	command(method: string, params?: object): Promise<unknown>;
 }
 
-/** After so many seconds without an answer the page will never give one. */
-const patience = 15;
-
 /** Ends scripts of a page that would go on for ever. The page stays, with all that its user has not saved. */
 export class LoopGuard implements PageResource {
 	private readonly timer: NodeJS.Timeout;
 	private isAsked = false;
 	private silence = 0;
 
-	constructor(private readonly window: GuardedWindow) {
+	constructor(
+		private readonly window: GuardedWindow,
+		/** After so many seconds without an answer the page will never give one. */
+		private readonly patience: number,
+	) {
 		this.timer = setInterval(() => this.look(), 1000);
 		this.timer.unref();
 	}
@@ -28,10 +29,10 @@ export class LoopGuard implements PageResource {
 			return;
 		}
 		this.silence = this.window.isWaiting ? 0 : this.silence + 1;
-		if (this.silence >= patience) {
+		if (this.silence >= this.patience) {
 			void this.window.command("Runtime.terminateExecution");
 		}
-		if (this.silence === patience) {
+		if (this.silence === this.patience) {
 			// Waits in the page for the end of the script. A message would come after the next picture, for which the script runs again.
 			void this.window.command("Runtime.evaluate", { expression: `self.${loopEnded}?.()` });
 		}

@@ -1,0 +1,132 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import * as korvale from "korvale";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { shell } from "../../../tests/support/file-shell.ts";
+import { createSceneEditor } from "../../../tests/support/scene-editor.ts";
+import type { Editor } from "../../editor/main.tsx";
+import { askForTrust } from "../../project/load/trust.ts";
+import type { CompileScriptOptions } from "../../tools/compile-script.ts";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
+import { UniqueNumber } from "../../tools/tools.ts";
+import { bundleScripts } from "../../tools/workers/bundle-scripts.ts";
+import { agentScriptsHandlers } from "./agent-scripts.ts";
+
+const page = vi.hoisted(() => ({ provided: {} as Record<string, unknown>, endLoop: null as (() => void) | null }));
+
+vi.mock("desktop-shell/page", async () => ({
+	...(await import("../../../tests/support/file-shell.ts")),
+	currentWindow: {
+		endLoops(onEnded: () => void) {
+			page.endLoop = onEnded;
+			return () => {};
+		},
+	},
+	modules: {
+		forget() {},
+		require(path: string) {
+			const module = { exports: {} };
+			new Function("module", "exports", "require", readFileSync(path, "utf8"))(
+				module,
+				module.exports,
+				(name: string) => page.provided[name],
+			);
+			return module.exports;
+		},
+	},
+}));
+vi.mock("../../project/load/trust.ts", () => ({ askForTrust: vi.fn(async () => true) }));
+/** The worker's own work, without a worker. */
+vi.mock("../../tools/compile-script.ts", () => ({
+	compileScript: (options: CompileScriptOptions) => bundleScripts({ ...options, projectFolder: dirname(projectConfiguration.path!) }),
+}));
+
+let project: string;
+let editor: Editor;
+let scene: korvale.Scene;
+
+const call = async (name: keyof typeof agentScriptsHandlers, data: object = {}) =>
+	(await agentScriptsHandlers[name](scene, data, { editor })) as korvale.PlainRecord;
+const run = async (content: string, name?: string) => (await call("run_agent_script", { content, name }))["result"];
+
+beforeEach(() => {
+	project = mkdtempSync(join(tmpdir(), "agent-scripts-"));
+	shell.reset();
+	projectConfiguration.path = join(project, "project.kvleditor");
+	const made = createSceneEditor();
+	editor = made.editor as Editor;
+	scene = made.scene;
+	Object.assign(editor.layout, { assets: { refresh: vi.fn() } });
+	page.provided = { korvale, "korvale-editor": { UniqueNumber } };
+});
+
+afterEach(() => rmSync(project, { recursive: true }));
+
+test("the example that agents read runs as it stands there", async () => {
+	const { reference } = await call("get_editor_api");
+	const example = /## Example.*?\n\n(import .*?\n})\n\n##/s.exec(reference)![1]!;
+	expect(await run(example)).toBe('There is no mesh named "Tree".');
+	const tree = korvale.MeshBuilder.CreateBox("Tree", {}, scene);
+	tree.parent = new korvale.TransformNode("forest", scene);
+	expect(await run(example)).toBe("Scattered 200 trees.");
+	const instances = scene.meshes.filter((mesh) => mesh !== tree);
+	expect(instances).toHaveLength(200);
+	expect(new Set(instances.map(({ id }) => id)).size).toBe(200);
+	expect(instances.every(({ parent }) => parent === tree.parent)).toBe(true);
+});
+
+test.each([
+	["forest", "agentdata/forest.js"],
+	["./forest", "agentdata/forest.js"],
+	[".//trees\\oak.js", "agentdata/trees/oak.js"],
+	["/FOREST.JS", "agentdata/FOREST.JS.js"],
+])("the script %s lies at %s", async (name, path) => {
+	expect(await call("list_agent_scripts")).toEqual({ scripts: [] });
+	expect(await call("write_agent_script", { name, content: "" })).toEqual({ path });
+	expect(await call("list_agent_scripts")).toEqual({ scripts: [{ name: path.split("/").at(-1), path }] });
+	expect(existsSync(join(project, "agentdata/.made-for-agents"))).toBe(true);
+});
+
+test("a folder of the user's own isn't marked as the agents'", async () => {
+	mkdirSync(join(project, "agentdata"));
+	await call("write_agent_script", { name: "a", content: "" });
+	expect(existsSync(join(project, "agentdata/.made-for-agents"))).toBe(false);
+});
+
+test("each run runs the script's own, latest text", async () => {
+	const returning = (value: string) => `export const main = async (editor) => ${value};`;
+	expect(await call("run_agent_script", { content: returning("42") })).toEqual({
+		ran: true,
+		script: "agentdata/agent-script.js",
+		result: 42,
+	});
+	expect(await run(returning("editor"))).toBe(null);
+	expect(await Promise.all([run(returning("'a'"), "trees/oak"), run(returning("'b'"), "trees_oak")])).toEqual(["a", "b"]);
+	expect(await call("run_agent_script", { name: "trees/oak" })).toMatchObject({ result: "a" });
+});
+
+test("failures reach the agent as they are", async () => {
+	for (const name of ["../escape.js", "a/../b.js", "a..b.js", "./"]) {
+		await expect(run("", name)).rejects.toThrow(`Invalid agent script name: "${name}". Use a simple name`);
+	}
+	await expect(call("run_agent_script")).rejects.toThrow("Provide a script `name` to run, or inline `content` to write-and-run.");
+	await expect(call("write_agent_script", { name: "a" })).rejects.toThrow("`content` (the JavaScript source of the script) is required.");
+	await expect(call("run_agent_script", { name: "a" })).rejects.toThrow(
+		"Agent script not found: agentdata/a.js. Write it first with write_agent_script.",
+	);
+	await expect(run("export const a = 1;")).rejects.toThrow('The script must export a "main" function');
+	await expect(run("export const = 1;")).rejects.toThrow("agentdata/agent-script.js:1:13");
+	await expect(run('export function main() { throw new Error("no wood"); }')).rejects.toThrow("no wood");
+
+	vi.mocked(askForTrust).mockResolvedValueOnce(false);
+	await expect(run("", "untrusted")).rejects.toThrow("not trusted");
+	expect(existsSync(join(project, "agentdata/untrusted.js"))).toBe(false);
+
+	page.endLoop = null;
+	const endless = expect(run("export const main = () => new Promise(() => {});")).rejects.toThrow("without a pause");
+	await vi.waitFor(() => page.endLoop!(), 10_000);
+	await endless;
+	projectConfiguration.path = null;
+	await expect(call("list_agent_scripts")).rejects.toThrow("No project is currently open.");
+});
