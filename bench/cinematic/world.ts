@@ -1,0 +1,2 @@
+export * from "korvale";
+export { generateCinematicAnimationGroup } from "korvale-editor-tools";
