@@ -49,8 +49,11 @@ const offers = new WeakMap<CinematicTrack, { keys: CinematicValueKey[]; print: s
 /** An offered key was edited, or that was undone. The keys belong to the film while they differ from what was offered. */
 export function settleOffer(track: CinematicTrack, edited: AnyCinematicKey): void {
 	const offer = offers.get(track);
-	if (offer?.keys.includes(edited as CinematicValueKey)) {
-		track[track.sounds ? "soundVolume" : "animationGroupWeight"] = JSON.stringify(offer.keys) === offer.print ? [] : offer.keys;
+	const name = track.sounds ? "soundVolume" : "animationGroupWeight";
+	const held = track[name] ?? [];
+	// They may have gone into a longer list since.
+	if (offer?.keys.includes(edited as CinematicValueKey) && (held === offer.keys || held.length < 2)) {
+		track[name] = JSON.stringify(offer.keys) === offer.print ? [] : offer.keys;
 	}
 }
 
