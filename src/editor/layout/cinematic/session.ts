@@ -94,6 +94,9 @@ export class CinematicSession {
 	private readonly _time = new RunningTime();
 	private readonly _stops: (() => void)[] = [];
 	private _isClosed = false;
+	/** Somebody writes the scene: no picture may come into it. One that is due comes afterwards. */
+	private _isSceneRead = false;
+	private _isPictureDue = false;
 
 	constructor(readonly editor: Editor) {}
 
@@ -155,23 +158,25 @@ export class CinematicSession {
 				const record = this.collect();
 				this._leave();
 				this._stage.forget();
+				this._isSceneRead = this._isPictureDue = false;
 				this._record = record;
 				this.setView({ selectedTrack: null, editedKey: null });
 			}
 		});
 		listen(onSceneOpenedObservable, () => this._record && this.take(this._record));
-		let wasShown = false;
 		listen(onBeforeSceneIsRead, (scene) => {
 			if (scene === this.scene) {
 				this.stop();
-				wasShown ||= this._stage.isShown;
+				this._isPictureDue ||= this._stage.isShown;
 				this._leave();
+				this._isSceneRead = true;
 			}
 		});
-		listen(onAfterSceneIsRead, (scene) => {
-			if (wasShown && scene === this.scene) {
-				wasShown = false;
-				this.setCurrentTime(this.currentTime);
+		listen(onAfterSceneIsRead, () => {
+			this._isSceneRead = false;
+			if (this._isPictureDue) {
+				this._isPictureDue = false;
+				this.updateTracksAtCurrentTime();
 			}
 		});
 		listen(onBeforeStepObservable, () => {
@@ -250,6 +255,10 @@ export class CinematicSession {
 		if (!scene) {
 			return;
 		}
+		if (this._isSceneRead) {
+			this._isPictureDue = true;
+			return;
+		}
 		if (this.cinematic.tracks.length === 0) {
 			this._leave();
 			return;
@@ -321,6 +330,10 @@ export class CinematicSession {
 		}
 		if (!isUndoRedoEnabled()) {
 			toast.warning("A cinematic doesn't play while a game runs.");
+			return;
+		}
+		if (this._isSceneRead) {
+			toast.warning("The scene is being written. Play the cinematic when that is over.");
 			return;
 		}
 		const last = getTimelineLength(this.cinematic);
