@@ -58,12 +58,13 @@ export default function GuiEditorWindow({ filePath, projectPath }: { filePath: s
 
 function NewControls({ design }: { design: Design }) {
 	return (
-		<PanelToolbar aria-label="New controls" className="justify-between">
+		<PanelToolbar aria-label="New controls" className="justify-between gap-0">
 			{newControls.map(({ icon: Icon, record }) => (
 				<Button
 					key={record["className"]}
 					variant="ghost"
 					size="icon"
+					className="min-w-0 flex-1"
 					title={`Add ${record["className"]}`}
 					aria-label={`Add ${record["className"]}`}
 					onClick={() => addControl(design, record)}

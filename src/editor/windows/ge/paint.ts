@@ -13,8 +13,8 @@ export const smallestZoom = 0.1;
 export const largestZoom = 8;
 
 const colors = {
-	edge: "#6b7079",
-	hint: "#9aa1ad",
+	edge: "#8b909b",
+	hint: "#c3c8d2",
 	chosen: "#5b9dff",
 	pointed: "#5b9dff99",
 };

@@ -152,7 +152,10 @@ export class Stage {
 		const { handles } = this.elements!; // while it paints
 		handles.hidden = movable.length === 0;
 		if (movable.length > 0) {
-			putAt(handles, toView(surround(movable.map(({ box }) => box)), this.look));
+			const place = toView(surround(movable.map(({ box }) => box)), this.look);
+			putAt(handles, place);
+			// Something must be left to take hold of.
+			handles.toggleAttribute("data-small", Math.min(place.width, place.height) < 32);
 		}
 	}
 

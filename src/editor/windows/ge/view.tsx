@@ -12,13 +12,13 @@ import { addControl } from "./tree-edits.ts";
 
 const handles: (Handle & { name: string; look: string })[] = [
 	{ x: -1, y: -1, name: "upper left", look: "-left-1 -top-1 cursor-nwse-resize" },
-	{ x: 0, y: -1, name: "upper", look: "left-1/2 -ml-1 -top-1 cursor-ns-resize" },
+	{ x: 0, y: -1, name: "upper", look: "in-data-small:hidden left-1/2 -ml-1 -top-1 cursor-ns-resize" },
 	{ x: 1, y: -1, name: "upper right", look: "-right-1 -top-1 cursor-nesw-resize" },
-	{ x: 1, y: 0, name: "right", look: "-right-1 top-1/2 -mt-1 cursor-ew-resize" },
+	{ x: 1, y: 0, name: "right", look: "in-data-small:hidden -right-1 top-1/2 -mt-1 cursor-ew-resize" },
 	{ x: 1, y: 1, name: "lower right", look: "-right-1 -bottom-1 cursor-nwse-resize" },
-	{ x: 0, y: 1, name: "lower", look: "left-1/2 -ml-1 -bottom-1 cursor-ns-resize" },
+	{ x: 0, y: 1, name: "lower", look: "in-data-small:hidden left-1/2 -ml-1 -bottom-1 cursor-ns-resize" },
 	{ x: -1, y: 1, name: "lower left", look: "-left-1 -bottom-1 cursor-nesw-resize" },
-	{ x: -1, y: 0, name: "left", look: "-left-1 top-1/2 -mt-1 cursor-ew-resize" },
+	{ x: -1, y: 0, name: "left", look: "in-data-small:hidden -left-1 top-1/2 -mt-1 cursor-ew-resize" },
 ];
 
 /** The menu as it will be, to be edited by hand. */
@@ -47,7 +47,7 @@ export function DesignView({ design, stage }: { design: Design; stage: Stage }) 
 	return (
 		<div className="relative h-full min-h-0 overflow-hidden bg-[#17181b]">
 			{/* A menu lies over a scene: what lets it through must be told from what is dark. */}
-			<div ref={sheet} className="absolute top-0 left-0 bg-[repeating-conic-gradient(#3a3d44_0_25%,#42454d_0_50%)] bg-size-[32px_32px]" />
+			<div ref={sheet} className="absolute top-0 left-0 bg-[repeating-conic-gradient(#595d67_0_25%,#61656f_0_50%)] bg-size-[32px_32px]" />
 			<canvas
 				ref={canvas}
 				aria-label="Design"
