@@ -59,6 +59,7 @@ export async function renderFilm(session: CinematicSession, range: { from: numbe
 			take: (canvas) => chunks.add(canvas),
 		});
 		await chunks.finish();
+		drawing.signal.throwIfAborted();
 	} catch (error) {
 		await chunks.cancel();
 		await folder.remove();
