@@ -29,7 +29,10 @@ const allowed = {
 	"src/project": [...helpers, "src/kinds", "src/loader", listOfAssets],
 	"src/loader": [...helpers, "src/kinds", "src/project", listOfAssets],
 	"src/assets": [...helpers, "src/kinds", "src/project", "src/loader", listOfAssets],
-	...Object.fromEntries(pages.map((room) => [room, [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", listOfAssets]])),
+	"src/marketplace": [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", listOfAssets],
+	...Object.fromEntries(
+		pages.map((room) => [room, [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", "src/marketplace", listOfAssets]]),
+	),
 	"src/mcp": [...helpers, "src/kinds", "src/project", "src/loader", "src/assets", "src/marketplace", listOfAssets, "src/editor"],
 	"src/main-process": ["desktop-shell", "src/tools"],
 };

@@ -1,5 +1,4 @@
 import { files, images, paths } from "desktop-shell/page";
-import { EncodeEnvironment, HDRCubeTexture, type Scene } from "korvale";
 import { Globe, Image, Sun } from "lucide-react";
 import { applyTextureAssetToObject } from "../editor/edits/apply-texture.tsx";
 import { useFileThumbnail } from "../editor/fields/texture/thumbnails.ts";
@@ -10,6 +9,7 @@ import { EXRIcon } from "../ui/icons.tsx";
 import type { MenuEntry } from "../ui/menu-groups.tsx";
 import { SpinnerUIComponent } from "../ui/spinner.tsx";
 import { toast } from "../ui/toaster.tsx";
+import { encodeEnvironment } from "./encode-environment.ts";
 import { isAsset } from "./index.ts";
 import { inspectFile } from "./inspect.ts";
 import type { AssetKind, AssetProps, AssetReload } from "./kind.ts";
@@ -109,18 +109,5 @@ export const panorama: AssetKind = {
 };
 
 async function convert({ layout: { preview } }: Editor, path: string): Promise<void> {
-	await files.write(`${path}.env`, new Uint8Array(await encode(preview.scene!, path)));
-}
-
-/** The texture belongs to the engine alone: the scene that is being edited never has it. */
-async function encode(scene: Scene, path: string): Promise<ArrayBuffer> {
-	let texture: HDRCubeTexture | undefined;
-	try {
-		await new Promise<void>((onLoad, reject) => {
-			texture = new HDRCubeTexture(path, scene.getEngine(), 512, { onLoad, onError: (message) => reject(new Error(message)) });
-		});
-		return await EncodeEnvironment(texture!, { imageQuality: 1 });
-	} finally {
-		texture?.dispose();
-	}
+	await files.write(`${path}.env`, new Uint8Array(await encodeEnvironment(preview.scene!, path)));
 }

@@ -4,9 +4,10 @@ import { Component, cloneElement, type ReactElement, type ReactNode } from "reac
 import { EditorAnimation } from "./layout/animation/animation.tsx";
 import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx";
 import { EditorConsole } from "./layout/console/console.tsx";
-import { createDefaultLayout, fixedPanels, laterPanels, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
+import { closablePanels, createDefaultLayout, fixedPanels, laterPanels, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
 import { EditorGraph } from "./layout/graph/graph.tsx";
 import { EditorInspector } from "./layout/inspector/inspector.tsx";
+import { EditorMarketplaceBrowser } from "./layout/marketplace/marketplace.tsx";
 import { PanelBoundary } from "./layout/panel-boundary.tsx";
 import { EditorPreview } from "./layout/preview/preview.tsx";
 import { EditorTerminal } from "./layout/terminal/terminal.tsx";
@@ -26,7 +27,7 @@ export interface LayoutTabOptions {
 }
 
 /** Tabs whose presence the menus tick. */
-const trackedTabs = ["marketplace"];
+const trackedTabs = closablePanels.map(({ panel }) => panel.id!);
 
 /**
  * The dock layout: creates every panel once and is the way by which all code reaches them (`editor.layout.preview`).
@@ -40,6 +41,8 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	assets!: EditorAssetsBrowser;
 	animations!: EditorAnimation;
 	terminal!: EditorTerminal;
+	/** Missing while its tab is closed. */
+	marketplace: EditorMarketplaceBrowser | null = null;
 
 	/** Notified after every change of the arrangement, once it is stored. */
 	readonly onLayoutChanged = new Observable<void>();
@@ -54,6 +57,10 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		],
 		["animations", <EditorAnimation key="animations" editor={this.props.editor} ref={(panel) => this._setPanel("animations", panel)} />],
 		["terminal", <EditorTerminal key="terminal" editor={this.props.editor} ref={(panel) => this._setPanel("terminal", panel)} />],
+		[
+			"marketplace",
+			<EditorMarketplaceBrowser key="marketplace" editor={this.props.editor} ref={(panel) => void (this.marketplace = panel)} />,
+		],
 		["graph", <EditorGraph key="graph" editor={this.props.editor} ref={(panel) => this._setPanel("graph", panel)} />],
 	]);
 
@@ -107,6 +114,19 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	removeLayoutTab(id: string): void {
 		if (this._getTab(id)) {
 			this._model.doAction(Actions.deleteTab(id));
+		}
+	}
+
+	/** Closes a panel that may be closed, or brings it back to where it belongs. */
+	togglePanel(id: string): void {
+		if (this.hasTab(id)) {
+			this.removeLayoutTab(id);
+			return;
+		}
+		const closed = closablePanels.find(({ panel }) => panel.id === id);
+		const target = this._getTab(closed?.neighborId)?.getParent();
+		if (closed && target) {
+			this._model.doAction(Actions.addTab(closed.panel, target.getId(), DockLocation.CENTER, -1, true));
 		}
 	}
 

@@ -41,7 +41,7 @@ function findLoginShell(): string | null {
 export function prepareEnvironment(
 	workingFolder: string,
 	isPackaged: boolean,
-	{ sketchfabClientId, materialSnippets }: Installation,
+	{ sketchfabClientId, materialSnippets, marketplaces }: Installation,
 	environment: NodeJS.ProcessEnv = process.env,
 ): void {
 	try {
@@ -58,6 +58,9 @@ export function prepareEnvironment(
 	}
 	if (sketchfabClientId) {
 		environment.SKETCHFAB_CLIENT_ID ??= sketchfabClientId;
+	}
+	if (marketplaces) {
+		environment.MARKETPLACES ??= JSON.stringify(marketplaces);
 	}
 	if (materialSnippets) {
 		environment.MATERIAL_SNIPPETS ??= materialSnippets;

@@ -11,6 +11,8 @@ export interface Installation {
 	sketchfabClientId: string;
 	/** Base address, by https, below which shared node materials lie as JSON, each under its id. */
 	materialSnippets: string;
+	/** Addresses of the services of assets, by name. */
+	marketplaces?: Record<string, string>;
 }
 
 export function readInstallation(applicationFolder: string): Installation {

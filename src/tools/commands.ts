@@ -4,6 +4,7 @@ import { editMenu } from "./commands/edit.ts";
 import { fileMenu } from "./commands/file.ts";
 import { helpMenu } from "./commands/help.ts";
 import { previewMenu } from "./commands/preview.ts";
+import { viewsMenu } from "./commands/views.ts";
 import { windowMenu } from "./commands/window.ts";
 
 /*
@@ -14,7 +15,7 @@ import { windowMenu } from "./commands/window.ts";
 
 const addMenu: Menu = { title: "Add", groups: [] };
 
-export const menus: Menu[] = [applicationMenu, fileMenu, editMenu, previewMenu, addMenu, windowMenu, helpMenu];
+export const menus: Menu[] = [applicationMenu, fileMenu, editMenu, previewMenu, addMenu, viewsMenu, windowMenu, helpMenu];
 
 /** The menu whose items a window tells. */
 export const isAddMenu = (menu: Menu): boolean => menu === addMenu;

@@ -81,6 +81,8 @@ export class TestApplication {
 				KORVALE_PROFILE: this.profile,
 				KORVALE_DEBUGGING_PORT: "0",
 				KORVALE_HEADLESS: "1",
+				// No test calls a foreign service.
+				MARKETPLACES: "{}",
 				KORVALE_CHROMIUM_FLAGS: [...testBrowserFlags, "--screen-info={1280x800}"].join(" "),
 				...env,
 			},

@@ -14,9 +14,13 @@ function tab(id: string, name: string, enableClose = false): IJsonTabNode {
 export const fixedPanels = ["graph", "preview", "assets-browser", "animations", "console", "terminal", "inspector"];
 
 const animations = tab("animations", "Animations");
+const marketplace = tab("marketplace", "Marketplace", true);
 
 /** Panels that stored arrangements of this version may not know yet, and beside whom they belong. */
 export const laterPanels = [{ panel: animations, neighborId: "assets-browser" }];
+
+/** Panels that the user closes and opens, and beside whom they open. */
+export const closablePanels = [{ panel: marketplace, neighborId: "assets-browser" }];
 
 /** Panels of the default arrangement, by where they stand. Those that this build doesn't have are left out. */
 export function createDefaultLayout(hasPanel: (key: string) => boolean): IJsonModel {
@@ -25,7 +29,7 @@ export function createDefaultLayout(hasPanel: (key: string) => boolean): IJsonMo
 		animations,
 		tab("console", "Console"),
 		tab("terminal", "Terminal"),
-		tab("marketplace", "Marketplace", true),
+		marketplace,
 	];
 	return {
 		global: { tabSetEnableMaximize: true, tabEnableRename: false, tabSetMinHeight: 50, tabSetMinWidth: 192, enableEdgeDock: false },

@@ -1,0 +1,8 @@
+import type { Command } from "../commands.ts";
+
+export const commands: Record<string, Command> = {
+	"toggle-marketplace": {
+		run: ({ layout }) => layout.togglePanel("marketplace"),
+		isChecked: ({ state }) => state.openedTabs.includes("marketplace"),
+	},
+};

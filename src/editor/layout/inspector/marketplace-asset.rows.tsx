@@ -1,0 +1,10 @@
+import { type MarketplaceAssetInspectorObject, MarketplaceAssetView } from "../../../marketplace/asset-view.tsx";
+import type { Editor } from "../../main.tsx";
+import type { ObjectInspector } from "./object-inspector.ts";
+
+/** What was clicked in the marketplace. */
+export const inspector: ObjectInspector<MarketplaceAssetInspectorObject> = {
+	accepts: (object): object is MarketplaceAssetInspectorObject =>
+		typeof object === "object" && object !== null && "isMarketplaceAssetInspectorObject" in object,
+	rows: [{ kind: "component", component: ({ editor, object }) => <MarketplaceAssetView editor={editor as Editor} object={object} /> }],
+};

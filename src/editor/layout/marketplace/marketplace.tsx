@@ -1,0 +1,246 @@
+import type { Observer } from "korvale";
+import { Search, Settings, SlidersHorizontal } from "lucide-react";
+import { Component, createRef } from "react";
+import { MarketplaceAssetInspectorObject, MarketplaceAssetView } from "../../../marketplace/asset-view.tsx";
+import type { MarketplaceProvider } from "../../../marketplace/provider.ts";
+import type { MarketplaceAsset, MarketplaceFilters } from "../../../marketplace/records.ts";
+import { getProviders } from "../../../marketplace/registry.ts";
+import { openMarketplaceSettings } from "../../../marketplace/settings.tsx";
+import { reasonOf } from "../../../tools/reason.ts";
+import { waitUntil } from "../../../tools/tools.ts";
+import { Button } from "../../../ui/button.tsx";
+import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
+import { PopoverButton } from "../../../ui/popover-button.tsx";
+import { SearchField } from "../../../ui/search-field.tsx";
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../ui/select.tsx";
+import type { Editor } from "../../main.tsx";
+import { SearchFilters } from "./filters.tsx";
+import { MarketplaceFooter, MarketplaceGrid } from "./results.tsx";
+
+interface MarketplaceState {
+	selectedProvider: MarketplaceProvider;
+	query: string;
+	filters: MarketplaceFilters;
+	assets: MarketplaceAsset[];
+	loading: boolean;
+	totalCount: number | undefined;
+	selectedAsset: MarketplaceAsset | null;
+	currentPage: number;
+	/** Of the pages from the first to this one; the first has none. */
+	pageTokenStack: (string | undefined)[];
+	nextPageToken: string | undefined;
+	isMaximized: boolean;
+}
+
+const firstPage = { currentPage: 1, pageTokenStack: [undefined] };
+
+/** Searches the services of assets, one page at a time. What is clicked shows in the inspector, which imports it. */
+export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, MarketplaceState> {
+	private readonly _providers = getProviders();
+	override state: MarketplaceState = {
+		selectedProvider: this._providers[0]!, // the list is never empty
+		query: "",
+		filters: this._providers[0]!.defaultFilters,
+		assets: [],
+		loading: false,
+		totalCount: undefined,
+		selectedAsset: null,
+		...firstPage,
+		nextPageToken: undefined,
+		isMaximized: false,
+	};
+
+	private readonly _view = createRef<HTMLDivElement>();
+	private _searches = 0;
+	private _isMounted = false;
+	private _layoutObserver: Observer<void> | null = null;
+	private _settingsEnds: (() => void)[] = [];
+	/** Behind another tab the panel has no size, and asks no server for anything. */
+	private readonly _sizes = new ResizeObserver(() => {
+		if (this._view.current?.clientWidth && this._searches === 0) {
+			void this._search();
+		}
+	});
+
+	override componentDidMount() {
+		this._isMounted = true;
+		const { editor } = this.props;
+		this._sizes.observe(this._view.current!);
+		this._settingsEnds = this._providers.map((provider) => provider.onSettingsChanged(() => this._searches > 0 && void this._search()));
+		void waitUntil(() => editor.layout).then(() => {
+			if (this._isMounted) {
+				const update = () => this.setState({ isMaximized: editor.layout.isTabMaximized("marketplace") });
+				this._layoutObserver = editor.layout.onLayoutChanged.add(update);
+				update();
+			}
+		});
+	}
+
+	override componentWillUnmount() {
+		this._isMounted = false;
+		this._sizes.disconnect();
+		for (const end of this._settingsEnds) {
+			end();
+		}
+		if (this._layoutObserver) {
+			this.props.editor.layout.onLayoutChanged.remove(this._layoutObserver);
+		}
+	}
+
+	getProviderBySource(source: string): MarketplaceProvider | undefined {
+		return this._providers.find(({ id }) => id === source);
+	}
+
+	/** Resolves when the search has ended, whatever came of it. */
+	async selectProviderAndSearch(source: string, query?: string): Promise<void> {
+		this.props.editor.layout.selectTab("marketplace");
+		const provider = this.getProviderBySource(source);
+		if (!provider) {
+			throw new Error(`Unknown marketplace source: ${source}`);
+		}
+		await this._selectProvider(provider, query);
+	}
+
+	setSearchQuery(query: string): void {
+		this.props.editor.layout.selectTab("marketplace");
+		this.setState({ query }, () => void this._search());
+	}
+
+	private _selectProvider(provider: MarketplaceProvider, query = this.state.query): Promise<unknown> {
+		const state = {
+			query,
+			filters: provider.defaultFilters,
+			assets: [],
+			selectedAsset: null,
+			totalCount: undefined,
+			nextPageToken: undefined,
+		};
+		return new Promise((resolve) =>
+			this.setState({ selectedProvider: provider, ...state, ...firstPage }, () => void this._search().then(resolve)),
+		);
+	}
+
+	/** Without a token it is a new search, otherwise another page of the last one. Tells whether its answer is shown. */
+	private async _search(page?: { token: string | undefined }): Promise<boolean> {
+		const { selectedProvider, query, filters } = this.state;
+		const own = ++this._searches;
+		const isCurrent = () => this._isMounted && own === this._searches && selectedProvider === this.state.selectedProvider;
+		this.setState({ loading: true, ...(page ? {} : firstPage) } as MarketplaceState); // what isn't named stays
+		try {
+			const { assets, totalCount, nextPageToken } = await selectedProvider.search(query, page?.token, filters);
+			if (!isCurrent()) {
+				return false;
+			}
+			this.setState({ assets, totalCount, nextPageToken, selectedAsset: null });
+			return true;
+		} catch (error) {
+			if (isCurrent()) {
+				this.props.editor.layout.console.error(`Marketplace search failed: ${reasonOf(error)}`);
+			}
+			return false;
+		} finally {
+			if (own === this._searches) {
+				this.setState({ loading: false });
+			}
+		}
+	}
+
+	private async _turnTo(pageTokenStack: (string | undefined)[]) {
+		if (await this._search({ token: pageTokenStack.at(-1) })) {
+			this.setState({ pageTokenStack, currentPage: pageTokenStack.length });
+		}
+	}
+
+	private readonly _select = (selectedAsset: MarketplaceAsset) => {
+		this.setState({ selectedAsset });
+		this.props.editor.layout.inspector.setEditedObject(this._wrap(selectedAsset));
+	};
+
+	private _wrap(asset: MarketplaceAsset): MarketplaceAssetInspectorObject {
+		return new MarketplaceAssetInspectorObject(asset, this.state.selectedProvider, (query) => this.setSearchQuery(query));
+	}
+
+	override render() {
+		const { assets, loading, selectedAsset, isMaximized, currentPage, totalCount, pageTokenStack, nextPageToken, selectedProvider } =
+			this.state;
+		return (
+			<div ref={this._view} className="flex h-full w-full" data-testid="marketplace">
+				<div className="flex min-w-0 flex-1 flex-col">
+					{this._renderToolbar()}
+					<MarketplaceGrid assets={assets} isLoading={loading} selectedId={selectedAsset?.id} onSelect={this._select} />
+					{selectedProvider.credit && <p className="shrink-0 px-2 text-muted-foreground text-xs">{selectedProvider.credit}</p>}
+					<MarketplaceFooter
+						count={assets.length}
+						page={currentPage}
+						totalCount={totalCount}
+						isLoading={loading}
+						hasNext={nextPageToken !== undefined}
+						onPrevious={() => void this._turnTo(pageTokenStack.slice(0, -1))}
+						onNext={() => void this._turnTo([...pageTokenStack, nextPageToken])}
+					/>
+				</div>
+				{isMaximized && selectedAsset && (
+					<aside className="w-1/4 shrink-0 overflow-auto border-l">
+						<MarketplaceAssetView editor={this.props.editor} object={this._wrap(selectedAsset)} />
+					</aside>
+				)}
+			</div>
+		);
+	}
+
+	private _renderToolbar() {
+		const { query, filters, selectedProvider } = this.state;
+		const definitions = selectedProvider.getSearchFilters();
+		return (
+			<PanelToolbar aria-label="Marketplace">
+				<Select value={selectedProvider.id} onValueChange={(id) => void this._selectProvider(this.getProviderBySource(id)!)}>
+					<SelectTrigger aria-label="Service" className="w-32 shrink-0">
+						<SelectValue />
+					</SelectTrigger>
+					<SelectContent>
+						{this._providers.map(({ id, title }) => (
+							<SelectItem key={id} value={id}>
+								{title}
+							</SelectItem>
+						))}
+					</SelectContent>
+				</Select>
+				<form
+					className="flex min-w-0 flex-1 items-center gap-1"
+					onSubmit={(event) => {
+						event.preventDefault();
+						void this._search();
+					}}
+				>
+					<SearchField label="Search the marketplace" value={query} onChange={(query) => this.setState({ query })} />
+					<Button type="submit" variant="ghost" size="icon" title="Search">
+						<Search />
+					</Button>
+				</form>
+				<PopoverButton
+					aria-label="Filters"
+					title="Filters"
+					className="grid size-7 shrink-0 place-content-center rounded-md hover:bg-accent [&_svg]:size-4"
+					content={() => (
+						<SearchFilters
+							definitions={definitions}
+							filters={filters}
+							onChange={(filters) => this.setState({ filters }, () => void this._search())}
+							onReset={() => this.setState({ filters: selectedProvider.defaultFilters })}
+						/>
+					)}
+				>
+					<SlidersHorizontal aria-hidden />
+				</PopoverButton>
+				<Button
+					variant="ghost"
+					size="icon"
+					title="Marketplace Settings"
+					onClick={() => openMarketplaceSettings(this._providers, this.props.editor.state.projectPath ?? "")}
+				>
+					<Settings />
+				</Button>
+			</PanelToolbar>
+		);
+	}
+}

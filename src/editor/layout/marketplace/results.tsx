@@ -1,0 +1,96 @@
+import { Store } from "lucide-react";
+import type { MarketplaceAsset } from "../../../marketplace/records.ts";
+import { Button } from "../../../ui/button.tsx";
+import { cn } from "../../../ui/class-names.ts";
+import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
+
+interface GridProps {
+	assets: readonly MarketplaceAsset[];
+	isLoading: boolean;
+	selectedId: string | undefined;
+	onSelect(asset: MarketplaceAsset): void;
+}
+
+/** While another page is on its way, the old one stays to look at. */
+export const MarketplaceGrid = ({ assets, isLoading, selectedId, onSelect }: GridProps) => (
+	<div className="relative min-h-0 flex-1">
+		<div
+			className="grid h-full grid-cols-[repeat(auto-fill,160px)] content-start justify-center gap-1 overflow-auto p-1"
+			data-testid="marketplace-grid"
+			aria-busy={isLoading}
+		>
+			{assets.map((asset) => (
+				<MarketplaceItem key={asset.id} asset={asset} isSelected={asset.id === selectedId} onSelect={onSelect} />
+			))}
+		</div>
+		{assets.length === 0 && !isLoading && (
+			<p className="absolute inset-0 grid place-content-center justify-items-center gap-2 p-2 text-center text-muted-foreground">
+				<Store className="size-8 opacity-40" />
+				Try searching for something (e.g., "wood", "stone").
+			</p>
+		)}
+		{isLoading && (
+			<div className="absolute inset-0 grid place-content-center bg-background/60">
+				<SpinnerUIComponent width={32} />
+			</div>
+		)}
+	</div>
+);
+
+interface ItemProps {
+	asset: MarketplaceAsset;
+	isSelected: boolean;
+	onSelect(asset: MarketplaceAsset): void;
+}
+
+const MarketplaceItem = ({ asset, isSelected, onSelect }: ItemProps) => (
+	<button
+		type="button"
+		title={asset.author ?? asset.name}
+		aria-pressed={isSelected}
+		className={cn(
+			"flex size-40 flex-col items-center gap-1 rounded-md p-2 hover:bg-accent",
+			isSelected && "bg-primary text-primary-foreground hover:bg-primary",
+		)}
+		onClick={(event) => {
+			event.stopPropagation();
+			onSelect(asset);
+		}}
+	>
+		{asset.thumbnailUrl ? (
+			<img src={asset.thumbnailUrl} alt="" draggable={false} loading="lazy" className="min-h-0 w-full flex-1 object-contain" />
+		) : (
+			<span className="flex-1" />
+		)}
+		<span className="w-full truncate text-center">{asset.name}</span>
+	</button>
+);
+
+interface FooterProps {
+	count: number;
+	page: number;
+	totalCount: number | undefined;
+	isLoading: boolean;
+	hasNext: boolean;
+	onPrevious(): void;
+	onNext(): void;
+}
+
+export const MarketplaceFooter = ({ count, page, totalCount, isLoading, hasNext, onPrevious, onNext }: FooterProps) =>
+	count > 0 && (
+		<footer className="flex shrink-0 flex-wrap items-center gap-x-2 border-t px-2 py-1 text-muted-foreground">
+			<span>
+				{count} results on page {page}
+			</span>
+			<span>|</span>
+			<span>Total: {totalCount ?? "Unknown"}</span>
+			<span className="ml-auto flex gap-1">
+				<Button variant="secondary" size="sm" disabled={page === 1 || isLoading} onClick={onPrevious}>
+					Previous
+				</Button>
+				<Button variant="secondary" size="sm" disabled={!hasNext || isLoading} onClick={onNext}>
+					Next
+				</Button>
+			</span>
+		</footer>
+	);

@@ -1,0 +1,57 @@
+import { X } from "lucide-react";
+import { useEffect, useState } from "react";
+import { Button } from "../ui/button.tsx";
+import { Progress } from "../ui/progress.tsx";
+import { SpinnerUIComponent } from "../ui/spinner.tsx";
+import { toast } from "../ui/toaster.tsx";
+import type { MarketplaceProvider } from "./provider.ts";
+import type { MarketplaceAsset, MarketplaceDownloadProgress } from "./records.ts";
+
+const units = ["B", "KB", "MB", "GB"];
+
+/** "1.5 KB" */
+export function describeBytes(bytes: number): string {
+	const step = bytes < 1 ? 0 : Math.min(units.length - 1, Math.floor(Math.log(bytes) / Math.log(1024)));
+	return `${Number((bytes / 1024 ** step).toFixed(2))} ${units[step]}`;
+}
+
+/** The body of the notice that stands while an asset is imported. */
+export function ImportProgress({ asset, provider }: { asset: MarketplaceAsset; provider: MarketplaceProvider }) {
+	const [{ progress = 0, speed = 0, loaded = 0, total = 0, extraStatus = "" }, setProgress] = useState<MarketplaceDownloadProgress>({});
+	useEffect(() => provider.registerDownloadListener((id, progress) => id === asset.id && setProgress(progress)), [asset, provider]);
+	return (
+		<div className="flex w-full items-center gap-3">
+			<SpinnerUIComponent width={16} />
+			<div className="flex min-w-0 flex-1 flex-col gap-1">
+				<div className="flex items-center justify-between gap-2">
+					<span className="truncate font-medium">{asset.name}</span>
+					{extraStatus === "" && (
+						<Button
+							variant="ghost"
+							size="icon-sm"
+							title="Abort"
+							onClick={() => {
+								provider.abortDownload(asset.id);
+								toast.dismiss(asset.id);
+							}}
+						>
+							<X />
+						</Button>
+					)}
+				</div>
+				<span className="text-muted-foreground">{extraStatus || "Importing Asset"}</span>
+				{extraStatus === "" && (
+					<>
+						<span className="flex justify-between text-xs tabular-nums">
+							<span>
+								{describeBytes(loaded)} / {describeBytes(total)}
+							</span>
+							<span>{describeBytes(speed)}/s</span>
+						</span>
+						<Progress value={progress} />
+					</>
+				)}
+			</div>
+		</div>
+	);
+}

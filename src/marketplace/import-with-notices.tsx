@@ -1,0 +1,34 @@
+import { reasonOf } from "../tools/reason.ts";
+import { toast } from "../ui/toaster.tsx";
+import { abortedMessage, downloadAndImport, type ImportChoice, type ImportPlace } from "./import-asset.ts";
+import { ImportProgress } from "./import-progress.tsx";
+import type { MarketplaceProvider } from "./provider.ts";
+import type { MarketplaceAsset } from "./records.ts";
+
+/** Imports an asset, and tells the user from the beginning to the end. Fails as the import does. */
+export async function importWithNotices(
+	provider: MarketplaceProvider,
+	asset: MarketplaceAsset,
+	choice: ImportChoice,
+	place: ImportPlace,
+): Promise<void> {
+	const { id, name } = asset;
+	const isFirst = !provider.downloads.has(id);
+	if (isFirst) {
+		toast(<ImportProgress asset={asset} provider={provider} />, { id, duration: Number.POSITIVE_INFINITY, dismissible: false });
+	}
+	// The notice of an import that runs already stays.
+	const notice = isFirst ? { id } : {};
+	try {
+		await downloadAndImport(provider, asset, choice, place);
+		toast.success(`Successfully imported ${name}`, { ...notice, duration: 3000, dismissible: true });
+	} catch (error) {
+		const reason = reasonOf(error);
+		if (reason === abortedMessage) {
+			toast.error(`Import of ${name} was cancelled and cleaned up.`, { ...notice, duration: 3000, dismissible: true });
+		} else {
+			toast.error(`Failed to import ${name}: ${reason}`, { ...notice, duration: 5000, dismissible: true });
+		}
+		throw error;
+	}
+}
