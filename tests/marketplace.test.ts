@@ -18,9 +18,12 @@ test("a stone floor comes from the web into the scene", async () => {
 	expect(services.requests).toEqual([]); // nobody has looked at the panel yet
 	await editor.click("Marketplace");
 	await editor.sees("Bricks");
-	await editor.click("Service", "Poly Haven");
-	await editor.click("Filters");
-	await editor.click("Asset Type", "Textures");
+	const choose = (name: string, option: string) =>
+		editor.click(editor.page.getByRole("combobox", { name }), editor.page.getByRole("option", { name: option, exact: true }));
+	await choose("Service", "Poly Haven");
+	await editor.click("Search filters");
+	await editor.screenshot("marketplace-filters");
+	await choose("Asset Type", "Textures");
 	await editor.keys("Escape");
 	await editor.type("Search the marketplace", "rock");
 	await editor.keys("Enter");

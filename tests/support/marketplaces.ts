@@ -8,7 +8,7 @@ import { makeZip } from "./zip.ts";
 
 type Answer = Record<string, unknown> | Buffer | null;
 
-const box = fileURLToPath(new URL("../../../shared/data/models/BoxTextured.glb", import.meta.url));
+const box = fileURLToPath(new URL("../../packages/korvale-loaders/src/fixtures/box-textured.glb", import.meta.url));
 
 const makePicture = (color: string, size = 64) => sharp({ create: { width: size, height: size, channels: 3, background: color } });
 

@@ -218,8 +218,8 @@ export class EditorMarketplaceBrowser extends Component<{ editor: Editor }, Mark
 					</Button>
 				</form>
 				<PopoverButton
-					aria-label="Filters"
-					title="Filters"
+					aria-label="Search filters"
+					title="Search filters"
 					className="grid size-7 shrink-0 place-content-center rounded-md hover:bg-accent [&_svg]:size-4"
 					content={() => (
 						<SearchFilters
