@@ -13,6 +13,7 @@ import { importWithNotices } from "./import-with-notices.tsx";
 import type { MarketplaceProvider } from "./provider.ts";
 import { SketchfabProvider } from "./providers/sketchfab.ts";
 import type { MarketplaceAsset } from "./records.ts";
+import { WebPicture } from "./web-picture.tsx";
 
 /** What the panel hands to the inspector: a row that was clicked. */
 export class MarketplaceAssetInspectorObject {
@@ -131,7 +132,7 @@ function AssetDetails({ editor, object: { asset, provider, search } }: ViewProps
 	return (
 		<article aria-label={details.name} className="flex flex-col gap-3 p-2">
 			<h3 className="text-center text-lg font-semibold">{details.name}</h3>
-			{thumbnailUrl && <img src={thumbnailUrl} alt="" draggable={false} className="h-64 w-full rounded-md object-contain" />}
+			{thumbnailUrl && <WebPicture url={thumbnailUrl} className="h-64 w-full" />}
 			<div className="flex flex-col gap-2 rounded-md border p-2">
 				{qualities.length > 0 ? (
 					<>

@@ -1,5 +1,6 @@
 /** What pages ask the thread for that reaches foreign servers. */
 export type WebTask =
+	| { kind: "bytes"; url: string; headers?: Record<string, string> | undefined }
 	| { kind: "json"; url: string; headers?: Record<string, string> | undefined }
 	| { kind: "download"; url: string; path: string; md5?: string | undefined; headers?: Record<string, string> | undefined }
 	| { kind: "unzip"; archive: string; folder: string };

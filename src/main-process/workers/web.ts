@@ -3,7 +3,7 @@ import { placeToWrite } from "desktop-shell/worker";
 import { reasonOf } from "../../tools/reason.ts";
 import type { WebQuestion, WebReply, WebTask } from "../../tools/web.ts";
 import { unzip } from "../../tools/workers/unzip.ts";
-import { download, getJson } from "../../tools/workers/web.ts";
+import { download, getBytes, getJson } from "../../tools/workers/web.ts";
 
 const running = new Map<number, AbortController>();
 
@@ -15,6 +15,9 @@ const shortestStep = 100;
 async function run(id: number, task: WebTask, signal: AbortSignal): Promise<unknown> {
 	if (task.kind === "json") {
 		return getJson({ ...task, signal });
+	}
+	if (task.kind === "bytes") {
+		return new Uint8Array(await getBytes({ ...task, signal }));
 	}
 	if (task.kind === "unzip") {
 		return unzip(await placeToWrite(task.archive), await placeToWrite(task.folder));

@@ -97,8 +97,8 @@ async function withReason<T>({ url, signal }: WebRequest, run: () => Promise<T>)
 	}
 }
 
-/** An answer as JSON. */
-export function getJson(request: WebRequest, { longestSilence, largestText } = usualLimits): Promise<unknown> {
+/** A small answer, whole. */
+export function getBytes(request: WebRequest, { longestSilence, largestText } = usualLimits): Promise<Buffer> {
 	return withReason(request, async () => {
 		const silence = new Silence(longestSilence);
 		try {
@@ -113,15 +113,21 @@ export function getJson(request: WebRequest, { longestSilence, largestText } = u
 				}
 				pieces.push(piece);
 			}
-			try {
-				return JSON.parse(Buffer.concat(pieces).toString("utf8"));
-			} catch {
-				throw new Error(`${url.hostname} answered something that is no JSON`);
-			}
+			return Buffer.concat(pieces);
 		} finally {
 			silence.close();
 		}
 	});
+}
+
+/** An answer as JSON. */
+export async function getJson(request: WebRequest, limits = usualLimits): Promise<unknown> {
+	const bytes = await getBytes(request, limits);
+	try {
+		return JSON.parse(bytes.toString("utf8"));
+	} catch {
+		throw new Error(`${new URL(request.url).hostname} answered something that is no JSON`);
+	}
 }
 
 /** A file, straight to the disk. With an `md5` it must be that one. */

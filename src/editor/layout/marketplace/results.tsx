@@ -1,5 +1,6 @@
 import { Store } from "lucide-react";
 import type { MarketplaceAsset } from "../../../marketplace/records.ts";
+import { WebPicture } from "../../../marketplace/web-picture.tsx";
 import { Button } from "../../../ui/button.tsx";
 import { cn } from "../../../ui/class-names.ts";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
@@ -57,11 +58,7 @@ const MarketplaceItem = ({ asset, isSelected, onSelect }: ItemProps) => (
 			onSelect(asset);
 		}}
 	>
-		{asset.thumbnailUrl ? (
-			<img src={asset.thumbnailUrl} alt="" draggable={false} loading="lazy" className="min-h-0 w-full flex-1 object-contain" />
-		) : (
-			<span className="flex-1" />
-		)}
+		{asset.thumbnailUrl ? <WebPicture url={asset.thumbnailUrl} className="w-full flex-1" /> : <span className="flex-1" />}
 		<span className="w-full truncate text-center">{asset.name}</span>
 	</button>
 );

@@ -1,0 +1,51 @@
+import { useEffect, useRef, useState } from "react";
+import { cn } from "../ui/class-names.ts";
+import { askWeb } from "./web-thread.ts";
+
+/**
+ * A picture of a service, loaded once it comes into view. The page itself asks no server: it may not, while nobody trusts the
+ * open project. One that can't be loaded leaves its place empty.
+ */
+export function WebPicture({ url, className }: { url: string; className: string }) {
+	const place = useRef<HTMLDivElement>(null);
+	const [address, setAddress] = useState<string | null>(null);
+	useEffect(() => {
+		const controller = new AbortController();
+		let loaded: string | undefined;
+		const load = async () => {
+			const bytes = await askWeb<Uint8Array<ArrayBuffer>>({ kind: "bytes", url }, { signal: controller.signal });
+			if (!controller.signal.aborted) {
+				loaded = URL.createObjectURL(new Blob([bytes]));
+				setAddress(loaded);
+			}
+		};
+		const sight = new IntersectionObserver(([entry]) => {
+			if (entry?.isIntersecting) {
+				sight.disconnect();
+				load().catch(() => {});
+			}
+		});
+		sight.observe(place.current!);
+		return () => {
+			sight.disconnect();
+			controller.abort();
+			if (loaded) {
+				URL.revokeObjectURL(loaded);
+			}
+			setAddress(null);
+		};
+	}, [url]);
+	return (
+		<div ref={place} className={cn("min-h-0", className)}>
+			{address && (
+				<img
+					src={address}
+					alt=""
+					draggable={false}
+					className="size-full object-contain fade-in-0 animate-in"
+					onError={() => setAddress(null)}
+				/>
+			)}
+		</div>
+	);
+}
