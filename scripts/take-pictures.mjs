@@ -38,7 +38,8 @@ const chooseFromMenu = (name, item) => async (page) => {
 		await find(page, item).click();
 	}
 };
-const openFile = (name) => (page) => page.getByTestId("assets-browser").getByText(name, { exact: true }).first().dblclick();
+// On its picture: a double click on the name renames it.
+const openFile = (name) => (page) => page.locator(`[data-selectable-key$="/${name}"]`).dblclick({ position: { x: 48, y: 30 } });
 const showProperty = (title) => (page) =>
 	page
 		.getByTestId("inspector")
@@ -46,7 +47,24 @@ const showProperty = (title) => (page) =>
 		.first()
 		.evaluate((element) => element.scrollIntoView());
 
-const leave = pressKeys("Escape");
+/** Closes whatever the picture shows above the page. */
+async function leave(page) {
+	await page.keyboard.press("Escape");
+	await page.waitForTimeout(300);
+	const dialog = page.getByRole("dialog").or(page.getByRole("alertdialog")).last();
+	const button = dialog.getByRole("button", { name: /^(Close|Cancel|Continue)$/ }).first();
+	if (await button.isVisible()) {
+		await button.click();
+	}
+}
+
+/** What takes longer is shown as it is. */
+const isAtRest = (page) =>
+	page
+		.waitForFunction(() => !document.querySelector('[aria-label="Loading"], [aria-label="Busy"], [role="progressbar"]'), null, {
+			timeout: 20_000,
+		})
+		.catch(() => {});
 
 /** The name of a picture, what its user does before it, and after it. */
 const pictures = {
@@ -61,7 +79,7 @@ const pictures = {
 		["console", press("Console")],
 		["animations", press("Animations")],
 		["terminal", press("Terminal"), press("Assets Browser")],
-		["assets", press("assets")],
+		["assets", press("Assets Browser", "assets")],
 		["menu-file", press("File"), leave],
 		["menu-graph", chooseFromMenu("Twin"), leave],
 		["menu-viewport", press("Options"), leave],
@@ -69,10 +87,10 @@ const pictures = {
 		["dialog-project", press("Edit", "Project..."), leave],
 		["dialog-commands", pressKeys("Control+P"), leave],
 		["dialog-generate", press("File", "Generate All Scenes and Assets..."), leave],
-		["dialog-new-scene", chooseFromMenu("assets", "Scene"), press("Cancel")],
-		["dialog-clone-material", chooseFromMenu("yellow.material", "Clone..."), press("Cancel")],
-		["viewer-material", openFile("yellow.material"), press("Continue")],
-		["viewer-model", openFile("house.glb"), press("Continue")],
+		["dialog-new-scene", chooseFromMenu("assets", "Scene"), leave],
+		["dialog-clone-material", chooseFromMenu("yellow.material", "Clone..."), leave],
+		["viewer-material", openFile("yellow.material"), leave],
+		["viewer-model", openFile("house.glb"), leave],
 	],
 	dashboard: [
 		["dashboard", async () => {}],
@@ -95,7 +113,14 @@ function makeProject(name, folder) {
 	const models = join(top, "packages/korvale-loaders/src/fixtures");
 	cpSync(join(models, "packed-house.glb"), join(assets, "house.glb"));
 	cpSync(join(models, "box-textured.glb"), join(assets, "box.glb"));
-	const yellow = { customType: "KORVALE.PBRMaterial", name: "yellow", id: "yellow", albedo: [0.9, 0.6, 0.1], metallic: 0, roughness: 0.5 };
+	const yellow = {
+		customType: "KORVALE.PBRMaterial",
+		name: "yellow",
+		id: "yellow",
+		albedoColor: [0.9, 0.6, 0.1],
+		metallic: 0,
+		roughness: 0.5,
+	};
 	writeFileSync(join(assets, "yellow.material"), JSON.stringify(yellow));
 }
 
@@ -103,6 +128,7 @@ async function takePictures(page, steps, folder) {
 	for (const [name, open, close] of steps.filter(isWanted)) {
 		try {
 			await open(page);
+			await isAtRest(page);
 			for (const size of sizes) {
 				await page.setViewportSize(size);
 				for (const theme of ["dark", "light"]) {
@@ -127,14 +153,19 @@ for (const [name, steps] of Object.entries(pictures).filter(([, steps]) => steps
 	const home = mkdtempSync(join(tmpdir(), "korvale-pictures-"));
 	makeProject(name, join(home, "project"));
 	const { page, end } = await openEditor(build, home);
-	page.setDefaultTimeout(15_000);
-	await press("Not now")(page);
-	await page.getByTestId("graph").getByRole("treeitem").nth(2).waitFor();
-	if (name === "dashboard") {
-		await page.goto(page.url().replace(/editor\.html.*/, "dashboard.html"));
+	page.setDefaultTimeout(60_000);
+	// A colour on its way to another one is neither.
+	await page.emulateMedia({ reducedMotion: "reduce" });
+	try {
+		await press("Not now")(page);
+		await page.getByTestId("graph").getByRole("treeitem").nth(2).waitFor();
+		if (name === "dashboard") {
+			await page.goto(page.url().replace(/editor\.html.*/, "dashboard.html"));
+		}
+		await takePictures(page, steps, folder);
+	} finally {
+		await end();
 	}
-	await takePictures(page, steps, folder);
-	await end();
 	rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 }
 console.log(`The pictures lie in ${folder}.`);

@@ -59,7 +59,7 @@ export class DragLayer {
 		context.font = `${fontWeight} ${fontSize} ${fontFamily}`;
 		context.scale(scale, scale);
 		context.beginPath();
-		context.roundRect(0, 0, canvas.width / scale, canvas.height / scale, 3);
+		context.roundRect(0, 0, canvas.width / scale, canvas.height / scale, 4);
 		context.clip();
 		return context;
 	}

@@ -14,7 +14,7 @@ export interface NumberInputProps extends NumberOptions {
 	mark?: string;
 }
 
-const look = "field h-6 w-full min-w-0 cursor-ew-resize text-ellipsis px-2 text-sm tabular-nums";
+const look = "field h-6 w-full min-w-0 cursor-ew-resize text-ellipsis px-1.5 text-sm tabular-nums";
 const filledLook = `${look} bg-linear-to-r from-selection to-selection bg-no-repeat`;
 const warnedLook = `${look} outline-2! outline-warning!`;
 

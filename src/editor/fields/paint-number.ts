@@ -1,5 +1,14 @@
 import type { Paint } from "./drag-layer.ts";
 
+/** As the input cuts it: a number without its end would be taken for another one. */
+function cutText(context: CanvasRenderingContext2D, text: string, width: number): string {
+	let shown = text;
+	for (let end = text.length - 1; end > 0 && context.measureText(shown).width > width; end--) {
+		shown = `${text.slice(0, end)}…`;
+	}
+	return shown;
+}
+
 /** Paints a number's input as it will look with a text, `filled` percent of it in the colour that shows how far it is. */
 export function numberPainter(input: HTMLInputElement, isMarked: boolean): (text: string, filled?: number) => Paint {
 	const style = getComputedStyle(input);
@@ -21,6 +30,6 @@ export function numberPainter(input: HTMLInputElement, isMarked: boolean): (text
 			context.fillStyle = backgroundColor;
 			context.fillRect(end, 0, width - end, height);
 			context.fillStyle = color;
-			context.fillText(text, margin, baseline);
+			context.fillText(cutText(context, text, width - 2 * margin), margin, baseline);
 		};
 }

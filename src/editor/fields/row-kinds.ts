@@ -93,6 +93,12 @@ export interface BlockRow<T, E = EditorWindow> extends Shown<T, E> {
 	rows: RowsOf<T, E>;
 }
 
+/** Two numbers that belong together, such as the ends of a range, side by side. Their labels are short. */
+export interface PairRow<T, E = EditorWindow> extends Shown<T, E> {
+	kind: "pair";
+	rows: RowsOf<T, E>;
+}
+
 /** A thin line between groups of rows. */
 export interface DividerRow<T, E = EditorWindow> extends Shown<T, E> {
 	kind: "divider";
@@ -138,6 +144,7 @@ export type Row<T, E = EditorWindow> =
 	| FieldRow<T, E>
 	| SectionRow<T, E>
 	| BlockRow<T, E>
+	| PairRow<T, E>
 	| DividerRow<T, E>
 	| InfoRow<T, E>
 	| ButtonsRow<T, E>

@@ -126,6 +126,12 @@ function drawRow({ row, object, key }: ShownRow, editor: EditorWindow, redraw: (
 			);
 		case "block":
 			return <Block key={key} row={row} object={object} editor={editor} />;
+		case "pair":
+			return (
+				<div key={key} className="grid grid-cols-2 gap-1">
+					<Rows rows={row.rows} object={target} editor={editor} />
+				</div>
+			);
 		case "divider":
 			return <Divider key={key} />;
 		case "info":

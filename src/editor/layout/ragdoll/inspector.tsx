@@ -68,8 +68,13 @@ const entryRows: Row<Edited>[] = [
 	{ ...field, kind: "number", label: "Mass", property: "entry.mass", min: 0, fallback: 1 },
 	{ ...field, kind: "number", label: "Restitution", property: "entry.restitution", min: 0, max: 1 },
 	{ ...field, kind: "list", label: "Rotation Axis", property: "entry.rotationAxis", items: axisItems, convert: toDirection },
-	{ ...field, kind: "number", label: "Min", property: "entry.min" },
-	{ ...field, kind: "number", label: "Max", property: "entry.max" },
+	{
+		kind: "pair",
+		rows: [
+			{ ...field, kind: "number", label: "Min", property: "entry.min" },
+			{ ...field, kind: "number", label: "Max", property: "entry.max" },
+		],
+	},
 	{ ...field, kind: "number", label: "Box Offset", property: "entry.boxOffset" },
 	{ ...field, kind: "list", label: "Offset Axis", property: "entry.boneOffsetAxis", items: axisItems, convert: toDirection },
 ];

@@ -21,8 +21,13 @@ export const viewSection: Row<Camera> = {
 	kind: "section",
 	title: "Fov",
 	rows: [
-		{ kind: "number", label: "Min Z", property: "minZ", min: 0.01 },
-		{ kind: "number", label: "Max Z", property: "maxZ" },
+		{
+			kind: "pair",
+			rows: [
+				{ kind: "number", label: "Min Z", property: "minZ", min: 0.01 },
+				{ kind: "number", label: "Max Z", property: "maxZ" },
+			],
+		},
 		on(
 			(camera) => {
 				const lens = getLens(camera);

@@ -77,13 +77,23 @@ export const rangeBlock = (title: string, low: keyof System & string, high: keyo
 });
 
 export const rangeRows = (low: keyof System & string, high: keyof System & string): Row<System>[] => [
-	{ kind: "number", label: "Min", property: low, min: 0, grayLabel: true },
-	{ kind: "number", label: "Max", property: high, min: 0, grayLabel: true },
+	{
+		kind: "pair",
+		rows: [
+			{ kind: "number", label: "Min", property: low, min: 0, grayLabel: true },
+			{ kind: "number", label: "Max", property: high, min: 0, grayLabel: true },
+		],
+	},
 ];
 
 export const spinRows: Row<System>[] = [
-	{ kind: "number", label: "Min", property: "minAngularSpeed", asDegrees: true, step: 0.1, grayLabel: true },
-	{ kind: "number", label: "Max", property: "maxAngularSpeed", asDegrees: true, step: 0.1, grayLabel: true },
+	{
+		kind: "pair",
+		rows: [
+			{ kind: "number", label: "Min", property: "minAngularSpeed", asDegrees: true, step: 0.1, grayLabel: true },
+			{ kind: "number", label: "Max", property: "maxAngularSpeed", asDegrees: true, step: 0.1, grayLabel: true },
+		],
+	},
 ];
 
 export const emissionRows: Row<System>[] = [
