@@ -145,6 +145,22 @@ function refuseScripts(path: string, segments: readonly string[], value: unknown
 
 const machinery = ["__proto__", "prototype", "constructor"];
 
+/** Fails for what is no value of an object: its methods, and what links it to its class. */
+export function checkPropertyName(owner: object, name: unknown): asserts name is string {
+	if (typeof name !== "string" || !name || machinery.includes(name) || typeof (owner as PlainRecord)[name] === "function") {
+		throw new Error(`"${name}" is not a property that can be set.`);
+	}
+}
+
+/** The value at a path; undefined where it leads nowhere. */
+export function readPath(target: object, path: unknown): unknown {
+	const segments = String(path).split(".");
+	if (typeof path !== "string" || segments.some((segment) => machinery.includes(segment))) {
+		throw new Error(`"${path}" is no path of a property.`);
+	}
+	return segments.reduce<unknown>((value, segment) => (value as PlainRecord | null | undefined)?.[segment], target);
+}
+
 /** Sets a property by a path such as "material.albedoColor". */
 export function deepSet(target: object, path: string, value: unknown): void {
 	const segments = path.split(".");

@@ -18,3 +18,11 @@ export function showChanged({ layout }: Editor, object: GraphObject, { gizmo = f
 		layout.preview.gizmo.setAttachedObject(object);
 	}
 }
+
+/** For what is no row of the tree. Null only draws the inspector anew. */
+export function showInInspector({ layout }: Editor, object: object | null): void {
+	tellFollowers();
+	if (object && !layout.preview.play?.canPlayScene) {
+		layout.inspector.setEditedObject(object);
+	}
+}

@@ -1,4 +1,94 @@
+import { Animation, AnimationGroup, Color3, type PlainRecord, Quaternion, type Scene, Vector2, Vector3 } from "korvale";
+import { removeGroups } from "../../editor/layout/inspector/scene/animation-groups/edits.ts";
+import { stopAnimations, tryAnimations } from "../../tools/scene/tried-animations.ts";
 import type { animationsTools } from "../descriptions/animations.ts";
 import type { HandlersOf } from "../handler.ts";
+import { coerceValueForExistingProperty, readPath, resolveNode, toVector3 } from "../objects.ts";
+import { showInInspector } from "../show.ts";
 
-export const animationsHandlers: HandlersOf<typeof animationsTools> = {};
+function findGroup(scene: Scene, name: unknown): AnimationGroup {
+	const group = scene.animationGroups.find((group) => group.name === name);
+	if (!group) {
+		throw new Error(`Animation group not found: ${name}`);
+	}
+	return group;
+}
+
+const loopModes = new Map<unknown, number>([
+	["constant", Animation.ANIMATIONLOOPMODE_CONSTANT],
+	["relative", Animation.ANIMATIONLOOPMODE_RELATIVE],
+]);
+
+function findType(current: unknown, firstValue: unknown): number {
+	const types: [boolean, number][] = [
+		[current instanceof Vector2, Animation.ANIMATIONTYPE_VECTOR2],
+		[current instanceof Vector3, Animation.ANIMATIONTYPE_VECTOR3],
+		[current instanceof Color3, Animation.ANIMATIONTYPE_COLOR3],
+		[current instanceof Quaternion, Animation.ANIMATIONTYPE_QUATERNION],
+		[typeof current === "number" || typeof firstValue === "number", Animation.ANIMATIONTYPE_FLOAT],
+		[Array.isArray(firstValue) && firstValue.length === 3, Animation.ANIMATIONTYPE_VECTOR3],
+	];
+	const found = types.find(([isType]) => isType);
+	if (!found) {
+		throw new Error("Unable to infer the animation data type from the target property or the provided keys.");
+	}
+	return found[1];
+}
+
+function readKeys(keys: unknown, current: unknown, type: number, path: string) {
+	const isKey = (key: PlainRecord | null) => Number.isFinite(key?.["frame"]) && key?.["value"] !== undefined;
+	if (!Array.isArray(keys) || keys.length === 0 || !keys.every(isKey)) {
+		throw new Error('`keys` must be a list of at least one { "frame": number, "value": number or list }.');
+	}
+	const isBare = (current === undefined || current === null) && type === Animation.ANIMATIONTYPE_VECTOR3;
+	const read = (value: unknown) => (isBare ? toVector3(value) : coerceValueForExistingProperty(current, value, path.split(".").at(-1)));
+	return keys.map(({ frame, value }) => ({ frame, value: read(value) })).sort((a, b) => a.frame - b.frame);
+}
+
+export const animationsHandlers: HandlersOf<typeof animationsTools> = {
+	list_animation_groups: ({ animationGroups }) => ({
+		groups: animationGroups.map(({ name, from, to, isPlaying, targetedAnimations }) => ({
+			...{ name, from, to, isPlaying },
+			targetedAnimationCount: targetedAnimations.length,
+		})),
+	}),
+
+	play_animation_group(scene, { name, loop = true, speed = 1, from, to }, { editor }) {
+		const group = findGroup(scene, name);
+		stopAnimations(scene, [group]);
+		tryAnimations([group], { loop, speed, from: from ?? group.from, to: to ?? group.to });
+		showInInspector(editor, scene);
+		return { playing: true, name: group.name };
+	},
+
+	stop_animation_group(scene, { name }, { editor }) {
+		stopAnimations(scene, name ? [findGroup(scene, name)] : undefined);
+		showInInspector(editor, scene);
+		return { stopped: true };
+	},
+
+	create_animation(scene, { nodeId, nodeName, name, targetProperty, keys, framesPerSecond = 60, loopMode }, { editor }) {
+		const node = resolveNode(scene, nodeId, nodeName);
+		const current = readPath(node, targetProperty);
+		const type = findType(current, keys?.[0]?.value);
+		const sorted = readKeys(keys, current, type, targetProperty);
+		const mode = loopModes.get(loopMode) ?? Animation.ANIMATIONLOOPMODE_CYCLE;
+		const animation = new Animation(name, targetProperty, framesPerSecond, type, mode);
+		animation.setKeys(sorted);
+		const former = scene.animationGroups.find((group) => group.name === name);
+		if (former) {
+			stopAnimations(scene, [former]);
+			former.dispose();
+		}
+		const group = new AnimationGroup(name, scene);
+		group.addTargetedAnimation(animation, node);
+		showInInspector(editor, scene);
+		return { name, from: group.from, to: group.to, targetedAnimationCount: group.targetedAnimations.length };
+	},
+
+	delete_animation_group(scene, { name }, { editor }) {
+		removeGroups(scene, [findGroup(scene, name)]);
+		showInInspector(editor, scene);
+		return { deleted: true };
+	},
+};

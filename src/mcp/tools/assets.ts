@@ -1,4 +1,188 @@
-import type { assetsTools } from "../descriptions/assets.ts";
-import type { HandlersOf } from "../handler.ts";
+import { files, paths } from "desktop-shell/page";
+import type { AbstractMesh, AssetContainer, Node } from "korvale";
+import { reloadAsset } from "../../assets/reload.ts";
+import { linkToSourceAsset } from "../../project/reload/meshes.ts";
+import { replaceOthers } from "../../project/replace-others.ts";
+import { findAvailableFilename } from "../../tools/fs.ts";
+import { type assetsTools, assetTypes } from "../descriptions/assets.ts";
+import type { HandlersOf, MCPToolHandler } from "../handler.ts";
+import { resolveOptionalParent, toNodeSummary, toVector3 } from "../objects.ts";
+import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
+import { showChanged } from "../show.ts";
 
-export const assetsHandlers: HandlersOf<typeof assetsTools> = {};
+const importable =
+	".png .webp .jpg .bmp .jpeg .mp3 .wav .wave .ogg .mp4 .webm .ogg .gltf .glb .obj .korvale .stl .3ds .fbx .gif .hdr .env .dds .ktx .ktx2 .npss .material .gui .ply .splat .spz .sog".split(
+		" ",
+	);
+const besideGltf = ".bin .png .webp .jpg .bmp .jpeg .ktx .ktx2 .dds".split(" ");
+
+const extensionOf = (path: string) => paths.extname(path).toLowerCase();
+const getType = (path: string) => Object.entries(assetTypes).find(([, extensions]) => extensions.includes(extensionOf(path).slice(1)))?.[0];
+
+const isPreview = (name: string) => /^editor_preview.*\.(png|jpg|jpeg|bmp)$/.test(name);
+const findPreview = async (folder: string) => (await files.list(folder)).find(({ name }) => isPreview(name))?.name;
+
+const list: MCPToolHandler = async (_scene, { type, folder }) => {
+	const project = getProjectFolder();
+	const base = folder ? await resolveProjectPath(folder) : paths.join(project, "assets");
+	const previews = new Map<string, Promise<boolean>>();
+	const hasPreview = (path: string) => {
+		const own = paths.dirname(path);
+		const known = previews.get(own) ?? findPreview(own).then(Boolean, () => false);
+		previews.set(own, known);
+		return known;
+	};
+	const endings = Object.values(assetTypes).flat();
+	const found = await findInProject(
+		base,
+		endings.flatMap((ending) => [`.${ending}`, `.${ending.toUpperCase()}`]),
+	);
+	// What lies in a scene or in an asset that is a folder is no asset of its own.
+	const assets = found.filter((path) => !/\.(scene|navmesh)\//.test(path) && (!type || getType(path) === type));
+	return {
+		assets: await Promise.all(
+			assets.map(async (path) => {
+				const absolute = paths.join(base, path);
+				const relative = paths.relative(project, absolute);
+				return { name: paths.basename(path), path: relative, type: getType(path), hasPreview: await hasPreview(absolute) };
+			}),
+		),
+	};
+};
+
+/** In pieces: a large picture has more bytes than a call may have arguments. */
+function toBase64(bytes: Uint8Array): string {
+	let text = "";
+	for (let start = 0; start < bytes.length; start += 0x8000) {
+		text += String.fromCharCode(...bytes.subarray(start, start + 0x8000));
+	}
+	return btoa(text);
+}
+
+const preview: MCPToolHandler = async (_scene, { path }) => {
+	const asset = await resolveProjectPath(path);
+	const isFolder = (await files.stat(asset))?.isFolder;
+	const folder = isFolder ? asset : paths.dirname(asset);
+	const name = /^\.(png|jpe?g|bmp)$/.test(extensionOf(asset)) ? paths.basename(asset) : await findPreview(folder);
+	const picture = name && paths.join(folder, name);
+	if (!picture || !(await files.exists(picture))) {
+		throw new Error(`No preview found for asset: ${path}`);
+	}
+	const extension = extensionOf(picture).slice(1);
+	return { imageBase64: toBase64(await files.read(picture)), mimeType: `image/${/^(png|bmp)$/.test(extension) ? extension : "jpeg"}` };
+};
+
+const listImported = ({ meshes, transformNodes, lights }: AssetContainer): Node[] => [...meshes, ...transformNodes, ...lights];
+
+const instantiate: MCPToolHandler = async (scene, { path, name, position, ...named }, { editor }) => {
+	const absolute = await resolveProjectPath(path);
+	const parent = resolveOptionalParent(scene, named);
+	const place = position === undefined ? null : toVector3(position);
+	const container = await editor.layout.preview.importSceneFile(absolute);
+	if (!container) {
+		throw new Error(`Failed to load mesh asset: ${path}`);
+	}
+	const nodes = listImported(container);
+	const root: AbstractMesh | undefined = container.meshes.find((mesh) => !mesh.parent) ?? container.meshes[0];
+	const roots = nodes.filter((node) => !node.parent);
+	if (root) {
+		if (roots.length === 1 && roots[0] === root) {
+			linkToSourceAsset(root, paths.relative(getProjectFolder(), absolute));
+		}
+		root.parent = parent ?? root.parent;
+		root.name = name || root.name;
+		if (place) {
+			root.position.copyFrom(place);
+		}
+		showChanged(editor, root);
+	}
+	return { rootNodeId: root?.id ?? null, createdNodes: nodes.map(toNodeSummary) };
+};
+
+/** What a .gltf names beside itself. One that can't be read names nothing. */
+async function getGltfResources(path: string): Promise<string[]> {
+	try {
+		const { buffers = [], images = [] } = await files.readJson<{ buffers?: { uri?: string }[]; images?: { uri?: string }[] }>(path);
+		return [...buffers, ...images].flatMap(({ uri }) => (uri && !/^(data:|[a-z]+:\/\/)/i.test(uri) ? decodeURIComponent(uri) : []));
+	} catch {
+		return [];
+	}
+}
+
+/** A file of the user that gets other bytes goes to the trash first. */
+async function copyTo(from: string, to: string): Promise<void> {
+	if (from === to) {
+		return;
+	}
+	await files.createFolder(paths.dirname(to));
+	if (await files.exists(to)) {
+		await replaceOthers(to, await files.read(from));
+	} else {
+		await files.copy(from, to);
+	}
+}
+
+const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", name, overwrite = false }, { editor }) => {
+	const project = getProjectFolder();
+	if (typeof sourcePath !== "string" || !sourcePath) {
+		throw new Error("The absolute path of the file to import is required in `sourcePath`.");
+	}
+	const given = sourcePath.replaceAll("\\", "/");
+	const source = paths.normalize(paths.isAbsolute(given) ? given : paths.join(project, given));
+	if (!(await files.stat(source))?.isFile) {
+		throw new Error(`No file found at ${sourcePath}. Only files can be imported.`);
+	}
+	const within = String(folder)
+		.replaceAll("\\", "/")
+		.replace(/^\/+/, "")
+		.replace(/^assets(\/|$)/, "");
+	const target = await resolveProjectPath(`assets/${within}`, "assets").catch(() => {
+		throw new Error("The destination `folder` must be located in the assets folder of the project.");
+	});
+	const fileName = typeof name === "string" && name ? name : paths.basename(source);
+	if (/[/\\]/.test(fileName)) {
+		throw new Error("`name` must be a file name, use `folder` to choose where the file is copied.");
+	}
+	const extension = paths.extname(fileName) || paths.extname(source);
+	const base = paths.basename(fileName, paths.extname(fileName));
+	if (![extension, paths.extname(source)].every((ending) => importable.includes(ending.toLowerCase()))) {
+		throw new Error(`Only assets can be imported: ${importable.join(", ")}.`);
+	}
+	const beside = extension.toLowerCase() === ".gltf" ? await getGltfResources(source) : [];
+	const own = beside.length === 0 ? target : paths.join(target, overwrite ? base : await findAvailableFilename(target, base, ""));
+	const copy = paths.join(own, overwrite ? `${base}${extension}` : await findAvailableFilename(own, base, extension));
+	await copyTo(source, copy);
+	const resources: string[] = [];
+	for (const path of beside) {
+		const [from, to] = [paths.join(paths.dirname(source), path), paths.join(own, path)];
+		const isInside = paths.isInside(paths.dirname(source), from) && paths.isInside(own, to);
+		if (isInside && besideGltf.includes(extensionOf(path)) && (await files.exists(from))) {
+			await copyTo(from, to);
+			resources.push(paths.relative(project, to));
+		}
+	}
+	void editor.layout.assets.refresh();
+	const { reloaded } = overwrite ? await reloadAsset(editor, copy) : { reloaded: 0 };
+	return { path: paths.relative(project, copy), absolutePath: copy, resources, reloaded };
+};
+
+export const assetsHandlers: HandlersOf<typeof assetsTools> = {
+	list_assets: list,
+	get_asset_preview: preview,
+	instantiate_mesh_asset: instantiate,
+	import_asset: importFile,
+	async reload_asset(_scene, { path }, { editor }) {
+		getProjectFolder();
+		if (typeof path !== "string" || !path) {
+			throw new Error("The path of the asset to reload is required in `path`.");
+		}
+		const absolute = await resolveProjectPath(path);
+		if (!(await files.exists(absolute))) {
+			throw new Error(`No asset found at ${path}.`);
+		}
+		const answer = await reloadAsset(editor, absolute);
+		void editor.layout.assets.refresh();
+		const message = `The scene never uses the content of ${paths.extname(absolute)} assets directly: nothing to reload.`;
+		return answer.type === null ? { ...answer, message } : answer;
+	},
+};

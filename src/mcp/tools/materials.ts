@@ -1,4 +1,82 @@
+import { paths } from "desktop-shell/page";
+import type { BaseTexture, Material, Scene } from "korvale";
+import { loadDroppedTexture } from "../../editor/fields/texture/drop.ts";
+import { libraryMaterialCommands, materialCommands } from "../../project/add/material.ts";
+import { rememberMaterial, toMaterialText } from "../../project/material-files.ts";
+import { toFileName } from "../../tools/assets/file-name.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
 import type { materialsTools } from "../descriptions/materials.ts";
-import type { HandlersOf } from "../handler.ts";
+import type { HandlersOf, MCPToolHandler } from "../handler.ts";
+import { materialTypesCatalog } from "../material-types.ts";
+import { writeNewFile } from "../new-file.ts";
+import { checkPropertyName, deepSetAll, resolveMaterial } from "../objects.ts";
+import { getProjectFolder, resolveProjectPath } from "../project.ts";
+import { showInInspector } from "../show.ts";
 
-export const materialsHandlers: HandlersOf<typeof materialsTools> = {};
+/** In the order of the catalogue. */
+const makers = [...materialCommands, ...libraryMaterialCommands];
+
+const describe = (material: Material) => ({ id: material.id, name: material.name, className: material.getClassName() });
+
+/** As if it had been dropped on a field. */
+function loadTexture(scene: Scene, path: string): BaseTexture {
+	const texture = loadDroppedTexture(path, scene, { acceptCubeTexture: true });
+	if (!texture) {
+		throw new Error(`"${paths.basename(path)}" is no picture.`);
+	}
+	return texture;
+}
+
+const create: MCPToolHandler = async (scene, { type, name, folder }, { editor }) => {
+	const place = materialTypesCatalog.findIndex((entry) => entry.type === type);
+	if (place < 0) {
+		throw new Error(`Unknown material type: ${type}`);
+	}
+	const target = folder ? await resolveProjectPath(folder) : paths.join(getProjectFolder(), "assets");
+	const material = makers[place]!.make(scene);
+	if (name) {
+		material.name = String(name);
+	}
+	const text = toMaterialText(material);
+	const path = await writeNewFile(target, toFileName(material.name), ".material", text);
+	rememberMaterial(material, JSON.parse(text));
+	void editor.layout.assets.refresh();
+	return { id: material.id, name: material.name, path: paths.relative(getProjectFolder(), path) };
+};
+
+export const materialsHandlers: HandlersOf<typeof materialsTools> = {
+	list_materials: ({ materials }) => ({ materials: materials.map(describe) }),
+
+	list_material_types: () => ({ types: materialTypesCatalog }),
+
+	create_material: create,
+
+	set_material_properties(scene, { materialId, properties }, { editor }) {
+		const material = resolveMaterial(scene, materialId);
+		deepSetAll(material, properties);
+		showInInspector(editor, material);
+		return describe(material);
+	},
+
+	async assign_texture_to_material(scene, { materialId, texturePath, channel }, { editor }) {
+		const material = resolveMaterial(scene, materialId);
+		checkPropertyName(material, channel);
+		const path = await resolveProjectPath(texturePath);
+		(material as unknown as Record<string, unknown>)[channel] = loadTexture(scene, path); // any slot of its class
+		showInInspector(editor, material);
+		return { ...describe(material), channel, texture: paths.basename(path) };
+	},
+
+	async set_environment_texture(scene, { texturePath, createSkybox = false }, { editor }) {
+		const path = await resolveProjectPath(texturePath);
+		const texture = loadTexture(scene, path);
+		scene.environmentTexture = texture;
+		if (createSkybox) {
+			const skybox = scene.createDefaultSkybox(texture, { size: 10_000, blur: 0.3, setGlobalEnvironment: false });
+			giveNewIds(skybox);
+			giveNewIds(skybox.material!); // it comes with one
+		}
+		showInInspector(editor, null);
+		return { ok: true };
+	},
+};

@@ -94,11 +94,11 @@ export function stopMovements(scene: Scene, movers: Iterable<object>): void {
 }
 
 /** Plays groups, or these frames of them, over and over. */
-export function tryAnimations(groups: Iterable<AnimationGroup>, frames?: { from: number; to: number }): void {
+export function tryAnimations(groups: Iterable<AnimationGroup>, range?: { from: number; to: number; loop?: boolean; speed?: number }): void {
 	for (const group of groups) {
 		tryMovement(group.getScene(), group, {
 			moved: group.targetedAnimations.map(({ animation, target }) => [target, animation.targetProperty]),
-			start: () => (frames ? group.start(true, 1, frames.from, frames.to) : group.play(true)),
+			start: () => (range ? group.start(range.loop ?? true, range.speed ?? 1, range.from, range.to) : group.play(true)),
 			stop: () => group.stop(),
 		});
 	}
