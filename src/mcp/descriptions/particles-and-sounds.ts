@@ -1,3 +1,37 @@
-import type { ToolTable } from "./tool-table.ts";
+import { choice, flag, nodeArguments, number, parentArguments, type ToolTable, text, vector } from "./tool-table.ts";
 
-export const particlesAndSoundsTools = {} satisfies ToolTable;
+const soundSettings = {
+	volume: number("From 0 to 1. Default: 1."),
+	spatial: flag("Heard from its place. Otherwise it is as loud everywhere. Default: true."),
+	maxDistance: number("From here on it is silent, in centimetres. Default: 1000."),
+	distanceModel: choice(["linear", "inverse", "exponential"], "How it fades. Default: linear."),
+	panningModel: choice(["equalpower", "HRTF"], "Default: equalpower."),
+	autoUpdateSpatial: flag("It follows its node. Default: true."),
+};
+
+export const particlesAndSoundsTools = {
+	list_particle_assets: { description: "Lists the particle effects of the project.", arguments: {} },
+	instantiate_particle_system: {
+		description: "Places a particle effect of the project, or a plain particle system when no file is named.",
+		arguments: {
+			path: text("Path of a .npss file in the project."),
+			emitterNodeId: text("Id of the mesh that it comes from."),
+			emitterNodeName: text("Name of that mesh. Default: a new empty mesh."),
+			name: text("Default: the name of the file."),
+			position: vector("Where the mesh goes, in centimetres."),
+		},
+	},
+	list_sound_assets: { description: "Lists the sound files of the project.", arguments: {} },
+	create_sound: {
+		description: "Places a sound of the project in the scene. Games start it by a script.",
+		arguments: {
+			path: text("Path of a .mp3, .ogg or .wav file in the project."),
+			name: text("Default: New Sound Node."),
+			position: vector("In centimetres."),
+			...parentArguments,
+			...soundSettings,
+		},
+		required: ["path"],
+	},
+	set_sound_properties: { description: "Changes how a sound is heard.", arguments: { ...nodeArguments, ...soundSettings } },
+} satisfies ToolTable;

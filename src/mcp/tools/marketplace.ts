@@ -1,4 +1,76 @@
+import { paths } from "desktop-shell/page";
+import type { EditorMarketplaceBrowser } from "../../editor/layout/marketplace/marketplace.tsx";
+import type { Editor } from "../../editor/main.tsx";
+import { getAssetDir } from "../../marketplace/import-asset.ts";
+import { importWithNotices } from "../../marketplace/import-with-notices.tsx";
+import type { MarketplaceProvider } from "../../marketplace/provider.ts";
+import type { MarketplaceFilters } from "../../marketplace/records.ts";
+import { waitUntil } from "../../tools/tools.ts";
 import type { marketplaceTools } from "../descriptions/marketplace.ts";
 import type { HandlersOf } from "../handler.ts";
+import { getProjectFolder } from "../project.ts";
 
-export const marketplaceHandlers: HandlersOf<typeof marketplaceTools> = {};
+/** The user sees what is searched and loaded. */
+async function openPanel({ layout }: Editor): Promise<EditorMarketplaceBrowser> {
+	if (layout.hasTab("marketplace")) {
+		layout.selectTab("marketplace");
+	} else {
+		layout.togglePanel("marketplace");
+	}
+	await waitUntil(() => layout.marketplace);
+	return layout.marketplace!; // just waited for
+}
+
+/** An asked kind of asset as the service itself names it; nothing when it has no such kind. */
+function toFilters({ id, getSearchFilters }: MarketplaceProvider, type: unknown): MarketplaceFilters | undefined {
+	if (id === "sketchfab") {
+		return { downloadable: true };
+	}
+	const asked = String(type ?? "").toLowerCase();
+	for (const { id, options = [] } of getSearchFilters()) {
+		const option = options.find(({ value }) => value && [value.toLowerCase(), `${value.toLowerCase()}s`].includes(asked));
+		if (option) {
+			return { [id]: option.value };
+		}
+	}
+	return undefined;
+}
+
+export const marketplaceHandlers: HandlersOf<typeof marketplaceTools> = {
+	async open_marketplace(_scene, { source }, { editor }) {
+		const panel = await openPanel(editor);
+		if (source) {
+			await panel.selectProviderAndSearch(source);
+		}
+		return { opened: true };
+	},
+
+	async search_marketplace(_scene, { source, query, type = null }, { editor }) {
+		const panel = await openPanel(editor);
+		await panel.selectProviderAndSearch(source, query);
+		const provider = panel.getProviderBySource(source)!; // the search has found it
+		const { assets } = await provider.search(query, undefined, toFilters(provider, type));
+		return { results: assets.map((asset) => ({ ...asset, type })) };
+	},
+
+	async download_marketplace_asset(scene, { source, assetId, resolution }, { editor }) {
+		const projectFolder = getProjectFolder();
+		const projectPath = editor.state.projectPath!; // a project is open
+		const panel = await openPanel(editor);
+		const provider = panel.getProviderBySource(source);
+		if (!provider) {
+			throw new Error(`Unknown marketplace source: ${source}`);
+		}
+		const asset = await provider.getAssetDetails(assetId);
+		const options = asset.downloadOptions ?? {};
+		const quality = Object.hasOwn(options, resolution) ? resolution : Object.keys(options)[0];
+		const [type] = Object.keys(options[quality] ?? {});
+		if (!type) {
+			throw new Error(`No downloadable options available for asset: ${assetId}`);
+		}
+		const warn = (text: string) => editor.layout.console.warn(text);
+		await importWithNotices(provider, asset, { quality, type }, { projectPath, scene, warn });
+		void editor.layout.assets.refresh();
+		return { downloadedPath: paths.relative(projectFolder, getAssetDir(provider, assetId, projectPath)) };
+	},
+};

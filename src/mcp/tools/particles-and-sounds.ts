@@ -1,4 +1,108 @@
+import { paths } from "desktop-shell/page";
+import { Mesh, type Node, type PlainRecord, type Scene } from "korvale";
+import { loadImportedParticleSystemFile } from "../../editor/edits/apply-particle-set.ts";
+import { addParticleSystem } from "../../kinds/particle-system.ts";
+import { SoundNode } from "../../kinds/sound/sound-node.ts";
+import { isAbstractMesh } from "../../tools/guards/nodes.ts";
+import { isSoundNode } from "../../tools/guards/sound.ts";
+import { giveNewIds } from "../../tools/new-ids.ts";
 import type { particlesAndSoundsTools } from "../descriptions/particles-and-sounds.ts";
-import type { HandlersOf } from "../handler.ts";
+import type { HandlersOf, MCPToolHandler } from "../handler.ts";
+import { resolveNode, resolveOptionalParent, resolveOwnNode, toNodeSummary, toVector3 } from "../objects.ts";
+import { findInProject, getProjectFolder, resolveProjectPath } from "../project.ts";
+import { showChanged } from "../show.ts";
 
-export const particlesAndSoundsHandlers: HandlersOf<typeof particlesAndSoundsTools> = {};
+const list = async (endings: string[], getName: (path: string) => string) => {
+	const found = await findInProject(getProjectFolder(), endings);
+	return { assets: found.map((path) => ({ name: getName(path), path })) };
+};
+
+/** Argument → property of the node. */
+const settings = {
+	volume: "volume",
+	spatial: "isSpatial",
+	maxDistance: "maxDistance",
+	distanceModel: "distanceModel",
+	panningModel: "panningModel",
+	autoUpdateSpatial: "autoUpdateSpatial",
+};
+
+function applySoundProperties(node: SoundNode, values: PlainRecord): void {
+	for (const [name, property] of Object.entries(settings)) {
+		if (values[name] !== undefined) {
+			(node as PlainRecord)[property] = values[name];
+		}
+	}
+}
+
+function createEmitter(scene: Scene, name?: string): Mesh {
+	return giveNewIds(new Mesh(name ? `${name} Emitter` : "Particle System Emitter", scene));
+}
+
+const instantiate: MCPToolHandler = async (scene, { path, emitterNodeId, emitterNodeName, name, position }, { editor }) => {
+	const named = emitterNodeId || emitterNodeName ? resolveOwnNode(scene, emitterNodeId, emitterNodeName) : null;
+	if (named && !isAbstractMesh(named)) {
+		throw new Error(`Emitter node "${named.name}" is not a mesh.`);
+	}
+	const place = position === undefined ? null : toVector3(position);
+	const file = path ? await resolveProjectPath(path) : null;
+	const emitter = named ?? createEmitter(scene, name);
+	let shown: Node = emitter;
+	try {
+		if (file) {
+			shown = await loadImportedParticleSystemFile(scene, emitter, file);
+			shown.name = name || shown.name;
+		} else {
+			addParticleSystem(editor, emitter);
+		}
+	} catch (error) {
+		if (!named) {
+			emitter.dispose();
+		}
+		throw error;
+	}
+	if (place) {
+		emitter.position.copyFrom(place);
+	}
+	showChanged(editor, shown, { gizmo: !file });
+	return toNodeSummary(shown);
+};
+
+const createSound: MCPToolHandler = async (scene, { path, name, position, ...data }, { editor }) => {
+	if (!path) {
+		throw new Error("`path` to a sound asset (.mp3/.ogg/.wav) is required to create a sound.");
+	}
+	const parent = resolveOptionalParent(scene, data);
+	const place = position === undefined ? null : toVector3(position);
+	const file = await resolveProjectPath(path);
+	const node = new SoundNode(name || "New Sound Node", scene);
+	try {
+		node.parent = parent;
+		if (place) {
+			node.position.copyFrom(place);
+		}
+		applySoundProperties(node, data);
+		await node.setSoundAbsolutePath(file);
+	} catch (error) {
+		node.dispose();
+		throw error;
+	}
+	showChanged(editor, node, { gizmo: true });
+	return toNodeSummary(node);
+};
+
+export const particlesAndSoundsHandlers: HandlersOf<typeof particlesAndSoundsTools> = {
+	list_particle_assets: () => list([".npss"], (path) => paths.basename(path, ".npss")),
+	instantiate_particle_system: instantiate,
+	list_sound_assets: () => list([".mp3", ".ogg", ".wav"], (path) => paths.basename(path)),
+	create_sound: createSound,
+	set_sound_properties(scene, { nodeId, nodeName, ...data }, { editor }) {
+		const node = resolveNode(scene, nodeId, nodeName);
+		if (!isSoundNode(node)) {
+			throw new Error(`Node "${node.name}" is not a SoundNode.`);
+		}
+		applySoundProperties(node, data);
+		editor.layout.inspector.refresh();
+		return toNodeSummary(node);
+	},
+};

@@ -1,0 +1,111 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { MeshBuilder, PBRMaterial, type PlainRecord } from "korvale";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createSceneEditor, type SceneEditor } from "../../../tests/support/scene-editor.ts";
+import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
+import type { Editor } from "../../editor/main.tsx";
+import { materialTypesCatalog } from "../material-types.ts";
+import { animationsHandlers } from "./animations.ts";
+import { assetsHandlers } from "./assets.ts";
+import { materialsHandlers } from "./materials.ts";
+import { particlesAndSoundsHandlers } from "./particles-and-sounds.ts";
+
+vi.mock("desktop-shell/page", () => import("../../../tests/support/file-shell.ts"));
+
+startWithSceneFolder();
+
+const handlers = { ...assetsHandlers, ...materialsHandlers, ...animationsHandlers, ...particlesAndSoundsHandlers };
+let window: SceneEditor;
+
+beforeEach(() => {
+	window = createSceneEditor();
+	Object.assign(window.editor.layout, { assets: { refresh: async () => {} } });
+});
+
+const call = async (name: keyof typeof handlers, data: PlainRecord = {}) =>
+	(await handlers[name](window.scene, data, { editor: window.editor as Editor })) as PlainRecord;
+
+function write(name: string, content = "x") {
+	mkdirSync(join(project, name, ".."), { recursive: true });
+	writeFileSync(join(project, name), content);
+}
+
+test("each kind of material gets a file of its own, two at once get two names", async () => {
+	for (const { type, className } of materialTypesCatalog) {
+		const { id } = await call("create_material", { type });
+		expect(window.scene.getMaterialById(id)?.getClassName()).toBe(className);
+	}
+	const made = await Promise.all([1, 2].map(() => call("create_material", { type: "pbr", name: "a/../b", folder: "new/deep" })));
+	expect(made.map(({ path }) => path).sort()).toEqual(["new/deep/a_.._b 1.material", "new/deep/a_.._b.material"]);
+	const count = window.scene.materials.length;
+	await expect(call("create_material", { type: "pbr", folder: "../out" })).rejects.toThrow("no path inside");
+	await expect(call("create_material", { type: "wood" })).rejects.toThrow("Unknown material type: wood");
+	expect(window.scene.materials).toHaveLength(count);
+	await call("set_material_properties", { materialId: made[0]!["id"], properties: { albedoColor: [1, 0, 0], metallic: 1 } });
+	expect((window.scene.getMaterialById(made[0]!["id"]) as PBRMaterial).albedoColor.asArray()).toEqual([1, 0, 0]);
+	for (const channel of ["constructor", "__proto__", "dispose"]) {
+		await expect(call("assign_texture_to_material", { materialId: made[0]!["id"], texturePath: "x.png", channel })).rejects.toThrow();
+	}
+});
+
+test("assets are listed by kind, and imported with what lies beside them", async () => {
+	write("assets/wood/Wood.PNG");
+	write("assets/wood/editor_preview.jpg");
+	write("assets/level.navmesh/config.json", "{}");
+	write("assets/node_modules/x.png");
+	const { assets } = await call("list_assets");
+	expect(assets.map(({ path, type, hasPreview }: PlainRecord) => [path, type, hasPreview]).sort()).toEqual([
+		["assets/level.navmesh", "navmesh", false],
+		["assets/wood/Wood.PNG", "texture", true],
+		["assets/wood/editor_preview.jpg", "texture", true],
+	]);
+	await expect(call("get_asset_preview", { path: "assets/level.navmesh" })).rejects.toThrow("No preview found");
+	expect(await call("get_asset_preview", { path: "assets/wood/editor_preview.jpg" })).toEqual({ imageBase64: "eA==", mimeType: "image/jpeg" });
+
+	write("elsewhere/chair.gltf", JSON.stringify({ buffers: [{ uri: "chair%20data.bin" }, { uri: "../secret.bin" }], images: [{ uri: "data:," }] }));
+	write("elsewhere/chair data.bin");
+	write("secret.bin");
+	const sourcePath = join(project, "elsewhere/chair.gltf");
+	expect(await call("import_asset", { sourcePath, folder: "assets/models" })).toMatchObject({
+		path: "assets/models/chair/chair.gltf",
+		resources: ["assets/models/chair/chair data.bin"],
+	});
+	expect(await call("import_asset", { sourcePath, folder: "/models" })).toMatchObject({ path: "assets/models/chair 1/chair.gltf" });
+	const refused: [PlainRecord, string][] = [
+		[{ sourcePath, folder: "../src" }, "must be located in the assets folder"],
+		[{ sourcePath, name: "a/b.gltf" }, "must be a file name"],
+		[{ sourcePath, name: "run.sh" }, "Only assets can be imported"],
+		[{ sourcePath: project }, "Only files can be imported"],
+	];
+	for (const [data, message] of refused) {
+		await expect(call("import_asset", data)).rejects.toThrow(message);
+	}
+});
+
+test("an animation of a node plays in a group of its own, whatever order its keys have", async () => {
+	MeshBuilder.CreateBox("door", {}, window.scene);
+	const keys = [{ frame: 60, value: 2 }, { frame: 0, value: 0 }];
+	const door = { nodeName: "door", name: "open", targetProperty: "rotation.y" };
+	expect(await call("create_animation", { ...door, keys })).toEqual({ name: "open", from: 0, to: 60, targetedAnimationCount: 1 });
+	await call("create_animation", { ...door, targetProperty: "position", keys: [{ frame: 0, value: [1, 2, 3] }] });
+	expect((await call("list_animation_groups"))["groups"]).toHaveLength(1);
+	for (const wrong of [{ keys: [] }, { keys: [{ frame: 0, value: [1, 2] }], targetProperty: "nowhere" }, { keys, targetProperty: "__proto__.x" }]) {
+		await expect(call("create_animation", { ...door, ...wrong })).rejects.toThrow();
+	}
+	expect((await call("list_animation_groups"))["groups"]).toHaveLength(1);
+	await expect(call("play_animation_group", { name: "close" })).rejects.toThrow("Animation group not found: close");
+	await call("play_animation_group", { name: "open", loop: false });
+	await call("stop_animation_group");
+});
+
+test("particles come from a mesh, and nothing stays of those that can't be made", async () => {
+	expect(await call("instantiate_particle_system", { name: "Fire", position: [1, 2, 3] })).toMatchObject({ name: "Fire Emitter", position: [1, 2, 3] });
+	expect(window.scene.particleSystems).toHaveLength(1);
+	const count = window.scene.meshes.length;
+	write("assets/broken.npss", "{");
+	await expect(call("instantiate_particle_system", { path: "assets/broken.npss" })).rejects.toThrow();
+	await expect(call("create_sound", {})).rejects.toThrow("is required to create a sound");
+	await expect(call("set_sound_properties", { nodeName: "Fire Emitter", volume: 1 })).rejects.toThrow("is not a SoundNode");
+	expect(window.scene.meshes).toHaveLength(count);
+});
