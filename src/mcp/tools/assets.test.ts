@@ -1,10 +1,11 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { MeshBuilder, PBRMaterial, type PlainRecord } from "korvale";
+import { MeshBuilder, type PBRMaterial, type PlainRecord } from "korvale";
 import { beforeEach, expect, test, vi } from "vitest";
 import { createSceneEditor, type SceneEditor } from "../../../tests/support/scene-editor.ts";
 import { project, startWithSceneFolder } from "../../../tests/support/scene-folder.ts";
 import type { Editor } from "../../editor/main.tsx";
+import { projectConfiguration } from "../../tools/project-configuration.ts";
 import { materialTypesCatalog } from "../material-types.ts";
 import { animationsHandlers } from "./animations.ts";
 import { assetsHandlers } from "./assets.ts";
@@ -19,6 +20,7 @@ const handlers = { ...assetsHandlers, ...materialsHandlers, ...animationsHandler
 let window: SceneEditor;
 
 beforeEach(() => {
+	projectConfiguration.path = join(project(), "project.kvleditor");
 	window = createSceneEditor();
 	Object.assign(window.editor.layout, { assets: { refresh: async () => {} } });
 });
@@ -27,8 +29,8 @@ const call = async (name: keyof typeof handlers, data: PlainRecord = {}) =>
 	(await handlers[name](window.scene, data, { editor: window.editor as Editor })) as PlainRecord;
 
 function write(name: string, content = "x") {
-	mkdirSync(join(project, name, ".."), { recursive: true });
-	writeFileSync(join(project, name), content);
+	mkdirSync(join(project(), name, ".."), { recursive: true });
+	writeFileSync(join(project(), name), content);
 }
 
 test("each kind of material gets a file of its own, two at once get two names", async () => {
@@ -61,12 +63,18 @@ test("assets are listed by kind, and imported with what lies beside them", async
 		["assets/wood/editor_preview.jpg", "texture", true],
 	]);
 	await expect(call("get_asset_preview", { path: "assets/level.navmesh" })).rejects.toThrow("No preview found");
-	expect(await call("get_asset_preview", { path: "assets/wood/editor_preview.jpg" })).toEqual({ imageBase64: "eA==", mimeType: "image/jpeg" });
+	expect(await call("get_asset_preview", { path: "assets/wood/editor_preview.jpg" })).toEqual({
+		imageBase64: "eA==",
+		mimeType: "image/jpeg",
+	});
 
-	write("elsewhere/chair.gltf", JSON.stringify({ buffers: [{ uri: "chair%20data.bin" }, { uri: "../secret.bin" }], images: [{ uri: "data:," }] }));
+	write(
+		"elsewhere/chair.gltf",
+		JSON.stringify({ buffers: [{ uri: "chair%20data.bin" }, { uri: "../secret.bin" }], images: [{ uri: "data:," }] }),
+	);
 	write("elsewhere/chair data.bin");
 	write("secret.bin");
-	const sourcePath = join(project, "elsewhere/chair.gltf");
+	const sourcePath = join(project(), "elsewhere/chair.gltf");
 	expect(await call("import_asset", { sourcePath, folder: "assets/models" })).toMatchObject({
 		path: "assets/models/chair/chair.gltf",
 		resources: ["assets/models/chair/chair data.bin"],
@@ -76,7 +84,7 @@ test("assets are listed by kind, and imported with what lies beside them", async
 		[{ sourcePath, folder: "../src" }, "must be located in the assets folder"],
 		[{ sourcePath, name: "a/b.gltf" }, "must be a file name"],
 		[{ sourcePath, name: "run.sh" }, "Only assets can be imported"],
-		[{ sourcePath: project }, "Only files can be imported"],
+		[{ sourcePath: project() }, "Only files can be imported"],
 	];
 	for (const [data, message] of refused) {
 		await expect(call("import_asset", data)).rejects.toThrow(message);
@@ -85,12 +93,19 @@ test("assets are listed by kind, and imported with what lies beside them", async
 
 test("an animation of a node plays in a group of its own, whatever order its keys have", async () => {
 	MeshBuilder.CreateBox("door", {}, window.scene);
-	const keys = [{ frame: 60, value: 2 }, { frame: 0, value: 0 }];
+	const keys = [
+		{ frame: 60, value: 2 },
+		{ frame: 0, value: 0 },
+	];
 	const door = { nodeName: "door", name: "open", targetProperty: "rotation.y" };
 	expect(await call("create_animation", { ...door, keys })).toEqual({ name: "open", from: 0, to: 60, targetedAnimationCount: 1 });
 	await call("create_animation", { ...door, targetProperty: "position", keys: [{ frame: 0, value: [1, 2, 3] }] });
 	expect((await call("list_animation_groups"))["groups"]).toHaveLength(1);
-	for (const wrong of [{ keys: [] }, { keys: [{ frame: 0, value: [1, 2] }], targetProperty: "nowhere" }, { keys, targetProperty: "__proto__.x" }]) {
+	for (const wrong of [
+		{ keys: [] },
+		{ keys: [{ frame: 0, value: [1, 2] }], targetProperty: "nowhere" },
+		{ keys, targetProperty: "__proto__.x" },
+	]) {
 		await expect(call("create_animation", { ...door, ...wrong })).rejects.toThrow();
 	}
 	expect((await call("list_animation_groups"))["groups"]).toHaveLength(1);
@@ -100,7 +115,10 @@ test("an animation of a node plays in a group of its own, whatever order its key
 });
 
 test("particles come from a mesh, and nothing stays of those that can't be made", async () => {
-	expect(await call("instantiate_particle_system", { name: "Fire", position: [1, 2, 3] })).toMatchObject({ name: "Fire Emitter", position: [1, 2, 3] });
+	expect(await call("instantiate_particle_system", { name: "Fire", position: [1, 2, 3] })).toMatchObject({
+		name: "Fire Emitter",
+		position: [1, 2, 3],
+	});
 	expect(window.scene.particleSystems).toHaveLength(1);
 	const count = window.scene.meshes.length;
 	write("assets/broken.npss", "{");

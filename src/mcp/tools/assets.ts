@@ -136,9 +136,13 @@ const importFile: MCPToolHandler = async (_scene, { sourcePath, folder = "", nam
 		.replaceAll("\\", "/")
 		.replace(/^\/+/, "")
 		.replace(/^assets(\/|$)/, "");
-	const target = await resolveProjectPath(`assets/${within}`, "assets").catch(() => {
-		throw new Error("The destination `folder` must be located in the assets folder of the project.");
-	});
+	const asked = paths.join("assets", within);
+	const target =
+		asked === "assets"
+			? paths.join(project, asked)
+			: await resolveProjectPath(asked, "assets").catch(() => {
+					throw new Error("The destination `folder` must be located in the assets folder of the project.");
+				});
 	const fileName = typeof name === "string" && name ? name : paths.basename(source);
 	if (/[/\\]/.test(fileName)) {
 		throw new Error("`name` must be a file name, use `folder` to choose where the file is copied.");

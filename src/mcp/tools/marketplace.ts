@@ -22,12 +22,12 @@ async function openPanel({ layout }: Editor): Promise<EditorMarketplaceBrowser> 
 }
 
 /** An asked kind of asset as the service itself names it; nothing when it has no such kind. */
-function toFilters({ id, getSearchFilters }: MarketplaceProvider, type: unknown): MarketplaceFilters | undefined {
-	if (id === "sketchfab") {
+function toFilters(provider: MarketplaceProvider, type: unknown): MarketplaceFilters | undefined {
+	if (provider.id === "sketchfab") {
 		return { downloadable: true };
 	}
 	const asked = String(type ?? "").toLowerCase();
-	for (const { id, options = [] } of getSearchFilters()) {
+	for (const { id, options = [] } of provider.getSearchFilters()) {
 		const option = options.find(({ value }) => value && [value.toLowerCase(), `${value.toLowerCase()}s`].includes(asked));
 		if (option) {
 			return { [id]: option.value };

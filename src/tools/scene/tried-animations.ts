@@ -94,7 +94,10 @@ export function stopMovements(scene: Scene, movers: Iterable<object>): void {
 }
 
 /** Plays groups, or these frames of them, over and over. */
-export function tryAnimations(groups: Iterable<AnimationGroup>, range?: { from: number; to: number; loop?: boolean; speed?: number }): void {
+export function tryAnimations(
+	groups: Iterable<AnimationGroup>,
+	range?: { from: number; to: number; loop?: boolean; speed?: number },
+): void {
 	for (const group of groups) {
 		tryMovement(group.getScene(), group, {
 			moved: group.targetedAnimations.map(({ animation, target }) => [target, animation.targetProperty]),
