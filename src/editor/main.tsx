@@ -25,7 +25,9 @@ import { followEdits } from "./edits/followers.ts";
 import { getNativeMenuOptions } from "./layout/toolbar/menus.ts";
 import { EditorLayout } from "./layout.tsx";
 import { LayoutBoundary } from "./layout-boundary.tsx";
+import { tellOfRevival } from "./lost-page.tsx";
 import { onEditorMessage, sendToMainProcess } from "./messages.ts";
+import { protectScene } from "./scene-work.ts";
 import { createEditorState, type EditorState } from "./state.ts";
 
 export interface EditorProps {
@@ -86,6 +88,8 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		this._answerCommands();
 		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
 		followEdits(this);
+		protectScene(this);
+		tellOfRevival();
 		onAssetFailedObservable.add((message) => this.layout.console.error(message));
 		// Whoever runs the project's own server sees what was saved.
 		onProjectSavedObservable.add(() => void exportProject(this, { sceneOnly: true, noDialog: true, noProgress: true }));

@@ -75,6 +75,7 @@ export function closeTabsWithWork({ layout }: EditorWindow): void {
 }
 
 onWindowMessage("window:closing", async () => {
+	sendToMainProcess("main:hears-closing");
 	let answer: boolean | null = false;
 	try {
 		answer = await offerToSave();

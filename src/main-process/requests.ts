@@ -8,7 +8,7 @@ import { openProject, replaceProject } from "./projects.ts";
 import { quitApplication } from "./quit.ts";
 import { startSignInListener } from "./sign-in.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
-import { answerClosing, noteKeepingWork } from "./windows/close-question.ts";
+import { answerClosing, noteHearing, noteKeepingWork } from "./windows/close-question.ts";
 import { createCustomWindow } from "./windows/custom-window.ts";
 import { noteSaving } from "./windows/running-saves.ts";
 
@@ -30,6 +30,7 @@ export function answerRequests(application: Application): void {
 			setupEditorMenu(shell, options);
 		},
 		"main:quit": () => quitApplication(application),
+		"main:hears-closing": noteHearing,
 		"main:answer-closing": answerClosing,
 		"main:keeps-work": noteKeepingWork,
 		"main:saving": noteSaving,

@@ -28,6 +28,8 @@ export interface EditorWindowMessages {
 export interface MainProcessMessages {
 	"main:menu-options": [options: EditorMenuOptions];
 	"main:quit": [];
+	/** The page is alive, and will answer as soon as its user has. */
+	"main:hears-closing": [];
 	/** Null: the page has nothing to ask. */
 	"main:answer-closing": [isConfirmed: boolean | null];
 	/** The window begins or ends to write its project; until then it doesn't close. */

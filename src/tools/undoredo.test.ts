@@ -2,6 +2,9 @@ import { system } from "desktop-shell/page";
 import { beforeEach, expect, test, vi } from "vitest";
 import {
 	clearUndoRedo,
+	getEditState,
+	hasUnsavedEdits,
+	noteSavedState,
 	onRedoObservable,
 	onUndoObservable,
 	redo,
@@ -184,4 +187,27 @@ test.each(["__proto__.polluted", "constructor.name", "a.prototype"])("the path %
 	registerSimpleUndoRedo({ object: { a: {} }, property, oldValue: 1, newValue: 2 });
 	expect(undo).toThrow("not allowed");
 	expect(Object.hasOwn(Object.prototype, "polluted")).toBe(false);
+});
+
+test("edits are unsaved until a save or an undo takes them in, however long the history", () => {
+	clearUndoRedo();
+	const edit = () => registerUndoRedo({ undo() {}, redo() {} });
+	expect(hasUnsavedEdits()).toBe(false);
+	edit();
+	const state = getEditState();
+	edit();
+	noteSavedState(state); // a save that began before the last edit
+	expect(hasUnsavedEdits()).toBe(true);
+	undo();
+	expect(hasUnsavedEdits()).toBe(false);
+	undo();
+	expect(hasUnsavedEdits()).toBe(true);
+	clearUndoRedo();
+	for (let count = 0; count < 201; count++) {
+		edit();
+	}
+	for (let count = 0; count < 200; count++) {
+		undo();
+	}
+	expect(hasUnsavedEdits()).toBe(true);
 });

@@ -53,6 +53,23 @@ export const onRedoObservable = new Observable<void>();
 
 /** Place of the newest applied entry; what lies above it can be redone. */
 let cursor = -1;
+/** Stands for the state before the oldest entry. */
+let beginning: object = {};
+/** Counts edits that are no step of the history. */
+let otherEdits = 0;
+
+/** Equal as long as nobody has edited anything, and again when all of it is undone. */
+export type EditState = readonly [newestStep: object, otherEdits: number];
+export const getEditState = (): EditState => [stack[cursor] ?? beginning, otherEdits];
+
+let saved = getEditState();
+
+/** The files hold what the window showed in this state. */
+export function noteSavedState(state: EditState): void {
+	saved = state;
+}
+
+export const hasUnsavedEdits = (): boolean => getEditState().some((part, index) => part !== saved[index]);
 let enabled = true;
 
 /** While off (a game plays), edits take effect without being recorded, and undo and redo only beep. */
@@ -84,7 +101,7 @@ function record(entry: UndoRedoConfiguration): void {
 	stack.push(entry);
 	if (stack.length > largestHistory) {
 		// Its objects are in the scene, so it releases nothing.
-		stack.shift();
+		beginning = stack.shift()!;
 	}
 	cursor = stack.length - 1;
 }
@@ -122,6 +139,12 @@ export function registerSimpleUndoRedo(configuration: SimpleUndoRedoConfiguratio
 	registerUndoRedo({ objects: [object], kept, undo: () => write(kept.oldValue), redo: () => write(kept.newValue), onLost, executeRedo });
 }
 
+/** Something has changed by what is no step of the history. */
+export function noteOtherEdit(): void {
+	otherEdits++;
+	onEditedObservable.notify({ isShown: false });
+}
+
 export function undo(): void {
 	const entry = enabled ? stack[cursor] : undefined;
 	if (!entry) {
@@ -150,6 +173,8 @@ export function redo(): void {
 export function clearUndoRedo(): void {
 	const lost = stack.splice(0);
 	cursor = -1;
+	beginning = {};
+	saved = getEditState();
 	for (const entry of lost) {
 		entry.onLost?.();
 	}

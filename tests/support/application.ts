@@ -92,14 +92,22 @@ export class TestApplication {
 
 	async start(options: StartOptions = {}): Promise<void> {
 		this.output = "";
-		const portFile = join(this.profile, "DevToolsActivePort");
-		rmSync(portFile, { force: true });
+		rmSync(this.portFile, { force: true });
 		this.process = this.spawn(options);
 		for (const stream of [this.process.stdout!, this.process.stderr!]) {
 			stream.on("data", (chunk) => this.note(String(chunk).trimEnd()));
 		}
+		await this.connect();
+	}
+
+	private get portFile(): string {
+		return join(this.profile, "DevToolsActivePort");
+	}
+
+	/** Once more after a page has died: the connection of before can't reach what comes in its place. */
+	async connect(): Promise<void> {
 		const address = await this.until(`The application did not start`, () => {
-			const port = existsSync(portFile) && readFileSync(portFile, "utf8").split("\n")[0];
+			const port = existsSync(this.portFile) && readFileSync(this.portFile, "utf8").split("\n")[0];
 			return port && `http://127.0.0.1:${port}`;
 		});
 		this.browser = await chromium.connectOverCDP(address);

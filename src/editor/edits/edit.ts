@@ -1,5 +1,5 @@
 import { system } from "desktop-shell/page";
-import { isUndoRedoEnabled, onEditedObservable, registerUndoRedo, type UndoRedoConfiguration } from "../../tools/undoredo.ts";
+import { isUndoRedoEnabled, noteOtherEdit, registerUndoRedo, type UndoRedoConfiguration } from "../../tools/undoredo.ts";
 
 /*
  * The door for edits. An edit says what it touches, how it is made and how it is taken back; what follows it (tree,
@@ -36,5 +36,5 @@ export function runListedEdit(edit: Edit): void {
 
 /** Says that objects have changed by what is no step of the history, such as the switch of a row. */
 export function tellFollowers(): void {
-	onEditedObservable.notify({ isShown: false });
+	noteOtherEdit();
 }

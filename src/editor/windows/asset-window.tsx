@@ -16,6 +16,7 @@ import type { AssetFileOptions } from "../asset-file/asset-file.ts";
 import { useAssetFile } from "../asset-file/use-asset-file.ts";
 import { ChoosesFiles } from "../fields/choose-file.tsx";
 import { PanelBoundary } from "../layout/panel-boundary.tsx";
+import { tellOfRevival } from "../lost-page.tsx";
 import { onEditorMessage } from "../messages.ts";
 import { handleWindowKeys, toMenuRows, type WindowCommand, type WindowMenu } from "./commands.ts";
 
@@ -84,6 +85,7 @@ export function AssetWindow<C extends object>({
 	commands.current = allMenus.flatMap(([, groups]) => groups.flat());
 	useCommands(commands);
 	useEffect(followOtherWindows, []);
+	useEffect(tellOfRevival, []);
 
 	return (
 		<main className="flex h-screen flex-col bg-background text-foreground">

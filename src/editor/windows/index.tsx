@@ -3,6 +3,7 @@ import { type ComponentType, createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { type EditorWindowName, type EditorWindows, editorWindowAddresses } from "../../tools/editor-windows.ts";
 import { onWindowMessage } from "../../tools/window-messages.ts";
+import { restIfNeeded } from "../lost-page.tsx";
 
 // The page of a secondary window. The main process says after every load which window it is, and what it shows.
 
@@ -13,12 +14,13 @@ const pages: { [K in EditorWindowName]: () => Promise<{ default: ComponentType<E
 	scene: () => import("./scene/index.tsx"),
 };
 
-const root = createRoot(document.getElementById("korvale-editor-main-div")!);
+const isResting = restIfNeeded();
 
 onWindowMessage("window:launch", async (address, options) => {
 	const names = Object.keys(pages) as EditorWindowName[]; // the keys of a literal
 	const name = names.find((name) => address.endsWith(`/${editorWindowAddresses[name]}`));
-	if (name) {
+	if (name && !isResting) {
+		const root = createRoot(document.getElementById("korvale-editor-main-div")!);
 		const { default: Page } = await pages[name]();
 		root.render(createElement(Page as ComponentType, options)); // each window is opened with its own options
 	}

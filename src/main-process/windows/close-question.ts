@@ -1,3 +1,4 @@
+import { setTimeout } from "node:timers/promises";
 import type { Shell, ShellWindow } from "desktop-shell/main";
 import type { EditorWindowMessages, WindowMessages } from "../../tools/messages.ts";
 
@@ -50,11 +51,24 @@ export function noteKeepingWork(window: ShellWindow, keepsWork: boolean): void {
 	}
 }
 
+/** In milliseconds. A page may be busy. */
+const patience = 10_000;
+
+const hearing = new WeakMap<ShellWindow, () => void>();
+
+export function noteHearing(window: ShellWindow): void {
+	hearing.get(window)?.();
+}
+
 /** Whether the user lets the window close, with its work saved or given up. Null when all of it is in files. */
 export async function askAboutUnsavedWork(window: ShellWindow): Promise<Answer> {
 	if (!keepers.has(window)) {
 		return null;
 	}
 	await window.focus();
-	return askPage(window, "window:closing");
+	const answer = askPage(window, "window:closing");
+	const heard = new Promise<void>((resolve) => hearing.set(window, resolve));
+	// A page that hangs would keep its window open for ever.
+	const silence = setTimeout(patience, "silent", { ref: false });
+	return (await Promise.race([answer, heard, silence])) === "silent" ? null : answer;
 }

@@ -3,6 +3,7 @@ import { editorWindowAddresses } from "../../tools/editor-windows.ts";
 import type { Application } from "../application.ts";
 import { askAboutUnsavedWork } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
+import { reviveLostPages } from "./lost-pages.ts";
 import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
 /** A window for one asset or scene. Its page is told after every load what it shows, so that a reload shows it again. */
@@ -17,6 +18,7 @@ export async function createCustomWindow(
 	}
 	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800, projectOf });
 	forgetSavesOfLostPages(window);
+	reviveLostPages(window);
 	window.onCloseRequest(async () => {
 		const isConfirmed = (await askAboutUnsavedWork(window)) ?? true;
 		if (isConfirmed) {

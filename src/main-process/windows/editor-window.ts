@@ -2,6 +2,7 @@ import type { ShellWindow } from "desktop-shell/main";
 import type { Application } from "../application.ts";
 import { askAboutUnsavedWork, showCloseEditorWindowsDialog } from "./close-question.ts";
 import { openDevToolsWhenDebugging } from "./debugging.ts";
+import { reviveLostPages } from "./lost-pages.ts";
 import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
 export const splashSize = { width: 480, height: 320 };
@@ -36,6 +37,7 @@ export async function createEditorWindow(application: Application, isWebGPU: boo
 			await window.destroy();
 			return null;
 		}
+		reviveLostPages(window);
 		await window.show();
 		await window.focus();
 		return window;

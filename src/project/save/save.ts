@@ -11,6 +11,7 @@ import { reasonOf } from "../../tools/reason.ts";
 import { noteWriting } from "../../tools/running-writes.ts";
 import { takeViewPicture } from "../../tools/scene/screenshot.ts";
 import { tellSceneIsRead } from "../../tools/scene/tried-animations.ts";
+import { getEditState, noteSavedState } from "../../tools/undoredo.ts";
 import { updateDashboardRecord } from "./dashboard-record.ts";
 import { openNewScene } from "./new-scene.ts";
 import { EditorSaveProjectProgressComponent } from "./notice.tsx";
@@ -80,8 +81,10 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	const notice = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
 	try {
 		await held;
+		const state = getEditState();
 		const isComplete = await writeFiles(editor);
 		if (isComplete) {
+			noteSavedState(state);
 			toast.success("Project saved");
 		} else {
 			toast.warning("Project saved, but not everything. See the console.");

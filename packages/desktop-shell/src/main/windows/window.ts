@@ -1,5 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import type { WebSocket } from "ws";
+import { loadNote } from "../../addresses.ts";
 import type { Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
@@ -359,10 +360,11 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 	}
 
-	async reload(): Promise<void> {
+	async reload(note?: string): Promise<void> {
 		// The page can't tell this from the system closing its window.
 		this.reloading = true;
-		await this.command("Page.reload");
+		const script = note === undefined ? undefined : `globalThis.${loadNote} = ${JSON.stringify(note)}`;
+		await this.command("Page.reload", { scriptToEvaluateOnLoad: script });
 	}
 
 	onCloseRequest(question: () => Promise<boolean>): void {

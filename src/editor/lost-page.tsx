@@ -1,0 +1,45 @@
+import { currentWindow } from "desktop-shell/page";
+import { OctagonAlert } from "lucide-react";
+import { createRoot } from "react-dom/client";
+import type { PageFate } from "../tools/page-fate.ts";
+import { Button } from "../ui/button.tsx";
+import { EmptyState } from "../ui/empty-state.tsx";
+import { toast } from "../ui/toaster.tsx";
+import { ToolbarComponent } from "../ui/toolbar.tsx";
+
+// The main process loads a page anew that has died, and says so.
+const fate = currentWindow.loadNote as PageFate | null;
+
+/** The page before this one died soon after another: before anything can kill this one, too, its user decides. */
+export function restIfNeeded(): boolean {
+	if (fate !== "rests") {
+		return false;
+	}
+	document.documentElement.classList.add("dark");
+	createRoot(document.getElementById("korvale-editor-main-div")!).render(<RestingPage />);
+	return true;
+}
+
+function RestingPage() {
+	return (
+		<main className="flex h-screen flex-col bg-background text-foreground">
+			<ToolbarComponent />
+			<EmptyState icon={OctagonAlert} title="This window has stopped working twice within a minute">
+				<p role="alert" className="max-w-prose">
+					What was saved is safe. The scene may need more memory than there is, or a script or the graphics driver may be at fault.
+				</p>
+				<Button onClick={() => location.reload()}>Load Again</Button>
+			</EmptyState>
+		</main>
+	);
+}
+
+/** Once notices can show. */
+export function tellOfRevival(): void {
+	if (fate === "was revived") {
+		toast.warning("This window had stopped working", {
+			description: "It was loaded anew, with everything as it was saved last.",
+			duration: Number.POSITIVE_INFINITY,
+		});
+	}
+}

@@ -1,0 +1,79 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openFixture, type TestApplication } from "./support/application.ts";
+import type { TestWindow } from "./support/window.ts";
+
+const rename = async (window: TestWindow, name: string, next: string) => {
+	await window.select(name);
+	await window.type(window.page.getByTestId("inspector").getByLabel("Name", { exact: true }).first(), next);
+};
+
+const hasFile = (window: TestWindow, text: string) => {
+	const folder = join(window.projectFolder, "assets/main.scene/meshes");
+	return readdirSync(folder).some((name) => readFileSync(join(folder, name), "utf8").includes(`"${text}"`));
+};
+
+test("a window with unsaved edits offers to save them before it closes, and one without asks as always", async () => {
+	const editor = await openFixture("every-kind");
+	const { application, page } = editor;
+	const question = page.getByRole("alertdialog");
+	await editor.sees("Scene loaded and editor is ready.");
+	await rename(editor, "Sphere", "Ball");
+	await editor.click("Close");
+	await editor.sees('Without saving, the changes to "main.scene" are lost.');
+	await editor.screenshot("unsaved scene");
+	await editor.click(question.getByRole("button", { name: "Cancel" }));
+	await expect.poll(() => question.count()).toBe(0);
+
+	await editor.keys("Control+z");
+	await editor.close({ confirm: false });
+	await editor.keys("Control+y");
+	await editor.click("Close", question.getByRole("button", { name: "Save", exact: true }));
+	await expect.poll(() => application.pages("editor").length, { timeout: 20_000 }).toBe(0);
+	expect(hasFile(editor, "Ball")).toBe(true);
+});
+
+test("Delete in the assets browser leaves the selected object of the scene alone", async () => {
+	const editor = await openFixture("every-kind");
+	const { page } = editor;
+	const sphere = page.getByTestId("graph").getByRole("treeitem", { name: "Sphere", exact: true });
+	await editor.select("Sphere");
+	await page.getByTestId("assets-browser").getByRole("option").first().click();
+	await editor.keys("Delete", "Control+x");
+	expect(await sphere.count()).toBe(1);
+	await sphere.click();
+	await editor.keys("Delete");
+	await expect.poll(() => sphere.count()).toBe(0);
+});
+
+/** The page of the editor, and no other process. */
+async function killPage(application: TestApplication) {
+	const crashed = application.pages("editor")[0]!.waitForEvent("crash");
+	const session = await application.pages("editor")[0]!.context().newCDPSession(application.pages("editor")[0]!);
+	void session.send("Page.crash").catch(() => {});
+	await crashed;
+	await application.connect();
+}
+
+test("a page that has died comes back with what was saved, and rests when the next one dies soon", async () => {
+	let editor = await openFixture("every-kind");
+	const { application, projectFile } = editor;
+	const look = async () => Object.assign(await application.window("editor"), { projectFile });
+	await editor.sees("Scene loaded and editor is ready.");
+	await rename(editor, "Sphere", "Ball");
+	await editor.save();
+	await rename(editor, "Ball", "Lost");
+	await killPage(application);
+	editor = await look();
+	await editor.sees("This window had stopped working");
+	await editor.page.getByRole("treeitem", { name: "Ball", exact: true }).waitFor();
+	await editor.screenshot("revived window");
+
+	await killPage(application);
+	editor = await look();
+	await editor.sees("This window has stopped working twice within a minute");
+	await editor.screenshot("resting window");
+	await editor.click("Load Again");
+	await editor.page.getByRole("treeitem", { name: "Ball", exact: true }).waitFor();
+});
