@@ -66,6 +66,7 @@ test("a page that has died comes back with what was saved, and rests when the ne
 	await rename(editor, "Ball", "Lost");
 	await killPage(application);
 	editor = await look();
+	await editor.click("Not now");
 	await editor.sees("This window had stopped working");
 	await editor.page.getByRole("treeitem", { name: "Ball", exact: true }).waitFor();
 	await editor.screenshot("revived window");
@@ -74,6 +75,6 @@ test("a page that has died comes back with what was saved, and rests when the ne
 	editor = await look();
 	await editor.sees("This window has stopped working twice within a minute");
 	await editor.screenshot("resting window");
-	await editor.click("Load Again");
+	await editor.click("Load Again", "Not now");
 	await editor.page.getByRole("treeitem", { name: "Ball", exact: true }).waitFor();
 });

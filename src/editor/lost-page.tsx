@@ -1,17 +1,17 @@
-import { currentWindow } from "desktop-shell/page";
+import { messages } from "desktop-shell/page";
 import { OctagonAlert } from "lucide-react";
 import { createRoot } from "react-dom/client";
-import type { PageFate } from "../tools/page-fate.ts";
+import type { PageFate } from "../tools/messages.ts";
 import { Button } from "../ui/button.tsx";
 import { EmptyState } from "../ui/empty-state.tsx";
 import { toast } from "../ui/toaster.tsx";
 import { ToolbarComponent } from "../ui/toolbar.tsx";
 
-// The main process loads a page anew that has died, and says so.
-const fate = currentWindow.loadNote as PageFate | null;
+let fate: PageFate | null = null;
 
 /** The page before this one died soon after another: before anything can kill this one, too, its user decides. */
 export function restIfNeeded(): boolean {
+	fate = messages.requestSync<PageFate | null>("main:page-fate");
 	if (fate !== "rests") {
 		return false;
 	}

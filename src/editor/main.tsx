@@ -89,7 +89,6 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		document.addEventListener("keydown", (event) => handleCommandKeys(this, event));
 		followEdits(this);
 		protectScene(this);
-		tellOfRevival();
 		onAssetFailedObservable.add((message) => this.layout.console.error(message));
 		// Whoever runs the project's own server sees what was saved.
 		onProjectSavedObservable.add(() => void exportProject(this, { sceneOnly: true, noDialog: true, noProgress: true }));
@@ -99,6 +98,7 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		await Promise.race([probe, wait(1000)]);
 		void checkVisualStudioCodeAvailable().then(() => this.setState({ visualStudioCodeAvailable }));
 		currentWindow.ready("editor");
+		tellOfRevival();
 
 		await waitUntil(() => this.layout?.preview?.scene);
 		this.updateMenu();

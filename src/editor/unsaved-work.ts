@@ -16,6 +16,8 @@ export interface UnsavedWork {
 }
 
 const works = new Set<UnsavedWork>();
+// The page before this one may have had some.
+sendToMainProcess("main:keeps-work", false);
 
 /** Whatever closes the window or the tab, the user is asked first whether to save this. Returns how to end that. */
 export function protectWork(work: UnsavedWork): () => void {

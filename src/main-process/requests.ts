@@ -10,6 +10,7 @@ import { startSignInListener } from "./sign-in.ts";
 import { sendUsageHook } from "./usage-hooks.ts";
 import { answerClosing, noteHearing, noteKeepingWork } from "./windows/close-question.ts";
 import { createCustomWindow } from "./windows/custom-window.ts";
+import { takePageFate } from "./windows/lost-pages.ts";
 import { noteSaving } from "./windows/running-saves.ts";
 
 type Answers = { [K in keyof MainProcessMessages]: (sender: ShellWindow, ...args: MainProcessMessages[K]) => void };
@@ -54,6 +55,7 @@ export function answerRequests(application: Application): void {
 		"main:open-window": (sender, modulePath, options) => createCustomWindow(application, modulePath, options, sender),
 	};
 	const replies: Replies = {
+		"main:page-fate": takePageFate,
 		"main:replace-project": (sender, projectFile) => replaceProject(application, sender, projectFile),
 		"main:prepare-project": async (sender, projectFile) => {
 			if (sender.kind === "dashboard") {

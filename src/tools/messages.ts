@@ -45,8 +45,12 @@ export interface MainProcessMessages {
 	"main:open-window": [modulePath: string, options: Record<string, unknown>];
 }
 
+/** Of a page that is loaded because the one before it has died: it shows everything again, or only says what happened. */
+export type PageFate = "was revived" | "rests";
+
 /** A page → the main process, which answers. */
 export interface MainProcessRequests {
+	"main:page-fate": () => PageFate | null;
 	/** The window opens another project in place of its own. False: a window shows that one already. */
 	"main:replace-project": (projectFile: string) => boolean;
 	/** Before anything is written into a project that the user runs from the dashboard or packs without the editor. */

@@ -11,9 +11,6 @@ export const windowHeader = "x-shell-window";
 /** What the main process leaves in a window's page before its first script runs. The page's link takes it away. */
 export const birthmark = "__shellWindow";
 
-/** What the main process tells the next page of a window when it loads it anew. */
-export const loadNote = "__shellLoadNote";
-
 /** Functions of a window's page that wait for the end of its present turn. */
 export const waitingTurns = "__shellTurns";
 

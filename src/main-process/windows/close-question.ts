@@ -45,7 +45,6 @@ const keepers = new WeakSet<ShellWindow>();
 export function noteKeepingWork(window: ShellWindow, keepsWork: boolean): void {
 	if (keepsWork) {
 		keepers.add(window);
-		void window.once("loaded").then(() => keepers.delete(window));
 	} else {
 		keepers.delete(window);
 	}

@@ -1,8 +1,12 @@
 import type { ShellWindow } from "desktop-shell/main";
-import type { PageFate } from "../../tools/page-fate.ts";
+import type { PageFate } from "../../tools/messages.ts";
 
 /** In milliseconds. Whatever kills a page sooner would go on doing so. */
 const shortestLife = 60_000;
+
+/** Of pages that are being loaded in the place of dead ones. */
+const coming = new WeakMap<ShellWindow, PageFate>();
+const resting = new WeakSet<ShellWindow>();
 
 /**
  * A page that has died is loaded anew, with what its files hold. When that one dies soon, too, the window says so, and waits for
@@ -10,17 +14,24 @@ const shortestLife = 60_000;
  */
 export function reviveLostPages(window: ShellWindow): void {
 	let lastDeath = Number.NEGATIVE_INFINITY;
-	let fate: PageFate | null = null;
-	let next: PageFate | null = null;
-	window.on("loaded", () => {
-		[fate, next] = [next, null];
-	});
 	window.on("crashed", () => {
-		if (fate === "rests" || next === "rests") {
-			return; // it did nothing but wait, so that nothing can be done for it
+		if (resting.has(window) || coming.get(window) === "rests") {
+			return; // not even that is possible
 		}
-		next = Date.now() - lastDeath < shortestLife ? "rests" : "was revived";
+		coming.set(window, Date.now() - lastDeath < shortestLife ? "rests" : "was revived");
 		lastDeath = Date.now();
-		void window.reload(next);
+		void window.reload();
 	});
+}
+
+/** Each page asks for it at its start. */
+export function takePageFate(window: ShellWindow): PageFate | null {
+	const fate = coming.get(window) ?? null;
+	coming.delete(window);
+	if (fate === "rests") {
+		resting.add(window);
+	} else {
+		resting.delete(window);
+	}
+	return fate;
 }

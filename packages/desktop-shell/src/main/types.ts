@@ -96,8 +96,7 @@ export interface ShellWindow {
 	isMaximized(): Promise<boolean>;
 	setTitle(title: string): void;
 	openDevTools(): Promise<void>;
-	/** The page finds the note as `currentWindow.loadNote`. */
-	reload(note?: string): Promise<void>;
+	reload(): Promise<void>;
 	/** Asks first when `onCloseRequest` was given, unless the page has crashed. Resolves with true when the window is gone. */
 	close(): Promise<boolean>;
 	/** Closes without asking. */

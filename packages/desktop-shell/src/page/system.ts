@@ -1,4 +1,4 @@
-import { loadNote, loopEnded, waitingTurns } from "../addresses.ts";
+import { loopEnded, waitingTurns } from "../addresses.ts";
 import type { DialogOptions } from "../messages.ts";
 import { birth } from "./birth.ts";
 import { onAny, request, requestAny, requestAnySync, requestSync, send, sendAny } from "./link.ts";
@@ -72,8 +72,6 @@ export const application = {
 const loopGuards = new Map<() => void, number>();
 
 export const currentWindow = {
-	/** Why the main process has loaded this page anew, if it said so. */
-	loadNote: (globalThis as { [loadNote]?: string })[loadNote] ?? null,
 	minimize: (): void => send("window.minimize"),
 	toggleMaximize: (): void => send("window.toggleMaximize"),
 	/** An editor window asks first. */

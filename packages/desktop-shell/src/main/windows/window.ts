@@ -1,6 +1,5 @@
 import { setTimeout } from "node:timers/promises";
 import type { WebSocket } from "ws";
-import { loadNote } from "../../addresses.ts";
 import type { Browser } from "../browser/browser.ts";
 import type { DevtoolsEvent } from "../browser/devtools.ts";
 import { Events } from "../events.ts";
@@ -360,11 +359,10 @@ export class Window extends Events<WindowEvents> implements ShellWindow {
 		}
 	}
 
-	async reload(note?: string): Promise<void> {
+	async reload(): Promise<void> {
 		// The page can't tell this from the system closing its window.
 		this.reloading = true;
-		const script = note === undefined ? undefined : `globalThis.${loadNote} = ${JSON.stringify(note)}`;
-		await this.command("Page.reload", { scriptToEvaluateOnLoad: script });
+		await this.command("Page.reload");
 	}
 
 	onCloseRequest(question: () => Promise<boolean>): void {
