@@ -53,24 +53,29 @@ export const onRedoObservable = new Observable<void>();
 
 /** Place of the newest applied entry; what lies above it can be redone. */
 let cursor = -1;
+let enabled = true;
+
 /** Stands for the state before the oldest entry. */
 let beginning: object = {};
 /** Counts edits that are no step of the history. */
 let otherEdits = 0;
 
-/** Equal as long as nobody has edited anything, and again when all of it is undone. */
+/** Equal as long as nobody has edited the scene, and again when all of it is undone. */
 export type EditState = readonly [newestStep: object, otherEdits: number];
-export const getEditState = (): EditState => [stack[cursor] ?? beginning, otherEdits];
+
+export function getEditState(): EditState {
+	const newest = stack.findLast(({ isAside }, place) => place <= cursor && !isAside);
+	return [newest ?? beginning, otherEdits];
+}
 
 let saved = getEditState();
 
-/** The files hold what the window showed in this state. */
+/** The scene's files hold what the window showed in this state. */
 export function noteSavedState(state: EditState): void {
 	saved = state;
 }
 
 export const hasUnsavedEdits = (): boolean => getEditState().some((part, index) => part !== saved[index]);
-let enabled = true;
 
 /** While off (a game plays), edits take effect without being recorded, and undo and redo only beep. */
 export function setUndoRedoEnabled(value: boolean): void {
@@ -101,7 +106,8 @@ function record(entry: UndoRedoConfiguration): void {
 	stack.push(entry);
 	if (stack.length > largestHistory) {
 		// Its objects are in the scene, so it releases nothing.
-		beginning = stack.shift()!;
+		const oldest = stack.shift()!;
+		beginning = oldest.isAside ? beginning : oldest;
 	}
 	cursor = stack.length - 1;
 }
@@ -139,10 +145,10 @@ export function registerSimpleUndoRedo(configuration: SimpleUndoRedoConfiguratio
 	registerUndoRedo({ objects: [object], kept, undo: () => write(kept.oldValue), redo: () => write(kept.newValue), onLost, executeRedo });
 }
 
-/** Something has changed by what is no step of the history. */
-export function noteOtherEdit(): void {
+/** Something of the scene has changed by what is no step of the history. */
+export function noteOtherEdit({ isShown = false } = {}): void {
 	otherEdits++;
-	onEditedObservable.notify({ isShown: false });
+	onEditedObservable.notify({ isShown });
 }
 
 export function undo(): void {

@@ -20,9 +20,14 @@ import { getMotionBlurPostProcess } from "../../../tools/rendering/motion-blur.t
 import { getSSAO2RenderingPipeline } from "../../../tools/rendering/ssao.ts";
 import { getSSRRenderingPipeline } from "../../../tools/rendering/ssr.ts";
 import { onAfterSceneIsRead, onBeforeSceneIsRead } from "../../../tools/scene/tried-animations.ts";
-import { isUndoRedoEnabled, onBeforeStepObservable, onRedoObservable, onUndoObservable } from "../../../tools/undoredo.ts";
+import {
+	isUndoRedoEnabled,
+	onBeforeStepObservable,
+	onEditedObservable,
+	onRedoObservable,
+	onUndoObservable,
+} from "../../../tools/undoredo.ts";
 import { toast } from "../../../ui/toaster.tsx";
-import { tellFollowers } from "../../edits/edit.ts";
 import type { Editor } from "../../main.tsx";
 import { RunningTime } from "../../timeline/running-time.ts";
 import { type Film, readFilm, serializeCinematic } from "./film-file.ts";
@@ -199,7 +204,7 @@ export class CinematicSession {
 		const { isShown } = this._stage;
 		this._leave();
 		if (isShown) {
-			tellFollowers();
+			onEditedObservable.notify({ isShown: false });
 		}
 	}
 
@@ -272,7 +277,7 @@ export class CinematicSession {
 		this._restTimer = setTimeout(() => {
 			if (!this.view.playing) {
 				this._dropGroup();
-				tellFollowers();
+				onEditedObservable.notify({ isShown: false });
 			}
 		}, rest);
 	}

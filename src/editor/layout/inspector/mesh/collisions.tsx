@@ -5,7 +5,7 @@ import { getCollisionMeshFor } from "../../../../kinds/mesh/collision.ts";
 import { CollisionMesh, type CollisionMeshType } from "../../../../kinds/mesh/collision-mesh.ts";
 import { isInstancedMesh, isMesh } from "../../../../tools/guards/nodes.ts";
 import { lookThrough } from "../../../../tools/mesh/passing-look.ts";
-import { onEditedObservable } from "../../../../tools/undoredo.ts";
+import { noteOtherEdit } from "../../../../tools/undoredo.ts";
 import { Button } from "../../../../ui/button.tsx";
 import { useRedraw } from "../../../../ui/use-redraw.ts";
 import type { Row } from "../../../fields/row-kinds.ts";
@@ -88,7 +88,7 @@ class Collider {
 
 	/** The tree has other rows now. The inspector stays as it is, under the pointer. */
 	private _tell() {
-		onEditedObservable.notify({ isShown: true });
+		noteOtherEdit({ isShown: true });
 		this._redraw();
 	}
 }
