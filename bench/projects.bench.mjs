@@ -10,6 +10,7 @@ const rounds = 3;
 const meshes = 1000;
 const links = 5;
 const scenes = 10;
+const newMeshes = 1500;
 const pictures = 200;
 
 /** The best of a few: whatever else the machine does only adds. */
@@ -112,6 +113,11 @@ export default async function bench(report) {
 		report(`pack ${scenes} scenes of ${meshes} meshes, against reading and writing their files`, packing / reference, 3);
 		await editor.pack(many);
 		report("pack these scenes again, of the first time", (await measure(() => editor.pack(many))) / packing, 1 / 5);
+
+		// All of it lies on the disk when the save is done: a power cut must not empty new files.
+		const saving = await measure((round) => makeLargeScene(join(folder, `new${round}`), newMeshes));
+		const copying = await measure((round) => readAndWrite(join(folder, "new0/assets"), join(folder, `new copy${round}`)));
+		report(`save ${newMeshes} new meshes, against reading and writing their files`, saving / copying, 5);
 
 		const illustrated = join(folder, "illustrated");
 		await makeLargeScene(illustrated, 10);

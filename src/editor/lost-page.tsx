@@ -15,7 +15,6 @@ export function restIfNeeded(): boolean {
 	if (fate !== "rests") {
 		return false;
 	}
-	document.documentElement.classList.add("dark");
 	createRoot(document.getElementById("korvale-editor-main-div")!).render(<RestingPage />);
 	return true;
 }

@@ -14,13 +14,12 @@ const pages: { [K in EditorWindowName]: () => Promise<{ default: ComponentType<E
 	scene: () => import("./scene/index.tsx"),
 };
 
-const isResting = restIfNeeded();
+const root = restIfNeeded() ? null : createRoot(document.getElementById("korvale-editor-main-div")!);
 
 onWindowMessage("window:launch", async (address, options) => {
 	const names = Object.keys(pages) as EditorWindowName[]; // the keys of a literal
 	const name = names.find((name) => address.endsWith(`/${editorWindowAddresses[name]}`));
-	if (name && !isResting) {
-		const root = createRoot(document.getElementById("korvale-editor-main-div")!);
+	if (name && root) {
 		const { default: Page } = await pages[name]();
 		root.render(createElement(Page as ComponentType, options)); // each window is opened with its own options
 	}
