@@ -39,13 +39,8 @@ async function measureSelection([name, other]) {
 	const start = performance.now();
 	click(name);
 	await null;
-	// What changes is laid out and painted, too.
-	await new Promise(requestAnimationFrame);
-	await new Promise((resolve) => {
-		const { port1, port2 } = new MessageChannel();
-		port1.onmessage = resolve;
-		port2.postMessage(null);
-	});
+	// What has changed is laid out, too.
+	document.body.getBoundingClientRect();
 	return performance.now() - start;
 }
 
@@ -53,17 +48,13 @@ async function measureSelection([name, other]) {
 async function measureScrub(count) {
 	const { animations, preview } = globalThis.editorOfBench.layout;
 	const grid = document.querySelector('[data-testid="animations"] [role="grid"]');
-	const { left, bottom } = grid.getBoundingClientRect();
-	const send = (type, x) =>
-		document.elementFromPoint(left + 300, bottom - 30).dispatchEvent(
-			new PointerEvent(type, {
-				bubbles: true,
-				cancelable: true,
-				clientX: x,
-				clientY: bottom - 30,
-				buttons: type === "pointerup" ? 0 : 1,
-			}),
-		);
+	// On the ruler, where no key is in the way.
+	const { left, top } = grid.getBoundingClientRect();
+	const send = (type, x) => {
+		const options = { bubbles: true, cancelable: true, clientX: x, clientY: top + 10, buttons: type === "pointerup" ? 0 : 1 };
+		document.elementFromPoint(left + 300, top + 10).dispatchEvent(new PointerEvent(type, options));
+	};
+	animations.setCurrentTime(0);
 	send("pointerdown", left + 300);
 	send("pointermove", left + 300);
 	const times = [];

@@ -1,4 +1,4 @@
-import { type PointerEvent, useLayoutEffect, useRef, useState } from "react";
+import { type PointerEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
 import { followDrag } from "../../timeline/drag.ts";
 import { describeTime, toWholeFrame } from "../../timeline/frames.ts";
@@ -7,31 +7,44 @@ import type { EditorAnimation } from "./animation.tsx";
 interface TimeProps {
 	animationEditor: EditorAnimation;
 	scale: number;
+	/** What holds the tracks. */
+	scroller: RefObject<HTMLElement | null>;
+	/** Where frame 0 is while nothing is scrolled, and how high the ruler is. */
+	start: number;
+	rulerHeight: number;
 }
 
-/** Keeps an element at the current time. Nothing else is drawn for it: while tracks play, the page has no time to lose. */
-function useTimePlace<T extends HTMLElement>({ animationEditor, scale }: TimeProps) {
-	const element = useRef<T>(null);
+/**
+ * The time cursor: a marker on the ruler, and the line below it. It lies over the tracks and moves by itself, without anything
+ * being drawn for it. Among them it would have the browser sort all that stands above it into layers, frame by frame.
+ */
+export function EditorAnimationTracker({ animationEditor, scale, scroller, start, rulerHeight }: TimeProps) {
+	const layer = useRef<HTMLDivElement>(null);
+	const cursor = useRef<HTMLDivElement>(null);
+	const [heldTime, setHeldTime] = useState<number | null>(null);
+
 	useLayoutEffect(() => {
-		const { onTimeChanged } = animationEditor;
-		const follow = (time: number) => {
-			const { style, ariaValueNow } = element.current!;
-			style.transform = `translateX(${time * scale}px)`;
-			if (ariaValueNow !== null) {
-				element.current!.ariaValueNow = String(time);
+		const element = scroller.current!;
+		const follow = () => {
+			const { currentTime } = animationEditor;
+			cursor.current!.style.transform = `translateX(${start + currentTime * scale - element.scrollLeft}px)`;
+			if (!animationEditor.state.playing) {
+				cursor.current!.ariaValueNow = String(currentTime);
 			}
 		};
-		follow(animationEditor.currentTime);
-		const observer = onTimeChanged.add(follow);
-		return () => void onTimeChanged.remove(observer);
-	}, [animationEditor, scale]);
-	return element;
-}
-
-/** The marker on the ruler. It follows the pointer at once, and tells the time meanwhile. */
-export function EditorAnimationTracker({ animationEditor, scale }: TimeProps) {
-	const element = useTimePlace<HTMLDivElement>({ animationEditor, scale });
-	const [heldTime, setHeldTime] = useState<number | null>(null);
+		follow();
+		// The bars for scrolling stay free.
+		Object.assign(layer.current!.style, {
+			right: `${element.offsetWidth - element.clientWidth}px`,
+			bottom: `${element.offsetHeight - element.clientHeight}px`,
+		});
+		element.addEventListener("scroll", follow, { passive: true });
+		const observer = animationEditor.onTimeChanged.add(follow);
+		return () => {
+			element.removeEventListener("scroll", follow);
+			animationEditor.onTimeChanged.remove(observer);
+		};
+	});
 
 	const press = (event: PointerEvent) => {
 		event.stopPropagation();
@@ -39,8 +52,8 @@ export function EditorAnimationTracker({ animationEditor, scale }: TimeProps) {
 			return;
 		}
 		animationEditor.stop();
-		const start = animationEditor.currentTime;
-		setHeldTime(start);
+		const before = animationEditor.currentTime;
+		setHeldTime(before);
 		const show = (time: number) => {
 			animationEditor.setCurrentTime(time);
 			setHeldTime(time);
@@ -49,10 +62,10 @@ export function EditorAnimationTracker({ animationEditor, scale }: TimeProps) {
 		followDrag(
 			event.nativeEvent,
 			{
-				move: (pixels) => show(toWholeFrame(start + pixels / scale)),
+				move: (pixels) => show(toWholeFrame(before + pixels / scale)),
 				finish: end,
 				cancel() {
-					show(start);
+					show(before);
 					end();
 				},
 			},
@@ -61,38 +74,30 @@ export function EditorAnimationTracker({ animationEditor, scale }: TimeProps) {
 	};
 
 	return (
-		<Tooltip open={heldTime !== null}>
-			<TooltipTrigger asChild>
-				<div
-					ref={element}
-					role="slider"
-					tabIndex={-1}
-					aria-label="Current time"
-					aria-valuenow={animationEditor.currentTime}
-					className="absolute bottom-0 left-0 z-10 h-full w-0 outline-none will-change-transform"
-					onPointerDown={press}
-				>
-					<div className="absolute bottom-0 h-4 w-3 -translate-x-1/2 cursor-ew-resize rounded-t-sm bg-primary [clip-path:polygon(0_0,100%_0,100%_60%,50%_100%,0_60%)]" />
-				</div>
-			</TooltipTrigger>
-			<TooltipContent className="pointer-events-none text-center tabular-nums" updatePositionStrategy="always">
-				<div className="font-semibold">{heldTime}</div>
-				{describeTime(heldTime ?? 0)}
-			</TooltipContent>
-		</Tooltip>
-	);
-}
-
-/** The line below the marker, through all rows. */
-export function TimeLine({ animationEditor, scale, top }: TimeProps & { top: number }) {
-	const element = useTimePlace<HTMLDivElement>({ animationEditor, scale });
-	return (
-		<div className="pointer-events-none absolute right-0 bottom-0 left-63 z-10" style={{ top }}>
-			<div
-				ref={element}
-				className="pointer-events-auto absolute inset-y-0 -left-[1.5px] w-[3px] bg-primary/80 will-change-transform"
-				onPointerDown={(event) => event.stopPropagation()}
-			/>
+		<div ref={layer} className="pointer-events-none absolute top-0 left-60 z-30 overflow-hidden">
+			<Tooltip open={heldTime !== null}>
+				<TooltipTrigger asChild>
+					<div
+						ref={cursor}
+						role="slider"
+						tabIndex={-1}
+						aria-label="Current time"
+						aria-valuenow={animationEditor.currentTime}
+						className="h-full w-0 outline-none will-change-transform"
+					>
+						<div
+							className="pointer-events-auto absolute h-4 w-3 -translate-x-1/2 cursor-ew-resize bg-primary [clip-path:polygon(0_0,100%_0,100%_60%,50%_100%,0_60%)]"
+							style={{ top: rulerHeight - 16 }}
+							onPointerDown={press}
+						/>
+						<div className="absolute bottom-0 -left-[1.5px] w-[3px] bg-primary/70" style={{ top: rulerHeight }} />
+					</div>
+				</TooltipTrigger>
+				<TooltipContent className="pointer-events-none text-center tabular-nums" updatePositionStrategy="always">
+					<div className="font-semibold">{heldTime}</div>
+					{describeTime(heldTime ?? 0)}
+				</TooltipContent>
+			</Tooltip>
 		</div>
 	);
 }

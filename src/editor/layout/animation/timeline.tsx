@@ -16,7 +16,7 @@ import type { EditorAnimation, TrackKey } from "./animation.tsx";
 import { moveKeys, scrub } from "./gestures.ts";
 import { KeyFrameHint } from "./key-hint.tsx";
 import { getLastFrame } from "./playback.ts";
-import { EditorAnimationTracker, TimeLine } from "./time-cursor.tsx";
+import { EditorAnimationTracker } from "./time-cursor.tsx";
 import { EditorAnimationTimelineItem } from "./track-row.tsx";
 
 interface TimelineProps {
@@ -82,7 +82,7 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 		getScrollElement: () => scroller.current,
 		estimateSize: () => rowHeight,
 		paddingStart: rowHeight,
-		overscan: 4,
+		overscan: 1,
 	});
 
 	const getX = (event: { clientX: number }) => event.clientX - content.current!.getBoundingClientRect().left;
@@ -128,9 +128,10 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 			return;
 		}
 		const pressed = toTrackKey(find(event));
-		if (!pressed) {
+		const isOnTimeLine = Math.abs(getX(event) - animationEditor.currentTime * scale) <= 1.5;
+		if (!pressed && !isOnTimeLine) {
 			scrub(animationEditor, event.nativeEvent, Math.max(0, getX(event)) / scale);
-		} else if (!isLocked) {
+		} else if (pressed && !isLocked) {
 			moveKeys(animationEditor, event.nativeEvent, pressed, setMoving);
 		}
 	};
@@ -147,85 +148,86 @@ function Tracks({ animationEditor, animatable, scale, isLocked, canAdd }: Timeli
 	};
 
 	return (
-		<ContextMenu onOpenChange={(isOpen) => !isOpen && setMenu(null)}>
-			<ContextMenuTrigger asChild>
-				<div
-					ref={scroller}
-					role="grid"
-					aria-label="Tracks"
-					tabIndex={-1}
-					className="h-full select-none overflow-auto outline-none"
-					onPointerDown={press}
-					onWheel={zoom}
-					onClick={(event) => animationEditor.setEditedKey(toTrackKey(find(event)))}
-					onDoubleClick={(event) => {
-						const key = find(event)?.key;
-						if (key) {
-							animationEditor.setCurrentTime(key.frame);
-						}
-					}}
-					onPointerOver={(event) => !isMoving && hint(find(event))}
-					onPointerLeave={() => !isMoving && hint(null)}
-					onContextMenu={(event) => {
-						const place = find(event);
-						if (place && !(event.target as Element).closest("[data-names]")) {
-							setMenu({ ...place, x: getX(event) });
-						} else {
-							event.preventDefault();
-						}
-					}}
-				>
-					<div className="relative min-h-full w-max min-w-full" style={{ height: virtualizer.getTotalSize() }}>
-						<div className="sticky top-0 z-30 flex border-b bg-muted" style={{ height: rowHeight }}>
+		<>
+			<ContextMenu onOpenChange={(isOpen) => !isOpen && setMenu(null)}>
+				<ContextMenuTrigger asChild>
+					<div
+						ref={scroller}
+						role="grid"
+						aria-label="Tracks"
+						tabIndex={-1}
+						className="h-full select-none overflow-auto outline-none"
+						onPointerDown={press}
+						onWheel={zoom}
+						onClick={(event) => animationEditor.setEditedKey(toTrackKey(find(event)))}
+						onDoubleClick={(event) => {
+							const key = find(event)?.key;
+							if (key) {
+								animationEditor.setCurrentTime(key.frame);
+							}
+						}}
+						onPointerOver={(event) => !isMoving && hint(find(event))}
+						onPointerLeave={() => !isMoving && hint(null)}
+						onContextMenu={(event) => {
+							const place = find(event);
+							if (place && !(event.target as Element).closest("[data-names]")) {
+								setMenu({ ...place, x: getX(event) });
+							} else {
+								event.preventDefault();
+							}
+						}}
+					>
+						<div className="relative min-h-full w-max min-w-full" style={{ height: virtualizer.getTotalSize() }}>
+							<div className="sticky top-0 z-30 flex border-b bg-muted" style={{ height: rowHeight }}>
+								<div
+									data-names
+									className="sticky left-0 z-10 flex w-60 shrink-0 items-center justify-between border-r bg-muted pr-1 pl-2 text-muted-foreground"
+								>
+									({tracks.length} tracks)
+									<Button variant="ghost" size="icon-sm" title="Add Track" disabled={!canAdd} onClick={() => askForTrack(animatable)}>
+										<Plus />
+									</Button>
+								</div>
+								<div ref={content} className="relative ml-3 grow" style={{ minWidth: width }}>
+									<Ruler scale={scale} from={view.from} to={view.to} />
+								</div>
+							</div>
 							<div
-								data-names
-								className="sticky left-0 z-10 flex w-60 shrink-0 items-center justify-between border-r bg-muted pr-1 pl-2 text-muted-foreground"
+								className="absolute right-0 bottom-0 left-63 opacity-60"
+								style={{
+									top: rowHeight,
+									backgroundImage: "linear-gradient(to right, var(--border) 1px, transparent 1px)",
+									backgroundSize: `${getTickStep(scale) * scale}px 100%`,
+								}}
 							>
-								({tracks.length} tracks)
-								<Button variant="ghost" size="icon-sm" title="Add Track" disabled={!canAdd} onClick={() => askForTrack(animatable)}>
-									<Plus />
-								</Button>
+								{hinted && tracks.includes(hinted.track) && (
+									<KeyFrameHint frame={hinted.key.frame} left={hinted.key.frame * scale} top={rowHeight * tracks.indexOf(hinted.track)} />
+								)}
 							</div>
-							<div ref={content} className="relative ml-3 grow" style={{ minWidth: width }}>
-								<Ruler scale={scale} from={view.from} to={view.to} />
-								<EditorAnimationTracker animationEditor={animationEditor} scale={scale} />
-							</div>
+							{virtualizer.getVirtualItems().map(({ index, start }) => (
+								<EditorAnimationTimelineItem
+									key={getObjectKey(tracks[index]!)}
+									track={tracks[index]!}
+									index={index}
+									top={start}
+									height={rowHeight}
+									scale={scale}
+									view={view}
+									animatable={animatable}
+									canRemove={canAdd}
+									isMoving={isMoving}
+									editedKey={editedKey?.key}
+									mark={menu && !menu.key && menu.track === tracks[index] ? menu.x : undefined}
+								/>
+							))}
 						</div>
-						<div
-							className="absolute right-0 bottom-0 left-63 opacity-60"
-							style={{
-								top: rowHeight,
-								backgroundImage: "linear-gradient(to right, var(--border) 1px, transparent 1px)",
-								backgroundSize: `${getTickStep(scale) * scale}px 100%`,
-							}}
-						>
-							{hinted && tracks.includes(hinted.track) && (
-								<KeyFrameHint frame={hinted.key.frame} left={hinted.key.frame * scale} top={rowHeight * tracks.indexOf(hinted.track)} />
-							)}
-						</div>
-						<TimeLine animationEditor={animationEditor} scale={scale} top={rowHeight} />
-						{virtualizer.getVirtualItems().map(({ index, start }) => (
-							<EditorAnimationTimelineItem
-								key={getObjectKey(tracks[index]!)}
-								track={tracks[index]!}
-								index={index}
-								top={start}
-								height={rowHeight}
-								scale={scale}
-								view={view}
-								animatable={animatable}
-								canRemove={canAdd}
-								isMoving={isMoving}
-								editedKey={editedKey?.key}
-								mark={menu && !menu.key && menu.track === tracks[index] ? menu.x : undefined}
-							/>
-						))}
 					</div>
-				</div>
-			</ContextMenuTrigger>
-			<ContextMenuContent>
-				{menu && <MenuGroups groups={[getEntries(menu)]} report={(error) => tellFailure(editor, error)} />}
-			</ContextMenuContent>
-		</ContextMenu>
+				</ContextMenuTrigger>
+				<ContextMenuContent>
+					{menu && <MenuGroups groups={[getEntries(menu)]} report={(error) => tellFailure(editor, error)} />}
+				</ContextMenuContent>
+			</ContextMenu>
+			<EditorAnimationTracker animationEditor={animationEditor} scale={scale} scroller={scroller} start={12} rulerHeight={rowHeight} />
+		</>
 	);
 }

@@ -45,7 +45,16 @@ function listKeys(track: Animation, scale: number, { from, to }: RowProps["view"
 	});
 }
 
-const diamond = "absolute top-1/2 z-10 size-2.5 -translate-1/2 rotate-45 rounded-[2px]";
+/** Pixels. Keys are pictures, and stand by their corners: as turned boxes, thousands of them would slow down each frame. */
+const keySize = 14;
+
+const drawDiamond = (color: string) =>
+	`url("data:image/svg+xml,%3Csvg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 14 14' fill='%23${color}' stroke='%23${color}' stroke-width='2' stroke-linejoin='round'%3E%3Cpath d='m7 2 5 5-5 5-5-5Z'/%3E%3C/svg%3E")`;
+// Seen on light and dark.
+const diamond = drawDiamond("8b8f98");
+const chosenDiamond = drawDiamond("3f86f5");
+
+const placeKey = (x: number, height: number) => ({ left: x - keySize / 2, top: (height - keySize) / 2, width: keySize, height: keySize });
 
 export function EditorAnimationTimelineItem(props: RowProps) {
 	const { track, index, top, height, scale, view, animatable, canRemove, isMoving, editedKey, mark } = props;
@@ -93,11 +102,11 @@ export function EditorAnimationTimelineItem(props: RowProps) {
 						role="button"
 						aria-label={`${targetProperty}, frame ${key.frame}`}
 						data-key={place}
-						className={`${diamond} cursor-pointer hover:scale-130 ${key === editedKey ? "bg-primary ring-2 ring-ring/50" : "bg-muted-foreground hover:bg-foreground"} ${slides ? "transition-[left,scale] duration-150" : ""}`}
-						style={{ left: x }}
+						className={`absolute cursor-pointer hover:scale-130 ${slides ? "transition-[left] duration-150" : ""}`}
+						style={{ ...placeKey(x, height), backgroundImage: key === editedKey ? chosenDiamond : diamond }}
 					/>
 				))}
-				{mark !== undefined && <div className={`${diamond} bg-foreground/30`} style={{ left: mark }} />}
+				{mark !== undefined && <div className="absolute opacity-40" style={{ ...placeKey(mark, height), backgroundImage: diamond }} />}
 			</div>
 		</div>
 	);
