@@ -1,10 +1,20 @@
-import { expect, test } from "vitest";
+import { beforeAll, beforeEach, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
+import { Viewport } from "./support/viewport.ts";
+import type { TestWindow } from "./support/window.ts";
+
+let editor: TestWindow;
+let viewport: Viewport;
+
+beforeAll(async () => {
+	editor = await openFixture("empty");
+	viewport = await Viewport.of(editor);
+});
+
+beforeEach(() => viewport.reset());
 
 test("a number is dragged in the inspector; the keys take the edit back and bring it again", async () => {
-	const editor = await openFixture("empty");
 	const { page } = editor;
-	await editor.sees("Scene");
 	await editor.click("Add", "Box Mesh");
 	const field = page.getByLabel("Position x", { exact: true });
 	const box = (await field.boundingBox())!;
@@ -18,8 +28,6 @@ test("a number is dragged in the inspector; the keys take the edit back and brin
 });
 
 test("the search box of the inspector leaves the properties that it finds", async () => {
-	const editor = await openFixture("empty");
-	await editor.sees("Scene");
 	await editor.click("Add", "Box Mesh");
 	const inspector = editor.page.getByTestId("inspector");
 	const position = inspector.getByLabel("Position x", { exact: true });

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { openFixture, TestApplication } from "./support/application.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
@@ -32,6 +32,20 @@ async function breakPanel(editor: TestWindow, name: "graph" | "inspector" | "pre
 		};
 		panel.forceUpdate();
 	}, name);
+}
+
+let shared: TestWindow;
+
+beforeAll(async () => {
+	shared = await openFixture("empty");
+});
+
+/** As the first one of a session, for tests that save nothing and change no settings. */
+async function openWindow(): Promise<TestWindow> {
+	await shared.page.reload();
+	await shared.click("Not now");
+	await Viewport.of(shared);
+	return shared;
 }
 
 test("panels take the size and the place that the user gives them, and keep both through a restart", async () => {
@@ -99,8 +113,7 @@ test("panels take the size and the place that the user gives them, and keep both
 });
 
 test("an error in one panel stays there, and the scene outlives it", async () => {
-	const editor = await openFixture("empty");
-	await Viewport.of(editor);
+	const editor = await openWindow();
 	await editor.click("Add", "Box Mesh");
 	for (const panel of ["inspector", "graph", "preview"] as const) {
 		await breakPanel(editor, panel);
@@ -123,8 +136,7 @@ test("an error in one panel stays there, and the scene outlives it", async () =>
 });
 
 test("an error of the layout itself gives the usual arrangement and loads the page again, once", async () => {
-	const editor = await openFixture("empty");
-	await Viewport.of(editor);
+	const editor = await openWindow();
 	await breakPanel(editor, "layout");
 	await editor.click("Not now");
 	await Viewport.of(editor);
@@ -135,7 +147,7 @@ test("an error of the layout itself gives the usual arrangement and loads the pa
 });
 
 test("the menus act, on the text being typed or on the scene", async () => {
-	const editor = await openFixture("empty");
+	const editor = await openWindow();
 	const viewport = await Viewport.of(editor);
 	await editor.click("Add", "Box Mesh");
 	const name = editor.page.getByTestId("inspector").getByLabel("Name", { exact: true });
@@ -253,7 +265,7 @@ test("a project that asks for WebGPU shows its scene, whatever the machine can d
 });
 
 test("the console keeps the last thousand lines, and the place to which the user has scrolled", async () => {
-	const window = await openFixture("empty");
+	const window = await openWindow();
 	await window.click("Console");
 	const { editor: root } = await Viewport.of(window);
 	const result = await root.evaluate(async ({ layout }) => {
@@ -297,7 +309,7 @@ test("the console keeps the last thousand lines, and the place to which the user
 });
 
 test("whatever scripts log, the console shows it among the other lines, and no job waits for its line for ever", async () => {
-	const window = await openFixture("empty");
+	const window = await openWindow();
 	const { editor } = await Viewport.of(window);
 	await editor.evaluate(async ({ layout: { console, preview } }) => {
 		console.log("before");

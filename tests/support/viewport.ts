@@ -27,7 +27,12 @@ export class Viewport {
 			}
 			return undefined;
 		});
-		return new Viewport(window, handle as JSHandle<Editor>);
+		const viewport = new Viewport(window, handle as JSHandle<Editor>);
+		// As its options offer it: the processor draws, and most of the time went into pixels that no test looks at.
+		await viewport.editor.evaluate(({ layout: { preview } }) => {
+			preview.engine!.hardwareScalingLevel = 2;
+		});
+		return viewport;
 	}
 
 	/** An empty scene, as another project gets it. */
