@@ -12,7 +12,7 @@ export function ToolbarRadioGroupItem({ tooltip, className, ...props }: Componen
 		<Parts.Item
 			{...props}
 			className={cn(
-				"grid size-9 shrink-0 place-content-center rounded-md transition-colors hover:bg-muted disabled:pointer-events-none disabled:opacity-50 data-[state=checked]:bg-primary data-[state=checked]:text-primary-foreground [&_svg]:pointer-events-none [&_svg]:size-4",
+				"grid size-7 shrink-0 place-content-center rounded-md transition-colors hover:bg-muted disabled:pointer-events-none disabled:opacity-50 data-[state=checked]:bg-primary data-[state=checked]:text-primary-foreground [&_svg]:pointer-events-none [&_svg]:size-4",
 				className,
 			)}
 		/>

@@ -20,7 +20,7 @@ export function WindowButtons() {
 			type="button"
 			aria-label={label}
 			onClick={() => action()}
-			className="grid size-12 place-content-center text-muted-foreground transition-colors last:hover:bg-destructive last:hover:text-destructive-foreground hover:bg-accent hover:text-foreground"
+			className="grid size-9.5 place-content-center text-muted-foreground transition-colors last:hover:bg-destructive last:hover:text-destructive-foreground hover:bg-accent hover:text-foreground"
 		>
 			<Icon className="size-4" />
 		</button>
@@ -30,7 +30,7 @@ export function WindowButtons() {
 /** The title bar of windows without a frame of the system's: content, a strip to move the window by, window buttons. */
 export function ToolbarComponent({ children, right }: { children?: ReactNode; right?: ReactNode }) {
 	return (
-		<header className="relative z-50 flex h-12 w-full shrink-0 items-center bg-background">
+		<header className="relative z-50 flex h-9.5 w-full shrink-0 items-center bg-background">
 			{children}
 			<div className="h-full min-w-8 grow [-webkit-app-region:drag]" />
 			{right}

@@ -5,7 +5,7 @@ import { SelectionArea } from "../../../ui/selection-area.tsx";
 import type { EditorAssetsBrowser } from "./assets-browser.tsx";
 import { AssetsBrowserItem } from "./item.tsx";
 
-const cellSize = 120;
+const cellSize = 96;
 const gap = 8;
 /** Room to begin a rectangle, beside the handle that divides the panel. */
 const margin = 12;

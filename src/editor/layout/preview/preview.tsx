@@ -302,15 +302,16 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 			},
 		};
 		return (
-			<div className="flex h-full w-full flex-col">
-				<div className="flex min-h-12 shrink-0 items-center justify-between gap-2 px-2">
+			<div className="relative h-full w-full">
+				{/* Over the picture, which has all of the panel. */}
+				<div className="@container absolute inset-x-0 top-0 z-10 flex h-9.5 items-center justify-between gap-2 bg-card/75 px-1.5 backdrop-blur-sm">
 					{editor.layout?.preview && !isPlaying && <EditorPreviewToolbar editor={editor} />}
 					{editor.layout?.preview && (
 						<EditorPreviewPlayComponent editor={editor} enabled={playEnabled} hindrance={playHindrance} ref={this._mountPlay} />
 					)}
 				</div>
 				<div
-					className="relative min-h-0 flex-1 overflow-hidden"
+					className="relative h-full overflow-hidden"
 					data-testid="preview"
 					onDragOver={(event) => event.preventDefault()}
 					onDrop={(event) => (isPlaying ? event.preventDefault() : handleDrop(editor, event))}
@@ -348,7 +349,7 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 
 					<div
 						role="status"
-						className={`pointer-events-none absolute left-0 flex h-10 items-center gap-2 bg-black/50 px-4 text-white transition-all duration-300 ${informationMessage ? "top-0 opacity-100" : "-top-10 opacity-0"}`}
+						className={`pointer-events-none absolute left-0 flex h-8 items-center gap-2 bg-black/50 px-4 text-white transition-all duration-300 ${informationMessage ? "top-9.5 opacity-100" : "-top-8 opacity-0"}`}
 					>
 						{/* While it turns, even unseen, the browser prepares every frame anew. */}
 						{informationMessage && <SpinnerUIComponent width="16" height="16" />}

@@ -1,7 +1,8 @@
-import { Magnet, Move, RotateCw, Scaling } from "lucide-react";
+import { Magnet, Move, RotateCw, Scale3d } from "lucide-react";
 import { useState } from "react";
 import { type GizmoSnapPreferences, gizmoSnapMinStep, roundGizmoSnapStep, roundGizmoSnapSteps } from "../../../../tools/scene/gizmo.ts";
 import { Button } from "../../../../ui/button.tsx";
+import { cn } from "../../../../ui/class-names.ts";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../../ui/popover.tsx";
 import { Switch } from "../../../../ui/switch.tsx";
 import { EditorInspectorNumberField } from "../../../fields/number.tsx";
@@ -10,7 +11,7 @@ import type { Editor } from "../../../main.tsx";
 const rows = [
 	{ title: "Translation", icon: Move, step: "translationStep", enabled: "translationEnabled" },
 	{ title: "Rotation (°)", icon: RotateCw, step: "rotationStepDegrees", enabled: "rotationEnabled" },
-	{ title: "Scaling", icon: Scaling, step: "scaleStep", enabled: "scaleEnabled" },
+	{ title: "Scaling", icon: Scale3d, step: "scaleStep", enabled: "scaleEnabled" },
 ] as const;
 
 /** The "Snap" menu of the viewport's toolbar. The viewport's `gizmoSnap` is the one record of the settings. */
@@ -28,12 +29,12 @@ export function EditorPreviewGizmoSettings({ editor }: { editor: Editor }) {
 		<Popover>
 			<PopoverTrigger asChild>
 				<Button
-					variant="outline"
-					size="sm"
+					variant="ghost"
+					aria-label="Snap"
 					aria-description={isOn ? "On" : "Off"}
-					className={isOn ? "border-ring bg-selection hover:bg-selection/70" : ""}
+					className={cn("px-2", isOn && "bg-selection hover:bg-selection/70")}
 				>
-					<Magnet className="size-4" /> Snap
+					<Magnet /> <span className="@max-xl:hidden">Snap</span>
 				</Button>
 			</PopoverTrigger>
 			<PopoverContent align="start" side="bottom" className="flex w-80 flex-col gap-2" onCloseAutoFocus={preview.takeKeyboard}>

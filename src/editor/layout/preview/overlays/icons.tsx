@@ -118,7 +118,7 @@ export class EditorPreviewIcons extends Component<{ editor: Editor; hidden: bool
 						type="button"
 						aria-label={node.name}
 						ref={(element) => this._mountIcon(node, element)}
-						className={`absolute top-0 left-0 size-16 rounded-lg opacity-0 transition-opacity duration-300 hover:bg-black/30 ${isNodeLocked(node) ? "" : "pointer-events-auto"}`}
+						className={`absolute top-0 left-0 size-[51px] rounded-lg opacity-0 transition-opacity duration-300 hover:bg-black/30 ${isNodeLocked(node) ? "" : "pointer-events-auto"}`}
 						onPointerDown={(event) => {
 							event.currentTarget.setPointerCapture(event.pointerId);
 							this._press = event.nativeEvent;

@@ -22,7 +22,7 @@ interface PlayControlsProps {
 export function PlayControls(props: PlayControlsProps) {
 	const { enabled, hindrance, playing, preparingPlay, currentFPS, activeMeshes, totalMeshes, onToggle, onRestart } = props;
 	return (
-		<div className={`flex items-center justify-between gap-2 ${playing ? "w-full" : ""}`}>
+		<div className={`flex shrink-0 items-center justify-between gap-2 ${playing ? "w-full" : ""}`}>
 			{playing && (
 				<div className="flex items-center gap-2">
 					<Badge>FPS {currentFPS}</Badge>
@@ -45,9 +45,15 @@ export function PlayControls(props: PlayControlsProps) {
 					{/* A button that is switched off tells nothing. */}
 					<TooltipTrigger asChild>
 						<span className="inline-flex">
-							<Button variant="ghost" disabled={preparingPlay || !enabled} onClick={onToggle}>
+							<Button
+								variant="ghost"
+								className="px-2"
+								aria-label={playing ? "Stop" : "Play"}
+								disabled={preparingPlay || !enabled}
+								onClick={onToggle}
+							>
 								{preparingPlay ? <SpinnerUIComponent width={16} /> : playing ? <Square /> : <Play />}
-								{playing ? "Stop" : "Play"}
+								<span className="@max-xl:hidden">{playing ? "Stop" : "Play"}</span>
 							</Button>
 						</span>
 					</TooltipTrigger>

@@ -1,5 +1,5 @@
 import { GizmoCoordinatesMode } from "korvale";
-import { MousePointer2, Move, RotateCw, Scaling } from "lucide-react";
+import { Axis3d, Globe, MousePointer2, Move, RotateCw, Scale3d } from "lucide-react";
 import { isLinked } from "../../../../tools/node/linked.ts";
 import { WireframeIcon } from "../../../../ui/icons.tsx";
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from "../../../../ui/select.tsx";
@@ -17,14 +17,19 @@ const gizmos = [
 	{ value: "select", tooltip: "Select mode", icon: MousePointer2 },
 	{ value: "position", tooltip: "Toggle position gizmo", icon: Move },
 	{ value: "rotation", tooltip: "Toggle rotation gizmo", icon: RotateCw },
-	{ value: "scaling", tooltip: "Toggle scaling gizmo", icon: Scaling },
+	{ value: "scaling", tooltip: "Toggle scaling gizmo", icon: Scale3d },
+];
+
+const spaces = [
+	{ value: "World", icon: Globe },
+	{ value: "Local", icon: Axis3d },
 ];
 
 /** The viewport's own controls. They keep no state: each render shows what scene, engine and gizmo say. */
 export function EditorPreviewToolbar({ editor }: { editor: Editor }) {
 	return (
 		<div
-			className="flex min-w-0 flex-wrap items-center gap-1.5 py-1.5"
+			className="flex min-w-0 items-center gap-1.5 overflow-x-auto [scrollbar-width:none]"
 			onClick={({ detail, target }) => {
 				// By the pointer, not by a key: those who walk through the buttons stay among them.
 				if (detail > 0 && (target as Element).closest('[role="radio"], [aria-pressed]')) {
@@ -68,7 +73,7 @@ function CameraList({ editor }: { editor: Editor }) {
 				}
 			}}
 		>
-			<SelectTrigger aria-label="Camera" className="w-32 min-w-16 shrink">
+			<SelectTrigger aria-label="Camera" className="h-7 w-32 min-w-16 shrink bg-transparent">
 				<SelectValue placeholder="Select Value..." />
 			</SelectTrigger>
 			<SelectContent onCloseAutoFocus={preview.takeKeyboard}>
@@ -94,7 +99,7 @@ function GizmoList({ editor }: { editor: Editor }) {
 			onValueChange={(value: string) => value !== active && preview.setActiveGizmo(value === "select" ? "none" : (value as GizmoType))}
 		>
 			{gizmos.map(({ value, tooltip, icon: Icon }) => (
-				<ToolbarRadioGroupItem key={value} value={value} tooltip={tooltip} aria-label={tooltip} className="size-7">
+				<ToolbarRadioGroupItem key={value} value={value} tooltip={tooltip} aria-label={tooltip}>
 					<Icon />
 				</ToolbarRadioGroupItem>
 			))}
@@ -138,12 +143,16 @@ function CoordinatesList({ editor }: { editor: Editor }) {
 				preview.forceUpdate();
 			}}
 		>
-			<SelectTrigger aria-label="Coordinate space" className="w-20 shrink-0">
+			<SelectTrigger aria-label="Coordinate space" className="w-20 shrink-0 bg-transparent @max-xl:w-12">
 				<SelectValue placeholder="Select Value..." />
 			</SelectTrigger>
 			<SelectContent onCloseAutoFocus={preview.takeKeyboard}>
-				<SelectItem value="World">World</SelectItem>
-				<SelectItem value="Local">Local</SelectItem>
+				{spaces.map(({ value, icon: Icon }) => (
+					<SelectItem key={value} value={value}>
+						<Icon className="hidden @max-xl:block" />
+						<span className="@max-xl:hidden">{value}</span>
+					</SelectItem>
+				))}
 			</SelectContent>
 		</Select>
 	);
