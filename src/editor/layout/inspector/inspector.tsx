@@ -1,5 +1,5 @@
 import { Box, SearchX, SprayCan } from "lucide-react";
-import { Component, type DragEvent } from "react";
+import { Component, createRef, type DragEvent } from "react";
 import { setTimeout } from "../../../tools/load-time-timers.ts";
 import { onGizmoNodeChangedObservable } from "../../../tools/observables.ts";
 import { EmptyState } from "../../../ui/empty-state.tsx";
@@ -23,11 +23,20 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 	/** Inspectors read their object when they are made, so every drawing makes them anew. */
 	private _drawings = 0;
 
+	private readonly _fields = createRef<HTMLDivElement>();
 	private readonly _showDragged = onGizmoNodeChangedObservable.add((node) => {
 		if (node === this.state.editedObject) {
 			this.refresh();
 		}
 	});
+
+	/** Another kind of object starts at the top. The same kind stays where it was: one sets several alike. */
+	override componentDidUpdate(_: unknown, { editedObject: former }: { editedObject: unknown }) {
+		const { editedObject } = this.state;
+		if (former !== editedObject && findInspectors(former)[0] !== findInspectors(editedObject)[0]) {
+			this._fields.current?.scrollTo({ top: 0 });
+		}
+	}
 
 	override componentWillUnmount() {
 		onGizmoNodeChangedObservable.remove(this._showDragged);
@@ -89,7 +98,7 @@ export class EditorInspector extends Component<{ editor: Editor }, { editedObjec
 							this.setState({ search });
 						}}
 					/>
-					<TabsContent value="entity" className="min-h-0 flex-1 overflow-auto">
+					<TabsContent ref={this._fields} value="entity" className="min-h-0 flex-1 overflow-auto">
 						<div className={isLocked ? "cursor-not-allowed" : ""}>
 							<div inert={isLocked} className={`flex flex-col gap-1 ${isLocked ? "opacity-50" : ""}`}>
 								{editedObject ? (
