@@ -88,18 +88,18 @@ export class Dashboard extends Component<object, DashboardState> {
 		return (
 			<main className="flex h-screen select-none flex-col bg-background text-foreground">
 				<DashboardWindowControls />
-				<header className="flex items-end justify-between px-10 pt-14 pb-6 animate-in fade-in duration-500">
-					<h1 className="text-4xl font-semibold tracking-tight">Dashboard</h1>
-					<div className="flex flex-col items-center gap-2">
-						<img src={icon} alt="" className="size-14" draggable={false} />
+				<header className="flex items-end justify-between px-10 pt-9.5 pb-2 animate-in fade-in duration-500">
+					<h1 className="text-2xl font-semibold tracking-tight">Dashboard</h1>
+					<div className="flex flex-col items-center gap-1">
+						<img src={icon} alt="" className="size-8" draggable={false} />
 						<div className="text-xs text-muted-foreground">Korvale Editor v{application.version}</div>
 					</div>
 				</header>
 				<div className="px-10 animate-in fade-in fill-mode-both delay-250 duration-500">
 					<Separator />
 				</div>
-				<div className="flex items-center justify-between px-10 pt-6 pb-5 animate-in fade-in fill-mode-both delay-500 duration-500">
-					<h2 className="text-2xl font-medium">Projects</h2>
+				<div className="flex items-center justify-between px-10 py-3 animate-in fade-in fill-mode-both delay-500 duration-500">
+					<h2 className="text-lg font-medium">Projects</h2>
 					<div className="flex gap-2">
 						<Button variant="secondary" onClick={() => this._handleImportProject()}>
 							Import project

@@ -38,7 +38,7 @@ export class SceneProgressComponent extends Component<{ name: string; container?
 	override render() {
 		return (
 			<AlertDialog open>
-				<AlertDialogContent container={this.props.container}>
+				<AlertDialogContent container={this.props.container} isPageBright>
 					<AlertDialogHeader>
 						<AlertDialogTitle>{this.state.name}...</AlertDialogTitle>
 						<AlertDialogDescription asChild>
@@ -54,7 +54,7 @@ export class SceneProgressComponent extends Component<{ name: string; container?
 }
 
 /** A job that is done by then shows nothing: a dialog that flashes up only startles. */
-const showDelay = 250;
+const showDelay = 400;
 
 /** Puts a progress dialog on the page; resolves once it is there. From then on it keeps the user's hands off. */
 export function showProgress<T extends SceneProgressComponent>(

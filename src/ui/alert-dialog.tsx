@@ -11,13 +11,18 @@ export const AlertDialogTrigger = Parts.Trigger;
 
 export function AlertDialogContent({
 	container,
+	isPageBright,
 	className,
 	children,
 	...props
-}: ComponentProps<typeof Parts.Content> & { container?: HTMLElement }) {
+}: ComponentProps<typeof Parts.Content> & {
+	container?: HTMLElement;
+	/** The page behind it can't be used, but doesn't darken. */
+	isPageBright?: boolean;
+}) {
 	return (
 		<Parts.Portal container={container}>
-			<Parts.Overlay className={overlayLook} />
+			<Parts.Overlay className={cn(overlayLook, isPageBright && "bg-transparent")} />
 			<Parts.Content {...props} className={cn(boxLook, className)}>
 				<FocusReturn />
 				{children}

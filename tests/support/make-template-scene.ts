@@ -1,12 +1,14 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { Vector3 } from "korvale";
+import { Color3, Color4, type DirectionalLight, type Mesh, PBRMaterial, Scene, TonemappingOperator, Vector3 } from "korvale";
+import type { EditorWindow } from "../../src/editor/editor-window.ts";
 import { addHemisphericLight } from "../../src/kinds/light.ts";
+import { addPrimitive } from "../../src/kinds/mesh/primitives.ts";
 import { createNewSceneDefaultNodes } from "../../src/project/load/default-nodes.ts";
 import { saveScene } from "../../src/project/save/scene.ts";
 import { createSceneEditor } from "./scene-editor.ts";
 
-/** The scene with which every new project begins: what a new scene has, and a script that turns the box. */
+/** The scene with which every new project begins: what a new scene has and a little more, and a script that turns the box. */
 export async function makeTemplateScene(folder: string): Promise<void> {
 	const project = resolve(folder);
 	const scenePath = join(project, "assets/example.scene");
@@ -17,21 +19,62 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 
 	const { editor, scene, lines } = createSceneEditor();
 	const camera = editor.layout.preview.camera!;
-	camera.position.set(500, 300, -700);
-	camera.setTarget(new Vector3(0, 50, 0));
+	camera.position.set(420, 260, -560);
+	camera.setTarget(new Vector3(0, 55, 0));
 	createNewSceneDefaultNodes(editor);
-	// What the sun doesn't reach is not black.
-	const sky = addHemisphericLight(editor);
-	sky.name = "sky";
-	sky.intensity = 0.3;
-	scene.getLightByName("sun")!.intensity = 0.7;
-	// Every player has to draw them, on whatever he has.
-	for (const generator of scene.lights.flatMap((light) => light.getShadowGenerator() ?? [])) {
-		generator.getShadowMap()!.resize(2048);
-	}
-	const box = scene.getMeshByName("box")!;
-	box.metadata = { ...box.metadata, scripts: [{ key: "scripts/turn.ts", enabled: true }] };
+	furnish(editor, scene);
+	light(editor, scene);
 	if (!(await saveScene(editor, project, scenePath))) {
 		throw new Error(lines.join("\n"));
 	}
+}
+
+/** Paint that bright light doesn't burn out. */
+function paint(scene: Scene, name: string, color: string, roughness: number): PBRMaterial {
+	const material = new PBRMaterial(name, scene);
+	material.id = name;
+	material.albedoColor = Color3.FromHexString(color).toLinearSpace();
+	material.metallic = 0;
+	material.roughness = roughness;
+	material.imageProcessingConfiguration.toneMappingEnabled = true;
+	material.imageProcessingConfiguration.toneMappingType = TonemappingOperator.Photographic;
+	return material;
+}
+
+/** A few solids on a round stage. The box turns: that is what its script is there to show. */
+function furnish(editor: EditorWindow, scene: Scene) {
+	scene.getMeshByName("ground")!.dispose();
+	const add = (name: string, mesh: Mesh, [x, y, z]: [number, number, number], material: PBRMaterial) => {
+		mesh.name = name;
+		mesh.position.set(x, y, z);
+		mesh.material = material;
+	};
+	add("ground", addPrimitive("ground", { width: 8000, height: 8000 })(editor), [0, 0, 0], paint(scene, "ground", "#b9bec6", 1));
+	const stage = addPrimitive("cylinder", { height: 12, diameterTop: 440, diameterBottom: 440, subdivisions: 96 });
+	add("stage", stage(editor), [0, 6, 0], paint(scene, "stage", "#e8e6e1", 0.8));
+	add("sphere", addPrimitive("sphere", { diameter: 90 })(editor), [-125, 57, 50], paint(scene, "sphere", "#e9b23c", 0.4));
+	const cone = addPrimitive("cylinder", { height: 130, diameterTop: 0, diameterBottom: 90, subdivisions: 64 });
+	add("cone", cone(editor), [115, 77, 75], paint(scene, "cone", "#d8664b", 0.5));
+
+	const box = scene.getMeshByName("box")!;
+	box.position.set(0, 62, -60);
+	box.material = paint(scene, "box", "#2f7f92", 0.45);
+	box.metadata = { ...box.metadata, scripts: [{ key: "scripts/turn.ts", enabled: true }] };
+}
+
+/** The sun from the side, a sky that fills its shadows, and air in which the ground ends. */
+function light(editor: EditorWindow, scene: Scene) {
+	const sun = scene.getLightByName("sun") as DirectionalLight;
+	sun.direction = new Vector3(-0.55, -1, 0.45).normalize();
+	sun.intensity = 3;
+	const sky = addHemisphericLight(editor);
+	sky.name = "sky";
+	sky.intensity = 0.9;
+	sky.groundColor = new Color3(0.5, 0.48, 0.45);
+	const air = Color3.FromHexString("#aeb9c6").toLinearSpace();
+	scene.clearColor = new Color4(air.r, air.g, air.b, 1);
+	scene.fogColor = air;
+	scene.fogMode = Scene.FOGMODE_LINEAR;
+	scene.fogStart = 900;
+	scene.fogEnd = 3500;
 }

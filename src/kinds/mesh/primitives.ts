@@ -65,8 +65,10 @@ const primitives = {
 	},
 } satisfies Record<string, { name: string; build: Build; record: PlainRecord }>;
 
-function addPrimitive(kind: keyof typeof primitives) {
-	const { name, build, record } = primitives[kind];
+/** `change`: of its sizes. */
+export function addPrimitive(kind: keyof typeof primitives, change: PlainRecord = {}) {
+	const { name, build } = primitives[kind];
+	const record = { ...primitives[kind].record, ...change };
 	return (editor: EditorWindow, parent?: Node): Mesh => {
 		const { type: _, ...options } = record;
 		const mesh = (build as Build)(name, options, editor.layout.preview.scene!);

@@ -1,14 +1,18 @@
 import {
 	type ArcRotateCamera,
 	type AssetContainer,
+	Color3,
+	type DirectionalLight,
 	HemisphericLight,
 	type LoadOptions,
 	Material,
 	type Mesh,
 	MeshBuilder,
+	type PaintedMaterial,
 	type PlainRecord,
 	type Scene,
 	Texture,
+	TonemappingOperator,
 	Vector3,
 } from "korvale";
 import { isMesh } from "../../tools/guards/nodes.ts";
@@ -34,6 +38,24 @@ export function parseMaterial(scene: Scene, record: PlainRecord, rootUrl: string
 	return material;
 }
 
+/**
+ * A room of neutral grey, a lamp at the camera's side that casts soft shadows, and little light from all around. White models
+ * stand off their ground, and nothing burns out.
+ */
+function lightStudio(scene: Scene): void {
+	scene.createDefaultEnvironment({ color: new Color3(0.13, 0.135, 0.145) });
+	const [around, lamp] = scene.lights as [HemisphericLight, DirectionalLight]; // that of all asset scenes, and the room's
+	around.intensity = 0.45;
+	around.groundColor = new Color3(0.35, 0.35, 0.35);
+	lamp.intensity = 1.6;
+	for (const material of scene.materials as PaintedMaterial[]) {
+		if (material.imageProcessingConfiguration) {
+			material.imageProcessingConfiguration.toneMappingEnabled = true;
+			material.imageProcessingConfiguration.toneMappingType = TonemappingOperator.Photographic;
+		}
+	}
+}
+
 /** Puts the model into the scene, wearing `material` if there is one, and a camera and a room around it. */
 export async function showModel(
 	scene: Scene,
@@ -55,7 +77,7 @@ export async function showModel(
 		mesh.refreshBoundingInfo({ applySkeleton: true, applyMorph: true });
 	}
 	scene.createDefaultCameraAndLight();
-	scene.createDefaultEnvironment();
+	lightStudio(scene);
 	const camera = scene.activeCamera as ArcRotateCamera; // just made
 	camera.alpha = -0.666 * Math.PI;
 	camera.beta = 0.35 * Math.PI;

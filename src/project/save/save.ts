@@ -78,25 +78,26 @@ async function writeProject(editor: EditorWindow): Promise<boolean | null> {
 	}
 	commitTypedText();
 	isWriting = true;
-	const notice = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
+	const id = toast(createElement(EditorSaveProjectProgressComponent), { duration: Number.POSITIVE_INFINITY, dismissible: false });
+	// The same notice tells how it ended.
+	const end = { id, duration: 4000 };
 	try {
 		await held;
 		const state = getEditState();
 		const isComplete = await writeFiles(editor);
 		if (isComplete) {
 			noteSavedState(state);
-			toast.success("Project saved");
+			toast.success("Project saved", end);
 		} else {
-			toast.warning("Project saved, but not everything. See the console.");
+			toast.warning("Project saved, but not everything. See the console.", end);
 		}
 		return isComplete;
 	} catch (error) {
 		const reason = reasonOf(error);
 		editor.layout.console.error(`Error saving project:\n ${reason}`);
-		toast.error("Error saving project", { description: `It was not saved. ${reason}` });
+		toast.error("Error saving project", { ...end, description: `It was not saved. ${reason}` });
 		return null;
 	} finally {
-		toast.dismiss(notice);
 		isWriting = false;
 		lastSaveEndTime = Date.now();
 	}
