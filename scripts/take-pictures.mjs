@@ -154,10 +154,15 @@ for (const [name, steps] of Object.entries(pictures).filter(([, steps]) => steps
 	makeProject(name, join(home, "project"));
 	const { page, end } = await openEditor(build, home);
 	page.setDefaultTimeout(60_000);
-	await press("Not now")(page);
-	await page.getByTestId("graph").getByRole("treeitem").nth(2).waitFor();
-	if (name === "dashboard") {
-		await page.goto(page.url().replace(/editor\.html.*/, "dashboard.html"));
+	try {
+		await press("Not now")(page);
+		await page.getByTestId("graph").getByRole("treeitem").nth(2).waitFor();
+		if (name === "dashboard") {
+			await page.goto(page.url().replace(/editor\.html.*/, "dashboard.html"));
+		}
+		await takePictures(page, steps, folder);
+	} finally {
+		await end();
 	}
 	rmSync(home, { recursive: true, force: true, maxRetries: 5 });
 }

@@ -112,6 +112,27 @@ test("panels take the size and the place that the user gives them, and keep both
 	}
 });
 
+test("the scene has a quarter of the window and more, and its toolbar stays one row however narrow it is", async () => {
+	const editor = await openFixture("empty");
+	await Viewport.of(editor);
+	const box = async (test: string) => (await editor.page.getByTestId(test).boundingBox())!;
+	const part = async () => {
+		const [picture, window] = [await box("preview"), editor.page.viewportSize()!];
+		return (picture.width * picture.height) / (window.width * window.height);
+	};
+	await editor.page.setViewportSize({ width: 1280, height: 720 });
+	await expect.poll(part).toBeGreaterThanOrEqual(0.26);
+	await editor.page.setViewportSize({ width: 1920, height: 1080 });
+	await expect.poll(part).toBeGreaterThanOrEqual(0.28);
+
+	await editor.page.setViewportSize({ width: 800, height: 720 });
+	const picture = await box("preview");
+	const bar = await box("preview-toolbar");
+	expect(bar).toMatchObject({ y: picture.y, height: 38 });
+	const play = (await editor.page.getByRole("button", { name: "Play", exact: true }).boundingBox())!;
+	expect(play.x + play.width).toBeLessThanOrEqual(picture.x + picture.width);
+});
+
 test("an error in one panel stays there, and the scene outlives it", async () => {
 	const editor = await openWindow();
 	await editor.click("Add", "Box Mesh");

@@ -304,7 +304,10 @@ export class EditorPreview extends Component<{ editor: Editor }, EditorPreviewSt
 		return (
 			<div className="relative h-full w-full">
 				{/* Over the picture, which has all of the panel. */}
-				<div className="@container absolute inset-x-0 top-0 z-10 flex h-9.5 items-center justify-between gap-2 bg-card/85 px-1.5 backdrop-blur-sm">
+				<div
+					data-testid="preview-toolbar"
+					className="@container absolute inset-x-0 top-0 z-10 flex h-9.5 items-center justify-between gap-2 bg-card/85 px-1.5 backdrop-blur-sm"
+				>
 					{editor.layout?.preview && !isPlaying && <EditorPreviewToolbar editor={editor} />}
 					{editor.layout?.preview && (
 						<EditorPreviewPlayComponent editor={editor} enabled={playEnabled} hindrance={playHindrance} ref={this._mountPlay} />
