@@ -2,7 +2,6 @@ import {
 	type ArcRotateCamera,
 	type AssetContainer,
 	Color3,
-	type DirectionalLight,
 	HemisphericLight,
 	type LoadOptions,
 	Material,
@@ -44,7 +43,8 @@ export function parseMaterial(scene: Scene, record: PlainRecord, rootUrl: string
  */
 function lightStudio(scene: Scene): void {
 	scene.createDefaultEnvironment({ color: new Color3(0.13, 0.135, 0.145) });
-	const [around, lamp] = scene.lights as [HemisphericLight, DirectionalLight]; // that of all asset scenes, and the room's
+	const around = scene.lights[0] as HemisphericLight; // made before the model, which may bring its own
+	const lamp = scene.lights.at(-1)!; // just made
 	around.intensity = 0.45;
 	around.groundColor = new Color3(0.35, 0.35, 0.35);
 	lamp.intensity = 1.6;
