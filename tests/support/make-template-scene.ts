@@ -19,7 +19,7 @@ export async function makeTemplateScene(folder: string): Promise<void> {
 
 	const { editor, scene, lines } = createSceneEditor();
 	const camera = editor.layout.preview.camera!;
-	camera.position.set(420, 260, -560);
+	camera.position.set(350, 230, -470);
 	camera.setTarget(new Vector3(0, 55, 0));
 	createNewSceneDefaultNodes(editor);
 	furnish(editor, scene);
@@ -52,12 +52,12 @@ function furnish(editor: EditorWindow, scene: Scene) {
 	add("ground", addPrimitive("ground", { width: 8000, height: 8000 })(editor), [0, 0, 0], paint(scene, "ground", "#b9bec6", 1));
 	const stage = addPrimitive("cylinder", { height: 12, diameterTop: 440, diameterBottom: 440, subdivisions: 96 });
 	add("stage", stage(editor), [0, 6, 0], paint(scene, "stage", "#e8e6e1", 0.8));
-	add("sphere", addPrimitive("sphere", { diameter: 90 })(editor), [-125, 57, 50], paint(scene, "sphere", "#e9b23c", 0.4));
+	add("sphere", addPrimitive("sphere", { diameter: 90 })(editor), [-115, 57, -85], paint(scene, "sphere", "#e9b23c", 0.4));
 	const cone = addPrimitive("cylinder", { height: 130, diameterTop: 0, diameterBottom: 90, subdivisions: 64 });
-	add("cone", cone(editor), [115, 77, 75], paint(scene, "cone", "#d8664b", 0.5));
+	add("cone", cone(editor), [120, 77, 70], paint(scene, "cone", "#d8664b", 0.5));
 
 	const box = scene.getMeshByName("box")!;
-	box.position.set(0, 62, -60);
+	box.position.set(-15, 62, 15);
 	box.material = paint(scene, "box", "#2f7f92", 0.45);
 	box.metadata = { ...box.metadata, scripts: [{ key: "scripts/turn.ts", enabled: true }] };
 }
@@ -66,12 +66,12 @@ function furnish(editor: EditorWindow, scene: Scene) {
 function light(editor: EditorWindow, scene: Scene) {
 	const sun = scene.getLightByName("sun") as DirectionalLight;
 	sun.direction = new Vector3(-0.55, -1, 0.45).normalize();
-	sun.intensity = 3;
+	sun.intensity = 1.2;
 	const sky = addHemisphericLight(editor);
 	sky.name = "sky";
-	sky.intensity = 0.9;
+	sky.intensity = 0.35;
 	sky.groundColor = new Color3(0.5, 0.48, 0.45);
-	const air = Color3.FromHexString("#aeb9c6").toLinearSpace();
+	const air = Color3.FromHexString("#a9b5c2");
 	scene.clearColor = new Color4(air.r, air.g, air.b, 1);
 	scene.fogColor = air;
 	scene.fogMode = Scene.FOGMODE_LINEAR;
