@@ -113,14 +113,7 @@ function makeProject(name, folder) {
 	const models = join(top, "packages/korvale-loaders/src/fixtures");
 	cpSync(join(models, "packed-house.glb"), join(assets, "house.glb"));
 	cpSync(join(models, "box-textured.glb"), join(assets, "box.glb"));
-	const yellow = {
-		customType: "KORVALE.PBRMaterial",
-		name: "yellow",
-		id: "yellow",
-		albedoColor: [0.9, 0.6, 0.1],
-		metallic: 0,
-		roughness: 0.5,
-	};
+	const yellow = { customType: "KORVALE.PBRMaterial", name: "yellow", id: "yellow", albedoColor: [0.9, 0.6, 0.1], metallic: 0, roughness: 0.5 };
 	writeFileSync(join(assets, "yellow.material"), JSON.stringify(yellow));
 }
 
@@ -154,6 +147,8 @@ for (const [name, steps] of Object.entries(pictures).filter(([, steps]) => steps
 	makeProject(name, join(home, "project"));
 	const { page, end } = await openEditor(build, home);
 	page.setDefaultTimeout(60_000);
+	// A colour on its way to another one is neither.
+	await page.emulateMedia({ reducedMotion: "reduce" });
 	try {
 		await press("Not now")(page);
 		await page.getByTestId("graph").getByRole("treeitem").nth(2).waitFor();

@@ -50,10 +50,10 @@ function furnish(editor: EditorWindow, scene: Scene) {
 		mesh.material = material;
 	};
 	add("ground", addPrimitive("ground", { width: 8000, height: 8000 })(editor), [0, 0, 0], paint(scene, "ground", "#b9bec6", 1));
-	const stage = addPrimitive("cylinder", { height: 12, diameterTop: 440, diameterBottom: 440, subdivisions: 96 });
+	const stage = addPrimitive("cylinder", { height: 12, diameterTop: 440, diameterBottom: 440, tessellation: 96 });
 	add("stage", stage(editor), [0, 6, 0], paint(scene, "stage", "#e8e6e1", 0.8));
 	add("sphere", addPrimitive("sphere", { diameter: 90 })(editor), [-115, 57, -85], paint(scene, "sphere", "#e9b23c", 0.4));
-	const cone = addPrimitive("cylinder", { height: 130, diameterTop: 0, diameterBottom: 90, subdivisions: 64 });
+	const cone = addPrimitive("cylinder", { height: 130, diameterTop: 0, diameterBottom: 90, tessellation: 64 });
 	add("cone", cone(editor), [120, 77, 70], paint(scene, "cone", "#d8664b", 0.5));
 
 	const box = scene.getMeshByName("box")!;
@@ -67,13 +67,18 @@ function light(editor: EditorWindow, scene: Scene) {
 	const sun = scene.getLightByName("sun") as DirectionalLight;
 	sun.direction = new Vector3(-0.55, -1, 0.45).normalize();
 	sun.intensity = 1.2;
+	const shadows = sun.getShadowGenerator()!;
+	shadows.usePercentageCloserFiltering = true;
+	shadows.normalBias = 0.02;
 	const sky = addHemisphericLight(editor);
 	sky.name = "sky";
 	sky.intensity = 0.35;
 	sky.groundColor = new Color3(0.5, 0.48, 0.45);
 	const air = Color3.FromHexString("#a9b5c2");
 	scene.clearColor = new Color4(air.r, air.g, air.b, 1);
-	scene.fogColor = air;
+	// The ground's paint brings down the air before it, too; both end in the same colour.
+	const { r, g, b } = air.toLinearSpace();
+	scene.fogColor = new Color3(-Math.log(1 - r), -Math.log(1 - g), -Math.log(1 - b)).toGammaSpace();
 	scene.fogMode = Scene.FOGMODE_LINEAR;
 	scene.fogStart = 900;
 	scene.fogEnd = 3500;
