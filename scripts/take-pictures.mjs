@@ -113,7 +113,14 @@ function makeProject(name, folder) {
 	const models = join(top, "packages/korvale-loaders/src/fixtures");
 	cpSync(join(models, "packed-house.glb"), join(assets, "house.glb"));
 	cpSync(join(models, "box-textured.glb"), join(assets, "box.glb"));
-	const yellow = { customType: "KORVALE.PBRMaterial", name: "yellow", id: "yellow", albedoColor: [0.9, 0.6, 0.1], metallic: 0, roughness: 0.5 };
+	const yellow = {
+		customType: "KORVALE.PBRMaterial",
+		name: "yellow",
+		id: "yellow",
+		albedoColor: [0.9, 0.6, 0.1],
+		metallic: 0,
+		roughness: 0.5,
+	};
 	writeFileSync(join(assets, "yellow.material"), JSON.stringify(yellow));
 }
 
