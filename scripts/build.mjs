@@ -69,6 +69,23 @@ async function buildMainProcess(folder) {
 	});
 }
 
+/** Agents start it as a program of its own, and read only what it prints: one file, without anything else of the editor. */
+export async function buildBridge(folder) {
+	const { build } = await import("esbuild");
+	await build({
+		absWorkingDir: top,
+		entryPoints: { index: "src/mcp/bridge/index.ts" },
+		outdir: folder,
+		bundle: true,
+		platform: "node",
+		format: "cjs",
+		target: "node20",
+		minifySyntax: true,
+		logLevel: "warning",
+	});
+	writeFileSync(join(folder, "package.json"), '{ "type": "commonjs" }');
+}
+
 /** The one page, with the start-up script of a window kind and what that script loads at once. */
 function writePages(folder) {
 	copyFileSync(join(top, "assets/icon.png"), join(folder, "icon.png"));
@@ -155,6 +172,7 @@ const packerSources = ["packages", "scripts/pack-makers.mjs", "src/assets/index.
 
 const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages"] },
+	{ name: "mcp", build: buildBridge, sources: ["src/mcp/bridge", "src/mcp/descriptions", "src/mcp/material-types.ts"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 	// The engine and its siblings, as projects install them.
 	{ name: "makers", build: buildMakers, sources: packerSources },

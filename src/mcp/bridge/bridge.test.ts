@@ -1,0 +1,86 @@
+import { mkdtempSync } from "node:fs";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Client } from "@modelcontextprotocol/client";
+import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
+import { beforeAll, expect, onTestFinished, test } from "vitest";
+import { tools } from "../descriptions/index.ts";
+import { instructions } from "./instructions.ts";
+
+const folder = mkdtempSync(join(tmpdir(), "bridge-"));
+beforeAll(async () => {
+	const script = new URL("../../../scripts/build.mjs", import.meta.url).href;
+	await (await import(script)).buildBridge(folder);
+});
+
+/** An agent's client, with the bridge as agents start it. */
+async function connect(env: Record<string, string> = {}): Promise<Client> {
+	const client = new Client({ name: "test", version: "1" });
+	await client.connect(new StdioClientTransport({ command: process.execPath, args: [join(folder, "index.js")], env }));
+	onTestFinished(() => client.close());
+	return client;
+}
+
+/** A window of the editor, as far as the bridge knows it. */
+async function openWindow(answer: (data: Record<string, unknown>, response: ServerResponse, request: IncomingMessage) => void) {
+	const server = createServer(async (request, response) => {
+		const pieces: Buffer[] = [];
+		for await (const piece of request) {
+			pieces.push(piece);
+		}
+		answer(JSON.parse(Buffer.concat(pieces).toString()), response, request);
+	});
+	await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+	const close = () => {
+		server.closeAllConnections();
+		server.close();
+	};
+	onTestFinished(close);
+	const { port } = server.address() as AddressInfo;
+	return { env: { KORVALE_EDITOR_MCP_URL: `http://127.0.0.1:${port}`, KORVALE_EDITOR_MCP_TOKEN: "secret" }, close };
+}
+
+test("agents see every tool, and what each wants", async () => {
+	const { env } = await openWindow(() => {});
+	const listed = (await (await connect(env)).listTools()).tools;
+	expect(listed.map(({ name }) => name)).toEqual(["get_instructions", ...Object.keys(tools)]);
+	expect(listed).toHaveLength(79);
+	for (const { name, description, inputSchema } of listed) {
+		expect(description, name).toBeTruthy();
+		expect(Object.keys(inputSchema.properties ?? {}), name).toEqual(expect.arrayContaining(inputSchema.required ?? []));
+	}
+	expect(instructions.length).toBeLessThan(6000);
+	for (const [, name] of instructions.matchAll(/\b([a-z]+(?:_[a-z]+)+)\b/g)) {
+		expect(Object.keys(tools)).toContain(name);
+	}
+});
+
+test("calls reach the window, and its answers and errors the agent", async () => {
+	const { env, close } = await openWindow(({ endpoint, ...data }, response, { headers }) => {
+		expect(headers).toMatchObject({ "x-korvale-editor-token": "secret" });
+		expect(headers).not.toHaveProperty("origin");
+		if (endpoint === "get_screenshot") {
+			response.end(JSON.stringify({ imageBase64: "eA==", mimeType: "image/png" }));
+		} else if (endpoint === "get_node") {
+			response.writeHead(500).end(JSON.stringify({ error: `Node not found: ${data["nodeId"]}` }));
+		} else {
+			response.end(JSON.stringify({ text: "x".repeat(2_000_000) }));
+		}
+	});
+	const client = await connect(env);
+	const call = (name: string, data = {}) => client.callTool({ name, arguments: data });
+	const [picture, missing, large] = await Promise.all([call("get_screenshot"), call("get_node", { nodeId: "a" }), call("list_assets")]);
+	expect(picture.content).toEqual([{ type: "image", data: "eA==", mimeType: "image/png" }]);
+	expect(missing).toMatchObject({ isError: true, content: [{ type: "text", text: "Node not found: a" }] });
+	expect(JSON.stringify(large.content).length).toBeGreaterThan(2_000_000);
+	close();
+	expect(await call("get_node")).toMatchObject({ isError: true, content: [{ text: expect.stringContaining("window has gone") }] });
+});
+
+test("outside the editor it offers nothing", async () => {
+	const client = await connect();
+	expect((await client.listTools()).tools).toEqual([]);
+	expect(await client.callTool({ name: "get_node", arguments: {} })).toMatchObject({ isError: true });
+});

@@ -1,0 +1,36 @@
+import { request } from "node:http";
+
+export interface EditorAddress {
+	url: string;
+	token: string;
+}
+
+/** Asks the editor to run a tool. The user may take minutes to answer a question, so there is no time limit. */
+export function callEditor({ url, token }: EditorAddress, endpoint: string, data: object, signal: AbortSignal): Promise<unknown> {
+	return new Promise((resolve, reject) => {
+		const body = JSON.stringify({ ...data, endpoint });
+		const headers = { "content-type": "application/json", "content-length": Buffer.byteLength(body), "x-korvale-editor-token": token };
+		const sent = request(url, { method: "POST", headers, signal }, async (response) => {
+			try {
+				const pieces: Buffer[] = [];
+				for await (const piece of response) {
+					pieces.push(piece);
+				}
+				const answer = JSON.parse(Buffer.concat(pieces).toString("utf8"));
+				if (response.statusCode === 200) {
+					resolve(answer);
+				} else {
+					reject(new Error(answer.error));
+				}
+			} catch (error) {
+				reject(error);
+			}
+		});
+		sent.on("error", ({ message, name }) =>
+			reject(
+				new Error(name === "AbortError" ? "The call was cancelled." : `The editor's window has gone, or doesn't answer (${message}).`),
+			),
+		);
+		sent.end(body);
+	});
+}

@@ -1,0 +1,80 @@
+import { Server } from "@modelcontextprotocol/server";
+import { serveStdio } from "@modelcontextprotocol/server/stdio";
+import { tools } from "../descriptions/index.ts";
+import type { ToolArgument } from "../descriptions/tool-table.ts";
+import { callEditor, type EditorAddress } from "./call.ts";
+import { instructions } from "./instructions.ts";
+
+/*
+ * Agents start this program and speak to it over standard input and output. It hands their calls on to the editor window that
+ * started them. Only the protocol may be printed.
+ */
+
+const { KORVALE_EDITOR_MCP_URL: url, KORVALE_EDITOR_MCP_TOKEN: token } = process.env;
+/** None: the agent works outside the editor. */
+const editor: EditorAddress | null = url && token ? { url, token } : null;
+
+const toSchema = (properties: Readonly<Record<string, ToolArgument>>, required: readonly string[] = []) => ({
+	type: "object" as const,
+	properties: properties as unknown as Record<string, Record<string, string>>, // plain records, as JSON has them
+	required: [...required],
+});
+
+const offered = editor
+	? [
+			{
+				name: "get_instructions",
+				description: "How to work in this editor: units, order of work, what belongs to the user. Read it first.",
+				inputSchema: toSchema({}),
+			},
+			...Object.entries(tools).map(([name, tool]) => ({
+				name,
+				description: tool.description,
+				inputSchema: toSchema(tool.arguments, tool.required),
+			})),
+		]
+	: [];
+
+type Content = { type: "text"; text: string } | { type: "image"; data: string; mimeType: string };
+
+function toContent(answer: unknown): Content[] {
+	const { imageBase64, mimeType, ...rest } = Object(answer);
+	if (typeof imageBase64 !== "string") {
+		return [{ type: "text", text: JSON.stringify(answer) }];
+	}
+	const image: Content = { type: "image", data: imageBase64, mimeType };
+	return Object.keys(rest).length > 0 ? [image, { type: "text", text: JSON.stringify(rest) }] : [image];
+}
+
+/** Agents give up a call that is silent for a minute, but not one that makes progress. */
+const signOfLife = 5000;
+
+serveStdio(() => {
+	const server = new Server({ name: "korvale-editor", version: "1.0.0" }, { capabilities: { tools: {} } });
+	server.setRequestHandler("tools/list", () => ({ tools: offered }));
+	server.setRequestHandler("tools/call", async ({ params }, { mcpReq }) => {
+		const { name, arguments: data = {} } = params;
+		if (name === "get_instructions") {
+			return { content: [{ type: "text", text: instructions }] };
+		}
+		const progressToken = mcpReq._meta?.progressToken;
+		let progress = 0;
+		const timer =
+			progressToken !== undefined &&
+			setInterval(() => {
+				progress++;
+				void mcpReq.notify({ method: "notifications/progress", params: { progressToken, progress } }).catch(() => {});
+			}, signOfLife);
+		try {
+			if (!editor) {
+				throw new Error("This agent was not started by the editor, so no scene is open for it.");
+			}
+			return { content: toContent(await callEditor(editor, name, data, mcpReq.signal)) };
+		} catch (error) {
+			return { content: [{ type: "text", text: (error as Error).message }], isError: true };
+		} finally {
+			clearInterval(timer || undefined);
+		}
+	});
+	return server;
+});
