@@ -86,6 +86,11 @@ export async function buildBridge(folder) {
 	writeFileSync(join(folder, "package.json"), '{ "type": "commonjs" }');
 }
 
+/** What agents load beside their tools. */
+async function buildAssistant(folder) {
+	cpSync(join(top, "assets/assistant"), join(folder, "plugin"), { recursive: true });
+}
+
 /** The one page, with the start-up script of a window kind and what that script loads at once. */
 function writePages(folder) {
 	copyFileSync(join(top, "assets/icon.png"), join(folder, "icon.png"));
@@ -173,6 +178,7 @@ const packerSources = ["packages", "scripts/pack-makers.mjs", "src/assets/index.
 const parts = [
 	{ name: "main", build: buildMainProcess, sources: ["src/index.ts", "src/main-process", "src/tools", "packages"] },
 	{ name: "mcp", build: buildBridge, sources: ["src/mcp/bridge", "src/mcp/descriptions", "src/mcp/material-types.ts"] },
+	{ name: "assistant", build: buildAssistant, sources: ["assets/assistant"] },
 	{ name: "pages", build: buildPages, sources: ["src", "packages", "assets"] },
 	// The engine and its siblings, as projects install them.
 	{ name: "makers", build: buildMakers, sources: packerSources },

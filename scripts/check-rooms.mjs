@@ -94,6 +94,10 @@ export function findForbiddenImports(file, text) {
 		if (room === "src/assets" && (sharedWithAssets.test(target) || (dynamic && targetRoom === "src/editor"))) {
 			continue;
 		}
+		// The agents' tools bring most of the editor along: they are loaded when an agent needs them.
+		if (room === "src/editor" && targetRoom === "src/mcp" && (typeOnly || dynamic)) {
+			continue;
+		}
 		if (targetRoom !== room && !allowed[room]?.includes(targetRoom)) {
 			faults.push(
 				`${file}: "${request}" is not allowed here. ${room} may import: ${allowed[room]?.join(", ") || "nothing of this repository"}.`,

@@ -5,6 +5,7 @@ import { createShell } from "desktop-shell/main";
 import { version } from "../package.json";
 import { type Application, createApplication } from "./main-process/application.ts";
 import { applicationFolder, buildFolder } from "./main-process/application-folder.ts";
+import { sweepAgentSessions } from "./main-process/assistant/sessions.ts";
 import { openDashboard } from "./main-process/dashboard.ts";
 import { endWithTheWindows } from "./main-process/end.ts";
 import { prepareEnvironment } from "./main-process/environment.ts";
@@ -75,6 +76,7 @@ for (const start of earlyStarts) {
 	await takeOverSecondStart(application, start);
 }
 void completeSearchPath();
+sweepAgentSessions();
 if (!process.env.KORVALE_PROFILE) {
 	// A copy with a profile of its own, as tests start it, must not take the addresses from the user's.
 	registerScheme([process.execPath, process.argv[1]!]).catch((error) =>

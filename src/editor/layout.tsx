@@ -3,6 +3,8 @@ import { Observable } from "korvale";
 import { Component, cloneElement, type ReactElement, type ReactNode } from "react";
 import { EditorAnimation } from "./layout/animation/animation.tsx";
 import { EditorAssetsBrowser } from "./layout/assets-browser/assets-browser.tsx";
+import { EditorAssistant } from "./layout/assistant/assistant.tsx";
+import { playAssistantSmokeEffectOnce } from "./layout/assistant/smoke.ts";
 import { EditorConsole } from "./layout/console/console.tsx";
 import { closablePanels, createDefaultLayout, fixedPanels, laterPanels, layoutStorageKey, layoutVersion } from "./layout/default-layout.ts";
 import { EditorGraph } from "./layout/graph/graph.tsx";
@@ -10,6 +12,7 @@ import { EditorInspector } from "./layout/inspector/inspector.tsx";
 import { EditorMarketplaceBrowser } from "./layout/marketplace/marketplace.tsx";
 import { PanelBoundary } from "./layout/panel-boundary.tsx";
 import { EditorPreview } from "./layout/preview/preview.tsx";
+import { SidePanel } from "./layout/side-panel.tsx";
 import { EditorTerminal } from "./layout/terminal/terminal.tsx";
 import { EditorToolbar } from "./layout/toolbar/toolbar.tsx";
 import type { Editor } from "./main.tsx";
@@ -41,6 +44,8 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 	assets!: EditorAssetsBrowser;
 	animations!: EditorAnimation;
 	terminal!: EditorTerminal;
+	/** Only with experimental features. */
+	assistant: EditorAssistant | null = null;
 	/** Missing while its tab is closed. */
 	marketplace: EditorMarketplaceBrowser | null = null;
 
@@ -76,15 +81,30 @@ export class EditorLayout extends Component<{ editor: Editor }> {
 		return (
 			<div className="flex h-screen w-screen flex-col overflow-hidden">
 				<EditorToolbar editor={this.props.editor} />
-				<div className="relative min-h-0 flex-1">
-					<Layout
-						model={this._model}
-						factory={(node) => this._createContent(node)}
-						onAction={(action) => this._askBeforeClosing(action)}
-						onModelChange={(model) => this._storeModel(model)}
-					/>
+				<div className="flex min-h-0 flex-1">
+					<div className="relative min-w-0 flex-1">
+						<Layout
+							model={this._model}
+							factory={(node) => this._createContent(node)}
+							onAction={(action) => this._askBeforeClosing(action)}
+							onModelChange={(model) => this._storeModel(model)}
+						/>
+					</div>
+					{this._renderAssistant()}
 				</div>
 			</div>
+		);
+	}
+
+	private _renderAssistant() {
+		const { editor } = this.props;
+		const { enableExperimentalFeatures, assistantOpen } = editor.state;
+		return (
+			enableExperimentalFeatures && (
+				<SidePanel isOpen={assistantOpen} onClose={() => editor.setAssistantOpen(false)} onOpen={playAssistantSmokeEffectOnce}>
+					<EditorAssistant editor={editor} open={assistantOpen} ref={(panel) => void (this.assistant = panel)} />
+				</SidePanel>
+			)
 		);
 	}
 

@@ -116,6 +116,22 @@ export class Editor extends Component<EditorProps, EditorState> implements Edito
 		await loadProject(this, projectPath);
 	}
 
+	/** The agent in a hidden panel goes on working. */
+	setAssistantOpen(assistantOpen: boolean): void {
+		if (assistantOpen === this.state.assistantOpen || (assistantOpen && !this.state.enableExperimentalFeatures)) {
+			return;
+		}
+		if (assistantOpen) {
+			sendToMainProcess("main:usage-hook", "AI assistant opened");
+		}
+		this.setState({ assistantOpen }, () => {
+			this.updateMenu();
+			if (assistantOpen) {
+				requestAnimationFrame(() => this.layout.assistant?.focus());
+			}
+		});
+	}
+
 	updateMenu(): void {
 		sendToMainProcess("main:menu-options", getNativeMenuOptions(this));
 	}

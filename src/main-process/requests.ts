@@ -1,7 +1,10 @@
 import { dirname } from "node:path";
 import type { ShellWindow } from "desktop-shell/main";
+import { getAgent } from "../tools/agents/index.ts";
 import type { MainProcessMessages, MainProcessRequests } from "../tools/messages.ts";
 import type { Application } from "./application.ts";
+import { findExecutable } from "./assistant/search.ts";
+import { endAgentSession, prepareAgent } from "./assistant/sessions.ts";
 import { closeDashboard, openDashboard } from "./dashboard.ts";
 import { setupEditorMenu } from "./editor-menu.ts";
 import { openProject, replaceProject } from "./projects.ts";
@@ -63,6 +66,9 @@ export function answerRequests(application: Application): void {
 			}
 		},
 		"main:trust-project": (sender) => sender.trustProject(),
+		"main:find-agent": (_sender, agent, customPath) => findExecutable(getAgent(agent), customPath),
+		"main:prepare-agent": (sender, request) => prepareAgent(application, sender, request),
+		"main:end-agent": (sender) => endAgentSession(sender),
 		"main:start-sign-in-listener": (sender) => startSignInListener(sender),
 	};
 	for (const [name, answer] of Object.entries({ ...answers, ...replies })) {

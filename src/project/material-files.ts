@@ -97,6 +97,16 @@ export function rememberMaterials(scene: Scene, stored: ReadonlyMap<number, Plai
 	}
 }
 
+/** Whether the file says what this window has last read or written there. */
+export function isShownMaterial(scene: Scene, text: string): boolean {
+	try {
+		const { uniqueId } = parseJson(text) as PlainRecord;
+		return getSceneFiles(scene).materials.get(uniqueId) === digestText(text);
+	} catch {
+		return false;
+	}
+}
+
 /** It says what its file says. */
 export function rememberMaterial(material: Material, record: PlainRecord): void {
 	const known = getSceneFiles(material.getScene());

@@ -1,3 +1,5 @@
+import type { AgentExecutable, Listener } from "./agents/agent.ts";
+
 /**
  * Messages between the main process and the windows' pages, beyond those of the desktop shell itself: name → arguments.
  * Both sides take the names from here.
@@ -48,9 +50,35 @@ export interface MainProcessMessages {
 /** Of a page that is loaded because the one before it has died: it shows everything again, or only says what happened. */
 export type PageFate = "was revived" | "rests";
 
+/** A coding agent is to be started for the window's project. */
+export interface AgentRequest {
+	agent: string;
+	/** The program, and what it said of itself. */
+	path: string;
+	version: string;
+	resume: boolean;
+	/** Of the window's tools. */
+	server: Listener;
+	/** Where the agent reports what it does. */
+	hooks: Listener | null;
+}
+
+export interface PreparedAgent {
+	file: string;
+	args: string[] | string;
+	env: Record<string, string>;
+	/** For the console. */
+	notices: { level: "log" | "warn"; text: string }[];
+}
+
 /** A page → the main process, which answers. */
 export interface MainProcessRequests {
 	"main:page-fate": () => PageFate | null;
+	/** Null: nowhere on this computer. A path that the user has chosen is the only one that is tried. */
+	"main:find-agent": (agent: string, customPath: string | null) => AgentExecutable | null;
+	/** Whatever it needs outside the project is there until the page ends, or says "main:end-agent". */
+	"main:prepare-agent": (request: AgentRequest) => PreparedAgent;
+	"main:end-agent": () => void;
 	/** The window opens another project in place of its own. False: a window shows that one already. */
 	"main:replace-project": (projectFile: string) => boolean;
 	/** Before anything is written into a project that the user runs from the dashboard or packs without the editor. */

@@ -4,6 +4,7 @@ import { FitAddon } from "@xterm/addon-fit";
 import { Unicode11Addon } from "@xterm/addon-unicode11";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalOptions, Terminal } from "@xterm/xterm";
+import { clearTimeout, setTimeout } from "../tools/load-time-timers.ts";
 
 const settings: ITerminalOptions = {
 	fontSize: 14,
@@ -49,12 +50,15 @@ export class TerminalView {
 	private readonly watching: ResizeObserver;
 	private renderer: WebglAddon | undefined;
 	private nextFit = 0;
+	private waitingFit: ReturnType<typeof setTimeout> | undefined;
 	private endReading = () => {};
 	private readonly hasEnded = new Promise<void>((resolve) => (this.endReading = resolve));
 
 	constructor(
 		private readonly area: HTMLElement,
 		changes: ITerminalOptions = {},
+		/** Milliseconds for which the area must keep its size, for programs that draw all anew with each change. */
+		private readonly patience = 0,
 	) {
 		this.terminal = new Terminal({ ...settings, ...changes });
 		this.terminal.loadAddon(this.fitting);
@@ -74,7 +78,7 @@ export class TerminalView {
 				// The emulator draws by itself then.
 			}
 		}
-		this.watching = new ResizeObserver(() => this.scheduleFit());
+		this.watching = new ResizeObserver(() => this.fitWhenSettled());
 		this.watching.observe(area);
 		this.scheduleFit();
 	}
@@ -90,6 +94,28 @@ export class TerminalView {
 	/** Keys, pasted text, and answers to what programs ask of the terminal. */
 	onInput(listener: (text: string) => void): void {
 		this.terminal.onData(listener);
+	}
+
+	/** Only what the user presses: answers to programs come as input, too. */
+	onKey(listener: () => void): void {
+		this.terminal.onKey(listener);
+	}
+
+	onTitle(listener: (title: string) => void): void {
+		this.terminal.onTitleChange(listener);
+	}
+
+	/** As if the user had pasted it. */
+	paste(text: string): void {
+		this.terminal.paste(text);
+	}
+
+	focus(): void {
+		this.terminal.focus();
+	}
+
+	setTheme(theme: ITerminalOptions["theme"]): void {
+		this.terminal.options.theme = theme;
 	}
 
 	onResize(listener: (columns: number, rows: number) => void): void {
@@ -122,6 +148,7 @@ export class TerminalView {
 	dispose(): void {
 		this.endReading();
 		cancelAnimationFrame(this.nextFit);
+		clearTimeout(this.waitingFit);
 		this.watching.disconnect();
 		try {
 			this.renderer?.dispose();
@@ -129,6 +156,15 @@ export class TerminalView {
 			// Its context may be lost already.
 		}
 		this.terminal.dispose();
+	}
+
+	private fitWhenSettled() {
+		clearTimeout(this.waitingFit);
+		if (this.patience > 0) {
+			this.waitingFit = setTimeout(() => this.fit(), this.patience);
+		} else {
+			this.scheduleFit();
+		}
 	}
 
 	private scheduleFit() {

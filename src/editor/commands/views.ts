@@ -5,4 +5,9 @@ export const commands: Record<string, Command> = {
 		run: ({ layout }) => layout.togglePanel("marketplace"),
 		isChecked: ({ state }) => state.openedTabs.includes("marketplace"),
 	},
+	"toggle-assistant": {
+		run: (editor) => editor.setAssistantOpen(!editor.state.assistantOpen),
+		isChecked: ({ state }) => state.assistantOpen,
+		isHidden: ({ state }) => !state.enableExperimentalFeatures,
+	},
 };

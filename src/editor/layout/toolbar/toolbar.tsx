@@ -1,20 +1,53 @@
 import { application } from "desktop-shell/page";
 import icon from "../../../../assets/icon.svg";
 import { isDarwin } from "../../../tools/os.ts";
+import { Button } from "../../../ui/button.tsx";
 import { MenuBar } from "../../../ui/menu-bar.tsx";
 import { ToolbarComponent } from "../../../ui/toolbar.tsx";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../../../ui/tooltip.tsx";
+import { EditorAssistantIcon } from "../../assistant-icon.tsx";
 import type { Editor } from "../../main.tsx";
 import { getMenus } from "./menus.ts";
 
 /** The title bar, with the menus where the window shows no native ones. */
 export function EditorToolbar({ editor }: { editor: Editor }) {
 	if (isDarwin() && !application.env["DEBUG"]) {
-		return <div className="h-10 w-full shrink-0 [-webkit-app-region:drag]" />;
+		return (
+			<div className="flex h-10 w-full shrink-0 items-center justify-end [-webkit-app-region:drag]">
+				<AssistantButton editor={editor} />
+			</div>
+		);
 	}
 	return (
-		<ToolbarComponent>
+		<ToolbarComponent right={<AssistantButton editor={editor} />}>
 			<img src={icon} alt="" className="mx-2.5 w-6" draggable={false} />
 			<MenuBar menus={getMenus(editor)} />
 		</ToolbarComponent>
+	);
+}
+
+function AssistantButton({ editor }: { editor: Editor }) {
+	const { enableExperimentalFeatures, assistantOpen, assistantWorkState } = editor.state;
+	const hints = {
+		working: "The AI assistant is working...",
+		waiting: "The AI assistant needs your input",
+		idle: assistantOpen ? "Hide the AI assistant" : "Ask AI to assist you in scene and code editing",
+	};
+	return (
+		enableExperimentalFeatures && (
+			<Tooltip>
+				<TooltipTrigger asChild>
+					<Button
+						variant="ghost"
+						aria-pressed={assistantOpen}
+						className="mr-2 [-webkit-app-region:no-drag]"
+						onClick={() => editor.setAssistantOpen(!assistantOpen)}
+					>
+						<EditorAssistantIcon workState={assistantWorkState} size={20} multicolor={!assistantOpen} /> AI Assistant
+					</Button>
+				</TooltipTrigger>
+				<TooltipContent>{hints[assistantWorkState]}</TooltipContent>
+			</Tooltip>
+		)
 	);
 }

@@ -1,0 +1,438 @@
+import { paths, system } from "desktop-shell/page";
+import { Component, createRef, type DragEvent } from "react";
+import type { MCPServerHandle } from "../../../mcp/server.ts";
+import { askForTrust } from "../../../project/load/trust.ts";
+import type { AgentExecutable, HookInput, WorkState } from "../../../tools/agents/agent.ts";
+import { isInputNotification } from "../../../tools/agents/claude.ts";
+import { afterInput, getAgent } from "../../../tools/agents/index.ts";
+import { openSingleFileDialog } from "../../../tools/dialog.ts";
+import { clearTimeout, setTimeout } from "../../../tools/load-time-timers.ts";
+import {
+	tryGetAssistantAgentFromLocalStorage,
+	tryGetAssistantExecutablePathFromLocalStorage,
+	trySetAssistantAgentInLocalStorage,
+	trySetAssistantExecutablePathInLocalStorage,
+} from "../../../tools/local-storage.ts";
+import { onProjectConfigurationChangedObservable, projectConfiguration } from "../../../tools/project-configuration.ts";
+import { reasonOf } from "../../../tools/reason.ts";
+import { askMainProcess } from "../../../tools/window-messages.ts";
+import type { TerminalView } from "../../../ui/terminal-view.ts";
+import { toast } from "../../../ui/toaster.tsx";
+import { assetsDragType, readDroppedAssets } from "../../dragged.ts";
+import type { Editor } from "../../main.tsx";
+import { toPromptText } from "./prompt-text.ts";
+import type { AgentRun } from "./run.ts";
+import { type AssistantActions, AssistantHeader, AssistantPlaceholder, AssistantWelcome, ExitedBar } from "./view.tsx";
+
+export interface AssistantState {
+	status: "idle" | "no-project" | "searching" | "not-found" | "starting" | "running" | "exited" | "error";
+	agent: string;
+	executable: AgentExecutable | null;
+	error: string | null;
+	exitCode: number | null;
+	/** The tool that the agent uses, or has just used. */
+	activity: string | null;
+	dragOver: boolean;
+	welcome: boolean;
+}
+
+interface AssistantProps {
+	editor: Editor;
+	/** The panel is shown. A hidden one goes on working. */
+	open: boolean;
+}
+
+const look = {
+	fontSize: 13,
+	lineHeight: 1.15,
+	fontFamily: "'Menlo', 'Monaco', 'Consolas', 'Courier New', monospace",
+	scrollback: 5000,
+	convertEol: false,
+};
+
+/** Programs ask for the ground: the light one answers white, though both show the panel's own. */
+const themes = {
+	dark: {
+		background: "#00000000",
+		foreground: "#d4d4d4",
+		cursor: "#d4d4d4",
+		selectionBackground: "rgba(255, 255, 255, 0.3)",
+		selectionForeground: "#ffffff",
+	},
+	light: {
+		background: "#ffffff00",
+		foreground: "#1f2328",
+		cursor: "#1f2328",
+		cursorAccent: "#ffffff",
+		selectionBackground: "rgba(0, 0, 0, 0.2)",
+		selectionForeground: "#000000",
+	},
+};
+
+const getTheme = () => themes[document.documentElement.classList.contains("dark") ? "dark" : "light"];
+
+/** What terminals read and don't show. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: such sequences begin with one
+const escapeSequences = /\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)|\x1b\[[\d;?<>=]*[A-Za-z~]|\x1b[()][A-Z\d]/g;
+const longestQuestion = 2000;
+
+/** The user's own coding agent, at work in the open scene. */
+export class EditorAssistant extends Component<AssistantProps, AssistantState> {
+	override state: AssistantState = {
+		status: "idle",
+		agent: getAgent(tryGetAssistantAgentFromLocalStorage()).id,
+		executable: null,
+		error: null,
+		exitCode: null,
+		activity: null,
+		dragOver: false,
+		welcome: this.props.open,
+	};
+
+	private readonly _area = createRef<HTMLDivElement>();
+	private _view: Promise<TerminalView> | null = null;
+	private _shownView: TerminalView | null = null;
+	private _server: Promise<MCPServerHandle> | null = null;
+	private _run: AgentRun | null = null;
+	/** The start that is wanted. One that isn't it any more ends at its next step. */
+	private _wish: object | null = null;
+	private _projectPath: string | null = null;
+	private _workState: WorkState = "idle";
+	private _question: string | number | null = null;
+	private _output = "";
+	private _activityEnd: ReturnType<typeof setTimeout> | undefined;
+	private readonly _themes = new MutationObserver(() => this._shownView?.setTheme(getTheme()));
+
+	private readonly _projects = onProjectConfigurationChangedObservable.add(({ path }) => {
+		if (path !== this._projectPath && (this._wish || this.props.open)) {
+			void this.restart(false);
+		}
+	});
+
+	private readonly _actions: AssistantActions = {
+		restart: (resume) => void this.restart(resume),
+		chooseAgent: (agent) => {
+			if (agent !== this.state.agent) {
+				trySetAssistantAgentInLocalStorage(agent);
+				this.setState({ agent, executable: null }, () => (this._wish || this.props.open) && void this.restart(false));
+			}
+		},
+		locateExecutable: () => {
+			const { id, name } = getAgent(this.state.agent);
+			const path = openSingleFileDialog({ title: `Locate the ${name} executable` });
+			if (path) {
+				trySetAssistantExecutablePathInLocalStorage(id, path);
+				void this.restart(false);
+			}
+		},
+		findAutomatically: () => {
+			trySetAssistantExecutablePathInLocalStorage(this.state.agent, null);
+			void this.restart(false);
+		},
+	};
+
+	override componentDidMount() {
+		this._themes.observe(document.documentElement, { attributeFilter: ["class"] });
+		if (this.props.open) {
+			void this.start(false);
+		}
+	}
+
+	override componentDidUpdate(before: AssistantProps) {
+		if (this.props.open && !before.open) {
+			this.setState({ welcome: true });
+			if (this.state.status === "idle" || this.state.status === "no-project") {
+				void this.start(false);
+			} else {
+				requestAnimationFrame(() => this.focus());
+			}
+		}
+	}
+
+	override componentWillUnmount() {
+		onProjectConfigurationChangedObservable.remove(this._projects);
+		this._themes.disconnect();
+		this._end();
+		this._shownView?.dispose();
+		void this._server?.then((server) => server.close());
+	}
+
+	get isRunning(): boolean {
+		return this.state.status === "running";
+	}
+
+	focus(): void {
+		this._shownView?.focus();
+	}
+
+	/** Does nothing while an agent runs or starts. */
+	async start(resume: boolean): Promise<void> {
+		if (!this._wish) {
+			await this.restart(resume);
+		}
+	}
+
+	/** Ends what runs or starts. Settles when the new agent runs, or doesn't. */
+	async restart(resume: boolean): Promise<void> {
+		this._end();
+		const projectPath = projectConfiguration.path;
+		this._projectPath = projectPath;
+		if (!projectPath) {
+			this.setState({ status: "no-project" });
+			return;
+		}
+		const wish = {};
+		this._wish = wish;
+		const isWanted = () => this._wish === wish;
+		this.setState({ status: "searching", error: null, exitCode: null });
+		try {
+			await this._startAgent(projectPath, resume, isWanted);
+		} catch (error) {
+			if (isWanted()) {
+				this._end();
+				this.setState({ status: "error", error: reasonOf(error) });
+			}
+		}
+	}
+
+	private async _startAgent(projectPath: string, resume: boolean, isWanted: () => boolean) {
+		// Agents run what a project's own settings name.
+		if (!(await askForTrust(paths.dirname(projectPath)))) {
+			throw new Error("The project is not trusted, so no agent runs in its folder.");
+		}
+		const agent = getAgent(this.state.agent);
+		const executable = isWanted()
+			? await askMainProcess("main:find-agent", agent.id, tryGetAssistantExecutablePathFromLocalStorage(agent.id))
+			: null;
+		if (!isWanted()) {
+			return;
+		}
+		if (!executable) {
+			this._wish = null;
+			this.setState({ status: "not-found", executable: null });
+			return;
+		}
+		this.setState({ status: "starting", executable });
+		const [{ port, token }, view, { AgentRun }] = await Promise.all([this._getServer(), this._getView(), import("./run.ts")]);
+		if (!isWanted()) {
+			return;
+		}
+		view.clear();
+		const run = new AgentRun(this.props.editor, {
+			...{ agent, executable, projectPath, resume },
+			server: { url: `http://127.0.0.1:${port}`, token },
+			onHook: (event, input) => this._followHook(event, input),
+			onOutput: (text) => this._readOutput(text),
+			onExit: (exitCode) => {
+				this._end();
+				this.setState({ status: "exited", exitCode });
+			},
+		});
+		this._run = run;
+		if (await run.start(view)) {
+			this.setState({ status: "running" });
+			requestAnimationFrame(() => {
+				view.fit();
+				view.focus();
+			});
+		}
+	}
+
+	private _end() {
+		this._wish = null;
+		this._run?.end();
+		this._run = null;
+		this._setWorkState("idle");
+	}
+
+	/** One for all sessions. It brings most of the editor along, so it is loaded with the first. */
+	private _getServer(): Promise<MCPServerHandle> {
+		this._server ??= import("../../../mcp/server.ts")
+			.then(({ createToken, startMcpServer }) => startMcpServer(this.props.editor, { port: 0, token: createToken() }))
+			.then((server) => {
+				server.onRequestObservable.add((activity) => {
+					clearTimeout(this._activityEnd);
+					this.setState({ activity });
+					if (this._workState === "waiting") {
+						this._setWorkState("working"); // the user has allowed it
+					}
+				});
+				server.onResponseObservable.add(() => {
+					clearTimeout(this._activityEnd);
+					this._activityEnd = setTimeout(() => this.setState({ activity: null }), 1500);
+				});
+				return server;
+			})
+			.catch((error) => {
+				this._server = null;
+				throw error;
+			});
+		return this._server;
+	}
+
+	private _getView(): Promise<TerminalView> {
+		this._view ??= import("../../../ui/terminal-view.ts").then(({ TerminalView }) => {
+			if (!this._area.current) {
+				throw new Error("The terminal of the assistant is not mounted.");
+			}
+			// Each new size makes an agent draw all of its screen again, and the panel slides.
+			const view = new TerminalView(this._area.current, { ...look, theme: getTheme() }, 100);
+			view.onInput((text) => this._type(text));
+			view.onResize((columns, rows) => this._run?.resize(columns, rows));
+			view.onKey(() => this.state.welcome && this.setState({ welcome: false }));
+			view.onTitle((title) => this._readTitle(title));
+			this._shownView = view;
+			view.fit();
+			return view;
+		});
+		return this._view;
+	}
+
+	private _type(text: string) {
+		this._run?.write(text);
+		this._setWorkState(afterInput(this._workState, text));
+		// Nothing else tells that the user has answered.
+		if (text === "\r" && this._workState === "waiting" && this._run?.options.agent.isQuestion) {
+			this._setWorkState("working");
+		}
+	}
+
+	// ── What the agent does ──
+
+	private _setWorkState(assistantWorkState: WorkState) {
+		if (assistantWorkState === this._workState) {
+			return;
+		}
+		if (this._question !== null) {
+			toast.dismiss(this._question);
+			this._question = null;
+		}
+		this._workState = assistantWorkState;
+		this._output = "";
+		this.props.editor.setState({ assistantWorkState });
+		if (assistantWorkState === "idle" && this._run) {
+			// Its scripts have done their work.
+			void import("../../../project/agent-data.ts").then(({ removeAgentData }) => removeAgentData(this._projectPath));
+		}
+	}
+
+	/** With a way to the panel, when it is hidden. */
+	private _getOptions(description?: unknown) {
+		const { editor, open } = this.props;
+		const show = () => {
+			editor.setAssistantOpen(true);
+			this.focus();
+		};
+		return {
+			...(typeof description === "string" && description && { description }),
+			...(!open && { action: { label: "Show", onClick: show } }),
+		};
+	}
+
+	private _tellEnd() {
+		toast.success("AI Assistant is done", this._getOptions());
+	}
+
+	private _tellError(description: unknown) {
+		toast.error("AI Assistant stopped because of an error", this._getOptions(description));
+	}
+
+	private _tellQuestion(description?: unknown) {
+		const id = this._question ?? undefined;
+		const options = { ...this._getOptions(description), id, duration: Number.POSITIVE_INFINITY };
+		this._question = toast.warning("AI Assistant needs your input", options);
+	}
+
+	private _followHook(event: string, input: HookInput) {
+		const { afterHook, isQuestion } = this._run!.options.agent; // hooks end with the run
+		const wasBusy = this._workState !== "idle";
+		this._setWorkState(afterHook?.(this._workState, event, input) ?? this._workState);
+		const { error, last_assistant_message: lastMessage, terminationReason, message } = input;
+		const hasFailed = event === "StopFailure" || Boolean(error) || /error/i.test(String(terminationReason ?? ""));
+		if (event === "Stop" || event === "StopFailure") {
+			// Agents that ask by their output also report ends of what nobody has begun.
+			if (!wasBusy && isQuestion) {
+				return;
+			}
+			hasFailed ? this._tellError(lastMessage || error) : this._tellEnd();
+		} else if (event === "Notification" && this._workState === "waiting" && isInputNotification(input)) {
+			this._tellQuestion(message);
+		}
+	}
+
+	private _readOutput(text: string) {
+		const { isQuestion } = this._run?.options.agent ?? {};
+		if (!isQuestion || this._workState !== "working") {
+			return;
+		}
+		this._output = (this._output + text.replace(escapeSequences, "")).slice(-longestQuestion);
+		if (isQuestion(this._output)) {
+			this._setWorkState("waiting");
+			this._tellQuestion();
+		}
+	}
+
+	private _readTitle(title: string) {
+		const next = this._run?.isStarted ? this._run.options.agent.readTitle?.(title) : null;
+		if (!next || next === this._workState) {
+			return;
+		}
+		this._setWorkState(next);
+		if (next === "idle") {
+			this._tellEnd();
+		} else if (next === "waiting") {
+			this._tellQuestion();
+		}
+	}
+
+	// ── Dropped files ──
+
+	private readonly _dragOver = (event: DragEvent) => {
+		if (this._run?.isStarted && event.dataTransfer.types.some((type) => type === assetsDragType || type === "Files")) {
+			event.preventDefault();
+			event.dataTransfer.dropEffect = "copy";
+			this.setState({ dragOver: true });
+		}
+	};
+
+	private readonly _drop = async (event: DragEvent) => {
+		this.setState({ dragOver: false });
+		if (!this._run?.isStarted || !this._shownView || !this._projectPath) {
+			return;
+		}
+		event.preventDefault();
+		const assets = readDroppedAssets(this.props.editor, event);
+		const dropped = assets.length > 0 ? assets : await system.droppedPaths(event.dataTransfer.files);
+		const text = toPromptText(dropped, this._projectPath);
+		if (text) {
+			this._shownView.paste(`${text} `);
+			this._shownView.focus();
+		}
+	};
+
+	override render() {
+		const { state, _actions: actions } = this;
+		const { editor } = this.props;
+		const agent = getAgent(state.agent);
+		const chosenPath = tryGetAssistantExecutablePathFromLocalStorage(agent.id);
+		const isShown = state.status === "running" || state.status === "exited";
+		return (
+			<section aria-label="AI Assistant" className="flex h-full flex-col bg-card" data-testid="assistant" data-status={state.status}>
+				<AssistantHeader editor={editor} state={state} agent={agent} chosenPath={chosenPath} actions={actions} />
+				{state.welcome && <AssistantWelcome onClose={() => this.setState({ welcome: false })} />}
+				<div
+					className={`relative min-h-0 flex-1 ${state.dragOver ? "outline-2 outline-ring -outline-offset-2" : ""}`}
+					onDragOver={this._dragOver}
+					onDragLeave={() => this.setState({ dragOver: false })}
+					onDrop={this._drop}
+				>
+					<div className={`absolute inset-2 ${isShown ? "" : "invisible"}`}>
+						<div ref={this._area} className="size-full overflow-hidden" />
+					</div>
+					<AssistantPlaceholder state={state} agent={agent} chosenPath={chosenPath} actions={actions} />
+					{state.status === "exited" && <ExitedBar agent={agent} exitCode={state.exitCode} actions={actions} />}
+				</div>
+			</section>
+		);
+	}
+}

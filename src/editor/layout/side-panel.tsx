@@ -1,0 +1,71 @@
+import { type PointerEvent, type ReactNode, useRef, useState } from "react";
+import { cn } from "../../ui/class-names.ts";
+
+interface SidePanelProps {
+	isOpen: boolean;
+	/** The user has drawn it shut. */
+	onClose(): void;
+	/** It begins to slide open, for so many milliseconds. */
+	onOpen(getLeft: () => number, duration: number): void;
+	children: ReactNode;
+}
+
+const slideDuration = 300;
+/** Shares of the window's width. */
+const [smallest, usual, largest] = [15, 30, 70];
+
+/** Slides in at the right edge of the window. What it holds stays, also while it is shut. */
+export function SidePanel({ isOpen, onClose, onOpen, children }: SidePanelProps) {
+	const panel = useRef<HTMLElement>(null);
+	const [width, setWidth] = useState(usual);
+	const [isDragged, setDragged] = useState(false);
+	const [wasOpen, setWasOpen] = useState(isOpen);
+	if (isOpen !== wasOpen) {
+		setWasOpen(isOpen);
+		if (isOpen) {
+			queueMicrotask(() => onOpen(() => panel.current?.getBoundingClientRect().left ?? innerWidth, slideDuration));
+		}
+	}
+	const drag = ({ clientX }: PointerEvent) => {
+		const share = 100 - (clientX / innerWidth) * 100;
+		if (share < smallest / 2) {
+			setDragged(false);
+			onClose();
+		} else {
+			setWidth(Math.min(largest, Math.max(smallest, share)));
+		}
+	};
+	const change = (by: number) => setWidth(Math.min(largest, Math.max(smallest, width + by)));
+	return (
+		<>
+			{isOpen && (
+				<div
+					role="separator"
+					tabIndex={0}
+					aria-label="Width of the assistant"
+					aria-orientation="vertical"
+					aria-valuenow={Math.round(width)}
+					className="relative z-10 w-px shrink-0 cursor-ew-resize touch-none bg-border after:absolute after:inset-y-0 after:-left-1 after:-right-1 hover:bg-ring focus-visible:bg-ring focus-visible:outline-none"
+					onPointerDown={(event) => {
+						event.currentTarget.setPointerCapture(event.pointerId);
+						setDragged(true);
+					}}
+					onPointerMove={(event) => isDragged && drag(event)}
+					onPointerUp={() => setDragged(false)}
+					onKeyDown={({ key }) => (key === "ArrowLeft" && change(2)) || (key === "ArrowRight" && change(-2))}
+				/>
+			)}
+			<aside
+				ref={panel}
+				inert={!isOpen}
+				className={cn("shrink-0 overflow-hidden", !isDragged && "transition-[width] ease-out motion-reduce:transition-none")}
+				style={{ width: isOpen ? `${width}%` : 0, transitionDuration: `${slideDuration}ms` }}
+			>
+				{/* Its content keeps its size while the panel slides. */}
+				<div className="h-full" style={{ width: `${width}vw`, maxWidth: isDragged ? "100%" : undefined }}>
+					{children}
+				</div>
+			</aside>
+		</>
+	);
+}

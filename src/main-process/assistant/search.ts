@@ -1,0 +1,71 @@
+import { constants, existsSync, readdirSync, statSync } from "node:fs";
+import { access } from "node:fs/promises";
+import { homedir } from "node:os";
+import type { Agent, AgentExecutable, SearchPlaces } from "../../tools/agents/agent.ts";
+import { readOutput } from "./run.ts";
+
+const getPlaces = (): SearchPlaces => ({
+	platform: process.platform,
+	home: homedir(),
+	env: process.env,
+	list: (folder) => (existsSync(folder) ? readdirSync(folder) : []),
+});
+
+/** The program's path in what the look-up printed. */
+export function parseCommandLookupOutput(output: string, platform: string, command: string, home = homedir()): string | null {
+	const lines = output.split(/\r?\n/).map((line) => line.trim());
+	if (platform === "win32") {
+		const paths = lines.filter((line) => /^[a-z]:\\/i.test(line));
+		return paths.find((path) => /\.exe$/i.test(path)) ?? paths.find((path) => /\.(cmd|bat)$/i.test(path)) ?? null;
+	}
+	// Shells greet first, and an alias shows what it stands for.
+	for (const line of lines.reverse()) {
+		const path = [...line.matchAll(/~?\/[^\s'"]*/g)].map(([path]) => path).find((path) => path.includes(command));
+		if (path) {
+			return path.replace(/^~/, () => home);
+		}
+	}
+	return null;
+}
+
+async function findInPath(command: string): Promise<string | null> {
+	const isWindows = process.platform === "win32";
+	const output = isWindows
+		? await readOutput("where.exe", [command], 5000)
+		: // An application from the desktop lacks the search path of the user's terminal.
+			await readOutput(process.env.SHELL || "/bin/zsh", ["-ilc", `command -v ${command}`], 8000);
+	return output === null ? null : parseCommandLookupOutput(output, process.platform, command);
+}
+
+const canRun = async (path: string): Promise<boolean> =>
+	(statSync(path, { throwIfNoEntry: false })?.isFile() ?? false) &&
+	(process.platform === "win32" ||
+		(await access(path, constants.X_OK).then(
+			() => true,
+			() => false,
+		)));
+
+/** A program that the user has chosen is never replaced by another one. */
+export async function findExecutable(agent: Agent, customPath: string | null, places = getPlaces()): Promise<AgentExecutable | null> {
+	const tried = new Set<string>();
+	const attempt = async (path: string | null, source: AgentExecutable["source"]): Promise<AgentExecutable | null> => {
+		if (!path || tried.has(path)) {
+			return null;
+		}
+		tried.add(path);
+		const output = (await canRun(path)) ? await readOutput(path, ["--version"], 15_000) : null;
+		const version = output === null ? null : agent.parseVersion(output);
+		return version === null ? null : { path, source, version };
+	};
+	if (customPath) {
+		return attempt(customPath, "custom");
+	}
+	let found = await attempt(await findInPath(agent.command), "path");
+	for (const { path, source } of found ? [] : agent.getCandidates(places)) {
+		found = await attempt(path, source);
+		if (found) {
+			break;
+		}
+	}
+	return found;
+}

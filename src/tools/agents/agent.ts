@@ -1,0 +1,115 @@
+/*
+ * What the editor knows of coding agents. Each has a file of its own beside this one, and nobody else names one. Windows and
+ * the main process read them, so they hold neither page code nor Node's.
+ */
+
+export type WorkState = "idle" | "working" | "waiting";
+
+/** A listener on this computer, and what its requests must present. */
+export interface Listener {
+	url: string;
+	token: string;
+}
+
+/** Where to look for programs. */
+export interface SearchPlaces {
+	platform: string;
+	home: string;
+	env: Readonly<Record<string, string | undefined>>;
+	/** Names in a folder; none when it doesn't exist. */
+	list(folder: string): readonly string[];
+}
+
+export interface Candidate {
+	path: string;
+	source: "installation" | "desktop-app";
+}
+
+export interface AgentExecutable {
+	path: string;
+	source: "custom" | "path" | Candidate["source"];
+	version: string;
+}
+
+/** What a session is made of. */
+export interface AgentSession {
+	/** Goes on with the last conversation of the project. */
+	resume: boolean;
+	version: string;
+	/** The program and script that agents reach the tools by. */
+	bridge: { command: string; script: string };
+	server: Listener;
+	hooks: Listener | null;
+	/** A private folder for the files below. */
+	folder: string;
+	/** With the editor's skills; null when this build has none. */
+	plugin: string | null;
+}
+
+export interface AgentLaunch {
+	args: string[];
+	env?: Record<string, string>;
+	/** For the private folder: name → content. */
+	files?: Record<string, unknown>;
+}
+
+export interface Agent {
+	id: string;
+	name: string;
+	modelName: string;
+	account: string;
+	/** What else installs it. */
+	desktopApp: string | null;
+	setupUrl: string;
+	getInstallCommand(isWindows: boolean): string;
+
+	command: string;
+	/** Null: another program answered. */
+	parseVersion(output: string): string | null;
+	getCandidates(places: SearchPlaces): Candidate[];
+	getLaunch(session: AgentSession): AgentLaunch;
+
+	/** The events that it reports by requests; none when this version can't. */
+	getHookEvents?(version: string): readonly string[];
+	/** What it wants to hear for an event. */
+	hookAnswer?: string;
+	afterHook?(state: WorkState, event: string, input: HookInput): WorkState;
+	/** What the title of its terminal tells; null: nothing. */
+	readTitle?(title: string): WorkState | null;
+	/** Whether the end of its output is a question to the user. */
+	isQuestion?(output: string): boolean;
+}
+
+export type HookInput = Readonly<Record<string, unknown>>;
+
+/** Negative when `a` is older. */
+export function compareVersions(a: string, b: string): number {
+	const [first, second] = [a, b].map((version) => version.split(/[.-]/).map((part) => Number.parseInt(part, 10) || 0)) as [
+		number[],
+		number[],
+	];
+	for (let index = 0; index < Math.max(first.length, second.length); index++) {
+		const difference = (first[index] ?? 0) - (second[index] ?? 0);
+		if (difference !== 0) {
+			return difference;
+		}
+	}
+	return 0;
+}
+
+/** "2.1.283", "0.158.0-beta" */
+export const versionPattern = /\d+\.\d+\.\d+[\w.-]*/;
+
+/** The same for macOS and Linux. */
+export const join = (platform: string, ...parts: string[]): string => parts.join(platform === "win32" ? "\\" : "/");
+
+/** Set for the editor's own program, it runs a plain script. */
+export const runAsScriptSwitch = "KORVALE_RUN_AS_SCRIPT";
+
+/** Names of the bridge in agents' settings. */
+export const toolServerName = "korvale-editor";
+
+export const bridgeEnvironment = ({ url, token }: Listener): Record<string, string> => ({
+	KORVALE_EDITOR_MCP_URL: url,
+	KORVALE_EDITOR_MCP_TOKEN: token,
+});

@@ -1,0 +1,128 @@
+import {
+	type Agent,
+	bridgeEnvironment,
+	type Candidate,
+	compareVersions,
+	type HookInput,
+	join,
+	runAsScriptSwitch,
+	toolServerName,
+	versionPattern,
+	type WorkState,
+} from "./agent.ts";
+import { allowedTools } from "./allowed-tools.ts";
+
+/** Older ones refuse options and settings that they don't know. */
+const firstWithHooks = "2.1.101";
+const isRecent = (version: string) => compareVersions(version, firstWithHooks) >= 0;
+
+const hookEvents = [
+	"UserPromptSubmit",
+	"UserPromptExpansion",
+	"PermissionRequest",
+	"Elicitation",
+	"ElicitationResult",
+	"PostToolUse",
+	"PostToolUseFailure",
+	"Notification",
+	"Stop",
+	"StopFailure",
+	"SessionEnd",
+];
+
+const inputNotifications: readonly unknown[] = ["permission_prompt", "elicitation_dialog", "elicitation_url_dialog"];
+
+/** Whether the user is asked something. */
+export const isInputNotification = ({ notification_type }: HookInput): boolean => inputNotifications.includes(notification_type);
+
+const begins = ["UserPromptSubmit", "UserPromptExpansion"];
+const asks = ["PermissionRequest", "Elicitation"];
+const goesOn = ["PostToolUse", "PostToolUseFailure", "ElicitationResult"];
+const ends = ["Stop", "StopFailure", "SessionEnd"];
+
+function afterHook(state: WorkState, event: string, input: HookInput): WorkState {
+	const isNotification = event === "Notification";
+	if (begins.includes(event)) {
+		return "working";
+	}
+	if (ends.includes(event) || (isNotification && input["notification_type"] === "idle_prompt")) {
+		return "idle";
+	}
+	// A task in the background can ask after the work has ended, and nothing would tell when that is settled.
+	if (state === "working" && (asks.includes(event) || (isNotification && isInputNotification(input)))) {
+		return "waiting";
+	}
+	return state === "waiting" && goesOn.includes(event) ? "working" : state;
+}
+
+export const claude: Agent = {
+	id: "claude",
+	name: "Claude Code",
+	modelName: "Claude",
+	account: "Claude account",
+	desktopApp: "the Claude desktop app",
+	setupUrl: "https://code.claude.com/docs/en/setup",
+	getInstallCommand: (isWindows) =>
+		isWindows ? "irm https://claude.ai/install.ps1 | iex" : "curl -fsSL https://claude.ai/install.sh | bash",
+
+	command: "claude",
+	parseVersion: (output) => (/claude code/i.test(output) ? (versionPattern.exec(output)?.[0] ?? null) : null),
+
+	getCandidates({ platform, home, env, list }) {
+		const isWindows = platform === "win32";
+		const { APPDATA } = env;
+		const installed = isWindows
+			? [join(platform, home, ".local\\bin\\claude.exe"), ...(APPDATA ? [join(platform, APPDATA, "npm\\claude.cmd")] : [])]
+			: [
+					...[".local/bin/claude", ".claude/local/claude"].map((path) => join(platform, home, path)),
+					...["/opt/homebrew/bin/claude", "/usr/local/bin/claude"],
+					...[".npm-global/bin/claude", ".bun/bin/claude"].map((path) => join(platform, home, path)),
+				];
+		const support = isWindows ? APPDATA : platform === "darwin" ? join(platform, home, "Library/Application Support") : undefined;
+		const versions = support ? join(platform, support, "Claude", "claude-code") : null;
+		const programs = isWindows ? ["claude.exe", "bin\\claude.exe"] : ["claude.app/Contents/MacOS/claude", "claude"];
+		const folders = (versions ? list(versions) : []).filter((name) => /^\d+\.\d+\.\d+/.test(name)).sort((a, b) => compareVersions(b, a));
+		return [
+			...installed.map((path): Candidate => ({ path, source: "installation" })),
+			...folders.flatMap((folder) =>
+				programs.map((program): Candidate => ({ path: join(platform, versions!, folder, program), source: "desktop-app" })),
+			),
+		];
+	},
+
+	getLaunch({ resume, version, bridge, server, hooks, folder, plugin }) {
+		const post = (event: string) => ({
+			type: "http",
+			url: `${hooks!.url}/${event}`,
+			headers: { "x-korvale-editor-token": hooks!.token },
+			timeout: 5,
+		});
+		return {
+			files: {
+				"mcp.json": {
+					mcpServers: {
+						[toolServerName]: {
+							type: "stdio",
+							command: bridge.command,
+							args: [bridge.script],
+							env: { [runAsScriptSwitch]: "1", ...bridgeEnvironment(server), KORVALE_EDITOR_ASSISTANT: "1" },
+						},
+					},
+				},
+				"settings.json": {
+					permissions: { allow: allowedTools.map((tool) => `mcp__${toolServerName}__${tool}`) },
+					...(hooks && { hooks: Object.fromEntries(hookEvents.map((event) => [event, [{ hooks: [post(event)] }]])) }),
+				},
+			},
+			args: [
+				...["--mcp-config", `${folder}/mcp.json`, "--settings", `${folder}/settings.json`],
+				...(plugin && isRecent(version) ? ["--plugin-dir", plugin] : []),
+				...(resume ? ["--continue"] : []),
+			],
+		};
+	},
+
+	getHookEvents: (version) => (isRecent(version) ? hookEvents : []),
+	hookAnswer: "",
+	afterHook,
+};
