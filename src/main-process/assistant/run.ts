@@ -1,4 +1,4 @@
-import { execFile } from "node:child_process";
+import { type ChildProcess, execFile } from "node:child_process";
 import { homedir } from "node:os";
 import { runAsScriptSwitch } from "../../tools/agents/agent.ts";
 
@@ -14,6 +14,14 @@ export const toCommand = (program: string, args: string[]): { file: string; args
 		? { file: process.env.COMSPEC || "cmd.exe", args: getWindowsBatchCommandLine(program, args) }
 		: { file: program, args };
 
+function killFamily(child: ChildProcess): void {
+	try {
+		process.kill(process.platform === "win32" ? child.pid! : -child.pid!, "SIGKILL"); // it runs
+	} catch {
+		// It has just ended.
+	}
+}
+
 /** What a program prints; null when it fails, or takes too long. */
 export function readOutput(program: string, args: string[], timeout: number): Promise<string | null> {
 	const { [runAsScriptSwitch]: _, ...env } = process.env;
@@ -22,20 +30,19 @@ export function readOutput(program: string, args: string[], timeout: number): Pr
 	const list = isLine ? [command.args as string] : (command.args as string[]);
 	// Programs heed what lies in their folder, and the application may have been started in a stranger's project. A session of
 	// their own, for an interactive shell would take the terminal that the application was started in.
-	const options = {
-		timeout,
-		env,
-		cwd: homedir(),
-		windowsHide: true,
-		windowsVerbatimArguments: isLine,
-		detached: process.platform !== "win32",
-	};
+	const options = { env, cwd: homedir(), windowsHide: true, windowsVerbatimArguments: isLine, detached: process.platform !== "win32" };
 	return new Promise((resolve) => {
 		try {
-			const child = execFile(command.file, list, { ...options, killSignal: "SIGKILL" }, (error, output) =>
-				resolve(error ? null : String(output)),
-			);
+			const child = execFile(command.file, list, options, (error, output) => {
+				clearTimeout(timer);
+				resolve(error ? null : String(output));
+			});
 			child.stdin?.end();
+			const timer = setTimeout(() => {
+				// With all that it has started.
+				killFamily(child);
+				resolve(null);
+			}, timeout);
 		} catch {
 			resolve(null);
 		}

@@ -118,6 +118,9 @@ function createPointer(target: HTMLElement, button: 0 | 2) {
 	};
 }
 
+/** Milliseconds. A texture may never come. */
+const longestPreparation = 10_000;
+
 function getSize({ width, height }: PlainRecord): ScreenshotSize | undefined {
 	if (!width || !height) {
 		return undefined;
@@ -257,6 +260,8 @@ export const playHandlers: HandlersOf<typeof playTools> = {
 	async get_screenshot(scene, data, { editor }) {
 		const size = getSize(data);
 		const playScene = getPlayScene(editor);
+		// What was just made is drawn once its textures and shaders are there.
+		await Promise.race([(playScene ?? scene).whenReadyAsync(), wait(longestPreparation)]);
 		const picture = playScene ? await takeGamePicture(playScene, size) : await getBase64SceneScreenshot(scene, size);
 		if (!picture) {
 			throw new Error("Failed to take a screenshot of the scene.");

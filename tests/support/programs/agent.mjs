@@ -1,5 +1,5 @@
 // Plays a coding agent: takes what the editor gives it as strictly as the real one, and calls the tools that are typed.
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { createInterface } from "node:readline";
 import { Client } from "@modelcontextprotocol/client";
 import { StdioClientTransport } from "@modelcontextprotocol/client/stdio";
@@ -40,6 +40,8 @@ async function tell(event, input = {}) {
 	}
 }
 
+// Tests use the same tools by a client of their own.
+writeFileSync(`${process.env.HOME}/bridge.json`, JSON.stringify({ command, args: bridge, env }));
 const client = new Client({ name: "agent", version: "1" });
 await client.connect(new StdioClientTransport({ command, args: bridge, env }));
 const { tools } = await client.listTools();
