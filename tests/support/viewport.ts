@@ -27,12 +27,7 @@ export class Viewport {
 			}
 			return undefined;
 		});
-		const viewport = new Viewport(window, handle as JSHandle<Editor>);
-		// As its options offer it: the processor draws, and most of the time went into pixels that no test looks at.
-		await viewport.editor.evaluate(({ layout: { preview } }) => {
-			preview.engine!.hardwareScalingLevel = 2;
-		});
-		return viewport;
+		return new Viewport(window, handle as JSHandle<Editor>);
 	}
 
 	/** An empty scene, as another project gets it. */
