@@ -90,7 +90,7 @@ test("it is copied, pasted, moved to another parent, removed and brought back", 
 });
 
 test("menus and palette add it", () => {
-	const editor = Object.assign(window.editor, { state: {} }) as Editor; // with what these commands use
+	const editor = Object.assign(window.editor, { state: { openedTabs: [] as string[] } }) as Editor; // with what these commands use
 	expect(getNativeMenuOptions(editor).add.flat()).toContainEqual({ id: "add-beacon", text: "Beacon" });
 	findCommand("add-beacon")!.run(editor);
 	expect(show()).toBe("hill beacon New Beacon");
