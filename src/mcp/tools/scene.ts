@@ -6,10 +6,10 @@ import { saveProject, waitForRunningSave } from "../../project/save/save.ts";
 import {
 	isAbstractMesh,
 	isAnyTransformNode,
-	isCamera,
 	isClusteredLightContainer,
 	isEditorCamera,
 	isLight,
+	isNode,
 } from "../../tools/guards/nodes.ts";
 import { applyTransformNodeParentingConfiguration } from "../../tools/node/parenting.ts";
 import { isUndoRedoEnabled } from "../../tools/undoredo.ts";
@@ -49,9 +49,9 @@ function describeKind(node: Node): PlainRecord {
 	if (isAbstractMesh(node)) {
 		return { isVisible: node.isVisible, materialId: node.material?.id ?? null };
 	}
-	if (isCamera(node)) {
+	if ("fov" in record) {
 		const target = record["getTarget"]?.() ?? record["target"];
-		return { ...(target && { target: target.asArray() }), fov: node.fov, minZ: node.minZ, maxZ: node.maxZ };
+		return { ...(target && { target: target.asArray() }), fov: record["fov"], minZ: record["minZ"], maxZ: record["maxZ"] };
 	}
 	if (isLight(node)) {
 		const { range, angle } = record;
@@ -189,8 +189,7 @@ export const sceneHandlers: HandlersOf<typeof sceneTools> = {
 	get_selected_nodes(_scene, _data, { editor }) {
 		const nodes = editor.layout.graph.getSelectedNodes().map(({ nodeData }) => {
 			const { id = null, name = null, getClassName } = nodeData as PlainRecord; // whatever the tree shows
-			const isNode = isAbstractMesh(nodeData) || isAnyTransformNode(nodeData) || isCamera(nodeData) || isLight(nodeData);
-			return isNode ? toNodeSummary(nodeData) : { id, name, className: getClassName?.call(nodeData) ?? null };
+			return isNode(nodeData) ? toNodeSummary(nodeData) : { id, name, className: getClassName?.call(nodeData) ?? null };
 		});
 		return { count: nodes.length, nodes };
 	},
