@@ -292,9 +292,11 @@ export default class {
 	await expect.poll(readGame).toBeGreaterThan(50);
 	await expect.poll(readGame).toBeLessThan(50);
 
-	// The console has come to the front.
+	// The console has come to the front, and the tree is back at its first rows.
 	await editor.click("Animations");
-	await editor.select("New Box");
+	await viewport.editor.evaluate(({ layout: { inspector, preview } }) => {
+		inspector.setEditedObject(preview.play!.scene!.getMeshByName("New Box"));
+	});
 	await row("position.y").waitFor();
 	expect(await panel().getByRole("button", { name: "Add Track" }).isDisabled()).toBe(true);
 	await setTime(30);
