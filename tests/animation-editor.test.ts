@@ -303,8 +303,9 @@ export default class {
 	await expect.poll(readGame).toBe(100);
 	await editor.click("Play Animations");
 	await expect.poll(readGame).toBeLessThan(50);
-	await editor.keys("Control+B");
-	await editor.page.getByRole("button", { name: "Stop", exact: true }).waitFor({ state: "detached" });
+	const stop = editor.page.getByTestId("preview-toolbar").getByRole("button", { name: "Stop", exact: true });
+	await editor.click(stop);
+	await stop.waitFor({ state: "detached" });
 	await expect.poll(read).toMatchObject({ y: 0, playing: false });
 	await row("position.y").waitFor();
 	expect(await panel().getByRole("button", { name: "Add Track" }).isDisabled()).toBe(false);

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
-import { Viewport } from "./support/viewport.ts";
+import { Viewport, withoutToolbar } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 let editor: TestWindow;
@@ -30,7 +30,7 @@ const enable = (title: string) => editor.click(section(title).getByRole("switch"
 async function brightness(): Promise<number> {
 	await viewport.drawn(3);
 	const { right, top } = await viewport.editor.evaluate(({ layout: { preview } }) => preview.canvas!.getBoundingClientRect().toJSON());
-	const picture = await editor.page.screenshot({ clip: { x: right - 30, y: top + 10, width: 4, height: 4 } });
+	const picture = await editor.page.screenshot({ clip: { x: right - 30, y: top + 10, width: 4, height: 4 }, ...withoutToolbar });
 	const { channels } = await sharp(picture).removeAlpha().stats();
 	return Math.max(...channels.map(({ mean }) => mean));
 }

@@ -70,9 +70,9 @@ test("a menu is made by hand, shown by its cell, laid over the scene, and follow
 	await window.click("Choose Picture");
 	await chosen;
 	await window.click("Add Button", "Add Button");
-	// By its edge, along the column's width.
+	// Along the column's width.
 	const canvas = (await page.getByLabel("Design").boundingBox())!;
-	const handle = page.locator('[data-handle="right"]');
+	const handle = page.locator('[data-handle="lower right"]');
 	const zoom = Number.parseInt((await page.getByLabel("Zoom", { exact: true }).textContent())!, 10) / 100;
 	const { x, y } = (await handle.boundingBox())!;
 	await window.drag({ x: x + 4, y: y + 4 }, { x: x + 4 + 40 * zoom, y: y + 4 });

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import sharp from "sharp";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
-import { Viewport } from "./support/viewport.ts";
+import { Viewport, withoutToolbar } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 let editor: TestWindow;
@@ -33,7 +33,7 @@ async function brightness(): Promise<number> {
 	const { x, y, width, height } = await viewport.editor.evaluate(({ layout: { preview } }) =>
 		preview.canvas!.getBoundingClientRect().toJSON(),
 	);
-	const picture = await editor.page.screenshot({ clip: { x, y, width, height } });
+	const picture = await editor.page.screenshot({ clip: { x, y, width, height }, ...withoutToolbar });
 	const { channels } = await sharp(picture).removeAlpha().stats();
 	return channels.reduce((sum, { mean }) => sum + mean, 0) / 3;
 }

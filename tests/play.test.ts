@@ -12,7 +12,7 @@ import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
 import { findChromium, testBrowserFlags } from "./support/chromium.ts";
-import { Viewport } from "./support/viewport.ts";
+import { Viewport, withoutToolbar } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 let editor: TestWindow;
@@ -102,7 +102,7 @@ const blur = async (picture: Buffer, width = 16, height = 8) => [
 
 test("a game looks as its scene does in the editor, from the same camera", async () => {
 	const canvas = editor.page.getByTestId("preview").locator("canvas").first();
-	const look = async () => blur(await canvas.screenshot(), 64, 32);
+	const look = async () => blur(await canvas.screenshot(withoutToolbar), 64, 32);
 	const compare = (one: number[], other: number[]) => Math.max(...one.map((value, index) => Math.abs(value - other[index]!)));
 	/** Pictures come some time after a change. */
 	const lookWhenStill = async (former?: number[]) => {
@@ -542,7 +542,7 @@ test("the game is the same in a page of its own, with the project's packages and
 	await expect.poll(() => lines("[LOG] height 50").count()).toBeGreaterThan(landings);
 	// Pictures come some time after what they show.
 	await viewport.drawn();
-	const expected = await blur(await canvas.screenshot());
+	const expected = await blur(await canvas.screenshot(withoutToolbar));
 	await endGame();
 
 	// The stand-in for the registry hands out packages without content.

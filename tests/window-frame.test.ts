@@ -95,6 +95,7 @@ test("panels take the size and the place that the user gives them, and keep both
 		localStorage.setItem(key, JSON.stringify({ ...stored, layout: withoutAnimations(stored.layout) }));
 	}, storedLayout);
 	await again.page.reload();
+	await again.click("Not now");
 	await Viewport.of(again);
 	expect(await width(again, "inspector")).toBe(before + 100);
 	expect((await tab(again, "Animations").boundingBox())!.y).toBe((await tab(again, "Console").boundingBox())!.y);

@@ -4,6 +4,9 @@ import sharp from "sharp";
 import type { Editor } from "../../src/editor/main.tsx";
 import type { TestWindow } from "./window.ts";
 
+/** For a screenshot: the picture without the toolbar that lies over it. */
+export const withoutToolbar = { style: "[data-testid=preview-toolbar] { opacity: 0; }" };
+
 export type Point = [x: number, y: number, z: number];
 
 /** Where things of the edited scene stand on the screen, and what they are to the last digit. Everything else a user sees. */
@@ -101,7 +104,10 @@ export class Viewport {
 	async color(point: Point): Promise<[red: number, green: number, blue: number]> {
 		await this.drawn(1);
 		const { x, y } = await this.place(point);
-		const picture = await this.window.page.screenshot({ clip: { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 } });
+		const picture = await this.window.page.screenshot({
+			clip: { x: Math.floor(x), y: Math.floor(y), width: 1, height: 1 },
+			...withoutToolbar,
+		});
 		const { data } = await sharp(picture).removeAlpha().raw().toBuffer({ resolveWithObject: true });
 		return [data[0]!, data[1]!, data[2]!];
 	}
