@@ -229,6 +229,7 @@ test("another project opens in the same window; one that can't be read costs not
 	writeFileSync(other, JSON.stringify({ gizmoSnap: { translationEnabled: true, translationStep: 7 } }));
 	void dialogs.answerNext(other);
 	await editor.click("File", "Open Project", "Continue");
+	await editor.click("Don't Save");
 	await editor.page.getByRole("treeitem", { name: "New Box" }).waitFor({ state: "detached" });
 	await editor.click("Not now");
 	const viewport = await Viewport.of(editor);
