@@ -170,9 +170,9 @@ test("quitting asks about unsaved edits first, and a file that can't be edited s
 	await window.click(answer(window, "Cancel"));
 	await editor.sees("Inspector");
 	await editor.keys("Control+Q");
-	const confirmed = editor.application.dialogs.answerNext(true);
 	await window.click(answer(window, "Save"));
-	await confirmed;
+	// The menus of the first test lie over the scene.
+	await editor.click(answer(editor, "Don't Save"));
 	await editor.application.ended();
 	expect(read("last.gui").content.root.children).toHaveLength(2);
 }, 400_000);
