@@ -8,7 +8,7 @@ import { forgetSavesOfLostPages, waitForSave } from "./running-saves.ts";
 
 /** A window for one asset or scene. Its page is told after every load what it shows, so that a reload shows it again. */
 export async function createCustomWindow(
-	{ shell, pages }: Application,
+	{ shell, pages, shownProjects }: Application,
 	indexPath: string,
 	options: Record<string, unknown>,
 	projectOf?: ShellWindow,
@@ -17,6 +17,10 @@ export async function createCustomWindow(
 		return undefined;
 	}
 	const window = await shell.createWindow({ kind: "secondary", page: `${pages}/secondary.html`, width: 1280, height: 800, projectOf });
+	const project = projectOf && shownProjects.get(projectOf);
+	if (project) {
+		shownProjects.set(window, project);
+	}
 	forgetSavesOfLostPages(window);
 	reviveLostPages(window);
 	window.onCloseRequest(async () => {
