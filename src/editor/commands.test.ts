@@ -14,12 +14,12 @@ const page = vi.hoisted(() => {
 	return body;
 });
 vi.mock("sonner", () => ({ toast: {} }));
-vi.mock("desktop-shell/page", () => ({ application: { platform: "linux", env: {} }, messages: { on() {} }, paths: {}, files: {} }));
+vi.mock("desktop-shell/page", () => ({ application: { platform: "linux", env: {} }, messages: { on() {}, send() {} }, paths: {}, files: {} }));
 
 vi.mock("../tools/dom.ts", () => ({ isDomTextInputFocused: () => state.isTyping }));
 
 const flights: string[] = [];
-const editor = { state: {}, props: {}, layout: { graph: { getSelectedNodes: () => [] } } } as unknown as Editor; // the members that these commands use
+const editor = { state: { openedTabs: [] }, props: {}, layout: { graph: { getSelectedNodes: () => [] } } } as unknown as Editor; // the members that these commands use
 
 // All that a command needs: a line in the menu that shows it, and what it does.
 menus
