@@ -14,7 +14,12 @@ const page = vi.hoisted(() => {
 	return body;
 });
 vi.mock("sonner", () => ({ toast: {} }));
-vi.mock("desktop-shell/page", () => ({ application: { platform: "linux", env: {} }, messages: { on() {}, send() {} }, paths: {}, files: {} }));
+vi.mock("desktop-shell/page", () => ({
+	application: { platform: "linux", env: {} },
+	messages: { on() {}, send() {} },
+	paths: {},
+	files: {},
+}));
 
 vi.mock("../tools/dom.ts", () => ({ isDomTextInputFocused: () => state.isTyping }));
 
