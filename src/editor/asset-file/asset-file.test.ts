@@ -199,4 +199,16 @@ test("a folder is saved as one: all of its files or none", async () => {
 	expect((await readdir(inFolder("level.navmesh"))).sort()).toEqual(["config.json", "new.bin"]);
 	expect(await readdir(inFolder("trash"))).toEqual(["old.bin"]);
 	expect((await read("level.navmesh/config.json"))["cells"]).toBe(2);
+
+	await write("{ damaged", "level.navmesh/config.json");
+	const again = new AssetFile({
+		path: inFolder("level.navmesh"),
+		format: packageFolder,
+		show: () => {},
+		collect: () => ({ "config.json": { cells: 3 } }),
+		savedNotice: "Saved",
+	});
+	await again.open();
+	expect(await again.save()).toBe(true);
+	expect((await readdir(inFolder("trash"))).sort()).toEqual(["config.json", "new.bin", "old.bin"]);
 });

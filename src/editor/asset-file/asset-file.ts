@@ -144,6 +144,9 @@ export class AssetFile<C extends object> {
 		const { format, show } = this._options;
 		const facts = await format.look(this.path);
 		const content = await this._load();
+		if (this._isClosed) {
+			return;
+		}
 		await show(structuredClone(content));
 		this._remember(facts, content);
 		this.problem = null;

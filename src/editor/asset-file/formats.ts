@@ -48,7 +48,16 @@ export const jsonFile = (indentation: number | "\t"): AssetFormat<PlainRecord> =
 /** Of a folder that is one asset to its user, by names in it: what ends in ".json" as a record, all else as bytes. */
 export type PackageContent = Record<string, PlainRecord | Uint8Array>;
 
-/** Files that can't be read are missing from the content. Those that a saved content doesn't have go to the trash. */
+/** The editor could take nothing of these, so what replaces them holds nothing of them either. */
+async function findDamaged(folder: string, names: string[], present: ReadonlyMap<string, unknown>): Promise<string[]> {
+	const damaged: string[] = [];
+	for (const name of names.filter((name) => name.endsWith(".json") && present.has(name))) {
+		await files.readJson(paths.join(folder, name)).catch(() => damaged.push(name));
+	}
+	return damaged;
+}
+
+/** Files that can't be read are missing from the content. They go to the trash with a save, and so do those that its content doesn't have. */
 export const packageFolder: AssetFormat<PackageContent> = {
 	isFolder: true,
 	async look(path) {
@@ -84,7 +93,7 @@ export const packageFolder: AssetFormat<PackageContent> = {
 				await transaction.stage(name, value instanceof Uint8Array ? value : JSON.stringify(value, null, "\t"));
 			}
 			const removed = [...present.keys()].filter((name) => !Object.hasOwn(content, name));
-			const replaced = isOthers ? [...present.keys()] : removed;
+			const replaced = isOthers ? [...present.keys()] : [...removed, ...(await findDamaged(path, Object.keys(content), present))];
 			const { failures } = await transaction.commit(present, removed, new Set(replaced));
 			for (const [, error] of failures) {
 				throw error;
