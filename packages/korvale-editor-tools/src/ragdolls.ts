@@ -38,12 +38,12 @@ const radians = Math.PI / 180;
 /** Lets the hinges of a ragdoll that was just made turn no further than its entries say. */
 export function applyRagdollJointLimits(ragdoll: Ragdoll, configurations: readonly RagdollBodyConfiguration[]): void {
 	for (const { joint, configuration } of ragdoll.parts) {
-		const { min = -180, max = 180, name } = configuration;
+		const { min = -180, max = 180 } = configuration;
 		if (!joint || !configurations.includes(configuration) || (configuration.min === undefined && configuration.max === undefined)) {
 			continue;
 		}
 		if (min > max) {
-			console.warn(`The ragdoll's entry "${name}": its "Min" lies above its "Max", so it turns freely.`);
+			ragdoll.addFault(configuration, 'its "Min" lies above its "Max", so it turns freely');
 			continue;
 		}
 		joint.limits = { min: min * radians, max: max * radians };
@@ -92,6 +92,9 @@ export function createRagdoll(configuration: RagdollConfiguration, character: Tr
 		const frame = { turn: placed.turn, scale: getSize(placed) / (configuration.scalingFactor || 1) };
 		const ragdoll = new Ragdoll(skeleton, space, configuration.runtimeConfiguration, frame);
 		applyRagdollJointLimits(ragdoll, configuration.runtimeConfiguration);
+		for (const fault of ragdoll.faults) {
+			console.warn(fault);
+		}
 		return ragdoll;
 	} finally {
 		pose.restore();

@@ -1,4 +1,4 @@
-import { beforeAll, describe, expect, onTestFinished, test, vi } from "vitest";
+import { beforeAll, describe, expect, onTestFinished, test } from "vitest";
 import {
 	Bone,
 	Matrix,
@@ -139,8 +139,6 @@ test.each<[string, RagdollBodyConfiguration[]]>([
 	["", [box("spine"), box("head")]],
 	["", [root, { name: "added", bones: ["spine"] }]],
 ])("a bad entry is named and breaks nothing: %s", (message, entries) => {
-	const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
-	onTestFinished(() => warn.mockRestore());
 	const { skeleton, character, run, placeOf } = createChain(["hips", "spine", "head"]);
 	if (message.includes("above it")) {
 		new Bone("leg", skeleton, skeleton.bones[0], Matrix.Translation(0, -40, 0));
@@ -148,8 +146,7 @@ test.each<[string, RagdollBodyConfiguration[]]>([
 	const ragdoll = new Ragdoll(skeleton, character, entries);
 	ragdoll.fall();
 	run(3);
-	expect(warn.mock.calls.flat().join("\n")).toContain(message);
-	expect(message === "" ? warn.mock.calls : [1]).toHaveLength(message === "" ? 0 : 1);
+	expect(ragdoll.faults).toEqual(message === "" ? [] : [expect.stringContaining(message)]);
 	for (const name of ["hips", "spine", "head"]) {
 		const { x, y, z } = placeOf(name);
 		expect(Math.hypot(x, y, z)).toBeLessThan(1000);

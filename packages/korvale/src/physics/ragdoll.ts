@@ -69,6 +69,8 @@ const leastSize = 0.01;
  */
 export class Ragdoll {
 	readonly parts: readonly RagdollPart[];
+	/** What entries lack, and what is done without it. Whoever makes the ragdoll tells his user. */
+	readonly faults: string[] = [];
 	private readonly driven: readonly Driven[];
 	private isDown = false;
 
@@ -88,7 +90,7 @@ export class Ragdoll {
 				if (bone && !made.has(bone)) {
 					made.set(bone, this.createBody(bone, configuration));
 				} else {
-					warn(configuration, bone ? `the bone "${name}" has a body already` : `there is no bone "${name}"`);
+					this.addFault(configuration, bone ? `the bone "${name}" has a body already` : `there is no bone "${name}"`);
 				}
 			}
 		}
@@ -101,7 +103,7 @@ export class Ragdoll {
 		const [first] = this.driven;
 		for (let above = first?.bone.getParent(); above; above = above.getParent()) {
 			if (above.children.length > 1) {
-				warn(first!.configuration, `the bone "${above.name}" above it has no body, and is dragged along`);
+				this.addFault(first!.configuration, `the bone "${above.name}" above it has no body, and is dragged along`);
 				break;
 			}
 		}
@@ -141,6 +143,10 @@ export class Ragdoll {
 
 	// ── Making it ──
 
+	addFault({ name, bones = [] }: RagdollBodyConfiguration, what: string): void {
+		this.faults.push(`The ragdoll's entry "${name ?? bones.join(", ")}": ${what}.`);
+	}
+
 	private getBoneMatrix(bone: Bone): Matrix {
 		return bone.getAbsoluteMatrix().multiply(this.rootNode.getWorldMatrix());
 	}
@@ -160,7 +166,7 @@ export class Ragdoll {
 		node.rotationQuaternion = this.frame.turn.clone();
 		const { mass = 1 } = configuration;
 		if (!(mass > 0)) {
-			warn(configuration, "a body without weight can't fall; it weighs 1 kg");
+			this.addFault(configuration, "a body without weight can't fall; it weighs 1 kg");
 		}
 		const aggregate = new PhysicsAggregate(node, PhysicsShapeType.BOX, {
 			mass: mass > 0 ? mass : 1,
@@ -180,7 +186,7 @@ export class Ragdoll {
 		const { width, height, depth } = configuration;
 		const isWrong = (size: number | undefined) => size !== undefined && !(size > 0);
 		if ([width, height, depth].some(isWrong)) {
-			warn(configuration, "a box needs sizes above 0; those that it lacks are those of its bone");
+			this.addFault(configuration, "a box needs sizes above 0; those that it lacks are those of its bone");
 		}
 		const [x, y, z] = [width, height, depth].map((size) => (size !== undefined && size > 0 ? size * this.frame.scale : usual));
 		return new Vector3(x, y, z);
@@ -260,6 +266,3 @@ function countAncestors(bone: Bone): number {
 	const parent = bone.getParent();
 	return parent ? countAncestors(parent) + 1 : 0;
 }
-
-const warn = ({ name, bones = [] }: RagdollBodyConfiguration, what: string) =>
-	console.warn(`The ragdoll's entry "${name ?? bones.join(", ")}": ${what}.`);

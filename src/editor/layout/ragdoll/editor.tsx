@@ -8,11 +8,13 @@ import { initializePhysics } from "../../../tools/scene/physics.ts";
 import { cn } from "../../../ui/class-names.ts";
 import { showAlert } from "../../../ui/dialog.tsx";
 import { MenuBar } from "../../../ui/menu-bar.tsx";
+import { PanelToolbar } from "../../../ui/panel-toolbar.tsx";
 import { SpinnerUIComponent } from "../../../ui/spinner.tsx";
 import { useRedraw } from "../../../ui/use-redraw.ts";
 import { jsonFile } from "../../asset-file/formats.ts";
 import { useAssetFile } from "../../asset-file/use-asset-file.ts";
 import { assetsDragType, useDropZone } from "../../dragged.ts";
+import { tellFailure } from "../../tell-failure.ts";
 import { RagdollEditorInspector } from "./inspector.tsx";
 import { RagdollPreview } from "./preview.ts";
 import { RagdollSession } from "./session.ts";
@@ -35,9 +37,14 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 	useEffect(() => {
 		const observer = session.onChanged.add(redraw);
 		let isClosed = false;
-		void initializePhysics(editor)
-			.then(() => RagdollPreview.create(canvas.current!))
-			.then((preview) => (isClosed ? preview.dispose() : session.show(preview)));
+		const showPreview = async () => {
+			await initializePhysics(editor);
+			if (!isClosed) {
+				const preview = await RagdollPreview.create(canvas.current!);
+				isClosed ? preview.dispose() : session.show(preview);
+			}
+		};
+		showPreview().catch((error) => tellFailure(editor, error, "The ragdoll can't be shown: "));
 		return () => {
 			isClosed = true;
 			session.onChanged.remove(observer);
@@ -45,17 +52,18 @@ export default function RagdollEditor({ editor, absolutePath, tab }: AssetEditor
 		};
 	}, [editor, session, redraw]);
 
+	const isEmpty = file.isOpen && !file.problem && !session.isLoading && !session.hasModel;
 	return (
 		<div className="relative flex h-full flex-col">
-			<div className="flex h-8 shrink-0 items-center border-b px-1">
+			<PanelToolbar aria-label="Ragdoll">
 				<MenuBar menus={[["File", [{ text: "Save", action: () => file.save() }]]]} />
-			</div>
+			</PanelToolbar>
 			{file.problem && (
 				<p role="alert" className="whitespace-normal p-4 text-center">
 					This file can't be edited: {file.problem}
 				</p>
 			)}
-			{!file.problem && !session.hasModel && <RagdollEditorEmptyState session={session} />}
+			{isEmpty && <RagdollEditorEmptyState session={session} />}
 			{/* It is there from the start: the engine needs its canvas before the first model. */}
 			<div
 				className={cn(

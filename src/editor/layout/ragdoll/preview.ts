@@ -27,6 +27,8 @@ import { enablePhysics } from "../../../tools/scene/physics.ts";
 
 /** Pictures after the last change: until then textures have come and the camera has come to rest. */
 const restless = 180;
+/** In centimetres a second. Slower bodies lie still. */
+const slowest = 1;
 
 /** A room in which one character falls, with an engine of its own. */
 export class RagdollPreview {
@@ -80,8 +82,12 @@ export class RagdollPreview {
 		}
 		// At rest, and behind another tab, it costs nothing.
 		engine.runRenderLoop(() => {
-			if (this.isVisible && (this.ragdoll?.isFalling || this.frames-- > 0)) {
+			if (this.isVisible && this.frames > 0) {
+				this.frames--;
 				scene.render();
+				if (this.isMoving()) {
+					this.wake();
+				}
 			}
 		});
 	}
@@ -90,6 +96,11 @@ export class RagdollPreview {
 		const engine = new Engine(canvas, { antialias: true, audioEngine: false });
 		await engine.initialize();
 		return new RagdollPreview(engine, canvas);
+	}
+
+	private isMoving(): boolean {
+		const { ragdoll } = this;
+		return Boolean(ragdoll?.isFalling && ragdoll.parts.some(({ aggregate }) => aggregate.body.getLinearVelocity().length() > slowest));
 	}
 
 	/** Draws for some time. Call it after each change. */
@@ -106,6 +117,10 @@ export class RagdollPreview {
 			scene.environmentTexture = Texture.Parse(environmentTexture.serialize(), scene, getProjectAssetsRootUrl() ?? "");
 		}
 		const container = await readModel(scene, path);
+		if (scene.isDisposed || container.skeletons.length === 0) {
+			container.dispose();
+			throw new Error("the model has no skeleton");
+		}
 		this.clear();
 		container.addAllToScene();
 		this.container = container;
@@ -156,16 +171,18 @@ export class RagdollPreview {
 	}
 
 	/** Bodies on the character as he stands in his rest pose. */
-	createRagdoll(skeleton: Skeleton, rootNode: TransformNode, entries: readonly RagdollBodyConfiguration[]): void {
+	createRagdoll(skeleton: Skeleton, rootNode: TransformNode, entries: readonly RagdollBodyConfiguration[]): Ragdoll {
 		this.removeRagdoll();
 		skeleton.returnToRest();
-		this.ragdoll = new Ragdoll(skeleton, rootNode, entries);
-		applyRagdollJointLimits(this.ragdoll, entries);
+		const ragdoll = new Ragdoll(skeleton, rootNode, entries);
+		applyRagdollJointLimits(ragdoll, entries);
+		this.ragdoll = ragdoll;
 		this.viewer = new PhysicsViewer(this.scene);
-		for (const { aggregate } of this.ragdoll.parts) {
+		for (const { aggregate } of ragdoll.parts) {
 			this.viewer.showBody(aggregate.transformNode);
 		}
 		this.wake();
+		return ragdoll;
 	}
 
 	removeRagdoll(): void {

@@ -1,6 +1,7 @@
 import { paths } from "desktop-shell/page";
 import { Observable, type PlainRecord, type RagdollBodyConfiguration, type Skeleton, type TransformNode } from "korvale";
 import { parseRagdollConfiguration, type RagdollConfiguration } from "korvale-editor-tools";
+import { isRecord } from "../../../kinds/files/unread-values.ts";
 import type { Moves } from "../../../project/moves/follow.ts";
 import { getProjectAssetsRootUrl } from "../../../tools/project-configuration.ts";
 import { reasonOf } from "../../../tools/reason.ts";
@@ -21,6 +22,8 @@ export class RagdollSession {
 	isLoading = false;
 	private record: RagdollConfiguration = { scalingFactor: 100, runtimeConfiguration: [] };
 	private preview: RagdollPreview | null = null;
+	/** What the bodies that there are lack, as the console has it already. */
+	private toldFaults: readonly string[] = [];
 	private tellReady: () => void = () => {};
 	/** The room takes a moment. Whoever drops a model before it is there gets it all the same. */
 	private readonly ready = new Promise<void>((resolve) => {
@@ -33,15 +36,19 @@ export class RagdollSession {
 
 	/** Takes what the file holds. */
 	async take(stored: PlainRecord): Promise<void> {
+		const entries: unknown = stored.runtimeConfiguration ?? [];
+		if (!Array.isArray(entries) || !entries.every((entry) => isRecord(entry) && Array.isArray(entry.bones ?? []))) {
+			throw new Error("its list of bodies is damaged");
+		}
 		const record = structuredClone(stored);
 		parseRagdollConfiguration(record);
-		const { assetRelativePath, rootNodeId, skeletonName, scalingFactor, runtimeConfiguration } = record;
+		const { assetRelativePath, rootNodeId, skeletonName, scalingFactor, runtimeConfiguration = [] } = record;
 		this.record = {
 			...(typeof assetRelativePath === "string" && { assetRelativePath }),
 			...(typeof rootNodeId === "string" && { rootNodeId }),
 			...(typeof skeletonName === "string" && { skeletonName }),
 			scalingFactor: scalingFactor > 0 ? scalingFactor : 100,
-			runtimeConfiguration: Array.isArray(runtimeConfiguration) ? runtimeConfiguration : [],
+			runtimeConfiguration,
 		};
 		this.selectedConfiguration = null;
 		await this.loadModel();
@@ -78,7 +85,7 @@ export class RagdollSession {
 	}
 
 	get hasModel(): boolean {
-		return Boolean(this.record.assetRelativePath);
+		return Boolean(this.preview?.container);
 	}
 
 	async chooseModel(absolutePath: string): Promise<void> {
@@ -112,9 +119,6 @@ export class RagdollSession {
 		}
 		try {
 			await preview.load(paths.join(root, assetRelativePath), scalingFactor, this.editor.layout.preview.scene);
-			if (preview.container?.skeletons.length === 0) {
-				throw new Error("the model has no skeleton");
-			}
 			this.rebuild();
 			return true;
 		} catch (error) {
@@ -193,7 +197,11 @@ export class RagdollSession {
 		preview?.removeRagdoll();
 		preview?.setScale(this.scalingFactor > 0 ? this.scalingFactor : 1);
 		if (preview && skeleton && rootNode) {
-			preview.createRagdoll(skeleton, rootNode, this.configurations);
+			const { faults } = preview.createRagdoll(skeleton, rootNode, this.configurations);
+			for (const fault of faults.filter((fault) => !this.toldFaults.includes(fault))) {
+				this.editor.layout.console.warn(fault);
+			}
+			this.toldFaults = faults;
 		}
 		this.onChanged.notify();
 	}
@@ -206,6 +214,7 @@ export class RagdollSession {
 		}
 		ragdoll.fall();
 		throwRagdoll(ragdoll, this.configurations.length, this.scalingFactor);
+		this.preview?.wake();
 		this.onChanged.notify();
 	}
 
