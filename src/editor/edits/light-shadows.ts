@@ -3,6 +3,7 @@ import { isAnyGaussianSplattingMesh, isDirectionalLight, isPointLight } from "..
 import { isCascadedShadowGenerator } from "../../tools/guards/shadows.ts";
 import { updatePointLightShadowMapRenderListPredicate } from "../../tools/light/shadows.ts";
 import { ensureNodeMetadata } from "../../tools/node/metadata.ts";
+import { isOverlay } from "../../tools/scene/overlay.ts";
 import type { ListValue } from "../fields/list.tsx";
 
 /** What fields edit of a light's shadows. A former generator is brought back as it was, with all its settings. */
@@ -80,7 +81,7 @@ export function createShadows(light: Light, isCascaded: boolean, mapSize = defau
 	}
 	generator.transparencyShadow = true;
 	generator.enableSoftTransparentShadow = true;
-	generator.getShadowMap()!.renderList = light.getScene().meshes.filter((mesh) => !isAnyGaussianSplattingMesh(mesh)); // a new generator has a map
+	generator.getShadowMap()!.renderList = light.getScene().meshes.filter((mesh) => !isAnyGaussianSplattingMesh(mesh) && !isOverlay(mesh)); // a new generator has a map
 	updatePointLightShadowMapRenderListPredicate(light);
 	return generator;
 }

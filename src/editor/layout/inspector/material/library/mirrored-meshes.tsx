@@ -2,6 +2,7 @@ import { useVirtualizer } from "@tanstack/react-virtual";
 import type { AbstractMesh } from "korvale";
 import type { WaterMaterial } from "korvale-materials";
 import { useRef, useState } from "react";
+import { isOverlay } from "../../../../../tools/scene/overlay.ts";
 import { SearchField } from "../../../../../ui/search-field.tsx";
 import { Switch } from "../../../../../ui/switch.tsx";
 import { useRedraw } from "../../../../../ui/use-redraw.ts";
@@ -16,7 +17,7 @@ export function MirroredMeshes({ object: water }: { object: WaterMaterial }) {
 	const redraw = useRedraw();
 	const list = useRef<HTMLDivElement>(null);
 	const text = search.toLowerCase();
-	const meshes = water.getScene().meshes.filter((mesh) => mesh !== wearer && mesh.name.toLowerCase().includes(text));
+	const meshes = water.getScene().meshes.filter((mesh) => mesh !== wearer && !isOverlay(mesh) && mesh.name.toLowerCase().includes(text));
 	const virtualizer = useVirtualizer({
 		count: meshes.length,
 		getScrollElement: () => list.current,
