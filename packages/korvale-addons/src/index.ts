@@ -11,7 +11,12 @@ export {
 	type NavigationObstacle,
 	type ObstacleShape,
 } from "./navigation/obstacles.ts";
-export { type NavigationParameters, toTileCacheConfiguration } from "./navigation/parameters.ts";
+export {
+	getNavigationSizes,
+	type NavigationParameters,
+	type NavigationSizes,
+	toTileCacheConfiguration,
+} from "./navigation/parameters.ts";
 export { createNavMeshPicture } from "./navigation/picture.ts";
 export { endTogether, type NavigationMesh, NavigationPlugin } from "./navigation/plugin.ts";
 export { type StoredObstacle, toObstacleShape } from "./navigation/storedObstacle.ts";

@@ -1,6 +1,8 @@
 // The navigation library reads any bytes: from an empty file it makes an object that crashes at the first question, and from
 // half a file half a mesh. So their marks and lengths are checked before it gets them.
 
+import type { NavigationSizes } from "./parameters.ts";
+
 interface Format {
 	mark: number;
 	tileMark: number;
@@ -37,6 +39,9 @@ function isWhole(data: Uint8Array, { mark, tileMark, headLength }: Format): bool
 export const isNavMeshData = (data: Uint8Array): boolean => isWhole(data, navMeshFormat);
 export const isTileCacheData = (data: Uint8Array): boolean => isWhole(data, tileCacheFormat);
 
-/** The side of a tile, in units of the scene. */
-export const readTileLength = (data: Uint8Array): number =>
-	new DataView(data.buffer, data.byteOffset, data.byteLength).getFloat32(24, true);
+/** Of the bytes of a tile cache. */
+export function readNavigationSizes(data: Uint8Array): NavigationSizes {
+	const view = new DataView(data.buffer, data.byteOffset, data.byteLength);
+	const read = (offset: number) => view.getFloat32(offset, true);
+	return { tileLength: read(24), agentHeight: read(68), agentRadius: read(72) };
+}

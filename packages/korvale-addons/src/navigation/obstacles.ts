@@ -1,4 +1,5 @@
 import type { NavMesh, Obstacle, TileCache } from "@recast-navigation/core";
+import type { NavigationSizes } from "./parameters.ts";
 import { bringUpToDate } from "./updates.ts";
 
 interface Place {
@@ -30,15 +31,33 @@ export type ObstacleShape = BoxShape | CylinderShape;
 const strips = 8;
 
 /**
- * The library carves one obstacle into 8 tiles at most, and leaves the others as they are: paths would run through a long wall.
- * So large ones go in as several, each no longer than a tile.
+ * Whoever walks keeps as far from an obstacle as from a wall, and passes below it only where he has room: the library takes his
+ * middle for all of him.
  */
-export function cutObstacle(shape: ObstacleShape, tileLength: number): ObstacleShape[] {
+function widen(shape: ObstacleShape, { agentRadius, agentHeight }: NavigationSizes): ObstacleShape {
+	const { x, y, z } = shape.position;
 	if (shape.type === "cylinder") {
-		return 2 * shape.radius <= tileLength ? [shape] : cutCylinder(shape).flatMap((box) => cutObstacle(box, tileLength));
+		const position = { x, y: y - agentHeight, z };
+		return { ...shape, position, radius: shape.radius + agentRadius, height: shape.height + agentHeight };
 	}
-	// A turned square reaches further along both axes.
-	const longest = shape.angle === 0 ? tileLength : tileLength * Math.SQRT1_2;
+	const { extent } = shape;
+	return {
+		...shape,
+		position: { x, y: y - agentHeight / 2, z },
+		extent: { x: extent.x + agentRadius, y: extent.y + agentHeight / 2, z: extent.z + agentRadius },
+	};
+}
+
+/**
+ * The library carves one obstacle into 8 tiles at most, and leaves the others as they are: paths would run through a long wall.
+ * So large ones go in as several, each of which reaches into 4 tiles at most.
+ */
+function cut(shape: ObstacleShape, tileLength: number): ObstacleShape[] {
+	if (shape.type === "cylinder") {
+		return 2 * shape.radius <= tileLength ? [shape] : cutCylinder(shape).flatMap((box) => cut(box, tileLength));
+	}
+	// It looks for the tiles of a box as if that could be turned any way.
+	const longest = tileLength * Math.SQRT1_2;
 	const { position, extent, angle } = shape;
 	const columns = Math.max(1, Math.ceil((2 * extent.x) / longest));
 	const rows = Math.max(1, Math.ceil((2 * extent.z) / longest));
@@ -67,9 +86,11 @@ function cutCylinder({ position, radius, height }: CylinderShape): BoxShape[] {
 	});
 }
 
+const toParts = (shape: ObstacleShape, sizes: NavigationSizes) => cut(widen(shape, sizes), sizes.tileLength);
+
 /** How many of the places that a navigation mesh has for obstacles these need. */
-export const countObstaclePlaces = (shapes: readonly ObstacleShape[], tileLength: number): number =>
-	shapes.reduce((sum, shape) => sum + cutObstacle(shape, tileLength).length, 0);
+export const countObstaclePlaces = (shapes: readonly ObstacleShape[], sizes: NavigationSizes): number =>
+	shapes.reduce((sum, shape) => sum + toParts(shape, sizes).length, 0);
 
 /** Something that stands in the way, and can go again. */
 export interface NavigationObstacle {
@@ -85,13 +106,13 @@ export class Obstacles {
 	constructor(
 		private readonly tileCache: TileCache,
 		private readonly navMesh: NavMesh,
-		private readonly tileLength: number,
+		private readonly sizes: NavigationSizes,
 	) {}
 
 	/** Null when there is no place left for it. */
 	add(shape: ObstacleShape): NavigationObstacle | null {
 		const parts: Obstacle[] = [];
-		for (const part of cutObstacle(shape, this.tileLength)) {
+		for (const part of toParts(shape, this.sizes)) {
 			const added = this.addPart(part);
 			if (!added) {
 				this.removeParts(parts);
@@ -111,9 +132,9 @@ export class Obstacles {
 		bringUpToDate(this.tileCache, this.navMesh);
 	}
 
-	/** The library notes 64 touched tiles between two updates, and each obstacle can touch 8; it forgets what is beyond. */
+	/** The library notes 64 touched tiles between two updates, and forgets what is beyond. */
 	private count() {
-		if (++this.waiting === 8) {
+		if (++this.waiting === 16) {
 			this.update();
 		}
 	}

@@ -1,5 +1,6 @@
 import type { RecastConfig } from "@recast-navigation/core";
 import type { TileCacheGeneratorConfig } from "@recast-navigation/generators";
+import type { NavigationLibrary } from "./library.ts";
 
 /** Heights and widths of whoever walks count cells, slopes degrees, cells units of the scene. */
 export interface NavigationParameters extends Partial<RecastConfig> {
@@ -17,4 +18,29 @@ export interface NavigationParameters extends Partial<RecastConfig> {
 export function toTileCacheConfiguration(parameters: NavigationParameters): Partial<TileCacheGeneratorConfig> {
 	const { doNotReverseIndices: _, keepIntermediates: __, ...configuration } = parameters;
 	return Object.fromEntries(Object.entries(configuration).filter(([, value]) => value !== undefined && value !== null));
+}
+
+/** What obstacles go by, in units of the scene. */
+export interface NavigationSizes {
+	/** The side of a tile. */
+	tileLength: number;
+	/** Of whoever walks. */
+	agentRadius: number;
+	agentHeight: number;
+}
+
+/** Cells count as whole ones only. */
+export function getNavigationSizes(
+	{ tileCacheGeneratorConfigDefaults }: Pick<NavigationLibrary, "tileCacheGeneratorConfigDefaults">,
+	parameters: NavigationParameters,
+): NavigationSizes {
+	const { cs, ch, tileSize, walkableRadius, walkableHeight } = {
+		...tileCacheGeneratorConfigDefaults,
+		...toTileCacheConfiguration(parameters),
+	};
+	return {
+		tileLength: Math.floor(tileSize) * cs,
+		agentRadius: Math.floor(walkableRadius) * cs,
+		agentHeight: Math.floor(walkableHeight) * ch,
+	};
 }

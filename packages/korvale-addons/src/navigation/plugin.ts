@@ -1,10 +1,10 @@
 import type { NavMesh, NavMeshQuery, TileCache } from "@recast-navigation/core";
 import type { AbstractMesh, Mesh, Scene } from "korvale";
-import { isNavMeshData, isTileCacheData, readTileLength } from "./data.ts";
+import { isNavMeshData, isTileCacheData, readNavigationSizes } from "./data.ts";
 import { generateNavMesh } from "./generate.ts";
 import type { NavigationLibrary } from "./library.ts";
 import { type NavigationObstacle, type ObstacleShape, Obstacles } from "./obstacles.ts";
-import { type NavigationParameters, toTileCacheConfiguration } from "./parameters.ts";
+import { getNavigationSizes, type NavigationParameters, type NavigationSizes } from "./parameters.ts";
 import { createNavMeshPicture } from "./picture.ts";
 import type { PlacedMesh } from "./triangles.ts";
 
@@ -47,8 +47,7 @@ export class NavigationPlugin {
 	/** The result belongs to this plug-in. */
 	async createNavMesh(meshes: readonly (AbstractMesh | PlacedMesh)[], parameters: NavigationParameters): Promise<NavigationMesh> {
 		const mesh = await this.generate(meshes, { ...parameters, maxObstacles: parameters.maxObstacles ?? defaultMaxObstacles });
-		const { tileSize, cs } = { ...this.library.tileCacheGeneratorConfigDefaults, ...toTileCacheConfiguration(parameters) };
-		this.hold(mesh, Math.floor(tileSize) * cs);
+		this.hold(mesh, getNavigationSizes(this.library, parameters));
 		return mesh;
 	}
 
@@ -66,9 +65,10 @@ export class NavigationPlugin {
 			throw new Error("These bytes are no tile cache, or not a whole one.");
 		}
 		const { library } = this;
-		const { navMesh, tileCache, allocator, compressor } = library.importTileCache(data, library.createDefaultTileCacheMeshProcess());
-		endTogether(library, tileCache, [allocator, compressor]);
-		this.hold({ navMesh, tileCache, navMeshQuery: new library.NavMeshQuery(navMesh) }, readTileLength(data));
+		const process = library.createDefaultTileCacheMeshProcess();
+		const { navMesh, tileCache, allocator, compressor } = library.importTileCache(data, process);
+		endTogether(library, tileCache, [allocator, compressor, process.raw]);
+		this.hold({ navMesh, tileCache, navMeshQuery: new library.NavMeshQuery(navMesh) }, readNavigationSizes(data));
 	}
 
 	/** No bytes while there is no navigation mesh. */
@@ -112,12 +112,12 @@ export class NavigationPlugin {
 		this.hold(null);
 	}
 
-	private hold(mesh: NavigationMesh | null, tileLength = 0): void {
+	private hold(mesh: NavigationMesh | null, sizes?: NavigationSizes): void {
 		this.mesh?.navMeshQuery.destroy();
 		this.mesh?.tileCache?.destroy();
 		this.mesh?.navMesh.destroy();
 		this.mesh = mesh;
-		this.obstacles = mesh?.tileCache ? new Obstacles(mesh.tileCache, mesh.navMesh, tileLength) : null;
+		this.obstacles = mesh?.tileCache && sizes ? new Obstacles(mesh.tileCache, mesh.navMesh, sizes) : null;
 	}
 }
 

@@ -6,10 +6,12 @@ export interface StoredObstacle {
 	id: string;
 	enabled: boolean;
 	type: "box" | "cylinder";
+	/** Of its middle. */
 	position?: number[];
 	extent?: number[];
 	angle?: number;
 	radius?: number;
+	/** Half of it, as with `extent`. */
 	height?: number;
 }
 
@@ -21,7 +23,8 @@ export function toObstacleShape({ type, position, extent, angle = 0, radius, hei
 		return null;
 	}
 	if (type === "cylinder") {
-		return radius && height ? { type, position: toPlace(position), radius, height } : null;
+		const { x, y, z } = toPlace(position);
+		return radius && height ? { type, position: { x, y: y - height, z }, radius, height: 2 * height } : null;
 	}
-	return extent ? { type: "box", position: toPlace(position), extent: toPlace(extent), angle } : null;
+	return type === "box" && extent ? { type, position: toPlace(position), extent: toPlace(extent), angle } : null;
 }

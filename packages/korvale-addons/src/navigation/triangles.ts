@@ -20,7 +20,7 @@ function getPlaces(source: AbstractMesh | PlacedMesh): Matrix[] {
 
 /**
  * All triangles of the meshes in world space. The engine winds them clockwise, the navigation library wants those that one
- * can stand on the other way round; a mirrored mesh has turned them already.
+ * can stand on the other way round; a mirrored mesh has turned them already, and so has one with reversed faces.
  */
 export function getWorldTriangles(
 	meshes: readonly (AbstractMesh | PlacedMesh)[],
@@ -30,15 +30,16 @@ export function getWorldTriangles(
 		const mesh = "place" in source ? source.mesh : source;
 		const positions = mesh.getVerticesData("position");
 		const indices = mesh.getIndices();
-		return positions && indices?.length ? getPlaces(source).map((place) => ({ positions, indices, place })) : [];
+		const isReversed = mesh.hasReversedFaces !== doNotReverseIndices;
+		return positions && indices?.length ? getPlaces(source).map((place) => ({ positions, indices, isReversed, place })) : [];
 	});
 	const count = (key: "positions" | "indices") => parts.reduce((sum, part) => sum + part[key].length, 0);
 	const all: WorldTriangles = { positions: new Float32Array(count("positions")), indices: new Uint32Array(count("indices")) };
 	let vertex = 0;
 	let corner = 0;
-	for (const { positions, indices, place } of parts) {
+	for (const { positions, indices, isReversed, place } of parts) {
 		writePlaced(positions, place, all.positions, vertex);
-		const isTurned = place.determinant() < 0 !== doNotReverseIndices;
+		const isTurned = place.determinant() < 0 !== isReversed;
 		writeTriangles(indices, isTurned, vertex / 3, all.indices, corner);
 		vertex += positions.length;
 		corner += indices.length;

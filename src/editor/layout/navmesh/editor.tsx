@@ -4,6 +4,7 @@
 import type { Mesh, PlainRecord } from "korvale";
 import {
 	countObstaclePlaces,
+	getNavigationSizes,
 	isNavMeshData,
 	isTileCacheData,
 	type NavigationMesh,
@@ -24,9 +25,9 @@ import { type NavMeshConfiguration, readNavMeshConfiguration } from "./configura
 import { createOverlayMaterial, navMeshColor, showOverlay } from "./display.ts";
 import { type GenerationProgress, generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate/generate-nav-mesh.ts";
 import { navigationLibrary, onNavigationRestarted, restartNavigation } from "./library.ts";
-import { findMesh, getStaticMeshes } from "./meshes.ts";
+import { getStaticMeshes, indexMeshes } from "./meshes.ts";
 import { NavMeshEditorMeshesList, NavMeshEditorObstacles } from "./meshes-lists.tsx";
-import { type DebugObstacle, placeObstacles } from "./obstacles.ts";
+import { type DebugObstacle, measureObstacle, placeObstacles } from "./obstacles.ts";
 import { NavMeshEditorInspector } from "./parameters.tsx";
 import { NavMeshEditorToolbar } from "./toolbar.tsx";
 
@@ -151,8 +152,10 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			}
 		}
 		this._generating = false;
+		if (this.plugin !== plugin) {
+			plugin.dispose(); // the tab was closed, or shows what others have saved meanwhile
+		}
 		if (this._isClosed) {
-			plugin.dispose();
 			return;
 		}
 		this.setState({ generationProgress: null });
@@ -167,14 +170,16 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	async createDebugObstacles(): Promise<void> {
 		const { scene } = this.props.editor.layout.preview;
 		this._disposeDebugObstacles();
-		if (scene && this.plugin && this.configuration.obstacleMeshes.length > 0) {
+		if (scene && this.plugin?.tileCache && this.configuration.obstacleMeshes.length > 0) {
 			const refused: string[] = [];
-			this._debugObstacles = placeObstacles(scene, this.plugin, this.configuration.obstacleMeshes, this._isOwnScene(), (name) =>
-				refused.push(name),
+			this._debugObstacles = placeObstacles(scene, this.plugin, this.configuration.obstacleMeshes, this._isOwnScene(), (id) =>
+				refused.push(id),
 			);
 			if (refused.length > 0) {
+				const meshes = indexMeshes(scene);
+				const names = refused.map((id) => meshes.get(id)?.name ?? id).join(", ");
 				this.props.editor.layout.console.warn(
-					`No room for these obstacles: ${refused.join(", ")}. Rebuild the NavMesh, which makes room for all of the list.`,
+					`No room for these obstacles: ${names}. Rebuild the NavMesh, which makes room for all of the list.`,
 				);
 			}
 		}
@@ -200,7 +205,10 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 			}
 			return data instanceof Uint8Array;
 		};
-		const areSound = [isSound(fileNames.navMesh, navMesh, isNavMeshData), isSound(fileNames.tileCache, tileCache, isTileCacheData)];
+		// One that takes no obstacles is saved with an empty tile cache.
+		const isTileCache = (data: Uint8Array) =>
+			isTileCacheData(data) || (data.length === 0 && configuration.navMeshParameters.maxObstacles === 0);
+		const areSound = [isSound(fileNames.navMesh, navMesh, isNavMeshData), isSound(fileNames.tileCache, tileCache, isTileCache)];
 		this.configuration = configuration;
 		this._others = others;
 		this._data = areSound.every(Boolean) ? { navMesh: navMesh as Uint8Array, tileCache: tileCache as Uint8Array } : null; // looked at above
@@ -236,22 +244,28 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		const { staticMeshes, useLowestLods, navMeshParameters } = this.configuration;
 		const { scene } = this.props.editor.layout.preview;
 		const meshes = scene ? getStaticMeshes(scene, staticMeshes, useLowestLods) : [];
+		if (meshes.length === 0) {
+			throw new Error("none of the static meshes is in this scene and switched on");
+		}
 		const maxObstacles = navMeshParameters.maxObstacles ?? this._countObstaclePlaces();
-		this.result = await plugin.createNavMesh(meshes, { ...navMeshParameters, maxObstacles });
-		this._data = { navMesh: plugin.writeNavMesh(), tileCache: plugin.writeTileCache() };
+		const result = await plugin.createNavMesh(meshes, { ...navMeshParameters, maxObstacles });
+		await wait(0); // the page has waited for the last tiles already
+		if (this.plugin === plugin) {
+			this.result = result;
+			this._data = { navMesh: plugin.writeNavMesh(), tileCache: plugin.writeTileCache() };
+		}
 	}
 
 	/** With as many again for what the user adds before the next run. */
 	private _countObstaclePlaces(): number {
 		const { navMeshParameters, obstacleMeshes } = this.configuration;
-		const { cs, tileSize } = { ...navigationLibrary.tileCacheGeneratorConfigDefaults, ...navMeshParameters };
 		const { scene } = this.props.editor.layout.preview;
+		const meshes = scene && indexMeshes(scene);
 		const shapes = obstacleMeshes.flatMap((entry) => {
-			const extent = scene && findMesh(scene, entry.id)?.getBoundingInfo().boundingBox.extendSizeWorld;
-			const shape = toObstacleShape(extent ? { ...entry, type: "box", position: [0, 0, 0], extent: extent.asArray() } : entry);
-			return shape ? [shape] : [];
+			const mesh = meshes?.get(entry.id);
+			return toObstacleShape({ ...entry, ...(mesh && measureObstacle(mesh, entry.type)) }) ?? [];
 		});
-		return Math.max(leastObstaclePlaces, 2 * countObstaclePlaces(shapes, tileSize * cs));
+		return Math.max(leastObstaclePlaces, 2 * countObstaclePlaces(shapes, getNavigationSizes(navigationLibrary, navMeshParameters)));
 	}
 
 	private async _tellFailure(error: unknown): Promise<void> {
@@ -280,7 +294,9 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 		const plugin = this._createPlugin();
 		if (this._data) {
 			plugin.readNavMesh(this._data.navMesh);
-			plugin.readTileCache(this._data.tileCache);
+			if (this._data.tileCache.length > 0) {
+				plugin.readTileCache(this._data.tileCache);
+			}
 		}
 	}
 
@@ -288,7 +304,8 @@ export default class NavMeshEditor extends Component<AssetEditorProps, NavMeshEd
 	private _isOwnScene(): boolean {
 		const { scene } = this.props.editor.layout.preview;
 		const { staticMeshes, obstacleMeshes } = this.configuration;
-		return Boolean(scene) && [...staticMeshes, ...obstacleMeshes].some(({ id }) => findMesh(scene!, id));
+		const meshes = scene && indexMeshes(scene);
+		return [...staticMeshes, ...obstacleMeshes].some(({ id }) => meshes?.has(id));
 	}
 
 	private _show(): void {

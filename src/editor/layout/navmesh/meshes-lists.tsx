@@ -1,17 +1,17 @@
+import { useVirtualizer } from "@tanstack/react-virtual";
 import type { AbstractMesh, Scene } from "korvale";
 import { Box, X } from "lucide-react";
-import { type MouseEvent, useMemo, useState } from "react";
+import { type MouseEvent, useMemo, useRef, useState } from "react";
 import { cn } from "../../../ui/class-names.ts";
 import { ContextMenu, ContextMenuContent, ContextMenuTrigger } from "../../../ui/context-menu.tsx";
 import { MenuGroups } from "../../../ui/menu-groups.tsx";
-import { getObjectKey } from "../../../ui/object-key.ts";
 import { SearchField } from "../../../ui/search-field.tsx";
 import { graphNodeDragType, useDropZone } from "../../dragged.ts";
 import type { EditorWindow } from "../../editor-window.ts";
 import { tellFailure } from "../../tell-failure.ts";
 import type { NavMeshObstacleMeshEntry, NavMeshStaticMeshEntry } from "./configuration.ts";
 import type NavMeshEditor from "./editor.tsx";
-import { findMesh, listMeshes } from "./meshes.ts";
+import { indexMeshes, listMeshes } from "./meshes.ts";
 
 interface ListProps {
 	editor: EditorWindow;
@@ -76,36 +76,53 @@ interface NavMeshEditorListProps<T> {
 	onItemsChange(items: T[]): void;
 }
 
+const rowHeight = 24;
+
 /** Entries whose mesh is in the open scene. Rows of the scene tree are dropped on it. */
 function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: NavMeshEditorListProps<T>) {
 	const { title, editor, items, onCreateItem, onItemsChange } = props;
 	const scene: Scene | undefined = editor.layout.preview.scene;
 	const [search, setSearch] = useState("");
-	const [selected, setSelected] = useState<AbstractMesh[]>([]);
+	/** By their ids: a mesh would keep its scene in memory when another is opened. */
+	const [selected, setSelected] = useState<string[]>([]);
 	const meshes = useMemo(() => (scene ? listMeshes(scene, items) : []), [scene, items]);
+	const entries = useMemo(() => new Map(items.map((item) => [item.id, item])), [items]);
+	const text = search.toLowerCase();
+	const shown = meshes.filter(({ name }) => name.toLowerCase().includes(text));
+	const list = useRef<HTMLDivElement>(null);
+	const virtualizer = useVirtualizer({
+		count: shown.length,
+		getScrollElement: () => list.current,
+		estimateSize: () => rowHeight,
+		overscan: 4,
+	});
 
 	const zone = useDropZone(graphNodeDragType, (_, ids) => {
-		const known = new Set(items.map(({ id }) => id));
-		const added = [...new Set(ids)].flatMap((id) => (scene && !known.has(id) && findMesh(scene, id)) || []);
+		const present = scene && indexMeshes(scene);
+		const added = [...new Set(ids)].flatMap((id) => (!entries.has(id) && present?.get(id)) || []);
 		onItemsChange([...items, ...added.map(onCreateItem)]);
 	});
-	const remove = () => onItemsChange(items.filter(({ id }) => !selected.some((mesh) => mesh.id === id)));
-	const click = (mesh: AbstractMesh, { ctrlKey, metaKey, shiftKey }: MouseEvent) =>
-		setSelected(select(meshes, selected, mesh, { toggle: ctrlKey || metaKey, range: shiftKey }));
+	const remove = () => {
+		const removed = new Set(selected);
+		onItemsChange(items.filter(({ id }) => !removed.has(id)));
+	};
+	const click = ({ id }: AbstractMesh, { ctrlKey, metaKey, shiftKey }: MouseEvent) => {
+		const listed = meshes.map((mesh) => mesh.id);
+		setSelected(select(listed, selected, id, { toggle: ctrlKey || metaKey, range: shiftKey }));
+	};
 	const openMenu = (mesh: AbstractMesh, event: MouseEvent) => {
-		if (event.ctrlKey || event.metaKey || event.shiftKey || !selected.includes(mesh)) {
+		if (event.ctrlKey || event.metaKey || event.shiftKey || !selected.includes(mesh.id)) {
 			click(mesh, event);
 		}
 	};
-	const toggle = (mesh: AbstractMesh) => {
-		const item = items.find(({ id }) => id === mesh.id);
+	const toggle = ({ id }: AbstractMesh) => {
+		const item = entries.get(id);
 		if (item) {
 			item.enabled = !item.enabled;
 			onItemsChange([...items]);
 		}
 	};
 
-	const text = search.toLowerCase();
 	return (
 		<section className="flex flex-col gap-1">
 			<div className="flex items-center justify-between gap-2">
@@ -115,41 +132,47 @@ function NavMeshEditorListComponent<T extends NavMeshStaticMeshEntry>(props: Nav
 			<ContextMenu>
 				<ContextMenuTrigger asChild>
 					<div
+						ref={list}
 						role="listbox"
 						aria-label={title}
 						aria-multiselectable
 						tabIndex={-1}
 						className={cn("h-40 resize-y overflow-y-auto rounded-md border bg-field p-1 outline-none", zone.isOver && "border-ring")}
 						{...zone.handlers}
-						onContextMenu={(event) => event.target === event.currentTarget && event.preventDefault()}
+						onContextMenu={(event) => !(event.target as Element).closest('[role="option"]') && event.preventDefault()}
 					>
 						{meshes.length === 0 && (
 							<p className="grid h-full place-content-center whitespace-normal text-center text-muted-foreground">
 								Drop meshes of the scene tree here.
 							</p>
 						)}
-						{meshes
-							.filter(({ name }) => name.toLowerCase().includes(text))
-							.map((mesh) => (
-								<div
-									key={getObjectKey(mesh)}
-									role="option"
-									tabIndex={-1}
-									aria-label={mesh.name}
-									aria-selected={selected.includes(mesh)}
-									className={cn(
-										"flex h-6 cursor-default items-center gap-1.5 rounded-sm px-1 outline-none",
-										selected.includes(mesh) ? "bg-selection" : "hover:bg-accent",
-									)}
-									onClick={(event) => click(mesh, event)}
-									onContextMenu={(event) => openMenu(mesh, event)}
-								>
-									<button type="button" aria-label={`Use ${mesh.name}`} onClick={() => toggle(mesh)}>
-										<Box className={cn("size-4", !items.find(({ id }) => id === mesh.id)?.enabled && "opacity-35")} />
-									</button>
-									<span className="truncate">{mesh.name}</span>
-								</div>
-							))}
+						<div className="relative" style={{ height: virtualizer.getTotalSize() }}>
+							{virtualizer.getVirtualItems().map(({ index, start }) => {
+								const mesh = shown[index]!; // as many as counted
+								const isSelected = selected.includes(mesh.id);
+								return (
+									<div
+										key={mesh.uniqueId}
+										role="option"
+										tabIndex={-1}
+										aria-label={mesh.name}
+										aria-selected={isSelected}
+										className={cn(
+											"absolute flex w-full cursor-default items-center gap-1.5 rounded-sm px-1 outline-none",
+											isSelected ? "bg-selection" : "hover:bg-accent",
+										)}
+										style={{ height: rowHeight, transform: `translateY(${start}px)` }}
+										onClick={(event) => click(mesh, event)}
+										onContextMenu={(event) => openMenu(mesh, event)}
+									>
+										<button type="button" aria-label={`Use ${mesh.name}`} onClick={() => toggle(mesh)}>
+											<Box className={cn("size-4", !entries.get(mesh.id)?.enabled && "opacity-35")} />
+										</button>
+										<span className="truncate">{mesh.name}</span>
+									</div>
+								);
+							})}
+						</div>
 					</div>
 				</ContextMenuTrigger>
 				<ContextMenuContent>

@@ -1,6 +1,6 @@
 import type { AbstractMesh, Mesh, Scene } from "korvale";
 import type { PlacedMesh } from "korvale-addons";
-import { isAbstractMesh, isInstancedMesh } from "../../../tools/guards/nodes.ts";
+import { isInstancedMesh } from "../../../tools/guards/nodes.ts";
 import type { NavMeshStaticMeshEntry } from "./configuration.ts";
 
 /** The meshes that entries name, in the scene's own order. */
@@ -9,17 +9,17 @@ export const listMeshes = (scene: Scene, entries: readonly { id: string }[]): Ab
 	return scene.meshes.filter((mesh) => ids.has(mesh.id));
 };
 
-export function findMesh(scene: Scene, id: string): AbstractMesh | null {
-	const node = scene.getNodeById(id);
-	return isAbstractMesh(node) ? node : null;
-}
+/** By their ids: thousands are looked for at once. Of two with one id the first counts. */
+export const indexMeshes = ({ meshes }: Scene): ReadonlyMap<string, AbstractMesh> =>
+	new Map(meshes.map((mesh) => [mesh.id, mesh] as const).reverse());
 
 export const getSource = (mesh: AbstractMesh): Mesh => (isInstancedMesh(mesh) ? mesh.sourceMesh : (mesh as Mesh)); // there are no other kinds
 
 /** What the navigation mesh is made from: each enabled mesh, or its lowest level of detail in its place. */
 export function getStaticMeshes(scene: Scene, entries: readonly NavMeshStaticMeshEntry[], useLowestLods = false): PlacedMesh[] {
+	const meshes = indexMeshes(scene);
 	return entries.flatMap(({ id, enabled }) => {
-		const mesh = enabled ? findMesh(scene, id) : null;
+		const mesh = enabled && meshes.get(id);
 		if (!mesh) {
 			return [];
 		}

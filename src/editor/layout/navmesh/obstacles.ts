@@ -1,9 +1,9 @@
-import { type AbstractMesh, type Mesh, Quaternion, type Scene, type StandardMaterial, Vector3 } from "korvale";
-import { type NavigationObstacle, type NavigationPlugin, toObstacleShape } from "korvale-addons";
+import { type AbstractMesh, Matrix, type Mesh, Quaternion, type Scene, Vector3 } from "korvale";
+import { type NavigationObstacle, type NavigationPlugin, type StoredObstacle, toObstacleShape } from "korvale-addons";
 import { isInstancedMesh, isMesh } from "../../../tools/guards/nodes.ts";
 import type { NavMeshObstacleMeshEntry } from "./configuration.ts";
 import { createOverlayMaterial, obstacleColor, showOverlay } from "./display.ts";
-import { findMesh, getSource } from "./meshes.ts";
+import { getSource, indexMeshes } from "./meshes.ts";
 
 /** What stands in the way, and what shows it. */
 export interface DebugObstacle {
@@ -19,8 +19,9 @@ export interface ObstacleMeshClone {
 
 /** Copies of the enabled meshes, in world space, to be shown over the scene. */
 export function getObstacleMeshes(scene: Scene, entries: readonly NavMeshObstacleMeshEntry[]): ObstacleMeshClone[] {
+	const meshes = indexMeshes(scene);
 	return entries.flatMap((config) => {
-		const mesh = config.enabled ? findMesh(scene, config.id) : null;
+		const mesh = config.enabled && meshes.get(config.id);
 		const clone = mesh && (isMesh(mesh) || isInstancedMesh(mesh)) ? cloneInPlace(mesh) : null;
 		return clone ? [{ clone, config }] : [];
 	});
@@ -32,6 +33,7 @@ function cloneInPlace(mesh: AbstractMesh): Mesh | null {
 	const clone = getSource(mesh).clone("obstacleClone", null, true, false);
 	if (clone) {
 		clone.metadata = null;
+		clone.setPivotMatrix(new Matrix());
 		clone.position = position;
 		clone.rotationQuaternion = rotation;
 		clone.scaling = scaling;
@@ -40,35 +42,33 @@ function cloneInPlace(mesh: AbstractMesh): Mesh | null {
 	return clone;
 }
 
-/** Where and how large an obstacle is. Games read it from the file. */
-function storeShape({ clone, config }: ObstacleMeshClone): void {
-	const extent = clone.getBoundingInfo().boundingBox.extendSizeWorld;
-	config.position = clone.position.asArray();
-	if (config.type === "cylinder") {
-		Object.assign(config, { radius: extent.x, height: extent.y });
-	} else {
-		Object.assign(config, { extent: extent.asArray(), angle: 0 });
-	}
+/** Where an obstacle stands and how large it is. Games read it from the file. */
+export function measureObstacle(mesh: AbstractMesh, type: StoredObstacle["type"]): Partial<StoredObstacle> {
+	mesh.computeWorldMatrix(true);
+	const position = mesh.getAbsolutePosition().asArray();
+	const extent = mesh.getBoundingInfo().boundingBox.extendSizeWorld;
+	return type === "cylinder" ? { position, radius: extent.x, height: extent.y } : { position, extent: extent.asArray(), angle: 0 };
 }
 
 /**
  * Places all enabled obstacles. While another scene is open their meshes are missing: then they stand where they stood last, and
- * nothing shows them. `onRefused` hears of those for which there is no room.
+ * nothing shows them. `onRefused` hears the ids of those for which there is no room.
  */
 export function placeObstacles(
 	scene: Scene,
 	plugin: NavigationPlugin,
 	entries: readonly NavMeshObstacleMeshEntry[],
 	isOwnScene: boolean,
-	onRefused: (name: string) => void,
+	onRefused: (id: string) => void,
 ): DebugObstacle[] {
 	const clones = isOwnScene ? getObstacleMeshes(scene, entries) : [];
 	const material = clones.length > 0 ? createOverlayMaterial(scene, "navmesh-obstacle-debug-material", obstacleColor, 0.5) : null;
 	const placed: DebugObstacle[] = [];
+	const found = new Map(clones.map((clone) => [clone.config, clone.clone]));
 	for (const config of entries.filter(({ enabled }) => enabled)) {
-		const found = clones.find((clone) => clone.config === config);
-		if (found) {
-			storeShape(found);
+		const mesh = found.get(config);
+		if (mesh) {
+			Object.assign(config, measureObstacle(mesh, config.type));
 		} else if (isOwnScene) {
 			// Its mesh has left the scene. Games must not walk round it either.
 			delete config.position;
@@ -76,13 +76,16 @@ export function placeObstacles(
 		const shape = toObstacleShape(config);
 		const obstacle = shape && plugin.addObstacle(shape, false);
 		if (obstacle) {
-			placed.push({ mesh: found ? showOverlay(found.clone, material as StandardMaterial) : null, obstacle });
+			placed.push({ mesh: mesh && material ? showOverlay(mesh, material) : null, obstacle });
 		} else {
-			found?.clone.dispose();
+			mesh?.dispose();
 			if (shape) {
-				onRefused(findMesh(scene, config.id)?.name ?? config.id);
+				onRefused(config.id);
 			}
 		}
+	}
+	if (!placed.some(({ mesh }) => mesh)) {
+		material?.dispose();
 	}
 	plugin.update();
 	return placed;

@@ -8,6 +8,7 @@ import {
 	NavMesh,
 	NavMeshParams,
 	Raw,
+	type RawModule,
 	RecastBuildContext,
 	statusFailed,
 	TileCache,
@@ -18,8 +19,8 @@ import { createDefaultTileCacheMeshProcess } from "@recast-navigation/generators
 import { endTogether } from "korvale-addons";
 import { wait } from "../../../../tools/tools.ts";
 import { type MarkTileAreas, rasterizeTileLayers, type TileRun } from "./rasterize-tile.ts";
-import { type GeneratorConfiguration, mostTiles, planTileCache, type TileCachePlan } from "./tile-cache-plan.ts";
-import { getTilesTriangles, hasMoreWalkableTiles, type TilesTriangles } from "./tiles-triangles.ts";
+import { type Bounds, type GeneratorConfiguration, mostTiles, planTileCache, type TileCachePlan } from "./tile-cache-plan.ts";
+import { getTilesTriangles, hasMoreTiles, listGround, type TilesTriangles } from "./tiles-triangles.ts";
 
 export interface TileCacheGeneratorOptions {
 	/** Gets the share that is done, from 0 to 1. */
@@ -70,13 +71,25 @@ export async function generateTileCache(
 		const vertices = own(new VerticesArray());
 		vertices.copy(positions as Float32Array); // any list of numbers will do
 		const triangles = own(new IntArray());
-		const plan = planTileCache(navMeshGeneratorConfig, navMeshGeneratorConfig.bounds ?? measure(positions, indices));
-		own({ destroy: () => Raw.destroy(plan.rcConfig) });
+		const planWithin = (bounds: Bounds) => {
+			const plan = planTileCache(navMeshGeneratorConfig, bounds);
+			own({ destroy: () => Raw.destroy(plan.rcConfig) });
+			return plan;
+		};
+		let plan = planWithin(navMeshGeneratorConfig.bounds ?? measure(positions, indices));
 		await slices.giveWay();
-		if (hasMoreWalkableTiles(positions, indices, plan.grid, plan.rcConfig.walkableSlopeAngle, mostTiles)) {
-			throw tooManyTiles();
+		if (countTiles(plan) > mostTiles) {
+			// What nobody can stand on, such as a dome of sky, may reach as far as it likes.
+			const ground = listGround(positions, indices, plan.rcConfig.walkableSlopeAngle);
+			if (ground.length === 0) {
+				throw new Error("Nobody can stand on any of the static meshes.");
+			}
+			plan = navMeshGeneratorConfig.bounds ? plan : planWithin(withHeadroom(measure(positions, ground), plan.rcConfig));
+			if (countTiles(plan) > mostTiles && hasMoreTiles(positions, ground, plan.grid, mostTiles)) {
+				throw tooManyTiles();
+			}
+			await slices.giveWay();
 		}
-		await slices.giveWay();
 		const lists = getTilesTriangles(positions, indices, plan.grid);
 		await slices.giveWay();
 		const { tileCache, compressor } = createTileCache(plan, navMeshGeneratorConfig);
@@ -86,7 +99,7 @@ export async function generateTileCache(
 			ends.push(() => navMesh.destroy());
 			initializeTiled(navMesh, plan);
 			const run = { ...plan, context, vertices, triangles, compressor, markTileAreas };
-			const layers = await addLayers(run, indices, lists, tileCache, slices, onProgress);
+			const layers = await addLayers(run, positions, indices, lists, tileCache, slices, onProgress);
 			await buildTiles(plan, tileCache, navMesh, slices, layers);
 			onProgress?.(1);
 			return { navMesh, tileCache };
@@ -103,8 +116,16 @@ export async function generateTileCache(
 	}
 }
 
+const countTiles = ({ grid }: TileCachePlan) => grid.width * grid.height;
+
+/** Ceilings count as far as somebody on the highest ground would hit his head. */
+const withHeadroom = ([lowest, [x, y, z]]: Bounds, { walkableHeight, ch }: RawModule.rcConfig): Bounds => [
+	lowest,
+	[x, y + (walkableHeight + 1) * ch, z],
+];
+
 /** Of the triangles: a stray vertex doesn't count. */
-function measure(positions: ArrayLike<number>, indices: ArrayLike<number>): TileCachePlan["bounds"] {
+function measure(positions: ArrayLike<number>, indices: ArrayLike<number>): Bounds {
 	let [minX, minY, minZ] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
 	let [maxX, maxY, maxZ] = [Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY];
 	for (let i = 0; i < indices.length; i++) {
@@ -169,9 +190,19 @@ function initializeTiled(navMesh: NavMesh, { bounds, grid, maxTiles, maxPolys }:
 	}
 }
 
+/** The library counts so many cells upwards, and takes whatever is higher for as high as that. */
+const mostCellsUp = 8191;
+
+/** Where a tile of a high level begins: a whole number of cells above the lowest of all. */
+function findFloor({ bounds: [[, lowest]], rcConfig: { ch } }: TileCachePlan, positions: ArrayLike<number>, corners: Int32Array): number {
+	const floor = corners.reduce((floor, vertex) => Math.min(floor, positions[vertex * 3 + 1]!), Number.POSITIVE_INFINITY);
+	return lowest + Math.max(0, Math.floor((floor - lowest) / ch)) * ch;
+}
+
 /** Answers how many layers there are. */
 async function addLayers(
 	run: TileRun,
+	positions: ArrayLike<number>,
 	indices: ArrayLike<number>,
 	{ offsets, triangles, maxTileTrianglesCount }: TilesTriangles,
 	tileCache: TileCache,
@@ -180,6 +211,8 @@ async function addLayers(
 ): Promise<number> {
 	const corners = new Int32Array(maxTileTrianglesCount * 3);
 	const total = Math.max(1, offsets.at(-1)!);
+	const [lowest, highest] = run.bounds;
+	const isHigh = highest[1] - lowest[1] > mostCellsUp * run.rcConfig.ch;
 	let layers = 0;
 	for (let y = 0; y < run.grid.height; y++) {
 		for (let x = 0; x < run.grid.width; x++) {
@@ -191,9 +224,13 @@ async function addLayers(
 						corners[(i - from) * 3 + corner] = indices[triangles[i]! * 3 + corner]!;
 					}
 				}
-				run.triangles.copy(corners.subarray(0, (to - from) * 3));
-				for (const layer of rasterizeTileLayers(run, x, y)) {
-					tileCache.addTile(layer);
+				const own = corners.subarray(0, (to - from) * 3);
+				run.triangles.copy(own);
+				for (const layer of rasterizeTileLayers(run, x, y, isHigh ? findFloor(run, positions, own) : lowest[1])) {
+					const { status } = tileCache.addTile(layer);
+					// The bytes are the tile cache's now, what holds them here is nobody's.
+					layer.raw.isView = !statusFailed(status);
+					layer.destroy();
 					layers++;
 				}
 			}

@@ -1,8 +1,10 @@
 import * as core from "@recast-navigation/core";
 import * as generators from "@recast-navigation/generators";
-import { type AbstractMesh, type Mesh, MeshBuilder, NullEngine, Scene, Vector3 } from "korvale";
-import { type NavigationParameters, NavigationPlugin } from "korvale-addons";
+import { type AbstractMesh, Matrix, type Mesh, MeshBuilder, NullEngine, Quaternion, Scene, TransformNode, Vector3 } from "korvale";
+import { type NavigationParameters, NavigationPlugin, type PlacedMesh, toObstacleShape } from "korvale-addons";
 import { beforeAll, describe, expect, test } from "vitest";
+import { getStaticMeshes } from "../meshes.ts";
+import { measureObstacle } from "../obstacles.ts";
 import { generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate-nav-mesh.ts";
 import { generateTileCache } from "./generate-tile-cache.ts";
 import { expandPolygon, type Point } from "./polygon.ts";
@@ -29,7 +31,11 @@ function createLevel() {
 	return { scene, addBox, addGround };
 }
 
-async function build(meshes: AbstractMesh[], options: IsolatedAreasRemovalOptions | null = null, more: NavigationParameters = {}) {
+async function build(
+	meshes: (AbstractMesh | PlacedMesh)[],
+	options: IsolatedAreasRemovalOptions | null = null,
+	more: NavigationParameters = {},
+) {
 	const plugin = new NavigationPlugin(library);
 	const labels = new Set<string>();
 	plugin.generate = (meshes, parameters) => generateNavMesh(library, meshes, parameters, options, ({ label }) => labels.add(label));
@@ -58,6 +64,30 @@ describe("the generator", () => {
 		const { addGround } = createLevel();
 		const [dense, plain] = [await build([addGround(600, 590)]), await build([addGround(600)])];
 		expect(dense.areas()).toEqual(plain.areas());
+	});
+
+	test("finds the ground of a level that is higher than the library counts", async () => {
+		const { addGround } = createLevel();
+		const [valley, plateau] = [addGround(1000), addGround(1000)];
+		plateau.position.set(1500, 20_000, 0);
+		const { areas, findPath } = await build([valley, plateau]);
+		expect(areas()).toHaveLength(2);
+		expect(findPath([1200, 20_000, 0], [1800, 20_000, 0]).map(({ y }) => Math.round(y / 10))).toEqual([2000, 2000]);
+	});
+
+	test("lets a dome of sky reach as far as it likes", async () => {
+		const { scene, addGround } = createLevel();
+		const dome = MeshBuilder.CreateSphere("sky", { diameter: 1_000_000, sideOrientation: 1 }, scene);
+		const positions = dome.getVerticesData("position")!.map((value, index) => (index % 3 === 1 ? Math.max(0, value) : value));
+		dome.setVerticesData("position", positions);
+		dome.setIndices(
+			dome.getIndices()!.filter((_, index, all) => {
+				const first = index - (index % 3);
+				return [0, 1, 2].some((corner) => positions[all[first + corner]! * 3 + 1]! > 0);
+			}),
+		);
+		const [plain, domed] = [await build([addGround(2000)]), await build([addGround(2000), dome])];
+		expect(domed.areas()).toEqual(plain.areas());
 	});
 
 	test("derives its values from the configuration", () => {
@@ -109,6 +139,97 @@ describe("the generator", () => {
 		expect(seen).toEqual([1]);
 		tileCache.destroy();
 		navMesh.destroy();
+	});
+});
+
+describe("of static meshes", () => {
+	/** Flat on one side, and a slope on the other: upside down or mirrored it is another country. */
+	function addSlope(scene: Scene, place = new Matrix()) {
+		const mesh = MeshBuilder.CreateGround("slope", { width: 1000, height: 1000, subdivisions: 10 }, scene);
+		mesh.setVerticesData(
+			"position",
+			mesh.getVerticesData("position")!.map((value, at, all) => (at % 3 === 1 ? Math.max(0, 0.2 * all[at - 1]!) : value)),
+		);
+		return mesh.bakeTransformIntoVertices(place.inverse());
+	}
+
+	/** A mesh of this place, whose vertices lie so that it covers the same ground as all others. */
+	function addPlaced(scene: Scene, scaling: Vector3, turn: Vector3, parent: TransformNode | null = null) {
+		const node = new TransformNode("place", scene);
+		Object.assign(node, { scaling, rotation: turn, position: new Vector3(70, 30, -40), parent });
+		const mesh = addSlope(scene, node.computeWorldMatrix(true));
+		Object.assign(mesh, { scaling, rotation: turn, position: node.position, parent });
+		return mesh;
+	}
+
+	function addParent(scene: Scene) {
+		const parent = new TransformNode("parent", scene);
+		parent.scaling.set(2, 3, 0.5);
+		parent.position.set(-100, 5, 20);
+		return parent;
+	}
+
+	const one = Vector3.One();
+
+	test.each<[string, (scene: Scene) => AbstractMesh]>([
+		["turned", (scene) => addPlaced(scene, one, new Vector3(0.4, 2, 1))],
+		["mirrored", (scene) => addPlaced(scene, new Vector3(-1, 2, 1), new Vector3(0, 1, 0))],
+		["under a scaled parent", (scene) => addPlaced(scene, one, new Vector3(0, 0.5, 0), addParent(scene))],
+		[
+			"an instance that is mirrored",
+			(scene) => {
+				const source = addPlaced(scene, new Vector3(1, 1, -1), new Vector3(0, 1, 0));
+				const instance = source.createInstance("instance");
+				Object.assign(instance, { scaling: source.scaling.clone(), rotation: source.rotation.clone(), position: source.position.clone() });
+				source.position.y = 5000;
+				return instance;
+			},
+		],
+		[
+			"many in one",
+			(scene) => {
+				const place = Matrix.Compose(one, Quaternion.FromEulerAngles(0, 1, 0), new Vector3(300, 0, 0));
+				const mesh = addSlope(scene, place);
+				mesh.thinInstanceAdd(place);
+				return mesh;
+			},
+		],
+		[
+			"with reversed faces",
+			(scene) => {
+				const mesh = addSlope(scene).flipFaces();
+				mesh.sideOrientation = 0;
+				return mesh;
+			},
+		],
+		[
+			"with levels of detail",
+			(scene) => {
+				const mesh = MeshBuilder.CreateBox("fine", { size: 5000 }, scene);
+				mesh.addLODLevel(1000, MeshBuilder.CreateBox("middle", { size: 4000 }, scene));
+				mesh.addLODLevel(2000, addSlope(scene, Matrix.Translation(0, 50, 0)));
+				mesh.addLODLevel(3000, null);
+				mesh.position.y = 50;
+				return mesh;
+			},
+		],
+	])("one %s is as good as its plain twin", async (_, add) => {
+		const { scene } = createLevel();
+		const describeGround = async (mesh: AbstractMesh) => {
+			const { areas, findPath } = await build(getStaticMeshes(scene, [{ id: mesh.id, enabled: true }], true));
+			const path = findPath([-450, 0, 0], [450, 90, 0]);
+			return { area: areas()[0]!, height: path.at(-1)!.y };
+		};
+		const [own, plain] = [await describeGround(add(scene)), await describeGround(addSlope(scene))];
+		// Where the first cell begins changes the border a little.
+		expect(Math.abs(own.area - plain.area)).toBeLessThan(5);
+		expect(own.height).toBeCloseTo(plain.height, -1);
+		expect(
+			getStaticMeshes(scene, [
+				{ id: "gone", enabled: true },
+				{ id: scene.meshes[0]!.id, enabled: false },
+			]),
+		).toEqual([]);
 	});
 });
 
@@ -192,12 +313,67 @@ describe("obstacles", () => {
 		];
 		const obstacle = plugin.addObstacle(shape)!;
 		const round = findPath(from!, to!);
-		expect(Math.max(...round.map(({ z }) => Math.abs(z)))).toBeGreaterThanOrEqual(reach * 0.95);
+		expect(Math.max(...round.map(({ z }) => Math.abs(z)))).toBeGreaterThanOrEqual(reach);
+		const { nearest, left } = walkTogether(plugin.navMesh!, from!, to!);
+		expect(nearest).toBeGreaterThan(0.7 * Math.min(reach, 25));
+		expect(left).toBe(0);
 		const read = new NavigationPlugin(library);
 		read.readTileCache(plugin.writeTileCache());
 		plugin.removeObstacle(obstacle);
 		expect(length(findPath(from!, to!))).toBeCloseTo(2400, -1);
 		read.dispose();
+	});
+
+	/** Ten go at once. Answers how near to the middle of the level one came, and how many didn't arrive. */
+	function walkTogether(navMesh: core.NavMesh, [fromX]: Point, [toX]: Point) {
+		const crowd = new core.Crowd(navMesh, { maxAgents: 10, maxAgentRadius: 30 });
+		const agents = Array.from({ length: 10 }, (_, index) => {
+			const z = (index - 4.5) * 60;
+			const agent = crowd.addAgent(
+				{ x: fromX, y: 0, z },
+				{ radius: 20, height: 180, maxSpeed: 400, maxAcceleration: 2000, collisionQueryRange: 200 },
+			);
+			agent.requestMoveTarget({ x: toX, y: 0, z });
+			return agent;
+		});
+		let nearest = Number.POSITIVE_INFINITY;
+		for (let step = 0; step < 600; step++) {
+			crowd.update(1 / 20);
+			nearest = Math.min(nearest, ...agents.map((agent) => Math.hypot(agent.position().x, agent.position().z)));
+		}
+		const left = agents.filter((agent) => agent.position().x < toX - 150).length;
+		crowd.destroy();
+		return { nearest, left };
+	}
+
+	test.each(["box", "cylinder"] as const)(
+		"a %s of a file stands where its mesh stands, also when that hangs a little above the ground",
+		async (type) => {
+			const { addGround, addBox } = createLevel();
+			const { findPath, plugin } = await build([addGround(3000)], null, { walkableHeight: 180, walkableRadius: 4 });
+			const crate = addBox([200, 300, 200], [0, 153, 0]);
+			plugin.addObstacle(toObstacleShape({ id: "", enabled: true, type, ...measureObstacle(crate, type) })!);
+			const path = findPath([-1000, 0, 0], [1000, 0, 0]);
+			// By his own width.
+			expect(Math.max(...path.map(({ z }) => Math.abs(z)))).toBeGreaterThan(130);
+		},
+	);
+
+	test("leave no hole, wherever they stand", async () => {
+		const { addGround } = createLevel();
+		const { plugin } = await build([addGround(4000)]);
+		for (let round = 0; round < 60; round++) {
+			const [x, z, half, turn] = [(round * 37) % 320, (round * 101) % 320, 40 + ((round * 53) % 400), (round % 3) * 0.4];
+			const obstacle = plugin.addObstacle({ type: "box", position: { x, y: 0, z }, extent: { x: half, y: 50, z: half }, angle: turn })!;
+			const places = Array.from({ length: 121 }, (_, at) => [((at % 11) - 5) / 5, (Math.floor(at / 11) - 5) / 5] as const);
+			const isOpen = ([right, ahead]: readonly [number, number]) => {
+				const [a, b] = [right * (half - 5), ahead * (half - 5)];
+				const place = { x: x + a * Math.cos(turn) + b * Math.sin(turn), y: 0, z: z - a * Math.sin(turn) + b * Math.cos(turn) };
+				return plugin.navMeshQuery!.findNearestPoly(place, { halfExtents: { x: 1, y: 50, z: 1 } }).isOverPoly;
+			};
+			expect([round, places.filter(isOpen).length]).toEqual([round, 0]);
+			plugin.removeObstacle(obstacle);
+		}
 	});
 
 	test("hold also when they are many, and come and go ten times", async () => {
@@ -223,6 +399,32 @@ describe("obstacles", () => {
 		}
 		expect(findPath([-1800, 0, 0], [1800, 0, 0]).length).toBeGreaterThan(0);
 	});
+});
+
+test("thirty rebuilds need no more memory than two", async () => {
+	const { addGround, addBox } = createLevel();
+	const meshes = [addGround(3000), addBox([400, 150, 400], [0, 75, 0])];
+	const module = core.Raw.Module as unknown as { _malloc(size: number): number; _free(place: number): void };
+	/** Where a large block finds room: behind all that is in use. */
+	const measure = () => {
+		const place = module._malloc(8_000_000);
+		module._free(place);
+		return place;
+	};
+	const after: number[] = [];
+	for (let round = 0; round < 30; round++) {
+		const { plugin } = await build(meshes, { referencePosition: null });
+		plugin.addObstacle({ type: "box", position: { x: 900, y: 0, z: 0 }, extent: { x: 50, y: 50, z: 50 }, angle: 0 });
+		const other = new NavigationPlugin(library);
+		other.readNavMesh(plugin.writeNavMesh());
+		other.readTileCache(plugin.writeTileCache());
+		plugin.createPicture(meshes[0]!.getScene())!.dispose();
+		plugin.dispose();
+		other.dispose();
+		after.push(measure());
+	}
+	// Holes between blocks fill up by and by. One object left behind each time would need millions.
+	expect(after.at(-1)! - after[1]!).toBeLessThan(600_000);
 });
 
 test("bytes that aren't whole are refused before the library reads them", async () => {

@@ -46,22 +46,22 @@ export interface TileRun extends TileCachePlan {
 	markTileAreas?: MarkTileAreas | undefined;
 }
 
-function getTileBounds({ bounds: [lowest, highest], grid }: TileRun, tileX: number, tileY: number): [Corner, Corner] {
+function getTileBounds({ bounds: [lowest, highest], grid }: TileRun, tileX: number, tileY: number, floor: number): [Corner, Corner] {
 	const { tileWorldSize: size, borderWorldSize: border } = grid;
 	return [
-		[lowest[0] + tileX * size - border, lowest[1], lowest[2] + tileY * size - border],
+		[lowest[0] + tileX * size - border, floor, lowest[2] + tileY * size - border],
 		[lowest[0] + (tileX + 1) * size + border, highest[1], lowest[2] + (tileY + 1) * size + border],
 	];
 }
 
 /**
  * The compressed layers of the tile whose triangles lie in `run.triangles`. A tile that the library can't build has none, and the
- * others go on.
+ * others go on. `floor` is the height at which it begins.
  */
-export function rasterizeTileLayers(run: TileRun, tileX: number, tileY: number): UnsignedCharArray[] {
+export function rasterizeTileLayers(run: TileRun, tileX: number, tileY: number, floor: number): UnsignedCharArray[] {
 	const { context, vertices, triangles, rcConfig, markTileAreas } = run;
 	const { walkableClimb, walkableHeight } = rcConfig;
-	const [lower, upper] = getTileBounds(run, tileX, tileY);
+	const [lower, upper] = getTileBounds(run, tileX, tileY, floor);
 	const heightfield = allocHeightfield();
 	const compact = allocCompactHeightfield();
 	const layerSet = allocHeightfieldLayerSet();

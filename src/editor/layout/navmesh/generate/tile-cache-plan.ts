@@ -44,7 +44,8 @@ export function planTileCache(configuration: GeneratorConfiguration, bounds: Bou
 		tileWorldSize: tileSize * cs,
 		borderWorldSize: rcConfig.borderSize * cs,
 	};
-	const maxLayers = grid.width * grid.height * expectedLayersPerTile;
+	// The navigation mesh has room for no more tiles, however far the level reaches.
+	const maxLayers = Math.min(mostTiles, grid.width * grid.height) * expectedLayersPerTile;
 	const tileBits = Math.min(mostTileBits, dtIlog2(dtNextPow2(maxLayers)));
 	return { bounds, rcConfig, grid, maxObstacles, maxLayers, maxTiles: 1 << tileBits, maxPolys: 1 << (referenceBits - tileBits) };
 }

@@ -67,35 +67,45 @@ export function getTilesTriangles(positions: ArrayLike<number>, indices: ArrayLi
 	return { offsets, triangles, maxTileTrianglesCount };
 }
 
+/** The triangles on which somebody can stand, as far as they alone tell. */
+export function listGround(positions: ArrayLike<number>, indices: ArrayLike<number>, walkableSlopeAngle: number): Uint32Array {
+	const flattest = Math.cos((walkableSlopeAngle * Math.PI) / 180);
+	const ground = new Uint32Array(indices.length);
+	let length = 0;
+	for (let i = 0; i + 2 < indices.length; i += 3) {
+		const [a, b, c] = [indices[i]! * 3, indices[i + 1]! * 3, indices[i + 2]! * 3];
+		const [ux, uy, uz] = [positions[b]! - positions[a]!, positions[b + 1]! - positions[a + 1]!, positions[b + 2]! - positions[a + 2]!];
+		const [vx, vy, vz] = [positions[c]! - positions[a]!, positions[c + 1]! - positions[a + 1]!, positions[c + 2]! - positions[a + 2]!];
+		const normal = [uy * vz - uz * vy, uz * vx - ux * vz, ux * vy - uy * vx] as const;
+		if (normal[1] > flattest * Math.hypot(...normal)) {
+			ground.set([indices[i]!, indices[i + 1]!, indices[i + 2]!], length);
+			length += 3;
+		}
+	}
+	return ground.subarray(0, length);
+}
+
 /**
- * Whether more tiles than `most` have ground to stand on. Each of them becomes a tile of the navigation mesh, so that a level
- * that has no room there is known before hours of work. Steep triangles and ceilings don't count.
+ * Whether more tiles than `most` have ground. Each of them becomes a tile of the navigation mesh, so that a level for which there is
+ * no room is known before hours of work.
  */
-export function hasMoreWalkableTiles(
+export function hasMoreTiles(
 	positions: ArrayLike<number>,
-	indices: ArrayLike<number>,
+	ground: ArrayLike<number>,
 	{ origin, width, height, tileWorldSize }: TileGrid,
-	walkableSlopeAngle: number,
 	most: number,
 ): boolean {
-	if (width * height <= most) {
-		return false;
-	}
-	const flattest = Math.cos((walkableSlopeAngle * Math.PI) / 180);
 	const found = new Set<number>();
-	const corners = new Float64Array(9);
-	for (let i = 0; i + 2 < indices.length; i += 3) {
+	/** X and Z of the three corners, counted in tiles. */
+	const corners = new Float64Array(6);
+	for (let i = 0; i + 2 < ground.length; i += 3) {
 		for (let corner = 0; corner < 3; corner++) {
-			const vertex = indices[i + corner]! * 3;
-			corners[corner * 3] = (positions[vertex]! - origin[0]) / tileWorldSize;
-			corners[corner * 3 + 1] = positions[vertex + 1]! / tileWorldSize;
-			corners[corner * 3 + 2] = (positions[vertex + 2]! - origin[2]) / tileWorldSize;
+			const vertex = ground[i + corner]! * 3;
+			corners[corner * 2] = (positions[vertex]! - origin[0]) / tileWorldSize;
+			corners[corner * 2 + 1] = (positions[vertex + 2]! - origin[2]) / tileWorldSize;
 		}
-		if (!isWalkable(corners, flattest)) {
-			continue;
-		}
-		const firstRow = Math.max(0, Math.floor(Math.min(corners[2]!, corners[5]!, corners[8]!)));
-		const lastRow = Math.min(height - 1, Math.floor(Math.max(corners[2]!, corners[5]!, corners[8]!)));
+		const firstRow = Math.max(0, Math.floor(Math.min(corners[1]!, corners[3]!, corners[5]!)));
+		const lastRow = Math.min(height - 1, Math.floor(Math.max(corners[1]!, corners[3]!, corners[5]!)));
 		for (let row = firstRow; row <= lastRow; row++) {
 			const [left, right] = getReach(corners, row);
 			for (let column = Math.max(0, Math.floor(left)); column <= Math.min(width - 1, Math.floor(right)); column++) {
@@ -109,22 +119,15 @@ export function hasMoreWalkableTiles(
 	return false;
 }
 
-function isWalkable(c: Float64Array, flattest: number): boolean {
-	const [ax, ay, az] = [c[3]! - c[0]!, c[4]! - c[1]!, c[5]! - c[2]!];
-	const [bx, by, bz] = [c[6]! - c[0]!, c[7]! - c[1]!, c[8]! - c[2]!];
-	const normal = [ay * bz - az * by, az * bx - ax * bz, ax * by - ay * bx] as const;
-	return normal[1] > flattest * Math.hypot(...normal);
-}
-
-/** From where to where on X a triangle reaches within a row, counted in tiles. */
-function getReach(c: Float64Array, row: number): [left: number, right: number] {
+/** From where to where on X a triangle reaches within a row. */
+function getReach(corners: Float64Array, row: number): [left: number, right: number] {
 	let left = Number.POSITIVE_INFINITY;
 	let right = Number.NEGATIVE_INFINITY;
 	for (let edge = 0; edge < 3; edge++) {
-		const from = edge * 3;
-		const to = ((edge + 1) % 3) * 3;
-		const [x, z] = [c[from]!, c[from + 2]!];
-		const [dx, dz] = [c[to]! - x, c[to + 2]! - z];
+		const from = edge * 2;
+		const to = ((edge + 1) % 3) * 2;
+		const [x, z] = [corners[from]!, corners[from + 1]!];
+		const [dx, dz] = [corners[to]! - x, corners[to + 1]! - z];
 		// Where the edge enters and leaves the row; one that runs along it lies in it whole.
 		const [enter, leave] = dz === 0 ? [0, 1] : [(row - z) / dz, (row + 1 - z) / dz].sort((a, b) => a - b);
 		const [start, end] = [Math.max(0, enter!), Math.min(1, leave!)];
