@@ -17,6 +17,7 @@ import {
 	TransformNode,
 	Vector3,
 } from "../index.ts";
+import { getPhysicsLibrary } from "./simulation/library.ts";
 
 beforeAll(startPhysics);
 
@@ -151,4 +152,22 @@ test.each<[string, RagdollBodyConfiguration[]]>([
 		const { x, y, z } = placeOf(name);
 		expect(Math.hypot(x, y, z)).toBeLessThan(1000);
 	}
+});
+
+test("thirty falls leave nothing in the library's memory", () => {
+	const library = getPhysicsLibrary()!;
+	const free: number[] = [];
+	for (let round = 0; round < 30; round++) {
+		const { scene, skeleton, character, run } = createChain(["hips", "spine", "head"]);
+		for (const _ of ["built", "built anew"]) {
+			const ragdoll = new Ragdoll(skeleton, character, [root, box("spine"), box("head", { rotationAxis: Vector3.Right() })]);
+			ragdoll.fall();
+			run(0.2);
+			ragdoll.dispose();
+			run(0.1);
+		}
+		scene.dispose();
+		free.push(library.JoltInterface.prototype.sGetFreeMemory());
+	}
+	expect(free[1]! - free.at(-1)!).toBeLessThan(10_000);
 });

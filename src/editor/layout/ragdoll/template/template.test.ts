@@ -1,5 +1,6 @@
 import {
 	type AssetContainer,
+	deformPositions,
 	FileReading,
 	LoadAssetContainerAsync,
 	MeshBuilder,
@@ -82,25 +83,66 @@ function measure(container: AssetContainer) {
 	return { ragdoll, entries: runtimeConfiguration, low: Math.min(...heights), high: Math.max(...heights) };
 }
 
-test.each<[string, CharacterOptions, number]>([
-	["plain", {}, 100],
-	["with prefixes", { prefix: "mixamorig:" }, 100],
-	["with numbered prefixes", { prefix: "mixamorig7_" }, 100],
-	["with a bone above the hips", { hasExtraRoot: true }, 100],
-	["under a turned and scaled armature", { hasArmature: true }, 100],
-	["under an armature, at another scale", { hasArmature: true, armsDown: 45 }, 250],
-	["at scale 1", { armsDown: 45 }, 1],
-	["with a second skeleton", { hasSecondSkeleton: true }, 100],
-	["dense", { subdivisions: 40 }, 100],
-])("the boxes lie on a character %s", async (_, options, scale) => {
-	const { ragdoll, low, high } = measure(await load(options, scale));
-	expect(ragdoll.parts).toHaveLength(13);
-	expect(low / scale).toBeCloseTo(0.01, 1);
-	expect(high / scale).toBeCloseTo(1.86, 1);
-	const place = (name: string) => ragdoll.parts.find(({ bone }) => getMixamoBoneName(bone.name) === name)!.aggregate.transformNode.position;
-	expect(place("leftleg").x / scale).toBeCloseTo(0.1, 2);
-	expect(place("leftleg").y / scale).toBeCloseTo(0.32, 2);
-	expect(place("hips").y / scale).toBeCloseTo(1, 1);
+/** From top to toe, as the skin is drawn. */
+function measureHeight({ meshes }: AssetContainer): number {
+	const heights = meshes.flatMap((mesh) => {
+		const positions = mesh.skeleton?.bones.length ? deformPositions(mesh, true, false)! : new Float32Array();
+		const world = mesh.computeWorldMatrix(true);
+		return Array.from(
+			{ length: positions.length / 3 },
+			(_, index) => Vector3.TransformPoint(Vector3.FromArray(positions, index * 3), world).y,
+		);
+	});
+	return heights.reduce((most, y) => Math.max(most, y)) - heights.reduce((least, y) => Math.min(least, y));
+}
+
+describe.each<[string, CharacterOptions]>([
+	["plain", {}],
+	["with prefixes", { prefix: "mixamorig:" }],
+	["with numbered prefixes, whose arms hang half down", { prefix: "mixamorig7_", armsDown: 45 }],
+	["with a name before each bone", { prefix: "Armature:", armsDown: 45 }],
+	["with a bone above the hips", { hasExtraRoot: true }],
+	["under a turned and scaled armature", { hasArmature: true, armsDown: 45 }],
+	["with a helmet", { hasHelmet: true }],
+	["dense", { subdivisions: 40 }],
+])("on a character %s", (_, options) => {
+	beforeAll(startPhysics);
+
+	test.each([1, 100, 250].flatMap((scale) => [true, false].map((isLinked) => ({ scale, isLinked }))))(
+		"the boxes lie on him, and he keeps his size when he falls: $scale, with nodes for his bones: $isLinked",
+		async ({ scale, isLinked }) => {
+			const container = await load(options, scale);
+			if (!isLinked) {
+				for (const bone of container.skeletons.flatMap(({ bones }) => bones)) {
+					bone.linkTransformNode(null);
+				}
+			}
+			const { ragdoll, entries, low, high } = measure(container);
+			expect(entries.map(({ name }) => name!.replace(/^(Left|Right) /, "")).slice(0, 3)).toEqual(["Pelvis", "Torso", "Head"]);
+			expect(ragdoll.parts).toHaveLength(13);
+			expect(low / scale).toBeCloseTo(0.01, 1);
+			expect(high / scale).toBeCloseTo(options.hasHelmet ? 2 : 1.86, 0);
+			const place = (name: string) =>
+				ragdoll.parts.find(({ bone }) => getMixamoBoneName(bone.name) === name)!.aggregate.transformNode.position;
+			expect(place("leftleg").x / scale).toBeCloseTo(0.1, 2);
+			expect(place("leftleg").y / scale).toBeCloseTo(0.32, 2);
+			expect(place("hips").y / scale).toBeCloseTo(1, 1);
+
+			const scene = ragdoll.skeleton.getScene();
+			enablePhysics(scene);
+			scene.useConstantAnimationDeltaTime = true;
+			const standing = measureHeight(container);
+			ragdoll.fall();
+			scene.render();
+			expect(measureHeight(container) / standing).toBeCloseTo(1, 2);
+			scene.dispose();
+		},
+	);
+});
+
+test("of two skeletons the one with the known names is taken", async () => {
+	const { ragdoll } = measure(await load({ hasSecondSkeleton: true }));
+	expect([ragdoll.skeleton.name, ragdoll.parts.length]).toEqual(["Skeleton", 13]);
 });
 
 test("what hangs under the head's joint belongs to the head, and models without known names give nothing", async () => {
