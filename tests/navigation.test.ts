@@ -1,49 +1,78 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Mesh } from "korvale";
+import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
-import { Viewport } from "./support/viewport.ts";
+import { type Point, Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 let editor: TestWindow;
 let viewport: Viewport;
 let browser: AssetsBrowser;
+let ids: Record<string, string>;
 
 interface Placed {
-	size: [number, number, number];
-	place: [number, number, number];
+	size: Point;
+	place: Point;
+	/** About the Z axis. */
+	turn?: number;
 }
 
 /** Away from all else. The car is too high to climb. */
 const yard: Record<string, Placed> = {
 	court: { size: [3000, 10, 3000], place: [9000, -5, 0] },
+	ramp: { size: [600, 10, 300], place: [9000, 60, 1200], turn: 0.2 },
 	car: { size: [400, 150, 200], place: [8300, 75, -700] },
 	crate: { size: [300, 100, 1800], place: [9000, 50, 0] },
 };
 
-/** As the menu adds boxes, and the user then names, sizes and places them. Answers their ids by name. */
+/** As the menu adds boxes, and the user then names, sizes and places them. Answers all ids by name. */
 async function build(placed: Record<string, Placed>): Promise<Record<string, string>> {
 	for (const name of Object.keys(placed)) {
 		await editor.click("Add", "Box Mesh");
 		await editor.page.getByRole("treeitem", { name: "New Box", exact: true }).waitFor();
 		await viewport.editor.evaluate(
-			({ layout }, [name, { size, place }]) => {
+			({ layout }, [name, { size, place, turn = 0 }]) => {
 				const mesh = layout.preview.scene!.meshes.find((mesh) => mesh.name === "New Box") as Mesh;
 				mesh.name = name;
 				mesh.scaling.set(size[0] / 100, size[1] / 100, size[2] / 100);
 				mesh.position.set(...place);
+				mesh.rotation.z = turn;
 				void layout.graph.refresh();
 			},
 			[name, placed[name]!] as const,
 		);
 	}
-	return viewport.editor.evaluate(({ layout }) => Object.fromEntries(layout.preview.scene!.meshes.map(({ name, id }) => [name, id])));
+	return viewport.editor.evaluate(({ layout: { preview } }) => {
+		const { meshes, lights, transformNodes } = preview.scene!;
+		return Object.fromEntries([...meshes, ...lights, ...transformNodes].map(({ name, id }) => [name, id]));
+	});
 }
 
-const list = (name: string) => editor.page.getByRole("listbox", { name });
+const list = (name: string) => editor.page.getByRole("listbox", { name }).filter({ visible: true });
+const row = (listName: string, name: string) => list(listName).getByRole("option", { name, exact: true });
 const folder = "assets/New NavMesh.navmesh";
+const pathOf = (name: string) => join(editor.projectFolder, name);
+const rebuild = () => editor.page.getByRole("button", { name: "Rebuild NavMesh" });
+const choose = (menu: string, item: string) =>
+	editor.click(editor.page.getByRole("toolbar", { name: "Navigation mesh" }).getByRole("menuitem", { name: menu }), item);
+
+async function saveNavMesh() {
+	await choose("File", "Save");
+	await editor.sees("NavMesh saved successfully.");
+}
+
+async function openFolder(name = "New NavMesh") {
+	await browser.cell(`${name}.navmesh`).dblclick();
+	await rebuild().waitFor();
+}
+
+async function closeTab() {
+	await editor.click(editor.page.locator(".flexlayout__tab_button").filter({ hasText: "NavMesh Editor" }).getByTitle("Close"));
+	await expect.poll(() => editor.page.getByRole("toolbar", { name: "Navigation mesh" }).count()).toBe(0);
+}
 
 /** What the navigation mesh shows over the scene. */
 const overlays = () =>
@@ -53,57 +82,120 @@ const overlays = () =>
 			.map((mesh) => `${mesh.name} ${mesh.getTotalVertices()}`),
 	);
 
+async function lookFrom(place: Point, target: Point) {
+	await viewport.editor.evaluate(
+		({ layout: { preview } }, [place, target]) => {
+			preview.camera!.position.set(...place);
+			preview.camera!.setTarget(preview.camera!.position.clone().set(...target));
+		},
+		[place, target] as const,
+	);
+	await viewport.drawn(2);
+}
+
 beforeAll(async () => {
 	editor = await openFixture("every-kind", { trust: true });
 	viewport = await Viewport.of(editor);
 	browser = new AssetsBrowser(editor);
 	await editor.sees("Scene loaded and editor is ready.");
-	const ids = await build(yard);
+	ids = await build(yard);
 	await browser.browse("assets");
 	await browser.choose("Add", "Navmesh");
-	await browser.cell("New NavMesh.navmesh").dblclick();
-	await editor.drop(list("Static meshes"), "graph/node", ids.court!, ids.car!, "no such node", ids.car!);
-	await editor.drop(list("Obstacle meshes"), "graph/node", ids.crate!);
+	await openFolder();
+	await editor.drop(list("Static meshes"), "graph/node", ids["court"]!, ids["ramp"]!, "no such node", ids["car"]!, ids["car"]!);
+	await editor.drop(list("Obstacle meshes"), "graph/node", ids["crate"]!);
 	await editor.type("Walkable Climb", "20");
-	await editor.click("Rebuild NavMesh");
-	await editor.page.getByRole("button", { name: "Rebuild NavMesh", disabled: false }).waitFor();
-	await editor.click(editor.page.getByRole("menuitem", { name: "File" }).last(), "Save");
-	await editor.sees("NavMesh saved successfully.");
+	await rebuild().click();
+	await expect.poll(overlays).toHaveLength(2);
+	await rebuild().and(editor.page.locator(":enabled")).waitFor();
+	await saveNavMesh();
 }, 120_000);
 
+const isMagenta = ([red, green, blue]: Point) => red - green > 25 && blue - green > 25;
+const isGreen = ([red, green, blue]: Point) => green - red > 40 && green - blue > 40;
+
 test("a saved navigation mesh is shown again without a rebuild, and is no part of the scene", async () => {
-	expect(editor.readJson<{ staticMeshes: unknown[] }>(`${folder}/config.json`).staticMeshes).toHaveLength(2);
-	expect(existsSync(join(editor.projectFolder, folder, "tilecache.bin"))).toBe(true);
+	expect(editor.readJson<{ staticMeshes: unknown[] }>(`${folder}/config.json`).staticMeshes).toHaveLength(3);
+	expect(existsSync(pathOf(`${folder}/tilecache.bin`))).toBe(true);
 	const shown = await overlays();
-	const tab = editor.page.locator(".flexlayout__tab_button").filter({ hasText: "NavMesh Editor" });
-	await editor.click(tab.getByTitle("Close"));
-	await expect.poll(overlays).toEqual([]);
-	await browser.cell("New NavMesh.navmesh").dblclick();
+	await closeTab();
+	expect(await overlays()).toEqual([]);
+	await openFolder();
 	await expect.poll(overlays).toEqual(shown);
 
 	const rows = editor.page.getByTestId("graph").getByRole("treeitem");
 	expect(await rows.filter({ hasText: /navmesh|obstacleClone/ }).count()).toBe(0);
+	await lookFrom([9000, 2500, -2500], [9000, 0, 0]);
+	await editor.screenshot("navigation");
+	expect(isMagenta(await viewport.color([9900, 0, -300]))).toBe(true);
+	expect(isMagenta(await viewport.color([9000, 66, 1200]))).toBe(true);
+	expect(isMagenta(await viewport.color([8300, 150, -700]))).toBe(false);
+	expect(isGreen(await viewport.color([9000, 100, 0]))).toBe(true);
+
 	// A click goes through it.
-	await viewport.editor.evaluate(({ layout: { preview } }) => {
-		preview.camera!.position.set(10000, 1500, -1500);
-		preview.camera!.setTarget(preview.camera!.position.clone().set(10000, 0, 0));
-	});
-	await viewport.drawn(2);
-	await editor.click(await viewport.place([10000, 0, 0]));
+	await editor.click(await viewport.place([9900, 0, -300]));
 	await editor.page.getByTestId("graph").getByRole("treeitem", { name: "court", selected: true }).waitFor();
 	await editor.save();
-	const files = readdirSync(join(editor.projectFolder, "assets/main.scene"), { recursive: true, encoding: "utf8" });
-	const texts = files
-		.filter((name) => name.endsWith(".json"))
-		.map((name) => readFileSync(join(editor.projectFolder, "assets/main.scene", name), "utf8"));
+	const files = readdirSync(pathOf("assets/main.scene"), { recursive: true, encoding: "utf8" });
+	const texts = files.filter((name) => name.endsWith(".json")).map((name) => readFileSync(pathOf(`assets/main.scene/${name}`), "utf8"));
 	expect(texts.filter((text) => text.includes('"crate"'))).toHaveLength(1);
 	expect(texts.filter((text) => /navmesh-debug|obstacleClone/.test(text))).toEqual([]);
+	const picture = await sharp(pathOf("assets/main.scene/preview.png")).removeAlpha().raw().toBuffer();
+	const pixels = Array.from({ length: picture.length / 3 }, (_, index) => [...picture.subarray(index * 3, index * 3 + 3)] as Point);
+	expect(pixels.filter((pixel) => isMagenta(pixel) || isGreen(pixel))).toHaveLength(0);
+
+	await lookFrom([9000, 18_000, -10_000], [9000, 0, 0]);
+	await editor.screenshot("navigation-far");
+	const far = await Promise.all([-1200, -600, 600, 1200].map((x) => viewport.color([9000 + x, 0, -1200])));
+	expect(far.map(isMagenta)).toEqual([true, true, true, true]);
+});
+
+test("the lists take what is dropped, and are searched, selected and emptied", async () => {
+	await closeTab();
+	await browser.choose("Add", "Navmesh");
+	await openFolder("New NavMesh 1");
+	const names = () => list("Static meshes").getByRole("option").allTextContents();
+	const chosen = () => list("Static meshes").getByRole("option", { selected: true }).allTextContents();
+	const drop = (...dropped: string[]) => editor.drop(list("Static meshes"), "graph/node", ...dropped.map((name) => ids[name]!));
+	await drop("Sun", "crate", "court");
+	await drop("car", "crate", "ramp");
+	expect(await names()).toEqual(["court", "ramp", "car", "crate"]);
+
+	await row("Static meshes", "ramp").click();
+	await row("Static meshes", "crate").click({ modifiers: ["Shift"] });
+	expect(await chosen()).toEqual(["ramp", "car", "crate"]);
+	await row("Static meshes", "car").click({ modifiers: ["Control"] });
+	expect(await chosen()).toEqual(["ramp", "crate"]);
+	await editor.page.getByLabel("Search static meshes").fill("CR");
+	expect(await names()).toEqual(["crate"]);
+	await row("Static meshes", "crate").click({ button: "right" });
+	await editor.click("Remove");
+	await editor.page.getByLabel("Search static meshes").fill("");
+	expect(await names()).toEqual(["court", "car"]);
+
+	await editor.click("Use car");
+	await editor.type("Cell Size", "5");
+	await expect.poll(() => editor.page.getByLabel("Cell Size").inputValue()).toBe("10");
+	await editor.type("Cell Size", "25");
+	await editor.type("Walkable Slope Angle", "95");
+	await editor.keys("Control+z");
+	await expect.poll(() => editor.page.getByLabel("Cell Size").inputValue()).toBe("10");
+	await editor.page.getByLabel("Cell Size").blur();
+	await saveNavMesh();
+	expect(editor.readJson("assets/New NavMesh 1.navmesh/config.json")).toMatchObject({
+		staticMeshes: [
+			{ id: ids["court"], enabled: true },
+			{ id: ids["car"], enabled: false },
+		],
+		navMeshParameters: { cs: 10 },
+	});
+	await closeTab();
 });
 
 test("a script finds its way round the crate, and straight on once that is gone", async () => {
-	mkdirSync(join(editor.projectFolder, "src"), { recursive: true });
+	mkdirSync(pathOf("src"), { recursive: true });
 	writeFileSync(
-		join(editor.projectFolder, "src/guard.ts"),
+		pathOf("src/guard.ts"),
 		`import { visibleAsAsset, type PlacedNavigation } from "korvale-editor-tools";
 		export default class Guard {
 			@visibleAsAsset("navmesh", "Walk") walk: PlacedNavigation = null!;
@@ -131,5 +223,138 @@ test("a script finds its way round the crate, and straight on once that is gone"
 	await play.click();
 	await editor.sees(/round by 9\d\d/);
 	await editor.sees("straight by 0");
-	expect(readFileSync(join(editor.projectFolder, "public/scene", folder, "tilecache.bin")).length).toBeGreaterThan(1000);
+	expect(readFileSync(pathOf(`public/scene/${folder}/tilecache.bin`)).length).toBeGreaterThan(1000);
+	await editor.click("Stop");
+	await play.waitFor();
+});
+
+/** Opens another scene of the project in place of the open one. */
+async function openScene(name: string) {
+	await browser.cell(name).dblclick();
+	await editor.click("Continue", "Don't Save");
+	await expect
+		.poll(() => viewport.editor.evaluate(({ layout }) => layout.preview.loadedScenePath ?? ""), { timeout: 60_000 })
+		.toContain(name);
+}
+
+test("while a large level is built the user goes on working, closes the tab, or opens another scene", async () => {
+	await openFolder();
+	const navMesh = readFileSync(pathOf(`${folder}/navmesh.bin`));
+	// Two million triangles in place of one box.
+	await viewport.editor.evaluate(({ layout }) => {
+		const court = layout.preview.scene!.getMeshByName("court") as Mesh;
+		const count = 1000;
+		const positions = Float32Array.from({ length: 3 * (count + 1) ** 2 }, (_, at) => {
+			const vertex = Math.floor(at / 3);
+			const column = at % 3 === 0 ? vertex % (count + 1) : Math.floor(vertex / (count + 1));
+			return at % 3 === 1 ? 50 : (column / count - 0.5) * 100;
+		});
+		const indices = Uint32Array.from({ length: 6 * count ** 2 }, (_, at) => {
+			const cell = Math.floor(at / 6);
+			const first = Math.floor(cell / count) * (count + 1) + (cell % count);
+			return first + [0, 1, count + 1, 1, count + 2, count + 1][at % 6]!;
+		});
+		court.setVerticesData("position", positions);
+		court.setIndices(indices);
+	});
+	await editor.page.evaluate(() => {
+		const seen: string[] = [];
+		const longest = { task: 0 };
+		Object.assign(window, { seenTexts: seen, longest });
+		new PerformanceObserver((all) => {
+			longest.task = Math.max(longest.task, ...all.getEntries().map(({ duration }) => duration));
+		}).observe({ type: "longtask" });
+		new MutationObserver(() => {
+			const text = [...document.querySelectorAll("button")].map((button) => button.textContent).find((text) => /%$/.test(text));
+			if (text && text !== seen.at(-1)) {
+				seen.push(text);
+			}
+		}).observe(document.body, { childList: true, characterData: true, subtree: true });
+	});
+	await rebuild().click();
+	for (let request = 0; request < 3; request++) {
+		await choose("Edit", "Update NavMesh");
+	}
+	await editor.select("ramp");
+	await editor.type(editor.page.getByTestId("inspector").getByLabel("Name", { exact: true }).first(), "slope");
+	await editor.page.getByTestId("graph").getByRole("treeitem", { name: "slope", exact: true }).waitFor();
+	await rebuild().and(editor.page.locator(":enabled")).waitFor({ timeout: 120_000 });
+	await expect.poll(overlays).toHaveLength(2);
+	const { seenTexts, longest } = await editor.page.evaluate(() => {
+		const { seenTexts, longest } = window as never as { seenTexts: string[]; longest: { task: number } };
+		return { seenTexts, longest };
+	});
+	console.log("longest task", longest.task, seenTexts.join(" | "));
+	const progress = seenTexts.map((text) => Number(/(\d+)%/.exec(text)![1]));
+	expect(progress).toContain(100);
+	const beginnings = seenTexts.filter((text, index) => text.startsWith("Generating") && !(progress[index]! >= progress[index - 1]!));
+	expect(beginnings).toHaveLength(2);
+
+	// Closed in the middle of a run. The next one ends later.
+	await rebuild().click();
+	await closeTab();
+	await openFolder();
+	await rebuild().click();
+	await rebuild().and(editor.page.locator(":enabled")).waitFor({ timeout: 120_000 });
+	await expect.poll(overlays).toHaveLength(2);
+
+	mkdirSync(pathOf("assets/other.scene"));
+	cpSync(pathOf("assets/main.scene/config.json"), pathOf("assets/other.scene/config.json"));
+	await browser.cell("other.scene").waitFor();
+	await rebuild().click();
+	await openScene("other.scene");
+	await rebuild().and(editor.page.locator(":enabled")).waitFor({ timeout: 120_000 });
+	expect(await overlays()).toEqual([]);
+	expect(await list("Static meshes").getByRole("option").count()).toBe(0);
+	await rebuild().click();
+	await editor.sees("Failed to create NavMesh: none of the static meshes is in this scene and switched on");
+	await saveNavMesh();
+	const saved = editor.readJson<Record<string, unknown[]>>(`${folder}/config.json`);
+	expect([saved["staticMeshes"]!.length, saved["obstacleMeshes"]!.length]).toEqual([3, 1]);
+	expect(readFileSync(pathOf(`${folder}/navmesh.bin`)).length).toBeGreaterThan(navMesh.length / 2);
+	await openScene("main.scene");
+	await expect.poll(overlays).toHaveLength(2);
+	expect(await list("Static meshes").getByRole("option").allTextContents()).toEqual(["court", "ramp", "car"]);
+	await closeTab();
+	expect(editor.application.output).not.toMatch(/Page error/);
+});
+
+test("of a damaged folder the sound part is shown, and the rest is named", async () => {
+	const damaged: [name: string, damage: (path: string) => void, told: RegExp][] = [
+		["empty", (path) => writeFileSync(`${path}/navmesh.bin`, ""), /navmesh\.bin of "empty\.navmesh" is damaged/],
+		[
+			"half",
+			(path) => writeFileSync(`${path}/tilecache.bin`, readFileSync(`${path}/tilecache.bin`).subarray(0, 5000)),
+			/tilecache\.bin of "half/,
+		],
+		["foreign", (path) => cpSync(pathOf("assets/wood.png"), `${path}/navmesh.bin`), /navmesh\.bin of "foreign/],
+		[
+			"torn",
+			(path) => writeFileSync(`${path}/config.json`, "{ <<<<"),
+			/config\.json of "torn\.navmesh" holds what can't be used: the whole file/,
+		],
+		[
+			"texts",
+			(path) => writeFileSync(`${path}/config.json`, '{ "navMeshParameters": { "cs": "big" } }'),
+			/can't be used: cs, staticMeshes, obstacleMeshes/,
+		],
+	];
+	for (const [name, damage, told] of damaged) {
+		cpSync(pathOf(folder), pathOf(`assets/${name}.navmesh`), { recursive: true });
+		damage(pathOf(`assets/${name}.navmesh`));
+		await browser.cell(`${name}.navmesh`).waitFor();
+		await openFolder(name);
+		await editor.sees(told);
+		if (name === "half") {
+			expect(await overlays()).toEqual([]);
+			await rebuild().click();
+			await expect.poll(overlays).toHaveLength(2);
+			await saveNavMesh();
+		}
+		await closeTab();
+	}
+	await openFolder("half");
+	await expect.poll(overlays).toHaveLength(2);
+	await closeTab();
+	expect(editor.application.output).not.toMatch(/Page error/);
 });

@@ -28,7 +28,7 @@ export function getWorldTriangles(
 ): WorldTriangles {
 	const parts = meshes.flatMap((source) => {
 		const mesh = "place" in source ? source.mesh : source;
-		const positions = mesh.getVerticesData("position");
+		const positions = mesh.getVerticesData("position", false);
 		const indices = mesh.getIndices();
 		const isReversed = mesh.hasReversedFaces !== doNotReverseIndices;
 		return positions && indices?.length ? getPlaces(source).map((place) => ({ positions, indices, isReversed, place })) : [];

@@ -1,23 +1,5 @@
-import { Color3, Material, type Mesh, type Scene, StandardMaterial } from "korvale";
+import type { Mesh, StandardMaterial } from "korvale";
 import { makeOverlay } from "../../../tools/scene/overlay.ts";
-
-/** How an overlay looks: one bright colour that needs no light, just in front of what it lies on. */
-export function createOverlayMaterial(scene: Scene, name: string, color: Color3, alpha: number): StandardMaterial {
-	const material = new StandardMaterial(name, scene);
-	material.diffuseColor = new Color3(0, 0, 0);
-	material.emissiveColor = color.clone();
-	material.disableLighting = true;
-	material.transparencyMode = Material.MATERIAL_ALPHABLEND;
-	material.alpha = alpha;
-	material.zOffset = -10;
-	// Far away, what lies on a surface has the same depth as the surface.
-	material.zOffsetUnits = -20;
-	material.doNotSerialize = true;
-	return material;
-}
-
-export const navMeshColor = new Color3(1, 0, 1);
-export const obstacleColor = new Color3(0, 1, 0);
 
 /** Shows a mesh over the scene until it is disposed with its material. */
 export function showOverlay(mesh: Mesh, material: StandardMaterial): Mesh {

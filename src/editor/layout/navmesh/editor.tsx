@@ -22,12 +22,13 @@ import { toast } from "../../../ui/toaster.tsx";
 import { AssetFile } from "../../asset-file/asset-file.ts";
 import { type PackageContent, packageFolder } from "../../asset-file/formats.ts";
 import { type NavMeshConfiguration, readNavMeshConfiguration } from "./configuration.ts";
-import { createOverlayMaterial, navMeshColor, showOverlay } from "./display.ts";
+import { showOverlay } from "./display.ts";
 import { type GenerationProgress, generateNavMesh, type IsolatedAreasRemovalOptions } from "./generate/generate-nav-mesh.ts";
 import { navigationLibrary, onNavigationRestarted, restartNavigation } from "./library.ts";
 import { getStaticMeshes, indexMeshes } from "./meshes.ts";
 import { NavMeshEditorMeshesList, NavMeshEditorObstacles } from "./meshes-lists.tsx";
 import { type DebugObstacle, measureObstacle, placeObstacles } from "./obstacles.ts";
+import { createOverlayMaterial, navMeshColor } from "./overlay-material.ts";
 import { NavMeshEditorInspector } from "./parameters.tsx";
 import { NavMeshEditorToolbar } from "./toolbar.tsx";
 

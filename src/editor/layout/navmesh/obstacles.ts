@@ -2,8 +2,9 @@ import { type AbstractMesh, Matrix, type Mesh, Quaternion, type Scene, Vector3 }
 import { type NavigationObstacle, type NavigationPlugin, type StoredObstacle, toObstacleShape } from "korvale-addons";
 import { isInstancedMesh, isMesh } from "../../../tools/guards/nodes.ts";
 import type { NavMeshObstacleMeshEntry } from "./configuration.ts";
-import { createOverlayMaterial, obstacleColor, showOverlay } from "./display.ts";
+import { showOverlay } from "./display.ts";
 import { getSource, indexMeshes } from "./meshes.ts";
+import { createOverlayMaterial, obstacleColor } from "./overlay-material.ts";
 
 /** What stands in the way, and what shows it. */
 export interface DebugObstacle {
