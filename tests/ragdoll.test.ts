@@ -1,28 +1,46 @@
-import { writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { TransformNode } from "korvale";
+import sharp from "sharp";
 import { beforeAll, expect, test } from "vitest";
 import { openFixture } from "./support/application.ts";
 import { AssetsBrowser } from "./support/assets-browser.ts";
+import { letterAsGlb } from "./support/letter-f.ts";
 import { makeCharacter } from "./support/make-character.ts";
 import { Viewport } from "./support/viewport.ts";
 import type { TestWindow } from "./support/window.ts";
 
 let editor: TestWindow;
 let browser: AssetsBrowser;
+let viewport: Viewport;
+
+const asset = (name: string) => join(editor.projectFolder, "assets", name);
 
 beforeAll(async () => {
-	editor = await openFixture("empty");
+	editor = await openFixture("every-kind", { trust: true });
 	browser = new AssetsBrowser(editor);
-	await (await Viewport.of(editor)).editor.evaluate((editor) => editor.setState({ enableExperimentalFeatures: true }));
-	await browser.cell("assets").waitFor();
-	writeFileSync(join(editor.projectFolder, "assets/human.glb"), makeCharacter({ armsDown: 90, hasArmature: true, prefix: "mixamorig:" }));
-	writeFileSync(join(editor.projectFolder, "assets/stone.glb"), "no model");
+	viewport = await Viewport.of(editor);
+	await editor.sees("Scene loaded and editor is ready.");
+	await viewport.editor.evaluate((editor) => editor.setState({ enableExperimentalFeatures: true }));
+	writeFileSync(asset("human.glb"), makeCharacter({ armsDown: 90, hasArmature: true, prefix: "mixamorig:" }));
+	writeFileSync(asset("stranger.glb"), makeCharacter({ prefix: "x" }));
+	writeFileSync(asset("stone.glb"), "no model");
+	writeFileSync(asset("old.fbx"), "of another kind");
+	const picture = { create: { width: 4, height: 4, channels: 3 as const, background: "red" } };
+	writeFileSync(asset("letter.glb"), letterAsGlb(await sharp(picture).png().toBuffer()));
+	await browser.browse("assets");
+	await browser.choose("Add", "Ragdoll");
+	await browser.cell("New Ragdoll.ragdoll").dblclick();
 }, 120_000);
 
 const entries = () => editor.page.getByRole("listbox", { name: "Configuration" }).getByRole("option");
-
+const zone = () => editor.page.getByText("No asset assigned.").filter({ visible: true });
 const picture = async () => (await editor.page.locator("canvas").last().screenshot()).toString("base64");
 const toggleFall = () => editor.click("Apply and preview Ragdoll");
+const save = async () => {
+	await editor.click(editor.page.getByRole("toolbar", { name: "Ragdoll" }).getByRole("menuitem", { name: "File" }), "Save");
+	await editor.sees("Ragdoll saved successfully.");
+};
 
 async function whenStill(): Promise<string> {
 	let last = "";
@@ -30,29 +48,118 @@ async function whenStill(): Promise<string> {
 	return last;
 }
 
-test("a character gets bodies, falls, stands up again, and is saved", async () => {
-	await browser.browse("assets");
-	await browser.choose("Add", "Ragdoll");
-	await browser.cell("New Ragdoll.ragdoll").dblclick();
-	const zone = editor.page.getByText("No asset assigned.");
-	await editor.drop(zone, "assets", join(editor.projectFolder, "assets/stone.glb"));
-	await editor.sees("An error occurred while loading the asset");
-	await editor.click("Continue");
-	await editor.drop(zone, "assets", join(editor.projectFolder, "assets/human.glb"));
+test("a character gets bodies, falls, stands up again, and is saved; wrong models say what is wrong", async () => {
+	for (const [name, told] of [
+		["old.fbx", "Unsupported file type. Please drop a file"],
+		["stone.glb", "An error occurred while loading the asset"],
+		["letter.glb", "the model has no skeleton"],
+	]) {
+		await editor.drop(zone(), "assets", asset(name!));
+		await editor.sees(new RegExp(told!));
+		await editor.click("Continue");
+		await zone().waitFor();
+	}
+	await editor.drop(zone(), "assets", asset("human.glb"));
 	await editor.click("Mixamo template");
 	await expect.poll(() => entries().allTextContents()).toEqual(["Pelvis", "Torso", "Head", "Arms", "Forearms", "Up Legs", "Legs", "Feet"]);
-	await toggleFall();
-	await toggleFall();
 	const standing = await whenStill();
 	await toggleFall();
 	await expect.poll(picture).not.toBe(standing);
+	await whenStill();
+	await editor.screenshot("ragdoll-down");
 	await toggleFall();
 	await expect.poll(picture).toBe(standing);
 	await entries().nth(4).click();
 	await editor.screenshot("ragdoll");
-	await editor.click(editor.page.getByRole("menuitem", { name: "File" }).last(), "Save");
-	await editor.sees("Ragdoll saved successfully.");
+	await save();
 	const saved = editor.readJson<{ runtimeConfiguration: object[] }>("assets/New Ragdoll.ragdoll");
 	expect(saved).toMatchObject({ assetRelativePath: "assets/human.glb", scalingFactor: 100, skeletonName: "Skeleton" });
 	expect(saved.runtimeConfiguration).toHaveLength(8);
+});
+
+test("entries are added, edited, reordered and removed by hand, and the console names bad ones", async () => {
+	const standing = await whenStill();
+	await editor.click("Add configuration");
+	expect(await entries().allTextContents()).toContain("Configuration 9");
+	await editor.type("Width", "80");
+	await editor.sees(/"Configuration 9": the bone "mixamorig:Hips" has a body already/);
+	await entries().nth(2).click();
+	await editor.type("Height", "120");
+	await expect.poll(picture).not.toBe(standing);
+	await editor.type("Mass", "0");
+	await editor.sees(/"Head": a body without weight can't fall/);
+	await editor.drag(entries().nth(8), entries().nth(1));
+	await expect.poll(async () => (await entries().allTextContents()).slice(0, 3)).toEqual(["Pelvis", "Configuration 9", "Torso"]);
+	await entries().nth(1).click();
+	await editor.click("Remove configuration");
+	expect(await entries().count()).toBe(8);
+	// Nothing of it is in the file, and its tab asks.
+	const tab = editor.page.locator(".flexlayout__tab_button").filter({ hasText: "Ragdoll Editor" });
+	await editor.click(tab.getByTitle("Close"), "Don't Save");
+	await expect.poll(() => tab.count()).toBe(0);
+});
+
+test("a model that was renamed is found, and one that is gone makes room for another", async () => {
+	await browser.cell("New Ragdoll.ragdoll").dblclick();
+	await expect.poll(() => entries().count()).toBe(8);
+	await browser.rename("human.glb", "person.glb");
+	await browser.cell("person.glb").waitFor();
+	await save();
+	expect(editor.readJson("assets/New Ragdoll.ragdoll")).toMatchObject({ assetRelativePath: "assets/person.glb" });
+
+	const content = readFileSync(asset("New Ragdoll.ragdoll"), "utf8");
+	writeFileSync(asset("lost.ragdoll"), content.replace("person.glb", "gone.glb"));
+	await browser.cell("lost.ragdoll").dblclick();
+	await editor.sees(/An error occurred while loading the asset/);
+	await editor.click("Continue");
+	await editor.drop(zone(), "assets", asset("stranger.glb"));
+	await expect.poll(() => zone().count()).toBe(0);
+	await editor.sees(/there is no bone "mixamorig:Hips"/);
+	rmSync(asset("lost.ragdoll"));
+});
+
+test("in a game a script lets a character fall", async () => {
+	mkdirSync(join(editor.projectFolder, "src"), { recursive: true });
+	writeFileSync(
+		join(editor.projectFolder, "src/falls.ts"),
+		`import { createRagdoll, type RagdollConfiguration, visibleAsAsset } from "korvale-editor-tools";
+		import type { Ragdoll, TransformNode } from "@korvale/core";
+		export default class Falls {
+			@visibleAsAsset("ragdoll", "Body") body: RagdollConfiguration = null!;
+			private ragdoll: Ragdoll = null!;
+			private frames = 0;
+			constructor(private readonly node: TransformNode) {}
+			tell(what: string) {
+				const head = this.ragdoll.skeleton.bones.find(({ name }) => name.endsWith("Head"))!.getTransformNode()!;
+				console.log(what, Math.round(head.getAbsolutePosition().y));
+			}
+			onStart() { this.ragdoll = createRagdoll(this.body, this.node); }
+			onUpdate() {
+				this.frames++;
+				if (this.frames === 20) { this.tell("head stands at"); this.ragdoll.fall(); }
+				if (this.frames === 260) { this.tell("head lies at"); this.ragdoll.rise(); }
+			}
+		}`,
+	);
+	await viewport.dropAssets([0, 0, 0], asset("person.glb"));
+	await editor.page.getByTestId("graph").getByRole("treeitem", { name: "person.glb", exact: true }).waitFor();
+	await viewport.editor.evaluate(({ layout }) => {
+		const root = layout.preview.scene!.getNodeByName("person.glb") as TransformNode;
+		root.position.set(300, 0, 300);
+		const values = { body: { type: "asset", value: "assets/New Ragdoll.ragdoll" } };
+		root.metadata = { ...root.metadata, scripts: [{ _id: "falls", key: "falls.ts", enabled: true, debugOnly: false, values }] };
+	});
+	await editor.select("Ground");
+	const inspector = editor.page.getByTestId("inspector");
+	const physics = editor.page.locator("section").filter({ has: editor.page.getByRole("button", { name: "Physics", exact: true }) });
+	await physics.getByRole("switch", { name: "Enabled" }).setChecked(true);
+	await editor.click(inspector.getByLabel("Motion Type"), editor.page.getByRole("option", { name: "Static", exact: true }));
+	await editor.save();
+	const play = editor.page.getByRole("button", { name: "Play", exact: true }).filter({ hasText: "Play" });
+	await expect.poll(() => play.isEnabled(), { timeout: 60_000 }).toBe(true);
+	await play.click();
+	await editor.sees(/head stands at 1[56]\d/);
+	await editor.screenshot("ragdoll-game");
+	await editor.sees(/head lies at [1-6]?\d$/);
+	expect(editor.application.output).not.toMatch(/Page error/);
 });

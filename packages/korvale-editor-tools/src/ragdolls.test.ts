@@ -125,3 +125,17 @@ test("limits that can't be are named, and a character without a skeleton is refu
 	warn.mockRestore();
 	expect(() => createRagdoll(configuration, new TransformNode("tree", scene))).toThrow('"tree" has no skeleton');
 });
+
+test("before the fall his boxes follow him, and push aside what stands in his way", () => {
+	const { character } = addCharacter({});
+	const ragdoll = createRagdoll(record(), character);
+	const crate = MeshBuilder.CreateBox("crate", { width: 40, height: 160, depth: 40 }, scene);
+	crate.position.set(80, 80, 0);
+	new PhysicsAggregate(crate, PhysicsShapeType.BOX, { mass: 5 });
+	for (let frame = 0; frame < 120; frame++) {
+		character.position.x += 1;
+		scene.render();
+	}
+	expect(ragdoll.getAggregate(0)!.transformNode.position.x).toBeCloseTo(120, 0);
+	expect(crate.position.x).toBeGreaterThan(120);
+});
