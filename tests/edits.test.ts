@@ -11,7 +11,7 @@ let shadows: JSHandle<typeof ShadowGenerator>;
 
 beforeAll(async () => {
 	editor = await openFixture("every-kind");
-	viewport = await Viewport.of(editor);
+	viewport = await Viewport.of(editor, { isSharp: true });
 	await editor.page.waitForFunction(({ layout }) => layout.preview.loadedScenePath, viewport.editor, { timeout: 60_000 });
 	// The page's own class: the scenes below are made by hand.
 	shadows = await viewport.editor.evaluateHandle(({ layout }) => {

@@ -9,7 +9,7 @@ let viewport: Viewport;
 
 beforeAll(async () => {
 	editor = await openFixture("empty");
-	viewport = await Viewport.of(editor);
+	viewport = await Viewport.of(editor, { isSharp: true });
 });
 
 beforeEach(() => viewport.reset());

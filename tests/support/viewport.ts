@@ -16,8 +16,11 @@ export class Viewport {
 		readonly editor: JSHandle<Editor>,
 	) {}
 
-	/** Once the window's scene is there. */
-	static async of(window: TestWindow): Promise<Viewport> {
+	/**
+	 * Once the window's scene is there. Its picture has half the window's resolution, since the processor draws it, unless a
+	 * test looks at single pixels.
+	 */
+	static async of(window: TestWindow, { isSharp = false } = {}): Promise<Viewport> {
 		const handle = await window.page.waitForFunction(() => {
 			const main = document.getElementById("korvale-editor-main-div") as unknown as Record<string, { child: unknown }>;
 			const key = Object.keys(main).find((name) => name.startsWith("__reactContainer"))!;
@@ -30,6 +33,11 @@ export class Viewport {
 			}
 			return undefined;
 		});
+		if (!isSharp) {
+			await handle.evaluate((editor) => {
+				(editor as Editor).layout.preview.engine!.hardwareScalingLevel = 2;
+			});
+		}
 		return new Viewport(window, handle as JSHandle<Editor>);
 	}
 
